@@ -1,0 +1,3 @@
+#include "api/slots.h"
+
+void builtin::fillFrontEnd(FrontEndLoader&) {}

@@ -1,0 +1,3 @@
+#include "api/slots.h"
+
+void builtin::fillLinker(LinkerLoader&) {}

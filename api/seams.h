@@ -1,0 +1,62 @@
+// Where subsystems of their own plug into the driver.
+//
+// Each function here belongs to a subsystem that seams.cpp stands in for until it is built. A stand-in
+// gives the documented failure, never a pretended success; what x86 compiles need is real.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "common/llvm_compile_options.h"
+#include "common/phase.h"
+
+namespace llvm {
+class Module;
+namespace legacy {
+class FunctionPassManager;
+class PassManager;
+}  // namespace legacy
+}  // namespace llvm
+
+// ---- Front end and translator: one command line in, a module's bitcode out. Non-zero: errors, which are
+// in the file that --error_output names.
+int tav2llvmCompile(const std::string& commandLine, std::string& bitcode);
+
+// ---- The LLVM target that writes IL text.
+void registerZorilTarget();
+
+// ---- SPIR input.
+enum class SpirCheck { Light, Heavy };
+bool verifySpirModule(llvm::Module& module, SpirCheck check, std::string& message);  // false: invalid
+bool loadSpirModule(llvm::Module& module);       // SPIR to the library's own form; others stay as they are
+void convertSpirBuiltins(llvm::Module& module);  // SPIR's names of built-in functions to the library's
+
+// ---- The system's own LLVM passes. Those that return a bool: false is failure.
+bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout);
+llvm::Module* runPostLinkPasses(llvm::Module& module, std::string& error);
+bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& libraries, std::string& error);
+struct CallControl {
+  bool userNoInline, libNoInline;
+  uint32_t costThreshold, sizeThreshold, kernelSizeThreshold;
+  bool multiLevelCalls;
+};
+void controlFunctionCalls(const CallControl& control, llvm::Module& module);
+bool checkLocalArrayUsage(llvm::Module& module, std::string& message);
+void runKernelNaturePass(llvm::Module& module);
+bool transformForeignKernels(llvm::Module& module);  // inputs of type VTC_TYPE_RSLLVMIR_BINARY
+
+struct PipelineRequest {
+  unsigned level;  // 0 to 5
+  bool gpuInliner;
+  bool inlineFunctions;
+  bool printLiveness;
+};
+void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPassManager& functionPasses,
+                       llvm::legacy::PassManager& modulePasses);
+
+// ---- GPU back end: IL text to device code. Null until it is built.
+BackEndPhase* makeGpuBackEndPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log);
+
+// ---- Older container versions.
+BinaryContainer* upgradeContainer(BinaryContainer& source);  // null: the image stays as it was read
+BinaryHandle* createFromBinary(BinaryHandle* source, uint32_t version);

@@ -1,0 +1,112 @@
+// Build options: the table of all options (options.def), the record that a parse fills, and the parser.
+//
+// A compile parses its option text into the binary's BuildOptions; every phase then reads plain fields:
+//
+//     if (options.values.dumpFlags & DUMP_IL) write(options.dumpFileName(".il"), text);
+//     if (options.isGiven(Option::unrollThreshold)) ...
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "vtc.h"
+
+enum class OptionType : uint8_t { Bool, Int, Uint, String, Char };
+
+enum OptionFlag : uint32_t {
+  OPT_VALUE = 0x40,           // needs a value
+  OPT_NOVALUE = 0x80,         // takes none; with neither bit the value is optional
+  OPT_F_FORM = 0x100,         // spelled -fNAME, or -fno-NAME for the value 0
+  OPT_M_FORM = 0x200,         // spelled -mNAME, or -mno-NAME for the value 0
+  OPT_STORED = 0x400,         // the value lands in OptionValues
+  OPT_TO_FRONTEND = 0x800,    // the option's text is handed on to the front end
+  OPT_LINK = 0x1000,          // accepted by a link
+  OPT_LIBRARY_LINK = 0x2000,  // accepted by a link that creates a library
+  OPT_JOINED = 0x4000,        // the value may follow the name directly
+  OPT_EQUALS = 0x8000,        // ... an equals sign
+  OPT_SPACED = 0x10000,       // ... blanks
+  OPT_INTERNAL = 0x20000,     // accepted, not listed by the help
+  OPT_RETIRED = 0x40000,      // without INTERNAL: refused
+  OPT_ALIAS = 0x80000,        // sets other options
+};
+
+// One enumerator a row: its place in the table and its bit in BuildOptions::givenOptions.
+enum class Option : uint8_t {
+#define VTC_OPTION(field, ...) field,
+#include "common/options.def"
+#undef VTC_OPTION
+  count
+};
+
+struct OptionDescriptor {
+  const char* name;
+  const char* alternate;
+  OptionType type;
+  uint32_t flags;
+  int64_t defaultValue, minimum, maximum;
+  const char* defaultText;
+  const char* help;
+};
+
+extern const OptionDescriptor kOptions[unsigned(Option::count)];
+
+// One field a row. Text values live in BuildOptions::ownedBuffers or in the table.
+struct OptionValues {
+  using bool_ = bool;
+  using int_ = int32_t;
+  using uint_ = uint32_t;
+  using string_ = const char*;
+  using char_ = char;
+#define VTC_OPTION(field, name, alternate, type, ...) type##_ field{};
+#include "common/options.def"
+#undef VTC_OPTION
+};
+
+enum DumpFlag : uint32_t {
+  DUMP_SOURCE = 0x1,        // ".cl", the source behind a header with its options
+  DUMP_PREPROCESSED = 0x2,  // ".i"
+  DUMP_ASSEMBLY = 0x4,      // ".s"
+  DUMP_OBJECT = 0x8,        // ".o", and ".elf" for loaded images
+  DUMP_DLL = 0x10,          // ".dll"
+  DUMP_CODEGEN = 0x800,     // ".il"
+};
+
+// The parsed options of one binary. Made with the binary's own allocation callback and released with
+// it: see makeBuildOptions.
+struct BuildOptions {
+  std::string optionText;  // as last parsed
+  OptionValues values;
+  std::string frontEndOptions;            // for the front end's command line; each piece after a blank
+  std::vector<std::string> frontEndArgs;  // the same in the words of the build options
+  std::string llvmOptions;                // the values of -Wb, , each after a blank
+  std::vector<std::string> scOptions;     // the values of -Wh,
+  uint32_t workGroupSize[3] = {~0u, ~0u, ~0u};  // -wgs; all ones until given
+  uint32_t binaryOptionWord = 0;                // BinaryOptions::optionWord of the binary
+  std::string dumpDirectory;                    // with its final separator, or empty
+  std::string dumpBaseName;
+  uint32_t maxPathLength = 0;
+  std::string messages;  // of the last parse, for the build log
+  uint32_t givenOptions[5] = {};
+  std::vector<const char*> llvmArgv;  // "llvmOptCodegen" and the words of llvmOptions; empty when none
+  uint32_t buildId = 0;
+  std::string dumpBasePath;
+  std::vector<std::unique_ptr<char[]>> ownedBuffers;
+  uint32_t targetFamilyId = 0;  // of the binary's chip
+  std::string debugSourcePath;  // source kept on disk for x86 debugging
+
+  bool isGiven(Option option) const { return givenOptions[unsigned(option) / 32] >> unsigned(option) % 32 & 1; }
+  void setGiven(Option option, bool given = true);
+
+  // dump-prefix, the build id and the target's name, joined by underscores.
+  void setDumpBase(const char* targetName);
+  std::string dumpFileName(const char* suffix) const;
+};
+
+// The record of a binary: allocated by the binary's callbacks, with a fresh build id. Null: no memory.
+BuildOptions* makeBuildOptions(BinaryHandle* binary);
+void freeBuildOptions(BinaryHandle* binary);
+
+// Resets the record and parses the text. False: the reason is in options.messages.
+bool parseBuildOptions(const char* text, BuildOptions& options, bool linkMode);

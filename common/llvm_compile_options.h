@@ -1,0 +1,54 @@
+// What the driver tells LLVM passes and the IL back end about one compile.
+//
+// An LLVMContext has no room for such a record, so a locked map beside it holds the address:
+//
+//     if (const LlvmCompileOptions* o = compileOptionsOf(module.getContext()); o && o->unsafeMath) ...
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+namespace llvm {
+class LLVMContext;
+}
+
+struct LlvmCompileOptions {
+  std::string* logText = nullptr;                       // where passes write their warnings; null with -w
+  const std::set<std::string>* runtimeNames = nullptr;  // functions that JIT code may call
+  bool gpuTarget = false;
+  bool optimizing = false;  // -O is not 0
+  bool linked = false;      // the built-in library is linked in
+  uint32_t targetFamilyId = 0;
+  bool liveness = true;
+  bool printLiveness = false;
+  uint32_t livenessRegisterLimit = 128;
+  bool simplifyLibCalls = true;
+  bool fdivToFmul = true;
+  bool mem2reg = true;
+  bool useJit = false;
+  bool licm = true;
+  bool aaForBarrier = true;
+  bool unsafeMath = false;
+  bool noSignedZeros = false;
+  bool finiteMathOnly = false;
+  bool fastRelaxedMath = false;
+  uint32_t unrollThreshold = 100;
+  uint32_t unrollCount = 0;
+  bool unrollAllowPartial = true;
+  uint32_t effectiveUnrollThreshold = ~0u;
+  uint32_t memCombineMaxVecGen = 16;
+  uint32_t srThreshold = 128;
+  uint32_t arrayElemReplThreshold = 1024;
+  uint32_t argPromotionMaxElements = 3;
+  bool defaultResourceId = false;
+  bool uniformWorkGroupSize = false;
+  bool correctlyRoundedDivSqrt = false;
+  bool denormsAreZero = false;
+  bool fastFma32 = false;
+  std::string fuseNative;  // built-ins to replace by their native versions: "all" or names with commas
+};
+
+// Null removes the record. The context never owns it.
+void setCompileOptions(llvm::LLVMContext& context, LlvmCompileOptions* options);
+LlvmCompileOptions* compileOptionsOf(llvm::LLVMContext& context);

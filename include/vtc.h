@@ -1,0 +1,542 @@
+/* The compiler library's public interface: 49 C functions over flat records.
+ *
+ * A host program creates a compiler and a program binary, puts source or IR into the binary,
+ * compiles from one kind of content to another, and reads the result back:
+ *
+ *     VtcError err;
+ *     CompilerHandle* compiler = vtcCompilerInit(NULL, &err);
+ *     TargetInfo target = vtcGetTargetInfo("x86", "Generic", &err);
+ *     BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, NULL, &err);
+ *     vtcInsertSection(compiler, binary, text, length, VTC_SEC_LLVMIR);
+ *     if (vtcCompile(compiler, binary, "-O3", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, NULL))
+ *       puts(vtcGetCompilerLog(compiler));
+ *
+ * Every record starts with its size, which selects its layout version; the library compares it with
+ * exact values. Functions that return a pointer or a value report failure through `err`, which may
+ * always be null. All code is 32-bit: pointers have 4 bytes, functions the C calling convention.
+ */
+#ifndef VTC_H
+#define VTC_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define VTC_API __attribute__((visibility("default")))
+
+/* ---- Error codes (vtcGetErrorString gives the text) ---- */
+
+typedef uint32_t VtcError;
+enum {
+  VTC_SUCCESS = 0,
+  VTC_ERROR = 1,
+  VTC_INVALID_ARG = 2,
+  VTC_OUT_OF_MEM = 3,
+  VTC_SYS_ERROR = 4,
+  VTC_UNSUPPORTED = 5,
+  VTC_ELF_ERROR = 6,
+  VTC_INVALID_FILE = 7,
+  VTC_INVALID_COMPILER = 8,
+  VTC_INVALID_TARGET = 9,
+  VTC_INVALID_BINARY = 10,
+  VTC_INVALID_OPTION = 11,
+  VTC_INVALID_TYPE = 12,
+  VTC_INVALID_SECTION = 13,
+  VTC_INVALID_SYMBOL = 14,
+  VTC_INVALID_QUERY = 15,
+  VTC_FRONTEND_FAILURE = 16,
+  VTC_INVALID_LLVMIR = 17,
+  VTC_LINKER_FAILURE = 18,
+  VTC_OPTIMIZER_FAILURE = 19,
+  VTC_CODEGEN_FAILURE = 20,
+  VTC_ISAGEN_FAILURE = 21,
+  VTC_INVALID_SOURCE = 22,
+  VTC_LIBRARY_ERROR = 23,
+  VTC_INVALID_SPIR = 24,
+  VTC_SPIR_LW_VERIFY_FAILURE = 25,
+  VTC_SPIR_HW_VERIFY_FAILURE = 26,
+  VTC_SPIRV_LOAD_FAILURE = 27,
+  VTC_SPIRV_SAVE_FAILURE = 28,
+  VTC_ERROR_LAST = 29
+};
+
+/* ---- What a binary holds, as the input and output of a compile ---- */
+
+typedef uint32_t VtcBinaryType;
+enum {
+  VTC_TYPE_DEFAULT = 0, /* from: the furthest content found; to: VTC_TYPE_ISA */
+  VTC_TYPE_OPENCL = 1,
+  VTC_TYPE_LLVMIR_TEXT = 2,
+  VTC_TYPE_LLVMIR_BINARY = 3,
+  VTC_TYPE_SPIR_TEXT = 4,
+  VTC_TYPE_SPIR_BINARY = 5,
+  VTC_TYPE_ZORIL_TEXT = 6,
+  VTC_TYPE_ZORIL_BINARY = 7,
+  VTC_TYPE_HSAIL_TEXT = 8,
+  VTC_TYPE_HSAIL_BINARY = 9,
+  VTC_TYPE_X86_TEXT = 10,
+  VTC_TYPE_X86_BINARY = 11,
+  VTC_TYPE_CG = 12, /* the code generator's output */
+  VTC_TYPE_SOURCE = 13,
+  VTC_TYPE_ISA = 14,
+  /* 15 is no type */
+  VTC_TYPE_RSLLVMIR_BINARY = 16,
+  VTC_TYPE_SPIRV_BINARY = 17,
+  VTC_TYPE_COUNT = 18
+};
+
+/* ---- Sections and symbols of the program binary ---- */
+
+typedef uint32_t VtcSectionKind;
+enum {
+  VTC_SEC_LLVMIR = 0,
+  VTC_SEC_SOURCE = 1,
+  VTC_SEC_ZORIL = 2,
+  VTC_SEC_ASTEXT = 3,
+  VTC_SEC_QALIMAGE = 4, /* kinds 4, 5, 24 and 26 share the one section ".text" */
+  VTC_SEC_DLL = 5,
+  VTC_SEC_STRTAB = 6,
+  VTC_SEC_SYMTAB = 7,
+  VTC_SEC_RODATA = 8,
+  VTC_SEC_SHSTRTAB = 9,
+  VTC_SEC_NOTE = 10,
+  VTC_SEC_COMMENT = 11,
+  VTC_SEC_DEBUGIL = 12,
+  VTC_SEC_DEBUG_INFO = 13,
+  VTC_SEC_DEBUG_ABBREV = 14,
+  VTC_SEC_DEBUG_LINE = 15,
+  VTC_SEC_DEBUG_PUBNAMES = 16,
+  VTC_SEC_DEBUG_PUBTYPES = 17,
+  VTC_SEC_DEBUG_LOC = 18,
+  VTC_SEC_DEBUG_ARANGES = 19,
+  VTC_SEC_DEBUG_RANGES = 20,
+  VTC_SEC_DEBUG_MACINFO = 21,
+  VTC_SEC_DEBUG_STR = 22,
+  VTC_SEC_DEBUG_FRAME = 23,
+  VTC_SEC_JITBINARY = 24,
+  VTC_SEC_CG = 25,
+  VTC_SEC_ISA = 26,
+  VTC_SEC_INTERNAL = 27,
+  VTC_SEC_SPIR = 28,
+  VTC_SEC_HEADER = 29,
+  VTC_SEC_BRIG = 30,
+  VTC_SEC_BRIG_XXX1 = 31,
+  VTC_SEC_BRIG_XXX2 = 32,
+  VTC_SEC_BRIG_XXX3 = 33,
+  VTC_SEC_DEBUG_HSA = 34,
+  VTC_SEC_KERNEL_STATS = 35,
+  VTC_SEC_SPIRV = 36,
+  VTC_SEC_COUNT = 37 /* also: no section */
+};
+
+/* A symbol's name is a prefix, the kernel's name (empty for the whole program) and a suffix. */
+typedef uint32_t VtcSymbolKind;
+enum {
+  VTC_SYM_COMPILER_OPTIONS = 0,
+  VTC_SYM_ZORIL_COMPILER_OPTIONS = 1,
+  VTC_SYM_HSAIL_COMPILER_OPTIONS = 2,
+  VTC_SYM_LINKER_OPTIONS = 3,
+  VTC_SYM_KERNEL_METADATA = 4,
+  VTC_SYM_KERNEL = 5,
+  VTC_SYM_KERNEL_STUB = 6,
+  VTC_SYM_GLOBAL = 7,
+  VTC_SYM_ISA_METADATA = 8,
+  VTC_SYM_ISA_BINARY = 9,
+  VTC_SYM_ZORIL_TEXT = 10,
+  VTC_SYM_ZORIL_BINARY = 11,
+  VTC_SYM_HSAIL_TEXT = 12,
+  VTC_SYM_BRIG = 13,
+  VTC_SYM_ZORIL_FMETADATA = 14,
+  VTC_SYM_ISA_TEXT = 15,
+  VTC_SYM_X86_BARRIER = 19,
+  VTC_SYM_ZORIL_HEADER = 20,
+  VTC_SYM_DEBUG_INFO = 21,
+  VTC_SYM_DEBUGIL_TEXT = 22,
+  VTC_SYM_DEBUGIL_BINARY = 23,
+  VTC_SYM_KERNEL_STATISTICS = 27,
+  VTC_SYM_LOADER_MAP = 28
+};
+
+/* ---- Queries: the first group asks about one kernel, the VTC_QUERY_HAS_ group and the kernel
+ * names about the whole binary ---- */
+
+typedef uint32_t VtcQueryType;
+enum {
+  VTC_QUERY_METADATA_VERSION = 0,
+  VTC_QUERY_DEVICE_NAME = 1,
+  VTC_QUERY_MEMORY_SIZES = 2,
+  VTC_QUERY_KERNEL_FLAGS = 3,
+  VTC_QUERY_UNIQUE_ID = 4,
+  VTC_QUERY_RESOURCE_IDS = 5,
+  VTC_QUERY_REQD_WORK_GROUP_SIZE = 6,
+  VTC_QUERY_RESERVED_SIZE = 7,
+  VTC_QUERY_ARGUMENTS = 8,
+  VTC_QUERY_PRINTF_INFO = 9,
+  VTC_QUERY_EMPTY = 10,
+  VTC_QUERY_ENQUEUES_KERNEL = 11,
+  VTC_QUERY_KERNEL_INDEX = 12,
+  VTC_QUERY_KERNEL_NAME = 13,
+  VTC_QUERY_KERNEL_NAMES = 14,
+  VTC_QUERY_HAS_LLVMIR = 15,
+  VTC_QUERY_HAS_VERSION = 16,
+  VTC_QUERY_HAS_BRIG = 17,
+  VTC_QUERY_HAS_HSAIL_TEXT = 18,
+  VTC_QUERY_HAS_ISA = 19,
+  VTC_QUERY_HAS_LOADER_MAP = 20,
+  VTC_QUERY_HAS_SPIR = 21,
+  VTC_QUERY_FIXED_WORD = 22,
+  VTC_QUERY_HAS_SPIRV = 23,
+  VTC_QUERY_WAVES_PER_SIMD_HINT = 24,
+  VTC_QUERY_WORK_GROUP_SIZE_HINT = 25,
+  VTC_QUERY_VEC_TYPE_HINT = 26,
+  VTC_QUERY_COUNT = 27
+};
+
+typedef uint32_t VtcArch;
+enum {
+  VTC_ARCH_UNKNOWN = 0,
+  VTC_ARCH_X86 = 1,
+  VTC_ARCH_ZORIL = 2,
+  VTC_ARCH_HSAIL = 3,
+  VTC_ARCH_X86_64 = 4,
+  VTC_ARCH_HSAIL64 = 5,
+  VTC_ARCH_ZORIL64 = 6,
+  VTC_ARCH_COUNT = 7
+};
+
+/* ---- Callbacks ---- */
+
+typedef void* (*VtcAllocFunc)(size_t size);
+typedef void (*VtcFreeFunc)(void* memory);
+typedef void (*VtcLogFunc)(const char* text, uint32_t length);
+typedef void (*VtcSymbolFunc)(const char* name, uint32_t address, void* user);
+
+/* ---- Records a host fills or reads ---- */
+
+typedef struct TargetInfo {
+  uint32_t structSize; /* 12 */
+  VtcArch arch;
+  uint32_t chip; /* row of the architecture's chip table */
+} TargetInfo;
+
+/* Given to vtcCompilerInit. A library name selects a phase library; null keeps the built-in phase. */
+typedef struct CompilerOptions {
+  uint32_t structSize;      /* 32: the form without callbacks; any other value: the full form */
+  const char* clLibrary;    /* the compiler library; also the default of the next five */
+  const char* frontEndLibrary;
+  const char* optimizerLibrary;
+  const char* linkerLibrary;
+  const char* codeGenLibrary;
+  const char* backEndLibrary;
+  const char* scLibrary; /* the shader compiler; null: the default library, else the built-in one */
+  VtcAllocFunc allocFunc;
+  VtcFreeFunc freeFunc;
+} CompilerOptions;
+
+typedef struct BinaryOptions {
+  uint32_t structSize; /* 28, or 20 for the form without callbacks */
+  uint32_t elfClass;   /* 1: 32-bit, 2: 64-bit */
+  uint32_t byteOrder;  /* 1: little-endian, 2: big-endian */
+  const char* label;
+  uint32_t optionWord;
+  VtcAllocFunc allocFunc;
+  VtcFreeFunc freeFunc;
+} BinaryOptions;
+
+/* Bits of BifFlags, by number. */
+enum {
+  VTC_BIF_HAS_FMA = 1,
+  VTC_BIF_HAS_IMAGES = 2,
+  VTC_BIF_KEEP_SOURCE = 3,
+  VTC_BIF_KEEP_LLVMIR = 4,
+  VTC_BIF_KEEP_CG = 5,
+  VTC_BIF_KEEP_EXE = 6,
+  VTC_BIF_KEEP_ZORIL = 7,
+  VTC_BIF_KEEP_HSAIL = 8,
+  VTC_BIF_NO_OPTION_RECORD = 9,
+  VTC_BIF_KEEP_DISASM = 10,
+  VTC_BIF_KEEP_AS = 11,
+  VTC_BIF_KEEP_SPIR = 12
+};
+
+typedef struct BifFlags {
+  uint32_t structSize; /* 24 */
+  uint32_t bits[4];
+  uint32_t executableOnly; /* non-zero: every compile keeps the executable alone */
+} BifFlags;
+
+struct BinaryContainer;
+struct BuildOptions;
+
+/* A program binary. The 68-byte form has `options` without its callbacks, so its flags stand 8 bytes
+ * earlier. */
+typedef struct BinaryHandle {
+  uint32_t structSize; /* 76 or 68 */
+  TargetInfo target;
+  struct BinaryContainer* container;
+  struct BuildOptions* buildOptions; /* of the last compile or link; may be null */
+  BinaryOptions options;
+  BifFlags flags;
+} BinaryHandle;
+
+/* ---- Phase loaders: tables of functions through which the driver reaches each phase. A phase
+ * library exports vtcLoader_OnLoad and fills the record that it is given. ---- */
+
+struct CompilerHandle;
+struct SCExportTable;
+
+typedef uint32_t VtcLoaderKind;
+enum {
+  VTC_LOADER_COMPILER_LIBRARY = 0,
+  VTC_LOADER_FRONT_END = 1,
+  VTC_LOADER_LINKER = 2,
+  VTC_LOADER_OPTIMIZER = 3,
+  VTC_LOADER_CODE_GEN = 4,
+  VTC_LOADER_BACK_END = 5,
+  VTC_LOADER_SHADER_COMPILER = 6,
+  VTC_LOADER_COUNT = 7
+};
+
+typedef struct PhaseLoaderHeader {
+  uint32_t structSize; /* fixed for each kind */
+  uint8_t isBuiltin;   /* 1 until a phase library accepted the record */
+  uint8_t reserved[3];
+  const char* libraryName;
+  void* module;
+} PhaseLoaderHeader;
+
+typedef struct CompilerLibraryLoader {
+  PhaseLoaderHeader header; /* 132 */
+  void* (*init)(struct CompilerHandle*, uint32_t, uint32_t, VtcError*);
+  VtcError (*fini)(void* initResult);
+  VtcError (*compile)(struct CompilerHandle*, BinaryHandle*, const char* options, VtcBinaryType from,
+                      VtcBinaryType to, VtcLogFunc);
+  VtcError (*link)(struct CompilerHandle*, BinaryHandle*, uint32_t count, BinaryHandle** binaries,
+                   VtcBinaryType, const char* options, VtcLogFunc);
+  const char* (*getLog)(struct CompilerHandle*);
+  const void* (*retrieveType)(struct CompilerHandle*, BinaryHandle*, const char* kernel, size_t* size,
+                              VtcBinaryType, VtcError*);
+  VtcError (*setType)(struct CompilerHandle*, BinaryHandle*, const char* kernel, VtcBinaryType,
+                      const void* data, size_t size);
+  VtcError (*convertType)(struct CompilerHandle*, BinaryHandle*, const char* kernel, VtcBinaryType);
+  VtcError (*disassemble)(struct CompilerHandle*, BinaryHandle*, const char* kernel, VtcLogFunc);
+  const void* (*getDeviceBinary)(struct CompilerHandle*, BinaryHandle*, const char* kernel, size_t* size,
+                                 VtcError*);
+  VtcError (*insertSection)(struct CompilerHandle*, BinaryHandle*, const void* data, size_t size,
+                            VtcSectionKind);
+  const void* (*extractSection)(struct CompilerHandle*, BinaryHandle*, size_t* size, VtcSectionKind,
+                                VtcError*);
+  VtcError (*removeSection)(struct CompilerHandle*, BinaryHandle*, VtcSectionKind);
+  VtcError (*insertSymbol)(struct CompilerHandle*, BinaryHandle*, const void* data, size_t size,
+                           VtcSectionKind, const char* name);
+  const void* (*extractSymbol)(struct CompilerHandle*, BinaryHandle*, size_t* size, VtcSectionKind,
+                               const char* name, VtcError*);
+  VtcError (*removeSymbol)(struct CompilerHandle*, BinaryHandle*, VtcSectionKind, const char* name);
+  VtcError (*queryInfo)(struct CompilerHandle*, BinaryHandle*, VtcQueryType, const char* kernel, void* out,
+                        size_t* size);
+  VtcError (*dbgAddArgument)(struct CompilerHandle*, BinaryHandle*, const char* kernel, const char* name,
+                             uint8_t flag);
+  VtcError (*dbgRemoveArgument)(struct CompilerHandle*, BinaryHandle*, const char* kernel,
+                                const char* name);
+  VtcError (*setupPhaseDefaults)(struct CompilerHandle*);
+  void* (*jitCreate)(const void* object, size_t size, BinaryHandle*, VtcError*);
+  void* (*jitCopy)(const void* object, size_t size, VtcError*);
+  VtcError (*jitDestroy)(void* image);
+  size_t (*jitSize)(void* image, VtcError*);
+  const void* (*jitData)(void* image, VtcError*);
+  VtcError (*jitFinalize)(void* image);
+  size_t (*jitGlobalsSize)(void* image, VtcError*);
+  VtcError (*jitIterateSymbols)(void* image, VtcSymbolFunc, void* user);
+  char* (*jitDisassembleKernel)(void* image, const char* kernel, VtcError*);
+} CompilerLibraryLoader;
+
+/* `phase` is what `create` returned; `context` is the pipeline's llvm::LLVMContext, `module` an
+ * llvm::Module in it. */
+typedef void* (*VtcPhaseCreate)(struct CompilerHandle*, BinaryHandle*, VtcLogFunc, VtcError*);
+typedef VtcError (*VtcPhaseDestroy)(void* phase);
+typedef void* (*VtcPhaseRead)(void* phase, const void* data, size_t size, void* context, VtcError*);
+
+typedef struct FrontEndLoader {
+  PhaseLoaderHeader header; /* 36 */
+  VtcPhaseCreate create;
+  VtcPhaseDestroy destroy;
+  VtcPhaseRead compileSource; /* OpenCL C in, module out */
+  VtcPhaseRead loadIR;        /* LLVM IR in, module out */
+  VtcError (*directToFinal)(void* phase, const void* data, size_t size);
+} FrontEndLoader;
+
+typedef struct OptimizerLoader {
+  PhaseLoaderHeader header; /* 28 */
+  VtcPhaseCreate create;
+  VtcPhaseDestroy destroy;
+  void* (*optimize)(void* phase, void* module, void* context, VtcError*);
+} OptimizerLoader;
+
+typedef struct LinkerLoader {
+  PhaseLoaderHeader header; /* 36 */
+  VtcPhaseCreate create;
+  VtcPhaseDestroy destroy;
+  void* (*link)(void* phase, void* module, uint32_t count, void** modules, void* context, VtcError*);
+  void* (*spare[2])(void* phase, void* module, uint32_t count, void** modules, void* context, VtcError*);
+} LinkerLoader;
+
+typedef struct CodeGenLoader {
+  PhaseLoaderHeader header; /* 28 */
+  VtcPhaseCreate create;
+  VtcPhaseDestroy destroy;
+  void* (*codegen)(void* phase, void* module, void* context, VtcError*); /* a std::string with the text */
+} CodeGenLoader;
+
+typedef struct BackEndLoader {
+  PhaseLoaderHeader header; /* 36 */
+  VtcPhaseCreate create;
+  VtcPhaseDestroy destroy;
+  VtcError (*assemble)(void* phase, const char* text, size_t size);
+  VtcError (*spare)(void* phase, const char* text, size_t size);
+  VtcError (*disassemble)(void* phase, const char* kernel, const void* isa, size_t size);
+} BackEndLoader;
+
+typedef struct ShaderCompilerLoader {
+  PhaseLoaderHeader header; /* 32 */
+  uint32_t reserved[3];
+  struct SCExportTable* exports;
+} ShaderCompilerLoader;
+
+/* A compiler. Only vtcCompilerInit makes one; one thread uses it at a time. */
+typedef struct CompilerHandle {
+  uint32_t structSize; /* 360 */
+  CompilerLibraryLoader clLoader;
+  FrontEndLoader frontEndLoader;
+  OptimizerLoader optimizerLoader;
+  LinkerLoader linkerLoader;
+  CodeGenLoader codeGenLoader;
+  BackEndLoader backEndLoader;
+  ShaderCompilerLoader scLoader;
+  VtcAllocFunc allocFunc;
+  VtcFreeFunc freeFunc;
+  uint32_t reserved[2];
+  char* buildLog; /* the messages of the last call that used the compiler; may be null */
+  uint32_t buildLogLength;
+  void* initResult;
+} CompilerHandle;
+
+#if defined(__cplusplus)
+#define VTC_RECORD_SIZE(type, size) static_assert(sizeof(type) == (size), #type " has a fixed layout")
+#else
+#define VTC_RECORD_SIZE(type, size) _Static_assert(sizeof(type) == (size), #type " has a fixed layout")
+#endif
+VTC_RECORD_SIZE(TargetInfo, 12);
+VTC_RECORD_SIZE(CompilerOptions, 40);
+VTC_RECORD_SIZE(BinaryOptions, 28);
+VTC_RECORD_SIZE(BifFlags, 24);
+VTC_RECORD_SIZE(BinaryHandle, 76);
+VTC_RECORD_SIZE(PhaseLoaderHeader, 16);
+VTC_RECORD_SIZE(CompilerLibraryLoader, 132);
+VTC_RECORD_SIZE(FrontEndLoader, 36);
+VTC_RECORD_SIZE(OptimizerLoader, 28);
+VTC_RECORD_SIZE(LinkerLoader, 36);
+VTC_RECORD_SIZE(CodeGenLoader, 28);
+VTC_RECORD_SIZE(BackEndLoader, 36);
+VTC_RECORD_SIZE(ShaderCompilerLoader, 32);
+VTC_RECORD_SIZE(CompilerHandle, 360);
+
+/* ---- Compilers ---- */
+
+VTC_API CompilerHandle* vtcCompilerInit(const CompilerOptions* options, VtcError* err);
+VTC_API VtcError vtcCompilerFini(CompilerHandle* compiler);
+VTC_API uint32_t vtcCompilerVersion(const CompilerHandle* compiler, VtcError* err);
+VTC_API uint32_t vtcVersionSize(uint32_t version, VtcError* err);
+VTC_API const char* vtcGetErrorString(VtcError error);
+
+/* ---- Compile, link, read the log ---- */
+
+VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
+                            VtcBinaryType from, VtcBinaryType to, VtcLogFunc log);
+VTC_API VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
+                         BinaryHandle** binaries, VtcBinaryType type, const char* options, VtcLogFunc log);
+VTC_API VtcError vtcConvertType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                VtcBinaryType type);
+VTC_API const char* vtcGetCompilerLog(CompilerHandle* compiler);
+VTC_API VtcError vtcDisassemble(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                VtcLogFunc log);
+
+/* ---- Program binaries ---- */
+
+VTC_API BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target,
+                                    const BinaryOptions* options, VtcError* err);
+VTC_API VtcError vtcBinaryFini(BinaryHandle* binary);
+VTC_API uint32_t vtcBinaryVersion(const BinaryHandle* binary);
+VTC_API BinaryHandle* vtcReadFromFile(const char* path, VtcError* err);
+VTC_API BinaryHandle* vtcReadFromMem(const void* image, size_t size, VtcError* err);
+VTC_API VtcError vtcWriteToFile(BinaryHandle* binary, const char* path);
+/* The image belongs to the caller, who frees it with the binary's free callback. */
+VTC_API VtcError vtcWriteToMem(BinaryHandle* binary, void** image, size_t* size);
+VTC_API BinaryHandle* vtcCreateFromBinary(BinaryHandle* source, uint32_t version);
+VTC_API void vtcDumpBinary(BinaryHandle* binary);
+
+/* ---- Sections and symbols. Extracted data belongs to the binary and is valid until it changes ---- */
+
+VTC_API VtcError vtcInsertSection(CompilerHandle* compiler, BinaryHandle* binary, const void* data,
+                                  size_t size, VtcSectionKind kind);
+VTC_API const void* vtcExtractSection(CompilerHandle* compiler, BinaryHandle* binary, size_t* size,
+                                      VtcSectionKind kind, VtcError* err);
+VTC_API VtcError vtcRemoveSection(CompilerHandle* compiler, BinaryHandle* binary, VtcSectionKind kind);
+VTC_API VtcError vtcInsertSymbol(CompilerHandle* compiler, BinaryHandle* binary, const void* data,
+                                 size_t size, VtcSectionKind kind, const char* name);
+VTC_API const void* vtcExtractSymbol(CompilerHandle* compiler, BinaryHandle* binary, size_t* size,
+                                     VtcSectionKind kind, const char* name, VtcError* err);
+VTC_API VtcError vtcRemoveSymbol(CompilerHandle* compiler, BinaryHandle* binary, VtcSectionKind kind,
+                                 const char* name);
+VTC_API const void* vtcGetDeviceBinary(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                       size_t* size, VtcError* err);
+VTC_API const void* vtcRetrieveType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                    size_t* size, VtcBinaryType type, VtcError* err);
+VTC_API VtcError vtcSetType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                            VtcBinaryType type, const void* data, size_t size);
+VTC_API VtcError vtcInsertKernelStatistics(CompilerHandle* compiler, BinaryHandle* binary);
+VTC_API VtcError vtcDbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                   const char* name, uint8_t flag);
+VTC_API VtcError vtcDbgRemoveArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                                      const char* name);
+
+/* With a null `out`, stores the size that the answer needs. */
+VTC_API VtcError vtcQueryInfo(CompilerHandle* compiler, BinaryHandle* binary, VtcQueryType query,
+                              const char* kernel, void* out, size_t* size);
+
+/* ---- Targets ---- */
+
+VTC_API TargetInfo vtcGetTargetInfo(const char* arch, const char* chip, VtcError* err);
+VTC_API VtcError vtcGetArchInfo(const char** names, uint32_t* count);
+VTC_API const char* vtcGetArchitecture(const TargetInfo* target);
+VTC_API const char* vtcGetChip(const TargetInfo* target);
+VTC_API const char* vtcGetFamily(const TargetInfo* target);
+VTC_API VtcError vtcGetDeviceInfo(const char* arch, const char** names, uint32_t* count);
+
+/* ---- x86 kernels in this process: an object image loaded into executable memory ---- */
+
+VTC_API void* vtcJITObjectImageCreate(CompilerHandle* compiler, const void* object, size_t size,
+                                      BinaryHandle* binary, VtcError* err);
+VTC_API void* vtcJITObjectImageCopy(CompilerHandle* compiler, const void* object, size_t size, VtcError* err);
+VTC_API VtcError vtcJITObjectImageDestroy(CompilerHandle* compiler, void* image);
+VTC_API size_t vtcJITObjectImageSize(CompilerHandle* compiler, void* image, VtcError* err);
+VTC_API const void* vtcJITObjectImageData(CompilerHandle* compiler, void* image, VtcError* err);
+VTC_API VtcError vtcJITObjectImageFinalize(CompilerHandle* compiler, void* image);
+VTC_API size_t vtcJITObjectImageGetGlobalsSize(CompilerHandle* compiler, void* image, VtcError* err);
+VTC_API VtcError vtcJITObjectImageIterateSymbols(CompilerHandle* compiler, void* image, VtcSymbolFunc callback,
+                                                 void* user);
+/* The text is the caller's, who frees it with free(). */
+VTC_API char* vtcJITObjectImageDisassembleKernel(CompilerHandle* compiler, void* image, const char* kernel,
+                                                 VtcError* err);
+
+/* ---- Phase-library protocol: this library can serve another one as a phase library ---- */
+
+VTC_API uint32_t vtcLoader_OnLoad(void* loader, VtcLoaderKind kind);
+VTC_API uint32_t vtcLoader_OnUnload(void* loader, VtcLoaderKind kind);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,25 @@
+// Small services of the host: dynamic libraries, time, temporary files.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace host {
+
+// A bare name is looked for beside this library, then on the system's library path; a name without
+// its extension gets ".so". Never from the current directory. Null when there is none.
+void* loadModule(const std::string& name);
+void* findSymbol(void* module, const char* name);
+void unloadModule(void* module);
+
+uint64_t timerNow();  // nanoseconds
+
+// A fresh path in a directory that only this process's user can enter; callers append suffixes and
+// remove the files that they made.
+std::string temporaryBasePath();
+void removeFile(const std::string& path);  // a missing file is fine
+
+bool readFile(const std::string& path, std::string& content);
+bool writeFile(const std::string& path, const void* data, size_t size);
+
+}  // namespace host
