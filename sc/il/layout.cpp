@@ -1,0 +1,132 @@
+#include "sc/il/layout.h"
+
+namespace sc::il {
+
+bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
+  layout = {};
+  if (at >= end) return false;
+  const uint32_t token = *at++;
+  const OpcodeRow& row = opcodeRow(opcodeOf(token));
+  if (row.layout == Layout::None) return false;
+  layout.dsts = row.dsts;
+  layout.srcs = row.srcs;
+  layout.data = row.data;
+
+  // Takes the next word when its flag is set.
+  bool cut = false;
+  auto take = [&](uint32_t flag) -> const uint32_t* {
+    if (!flag) return nullptr;
+    if (at == end) { cut = true; return nullptr; }
+    return at++;
+  };
+  auto extendedBit = [&](uint32_t bit) { return layout.extended ? *layout.extended & bit : 0; };
+  // The count word of a list: the list is as long as it says.
+  auto count = [&](uint32_t before) {
+    layout.data = before + 1;
+    if (uint32_t(end - at) <= before) cut = true;
+    else if (at[before] > uint32_t(end - at) - layout.data) cut = true;
+    else layout.data += at[before];
+  };
+
+  const uint32_t indexed = token & kIndexed;
+  switch (row.layout) {
+  case Layout::None: case Layout::Bare:
+    break;
+  case Layout::Plain:
+    layout.extended = take(token & kHasExtended);
+    layout.second = take(token & kHasSecond);
+    break;
+  case Layout::Uav:
+    if (!(arenaUav && !indexed && hasProperty(opcodeOf(token), ATOMIC | FATOMIC)))
+      layout.extended = take(token & kHasExtended);
+    layout.resourceType = take(indexed);
+    layout.resourceId = take(extendedBit(1u << 19));
+    layout.srcs += indexed ? 1 : 0;
+    break;
+  case Layout::Srv:
+    layout.extended = take(token & kHasExtended);
+    layout.second = take(token & kHasSecond);
+    layout.resourceType = take(indexed);
+    layout.resourceId = take(extendedBit(1u << 10));
+    layout.srcs += indexed ? 1 : 0;
+    break;
+  case Layout::Image: case Layout::SampleInfo: case Layout::BufferInfo: {
+    const uint32_t indirect = row.layout == Layout::SampleInfo ? token & kIndexedSampleInfo : indexed;
+    layout.extended = take(token & kHasExtended);
+    layout.second = take(token & kHasSecond);
+    layout.resourceType = take(row.layout == Layout::BufferInfo ? 0 : indirect);
+    layout.offsets = take(token & kHasOffsets);
+    layout.resourceId = take(extendedBit(1u << 17));
+    layout.samplerId = take(extendedBit(1u << 18));
+    layout.srcs += indirect ? 2 : 0;
+    break;
+  }
+  case Layout::Comment:
+    if (at == end || uint32_t(end - at) - 1 < (*at & 0xffff)) return false;
+    layout.data = 1 + (*at & 0xffff);
+    break;
+  case Layout::ConstantBuffer:
+    if (token & kHasExtended) {
+      layout.srcs = 0;
+      count(0);
+    }
+    break;
+  case Layout::Counted:
+    layout.data = controlOf(token);
+    break;
+  case Layout::List:
+    count(row.data);
+    break;
+  case Layout::MacroCall: {
+    const uint32_t* counts = take(1);
+    if (!counts) return false;
+    layout.dsts = controlOf(*counts);
+    layout.srcs = *counts & 0xffff;
+    break;
+  }
+  case Layout::SetDescriptor: {
+    layout.extended = take(token & kHasExtended);
+    layout.second = take(token & kHasSecond);
+    const uint32_t type = at < end ? registerTypeOf(*at) : 0;
+    layout.srcs = type == 63 || type == 66 ? 2 : 1;      // image descriptors come in two halves
+    break;
+  }
+  case Layout::Vertices:
+    layout.extended = take(token & kHasExtended);
+    layout.second = take(token & kHasSecond);
+    layout.dsts = controlOf(token);
+    layout.srcs = layout.dsts + 1;
+    break;
+  }
+  layout.operands = at;
+  return !cut;
+}
+
+const uint32_t* skipOperand(const uint32_t* at, const uint32_t* end, int depth) {
+  constexpr int kDeepest = 8;
+  if (depth > kDeepest) return nullptr;
+  for (;;) {
+    if (at == end) return nullptr;
+    const uint32_t token = *at++;
+    const uint32_t relative = relativeModeOf(token);
+    const uint32_t words = (token & kLongNumber ? 1 : 0) + (token & kHasModifiers ? 1 : 0) + (relative == 1 ? 1 : 0);
+    if (uint32_t(end - at) < words) return nullptr;
+    at += words;
+    if (relative == 2 && !(at = skipOperand(at, end, depth + 1))) return nullptr;
+    if (token & kHasImmediate) {
+      if (at == end) return nullptr;
+      ++at;
+    }
+    if (!(token & kSecondIndex)) return at;
+  }
+}
+
+const uint32_t* skipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav) {
+  InstructionLayout layout;
+  if (!readLayout(at, end, arenaUav, layout)) return nullptr;
+  at = layout.operands;
+  for (uint32_t i = layout.dsts + layout.srcs; i && at; --i) at = skipOperand(at, end);
+  return at && uint32_t(end - at) >= layout.data ? at + layout.data : nullptr;
+}
+
+}  // namespace sc::il

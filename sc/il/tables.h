@@ -1,0 +1,95 @@
+// The vocabulary of the IL: opcode words of the text, modifiers, register prefixes, and one row for
+// each opcode of the binary tokens. All of it is constant data, made from the .def files beside this
+// header; add a word or an opcode there.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include "sc/il/token_class.h"
+
+namespace sc::il {
+
+// ---- Modifiers ----
+
+using ModifierSet = uint64_t;      // one bit for each modifier word, or for each group of rival words
+
+namespace mod {                    // mod::_id, mod::_cached, ...
+#define XLT_MODIFIER(word, bit) constexpr ModifierSet word = ModifierSet(1) << bit;
+#include "sc/il/modifiers.def"
+#undef XLT_MODIFIER
+constexpr ModifierSet _cmpval = ModifierSet(1) << 11;   // only `cmp` has the field; its word isn't checked
+}
+
+// The set of a modifier word such as "_id" (exact letters), or 0.
+ModifierSet xlt_find_modifier(std::string_view word);
+
+// ---- Opcode words of the text ----
+
+struct OpcodeWord {
+  std::string_view name;           // ends with a NUL
+  uint32_t    il_token;            // IL opcode in bits 0-15, control bits that the word fixes above
+  TokenClass  parser_class;
+  ModifierSet required;
+  ModifierSet allowed;
+};
+
+constexpr size_t kOpcodeWords = 0
+#define XLT_OPCODE(name, token, cls, group) + 1
+#include "sc/il/opcode_words.def"
+#undef XLT_OPCODE
+    ;
+extern const OpcodeWord xlt_opcode_table[kOpcodeWords];
+
+// Row of an opcode word (exact letters), or -1.
+int xlt_find_opcode_name(std::string_view name);
+
+// Register type of a prefix such as "vicp" (lower case), or 0.
+int xlt_find_reg_prefix(std::string_view prefix);
+
+// ---- Opcodes of the binary tokens ----
+
+constexpr uint32_t kOpcodeCount = 962;      // IL opcodes are 0..961
+
+// Which words follow the opcode token, before the operands; layout.h reads them.
+enum class Layout : uint8_t {
+  None,              // no such opcode
+  Plain,             // extended words as bits 31 and 30 of the token say
+  Bare,              // none: the token's high bits are control bits
+  Uav, Srv, Image, SampleInfo, BufferInfo,
+  Comment, ConstantBuffer, Counted, List, MacroCall, SetDescriptor, Vertices,
+};
+
+enum OpcodeProperty : uint16_t {
+  FETCH4   = 1 << 0,  PACKED = 1 << 1,                       // image reads that gather; packed results
+  RAW      = 1 << 2,  STRUCT = 1 << 3,   TYPED   = 1 << 4,   // UAV loads and stores
+  ATOMIC   = 1 << 5,  FATOMIC = 1 << 6,                      // UAV atomics, and those on floats
+  CACHE    = 1 << 7,  ALIGN  = 1 << 8,   A16     = 1 << 9,   // take "_cached" and its kind, "_aligned", ...
+  D16      = 1 << 10, G16    = 1 << 11,  SCAN    = 1 << 12,  // SCAN: a scan over the wave, takes "_inclusive"
+  NOEXPAND = 1 << 13,                                        // refused in programs with macros
+};
+
+struct OpcodeRow {
+  std::string_view name;           // as printed; empty: never printed by name
+  Layout      layout;
+  uint8_t     dsts, srcs, data;    // operands of the plain form, and the data words after them
+  int8_t      depthBefore, depthAfter;
+  uint16_t    properties;
+};
+
+// The row of an opcode; one without a layout for numbers that name none.
+const OpcodeRow& opcodeRow(uint32_t opcode);
+inline bool hasProperty(uint32_t opcode, uint32_t any) { return (opcodeRow(opcode).properties & any) != 0; }
+
+// The row of xlt_opcode_table whose whole token is this opcode (the last one where words share it), or -1.
+int opcodeWordOf(uint32_t opcode);
+
+inline bool IsFetch4Opcode(uint32_t opcode)         { return hasProperty(opcode, FETCH4); }
+inline bool IsPackedFetchOpcode(uint32_t opcode)    { return hasProperty(opcode, PACKED); }
+inline bool IsUavRawOpcode(uint32_t opcode)         { return hasProperty(opcode, RAW); }
+inline bool IsUavStructOpcode(uint32_t opcode)      { return hasProperty(opcode, STRUCT); }
+inline bool IsUavTypedOpcode(uint32_t opcode)       { return hasProperty(opcode, TYPED); }
+inline bool IsUavRawOrStructOpcode(uint32_t opcode) { return hasProperty(opcode, RAW | STRUCT); }
+inline bool IsUavLoadStoreOpcode(uint32_t opcode)   { return hasProperty(opcode, RAW | STRUCT | TYPED); }
+inline bool IsUavOpcode(uint32_t token)             { return opcodeRow(token & 0xffff).layout == Layout::Uav; }
+
+}  // namespace sc::il
