@@ -1,0 +1,69 @@
+// The 209 internal switches that steer the passes of a compile.
+//
+// Passes don't look at the client's options. They ask IsSwitchOn(n), and a switch is on when
+//     - the stage's set has it: by the optimisation level (0, 1, 2) or by one of the client's options, and
+//     - the chip family allows it.
+// So a workaround that only one family needs is one bit of that family's mask, not a test in a pass.
+#ifndef SC_CORE_SWITCHES_H
+#define SC_CORE_SWITCHES_H
+
+#include <stdint.h>
+
+#include <stdexcept>
+
+namespace sc {
+
+constexpr uint32_t kSwitchCount = 209;
+
+class SwitchSet {
+ public:
+  bool Test(uint32_t n) const { return words_[Check(n) / 64] >> (n % 64) & 1; }
+  void Set(uint32_t n) { words_[Check(n) / 64] |= uint64_t(1) << (n % 64); }
+  void Clear(uint32_t n) { words_[Check(n) / 64] &= ~(uint64_t(1) << (n % 64)); }
+
+ private:
+  static uint32_t Check(uint32_t n) {
+    if (n >= kSwitchCount) throw std::out_of_range("invalid bitset<N> position");   // a mistake in the code
+    return n;
+  }
+  uint64_t words_[4] = {};
+};
+
+class CompilerSwitches {
+ public:
+  // `family` is the chip family, 1 to 7. Until SetupDefaultSwitches no switch is enabled.
+  explicit CompilerSwitches(uint32_t family);
+
+  // On for the current stage, and allowed by the family.
+  bool IsSwitchOn(uint32_t n) const { return stage_[currentStage].Test(n) && enabled_.Test(n); }
+  // Allowed by the family, whatever the stage says.
+  bool IsSwitchEnabled(uint32_t n) const { return enabled_.Test(n); }
+  void SetSwitch(uint32_t n) { stage_[currentStage].Set(n); }
+  void ClearSwitch(uint32_t n) { stage_[currentStage].Clear(n); }
+
+  // Fills the family's mask.
+  void SetupDefaultSwitches();
+  // Builds the current stage's set anew from the seven words of client options.
+  void SetupStageSwitches(const uint32_t* options);
+
+  uint32_t currentStage;           // SCStage; the set that the operations above work on
+  uint32_t optimisationLevel = 2;  // of the stage set up last
+  // 0 never or guaranteed, 1 by estimate, 2 by another estimate, 3 always. Only switch 71 tells "never"
+  // from "guaranteed".
+  uint32_t ifConversionMode = 1;
+  uint32_t ifConversionWord = 0;
+
+  // Limits that passes read by their place here. 2147483647 means none.
+  static constexpr int kTuningCount = 43;
+  int32_t tuning[kTuningCount];
+
+ private:
+  uint32_t family_;
+  SwitchSet atLevel_[3];   // the switches that optimisation level 0, 1 or 2 turns on
+  SwitchSet enabled_;
+  SwitchSet stage_[6];     // by SCStage
+};
+
+}  // namespace sc
+
+#endif

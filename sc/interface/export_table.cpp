@@ -1,0 +1,110 @@
+// Fills the export table with the built-in shader compiler.
+//
+// Slots that belong to a larger subsystem (the IL translator, the macro expander, the listings) are defined
+// there; here stands what the table itself decides: chip ids, option bits, error texts, handles.
+#include "sc/interface/export_table.h"
+
+#include "sc/interface/chip_ids.h"
+
+namespace {
+
+struct ErrorRow {
+  int32_t internal;
+  const char* text;
+};
+
+constexpr ErrorRow kErrors[] = {
+#define SC_ERROR(code, internal, text) {internal, text},
+#include "sc/interface/error_codes.def"
+#undef SC_ERROR
+};
+
+// The compiler itself isn't there yet: no chip can be served, and a compile says so.
+void* Create(const SCCreateInfo*, void*, uint32_t) { return nullptr; }
+uint32_t Destroy(void* compiler) { return compiler ? SCErrorNone : SCErrorNotCreated; }
+uint32_t Compile(void*, SC_SRCSHADER*, SCShaderOutput*) { return SCErrorNotCreated; }
+uint32_t ReleaseCompileState(void* compiler) { return compiler ? SCErrorNone : SCErrorNotCreated; }
+
+uint32_t ValidateHandle(void* compiler, uint32_t, uint32_t, uint32_t, uint32_t) {
+  return compiler ? SCErrorNone : SCErrorNotCreated;
+}
+
+uint32_t MapChipId(uint32_t hwFamily, uint32_t revision, uint32_t deviceId) {
+  auto within = [revision](uint32_t first, uint32_t last) { return revision >= first && revision <= last; };
+  switch (hwFamily) {
+    case 110: return 11;
+    case 120: return within(40, 59) && (deviceId == 0x67A0 || deviceId == 0x67A1) ? 13 : 12;
+    case 125: return 12;
+    case 130:
+      return within(20, 39) && (deviceId == 0x6929 || deviceId == 0x692B || deviceId == 0x692F) ? 15 : 14;
+    case 135: return within(1, 32) ? 14 : within(33, 254) ? 17 : 0;
+    case 141:
+    case 142: return 16;
+    default: return 0;
+  }
+}
+
+uint32_t TestOptionBit(const uint32_t* words, uint32_t bit) { return words[bit / 32] >> (bit % 32) & 1; }
+
+uint32_t SetOptionBit(uint32_t* words, uint32_t bit, uint32_t value) {
+  uint32_t mask = 1u << (bit % 32);
+  uint32_t& word = words[bit / 32];
+  return word = value ? word | mask : word & ~mask;
+}
+
+const char* GetErrorString(uint32_t code) {
+  return kErrors[code < sizeof kErrors / sizeof kErrors[0] ? code : SCErrorUnknown].text;
+}
+
+// The listings, the macro expander and the IL translator aren't there yet.
+void DisassembleIl(void*, const uint32_t*, uint32_t, SCPrintCallback) {}
+void DumpSourceShader(void*, const SC_SRCSHADER*, SCPrintCallback) {}
+void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
+void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
+void DisassembleIsa(void*, const void*, uint32_t, uint32_t, SCPrintCallback) {}
+void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
+
+void ExpandIlMacros(void*, const uint32_t*, uint32_t, void* (*)(void*, uint32_t), uint32_t,
+                    SCExpandResult* result) {
+  *result = {-1, 0, nullptr, 0};
+}
+
+bool TranslateIlText(const xlt_source*, const xlt_client_callbacks*, uint8_t*, uint8_t*) { return false; }
+
+}  // namespace
+
+uint32_t SCCheckCompatibility(uint32_t version, uint32_t tableSize) {
+  return version >> 16 <= kSCVersion >> 16 && tableSize == sizeof(SCExportTable) ? 0 : 4;
+}
+
+uint32_t SCGetExportFunctions(SCExportTable* table) {
+  if (!table) return SCErrorNotCreated;
+  *table = {Create,           Destroy,     Compile,        nullptr,        nullptr,
+            DisassembleIl,    ValidateHandle, MapChipId,   TestOptionBit,  SetOptionBit,
+            DumpSourceShader, DumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
+            GetErrorString,   ReleaseCompileState, TranslateIlText, DumpConstants};
+  return 0;
+}
+
+namespace sc {
+
+uint32_t mapChipIdToFamily(uint32_t chipId) {
+  switch (chipId) {
+    case 16: return 7;
+    case 17: return 6;
+    default: return chipId >= 11 && chipId <= 15 ? chipId - 10 : 0;
+  }
+}
+
+uint32_t getChipGeneration(uint32_t family) {
+  constexpr uint8_t kGenerations[] = {0, 1, 2, 2, 3, 3, 3, 4, 0, 0, 5, 5};
+  return family < sizeof kGenerations ? kGenerations[family] : 0;
+}
+
+uint32_t mapInternalErrorCode(uint32_t internal) {
+  for (const ErrorRow& row : kErrors)
+    if (uint32_t(row.internal) == internal) return &row - kErrors;
+  return SCErrorProgramOrCompiler;
+}
+
+}  // namespace sc
