@@ -1,4 +1,11 @@
+#include "api/compile.h"
+
 #include "api/slots.h"
+
+std::recursive_mutex& driverLock() {
+  static std::recursive_mutex lock;
+  return lock;
+}
 
 namespace builtin {
 
