@@ -195,6 +195,114 @@ enum {
   VTC_QUERY_COUNT = 27
 };
 
+/* ---- Answers to VTC_QUERY_ARGUMENTS and VTC_QUERY_PRINTF_INFO: a kernel's records in order, one more of
+ * zeros, then the texts that they point to. A text's length does not count its NUL ---- */
+
+typedef uint32_t KernelArgKind;
+enum {
+  VTC_ARG_SAMPLER = 1,
+  VTC_ARG_IMAGE = 2,
+  VTC_ARG_COUNTER = 3,
+  VTC_ARG_VALUE = 4,
+  VTC_ARG_POINTER = 5,
+  VTC_ARG_SEMAPHORE = 6,
+  VTC_ARG_QUEUE = 7
+};
+
+typedef uint32_t ArgDataType;
+enum {
+  VTC_DATA_I1 = 1,
+  VTC_DATA_I8 = 2,
+  VTC_DATA_I16 = 3,
+  VTC_DATA_I32 = 4,
+  VTC_DATA_I64 = 5,
+  VTC_DATA_U8 = 6,
+  VTC_DATA_U16 = 7,
+  VTC_DATA_U32 = 8,
+  VTC_DATA_U64 = 9,
+  VTC_DATA_HALF = 10,
+  VTC_DATA_FLOAT = 11,
+  VTC_DATA_DOUBLE = 12,
+  VTC_DATA_STRUCT = 15,
+  VTC_DATA_UNION = 16,
+  VTC_DATA_EVENT = 17,
+  VTC_DATA_OPAQUE = 18
+};
+
+typedef uint32_t ArgAddressSpace;
+enum {
+  VTC_SPACE_GLOBAL = 1,
+  VTC_SPACE_PRIVATE = 2,
+  VTC_SPACE_LOCAL = 3,
+  VTC_SPACE_UAV = 4,
+  VTC_SPACE_CONSTANT = 5,
+  VTC_SPACE_REGION = 6,
+  VTC_SPACE_HW_LOCAL = 7,
+  VTC_SPACE_HW_PRIVATE = 8,
+  VTC_SPACE_HW_CONSTANT = 9,
+  VTC_SPACE_HW_REGION = 10,
+  VTC_SPACE_UAV_PRIVATE = 11,
+  VTC_SPACE_UAV_CONSTANT = 12,
+  VTC_SPACE_OTHER = 13
+};
+
+typedef uint32_t ArgAccess;
+enum { VTC_ACCESS_READ = 1, VTC_ACCESS_WRITE = 2, VTC_ACCESS_READ_WRITE = 3 };
+
+/* cbIndex and cbOffset: the constant buffer, and the place in it, that holds the argument. */
+typedef struct KernelArgRecord {
+  uint32_t recordSize; /* 64 */
+  uint32_t nameLength;
+  uint32_t typeNameLength;
+  const char* name;
+  const char* typeName; /* as written in the source */
+  union {
+    uint32_t words[9];
+    struct {
+      uint32_t id, isConstant, value;
+    } sampler;
+    struct {
+      uint32_t resourceId, cbIndex, cbOffset;
+      ArgAccess access;
+      uint8_t is2D, is1D, isArray, isBuffer; /* arrays and buffers of one dimension have is2D, not is1D */
+    } image;
+    struct {
+      uint32_t is32Bit, id, cbIndex, cbOffset;
+    } counter;
+    struct {
+      uint32_t count, cbIndex, cbOffset;
+      ArgDataType dataType;
+    } value;
+    struct {
+      uint32_t count, cbIndex, cbOffset, bufferId, alignment;
+      ArgDataType dataType;
+      ArgAddressSpace addressSpace;
+      ArgAccess access;
+      uint8_t isVolatile, isRestrict, isPipe;
+    } pointer;
+    struct {
+      uint32_t id, cbIndex, cbOffset;
+    } semaphore;
+    struct {
+      uint32_t count, cbIndex, cbOffset;
+      ArgDataType dataType;
+      ArgAddressSpace addressSpace;
+    } queue;
+  } as; /* by argKind */
+  KernelArgKind argKind;
+  uint8_t isConst;
+  uint8_t reserved[3];
+} KernelArgRecord;
+
+typedef struct PrintfRecord {
+  uint32_t recordSize; /* 24 */
+  uint32_t printfId;
+  uint32_t argSizeCount;
+  uint32_t formatLength;
+  const uint32_t* argSizes; /* not aligned: read them with memcpy */
+  const char* format;
+} PrintfRecord;
+
 typedef uint32_t VtcArch;
 enum {
   VTC_ARCH_UNKNOWN = 0,
@@ -442,6 +550,8 @@ VTC_RECORD_SIZE(CodeGenLoader, 28);
 VTC_RECORD_SIZE(BackEndLoader, 36);
 VTC_RECORD_SIZE(ShaderCompilerLoader, 32);
 VTC_RECORD_SIZE(CompilerHandle, 360);
+VTC_RECORD_SIZE(KernelArgRecord, 64);
+VTC_RECORD_SIZE(PrintfRecord, 24);
 
 /* ---- Compilers ---- */
 
