@@ -9,6 +9,7 @@
 
 #include "common/llvm_compile_options.h"
 #include "common/phase.h"
+#include "gpu_backend/gpu_back_end_phase.h"
 
 namespace llvm {
 class Module;
@@ -55,7 +56,7 @@ void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPas
                        llvm::legacy::PassManager& modulePasses);
 
 // ---- GPU back end: IL text to device code. Null until it is built.
-BackEndPhase* makeGpuBackEndPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log);
+GpuBackEndPhase* makeGpuBackEndPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log);
 
 // ---- Older container versions.
 BinaryContainer* upgradeContainer(BinaryContainer& source);  // null: the image stays as it was read
