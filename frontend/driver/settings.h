@@ -1,0 +1,185 @@
+// The settings of a run: every option and language switch, as the command line left them. Modules read
+// them as opt.name and never write them.
+//
+// An option without a comment turns on what its name says. Options whose names are no C++ names are
+// called bool_enabled, cplusplus11_sfinae and so on. driver/options.def has the command line's spelling.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+enum dialect : uint32_t { dialect_c, dialect_old_c, dialect_cplusplus };
+
+struct settings {
+  // Language.
+  dialect source_dialect = dialect_c;
+  uint32_t opencl_level = 3;           // 0 no OpenCL, 1: 1.0, 2: 1.1, 3: 1.2, 4: 2.0
+  bool c99_mode = true;
+  bool cplusplus11_mode = false;
+  bool strict_mode = false;
+  bool gnu_c_mode = false;
+  bool gnu_cplusplus_mode = false;
+  uint32_t gnu_version = 40400;
+  bool microsoft_mode = false;
+  bool microsoft_16_mode = false;
+  bool microsoft_bugs = false;
+  uint32_t microsoft_version = 1600;
+  uint32_t msvc_target_version = 1600;
+  bool cli_mode = false;               // no option sets it
+  bool cfront_2_1_mode = false;
+  bool cfront_3_0_mode = false;
+  bool svr4_mode = false;
+  bool vla_enabled = false;            // no option sets it
+
+  // Target and output.
+  bool spir_mode = false;              // SPIR output rules
+  bool force_disable_spir = false;     // keeps spir_mode off
+  uint32_t spir_size_t_bits = 32;
+  uint32_t target_kind = 0;            // 1 gpu, 2 gpu-64, 3 x86, 4 x86-64, 5 hsail, 6 hsail-64
+  bool cpu_target = false;             // kinds 3 and 4
+  bool target_is_64bit = false;        // kinds 2, 4 and 6
+  int32_t x86_simd_level = 0;          // 1 MMX ... 9 AVX
+  uint32_t emit_kind = 1;              // 1 LLVM text, 2 bitcode, 3 SPIR text, 4 SPIR bitcode
+  bool emit_spir = false;              // kinds 3 and 4
+  bool spir_loader_wanted = false;
+
+  // OpenCL.
+  bool overload_builtin_mode = true;   // built-ins are real overloads in C++
+  bool table_builtin_mode = true;      // built-ins come from the table
+  bool lazy_builtin_mode = true;       // and are declared on first look-up
+  bool mangle_minimum = false;
+  bool autothis = false;               // automatic address space of `this`
+  bool default_placement = false;
+  bool named_address_spaces = true;
+  bool single_precision_constant = false; // floating constants without a suffix
+  bool relax = false;                  // fewer checks
+  bool clang = false;
+  bool vecsubscript = false;           // v[i] on vectors
+  bool support_all_extensions = false;
+
+  // For the translator only.
+  bool debuginfo = false;
+  bool force_target_triple = false;
+  bool restrict_noalias = true;
+  bool fkernel_alias = false;
+  bool kernel_struct_abi = false;
+  bool type_reflection = false;
+  bool precise_fp32_divide_sqrt = false;
+
+  // Run.
+  bool warnings_are_errors = false;
+  int32_t initial_debug_level = 0;
+  bool timing = false;
+  bool no_code_gen = false;
+  uint32_t instantiation_mode = 2;     // 0 none, 1 all, 2 used, 3 local
+  int32_t pending_instantiations_limit = 64; // -1: none
+  const char* incl_suffixes = "::stdh:";
+  uint8_t default_calling_convention = 1;
+  uint32_t default_pack_alignment = 0;
+  const char* primary_source_file_name = nullptr; // "-": standard input
+
+  // Switches that follow from the modes and have no option of their own.
+  bool c99_inlining = false;           // C99 inline semantics
+  bool gnu89_inlining = false;
+  bool enum_types_are_integral = true;
+  bool standard_attributes_enabled = false; // [[ ]]
+  bool gnu_restrict_keyword = false;
+  bool gnu_attributes_enabled = false; // __attribute__
+  bool decltype_enabled = false;
+  bool decltype_needs_underscores = false;
+  bool static_assert_enabled = false;
+  bool export_keyword_enabled = true;
+  bool unicode_char_keywords = false;
+  bool stdarg_builtin = true;
+  bool signed_bit_fields = true;
+
+  // Options that store their on value.
+  bool anachronisms = false;
+  bool signed_chars = true;
+  bool implicit_include = false;
+  bool dollar = false;
+  bool exceptions = false;
+  bool display_error_number = false;
+  bool pch_verbose = false;
+  bool restrict = true;
+  bool long_lifetime_temps = false;
+  bool far_data_pointers = false;
+  bool far_code_pointers = false;
+  bool wchar_t_keyword = true;
+  bool alternative_tokens = false;
+  bool inlining = true;
+  bool brief_diagnostics = false;
+  bool nonconst_ref_anachronism = false;
+  bool rtti = false;
+  bool bool_enabled = true;
+  bool array_new_and_delete = false;
+  bool explicit_enabled = true;
+  bool namespaces = true;
+  bool using_std = false;
+  bool remove_unneeded_entities = true;
+  bool typename_enabled = true;
+  bool implicit_typename = true;
+  bool special_subscript_cost = false;
+  bool old_for_init = false;
+  bool for_init_diff_warning = true;
+  bool distinct_template_signatures = true;
+  bool guiding_decls = false;
+  bool old_specializations = true;
+  bool implicit_extern_c_type_conversion = true;
+  bool long_preserving_rules = false;
+  bool extern_inline = true;
+  bool embedded_cplusplus = false;
+  bool enum_overloading = true;
+  bool nonstd_qualifier_deduction = false;
+  bool late_tiebreaker = false;
+  bool const_string_literals = true;
+  bool class_name_injection = true;
+  bool arg_dep_lookup = true;
+  bool friend_injection = true;
+  bool nonstd_using_decl = false;
+  bool designators = false;
+  bool extended_designators = false;
+  bool variadic_macros = false;
+  bool extended_variadic_macros = false;
+  bool compound_literals = false;
+  bool base_assign_op_is_default = false;
+  bool dep_name = false;
+  bool ignore_std = false;
+  bool parse_templates = false;
+  bool long_long = false;
+  bool trigraphs = true;
+  bool nonstd_default_arg_deduction = false;
+  bool stdc_zero_in_system_headers = false;
+  bool template_typedefs_in_diagnostics = false;
+  bool defer_parse_function_templates = false;
+  bool uliterals = false;
+  bool type_traits_helpers = true;
+  bool check_concatenations = false;
+  bool lambdas = false;
+  bool rvalue_refs = false;
+  bool rvalue_ctor_is_copy_ctor = true;
+  bool auto_type = false;
+  bool auto_storage = true;
+  bool nonstd_instantiation_lookup = false;
+  bool nullptr_enabled = false;
+  bool nonstd_gnu_keywords = false;
+  bool default_nocommon_tentative_definitions = false;
+  bool cplusplus11_sfinae = false;
+  bool cplusplus11_sfinae_ignore_access = false;
+  bool variadic_templates = false;
+
+  // Options that only turn something on.
+  bool comments = false;
+  bool old_line_commands = false;
+  bool no_use_before_set_warnings = false;
+  bool building_runtime = false;
+  bool old_style_preprocessing = false;
+  bool report_gnu_extensions = false;
+  bool short_enums = false;
+  bool no_token_separators_in_pp_output = false;
+};
+extern settings& opt;
+
+inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
+
+} // namespace fe

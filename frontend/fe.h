@@ -1,0 +1,103 @@
+// The front end: OpenCL C, C and C++ source text becomes a graph of intermediate-language records
+// (the IL), which the translator walks inside the same run.
+//
+// This header is the map, and the only one that every file needs: names of all records, the source
+// position, and how to refuse what isn't built yet. It is cheap to include. Everything is in
+// namespace fe.
+//
+//   A run:   fe_run_compilation_guarded(argc, argv)
+//            -> settings from the command line -> file -> tokens -> parser -> IL -> translator
+//
+//   module          header                      holds
+//   driver/         settings.h                  every option and language switch (`opt`)
+//   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
+//   lexer/          token.h                     token kinds, the current token, the cached token
+//   il/             entry.h                     what all IL records share: prefix, names, the IL header
+//                   type.h                      types and their supplements
+//                   expr.h                      constants, expressions, initialisations
+//                   stmt.h                      statements, scopes, labels, object lifetimes
+//                   entity.h                    variables, fields, routines and the small records
+//                   region.h, alloc.h           memory regions; one allocator for each record
+//   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
+//   scopes/         scope_stack.h               the open scopes, innermost on top
+//   operands/       operand.h, expr_stack.h     values while an expression is being read
+//   declarations/   decl_state.h                what is known while a declaration is being read
+//   types/                                      questions about types, integer and floating values
+//
+// Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
+// what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields; the mask
+// beside a flag is its place in the record's flag word, and gaps are free for new flags. Fields that
+// only some kinds of a record use lie in a union under their own names (type->pointed_type).
+//
+// Where a record lives. Memory comes from numbered regions and is freed a region at a time: region 0
+// until the end of the run, region 1 holds the file scope, and each function body has its own, which
+// can go when the body is done. So nothing in the file scope may point into a body. alloc_type and its
+// kind know the right region; code inside a body that makes something lasting switches first:
+//     int32_t saved; switch_to_file_scope_il_region(saved); ...; switch_to_il_region(saved);
+//
+// State. Three lifetimes, never mixed (state.h):
+//   process   constant tables, and the three values that outlive a run (`process`)
+//   run       one struct a module with default values: `opt`, `diag`, `regions`, `symbols`, ...
+//             They are members of one RunState; every run begins with a fresh one.
+//   unit      what belongs to the translation unit being read: `lex`, `scopes`, `il`, ...
+//             Members of one UnitState, which is switched whole.
+// A module's header declares its struct and the name under which it is used (`lex.curr_token`).
+// No function-local statics, no file-scope pointers: they would dangle in the next run. A fatal error
+// leaves the run by an exception that only the run's guard catches, so destructors run.
+//
+// Not built yet. C and OpenCL branches are written whole. A C++ or Microsoft branch, or a call into a
+// module that doesn't exist yet, is one marked call at its place:
+//     if (opt.source_dialect == dialect_cplusplus) return not_supported("using-directives");
+// It reports an error there and goes on. `grep -rn not_supported` finds what is left to do.
+#pragma once
+#include <cassert>
+#include <cstddef>
+#include <cstdint>
+
+namespace fe {
+
+// A place in the source: the number of a logical line, counted over the whole run (il/source_file.h
+// maps it to file and line), and the column in bytes from 1. All zero means "nowhere".
+struct source_position {
+  uint32_t seq;
+  uint16_t column;
+
+  explicit operator bool() const { return seq != 0; }
+  friend bool operator==(const source_position& a, const source_position& b) { return a.seq == b.seq && a.column == b.column; }
+  friend bool operator!=(const source_position& a, const source_position& b) { return !(a == b); }
+};
+inline constexpr source_position null_source_position{};
+
+struct source_range { source_position start, end; };
+inline constexpr source_range null_source_range{};
+
+// Reports "not supported: WHAT" as an error at the current token.
+void not_supported(const char* what);
+
+// Qualifiers of a type; the address-space code sits in bits 6-8 (types/qualifiers.h).
+using type_qualifier_set = uint16_t;
+
+// Every IL record is an il_ and the name of its kind.
+#define FE_ENTRY(value, name, text) struct il_##name;
+#include "frontend/il/entry_kinds.def"
+#undef FE_ENTRY
+struct source_corresp;
+
+struct symbol;
+struct symbol_header;
+struct locator;
+struct scope_symbol_list;
+struct scope_stack_entry;
+struct hash_table;
+struct operand;
+struct arg_operand;
+struct ref_entry;
+struct expr_stack_entry;
+struct expr_rescan_info;
+struct cached_token;
+struct pending_pragma;
+struct decl_parse_state;
+struct trans_unit;
+struct template_info;
+
+} // namespace fe

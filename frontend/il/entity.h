@@ -1,0 +1,383 @@
+// Declared entities (variables, fields, routines, namespaces, templates) and the small records that
+// link them, name them and carry their attributes.
+#pragma once
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+enum storage_class : uint8_t { sc_extern, sc_static, sc_auto, sc_unspecified, sc_typedef, sc_register, sc_asm };
+
+enum init_kind : uint8_t { initk_none, initk_static, initk_dynamic, initk_zero, initk_local_static };
+
+struct il_variable : source_corresp {
+  il_variable* next;
+  il_type* type;
+  il_param_type* param_type;         // of a parameter: its entry in the routine type
+  enum storage_class storage_class;
+  enum init_kind init_kind;
+  uint8_t pointer_target_alignment;  // attribute "pointer_target_aligned", 0 for none
+  union {
+    il_constant* initializer;        // initk_static
+    il_dynamic_init* dynamic_initializer; // initk_dynamic
+  };
+  const char* alias_target_name;     // of "alias" or "weakref", when nothing of that name was declared
+  il_variable* alias_target;         // once resolved
+  il_routine* cleanup_routine;       // attribute "cleanup"
+  const char* section_name;
+  source_range position_range;
+  il_entity_list_entry* entity_list;
+  il_property_descr* property_descr;
+  il_template* assoc_template;       // of an instantiated static member
+  il_variable* related_variable;
+
+  unsigned : 3;
+  bool is_weak : 1;                  // 0x8      these six are the attributes of those names
+  bool is_weakref : 1;               // 0x10
+  bool is_unused : 1;                // 0x20
+  bool is_used : 1;                  // 0x40
+  bool is_nocommon : 1;              // 0x80
+  bool is_common : 1;                // 0x100
+  bool is_new : 1;                   // 0x200    1 in a new variable
+  unsigned : 4;
+  bool is_template_instance : 1;     // 0x4000
+  bool is_specialization : 1;        // 0x8000
+  bool is_old_style_specialization : 1; // 0x10000
+  unsigned : 3;
+  bool is_changed : 1;               // 0x100000
+  unsigned : 1;
+  bool is_multiply_used : 1;         // 0x400000
+  unsigned : 1;
+  bool is_this : 1;                  // 0x1000000
+  bool is_partially_initialized : 1; // 0x2000000
+  bool is_anon_parent_object : 1;    // 0x4000000  the unnamed object that holds an anonymous union
+  bool is_member_constant : 1;       // 0x8000000  initialised by a constant
+  unsigned : 0;
+  unsigned : 13;
+  bool is_initonly : 1;              // 0x2000
+  unsigned : 1;
+  bool has_in_class_initializer : 1; // 0x8000
+  bool is_selectany : 1;
+  unsigned : 0;
+};
+
+struct il_field : source_corresp {
+  il_field* next;
+  il_type* type;
+  il_type* type_2;
+  uint64_t offset;                   // bytes from the start of the class; set by class layout
+  uint8_t bit_offset;
+  uint8_t bit_size;                  // of a bit field
+  uint8_t declared_alignment;        // attribute "aligned", 0 for none
+  uint32_t declared_bit_size;        // as written
+  il_constant* constant;             // the width as written
+  il_property_descr* property_descr;
+  bool is_packed : 1;                // 0x1
+  bool is_bit_field : 1;             // 0x2
+  bool is_signed_bit_field : 1;      // 0x4
+  bool is_anon_parent_object : 1;    // 0x8    unnamed; holds an anonymous union or struct
+  bool is_mutable : 1;               // 0x10
+  bool skipped_by_layout_check : 1;  // 0x20
+  unsigned : 2;
+  bool is_initonly : 1;              // 0x100
+  unsigned : 0;
+};
+
+enum special_function_kind : uint8_t {
+  sfk_none, sfk_constructor, sfk_destructor, sfk_conversion, sfk_operator, sfk_static_constructor, sfk_finalizer,
+  sfk_idisposable_dispose, sfk_dispose_bool, sfk_object_finalize_overrider, sfk_property_getter, sfk_property_setter,
+  sfk_event_add, sfk_event_remove, sfk_event_raise
+};
+
+struct il_routine : source_corresp {
+  il_routine* next;
+  il_type* type;
+  int32_t body_region;               // memory region of the body; 0: only declared
+  enum storage_class storage_class;
+  special_function_kind special_kind;
+  uint16_t virtual_function_number;
+  union {
+    uint16_t builtin_function_kind;  // sfk_none: code of a built-in function, 0 for others
+    uint8_t operator_kind;           // sfk_operator
+    il_property_descr* accessor_of;  // accessors
+  };
+  il_entity_list_entry* entity_list; // explicitly overridden functions
+  il_class_list_entry* class_list;   // classes that declared this routine a friend
+  il_template_arg* template_args;
+  il_template* assoc_template;
+  const char* section_name;
+  il_routine* alias_target;          // of "alias" or "weakref", once resolved
+  const char* alias_target_name;     // when nothing of that name was declared
+  il_routine* thunk_target;          // thunks for covariant results: the routine called
+  il_routine* thunk_overridden;      // and the one whose table slot the thunk fills
+  void* deferred_body;
+
+  unsigned : 1;
+  bool is_virtual : 1;               // 0x2
+  bool is_override : 1;              // 0x4
+  bool is_pure_virtual : 1;          // 0x8
+  bool is_final : 1;                 // 0x10
+  unsigned : 2;
+  bool is_inline : 1;                // 0x80
+  bool is_compiler_generated : 1;    // 0x100
+  bool is_defined : 1;               // 0x200    a body, or "= delete"
+  unsigned : 1;
+  bool is_explicit_ctor : 1;         // 0x800
+  bool is_explicit_conversion : 1;   // 0x1000
+  bool is_trivial_default_ctor : 1;  // 0x2000
+  bool is_trivial_copy_function : 1; // 0x4000
+  unsigned : 1;
+  bool is_template_instance : 1;     // 0x10000
+  bool is_specialization : 1;        // 0x20000
+  bool is_old_style_specialization : 1; // 0x40000
+  bool is_template_member : 1;       // 0x80000
+  bool is_nothrow : 1;               // 0x100000
+  unsigned : 4;
+  bool is_noinline : 1;              // 0x2000000
+  bool is_naked : 1;                 // 0x4000000
+  unsigned : 4;
+  bool is_member_template : 1;       // 0x80000000
+
+  unsigned : 4;
+  bool is_constructor_attr : 1;      // 0x10     the attributes "constructor" to "always_inline"
+  bool is_destructor_attr : 1;       // 0x20
+  bool is_pure_attr : 1;             // 0x40
+  bool is_weak : 1;                  // 0x80
+  bool is_weakref : 1;               // 0x100
+  bool is_unused : 1;                // 0x200
+  bool is_used : 1;                  // 0x400
+  bool is_malloc : 1;                // 0x800
+  bool no_instrument_function : 1;   // 0x1000
+  bool no_check_memory_usage : 1;    // 0x2000
+  bool is_always_inline : 1;         // 0x4000
+  unsigned : 6;
+  bool is_class_scope_instance : 1;  // 0x200000
+  bool is_defined_outside_class : 1; // 0x400000
+  unsigned : 3;
+  bool has_explicit_template_args : 1; // 0x4000000
+  bool is_def_for_inlining_only : 1; // 0x8000000
+  bool suppress_inline_body : 1;     // 0x10000000
+  bool is_on_inline_list : 1;        // 0x20000000
+  unsigned : 0;
+  unsigned : 12;
+  bool is_defaulted : 1;             // 0x1000
+  bool is_deleted : 1;               // 0x2000
+  bool is_noalias : 1;               // Microsoft attributes of these names
+  bool is_restrict : 1;
+  bool is_safebuffers : 1;
+  unsigned : 0;
+};
+
+struct il_namespace : source_corresp {
+  il_namespace* next;
+  bool is_alias;
+  union {
+    il_scope* scope;
+    il_namespace* aliased_namespace; // is_alias
+  };
+};
+
+struct il_using_decl {
+  il_using_decl* next;
+  source_position position;
+  void* entity;
+  il_entry_kind entity_kind;
+  access_kind access;
+  il_attribute* attributes;
+  bool is_not_displayed : 1;
+  bool is_member_decl : 1;
+  bool is_hidden : 1;
+};
+
+enum template_kind : uint8_t {
+  tplk_none, tplk_class, tplk_function, tplk_member_function, tplk_static_data_member, tplk_member_class
+};
+
+struct il_template : source_corresp {
+  il_template* next;
+  enum template_kind template_kind;
+  source_position position;
+  source_range body_range;           // the definition's tokens
+  void* entity;                      // class type, routine or variable of the prototype
+  il_template* primary;
+  il_template* definition;
+  il_template* prototype;
+};
+
+struct il_template_decl {
+  il_template_decl* next;
+  il_template_parameter* parameters;
+  il_generic_constraint_clause* constraints;
+  il_scope* scope;
+  source_position position;
+};
+
+struct il_template_parameter : source_corresp {
+  il_template_parameter* next;
+  uint8_t kind;
+  void* entity;
+  void* default_arg;
+};
+
+enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template, tak_placeholder };
+
+struct il_template_arg {
+  il_template_arg* next;             // also in the free list
+  template_arg_kind kind;
+  bool is_array_bound : 1;           // 0x1
+  bool is_explicit : 1;              // 0x2
+  bool is_checked : 1;               // 0x4
+  bool is_pack_element : 1;          // 0x8
+  bool is_pack_expansion : 1;        // 0x10
+  bool is_arg_operand : 1;
+  union { il_type* type; il_constant* constant; il_template* assoc_template; arg_operand* operand; uint64_t array_bound; };
+};
+
+struct il_name_reference {
+  il_name_reference* next;
+  il_name_qualifier* qualifier;
+  il_type* type;
+  int32_t lookup_index;              // -1 in a new record
+  bool is_qualified : 1;
+  bool is_global : 1;
+  unsigned : 2;
+};
+
+struct il_name_qualifier {
+  il_name_qualifier* next;
+  union { il_type* type; il_namespace* assoc_namespace; };
+  bool is_namespace : 1;
+};
+
+struct il_entity_list_entry { il_entity_list_entry* next; il_entry_kind kind; void* entity; };
+struct il_class_list_entry { il_class_list_entry* next; il_type* class_type; };
+struct il_routine_list_entry { il_routine_list_entry* next; il_routine* routine; };
+
+struct il_base_class {
+  il_base_class* next;
+  il_attribute* attributes;
+  il_type* type;
+  il_type* type_as_written;
+  il_type* derived_class;
+  source_position position;
+  source_range range;
+  bool is_direct : 1;                // 0x1
+  bool is_virtual : 1;               // 0x2
+  bool is_ambiguous : 1;             // 0x4
+  bool shares_vtbl_pointer : 1;      // 0x8
+  bool is_dependent : 1;             // 0x10
+  bool is_optimized_empty : 1;       // 0x20
+  bool is_pack_expansion : 1;        // 0x40
+  bool is_implicit : 1;              // 0x80
+  uint16_t base_number;
+  uint64_t offset;
+  uint64_t vbase_pointer_offset;
+  il_base_class* vbase_pointer_holder;
+  il_base_class_derivation* derivations;
+  il_overriding_virtual_function* overriding_functions;
+};
+struct il_base_class_derivation {
+  il_base_class_derivation* next;
+  il_derivation_step* path;
+  access_kind access;
+  bool is_direct : 1;
+  bool is_preferred : 1;
+};
+struct il_derivation_step { il_derivation_step* next; il_base_class* base_class; };
+struct il_overriding_virtual_function {
+  il_overriding_virtual_function* next;
+  il_routine *overriding, *overridden;
+  il_base_class *base_class, *covariant_base;
+};
+
+struct il_constructor_init {
+  il_constructor_init* next;
+  uint8_t kind;                      // 0-2: a field or base
+  union { il_field* field; il_base_class* base_class; };
+  il_dynamic_init* dynamic_init;
+  il_expr_node* expr;
+  source_range range;
+};
+
+struct il_exception_specification {
+  il_exception_specification_type* types;  // none: throws nothing
+  source_range range;
+  bool is_noexcept : 1;
+};
+struct il_exception_specification_type {
+  il_exception_specification_type* next;
+  il_type* type;
+  source_position position;
+};
+
+struct il_decl_position_supplement { source_range declaration, declarator, specifiers; };
+
+struct il_attribute {
+  il_attribute* next;
+  uint8_t kind;
+  uint8_t family;                    // standard, GNU or declspec
+  uint8_t location;                  // what it was written on
+  const char* name;
+  const char* scope_name;
+  il_attribute_arg* args;
+  il_attribute_group* group;
+  source_position position, end_position;
+  bool is_ignored : 1;
+  unsigned : 3;
+};
+struct il_attribute_arg {
+  il_attribute_arg* next;
+  uint8_t kind;
+  source_position position, end_position;
+  union { const char* name; il_constant* constant; il_type* type; il_expr_node* expr; };
+};
+struct il_attribute_group { source_position position, end_position; };
+
+// A source file, entered once for each time it is included.
+struct il_source_file {
+  il_source_file* next;              // next sibling or top-level file
+  const char* file_name;             // as it was opened
+  const char* full_name;
+  const char* display_name;
+  uint32_t first_seq, last_seq;      // its lines and those of what it includes; last_seq all ones while open
+  uint32_t first_line_number;
+  il_source_file *included_files, *last_included_file;
+  unsigned : 1;
+  bool flag_5 : 1;                   // 0x2
+  bool is_pseudo_file : 1;           // 0x4
+  bool flag_2 : 1;                   // 0x8
+  bool is_never_primary : 1;         // 0x10
+  bool flag_4 : 1;                   // 0x20
+  bool is_system_header : 1;         // 0x40
+  bool is_top_level : 1;             // 0x80
+  unsigned : 1;
+  bool flag_7 : 1;                   // 0x200
+};
+struct il_seq_number_lookup_entry {  // a run of lines of one file
+  il_seq_number_lookup_entry* next;
+  uint32_t first_seq, last_seq;
+  uint32_t line;                     // of first_seq
+  il_source_file* source_file;
+};
+
+struct il_pragma {
+  il_pragma* next;
+  uint8_t pragma_kind;
+  source_position position;
+  const char* text;
+  il_entry_kind entity_kind;         // what it applies to
+  void* entity;
+  union { uint8_t byte_value; uint32_t value; il_type* type; il_constant* constant; };
+};
+
+// Records of the Microsoft dialect and of lambdas. OpenCL C never makes them.
+struct il_ms_attribute { il_ms_attribute* next; uint8_t kind; const char* name; il_ms_attribute_arg* args; source_position position; };
+struct il_ms_attribute_arg { il_ms_attribute_arg* next; const char* name; uint8_t kind; union { const char* text; il_constant* constant; }; };
+struct il_property_index_type { il_property_index_type* next; il_type* type; source_position position; };
+struct il_property_descr { bool is_property; il_field* field; il_routine *getter, *setter, *other; source_position position; };
+struct il_generic_constraint_clause { il_generic_constraint_clause* next; il_type* type; source_position position; il_generic_constraint* constraints; };
+struct il_generic_constraint { il_generic_constraint* next; il_type* type; source_position position; };
+struct il_cli_metadata_file { il_cli_metadata_file* next; const char *name, *full_name; source_position position; };
+struct il_lambda { il_type* closure_type; il_routine* call_routine; il_lambda_capture* captures; source_position position, body_position, end_position; };
+struct il_lambda_capture { il_lambda_capture* next; il_variable* variable; il_field *field, *this_field; uint8_t kind; source_position position, end_position; };
+
+} // namespace fe

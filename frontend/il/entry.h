@@ -1,0 +1,99 @@
+// What all IL records share: their kinds, the hidden words in front of them, the header of named
+// entities, and the root of the IL.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+enum il_entry_kind : uint8_t {
+#define FE_ENTRY(value, name, text) iek_##name = value,
+#include "frontend/il/entry_kinds.def"
+#undef FE_ENTRY
+  iek_last
+};
+const char* il_entry_kind_name(il_entry_kind kind);      // "expr-node"
+
+enum access_kind : uint8_t { ak_public, ak_protected, ak_private, ak_inaccessible };
+enum linkage_kind : uint8_t { lk_none, lk_internal, lk_cplusplus, lk_c };
+
+// In front of every entry lie 8 hidden bytes (16 in a secondary translation unit). An entry pointer
+// points behind them; prefix_of steps back.
+struct il_entry_prefix {
+  void* fs_orphan_ptr;               // file-scope entries: next in the list of their kind that no scope owns
+  bool is_file_scope : 1;            // lives in a file-scope region
+  bool is_secondary : 1;             // belongs to a secondary translation unit
+  bool walk_mark : 1;                // visited, when equal to the IL walker's current toggle
+  bool made_while_lowering : 1;
+  bool keep_in_il : 1;               // needed: survives the removal of unneeded entries
+};
+static_assert(sizeof(il_entry_prefix) == 8);
+inline il_entry_prefix& prefix_of(const void* entry) { return static_cast<il_entry_prefix*>(const_cast<void*>(entry))[-1]; }
+// The copy of a secondary unit's file-scope entry in the primary unit.
+inline void*& trans_unit_copy_address(const void* entry) { return static_cast<void**>(const_cast<void*>(entry))[-3]; }
+
+// The header of the ten kinds that can have a name: constants, types, variables, fields, routines,
+// labels, namespaces, asm entries, templates and template parameters. They derive from it.
+struct source_corresp {
+  fe::symbol* symbol;                // declares the entity; null when it has no symbol
+  const char* name;                  // null when unnamed
+  const char* alt_name;              // the name as written, when `name` was replaced (a given external name)
+  void* trans_unit_corresp;          // correspondence across translation units
+  il_scope* parent_scope;            // where the entity is declared
+  il_routine* enclosing_routine;     // of a local entity
+  source_position decl_position;
+  il_decl_position_supplement* decl_position_supplement;
+  il_name_reference* name_reference; // the qualified name as written, or null
+  il_attribute* attributes;
+  access_kind access : 2;            // 0x3
+  unsigned : 2;
+  bool is_unlinked : 1;              // 0x10      not linked to its symbol yet; 1 in a new header
+  unsigned : 1;
+  linkage_kind linkage : 2;          // 0xc0
+  unsigned : 1;
+  bool is_local : 1;                 // 0x200     declared in a block or function
+  unsigned : 1;
+  bool is_class_member : 1;          // 0x800
+  unsigned : 1;
+  bool has_external_name : 1;        // 0x2000    `name` is a given external name; print alt_name
+  unsigned : 1;
+  bool is_marked_opencl_routine : 1; // 0x8000    cleared when an explicit external name is given
+  bool prints_as_unnamed : 1;        // 0x10000
+  unsigned : 6;
+  bool name_header_flag : 1;         // 0x800000  copied from the name's symbol header
+  unsigned : 8;
+};
+
+// The root of the unit's IL, as the translator gets it. The configuration fields are copies for readers
+// that only see the IL.
+struct il_header_record {
+  il_source_file* source_files = nullptr;         // top-level files, linked by next
+  il_scope* primary_scope = nullptr;              // the file scope: everything hangs from it
+  il_routine* main_routine = nullptr;
+  const char* il_version = nullptr;               // "4.4"
+  const char* compile_time = nullptr;             // as ctime writes it
+  il_scope_orphaned_list_header* orphaned_list_headers = nullptr;
+  il_type* types = nullptr;                       // types that no scope owns
+  il_seq_number_lookup_entry* seq_number_lookup_entries = nullptr;
+  uint32_t seq_number_lookup_count = 0;
+  bool plain_char_is_signed = true;
+  bool not_cplusplus = true;
+  bool is_old_c = false;
+  bool c99_mode = false;
+  bool microsoft_mode = false;
+  uint32_t microsoft_version = 0;
+  bool gnu_c_mode = false;
+  bool gnu_cplusplus_mode = false;
+  uint32_t gnu_version = 0;
+  bool short_enums = false;
+  bool default_nocommon_tentative_definitions = false;
+  bool far_data_pointers = false;
+  bool far_code_pointers = false;
+  // Set when the unit first uses the feature:
+  bool universal_char_names_used = false;
+  bool vla_used = false;                          // while 0, no type can be a variable-length array
+  bool templates_used = false;
+};
+
+struct orphaned_list { void* first; void* last; };
+
+} // namespace fe

@@ -1,0 +1,225 @@
+// Values: constants, expressions, and initialisations that aren't constants.
+//
+//   a[i] + 1     enk_operation eok_add, operands -> (enk_operation eok_indirect ...) -> (enk_constant 1)
+//
+// Operands of a node are linked by their `next`. il/operation.h builds operations, il/constant.h constants.
+#pragma once
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+enum constant_kind : uint8_t {
+  ck_error, ck_integer, ck_string, ck_float, ck_complex, ck_imaginary, ck_address, ck_ptr_to_member,
+  ck_label_difference, ck_dynamic_init, ck_aggregate, ck_init_repeat, ck_template_param, ck_designator
+};
+
+enum address_base_kind : uint8_t { abk_routine, abk_variable, abk_constant, abk_uuidof, abk_typeid, abk_label };
+
+enum char_kind : uint8_t { chk_plain, chk_wide, chk_char16, chk_char32 };
+
+enum template_param_constant_kind : uint8_t {
+  tpck_param, tpck_expression, tpck_named_constant, tpck_routine_address, tpck_value, tpck_constant_address,
+  tpck_sizeof, tpck_alignof, tpck_uuidof, tpck_typeid, tpck_routine_address_with_args
+};
+
+struct il_constant : source_corresp {  // a name: an enumerator or another named constant
+  il_constant* next;                 // in an aggregate, an enumeration or a scope
+  il_type* type;
+  il_expr_node* expr;                // folded from this expression; kept for messages and printing
+  constant_kind kind;
+  enum char_kind char_kind : 2;      // 0x3    of character and string literals
+  bool show_type : 1;                // 0x4    converted: its type isn't what the value alone would have
+  bool is_braced : 1;                // 0x8    a string written inside braces
+  bool is_reinterpret_conversion : 1;// 0x10
+  unsigned : 3;
+  bool is_gnu_null : 1;              // 0x100  written "__null"
+  bool is_nullptr : 1;               // 0x200
+  bool is_ms_nullptr : 1;            // 0x400  written "__nullptr"
+  unsigned : 4;
+  bool is_literal : 1;               // 0x8000 as written
+  unsigned : 0;
+  union {
+    int64_t integer_value;           // ck_integer; an unsigned value has the same bits
+    double float_value;              // ck_float, ck_imaginary: rounded to the kind of `type`
+    il_internal_complex_value* complex_value;
+    struct {                         // ck_string
+      uint64_t string_length;        // bytes, the terminator included
+      const char* string_text;
+    };
+    struct {                         // ck_address: the address of an entity, and bytes beyond it
+      enum address_base_kind address_base_kind;
+      union {
+        void* address_target;
+        il_routine* address_routine;
+        il_variable* address_variable;
+        il_constant* address_constant;
+        il_type* address_type;       // abk_uuidof, abk_typeid
+        il_label* address_label;
+      };
+      int64_t address_offset;
+    };
+    struct {                         // ck_ptr_to_member
+      il_base_class* ptm_base_path;
+      il_name_reference* ptm_name_reference;
+      bool ptm_is_routine;
+      union { il_field* ptm_field; il_routine* ptm_routine; };
+    };
+    struct { il_constant *label_subtrahend, *label_minuend; }; // ck_label_difference
+    il_dynamic_init* dynamic_init;
+    struct { il_constant *first_element, *last_element; };     // ck_aggregate
+    struct { il_constant* repeated_constant; uint64_t repeat_count; }; // ck_init_repeat
+    struct {                         // ck_template_param
+      enum template_param_constant_kind template_param_constant_kind;
+      union {
+        struct { uint32_t tp_position, tp_level; };
+        il_expr_node* tp_expr;
+        il_constant* tp_constant;
+        struct { il_type* tp_type; il_expr_node* tp_type_expr; }; // tpck_sizeof, tpck_alignof: one of them
+        struct { il_routine* tp_routine; il_template_arg* tp_args; };
+      };
+    };
+    struct { il_field* designated_field; uint64_t designated_index; }; // ck_designator: null for an array index
+  };
+};
+
+struct il_internal_complex_value { double real, imag; };
+
+enum expr_node_kind : uint8_t {
+  enk_error, enk_operation, enk_constant, enk_variable, enk_field, enk_temp_init, enk_new_delete, enk_lambda,
+  enk_gcnew, enk_throw, enk_condition, enk_object_lifetime, enk_typeid, enk_sizeof, enk_sizeof_pack,
+  enk_address_of_ellipsis, enk_statement, enk_reuse_value, enk_result_of_overriding_function, enk_routine,
+  enk_type_operand, enk_builtin_operation, enk_param_ref
+};
+
+enum expr_operator_kind : uint8_t {
+#define FE_OPERATOR(value, name, symbol) eok_##name = value,
+#include "frontend/il/operators.def"
+#undef FE_OPERATOR
+  eok_last                           // not set yet
+};
+
+enum builtin_operation_kind : uint8_t {
+#define FE_BUILTIN_OPERATION(value, name, text) bok_##name = value,
+#include "frontend/il/builtin_operations.def"
+#undef FE_BUILTIN_OPERATION
+  bok_last
+};
+
+inline constexpr uint8_t kMixedOperationClass = 17;
+
+struct il_expr_node {
+  il_type* type;                     // of the result
+  il_expr_node* next;                // next operand in a list
+  expr_node_kind kind;
+  bool is_lvalue : 1;                // 0x1
+  unsigned : 4;
+  bool is_static_cast : 1;           // 0x20   written so
+  unsigned : 1;
+  bool is_pack_expansion : 1;        // 0x80
+  bool is_safe_cast : 1;             // 0x100
+  unsigned : 0;
+  source_position start_position, end_position;
+  source_position operator_position;
+  union {
+    struct {                         // enk_operation
+      expr_operator_kind op;
+      uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
+      bool is_cplusplus_operation : 1; // 0x1
+      unsigned : 1;
+      bool is_reinterpret_cast : 1;  // 0x4    written so; also marks the cast that SPIR mode inserts
+      bool is_const_cast : 1;        // 0x8
+      bool cast_yields_reference : 1;// 0x10
+      unsigned : 10;
+      bool is_virtual_call : 1;      // 0x8000
+      unsigned : 0;
+      il_expr_node* operands;        // linked by next
+    };
+    il_constant* constant;
+    il_variable* variable;
+    il_field* field;
+    il_routine* routine;
+    il_dynamic_init* dynamic_init;   // enk_temp_init, enk_reuse_value
+    il_new_delete_supplement* new_delete;
+    struct { il_lambda* lambda; il_dynamic_init* lambda_init; };
+    il_gcnew_supplement* gcnew;
+    il_throw_supplement* throw_supplement; // null: rethrow
+    il_condition_supplement* condition;
+    struct { il_expr_node* lifetime_expr; il_object_lifetime* object_lifetime; };
+    struct {                         // enk_sizeof, enk_typeid, enk_type_operand
+      bool operand_is_type;
+      il_type* type_operand;
+      il_expr_node* expr_operand;
+    };
+    struct { bool pack_is_template; void* pack; };
+    il_statement* statement;         // enk_statement: a statement expression
+    struct { enum builtin_operation_kind builtin_operation_kind; il_expr_node* builtin_operands; };
+    struct { uint32_t param_num, levels_up; }; // enk_param_ref: param_num 0 is `this`
+  };
+};
+
+struct il_new_delete_supplement {
+  bool is_new;
+  il_type* type;
+  il_routine* routine;               // allocates or deallocates
+  il_expr_node* args;
+  il_dynamic_init* dynamic_init;     // of the new object
+  il_dynamic_init* cleanup_init;
+};
+
+struct il_gcnew_supplement {
+  il_type* type;
+  il_expr_node* dimension_lengths;
+  il_dynamic_init* dynamic_init;
+};
+
+struct il_throw_supplement {
+  il_type* type;
+  il_dynamic_init* dynamic_init;     // of the exception object
+  il_routine* routine;
+};
+
+struct il_condition_supplement {     // a declaration as a condition
+  il_scope* scope;
+  il_dynamic_init* dynamic_init;     // names the declared variable
+  il_expr_node* expr;
+};
+
+enum dynamic_init_kind : uint8_t {
+  dik_none, dik_zero, dik_constant, dik_expression, dik_call_returning_class_via_cctor, dik_constructor,
+  dik_nonconstant_aggregate, dik_bitwise_copy
+};
+
+// The run-time initialisation of a variable, a temporary or a returned object.
+struct il_dynamic_init {
+  il_dynamic_init* next;
+  il_variable* variable;             // null for a temporary
+  il_routine* destructor;            // runs at the end of the object's lifetime, or null
+  il_dynamic_init* next_destruction; // in an object lifetime's list
+  dynamic_init_kind kind;
+  unsigned : 8;
+  bool destroys_on_exception_only : 1; // 0x100
+  unsigned : 9;
+  bool is_vla_deallocation : 1;      // 0x40000
+  unsigned : 0;
+  bool is_value_init : 1;            // dik_constructor
+  union {
+    void* constant_or_expr;
+    il_constant* constant;           // dik_constant, dik_nonconstant_aggregate
+    il_expr_node* expr;              // dik_expression, dik_call_returning_class_via_cctor
+    il_routine* constructor;         // dik_constructor
+  };
+  il_expr_node* ctor_args;
+  il_dynamic_init* secondary_init;
+};
+
+struct il_local_expr_node_ref {      // an expression of a body region that a scope must keep
+  il_local_expr_node_ref* next;
+  il_expr_node* expr;
+  il_entry_kind referrer_kind;
+  void* referrer;
+};
+
+const char* constant_kind_name(constant_kind kind);
+const char* expr_operator_symbol(expr_operator_kind op);  // "+", "array-decay"
+
+} // namespace fe

@@ -1,0 +1,19 @@
+// The IL of the translation unit being read: its root, and where new records go.
+#pragma once
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+struct il_state {
+  il_header_record header;
+  int32_t curr_il_region = 1;            // where IL entries are allocated
+  int32_t file_scope_region_number = 1;
+  bool is_primary_trans_unit = true;
+  bool new_entries_are_lowered = false;  // set while a region is being lowered
+  orphaned_list orphaned_file_scope_il_entries[iek_last] = {};
+  il_object_lifetime* curr_object_lifetime = nullptr;
+  il_template_arg* avail_template_args = nullptr;
+};
+extern il_state& il;
+
+} // namespace fe

@@ -1,0 +1,274 @@
+// Types. Every type is an il_type in a file-scope region: a name, size and alignment, a kind, and what
+// that kind needs.
+//
+//   const __global float4*     tk_pointer -> tk_typeref {const, __global} -> tk_typeref "float4" -> tk_vector
+//
+// A qualified type is a tk_typeref with a non-empty qualifier set; a typedef is a tk_typeref with a name
+// and an empty set. References and the like are pointers with a flag. Derived types are made once and
+// shared, by the constructors of il/make_type.h; compare types with the functions of types/type_test.h,
+// never by pointer.
+#pragma once
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+enum type_kind : uint8_t {
+  tk_error, tk_void, tk_integer, tk_float, tk_imaginary, tk_complex, tk_pointer, tk_routine, tk_array,
+  tk_class, tk_struct, tk_union, tk_typeref, tk_ptr_to_member, tk_template_param, tk_vector, tk_nullptr,
+  tk_unknown
+};
+
+enum integer_kind : uint8_t {
+  ik_char, ik_signed_char, ik_unsigned_char, ik_short, ik_unsigned_short, ik_int, ik_unsigned_int,
+  ik_long, ik_unsigned_long, ik_long_long, ik_unsigned_long_long,
+  ik_none                            // no such kind
+};
+
+enum float_kind : uint8_t { fk_half, fk_float, fk_double, fk_long_double };
+
+enum calling_convention : uint8_t {
+  cc_default, cc_cdecl, cc_fastcall, cc_stdcall, cc_thiscall, cc_clrcall, cc_cl_kernel_call
+};
+
+enum pointer_modifier : uint8_t { pm_none = 0, pm_32_bit = 1, pm_64_bit = 2, pm_signed = 4, pm_unsigned = 8 };
+
+enum template_param_kind : uint8_t { tpk_position = 0, tpk_unknown = 2 };   // others are known by name only
+
+struct il_type : source_corresp {
+  il_type* next;                     // in the owning scope's list, or in il.header.types
+  il_based_type_list_member* based_types; // types already derived from this one
+  uint64_t size;                     // bytes
+  uint8_t alignment;                 // bytes; 1 in a new type
+  type_kind kind;
+  bool is_incomplete : 1;            // 0x1     until completed; of tk_nullptr: the managed null-pointer type
+  unsigned : 1;
+  bool in_function_prototype : 1;    // 0x4     declared there
+  unsigned : 7;
+  bool has_explicit_alignment : 1;   // 0x400
+  bool is_unused : 1;                // 0x800   attribute "unused"
+  bool may_alias : 1;                // 0x1000  attribute "may_alias"
+  bool is_w64 : 1;                   // 0x2000
+  bool is_intrin_type : 1;           // 0x4000
+  unsigned : 17;
+  il_variable* assoc_variable;       // run-time type information, made when first needed
+
+  // What the kind needs.
+  union {
+    struct {                         // tk_integer
+      enum integer_kind integer_kind;
+      unsigned : 3;
+      bool is_enum : 1;              // 0x8
+      bool is_scoped_enum : 1;       // 0x10
+      bool is_packed_enum : 1;       // 0x20
+      bool is_wchar_t : 1;           // 0x40
+      bool is_char16_t : 1;          // 0x80
+      bool is_char32_t : 1;          // 0x100
+      bool is_bool : 1;              // 0x200
+      unsigned : 0;
+      union {
+        il_constant* enumerators;    // is_enum: linked by next
+        il_scope* enum_scope;        // is_scoped_enum: holds the enumerators
+        il_type* enum_type;          // else, in C: the enumeration whose enumerators have this type
+      };
+      il_integer_type_supplement* integer_supplement;
+    };
+    enum float_kind float_kind;      // tk_float, tk_imaginary, tk_complex
+    struct {                         // tk_pointer
+      il_type* pointed_type;
+      il_variable* based_variable;   // of "__based"
+      enum pointer_modifier pointer_modifier;
+      bool is_reference : 1;         // 0x1     tracking reference when is_handle too
+      bool is_rvalue_reference : 1;  // 0x2
+      bool is_handle : 1;            // 0x4
+      bool is_interior_ptr : 1;      // 0x8
+      bool is_pin_ptr : 1;           // 0x10
+    };
+    struct {                         // tk_routine
+      il_type* return_type;
+      il_routine_type_supplement* routine_supplement;
+    };
+    struct {                         // tk_array, tk_vector
+      il_type* element_type;
+      uint32_t element_count;        // tk_vector: 1, 2, 3, 4, 8 or 16; a vector of 3 takes the room of 4
+      il_constant* element_count_constant; // tk_vector: a template-dependent count
+      type_qualifier_set param_array_qualifiers : 12; // 0xfff   of a parameter declared as an array
+      bool bound_is_dependent_constant : 1;  // 0x1000
+      bool bound_is_expr : 1;                // 0x2000
+      bool is_vla : 1;                       // 0x4000   without has_vla_dimension: bound "*"
+      bool bound_expr_in_scope : 1;          // 0x8000   recorded in the function's IL scope
+      bool dependent_bound_expr_in_scope : 1;// 0x10000
+      bool has_vla_dimension : 1;            // 0x20000
+      bool bound_was_written : 1;            // 0x40000  so that a bound of 0 is printed
+      bool is_static_param : 1;              // 0x80000
+      unsigned : 0;
+      union {
+        uint64_t array_bound;                // number of elements
+        il_expr_node* array_bound_expr;      // bound_is_expr
+        il_constant* array_bound_dependent;  // bound_is_dependent_constant
+      };
+      il_constant* array_bound_constant;
+    };
+    struct {                         // tk_class, tk_struct, tk_union
+      il_field* first_field;
+      il_class_type_supplement* class_supplement;
+      uint8_t pack_alignment;        // in force at the definition, 0 for none
+      bool is_interface : 1;         // 0x1
+      bool is_com_interface : 1;     // 0x2
+      unsigned : 8;
+      bool is_final : 1;             // 0x400
+      bool has_const_member : 1;     // 0x800
+      bool has_volatile_member : 1;  // 0x1000
+      bool has_mutable_member : 1;   // 0x2000
+      bool has_virtual_bases : 1;    // 0x4000
+      bool is_abstract : 1;          // 0x8000
+      bool has_virtual_functions : 1;// 0x10000
+      bool has_pure_virtuals : 1;    // 0x20000
+      bool is_dynamic : 1;           // 0x40000
+      unsigned : 1;
+      bool is_local_class : 1;       // 0x100000
+      unsigned : 1;
+      bool is_template_instance : 1; // 0x400000
+      bool is_nonreal : 1;           // 0x800000   a class template's prototype or a dependent instance
+      bool is_prototype_instantiation : 1; // 0x1000000
+      bool is_specialization : 1;    // 0x2000000
+      bool is_old_style_specialization : 1; // 0x4000000
+      unsigned : 0;
+      unsigned : 1;
+      bool is_empty_class : 1;       // 0x2
+      bool has_non_class_data : 1;   // 0x4
+      bool has_flexible_array_member : 1; // 0x8
+      bool is_transparent_union : 1; // 0x10
+      bool is_packed : 1;            // 0x20
+      bool has_operator_address : 1; // 0x40
+      unsigned : 1;
+      bool suppresses_default_ctor : 1; // 0x100
+      bool suppresses_copy_ctor : 1; // 0x200
+      bool suppresses_dtor : 1;      // 0x400
+    };
+    struct {                         // tk_typeref
+      il_type* referenced_type;
+      il_typeref_type_supplement* typeref_supplement;
+      void* typeref_transient;       // of this translation unit only
+      type_qualifier_set qualifiers : 12; // 0xfff
+      unsigned : 0;
+      unsigned : 13;
+      bool near_far_is_explicit : 1; // 0x2000    near or far was written although it is the default
+      unsigned : 3;
+      bool is_decltype : 1;          // 0x20000
+      unsigned : 1;
+      bool is_underlying_type : 1;   // 0x80000
+      bool is_typeof : 1;            // 0x100000
+      bool is_opencl_type_name : 1;  // a type that the OpenCL module declared: float4, sampler_t, ...
+    };
+    struct {                         // tk_ptr_to_member
+      il_type* member_class_type;
+      il_type* member_type;
+      enum pointer_modifier member_ptr_modifier;
+    };
+    struct {                         // tk_template_param
+      il_template_param_type_supplement* template_param_supplement;
+      enum template_param_kind template_param_kind;
+    };
+  };
+};
+
+struct il_routine_type_supplement {
+  il_param_type* param_types;
+  il_routine* assoc_routine;
+  il_constant* object_address_space_expr; // template-dependent address space of a member's object
+  uint8_t object_address_space_mode; // set of address-space codes (bit c for code c) for a member's object
+  enum calling_convention calling_convention;
+  bool has_ellipsis : 1;             // 0x1
+  bool is_prototyped : 1;            // 0x2      clear: C without a parameter list
+  bool is_noreturn : 1;              // the four attributes of these names
+  bool warn_unused_result : 1;
+  bool is_const_function : 1;
+  bool calling_convention_is_explicit : 1;
+  linkage_kind linkage : 2;          // 0x1800
+  type_qualifier_set this_qualifiers : 12; // of the object of a member function
+  unsigned : 0;
+  int16_t format_arg;                // -1 in a new record
+  il_type* this_class;               // of a non-static member function
+  il_scope* param_scope;             // the prototype scope
+  il_exception_specification* exception_specification; // null: may throw anything
+};
+
+struct il_param_type {
+  il_param_type* next;
+  il_type* type;                     // after adjustment (arrays and functions are pointers)
+  il_type* alt_type;                 // as declared
+  const char* name;
+  il_expr_node* default_arg;
+  il_entity_list_entry* entity_list;
+  il_attribute* attributes;
+  il_ms_attribute* ms_attributes;
+  il_decl_position_supplement* decl_position_supplement;
+  unsigned : 1;
+  bool has_default_arg : 1;          // 0x2
+  unsigned : 1;
+  bool has_unevaluated_template_default : 1; // 0x8
+  unsigned : 3;
+  bool is_pack : 1;                  // 0x80
+  unsigned : 1;
+  type_qualifier_set qualifiers : 12;// 0x1ffe00   that the parameter itself was declared with
+  unsigned : 0;
+  bool is_pack_expansion : 1;        // 0x1000000
+};
+
+struct il_class_type_supplement {
+  il_base_class* base_classes;
+  uint64_t size_without_virtual_bases;
+  uint64_t vtbl_pointer_offset;
+  il_base_class* primary_base;       // whose virtual function table pointer the class shares
+  uint8_t alignment_without_virtual_bases; // 1 in a new record
+  type_kind original_kind;           // the kind the record was made for
+  uint16_t highest_virtual_function_number;
+  uint8_t anonymous_kind;            // 0 none, 1 anonymous object, 2 anonymous member
+  bool is_dllimport : 1;
+  bool is_dllexport : 1;
+  bool is_novtable : 1;
+  bool is_lambda_closure : 1;
+  il_field* anonymous_field;         // owns an anonymous member
+  il_class_list_entry* befriending_classes; // classes that declared this one a friend
+  il_routine_list_entry* friend_routines;   // that this class declared friends
+  il_class_list_entry* friend_classes;
+  il_scope* class_scope;             // static members, member functions, using-declarations
+  il_template* assoc_template;       // of an instance
+  il_template_arg* template_args;
+  il_template_arg* partial_specialization_args;
+  il_routine* operator_new_routine;
+  il_routine* operator_delete_routine;
+  il_variable* vtbl_variable;
+};
+
+struct il_typeref_type_supplement {
+  il_template* assoc_template;
+  il_expr_node* typeof_expr;         // operand of typeof or decltype
+  source_range range;
+};
+
+struct il_integer_type_supplement {
+  il_type* underlying_type;          // of an enumeration, as written
+};
+
+struct il_template_param_type_supplement {
+  uint32_t position;
+  int32_t level;                     // -1 for an auto placeholder
+  il_type* default_type;
+};
+
+enum derivation_kind : uint8_t {     // how a based type is derived from its base
+  dk_qualified, dk_rvalue_reference, dk_reference, dk_ptr_to_member, dk_qualified_array, dk_handle,
+  dk_tracking_reference, dk_interior_ptr, dk_pin_ptr, dk_pointer
+};
+
+struct il_based_type_list_member {
+  il_based_type_list_member* next;
+  il_type* type;                     // the derived type
+  enum derivation_kind derivation_kind;
+  bool needs_fixup;
+};
+
+inline bool is_class_kind(type_kind kind) { return kind >= tk_class && kind <= tk_union; }
+
+} // namespace fe

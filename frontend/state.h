@@ -1,0 +1,20 @@
+// The front end's state in one place: what outlives a run, what a run has, what a translation unit has.
+//
+// A module that needs state declares a struct with default values in its own header, with the name it
+// is used by, and gets one line in state.cpp:
+//     struct lex_state { token_kind curr_token = tok_error; ... };   extern lex_state& lex;
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct process_state {                 // kept from run to run
+  bool spir_sizet_mode = false;        // size_t and ptrdiff_t are opaque SPIR types
+  bool db_ocl_predef = false;          // trace the declaration of built-ins too
+  bool warnings_as_errors_announced = false;
+};
+extern process_state process;
+
+void reset_run_state();                // every member of the run and of the unit gets its default value
+
+} // namespace fe

@@ -1,0 +1,228 @@
+// Symbols. Each spelling has one symbol_header, found through the symbol table, so equal names are equal
+// pointers. All symbols of that name hang from it, the innermost visible one first:
+//
+//   int x; void f(int y) { float x; }      header "x" -> symbols: x (float), x (int)
+//
+// symbols/symbol_entry.h enters, finds and removes symbols in scopes; this header has the records.
+#pragma once
+#include "frontend/il/type.h"
+
+namespace fe {
+
+struct macro_def;
+struct param_id;
+struct template_symbol_supplement;
+struct template_instance;
+struct dependent_type_fixup;
+struct saved_macro_state;
+struct namespace_list_entry;
+
+enum symbol_kind : uint8_t {
+  sk_keyword, sk_macro, sk_constant, sk_type, sk_class_or_struct, sk_union, sk_enum, sk_variable, sk_field,
+  sk_static_data_member, sk_member_function, sk_routine, sk_label, sk_undefined, sk_extern_variable,
+  sk_extern_routine, sk_projection, sk_overloaded_function, sk_parameter, sk_class_template,
+  sk_function_template, sk_namespace, sk_namespace_projection, sk_named_address_space, sk_property_set,
+  sk_last
+};
+const char* symbol_kind_name(symbol_kind kind);          // "static data member"
+
+// The symbols declared in one scope. File, namespace and class scopes also have a table by name.
+struct scope_symbol_list {
+  symbol *first, *last;
+  hash_table* by_name;               // symbol_header -> symbol_header_lookup_entry; null for small scopes
+  bool is_completed;                 // the scope was closed once
+};
+struct symbol_header_lookup_entry { symbol_header* header; symbol* symbols; }; // newest first
+
+struct class_symbol_supplement {
+  template_instance* instance;       // class template or instance information
+  dependent_type_fixup* dependent_type_fixups;
+  namespace_list_entry* operator_namespaces;
+  int32_t member_scope_number;       // -1 in a new record
+  scope_symbol_list members;
+};
+struct enum_symbol_supplement { dependent_type_fixup* dependent_type_fixups; scope_symbol_list* members; };
+struct namespace_symbol_supplement {
+  scope_symbol_list members;
+  namespace_list_entry* operator_namespace_entry;
+  symbol* namespace_symbol;
+};
+struct extern_symbol_descr { il_type* type; void* entity; uint8_t flags; };
+struct projection_descr { symbol* projected; il_derivation_step* path; };  // path null: a direct member
+struct property_set_symbol_supplement { symbol *first, *getter, *setter; };
+
+struct symbol {
+  symbol_header* header;             // never null
+  symbol* next_homonym;              // in the header's list that holds this symbol
+  symbol *next_in_scope, *previous_in_scope;
+  symbol* next_in_hash_entry;        // same name, same scope
+  int32_t scope_number;              // -1: belongs to no scope
+  uint32_t decl_seq;                 // of projections and parameters
+  source_position position;
+  union {
+    il_type* parent_class;           // is_class_member
+    il_namespace* parent_namespace;  // else; null in the file scope
+  };
+  symbol* lookup_substitute;         // what unqualified lookup takes instead, unless keep_from_substitution
+  symbol_kind kind;
+  bool lazy_builtin_pending;         // more overloads of this OpenCL built-in are declared on first use
+
+  bool is_referenced : 1;            // 0x1
+  bool is_defined : 1;               // 0x2
+  unsigned : 1;
+  bool is_reentered : 1;             // 0x8      put back when its scope was reactivated
+  bool is_class_member : 1;          // 0x10
+  bool is_error : 1;                 // 0x20     never linked into a list
+  unsigned : 1;
+  bool keep_from_substitution : 1;   // 0x80
+  unsigned : 2;
+  bool is_ambiguous : 1;             // 0x400    lookup through it reports an ambiguity
+  bool is_synthesized_projection : 1;// 0x800
+  bool is_projection_in_namespace : 1; // 0x1000
+  uint8_t using_decl_attributes : 7; // 0xfe000
+  unsigned : 1;
+  bool is_overload_member : 1;       // 0x200000
+  bool is_invisible : 1;             // 0x400000
+  unsigned : 2;
+  bool coexists_in_template_class : 1; // 0x2000000
+  bool access_of_underlying : 1;     // 0x4000000
+  unsigned : 4;
+  bool is_old_style_parameter : 1;   // 0x80000000  declared in a K&R identifier list
+
+  // What the kind needs (set_symbol_kind).
+  union {
+    uint16_t keyword;                // a token_kind
+    macro_def* macro;
+    il_constant* constant;
+    struct {                         // type, class or struct, union, enum
+      il_type* type;
+      union {
+        class_symbol_supplement* class_supplement;
+        enum_symbol_supplement* enum_supplement;
+        bool is_injected_class_name; // sk_type
+      };
+    };
+    struct { il_variable* variable; uint8_t variable_flags : 3; };  // also static data member
+    il_field* field;
+    il_routine* routine;
+    il_label* label;
+    extern_symbol_descr* extern_descr;
+    struct {                         // projection
+      projection_descr* projection;
+      access_kind projection_access : 2;
+      bool is_using_decl : 1;
+      bool has_intervening_using_decl : 1;
+      bool is_from_hidden_base : 1;
+      bool projects_injected_class_name : 1;
+    };
+    struct { symbol* overloads; bool compare_derivations; };        // members linked by next_in_scope
+    param_id* parameter;
+    template_symbol_supplement* template_supplement;
+    struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
+    symbol* projected_symbol;        // namespace projection
+    uint8_t address_space_code;
+    property_set_symbol_supplement* property_set;
+  };
+};
+
+struct symbol_header {
+  symbol_header* next_in_bucket;
+  const char* name;                  // NUL-terminated
+  uint32_t length;
+  uint32_t hash;
+  symbol* symbols;                   // visible, innermost scope first
+  symbol* inactive_symbols;          // out of view: members of closed classes and the like
+  symbol* extern_symbols;            // what block-scope extern declarations declared
+  uint8_t operator_kind;             // of an "operator+" header
+  saved_macro_state* saved_macros;   // of the pragma "push_macro"
+  bool flag_0 : 1;                   // copied into the name_header_flag of its entities
+  unsigned : 2;
+};
+
+// A name on its way through lookup: how it was written, where, and what was found.
+struct locator {
+  symbol_header* header;
+  source_position position;
+  bool is_unentered : 1;             // 0x1      no symbol was made from it yet
+  unsigned : 2;
+  bool is_operator_name : 1;         // 0x8
+  bool is_conversion_name : 1;       // 0x10
+  bool is_destructor_name : 1;       // 0x20
+  unsigned : 2;
+  bool access_error_reported : 1;    // 0x100
+  bool is_looked_up : 1;             // 0x200    or joined into a qualified name
+  unsigned : 2;
+  bool is_error : 1;                 // 0x1000
+  bool is_undefined_name : 1;        // 0x2000
+  bool has_template_args : 1;        // 0x4000   written explicitly
+  bool is_class_qualified : 1;       // 0x8000
+  bool skip_use_check : 1;
+  unsigned : 0;
+  fe::symbol* symbol;                // found or made
+  union { il_type* qualifier_class; il_namespace* qualifier_namespace; };
+  il_template_arg* template_args;
+  il_name_qualifier* name_qualifier;
+  union {
+    uint8_t operator_kind;           // is_operator_name
+    il_type* conversion_type;        // is_conversion_name
+  };
+};
+inline constexpr locator null_locator{};
+
+// A hash table from records to records; grows fourfold. hash_table_lookup gives the place of the value,
+// null when absent and `enter` is off; a new place holds null.
+using hash_function = uint32_t (*)(const void* key);
+using hash_compare = bool (*)(const void* value, const void* key);
+hash_table* alloc_hash_table(int32_t region, uint32_t size_request, hash_function hash, hash_compare equal); // region -1: general
+void** hash_table_lookup(hash_table* table, const void* key, bool enter);
+uint32_t hash_string_33(const char* text);
+uint32_t hash_name(const char* name, uint32_t length);
+
+symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_position& position);
+void set_symbol_kind(symbol* s, symbol_kind kind);
+symbol_header* alloc_symbol_header();
+symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); // makes a missing header
+symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
+symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
+symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
+
+// Headers for what has no name, each made on first use.
+symbol_header* error_symbol_header();
+symbol_header* unnamed_tag_symbol_header();
+symbol_header* anonymous_parent_object_symbol_header();
+symbol_header* unnamed_field_symbol_header();
+symbol_header* unnamed_namespace_symbol_header();
+
+// Symbols and their IL entities (symbols/symbol_entity.cpp).
+void* symbol_il_entity(const symbol* s, il_entry_kind& kind);       // null: stands for none
+source_corresp* symbol_il_source_corresp(const symbol* s);
+symbol* underlying_symbol(symbol* s);                               // through projections
+void link_entity_to_symbol(source_corresp* entity, symbol* s);
+void link_entity_name_to_symbol(source_corresp* entity, symbol* s);
+void set_parent_class_of_symbol(symbol* s, source_corresp* entity, il_type* class_type);
+void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namespace* assoc_namespace);
+void set_parent_of_entity_from_symbol(source_corresp* entity, symbol* s);
+void set_routine_link_name(const char* name, il_routine* routine);
+il_namespace* symbol_enclosing_namespace(const symbol* s);
+uint8_t symbol_special_function_kind(const symbol* s);              // a special_function_kind
+il_type* routine_type_of_symbol(const symbol* s);
+il_type* symbol_routine_type_through_declarators(const symbol* s);
+bool is_function_or_block_scope_symbol(const symbol* s);
+int32_t alloc_scope_number();
+
+inline constexpr uint32_t kSymbolTableSize = 16381;
+
+struct symbol_state {
+  symbol_header* symbol_table[kSymbolTableSize] = {};
+  symbol_header* opname_symbol_table[46] = {};
+  symbol_header *error_header = nullptr, *unnamed_tag_header = nullptr, *anonymous_parent_object_header = nullptr,
+                *unnamed_field_header = nullptr, *unnamed_namespace_header = nullptr;
+  int32_t next_scope_number = 0;
+  int32_t file_scope_number = 0;
+  uint32_t decl_seq_counter = 1;
+  bool file_scope_symbols_are_on_inactive_list = false;
+  symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
+};
+extern symbol_state& symbols;
+
+} // namespace fe
