@@ -1,10 +1,111 @@
+// The life of a compiler, and what all compilers of the process share: LLVM's registries and its pass timing.
+#include <llvm/IR/PassTimingInfo.h>
+#include <llvm/InitializePasses.h>
+#include <llvm/Pass.h>
+#include <llvm/PassRegistry.h>
+#include <llvm/Support/Signals.h>
+#include <llvm/Support/TargetSelect.h>
+
+#include <atomic>
+
+#include "api/compile.h"
+#include "api/guard.h"
+#include "api/loaders.h"
+#include "api/seams.h"
 #include "api/slots.h"
 
-namespace builtin {
+namespace {
 
-void* init(CompilerHandle*, uint32_t, uint32_t, VtcError*) { return {}; }
-VtcError fini(void* initResult) { return VTC_UNSUPPORTED; }
-const char* getLog(CompilerHandle*) { return ""; }
-VtcError setupPhaseDefaults(CompilerHandle*) { return VTC_UNSUPPORTED; }
+std::atomic<uint32_t> liveCompilers{0};
 
-}  // namespace builtin
+void release(CompilerHandle* compiler) {
+  emptyLoaders(*compiler);
+  VtcFreeFunc free = freeFuncOf(compiler);
+  if (compiler->buildLog) free(compiler->buildLog);
+  free(compiler);
+  if (--liveCompilers == 0 && llvm::TimePassesIsEnabled) {  // the last one out prints the pass times
+    std::lock_guard lock(driverLock());
+    llvm::reportAndResetTimings();
+  }
+}
+
+}  // namespace
+
+CompilerHandle* vtcCompilerInit(const CompilerOptions* options, VtcError* err) {
+  constexpr uint32_t kWithoutCallbacks = 32;
+  bool callbacks = options && options->structSize != kWithoutCallbacks;
+  VtcAllocFunc alloc = callbacks && options->allocFunc ? options->allocFunc : malloc;
+  VtcFreeFunc free = callbacks && options->freeFunc ? options->freeFunc : ::free;
+
+  auto* compiler = static_cast<CompilerHandle*>(alloc(sizeof(CompilerHandle)));
+  if (!compiler) {
+    setError(err, VTC_OUT_OF_MEM);
+    return nullptr;
+  }
+  *compiler = {};
+  compiler->structSize = sizeof(CompilerHandle);
+  compiler->allocFunc = alloc;
+  compiler->freeFunc = free;
+  ++liveCompilers;
+
+  VtcError error = guarded([&]() -> VtcError {
+    if (!fillLoaders(*compiler, options)) return VTC_SYS_ERROR;
+    VtcError error = VTC_SUCCESS;
+    compiler->initResult = compiler->clLoader.init(compiler, 0, 0, &error);
+    return error ? VTC_SYS_ERROR : VTC_SUCCESS;
+  });
+  setError(err, error);
+  if (error) {
+    release(compiler);
+    return nullptr;
+  }
+  return compiler;
+}
+
+VtcError vtcCompilerFini(CompilerHandle* compiler) {
+  if (!compiler) return VTC_INVALID_ARG;
+  return guarded([&]() -> VtcError {
+    compiler->clLoader.fini(compiler->initResult);
+    release(compiler);
+    return VTC_SUCCESS;
+  });
+}
+
+// ---- Built-in slots
+
+void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err) {
+  std::lock_guard lock(driverLock());
+  const char* timing = getenv("ZOR_DEBUG_VRK_ENABLE_TIMING");
+  llvm::TimePassesIsEnabled = timing && *timing == '1';
+
+  static const bool stackTrace = [] {
+    bool wanted = getenv("ZOR_DUMP_STACK_TRACE");
+    if (wanted) llvm::sys::PrintStackTraceOnErrorSignal("");
+    return wanted;
+  }();
+  (void)stackTrace;
+
+  // All of these do their work once, however often they are called.
+  LLVMInitializeX86TargetInfo();
+  LLVMInitializeX86Target();
+  LLVMInitializeX86TargetMC();
+  LLVMInitializeX86AsmPrinter();
+  registerZorilTarget();
+
+  llvm::PassRegistry& passes = *llvm::PassRegistry::getPassRegistry();
+  llvm::initializeCore(passes);
+  llvm::initializeTransformUtils(passes);
+  llvm::initializeScalarOpts(passes);
+  llvm::initializeInstCombine(passes);
+  llvm::initializeIPO(passes);
+  llvm::initializeInstrumentation(passes);
+  llvm::initializeAnalysis(passes);
+  llvm::initializeCodeGen(passes);
+  llvm::initializeTarget(passes);
+  setError(err, VTC_SUCCESS);
+  return compiler;
+}
+
+VtcError builtin::fini(void* initResult) { return initResult ? VTC_SUCCESS : VTC_INVALID_ARG; }
+
+const char* builtin::getLog(CompilerHandle* compiler) { return compiler->buildLog ? compiler->buildLog : ""; }
