@@ -48,6 +48,7 @@ struct OptionDescriptor {
   int64_t defaultValue, minimum, maximum;
   const char* defaultText;
   const char* help;
+  uint32_t valueOffset;  // of its field in OptionValues
 };
 
 extern const OptionDescriptor kOptions[unsigned(Option::count)];
@@ -73,31 +74,35 @@ enum DumpFlag : uint32_t {
   DUMP_CODEGEN = 0x800,     // ".il"
 };
 
-// The parsed options of one binary. Made with the binary's own allocation callback and released with
-// it: see makeBuildOptions.
-struct BuildOptions {
-  std::string optionText;  // as last parsed
+// What one parse fills; the next one starts from a fresh record.
+struct ParsedOptions {
+  std::string optionText;
   OptionValues values;
   std::string frontEndOptions;            // for the front end's command line; each piece after a blank
   std::vector<std::string> frontEndArgs;  // the same in the words of the build options
   std::string llvmOptions;                // the values of -Wb, , each after a blank
+  std::vector<const char*> llvmArgv;      // "llvmOptCodegen" and the words of llvmOptions; empty when none
   std::vector<std::string> scOptions;     // the values of -Wh,
   uint32_t workGroupSize[3] = {~0u, ~0u, ~0u};  // -wgs; all ones until given
-  uint32_t binaryOptionWord = 0;                // BinaryOptions::optionWord of the binary
-  std::string dumpDirectory;                    // with its final separator, or empty
-  std::string dumpBaseName;
-  uint32_t maxPathLength = 0;
-  std::string messages;  // of the last parse, for the build log
   uint32_t givenOptions[5] = {};
-  std::vector<const char*> llvmArgv;  // "llvmOptCodegen" and the words of llvmOptions; empty when none
-  uint32_t buildId = 0;
-  std::string dumpBasePath;
-  std::vector<std::unique_ptr<char[]>> ownedBuffers;
-  uint32_t targetFamilyId = 0;  // of the binary's chip
-  std::string debugSourcePath;  // source kept on disk for x86 debugging
+  std::string messages;                                // why the parse failed, or the help text
+  std::vector<std::unique_ptr<char[]>> ownedBuffers;  // the texts that values and llvmArgv point to
 
   bool isGiven(Option option) const { return givenOptions[unsigned(option) / 32] >> unsigned(option) % 32 & 1; }
   void setGiven(Option option, bool given = true);
+};
+
+// The options of one binary. Made with the binary's own allocation callback and released with it: see
+// makeBuildOptions.
+struct BuildOptions : ParsedOptions {
+  static constexpr uint32_t maxPathLength = 260;  // the longest name of a dump file
+
+  uint32_t buildId = 0;
+  uint32_t binaryOptionWord = 0;  // BinaryOptions::optionWord of the binary
+  uint32_t targetFamilyId = 0;    // of the binary's chip
+  std::string dumpDirectory;      // with its final separator, or empty
+  std::string dumpBaseName;
+  std::string debugSourcePath;  // source kept on disk for x86 debugging
 
   // dump-prefix, the build id and the target's name, joined by underscores.
   void setDumpBase(const char* targetName);
@@ -108,5 +113,6 @@ struct BuildOptions {
 BuildOptions* makeBuildOptions(BinaryHandle* binary);
 void freeBuildOptions(BinaryHandle* binary);
 
-// Resets the record and parses the text. False: the reason is in options.messages.
-bool parseBuildOptions(const char* text, BuildOptions& options, bool linkMode);
+// False: the reason is in options.messages.
+bool parseBuildOptions(const char* text, ParsedOptions& options, bool linkMode);
+std::string optionHelp();
