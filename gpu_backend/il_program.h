@@ -1,0 +1,343 @@
+// The IL text of a whole program, taken apart: the map of everything the GPU back end reads from it.
+//
+//     mdef(16383)_out(1)_in(2) … mend      ILReservedMacro   the division that every program carries
+//     il_cs_2_0 … endmain                  ILMain            calls the kernel: ";$$$$$$$$$$" marks the place
+//     func 1024 ;__OpenCL_foo_kernel …     ILFunction        a kernel or a function that kernels call
+//     mdef(7)_out(1)_in(1) … mend          ILMacro
+//     ;DEBUGSTART … ;DEBUGEND              DBGBlock          assembler directives for the DWARF sections
+//     ;ARGSTART:foo … ;ARGEND:foo          MDBlock           the metadata of one function, an MDEntry a line
+//     ;#DATASTART:8 … ;#DATAEND            DataBlock         constant data
+//
+// Code is held as lines of text ("statements"): views into the program's text, which the program keeps.
+// parseZorilProgram reads the text and links it: functions get their line numbers, metadata and callees.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <iosfwd>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "binary/kernel_metadata_record.h"
+
+class DebugSectionAssembler;
+struct BuildOptions;
+
+// ---- Blocks
+
+enum class ILNodeKind : uint8_t {
+  MDBlock = 0,
+  Function = 2,
+  Main = 3,
+  Macro = 4,
+  ReservedMacro = 5,
+  DBGBlock = 6,
+  DataBlock = 7
+};
+
+struct ILNode {
+  explicit ILNode(ILNodeKind kind) : kind(kind) {}
+  virtual ~ILNode() = default;
+  virtual void dump(std::ostream& out) const = 0;
+
+  const ILNodeKind kind;
+  std::string name;
+};
+
+struct ILCodeUnit : ILNode {
+  using ILNode::ILNode;
+  void dump(std::ostream& out) const override;
+
+  std::vector<std::string_view> statements;
+  uint32_t codeStart = 0;  // the line of the first statement in the printed program; set by the link
+};
+
+struct MDBlock;
+struct ILMain;
+struct DataBlock;
+
+struct ILFunction : ILCodeUnit {
+  ILFunction() : ILCodeUnit(ILNodeKind::Function) {}
+
+  uint32_t number = 0;  // what "call" names
+  // Set by the link.
+  bool isKernel = false;  // "__OpenCL…_kernel"
+  std::vector<ILFunction*> callees;
+  std::set<uint32_t> intrinsics;
+  const ILMain* main = nullptr;
+  const MDBlock* metadata = nullptr;                      // the block whose ";uniqueid" is the number
+  const std::vector<DataBlock*>* constantData = nullptr;  // when the metadata has "compilerwrite"
+  std::map<std::string, uint32_t, std::less<>> labels;    // ";.name" to its line
+};
+
+struct ILMain : ILCodeUnit {
+  ILMain() : ILCodeUnit(ILNodeKind::Main) {}
+  void dump(std::ostream& out) const override;
+};
+
+struct ILMacro : ILCodeUnit {
+  explicit ILMacro(ILNodeKind kind = ILNodeKind::Macro) : ILCodeUnit(kind) {}
+  void dump(std::ostream& out) const override;
+
+  std::string_view opening, closing;  // "mdef" and "mend" as written; the name stands between
+};
+
+struct ILReservedMacro : ILMacro {
+  ILReservedMacro() : ILMacro(ILNodeKind::ReservedMacro) {}
+};
+
+struct DBGBlock : ILCodeUnit {
+  DBGBlock() : ILCodeUnit(ILNodeKind::DBGBlock) {}
+  void dump(std::ostream& out) const override;
+};
+
+struct DataEntry {
+  uint32_t offset = 0, count = 0;  // the first two values, taken by the link
+  std::string type;
+  std::vector<std::string_view> values;
+};
+
+struct DataBlock : ILNode {
+  DataBlock() : ILNode(ILNodeKind::DataBlock) {}
+  void dump(std::ostream& out) const override;
+
+  uint32_t number = 0;  // size in bytes
+  std::vector<DataEntry> entries;
+};
+
+// ---- Metadata lines
+
+enum class MDEntryKind : uint8_t {
+  String,
+  IntegerList,
+  Memory,
+  Flag,
+  Integer,
+  Printf,
+  GenericArg,
+  ArgWCB,
+  Sampler,
+  Image,
+  Counter,
+  Value,
+  Pointer,
+  Default,
+  Semaphore,
+  Reflection,
+  ConstArg,
+  Queue
+};
+const char* metadataEntryKindName(uint32_t kind);
+
+// The fields of a line, in the order in which they are written: one list for the parser, which fills them,
+// and the dump, which prints them.
+struct MDFields {
+  virtual ~MDFields() = default;
+  virtual void word(std::string& text) = 0;      // one word
+  virtual void compound(std::string& text) = 0;  // words, joined
+  virtual void spaced(std::string& text) = 0;    // words, a blank between them
+  virtual void number(uint32_t& value) = 0;
+  virtual void numbers(std::vector<uint32_t>& values) = 0;
+  virtual bool more() = 0;  // whether optional fields follow
+  // The numbers of a printf line and its format, which may hold anything but a line end.
+  virtual void printfFormat(std::vector<uint32_t>& values, std::string& format) = 0;
+};
+
+struct MDEntry {
+  MDEntry(MDEntryKind kind, std::string_view keyword) : kind(kind), keyword(keyword), name(keyword) {}
+  virtual ~MDEntry() = default;
+  virtual void visit(MDFields& fields) = 0;
+
+  const MDEntryKind kind;
+  const std::string_view keyword;  // ";device"
+  std::string name;                // the keyword, unless the entry says otherwise
+};
+
+struct MDString : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override;
+  std::string value;  // of an error or a warning: "code:message"
+};
+
+struct MDIntegerList : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override { fields.numbers(values); }
+  std::vector<uint32_t> values;
+};
+
+struct MDMemory : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override { fields.word(memoryKind), fields.number(size); }
+  std::string memoryKind;
+  uint32_t size = 0;
+};
+
+struct MDFlag : MDEntry {  // named by the flag
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override;
+};
+
+struct MDInteger : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override { fields.number(value); }
+  uint32_t value = 0;
+};
+
+struct MDReflection : MDInteger {  // argument index, and the type as the name
+  using MDInteger::MDInteger;
+  void visit(MDFields& fields) override { fields.number(value), fields.spaced(name); }
+};
+
+struct MDConstArg : MDInteger {  // argument index, and the argument as the name
+  using MDInteger::MDInteger;
+  void visit(MDFields& fields) override { fields.number(value), fields.compound(name); }
+};
+
+struct MDPrintf : MDIntegerList {  // id, argument count, size of each argument, length of the format
+  using MDIntegerList::MDIntegerList;
+  void visit(MDFields& fields) override { fields.printfFormat(values, format); }
+  std::string format;
+};
+
+struct MDGenericArg : MDEntry {
+  using MDEntry::MDEntry;
+  std::string argName;
+};
+
+struct MDArgWCB : MDGenericArg {  // an argument that lies in a constant buffer
+  using MDGenericArg::MDGenericArg;
+  uint32_t cbIndex = 0, cbOffset = 0;
+};
+
+struct MDSampler : MDGenericArg {
+  using MDGenericArg::MDGenericArg;
+  void visit(MDFields& fields) override;
+  uint32_t id = 0;
+  bool isConstant = false;
+  uint32_t value = 0;
+};
+
+struct MDImage : MDArgWCB {
+  using MDArgWCB::MDArgWCB;
+  void visit(MDFields& fields) override;
+  std::string dimension, access;
+  uint32_t resourceId = 0;
+};
+
+struct MDCounter : MDArgWCB {
+  using MDArgWCB::MDArgWCB;
+  void visit(MDFields& fields) override;
+  uint32_t bits = 0, id = 0;
+};
+
+struct MDSemaphore : MDArgWCB {
+  using MDArgWCB::MDArgWCB;
+  void visit(MDFields& fields) override;
+  uint32_t id = 0;
+};
+
+struct MDValue : MDArgWCB {
+  using MDArgWCB::MDArgWCB;
+  void visit(MDFields& fields) override;
+  std::string typeName;
+  uint32_t count = 0;
+};
+
+struct MDPointer : MDValue {
+  using MDValue::MDValue;
+  void visit(MDFields& fields) override;
+  std::string addressSpace, access = "RW";
+  uint32_t bufferId = 0, alignment = 0, isVolatile = 0, isRestrict = 0, isPipe = 0;
+};
+
+struct MDQueue : MDValue {
+  using MDValue::MDValue;
+  void visit(MDFields& fields) override;
+  std::string addressSpace;
+};
+
+struct MDBlock : ILNode {
+  MDBlock() : ILNode(ILNodeKind::MDBlock) {}
+  void dump(std::ostream& out) const override;
+
+  // The last entry of that name; null: none.
+  const MDEntry* find(std::string_view entryName) const;
+
+  // Adds what the block says to what `metadata` holds: sizes add up, lists grow, single values are replaced.
+  void readMetadata(KernelMetadata& metadata) const;
+
+  std::vector<std::unique_ptr<MDEntry>> entries;
+};
+
+// ---- The program
+
+struct DataSegment {
+  uint32_t id = 0;
+  std::string bytes;
+};
+
+// A kernel as the back end keeps it.
+struct KernelIlEntry {
+  std::string ilText;
+  KernelMetadata metadata;
+};
+
+class ILProgram {
+ public:
+  explicit ILProgram(std::string text) : text(std::move(text)) {}
+  ILProgram(const ILProgram&) = delete;
+  ILProgram& operator=(const ILProgram&) = delete;
+
+  // Kernels are numbered in the text's order.
+  uint32_t kernelCount() const { return kernels.size(); }
+  const std::string& getKernelName(uint32_t i) const { return kernels[i]->name; }  // "__OpenCL_foo_kernel"
+  std::string getKernelStr(uint32_t i) const;          // a program with this kernel alone
+  KernelMetadata getKernelMetadata(uint32_t i) const;  // with that of the functions it calls
+  KernelMetadata getFirstBlockMetadata() const;
+  std::string getProgramText() const;  // the code, without metadata, debug and data blocks
+  std::set<uint32_t> reachableFunctions(const ILFunction* from) const;  // numbers, its own included
+  std::vector<DataSegment> getDataSegments() const;
+  DebugSectionAssembler& getDebugSectionAssembler();  // made on first request
+  void dump(std::ostream& out) const;
+
+  const std::string text;
+  std::vector<std::unique_ptr<ILNode>> allBlocks;  // in the text's order, without the main block
+  std::unique_ptr<ILMain> main;                    // the last one
+  ILReservedMacro* reservedMacro = nullptr;        // the last one
+  std::vector<ILFunction*> functions;
+  std::vector<ILMacro*> macros;
+  std::vector<DBGBlock*> debugBlocks;
+  std::vector<DataBlock*> dataBlocks;
+  std::vector<MDBlock*> metadataBlocks;
+
+  // Set by the link.
+  std::vector<ILFunction*> kernels;
+  std::map<uint32_t, ILFunction*> functionMap;  // by number; the last one of each
+
+  bool parseError = false;  // blocks before the error are there
+  std::string parseErrorMessage;
+
+  // Makes a composed text live as long as the program.
+  std::string_view keep(std::string composed) { return composedTexts.emplace_back(std::move(composed)); }
+
+ private:
+  std::deque<std::string> composedTexts;
+  std::shared_ptr<DebugSectionAssembler> debugSections;
+};
+
+// Never null: an unreadable text gives a program with parseError.
+std::unique_ptr<ILProgram> parseZorilProgram(std::string text);
+void linkProgram(ILProgram& program);
+
+// "foo" for "__OpenCL_foo_kernel"; other names stay as they are.
+std::string_view kernelNameFromFunctionName(std::string_view name);
+
+uint32_t argDataTypeCode(std::string_view typeName);  // ArgDataType
+uint32_t addressSpaceCode(std::string_view word);     // ArgAddressSpace
+
+// Writes the text to the file when the build options ask for IL dumps.
+void dumpIlFile(const std::string& fileName, std::string_view text, const BuildOptions* options);
