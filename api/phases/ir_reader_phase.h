@@ -1,0 +1,17 @@
+// Reads and checks a module for the conversions between bitcode and assembly text.
+#pragma once
+
+#include "api/phases/llvm_phase.h"
+
+class IrReaderPhase : public LlvmCompilerPhase {
+ public:
+  using LlvmCompilerPhase::LlvmCompilerPhase;
+
+  // Any form that loadIR takes. What LLVM's verifier says goes into the log and doesn't stop the reading;
+  // -verify-hwspir and -verify-lwspir do, when the module breaks their rules.
+  llvm::Module* loadBitcode(std::string_view text);
+
+  // False: the module can't be read.
+  bool convertToBitcode(std::string_view text, std::string& bitcode);
+  bool convertToText(std::string_view text, std::string& assembly);
+};
