@@ -82,18 +82,6 @@ std::nullptr_t fail(VtcError* err, VtcError error) {
   return nullptr;
 }
 
-// The error's text ends the build log, and the host's callback gets the whole log. Without a valid compiler
-// it gets the text alone.
-VtcError report(CompilerHandle* compiler, VtcError error, VtcLogFunc log) {
-  std::string_view text = vtcGetErrorString(error);
-  if (checkCompiler(compiler, ResetLog::No)) {
-    appendBuildLog(compiler, text);
-    if (compiler->buildLog) text = {compiler->buildLog, compiler->buildLogLength};
-  }
-  if (log) log(text.data(), text.size());
-  return error;
-}
-
 VtcError prepareLinkOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary) {
   if (!binary->buildOptions && !(binary->buildOptions = makeBuildOptions(binary))) return VTC_OUT_OF_MEM;
   BuildOptions& options = *binary->buildOptions;
@@ -108,6 +96,16 @@ VtcError prepareLinkOptions(CompilerHandle* compiler, const char* text, BinaryHa
 }
 
 }  // namespace
+
+VtcError reportError(CompilerHandle* compiler, VtcError error, VtcLogFunc log) {
+  std::string_view text = vtcGetErrorString(error);
+  if (checkCompiler(compiler, ResetLog::No)) {
+    appendBuildLog(compiler, text);
+    if (compiler->buildLog) text = {compiler->buildLog, compiler->buildLogLength};
+  }
+  if (log) log(text.data(), text.size());
+  return error;
+}
 
 // ---- Compilers
 
@@ -138,7 +136,7 @@ VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* 
     if (from == to) return VTC_SUCCESS;
     return compiler->clLoader.compile(compiler, binary, options, from, to, log);
   });
-  return error && from != to ? report(compiler, error, log) : error;
+  return error && from != to ? reportError(compiler, error, log) : error;
 }
 
 VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count, BinaryHandle** binaries,
@@ -153,7 +151,7 @@ VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
       if (!checkBinary(binaries[i])) return binaries[i] ? VTC_INVALID_BINARY : VTC_INVALID_ARG;
     return prepareLinkOptions(compiler, options, binary);
   });
-  if (error) return report(compiler, error, log);
+  if (error) return reportError(compiler, error, log);
   return guarded([&] { return compiler->clLoader.link(compiler, binary, count, binaries, type, options, log); });
 }
 

@@ -1,4 +1,4 @@
-// No exception crosses the C interface: exported functions run their work through one of these two.
+// How exported functions end: no exception crosses the C interface, and failures reach the build log.
 #pragma once
 
 #include <new>
@@ -16,6 +16,7 @@ inline VtcError errorOfCurrentException() {
   }
 }
 
+// Exported functions run their work through one of these two.
 template <class Work>
 VtcError guarded(Work work) {
   static_assert(std::is_same_v<decltype(work()), VtcError>);
@@ -36,3 +37,7 @@ auto guarded(VtcError* err, Work work) -> decltype(work()) {
     return {};
   }
 }
+
+// Ends the build log with the error's text and gives the whole log to the host's callback, which may be
+// null. Without a valid compiler the callback gets the text alone. Returns the error.
+VtcError reportError(CompilerHandle* compiler, VtcError error, VtcLogFunc log);
