@@ -5,10 +5,10 @@
 // that very item goes:
 //
 //     .rodata   [metadata of foo][metadata of bar]
-//                ^ symbol "__OpenCL_foo_metadata": buffer 0, size
+//                ^ symbol "__OpenCL_foo_metadata": first buffer, all of it
 //
 // Offsets, indexes and the three tables of an ELF file (section names, symbol names, symbols) don't exist
-// here: they follow from the lists and are made when the image is written.
+// here. They follow from the lists, and image.cpp makes them when the image is written.
 //
 // All memory comes from the two callbacks that the container is made with. One thread uses it at a time.
 #pragma once
@@ -31,82 +31,74 @@ class CallbackMemory final : public std::pmr::memory_resource {
   const VtcFreeFunc free;
 
  private:
-  void* do_allocate(size_t size, size_t alignment) override;
+  void* do_allocate(size_t size, size_t) override;
   void do_deallocate(void* memory, size_t, size_t) override { free(memory); }
   bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
 };
 
-// How e_machine names the target: a machine number in the current format, a code in versions 1 and 2.
+// What e_machine holds: a machine number, or in container versions 1 and 2 a code above its kind's base.
 enum class MachineKind : uint32_t { LegacyGpu = 0, LegacyCpu = 1, Number = 2 };
+
+inline size_t alignTo(size_t position, size_t alignment) { return (position + alignment - 1) & -alignment; }
 
 class BinaryContainer {
  public:
   struct Buffer {
-    std::pmr::string bytes;   // a NUL follows the last one
-    uint32_t alignment;       // of its offset in the section
-    uint32_t symbolCount = 0; // how many symbols lie in it; the last one takes it along
+    std::pmr::string bytes;    // a NUL follows the last one
+    uint32_t alignment;        // of its place in the section
+    uint32_t symbolCount = 0;  // the last symbol in it takes it along
+    size_t position = 0;       // in the section, as of the last layout
   };
-
   struct Symbol;
-
   struct Section {
     std::pmr::string name;
     uint32_t type, flags;  // sh_type, sh_flags
-    uint32_t dataType;     // of the buffers: see SectionKindInfo
     std::pmr::list<Buffer> buffers;
     std::pmr::unordered_map<std::string_view, std::pmr::list<Symbol>::iterator> symbols;  // by name
-    std::pmr::string joined;  // all buffers in one, made when asked for and dropped by the next change
+    std::pmr::string joined;  // all buffers in one: made when asked for, dropped by the next change
+    uint32_t index = 0;       // in the file, as of the last layout
   };
-
   struct Symbol {
     std::pmr::string name;
-    Section* section;                            // null: it names no data
-    std::pmr::list<Buffer>::iterator buffer;     // valid with a section
-    size_t offset;                               // in the buffer
-    size_t size;
-    uint8_t info, other;                         // st_info, st_other
-    uint32_t value;                              // st_value of a symbol without data
-    uint16_t sectionIndex;                       // st_shndx of a symbol without data
+    Section* section;
+    std::pmr::list<Buffer>::iterator buffer;
+    size_t offset, size;  // in the buffer
 
-    const char* data() const { return section ? buffer->bytes.data() + offset : nullptr; }
+    const char* data() const { return buffer->bytes.data() + offset; }
   };
 
-  // A new, empty binary: ELF class 1 or 2, byte order 1 (little-endian) or 2.
+  // A new, empty binary. ELF class 1 or 2, byte order 1 (little-endian) or 2.
   BinaryContainer(uint8_t elfClass, uint8_t byteOrder, VtcAllocFunc alloc, VtcFreeFunc free);
   BinaryContainer(const BinaryContainer&) = delete;
   BinaryContainer& operator=(const BinaryContainer&) = delete;
 
   // Fills a new container from an ELF image, which isn't needed afterwards. False: not a sound image.
   bool readImage(const void* image, size_t size);
-  // The image, in memory from the alloc callback and the caller's to free. Null and size 0 on failure.
+  // The image, from the alloc callback and the caller's to free. Null and size 0: no memory.
   void* writeImage(size_t& size);
 
-  // ---- Sections. Kinds with the same name (".text") are one section. False and null: absent, or no
-  // memory. The string and symbol tables can be read but not changed.
-  bool hasSection(VtcSectionKind kind) const;
-  const void* getSectionData(VtcSectionKind kind, size_t& size);     // valid until the section changes
-  bool insertSection(VtcSectionKind kind, const void* data, size_t size);  // replaces the old content
-  bool removeSection(VtcSectionKind kind);                           // and the symbols in it
+  // ---- Sections. Kinds of the same name (".text") are one section. False or null: there is none, or no
+  // memory. The tables of names and symbols can be read but not changed.
+  bool hasSection(VtcSectionKind kind) const { return findSection(kind); }
+  const void* getSectionData(VtcSectionKind kind, size_t& size);  // valid until the section changes
+  bool insertSection(VtcSectionKind kind, const void* data, size_t size);  // replaces data and symbols
+  bool removeSection(VtcSectionKind kind);                                 // with the symbols in it
 
-  // ---- Symbols, by section and full name (symbolName in kinds.h makes it).
-  bool hasSymbol(VtcSectionKind kind, std::string_view name) const;
+  // ---- Symbols, by section and full name (see symbolName).
+  bool hasSymbol(VtcSectionKind kind, std::string_view name) const { return findSymbol(kind, name); }
   const void* extractSymbol(VtcSectionKind kind, std::string_view name, size_t& size) const;
   bool insertSymbol(VtcSectionKind kind, std::string_view name, const void* data, size_t size);  // replaces
-  bool removeSymbol(VtcSectionKind kind, std::string_view name);  // the last one takes its section along
-  const std::pmr::list<Symbol>& symbols() const { return symbolList; }  // in the symbol table's order
-  std::vector<std::string> listSymbolNames(VtcSectionKind kind) const;  // unnamed ones are left out
-  std::vector<std::pair<std::string, std::string>> collectSymbolNames() const;  // (section, symbol)
-
-  // Both do nothing, and succeed, when source and destination are the same. An empty new name makes the
-  // data the whole new section.
-  bool moveSymbol(VtcSectionKind from, std::string_view oldName, VtcSectionKind to, std::string_view newName);
-  bool moveSection(VtcSectionKind from, VtcSectionKind to, std::string_view newName);
+  bool removeSymbol(VtcSectionKind kind, std::string_view name);  // the last one takes the section along
+  const std::pmr::list<Symbol>& symbols() const { return symbolTable; }
+  std::vector<std::string> listSymbolNames(VtcSectionKind kind) const;  // without the empty name
 
   // ---- The header fields that carry the target and the container's version.
-  bool decodeMachine(MachineKind& kind, uint32_t& value) const;  // false: no known machine
+  bool decodeMachine(MachineKind& kind, uint32_t& value) const;  // false: no machine that we know
   void setMachine(uint32_t value, MachineKind kind);
-  void setTarget(const TargetInfo& target);  // machine number, and chip in the low half of the flags
-  TargetInfo target() const;
+  void setMachineForArch(const TargetInfo& target) { machine = machineOf(target.arch); }
+  void setChipInFlags(const TargetInfo& target) { flags = (flags & 0xFFFF0000) | (target.chip & 0xFFFF); }
+  void setTarget(const TargetInfo& target) { setMachineForArch(target), setChipInFlags(target); }
+  TargetInfo target() const { return {sizeof(TargetInfo), archOf(machine), flags & 0xFFFF}; }
   uint16_t elfType() const { return type; }
   void setElfType(uint16_t value) { type = value; }
   uint32_t elfFlags() const { return flags; }
@@ -117,13 +109,28 @@ class BinaryContainer {
   void setVersion(uint32_t value) { containerVersion = value; }
   void detectVersion();  // from the header
 
-  CallbackMemory memory;
-  const uint8_t elfClass, byteOrder;
-
  private:
-  uint16_t type = 1, machine = 0;
-  uint32_t flags = 0;
+  friend struct ImageLayout;
+
+  const Section* findSection(VtcSectionKind kind) const;
+  Section* findSection(VtcSectionKind kind) {
+    return const_cast<Section*>(std::as_const(*this).findSection(kind));
+  }
+  const Symbol* findSymbol(VtcSectionKind kind, std::string_view name) const;
+  bool isTable(const Section& s) const { return &s == sectionNames || &s == symbolNames || &s == symbolEntries; }
+  Section& addSection(std::string_view name, uint32_t type, uint32_t flags);
+  Section& addSection(VtcSectionKind kind);
+  std::pmr::list<Buffer> makeBuffer(const void* data, size_t size, uint32_t alignment);
+  static void releaseBuffer(const Symbol& symbol);
+  void dropSymbols(Section& section);
+  std::string tableBytes(const Section& table);
+
+  CallbackMemory memory;
+  uint8_t elfClass, byteOrder;
+  uint16_t type = 1, machine = 0;  // e_type, e_machine
+  uint32_t flags = 0;              // e_flags
   uint32_t containerVersion = 4;
-  std::pmr::list<Section> sections;  // without the null section, in file order
-  std::pmr::list<Symbol> symbolList;  // without the null entry
+  std::pmr::list<Section> sections;      // in the file's order, without the null section
+  std::pmr::list<Symbol> symbolTable;    // without the null entry
+  Section *sectionNames, *symbolNames, *symbolEntries;  // the first three sections: without buffers
 };
