@@ -8,19 +8,31 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <chrono>
+#include <cstdlib>
+#include <cstring>
 #include <mutex>
 
 namespace host {
 namespace {
 
-std::string ownDirectory() {
+std::atomic<uint32_t> temporaryNames{0};
+
+// Where this library lies, with a final slash; empty when unknown. Found out when the library is loaded: its
+// path may be relative, and the host may change its directory later.
+const std::string ownDirectory = [] {
   Dl_info info;
-  if (!dladdr(reinterpret_cast<void*>(&ownDirectory), &info) || !info.dli_fname) return {};
-  std::string path = info.dli_fname;
-  size_t slash = path.rfind('/');
-  return slash == std::string::npos ? std::string() : path.substr(0, slash + 1);
-}
+  std::string directory;
+  if (!dladdr(&temporaryNames, &info) || !info.dli_fname) return directory;
+  const char* slash = strrchr(info.dli_fname, '/');
+  if (!slash) return directory;
+  if (char* path = realpath(std::string(info.dli_fname, slash + 1).c_str(), nullptr)) {
+    directory = std::string(path) + '/';
+    free(path);
+  }
+  return directory;
+}();
 
 // The directory of this process's temporary files. Only its user can enter it, so nobody else can put a
 // file or a link in the way of a name that we are about to use. It goes when the library is unloaded.
@@ -50,7 +62,6 @@ class TemporaryDirectory {
 };
 
 TemporaryDirectory temporaryDirectory;
-std::atomic<uint32_t> temporaryNames{0};
 
 }  // namespace
 
@@ -60,10 +71,9 @@ void* loadModule(const std::string& name) {
   size_t slash = name.rfind('/'), dot = name.rfind('.');
   bool bare = slash == std::string::npos;
   bool hasExtension = dot != std::string::npos && (bare || dot > slash);
-  std::string directory = bare ? ownDirectory() : std::string();
   for (const std::string& file : {name, name.substr(0, hasExtension ? dot : name.size()) + ".so"}) {
-    if (!directory.empty())
-      if (void* module = open(directory + file)) return module;
+    if (bare && !ownDirectory.empty())
+      if (void* module = open(ownDirectory + file)) return module;
     if (void* module = open(file)) return module;
   }
   return nullptr;
