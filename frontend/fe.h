@@ -9,20 +9,29 @@
 //            -> settings from the command line -> file -> tokens -> parser -> IL -> translator
 //
 //   module          header                      holds
-//   driver/         settings.h                  every option and language switch (`opt`)
+//   driver/         settings.h, trace.h         every option and language switch (`opt`); the trace
 //   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
 //   lexer/          token.h                     token kinds, the current token, the cached token
 //   il/             entry.h                     what all IL records share: prefix, names, the IL header
-//                   type.h                      types and their supplements
-//                   expr.h                      constants, expressions, initialisations
-//                   stmt.h                      statements, scopes, labels, object lifetimes
-//                   entity.h                    variables, fields, routines and the small records
-//                   region.h, alloc.h           memory regions; one allocator for each record
+//                   type.h expr.h stmt.h        the records: types; constants and expressions; statements
+//                   entity.h                    and scopes; variables, routines and the small ones
+//                   region.h alloc.h            memory regions; one allocator for each record
+//                   make_type.h constant.h      making types, sharing constants, building expressions
+//                   operation.h
+//                   entity_list.h               appending entities to their scope; questions about them
+//                   entity_query.h
+//                   source_file.h               from a source position to file and line
+//   types/          type_test.h                 is it an integer, a pointer to ...
+//                   type_compare.h              identical, compatible, composite
+//                   qualifiers.h                const, address spaces
+//                   type_size.h target.h        sizes, and the target they come from
+//                   type_walk.h promotion.h     what a type is built from
+//                   int_value.h float_value.h   the target's arithmetic
 //   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
 //   scopes/         scope_stack.h               the open scopes, innermost on top
-//   operands/       operand.h, expr_stack.h     values while an expression is being read
+//   operands/       operand.h expr_stack.h      values while an expression is being read
 //   declarations/   decl_state.h                what is known while a declaration is being read
-//   types/                                      questions about types, integer and floating values
+//   opencl/         opencl_type.h               the types that OpenCL adds
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
 // what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields; the mask

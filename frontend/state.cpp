@@ -5,9 +5,14 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
 #include "frontend/lexer/token.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/target.h"
@@ -16,10 +21,11 @@ namespace fe {
 namespace {
 
 struct run_state {
-  region_state regions;                // first: goes last, since others may lie in it
   settings opt;
-  target_description target;
+  trace_state trace;
   diag_state diag;
+  region_state regions;
+  target_description target;
   symbol_state symbols;
 } run;
 
@@ -28,6 +34,10 @@ struct unit_state {
   il_state il;
   scope_stack_state scopes;
   expr_stack_state exprs;
+  type_cache cached_types;
+  constant_table shared_constants;
+  source_file_state source_files;
+  opencl_type_state opencl_types;
 } unit;
 
 template <class T> void renew(T& object) {
@@ -41,6 +51,7 @@ process_state process;
 
 region_state& regions = run.regions;
 settings& opt = run.opt;
+trace_state& trace = run.trace;
 target_description& target = run.target;
 diag_state& diag = run.diag;
 source_position& error_position = run.diag.error_position;
@@ -50,10 +61,15 @@ lex_state& lex = unit.lex;
 il_state& il = unit.il;
 scope_stack_state& scopes = unit.scopes;
 expr_stack_state& exprs = unit.exprs;
+type_cache& cached_types = unit.cached_types;
+constant_table& shared_constants = unit.shared_constants;
+source_file_state& source_files = unit.source_files;
+opencl_type_state& opencl_types = unit.opencl_types;
 
 void reset_run_state() {
   renew(unit);
   renew(run);
+  init_memory_management();
 }
 
 } // namespace fe

@@ -74,9 +74,7 @@ const char* copy_counted_string_to_il(bool in_file_scope, const char* bytes, siz
 char* alloc_string_literal_text(size_t size);
 char* alloc_asm_function_body(size_t size);
 
-void init_il_alloc();
 void clear_il_allocation_counts();
-void set_il_entry_prefix_sizes();
 uint32_t print_il_table_use(uint32_t total_so_far);      // returns the new total
 
 } // namespace fe

@@ -38,7 +38,8 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
   unsigned : 4;
   bool is_literal : 1;               // 0x8000 as written
   unsigned : 0;
-  union {
+  union {                            // what the kind needs
+    uint32_t kind_part[1];
     int64_t integer_value;           // ck_integer; an unsigned value has the same bits
     double float_value;              // ck_float, ck_imaginary: rounded to the kind of `type`
     il_internal_complex_value* complex_value;
@@ -120,7 +121,8 @@ struct il_expr_node {
   unsigned : 0;
   source_position start_position, end_position;
   source_position operator_position;
-  union {
+  union {                            // what the kind needs
+    uint32_t kind_part[1];
     struct {                         // enk_operation
       expr_operator_kind op;
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind

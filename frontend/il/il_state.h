@@ -13,6 +13,13 @@ struct il_state {
   orphaned_list orphaned_file_scope_il_entries[iek_last] = {};
   il_object_lifetime* curr_object_lifetime = nullptr;
   il_template_arg* avail_template_args = nullptr;
+
+  // Statistics.
+  uint32_t allocated[iek_last] = {};     // records, by kind; string_text counts bytes
+  uint32_t num_il_entry_prefixes_allocated = 0;
+  uint32_t num_fs_orphan_pointers_allocated = 0;
+  uint32_t num_trans_unit_copy_address_pointers_allocated = 0;
+  uint32_t asm_function_body_space_allocated = 0;
 };
 extern il_state& il;
 

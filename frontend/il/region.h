@@ -40,6 +40,7 @@ void* realloc_with_check(void* pointer, size_t old_size, size_t new_size);
 // Text buffers.
 text_buffer* alloc_text_buffer(uint32_t initial_size);
 uint32_t add_to_text_buffer(text_buffer* buffer, const char* bytes, uint32_t count);
+void add_text_to_buffer(const char* text, text_buffer* buffer); // without the terminator
 void expand_text_buffer(text_buffer* buffer, uint32_t minimum);
 void reset_text_buffer(text_buffer* buffer);
 void drop_text_buffer_terminator(text_buffer* buffer);
@@ -52,7 +53,7 @@ void set_curr_il_region(int32_t region);
 void switch_to_file_scope_il_region(int32_t& saved);
 void switch_to_scope_il_region(int32_t depth, int32_t& saved);
 
-void init_memory_management();
+void init_memory_management();           // regions 0 and 1, empty
 void fini_memory_management();
 void print_memory_management_table_use(uint32_t total_of_other_tables);
 

@@ -18,7 +18,8 @@ struct il_statement {
   statement_kind kind;
   bool is_unreachable : 1;
   il_expr_node* expr;                // expression, condition, returned value, controlling expression
-  union {
+  union {                            // what the kind needs, to the record's end
+    uint32_t kind_part[1];
     il_statement* body;              // if: then part; loops, switch, switch_case: the statement; block: the first one
     il_label* label;                 // goto, label
     il_dynamic_init* dynamic_init;   // init; return of an object that needs initialisation

@@ -54,6 +54,7 @@ struct il_type : source_corresp {
 
   // What the kind needs.
   union {
+    uint32_t kind_part[1];           // where these fields begin; they reach to the record's end
     struct {                         // tk_integer
       enum integer_kind integer_kind;
       unsigned : 3;
@@ -153,12 +154,13 @@ struct il_type : source_corresp {
       unsigned : 0;
       unsigned : 13;
       bool near_far_is_explicit : 1; // 0x2000    near or far was written although it is the default
-      unsigned : 3;
-      bool is_decltype : 1;          // 0x20000
       unsigned : 1;
+      bool is_opencl_type_name : 1;  // 0x8000    declared by the OpenCL module: float4, sampler_t, ...
+      bool is_access_qualified_image : 1; // 0x10000
+      bool is_decltype : 1;          // 0x20000
+      bool is_dependent_typeref : 1; // 0x40000   template-dependent
       bool is_underlying_type : 1;   // 0x80000
       bool is_typeof : 1;            // 0x100000
-      bool is_opencl_type_name : 1;  // a type that the OpenCL module declared: float4, sampler_t, ...
     };
     struct {                         // tk_ptr_to_member
       il_type* member_class_type;

@@ -1,0 +1,44 @@
+// The trace for the front end's own developers: functions announce entry and exit, nested, and named
+// flags switch dumps on. The options db_ocl and db_ocl_name drive it. A traced function begins with
+//
+//     traced t(4, "scan_expr");
+//
+// and prints more with `if (trace.debug_level >= 5) fprintf(diag.debug_output_file, ...)`.
+#pragma once
+#include <vector>
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct debug_request;                  // driver/trace.cpp
+
+struct trace_state {
+  int32_t debug_level = 0;
+  bool debug_tracing = false;          // anything was requested
+  debug_request* debug_requests = nullptr;
+  struct entry { const char* name; int32_t saved_level; bool printed; };
+  std::vector<entry> debug_trace_stack;
+};
+extern trace_state& trace;
+
+void debug_enter(int32_t level, const char* name);
+void debug_exit();
+
+class traced {
+ public:
+  traced(int32_t level, const char* name) : on_(trace.debug_tracing) { if (on_) debug_enter(level, name); }
+  ~traced() { if (on_) debug_exit(); }
+  traced(const traced&) = delete;
+
+ private:
+  bool on_;
+};
+
+bool debug_flag_is_set(const char* name);
+bool debug_entity_requested(const void* entity, uint8_t entity_kind);
+bool debug_flag_is_set_for_entity(const char* flag, const void* entity, uint8_t entity_kind);
+bool debug_flag_is_set_for_symbol(const char* flag, const symbol* s);
+void add_debug_entity_request(const char* name);
+bool proc_debug_option(const char* text);                // true: a syntax error
+
+} // namespace fe

@@ -1,0 +1,35 @@
+// Questions about declared entities.
+#pragma once
+#include "frontend/il/entity.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+
+namespace fe {
+
+source_corresp* source_corresp_of_entry(void* entry, il_entry_kind kind); // null: this kind has no name
+il_routine* curr_function_scope_routine();               // null: no function is open
+il_routine* enclosing_routine_of_entity(const source_corresp* entity);
+il_namespace* resolve_namespace_alias(il_namespace* entity);
+il_namespace* enclosing_namespace_of_class(const il_type* class_type);
+bool is_in_unnamed_namespace(const source_corresp* entity);
+bool is_member_of_dependent_class(const source_corresp* entity);
+il_scope* function_scope_of_routine(const il_routine* routine);   // null: no body
+
+init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant, il_dynamic_init*& dynamic_init);
+il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
+il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind);
+il_vla_dimension* vla_dimension_of_type(const il_type* type);
+il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list);
+
+bool is_builtin_routine(const il_routine* routine);
+bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices);
+bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers,
+                         bool rvalue_allowed, bool ignore_defaults);
+il_routine* associated_routine_of(const il_routine* routine);
+void set_routine_inline_flag(il_routine* routine, bool is_inline);
+void mark_routine_defined(il_routine* routine);
+il_field* skip_unnamed_fields(il_field* field);
+
+int compare_positions(const source_position& a, const source_position& b);   // -1, 0, 1
+
+} // namespace fe

@@ -1,0 +1,332 @@
+// Memory regions.
+//
+// A region is a list of blocks, the first of which is current. Blocks begin as system allocations of
+// 64 KB. When a region is done, the unused tail of its block is split off and given to the next region,
+// so small function bodies lie side by side in one allocation:
+//
+//     [head: body 7 .......][piece: body 8 ....][piece: free ....................]
+//
+// Pieces of one allocation are linked in address order. A block that is given back joins free
+// neighbours, and when the whole allocation is free again it returns to the system.
+#include "frontend/il/region.h"
+
+#include <cinttypes>
+#include <cstdlib>
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/il_state.h"
+#include "frontend/scopes/scope_stack.h"
+
+namespace fe {
+
+struct alignas(8) memory_block {
+  memory_block* next;                  // of the region, or of the reusable blocks
+  memory_block* previous;              // of the reusable blocks
+  memory_block *piece_before, *piece_after; // neighbours in the same system allocation
+  char *free, *end;                    // next byte to hand out; one past the last
+  bool is_reusable;
+  bool is_trimmed;                     // the unused tail was given back
+
+  char* start() { return reinterpret_cast<char*>(this + 1); }
+  size_t extent() { return end - reinterpret_cast<char*>(this); }
+};
+
+namespace {
+
+constexpr size_t kBlockSize = 65536, kSmallBlockSize = 2048;
+constexpr size_t kSmallestTail = 1024 + sizeof(memory_block); // worth giving back
+constexpr int32_t kMaxRegionNumber = 0x7fffffff;
+
+size_t round_up(size_t size) { return (size + 7) & ~size_t(7); }
+
+void unlink_reusable(memory_block* block) {
+  (block->previous ? block->previous->next : regions.reusable_blocks_list) = block->next;
+  if (block->next) block->next->previous = block->previous;
+  block->is_reusable = false;
+}
+
+// `second` directly follows `first` in memory.
+void join(memory_block* first, memory_block* second) {
+  first->end = second->end;
+  first->piece_after = second->piece_after;
+  if (first->piece_after) first->piece_after->piece_before = first;
+}
+
+void free_mem_block(memory_block* block) {
+  if (memory_block* after = block->piece_after; after && after->is_reusable) {
+    unlink_reusable(after);
+    join(block, after);
+  }
+  if (memory_block* before = block->piece_before; before && before->is_reusable) {
+    unlink_reusable(before);
+    join(before, block);
+    block = before;
+  }
+  if (!block->piece_before && !block->piece_after) {
+    if (trace.debug_level >= 5)
+      fprintf(diag.debug_output_file, "free_complete_block: freeing block of size %zu\n", block->extent());
+    regions.system_bytes -= block->extent();
+    std::free(block);
+    return;
+  }
+  block->is_reusable = true;
+  block->previous = nullptr;
+  block->next = regions.reusable_blocks_list;
+  if (block->next) block->next->previous = block;
+  regions.reusable_blocks_list = block;
+}
+
+void trim_mem_block(memory_block* block) {
+  if (size_t(block->end - block->free) >= kSmallestTail) {
+    auto* tail = new (block->free) memory_block{};
+    tail->end = block->end;
+    tail->free = tail->start();
+    tail->piece_before = block;
+    tail->piece_after = block->piece_after;
+    if (tail->piece_after) tail->piece_after->piece_before = tail;
+    block->piece_after = tail;
+    block->end = block->free;
+    free_mem_block(tail);
+  }
+  block->is_trimmed = true;
+}
+
+// Makes a block with room for `needed` bytes the current one.
+memory_block* alloc_mem_block(region_state::region& region, size_t needed, bool small) {
+  memory_block* block = regions.reusable_blocks_list;
+  while (block && (block->extent() < sizeof(memory_block) + needed || (small && block->extent() > kSmallBlockSize)))
+    block = block->next;
+  if (block) {
+    unlink_reusable(block);
+    if (trace.debug_level >= 5)
+      fprintf(diag.debug_output_file, "alloc_mem_block: reusing block, size = %zu\n", block->extent());
+  } else {
+    size_t size = round_up(sizeof(memory_block) + needed);
+    if (size < (small ? kSmallBlockSize : kBlockSize)) size = small ? kSmallBlockSize : kBlockSize;
+    block = new (malloc_with_check(size)) memory_block{};
+    block->end = reinterpret_cast<char*>(block) + size;
+  }
+  block->free = block->start();
+  block->is_trimmed = false;
+  block->next = region.blocks;
+  region.blocks = block;
+  return block;
+}
+
+int32_t add_region() {
+  regions.table.emplace_back();
+  int32_t number = int32_t(regions.table.size()) - 1;
+  alloc_mem_block(regions.table[number], kBlockSize - sizeof(memory_block), false);
+  return number;
+}
+
+void free_text_buffers() {
+  while (text_buffer* buffer = regions.text_buffers) {
+    regions.text_buffers = buffer->next;
+    std::free(buffer->data);
+    std::free(buffer);
+  }
+}
+
+void grow_system_bytes(size_t size) {
+  regions.system_bytes += size;
+  if (regions.system_bytes > regions.max_system_bytes) regions.max_system_bytes = regions.system_bytes;
+}
+
+} // namespace
+
+void init_memory_management() {
+  fini_memory_management();
+  add_region();                        // 0: as long as the run
+  add_region();                        // 1: the primary unit's file scope
+  il.file_scope_region_number = 1;
+}
+
+void fini_memory_management() {
+  free_all_memory_regions();
+  free_text_buffers();
+  for (auto& [pointer, size] : regions.general) std::free(pointer);
+  regions.general.clear();
+  regions.general_bytes = 0;
+}
+
+region_state::~region_state() {
+  if (this == &regions) fini_memory_management();
+}
+
+int32_t new_memory_region() {
+  if (regions.table.size() > size_t(kMaxRegionNumber)) catastrophe_here(msg_program_too_large_or_complicated);
+  int32_t number = add_region();
+  if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "New memory region, number %d.\n", number);
+  return number;
+}
+
+void new_trans_unit_file_scope_region() { il.file_scope_region_number = add_region(); }
+
+void* alloc_in_region(int32_t number, size_t size) {
+  region_state::region& region = regions.table[number];
+  size_t rounded = round_up(size);
+  memory_block* block = region.blocks;
+  if (!block || size_t(block->end - block->free) < rounded) {
+    bool small = block && block->is_trimmed;
+    if (block && !small) trim_mem_block(block);
+    block = alloc_mem_block(region, rounded, small);
+  }
+  void* result = block->free;
+  block->free += rounded;
+  region.size += rounded;
+  regions.total_mem_used += rounded;
+  regions.num_alignment_bytes_allocated += rounded - size;
+  return result;
+}
+
+void* alloc_in_region_or_general(int32_t region, size_t size) {
+  return region == -1 ? alloc_general(size) : alloc_in_region(region, size);
+}
+
+void check_for_done_with_memory_region(int32_t number) {
+  region_state::region& region = regions.table[number];
+  if (trace.debug_level >= 1)
+    fprintf(diag.debug_output_file, "check_for_done_with_memory_region: region %d, size = %" PRIu32 "\n", number, region.size);
+  if (region.blocks && !region.blocks->is_trimmed) trim_mem_block(region.blocks);
+}
+
+void free_memory_region(int32_t number) {
+  region_state::region& region = regions.table[number];
+  if (trace.debug_level >= 5)
+    fprintf(diag.debug_output_file, "free_memory_region: region %d, size = %" PRIu32 "\n", number, region.size);
+  while (memory_block* block = region.blocks) {
+    region.blocks = block->next;
+    free_mem_block(block);
+  }
+  region.scope = nullptr;
+}
+
+void free_all_memory_regions() {
+  for (int32_t number = int32_t(regions.table.size()) - 1; number >= 0; --number) free_memory_region(number);
+  regions.table.clear();
+}
+
+void* malloc_with_check(size_t size) {
+  void* pointer = std::malloc(size);
+  if (!pointer) catastrophe_here(msg_out_of_memory);
+  grow_system_bytes(size);
+  if (trace.debug_level >= 5)
+    fprintf(diag.debug_output_file, "malloc_with_check: allocating %zu at %p, total = %" PRIu32 "\n", size, pointer, regions.system_bytes);
+  return pointer;
+}
+
+void* realloc_with_check(void* pointer, size_t old_size, size_t new_size) {
+  if (!pointer) return malloc_with_check(new_size);
+  void* result = std::realloc(pointer, new_size);
+  if (!result) catastrophe_here(msg_out_of_memory);
+  regions.system_bytes -= old_size;
+  grow_system_bytes(new_size);
+  return result;
+}
+
+void* alloc_general(size_t size) {
+  void* pointer = malloc_with_check(size);
+  regions.general.emplace(pointer, size);
+  regions.general_bytes += size;
+  return pointer;
+}
+
+void free_general(void* pointer, size_t size) {
+  auto found = regions.general.find(pointer);
+  assert(found != regions.general.end() && found->second == size);
+  regions.general.erase(found);
+  regions.general_bytes -= size;
+  regions.system_bytes -= size;
+  std::free(pointer);
+}
+
+void* realloc_general(void* pointer, size_t old_size, size_t new_size) {
+  if (!pointer) return alloc_general(new_size);
+  regions.general.erase(pointer);
+  pointer = realloc_with_check(pointer, old_size, new_size);
+  regions.general.emplace(pointer, new_size);
+  regions.general_bytes += new_size - old_size;
+  return pointer;
+}
+
+text_buffer* alloc_text_buffer(uint32_t initial_size) {
+  auto* buffer = new (malloc_with_check(sizeof(text_buffer))) text_buffer{};
+  buffer->next = regions.text_buffers;
+  regions.text_buffers = buffer;
+  buffer->allocated = buffer->increment = initial_size;
+  buffer->data = static_cast<char*>(malloc_with_check(initial_size));
+  ++regions.num_text_buffers_allocated;
+  return buffer;
+}
+
+void expand_text_buffer(text_buffer* buffer, uint32_t minimum) {
+  if (minimum <= buffer->allocated) return;
+  uint32_t size = (minimum + buffer->increment - 1) / buffer->increment * buffer->increment;
+  buffer->data = static_cast<char*>(realloc_with_check(buffer->data, buffer->allocated, size));
+  buffer->allocated = size;
+  buffer->increment *= 2;
+}
+
+uint32_t add_to_text_buffer(text_buffer* buffer, const char* bytes, uint32_t count) {
+  expand_text_buffer(buffer, buffer->length + count);
+  memcpy(buffer->data + buffer->length, bytes, count);
+  buffer->length += count;
+  return count;
+}
+
+void add_text_to_buffer(const char* text, text_buffer* buffer) { add_to_text_buffer(buffer, text, strlen(text)); }
+
+void reset_text_buffer(text_buffer* buffer) { buffer->length = 0; }
+
+void drop_text_buffer_terminator(text_buffer* buffer) {
+  if (buffer->length && !buffer->data[buffer->length - 1]) --buffer->length;
+}
+
+void truncate_text_buffer_at(text_buffer* buffer, const char* position) { buffer->length = position - buffer->data; }
+
+void set_curr_il_region(int32_t region) {
+  if (il.curr_il_region != region && trace.debug_level >= 5)
+    fprintf(diag.debug_output_file, "Switching to IL region %d.\n", region);
+  il.curr_il_region = region;
+}
+
+void switch_to_il_region(int32_t region) {
+  if (region) set_curr_il_region(region);
+}
+
+static void switch_and_save(int32_t region, int32_t& saved) {
+  saved = il.curr_il_region == region ? 0 : il.curr_il_region;
+  if (saved) set_curr_il_region(region);
+}
+
+void switch_to_file_scope_il_region(int32_t& saved) { switch_and_save(il.file_scope_region_number, saved); }
+void switch_to_scope_il_region(int32_t depth, int32_t& saved) { switch_and_save(scopes.stack[depth].il_region, saved); }
+
+void print_memory_management_table_use(uint32_t total_of_other_tables) {
+  FILE* out = diag.debug_output_file;
+  auto row = [&](const char* title, uint32_t value) { fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value); };
+  uint32_t buffers = regions.num_text_buffers_allocated * sizeof(text_buffer);
+  uint32_t total = total_of_other_tables + buffers;
+  uint32_t available = 0, freed = 0;
+  for (auto& region : regions.table)
+    for (memory_block* block = region.blocks; block; block = block->next) available += block->end - block->free;
+  for (memory_block* block = regions.reusable_blocks_list; block; block = block->next) freed += block->end - block->start();
+  uint32_t used = regions.general_bytes + regions.total_mem_used;
+
+  fprintf(out, "\nMemory management table use:\n%25s %8s %8s %8s\n", "Table", "Number", "Each", "Total");
+  fprintf(out, "%25s %8" PRIu32 " %8zu %8" PRIu32 "\n", "text buffers", regions.num_text_buffers_allocated, sizeof(text_buffer), buffers);
+  row("Total", buffers);
+  fprintf(out, "\nAllocated space in all categories:\n");
+  row("Total of above", total);
+  row("Skipped for alignment", regions.num_alignment_bytes_allocated);
+  row("Not listed", used - regions.num_alignment_bytes_allocated - total);
+  row("Total used", used);
+  row("Avail in used mem blocks", available);
+  row("Avail in freed mem blocks", freed);
+  row("Max mem alloc", regions.max_system_bytes);
+}
+
+} // namespace fe

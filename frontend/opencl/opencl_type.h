@@ -1,0 +1,25 @@
+// The types that OpenCL adds to C, as the OpenCL module declared them. All null until then, and where
+// the OpenCL level doesn't have them.
+#pragma once
+#include "frontend/il/type.h"
+
+namespace fe {
+
+struct opencl_type_state {             // of a translation unit
+  il_type* size_type = nullptr;        // size_t and its three companions
+  il_type* ptrdiff_type = nullptr;
+  il_type* intptr_type = nullptr;
+  il_type* uintptr_type = nullptr;
+  il_type* sampler_type = nullptr;
+  il_type* event_type = nullptr;
+  il_type* half_type = nullptr;
+};
+extern opencl_type_state& opencl_types;
+
+// In SPIR mode these two may be opaque types, which no test of the type kind recognises.
+bool is_size_t_or_ptrdiff_t_type(const il_type* type);
+bool is_opencl_opaque_type(const il_type* type);
+uint8_t opencl_image_access_kind(const il_type* type);   // 0: no image type
+il_type* opencl_vector_type(il_type* element, uint32_t count);
+
+} // namespace fe

@@ -1,0 +1,129 @@
+// Questions about one type. Unless its comment says otherwise, a test looks through typedefs and
+// qualifiers first: is_integral_type(const myint) is true. For pairs of types see types/type_compare.h.
+//
+// In SPIR mode size_t and ptrdiff_t can be opaque types; wherever an integer is accepted, they are too.
+#pragma once
+#include "frontend/driver/settings.h"
+#include "frontend/il/type.h"
+#include "frontend/opencl/opencl_type.h"
+
+namespace fe {
+
+// --- Through typerefs ---
+
+inline il_type* skip_typerefs(const il_type* t) {
+  while (t->kind == tk_typeref) t = t->referenced_type;
+  return const_cast<il_type*>(t);
+}
+template <class Stop> il_type* skip_typerefs_until(const il_type* t, Stop stop) {
+  while (t->kind == tk_typeref && !stop(t)) t = t->referenced_type;
+  return const_cast<il_type*>(t);
+}
+inline il_type* skip_to_qualified_typeref(const il_type* t) {
+  return skip_typerefs_until(t, [](const il_type* r) { return r->qualifiers != 0; });
+}
+inline il_type* skip_unqualified_nondependent_typerefs(const il_type* t) {
+  return skip_typerefs_until(t, [](const il_type* r) { return r->qualifiers != 0 || r->is_dependent_typeref; });
+}
+inline il_type* skip_nondependent_typerefs(const il_type* t) {
+  return skip_typerefs_until(t, [](const il_type* r) { return r->is_dependent_typeref; });
+}
+inline il_type* skip_to_opencl_type_name(const il_type* t) {
+  return skip_typerefs_until(t, [](const il_type* r) { return r->is_opencl_type_name; });
+}
+inline il_type* skip_unnamed_typerefs(const il_type* t) {
+  return skip_typerefs_until(t, [](const il_type* r) { return r->name != nullptr; });
+}
+inline bool typeref_chain_has_name(const il_type* t) { return skip_unnamed_typerefs(t)->kind == tk_typeref; }
+
+il_type* innermost_array_element_type(const il_type* t); // strips all dimensions; the result may be a typeref
+inline il_type* pm_member_type(const il_type* t) { return skip_typerefs(t)->member_type; }
+
+// --- Kinds ---
+
+inline bool has_kind(const il_type* t, type_kind kind) { return skip_typerefs(t)->kind == kind; }
+inline bool is_error_type(const il_type* t) { return has_kind(t, tk_error); }
+inline bool is_void_type(const il_type* t) { return has_kind(t, tk_void); }
+inline bool is_real_floating_type(const il_type* t) { return has_kind(t, tk_float); }
+inline bool is_imaginary_type(const il_type* t) { return has_kind(t, tk_imaginary); }
+inline bool is_complex_type(const il_type* t) { return has_kind(t, tk_complex); }
+inline bool is_function_type(const il_type* t) { return has_kind(t, tk_routine); }
+inline bool is_array_type(const il_type* t) { return has_kind(t, tk_array); }
+inline bool is_vector_type(const il_type* t) { return has_kind(t, tk_vector); }
+inline bool is_nullptr_type(const il_type* t) { return has_kind(t, tk_nullptr); }
+inline bool is_union_type(const il_type* t) { return has_kind(t, tk_union); }
+inline bool is_ptr_to_member_type(const il_type* t) { return has_kind(t, tk_ptr_to_member); }
+inline bool is_template_param_type(const il_type* t) { return has_kind(t, tk_template_param); }
+inline bool is_class_type(const il_type* t) { return is_class_kind(skip_typerefs(t)->kind); }
+inline bool is_struct_or_class_type(const il_type* t) { return is_class_type(t) && !is_union_type(t); }
+inline bool is_array_or_class_type(const il_type* t) { return is_array_type(t) || is_class_type(t); }
+inline bool is_floating_type(const il_type* t) {
+  type_kind kind = skip_typerefs(t)->kind;
+  return kind == tk_float || kind == tk_complex || kind == tk_imaginary;
+}
+inline bool is_complex_or_imaginary_type(const il_type* t) { return is_floating_type(t) && !is_real_floating_type(t); }
+inline bool is_incomplete_type(const il_type* t) { return skip_typerefs(t)->is_incomplete; }
+bool is_object_type(const il_type* t);
+bool is_complete_object_type(const il_type* t);
+
+// --- Integers and arithmetic ---
+
+inline bool is_spir_size_type(const il_type* t) { return opt.spir_mode && is_size_t_or_ptrdiff_t_type(t); }
+inline bool is_integer_kind_type(const il_type* t) { return has_kind(t, tk_integer); }  // no SPIR size types
+inline bool is_integral_type(const il_type* t) { return is_integer_kind_type(t) || is_spir_size_type(t); } // enums too
+inline bool is_enum_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_enum; }
+inline bool is_scoped_enum_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_scoped_enum; }
+inline bool is_bool_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_bool; }
+bool is_integral_non_enum_type(const il_type* t);        // in C and its like an enum counts as an integer
+inline bool is_integral_non_scoped_enum_type(const il_type* t) { return is_integral_type(t) && !is_scoped_enum_type(t); }
+bool is_signed_integral_type(const il_type* t);
+bool is_ptrdiff_int_kind_type(const il_type* t);
+bool is_char_type(const il_type* t);                     // char, signed char, unsigned char
+bool is_character_integer_type(const il_type* t);        // or wchar_t
+inline bool is_arithmetic_type(const il_type* t) { return is_integral_type(t) || is_floating_type(t); }
+inline bool is_arithmetic_non_scoped_enum_type(const il_type* t) { return is_arithmetic_type(t) && !is_scoped_enum_type(t); }
+inline bool is_non_enum_arithmetic_type(const il_type* t) { return is_arithmetic_type(t) && !(is_cplusplus() && is_enum_type(t)); }
+bool is_arithmetic_or_pointer_type(const il_type* t);    // not references
+bool is_scalar_element_type(const il_type* t);           // type trait: of an array's elements; references count
+bool is_class_enum_or_template_param_type(const il_type* t);
+inline bool is_overloadable_operand_type(const il_type* t) { return is_class_enum_or_template_param_type(t); }
+
+// --- Pointers and references: one kind, told apart by flags ---
+
+inline bool is_ptr_or_ref_type(const il_type* t) { return has_kind(t, tk_pointer); }
+inline bool is_pointer_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && !t->is_reference && !t->is_handle; }
+inline bool is_pointer_or_handle_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && !t->is_reference; }
+inline bool is_reference_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && t->is_reference; }
+inline bool is_lvalue_reference_type(const il_type* t) { return is_reference_type(t) && !skip_typerefs(t)->is_rvalue_reference; }
+inline bool is_rvalue_reference_type(const il_type* t) { return is_reference_type(t) && skip_typerefs(t)->is_rvalue_reference; }
+bool is_void_pointer_type(const il_type* t);             // to void without any qualifier
+bool is_pointer_or_array_of_character(const il_type* t);
+
+// --- Arrays ---
+
+bool is_array_of_unspecified_bound(const il_type* t);
+bool is_vla_type(const il_type* t);                      // in some dimension
+bool is_char_array_type(const il_type* t);
+bool is_wchar_array_type(const il_type* t);
+bool is_char16_array_type(const il_type* t);
+bool is_char32_array_type(const il_type* t);
+bool is_character_array_type(const il_type* t);          // any of them
+
+// --- Classes and templates ---
+
+inline bool is_abstract_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_abstract; }
+inline bool is_polymorphic_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_dynamic; }
+inline bool is_non_dependent_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && !t->is_nonreal; }
+inline bool is_template_instance_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_template_instance; }
+inline bool is_template_param_or_dependent_class_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal);
+}
+bool is_auto_placeholder_type(const il_type* t);         // not through typerefs
+bool is_volatile_or_has_volatile_class_type(const il_type* t);
+bool class_type_has_definition(const il_type* t);        // not through typerefs
+
+bool exception_spec_is_empty(const il_type* routine_type);
+bool routine_has_nothrow_guarantee(const il_routine* routine);
+
+} // namespace fe

@@ -1,0 +1,29 @@
+// Visiting what a type is built from, and rebuilding it with parts replaced.
+#pragma once
+#include <functional>
+#include "frontend/il/type.h"
+
+namespace fe {
+
+enum type_walk_flags : uint32_t {
+  twf_return = 1, twf_params = 2, twf_this_class = 4, twf_template_args = 8, twf_skip_typerefs = 16,
+  twf_skip_unqualified = 32, twf_exceptions = 64, twf_not_into_named = 128, twf_no_nontype_args = 256,
+  twf_enclosing_class = 512, twf_typeof = 1024, twf_generic = 2048
+};
+
+// Answers true for "found", which ends the walk; `stop` keeps it from going below this type.
+using type_callback = std::function<bool(il_type* type, bool& stop)>;
+bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t flags);
+
+// The replacement of a part, or null to keep it.
+using rebuild_callback = std::function<il_type*(il_type* part)>;
+il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callback);
+
+bool type_contains_error(il_type* type);
+bool type_contains_vla(il_type* type);
+bool type_contains_vla_anywhere(il_type* type);          // not into typedefs
+bool type_contains_vla_bound(il_type* type);
+bool is_template_dependent_type(il_type* type);          // false in C
+void check_type_for_deprecated_use(il_type* type, const source_position& position);
+
+} // namespace fe
