@@ -1,14 +1,327 @@
+// The compile driver: from one kind of content in a program binary to another.
+//
+// Each binary type stands at a stage, a point between two phases; a compile runs the phases between the
+// stages of its two types:
+//
+//     stage     0           1        2            3                 4           5
+//               source      IR                                      assembly    machine code
+//     phase       front end   link     optimise     code generation   back end
+//
+//     OpenCL C -> machine code      0..5: all five phases
+//     LLVM IR  -> assembly          1..4: link, optimise, code generation
+//
+// Every phase stores what it makes in the binary itself; only the module and the assembly text pass from
+// one to the next.
 #include "api/compile.h"
 
-#include "api/slots.h"
+#include <llvm/BinaryFormat/Magic.h>
+#include <llvm/Bitcode/BitcodeReader.h>
+#include <llvm/IR/Module.h>
 
-std::recursive_mutex& driverLock() {
-  static std::recursive_mutex lock;
-  return lock;
+#include <memory>
+#include <string_view>
+
+#include "api/pipeline.h"
+#include "api/seams.h"
+#include "api/slots.h"
+#include "binary/kinds.h"
+#include "common/build_options.h"
+#include "common/handles.h"
+#include "common/targets.h"
+#include "gpu_backend/gpu_back_end_phase.h"
+
+namespace {
+
+std::recursive_mutex processLock;
+
+const char kVersion[] = "QUILL-LIB-v0.8 (0.0.SC_BUILD_NUMBER)";
+
+// ---- Binary types
+
+enum class Content : uint8_t { Any, Source, LlvmIr, ForeignIr, Spir, SpirV, ZorilIl, HsailIl, X86, CodeGen, Isa, None };
+
+struct TypeRow {
+  Content content;  // types with the same content are forms of it
+  uint8_t stage;
+  VtcSectionKind section;  // where it stands in a binary
+};
+
+constexpr TypeRow kTypes[VTC_TYPE_COUNT] = {
+    {Content::Any,       0, VTC_SEC_COUNT},     // VTC_TYPE_DEFAULT
+    {Content::Source,    0, VTC_SEC_SOURCE},    // VTC_TYPE_OPENCL
+    {Content::LlvmIr,    1, VTC_SEC_LLVMIR},    // VTC_TYPE_LLVMIR_TEXT
+    {Content::LlvmIr,    1, VTC_SEC_LLVMIR},    // VTC_TYPE_LLVMIR_BINARY
+    {Content::Spir,      1, VTC_SEC_SPIR},      // VTC_TYPE_SPIR_TEXT
+    {Content::Spir,      1, VTC_SEC_SPIR},      // VTC_TYPE_SPIR_BINARY
+    {Content::ZorilIl,   0, VTC_SEC_SOURCE},    // VTC_TYPE_ZORIL_TEXT
+    {Content::ZorilIl,   6, VTC_SEC_INTERNAL},  // VTC_TYPE_ZORIL_BINARY
+    {Content::HsailIl,   0, VTC_SEC_SOURCE},    // VTC_TYPE_HSAIL_TEXT
+    {Content::HsailIl,   3, VTC_SEC_SOURCE},    // VTC_TYPE_HSAIL_BINARY
+    {Content::X86,       4, VTC_SEC_CG},        // VTC_TYPE_X86_TEXT
+    {Content::X86,       4, VTC_SEC_CG},        // VTC_TYPE_X86_BINARY
+    {Content::CodeGen,   4, VTC_SEC_CG},        // VTC_TYPE_CG
+    {Content::Source,    0, VTC_SEC_SOURCE},    // VTC_TYPE_SOURCE
+    {Content::Isa,       5, VTC_SEC_ISA},       // VTC_TYPE_ISA
+    {Content::None,      0, VTC_SEC_COUNT},
+    {Content::ForeignIr, 1, VTC_SEC_LLVMIR},    // VTC_TYPE_RSLLVMIR_BINARY
+    {Content::SpirV,     1, VTC_SEC_SPIRV},     // VTC_TYPE_SPIRV_BINARY
+};
+
+// What a compile from VTC_TYPE_DEFAULT starts with: the furthest content there is.
+constexpr VtcBinaryType kFurthestFirst[] = {VTC_TYPE_ISA, VTC_TYPE_CG, VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_SPIR_BINARY,
+                                            VTC_TYPE_SOURCE};
+
+bool suits(Content content, const TargetInfo& target) {
+  switch (content) {
+    case Content::X86: return isX86Target(target);
+    case Content::ZorilIl: return isZorilTarget(target);
+    case Content::HsailIl: return isHsailTarget(target);
+    default: return true;
+  }
 }
 
-namespace builtin {
+bool isForm(Content content, Content wanted) {
+  return content == wanted || (content == Content::CodeGen && wanted == Content::X86);
+}
 
-VtcError compile(CompilerHandle*, BinaryHandle*, const char* options, VtcBinaryType from, VtcBinaryType to, VtcLogFunc) { return VTC_UNSUPPORTED; }
+// ---- The phases of one compile
 
-}  // namespace builtin
+// Bitcode of another system's kernels, for the GPU targets that can run them.
+llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::LLVMContext& context, VtcError* err) {
+  const llvm::StringRef bytes(data.data(), data.size());
+  *err = VTC_INVALID_BINARY;
+  if (llvm::identify_magic(bytes) != llvm::file_magic::bitcode) return nullptr;
+  auto loaded = llvm::parseBitcodeFile(llvm::MemoryBufferRef(bytes, "input.bc"), context);
+  if (!loaded) return llvm::consumeError(loaded.takeError()), nullptr;
+  llvm::Module* module = loaded->release();
+
+  *err = VTC_INVALID_ARG;
+  const VtcArch arch = binary->target.arch;
+  if ((arch != VTC_ARCH_ZORIL && arch != VTC_ARCH_HSAIL) || module->getTargetTriple() != "armv7-none-linux-gnueabi")
+    return nullptr;
+  module->setTargetTriple(kArchitectures[VTC_ARCH_ZORIL].triple);
+  module->setDataLayout(
+      "e-p:32:32:32-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-f80:32:32-v16:16:16-v24:32:32-"
+      "v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-"
+      "v1024:1024:1024-v2048:2048:2048-a0:0:64-n32");
+  *err = transformForeignKernels(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
+  return *err ? nullptr : module;
+}
+
+class Compile {
+ public:
+  Compile(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, PipelineRun& run)
+      : compiler(compiler), binary(binary), log(log), run(run) {}
+
+  // The input lies in the binary.
+  VtcError phases(VtcBinaryType from, VtcBinaryType to, std::string_view input) {
+    const auto runs = [&](unsigned stage) { return kTypes[from].stage <= stage && kTypes[to].stage > stage; };
+    llvm::LLVMContext* context = &run.context;
+    void* module = nullptr;
+    std::string output;
+    VtcError error = VTC_SUCCESS;
+
+    if (runs(0)) {
+      error = phase(compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        module = loader.compileSource(object, input.data(), input.size(), context, err);
+      });
+    } else if (runs(1)) {
+      error = phase(compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        module = from == VTC_TYPE_RSLLVMIR_BINARY ? loadForeignIR(binary, input, *context, err)
+                                                  : loader.loadIR(object, input.data(), input.size(), context, err);
+      });
+    }
+    if (!error && runs(1))
+      error = phase(compiler->linkerLoader, VTC_LINKER_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        module = loader.link(object, module, 0, nullptr, context, err);
+      });
+    if (!error && runs(2))
+      error = phase(compiler->optimizerLoader, VTC_OPTIMIZER_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        module = loader.optimize(object, module, context, err);
+      });
+    if (!error && runs(3)) {
+      error = phase(compiler->codeGenLoader, VTC_CODEGEN_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        if (auto* text = static_cast<std::string*>(loader.codegen(object, module, context, err))) output.swap(*text);
+        input = output;
+      });
+      if (!hasFlag(binary, VTC_BIF_KEEP_LLVMIR)) compiler->clLoader.removeSection(compiler, binary, VTC_SEC_LLVMIR);
+    }
+    if (!error && runs(4))
+      error = phase(compiler->backEndLoader, VTC_CODEGEN_FAILURE, [&](auto& loader, void* object, VtcError* err) {
+        *err = loader.assemble(object, input.data(), input.size());
+      });
+    return error;
+  }
+
+ private:
+  // A phase object lives for one call.
+  template <class Loader, class Use>
+  VtcError phase(const Loader& loader, VtcError failure, Use use) {
+    run.failure = failure;
+    VtcError error = VTC_SUCCESS;
+    const std::unique_ptr<void, VtcPhaseDestroy> object(loader.create(compiler, binary, log, &error), loader.destroy);
+    if (!object) return error ? error : failure;
+    use(loader, object.get(), &error);
+    return error || !run.failed ? error : failure;
+  }
+
+  CompilerHandle* compiler;
+  BinaryHandle* binary;
+  VtcLogFunc log;
+  PipelineRun& run;
+};
+
+// A program given as IL text is one kernel, "main".
+VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, std::string_view text) {
+  std::lock_guard lock(driverLock());
+  const std::unique_ptr<GpuBackEndPhase> phase(makeGpuBackEndPhase(compiler, binary, log));
+  if (!phase) return VTC_FRONTEND_FAILURE;
+  const int failed = phase->compileKernel(std::string(text), "main");
+  phase->flushLog();
+  if (failed) return VTC_FRONTEND_FAILURE;
+  if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL)) compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
+  return VTC_SUCCESS;
+}
+
+// ---- Notes in the binary
+
+VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_view text, const std::string& name) {
+  const CompilerLibraryLoader& slots = compiler->clLoader;
+  size_t size = 0;
+  const void* old = slots.extractSymbol(compiler, binary, &size, VTC_SEC_COMMENT, name.c_str(), nullptr);
+  if (old && std::string_view(static_cast<const char*>(old), size) == text) return VTC_SUCCESS;
+  if (old) slots.removeSymbol(compiler, binary, VTC_SEC_COMMENT, name.c_str());
+  return slots.insertSymbol(compiler, binary, text.data(), text.size(), VTC_SEC_COMMENT, name.c_str());
+}
+
+void setKeepFlags(BinaryHandle* binary) {
+  const OptionValues& v = binary->buildOptions->values;
+  const struct {
+    unsigned flag;
+    bool keep;
+  } flags[] = {
+      {VTC_BIF_KEEP_SOURCE, v.binSource}, {VTC_BIF_KEEP_LLVMIR, v.binLlvmir}, {VTC_BIF_KEEP_CG, v.binCg},
+      {VTC_BIF_KEEP_EXE, v.binExe},       {VTC_BIF_KEEP_ZORIL, v.binZoril},   {VTC_BIF_KEEP_HSAIL, v.binHsail},
+      {VTC_BIF_KEEP_DISASM, v.binDisasm}, {VTC_BIF_KEEP_AS, v.binAs},         {VTC_BIF_KEEP_SPIR, v.binSpir},
+  };
+  const bool executableOnly = flagsOf(binary).executableOnly;
+  for (const auto& row : flags)
+    setFlag(binary, row.flag, executableOnly ? row.flag == VTC_BIF_KEEP_EXE : row.keep);
+  if (executableOnly) setFlag(binary, VTC_BIF_NO_OPTION_RECORD, true);
+}
+
+}  // namespace
+
+std::recursive_mutex& driverLock() { return processLock; }
+
+VtcError prepareCompileOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary) {
+  if (!compiler || !binary) return VTC_INVALID_ARG;
+  if (!binary->buildOptions && !(binary->buildOptions = makeBuildOptions(binary))) return VTC_OUT_OF_MEM;
+  BuildOptions& options = *binary->buildOptions;
+
+  std::string full = text ? text : "";
+  if (isZorilTarget(binary->target)) full += " -Wb,-enable-tail-merge=0";
+  const bool parsed = parseBuildOptions(full.c_str(), options, false);
+  appendBuildLog(compiler, options.messages);
+  if (!parsed) return VTC_INVALID_OPTION;
+
+  const TargetInfo& target = binary->target;
+  options.setDumpBase(target.chip ? chipInfoOf(target).chip : kArchitectures[target.arch].name);
+  options.targetFamilyId = chipTargetFamily(target);
+  options.binaryOptionWord = binary->options.optionWord;
+  setKeepFlags(binary);
+  return compiler->clLoader.setupPhaseDefaults(compiler);
+}
+
+void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text,
+                        const std::string& name) {
+  if (!text.empty() && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD)) storeNote(compiler, binary, text, name);
+}
+
+VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary) {
+  if (!binary || !binary->container || !binary->buildOptions) return VTC_INVALID_ARG;
+  return compiler ? storeNote(compiler, binary, kVersion, "vtc_version_string") : VtcError(VTC_SUCCESS);
+}
+
+VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const char* options, VtcBinaryType from,
+                          VtcBinaryType to, VtcLogFunc log) {
+  if (!compiler || !binary || !binary->buildOptions || from >= VTC_TYPE_COUNT || to >= VTC_TYPE_COUNT)
+    return VTC_INVALID_ARG;
+  const CompilerLibraryLoader& slots = compiler->clLoader;
+  const OptionValues& values = binary->buildOptions->values;
+  const char* kernel = values.kernel ? values.kernel : "main";
+
+  if (!suits(kTypes[from].content, binary->target)) return VTC_INVALID_BINARY;
+  if (isZorilTarget(binary->target) && std::string_view(values.clStd).substr(0, 3) == "CL2") {
+    const std::string_view message = "Error: ZORIL doesn't support OpenCL version >= 2.0.";
+    if (log) log(message.data(), message.size());
+    return VTC_INVALID_OPTION;
+  }
+  if (to == VTC_TYPE_DEFAULT) to = VTC_TYPE_ISA;
+
+  // What needs no phases, or has none.
+  const Content content = kTypes[from].content, wanted = kTypes[to].content;
+  if (from != to && content == wanted && content != Content::Source)
+    return slots.convertType(compiler, binary, values.kernel, from);
+  switch (content) {
+    case Content::ZorilIl:
+      if (from == VTC_TYPE_ZORIL_BINARY) return VTC_INVALID_ARG;
+      if (wanted != Content::Isa) return VTC_UNSUPPORTED;
+      break;
+    case Content::HsailIl:
+      return wanted == Content::CodeGen || wanted == Content::Isa ? VTC_SYS_ERROR : VTC_INVALID_ARG;
+    case Content::X86:
+      if (wanted != Content::Isa) return VTC_INVALID_ARG;
+      break;
+    case Content::CodeGen:
+      if (isHsailTarget(binary->target)) return VTC_SYS_ERROR;
+      break;
+    default: break;
+  }
+  switch (wanted) {  // what no phase makes
+    case Content::SpirV: return from == VTC_TYPE_OPENCL ? VTC_SPIRV_SAVE_FAILURE : VTC_INVALID_ARG;
+    case Content::ForeignIr: return VTC_UNSUPPORTED;
+    case Content::HsailIl: return VTC_SYS_ERROR;
+    default: break;
+  }
+
+  // The input stays in the binary.
+  size_t size = 0;
+  const void* data = nullptr;
+  VtcError error = VTC_SUCCESS;
+  if (from == VTC_TYPE_DEFAULT) {
+    for (const VtcBinaryType type : kFurthestFirst) {
+      data = slots.extractSection(compiler, binary, &size, kTypes[type].section, &error);
+      if (data && size) {
+        from = type;
+        break;
+      }
+    }
+    if (from == VTC_TYPE_DEFAULT) return VTC_ELF_ERROR;
+  } else {
+    data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
+    if (error) return error;
+  }
+  const std::string_view input(static_cast<const char*>(data), size);
+
+  if (kTypes[from].content == Content::SpirV) {
+    appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
+    return VTC_SPIRV_LOAD_FAILURE;
+  }
+  if (kTypes[from].content == Content::ZorilIl) {
+    recordBuildOptions(compiler, binary, options ? options : "", symbolName(VTC_SYM_ZORIL_COMPILER_OPTIONS, kernel));
+    error = compileIlText(compiler, binary, log, input);
+    return error ? error : insertVersionString(compiler, binary);
+  }
+  if (kTypes[from].content == Content::Source)
+    recordBuildOptions(compiler, binary, options ? options : "", symbolName(VTC_SYM_COMPILER_OPTIONS));
+
+  if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
+  if (kTypes[to].stage == kTypes[from].stage)  // no phase turns the one into the other
+    return isForm(kTypes[from].content, wanted) ? VTC_SUCCESS : VTC_UNSUPPORTED;
+
+  error = runPipeline(compiler, [&](PipelineRun& run) {
+    return Compile(compiler, binary, log, run).phases(from, to, input);
+  });
+  return error ? error : insertVersionString(compiler, binary);
+}
