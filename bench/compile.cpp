@@ -1,0 +1,144 @@
+// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text.
+//
+// Each side runs in a process of its own, so that peak memory is its own too. The time is the best of
+// several compiles, after one that pays for start-up.
+#include <llvm/IR/LLVMContext.h>
+#include <llvm/IR/LegacyPassManager.h>
+#include <llvm/IR/Module.h>
+#include <llvm/IRReader/IRReader.h>
+#include <llvm/MC/TargetRegistry.h>
+#include <llvm/Support/MemoryBuffer.h>
+#include <llvm/Support/SourceMgr.h>
+#include <llvm/Support/TargetSelect.h>
+#include <llvm/Support/raw_ostream.h>
+#include <llvm/Target/TargetMachine.h>
+#include <llvm/Transforms/IPO.h>
+#include <llvm/Transforms/IPO/PassManagerBuilder.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <functional>
+#include <string>
+
+#include "vtc.h"
+
+namespace {
+
+// Kernels with a loop nest, integer and float work and a call, no two alike.
+std::string makeModule(unsigned kernels) {
+  std::string text;
+  for (unsigned k = 0; k < kernels; ++k) {
+    const std::string n = std::to_string(k);
+    text += "define internal float @step" + n + "(float %x, i32 %i) {\n"
+            "  %f = sitofp i32 %i to float\n  %a = fmul float %x, %f\n"
+            "  %c = fcmp olt float %a, " + std::to_string(k + 1) + ".0\n"
+            "  %b = fadd float %a, " + std::to_string(k) + ".5\n  %r = select i1 %c, float %a, float %b\n"
+            "  ret float %r\n}\n"
+            "define void @kernel" + n + "(float* %in, float* %out, i32 %w, i32 %h) {\n"
+            "entry:\n  br label %rows\n"
+            "rows:\n  %y = phi i32 [ 0, %entry ], [ %y1, %rowEnd ]\n  %base = mul i32 %y, %w\n  br label %columns\n"
+            "columns:\n  %x = phi i32 [ 0, %rows ], [ %x1, %next ]\n  %s = phi float [ 0.0, %rows ], [ %s1, %next ]\n"
+            "  %i = add i32 %base, %x\n  %p = getelementptr float, float* %in, i32 %i\n  %v = load float, float* %p\n"
+            "  %m = urem i32 %i, " + std::to_string(k % 13 + 2) + "\n  %z = icmp eq i32 %m, 0\n"
+            "  br i1 %z, label %special, label %next\n"
+            "special:\n  %t = call float @step" + n + "(float %v, i32 %i)\n  br label %next\n"
+            "next:\n  %u = phi float [ %v, %columns ], [ %t, %special ]\n  %s1 = fadd float %s, %u\n"
+            "  %x1 = add i32 %x, 1\n  %moreX = icmp ult i32 %x1, %w\n  br i1 %moreX, label %columns, label %rowEnd\n"
+            "rowEnd:\n  %q = getelementptr float, float* %out, i32 %y\n  store float %s1, float* %q\n"
+            "  %y1 = add i32 %y, 1\n  %moreY = icmp ult i32 %y1, %h\n  br i1 %moreY, label %rows, label %done\n"
+            "done:\n  ret void\n}\n";
+  }
+  return text;
+}
+
+void compileWithLibrary(const std::string& text) {
+  static CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
+  TargetInfo target = vtcGetTargetInfo("x86", "Generic", nullptr);
+  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
+  vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR);
+  if (vtcCompile(compiler, binary, "-O2", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr)) {
+    fputs(vtcGetCompilerLog(compiler), stderr);
+    _exit(1);
+  }
+  vtcBinaryFini(binary);
+}
+
+void compileWithLlvm(const std::string& text) {
+  static const llvm::Target* target = [] {
+    LLVMInitializeX86TargetInfo();
+    LLVMInitializeX86Target();
+    LLVMInitializeX86TargetMC();
+    LLVMInitializeX86AsmPrinter();
+    std::string error;
+    return llvm::TargetRegistry::lookupTarget("i686-pc-windows-gnu-elf", error);
+  }();
+  llvm::LLVMContext context;
+  llvm::SMDiagnostic problem;
+  auto module = llvm::parseIR(llvm::MemoryBufferRef(text, "bench"), problem, context);
+  std::unique_ptr<llvm::TargetMachine> machine(
+      target->createTargetMachine("i686-pc-windows-gnu-elf", "generic", "", {}, llvm::None));
+  module->setTargetTriple("i686-pc-windows-gnu-elf");
+  module->setDataLayout(machine->createDataLayout());
+
+  llvm::PassManagerBuilder builder;
+  builder.OptLevel = 2;
+  builder.Inliner = llvm::createFunctionInliningPass(2, 0, false);
+  machine->adjustPassManager(builder);
+  llvm::legacy::FunctionPassManager functions(module.get());
+  llvm::legacy::PassManager passes;
+  builder.populateFunctionPassManager(functions);
+  builder.populateModulePassManager(passes);
+  llvm::SmallString<0> object;
+  llvm::raw_svector_ostream stream(object);
+  functions.doInitialization();
+  for (llvm::Function& function : *module) functions.run(function);
+  functions.doFinalization();
+  machine->addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_ObjectFile);
+  passes.run(*module);
+}
+
+struct Cost {
+  double milliseconds;
+  double megabytes;
+};
+
+Cost measure(void (*compile)(const std::string&), const std::string& text, int repeats) {
+  int results[2];
+  if (pipe(results)) abort();
+  const pid_t child = fork();
+  if (!child) {
+    double best = 1e9;
+    for (int i = 0; i <= repeats; ++i) {
+      auto start = std::chrono::steady_clock::now();
+      compile(text);
+      std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+      if (i) best = std::min(best, time.count());
+    }
+    _exit(write(results[1], &best, sizeof best) != sizeof best);
+  }
+  Cost cost = {};
+  close(results[1]);
+  bool done = read(results[0], &cost.milliseconds, sizeof cost.milliseconds) == sizeof cost.milliseconds;
+  close(results[0]);
+  rusage usage;
+  wait4(child, nullptr, 0, &usage);
+  cost.megabytes = usage.ru_maxrss / 1024.0;
+  if (!done) exit(1);
+  return cost;
+}
+
+}  // namespace
+
+int main() {
+  printf("%-24s %12s %12s %7s %12s %12s\n", "LLVM IR to x86 object", "vtcCompile", "LLVM alone", "ratio",
+         "peak memory", "LLVM alone");
+  for (auto [name, kernels, repeats] : {std::tuple("1 kernel", 1u, 50), std::tuple("400 kernels", 400u, 5)}) {
+    const std::string text = makeModule(kernels);
+    const Cost ours = measure(compileWithLibrary, text, repeats), llvm = measure(compileWithLlvm, text, repeats);
+    printf("%-24s %9.2f ms %9.2f ms %7.2f %9.1f MB %9.1f MB\n", name, ours.milliseconds, llvm.milliseconds,
+           ours.milliseconds / llvm.milliseconds, ours.megabytes, llvm.megabytes);
+  }
+}

@@ -1,0 +1,123 @@
+#include <unistd.h>
+
+#include <cstring>
+#include <set>
+
+#include "api/fixture.h"
+
+namespace {
+
+TEST(Binaries, OptionsAndSizes) {
+  TargetInfo x86 = {12, 1, 1}, zoril64 = {12, 6, 15};
+  BinaryOptions elf32 = {28, 1, 1}, elf64 = {28, 2, 1}, badOrder = {28, 1, 3}, badClass = {28, 0, 1};
+  const struct {
+    uint32_t size;
+    const TargetInfo* target;
+    const BinaryOptions* options;
+    VtcError error;
+  } cases[] = {
+      {76, &x86, nullptr, 0},  {68, &x86, nullptr, 0},   {70, &x86, nullptr, 3},    {76, nullptr, nullptr, 0},
+      {76, &x86, &elf64, 2},   {76, nullptr, &elf64, 2}, {76, &zoril64, &elf64, 0}, {76, &zoril64, &elf32, 0},
+      {76, &x86, &badOrder, 2}, {68, &x86, &badClass, 2},
+  };
+  for (const auto& c : cases) {
+    VtcError error = ~0u;
+    Binary binary(vtcBinaryInit(c.size, c.target, c.options, &error));
+    EXPECT_EQ(error, c.error) << c.size;
+    EXPECT_EQ(binary.handle != nullptr, !c.error);
+  }
+  EXPECT_EQ(vtcBinaryFini(nullptr), VTC_SUCCESS);
+  BinaryHandle wrong = {72};
+  EXPECT_EQ(vtcBinaryFini(&wrong), VTC_INVALID_ARG);
+}
+
+TEST(Binaries, TargetSurvivesWriting) {
+  const struct {
+    TargetInfo target;
+    uint8_t elfClass;
+    uint16_t machine;
+  } cases[] = {{{12, 1, 1}, 1, 3}, {{12, 2, 58}, 1, 0x4154}, {{12, 3, 4}, 1, 0xAF5A},
+               {{12, 4, 2}, 2, 62}, {{12, 5, 4}, 2, 0xAF5B}, {{12, 6, 15}, 2, 0x4155}};
+  for (const auto& c : cases) {
+    std::string image = Binary(c.target).image();
+    ASSERT_GT(image.size(), 64u);
+    EXPECT_EQ(image[4], c.elfClass);
+    EXPECT_EQ(memcmp(&image[18], &c.machine, 2), 0);
+    Binary read(vtcReadFromMem(image.data(), image.size(), nullptr));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(memcmp(&read->target, &c.target, sizeof c.target), 0) << c.target.arch;
+    EXPECT_EQ(vtcBinaryVersion(read), 4u);
+  }
+}
+
+// A new binary keeps source, LLVM IR, generated code and executable; the flags of the short form stand earlier.
+TEST(Binaries, ShortHandle) {
+  uint32_t* handle = reinterpret_cast<uint32_t*>(vtcBinaryInit(68, nullptr, nullptr, nullptr));
+  const uint32_t options[] = {20, 1, 1}, flags[] = {24, 0x78, 0, 0, 0, 0};
+  EXPECT_EQ(memcmp(handle + 6, options, sizeof options), 0);
+  EXPECT_EQ(memcmp(handle + 11, flags, sizeof flags), 0);
+  EXPECT_EQ(vtcBinaryFini(reinterpret_cast<BinaryHandle*>(handle)), VTC_SUCCESS);
+}
+
+TEST(Binaries, Files) {
+  Compiler compiler;
+  Binary binary("x86", "Generic");
+  ASSERT_EQ(vtcInsertSection(compiler, binary, "abc", 3, VTC_SEC_SOURCE), VTC_SUCCESS);
+  char path[] = "/tmp/vtc-test-XXXXXX";
+  close(mkstemp(path));
+  VtcError error;
+  EXPECT_EQ(vtcReadFromFile(path, &error), nullptr);
+  EXPECT_EQ(error, VTC_INVALID_ARG);  // an empty file
+  EXPECT_EQ(vtcWriteToFile(binary, path), VTC_SUCCESS);
+  EXPECT_EQ(Binary(vtcReadFromFile(path, &error)).section(compiler, VTC_SEC_SOURCE), "abc");
+  unlink(path);
+  EXPECT_EQ(vtcReadFromFile(path, &error), nullptr);
+  EXPECT_EQ(error, VTC_SYS_ERROR);
+  EXPECT_EQ(vtcReadFromFile(nullptr, &error), nullptr);
+  EXPECT_EQ(error, VTC_INVALID_FILE);
+  EXPECT_EQ(vtcReadFromMem("text", 4, &error), nullptr);
+  EXPECT_EQ(error, VTC_OUT_OF_MEM);
+  EXPECT_EQ(vtcWriteToFile(binary, "/no/such/file"), VTC_SYS_ERROR);
+  EXPECT_EQ(vtcWriteToFile(binary, nullptr), VTC_INVALID_ARG);
+  size_t size = 1;
+  EXPECT_EQ(vtcWriteToMem(binary, nullptr, &size), VTC_INVALID_ARG);
+  EXPECT_EQ(size, 0u);
+  EXPECT_EQ(vtcCreateFromBinary(nullptr, 4), nullptr);
+  EXPECT_EQ(vtcCreateFromBinary(binary, 0), nullptr);
+  vtcDumpBinary(nullptr);
+}
+
+std::set<void*> liveBlocks;
+int allocationsLeft;
+
+TEST(Binaries, MemoryComesFromTheCallbacks) {
+  BinaryOptions options = {28, 1, 1};
+  options.allocFunc = [](size_t size) -> void* {
+    return allocationsLeft-- > 0 ? *liveBlocks.insert(malloc(size)).first : nullptr;
+  };
+  options.freeFunc = [](void* block) {
+    EXPECT_TRUE(!block || liveBlocks.erase(block));
+    free(block);
+  };
+  Compiler compiler;
+  TargetInfo target = {12, 1, 1};
+  bool done = false;
+  for (int available = 0; !done && available < 100; ++available) {
+    allocationsLeft = available;
+    VtcError error;
+    BinaryHandle* binary = vtcBinaryInit(76, &target, &options, &error);
+    EXPECT_EQ(error, binary ? VTC_SUCCESS : VTC_OUT_OF_MEM);
+    if (binary) {
+      void* image;
+      size_t size;
+      done = !vtcInsertSymbol(compiler, binary, "abc", 3, VTC_SEC_RODATA, "symbol") &&
+             !vtcWriteToMem(binary, &image, &size);
+      if (done) options.freeFunc(image);
+    }
+    vtcBinaryFini(binary);
+    EXPECT_TRUE(liveBlocks.empty()) << available;
+  }
+  EXPECT_TRUE(done);
+}
+
+}  // namespace
