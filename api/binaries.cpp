@@ -2,11 +2,13 @@
 #include "api/binaries.h"
 
 #include <cstring>
+#include <iostream>
 #include <memory>
 
 #include "api/guard.h"
 #include "api/seams.h"
 #include "binary/binary_container.h"
+#include "binary/dump.h"
 #include "common/build_options.h"
 #include "platform/host.h"
 
@@ -179,4 +181,8 @@ BinaryHandle* vtcCreateFromBinary(BinaryHandle* source, uint32_t version) {
 
 void vtcDumpBinary(BinaryHandle* binary) {
   if (!binary || !binary->container) return;
+  guarded([&]() -> VtcError {
+    dumpBinary(*binary->container, std::cout);
+    return VTC_SUCCESS;
+  });
 }

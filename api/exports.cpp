@@ -8,6 +8,8 @@
 #include "api/compile.h"
 #include "api/guard.h"
 #include "api/slots.h"
+#include "binary/kernel_statistics.h"
+#include "binary/kinds.h"
 #include "common/build_options.h"
 #include "common/targets.h"
 
@@ -236,7 +238,16 @@ VtcError vtcSetType(CompilerHandle* compiler, BinaryHandle* binary, const char* 
 
 VtcError vtcInsertKernelStatistics(CompilerHandle* compiler, BinaryHandle* binary) {
   if (VtcError error = checkHandles(compiler, binary)) return error;
-  return guarded([&] { return VtcError(VTC_UNSUPPORTED); });
+  return guarded([&]() -> VtcError {
+    size_t size;
+    VtcError error;
+    const void* isa = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error);
+    if (error || !hasKernelStatistics(binary->target)) return error;
+    KernelStatistics statistics;
+    if (!readKernelStatistics({static_cast<const char*>(isa), size}, binary->target, statistics)) return VTC_ELF_ERROR;
+    return vtcInsertSymbol(compiler, binary, &statistics, sizeof statistics, VTC_SEC_KERNEL_STATS,
+                           symbolName(VTC_SYM_KERNEL_STATISTICS).c_str());
+  });
 }
 
 VtcError vtcDbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel, const char* name,

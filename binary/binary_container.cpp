@@ -16,8 +16,8 @@ BinaryContainer::BinaryContainer(uint8_t elfClass, uint8_t byteOrder, VtcAllocFu
     : memory(alloc, free),
       elfClass(elfClass),
       byteOrder(byteOrder),
-      sections(&memory),
-      symbolTable(&memory),
+      sectionList(&memory),
+      symbolList(&memory),
       sectionNames(&addSection(VTC_SEC_SHSTRTAB)),
       symbolNames(&addSection(VTC_SEC_STRTAB)),
       symbolEntries(&addSection(VTC_SEC_SYMTAB)) {}
@@ -25,15 +25,15 @@ BinaryContainer::BinaryContainer(uint8_t elfClass, uint8_t byteOrder, VtcAllocFu
 // ---- Sections
 
 const BinaryContainer::Section* BinaryContainer::findSection(VtcSectionKind kind) const {
-  for (const Section& section : sections)
+  for (const Section& section : sectionList)
     if (section.name == kSectionKinds[kind].name) return &section;
   return nullptr;
 }
 
 BinaryContainer::Section& BinaryContainer::addSection(std::string_view name, uint32_t type, uint32_t flags) {
-  sections.push_back({std::pmr::string(name, &memory), type, flags, std::pmr::list<Buffer>(&memory),
+  sectionList.push_back({std::pmr::string(name, &memory), type, flags, std::pmr::list<Buffer>(&memory),
                       decltype(Section::symbols)(&memory), std::pmr::string(&memory)});
-  return sections.back();
+  return sectionList.back();
 }
 
 BinaryContainer::Section& BinaryContainer::addSection(VtcSectionKind kind) {
@@ -51,7 +51,7 @@ std::pmr::list<BinaryContainer::Buffer> BinaryContainer::makeBuffer(const void* 
 
 void BinaryContainer::dropSymbols(Section& section) {
   section.symbols.clear();
-  symbolTable.remove_if([&](const Symbol& symbol) { return symbol.section == &section; });
+  symbolList.remove_if([&](const Symbol& symbol) { return symbol.section == &section; });
 }
 
 static void dropJoined(BinaryContainer::Section& section) {
@@ -98,7 +98,7 @@ bool BinaryContainer::removeSection(VtcSectionKind kind) {
   Section* section = findSection(kind);
   if (!section || isTable(*section)) return false;
   dropSymbols(*section);
-  sections.remove_if([&](const Section& s) { return &s == section; });
+  sectionList.remove_if([&](const Section& s) { return &s == section; });
   return true;
 }
 
@@ -129,13 +129,13 @@ bool BinaryContainer::insertSymbol(VtcSectionKind kind, std::string_view name, c
   if (known != section->symbols.end()) {
     symbol = known->second;
     releaseBuffer(*symbol);
-    symbolTable.splice(symbolTable.end(), symbolTable, symbol);
+    symbolList.splice(symbolList.end(), symbolList, symbol);
   } else {
     std::pmr::list<Symbol> fresh(&memory);
     fresh.push_back({std::pmr::string(name, &memory), section});
     symbol = fresh.begin();
     section->symbols.emplace(symbol->name, symbol);
-    symbolTable.splice(symbolTable.end(), fresh);
+    symbolList.splice(symbolList.end(), fresh);
   }
   symbol->buffer = buffer.begin();
   symbol->buffer->symbolCount = 1;
@@ -160,7 +160,7 @@ bool BinaryContainer::removeSymbol(VtcSectionKind kind, std::string_view name) {
   auto symbol = known->second;
   section->symbols.erase(known);
   releaseBuffer(*symbol);
-  symbolTable.erase(symbol);
+  symbolList.erase(symbol);
   dropJoined(*section);
   if (section->buffers.empty()) removeSection(kind);
   return true;
@@ -169,7 +169,7 @@ bool BinaryContainer::removeSymbol(VtcSectionKind kind, std::string_view name) {
 std::vector<std::string> BinaryContainer::listSymbolNames(VtcSectionKind kind) const {
   std::vector<std::string> names;
   const Section* section = findSection(kind);
-  for (const Symbol& symbol : symbolTable)
+  for (const Symbol& symbol : symbolList)
     if (symbol.section == section && !symbol.name.empty()) names.emplace_back(symbol.name);
   return names;
 }

@@ -79,6 +79,7 @@ class BinaryContainer {
 
   // ---- Sections. Kinds of the same name (".text") are one section. False or null: there is none, or no
   // memory. The tables of names and symbols can be read but not changed.
+  const std::pmr::list<Section>& sections() const { return sectionList; }  // in the file's order
   bool hasSection(VtcSectionKind kind) const { return findSection(kind); }
   const void* getSectionData(VtcSectionKind kind, size_t& size);  // valid until the section changes
   bool insertSection(VtcSectionKind kind, const void* data, size_t size);  // replaces data and symbols
@@ -89,7 +90,7 @@ class BinaryContainer {
   const void* extractSymbol(VtcSectionKind kind, std::string_view name, size_t& size) const;
   bool insertSymbol(VtcSectionKind kind, std::string_view name, const void* data, size_t size);  // replaces
   bool removeSymbol(VtcSectionKind kind, std::string_view name);  // the last one takes the section along
-  const std::pmr::list<Symbol>& symbols() const { return symbolTable; }
+  const std::pmr::list<Symbol>& symbols() const { return symbolList; }
   std::vector<std::string> listSymbolNames(VtcSectionKind kind) const;  // without the empty name
 
   // ---- The header fields that carry the target and the container's version.
@@ -130,7 +131,7 @@ class BinaryContainer {
   uint16_t type = 1, machine = 0;  // e_type, e_machine
   uint32_t flags = 0;              // e_flags
   uint32_t containerVersion = 4;
-  std::pmr::list<Section> sections;      // in the file's order, without the null section
-  std::pmr::list<Symbol> symbolTable;    // without the null entry
+  std::pmr::list<Section> sectionList;  // without the null section
+  std::pmr::list<Symbol> symbolList;    // without the null entry
   Section *sectionNames, *symbolNames, *symbolEntries;  // the first three sections: without buffers
 };

@@ -82,7 +82,7 @@ void encode(char* to, const Record* records, size_t count, Elf_Type type, unsign
 
 // The three kinds of record that depend on class and byte order.
 template <class Class>
-void encodeRecords(const ImageLayout& layout, size_t symbolsAt, char* image) {
+void encodeRecords(const ImageLayout& layout, char* image) {
   const unsigned byteOrder = layout.header.e_ident[EI_DATA];
   typename Class::Ehdr header;
   convert(layout.header, header);
@@ -90,7 +90,8 @@ void encodeRecords(const ImageLayout& layout, size_t symbolsAt, char* image) {
   const auto sections = convertAll<typename Class::Shdr>(layout.sections);
   encode<Class>(image + layout.header.e_shoff, sections.data(), sections.size(), ELF_T_SHDR, byteOrder);
   const auto symbols = convertAll<typename Class::Sym>(layout.symbols);
-  encode<Class>(image + symbolsAt, symbols.data(), symbols.size(), ELF_T_SYM, byteOrder);
+  encode<Class>(image + layout.sections[layout.symbolTable].sh_offset, symbols.data(), symbols.size(), ELF_T_SYM,
+                byteOrder);
 }
 
 }  // namespace
@@ -101,7 +102,7 @@ ImageLayout::ImageLayout(BinaryContainer& container) : sectionNames(1, '\0'), sy
   const bool is64 = container.elfClass == ELFCLASS64;
 
   sections.push_back({});
-  for (BinaryContainer::Section& section : container.sections) {
+  for (BinaryContainer::Section& section : container.sectionList) {
     section.index = sections.size();
     GElf_Shdr header{};
     header.sh_name = sectionNames.size();
@@ -118,7 +119,7 @@ ImageLayout::ImageLayout(BinaryContainer& container) : sectionNames(1, '\0'), sy
   }
 
   symbols.push_back({});
-  for (const BinaryContainer::Symbol& symbol : container.symbolTable) {
+  for (const BinaryContainer::Symbol& symbol : container.symbolList) {
     GElf_Sym entry{};
     if (!symbol.name.empty()) {
       entry.st_name = symbolNames.size();
@@ -131,9 +132,10 @@ ImageLayout::ImageLayout(BinaryContainer& container) : sectionNames(1, '\0'), sy
     symbols.push_back(entry);
   }
 
+  symbolTable = container.symbolEntries->index;
   sections[container.sectionNames->index].sh_size = sectionNames.size();
   sections[container.symbolNames->index].sh_size = symbolNames.size();
-  GElf_Shdr& table = sections[container.symbolEntries->index];
+  GElf_Shdr& table = sections[symbolTable];
   table.sh_entsize = is64 ? sizeof(Elf64_Sym) : sizeof(Elf32_Sym);
   table.sh_size = symbols.size() * table.sh_entsize;
   table.sh_addralign = 8;
@@ -169,13 +171,12 @@ void* BinaryContainer::writeImage(size_t& size) try {
 
   memset(image, 0, layout.size + 1);
   auto put = [&](size_t position, std::string_view bytes) { memcpy(image + position, bytes.data(), bytes.size()); };
-  for (const Section& section : sections)
+  for (const Section& section : sectionList)
     for (const Buffer& buffer : section.buffers)
       put(layout.sections[section.index].sh_offset + buffer.position, buffer.bytes);
   put(layout.sections[sectionNames->index].sh_offset, layout.sectionNames);
   put(layout.sections[symbolNames->index].sh_offset, layout.symbolNames);
-  const size_t symbolsAt = layout.sections[symbolEntries->index].sh_offset;
-  (elfClass == ELFCLASS64 ? encodeRecords<Elf64> : encodeRecords<Elf32>)(layout, symbolsAt, image);
+  (elfClass == ELFCLASS64 ? encodeRecords<Elf64> : encodeRecords<Elf32>)(layout, image);
   size = layout.size;
   return image;
 } catch (const std::bad_alloc&) {
@@ -195,6 +196,8 @@ std::string BinaryContainer::tableBytes(const Section& table) {
 // ---- Reading
 
 namespace {
+
+constexpr size_t kMostSections = 0xF000;  // leaves room for ours below the reserved numbers
 
 // A table of NUL-terminated strings, cut after its last NUL.
 struct StringTable {
@@ -257,8 +260,9 @@ bool BinaryContainer::readImage(const void* image, size_t size) try {
   GElf_Ehdr header;
   size_t count, namesIndex;
   if (!elf || elf_kind(elf.get()) != ELF_K_ELF || !gelf_getehdr(elf.get(), &header) ||
-      elf_getshdrnum(elf.get(), &count) || elf_getshdrstrndx(elf.get(), &namesIndex) || !count)
-    return false;  // without sections too: the table lies outside the image, or it isn't a program binary
+      elf_getshdrnum(elf.get(), &count) || elf_getshdrstrndx(elf.get(), &namesIndex) || !count ||
+      count > kMostSections)
+    return false;  // no sections: their table lies outside the image, or it isn't a program binary
   elfClass = header.e_ident[EI_CLASS];
   byteOrder = header.e_ident[EI_DATA];
   type = header.e_type;
@@ -310,10 +314,10 @@ bool BinaryContainer::readImage(const void* image, size_t size) try {
     const std::string_view name = symbolNameTable.at(entry.st_name);
     if (!spend(name.size())) return false;
     if (source.section->symbols.count(name)) continue;
-    symbolTable.push_back({std::pmr::string(name, &memory), source.section});
-    Symbol& symbol = symbolTable.back();
+    symbolList.push_back({std::pmr::string(name, &memory), source.section});
+    Symbol& symbol = symbolList.back();
     symbol.size = entry.st_size;
-    source.section->symbols.emplace(symbol.name, std::prev(symbolTable.end()));
+    source.section->symbols.emplace(symbol.name, std::prev(symbolList.end()));
     source.ranges.push_back({size_t(entry.st_value), size_t(entry.st_value + entry.st_size), &symbol});
   }
   for (Source& source : sources)

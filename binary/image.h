@@ -17,5 +17,6 @@ struct ImageLayout {
   std::vector<GElf_Shdr> sections;  // the null section first
   std::vector<GElf_Sym> symbols;    // the null entry first
   std::string sectionNames, symbolNames;
-  size_t size;
+  size_t symbolTable;  // its section
+  size_t size;         // of the file
 };
