@@ -71,6 +71,7 @@ enum DumpFlag : uint32_t {
   DUMP_ASSEMBLY = 0x4,      // ".s"
   DUMP_OBJECT = 0x8,        // ".o", and ".elf" for loaded images
   DUMP_DLL = 0x10,          // ".dll"
+  DUMP_IL = 0x20,           // "_KERNEL.il"
   DUMP_CODEGEN = 0x800,     // ".il"
 };
 

@@ -57,8 +57,6 @@ struct ILCodeUnit : ILNode {
 };
 
 struct MDBlock;
-struct ILMain;
-struct DataBlock;
 
 struct ILFunction : ILCodeUnit {
   ILFunction() : ILCodeUnit(ILNodeKind::Function) {}
@@ -68,15 +66,12 @@ struct ILFunction : ILCodeUnit {
   bool isKernel = false;  // "__OpenCL…_kernel"
   std::vector<ILFunction*> callees;
   std::set<uint32_t> intrinsics;
-  const ILMain* main = nullptr;
-  const MDBlock* metadata = nullptr;                      // the block whose ";uniqueid" is the number
-  const std::vector<DataBlock*>* constantData = nullptr;  // when the metadata has "compilerwrite"
-  std::map<std::string, uint32_t, std::less<>> labels;    // ";.name" to its line
+  const MDBlock* metadata = nullptr;                    // the block whose ";uniqueid" is the number
+  std::map<std::string, uint32_t, std::less<>> labels;  // ";.name" to its line
 };
 
 struct ILMain : ILCodeUnit {
   ILMain() : ILCodeUnit(ILNodeKind::Main) {}
-  void dump(std::ostream& out) const override;
 };
 
 struct ILMacro : ILCodeUnit {
@@ -111,28 +106,6 @@ struct DataBlock : ILNode {
 
 // ---- Metadata lines
 
-enum class MDEntryKind : uint8_t {
-  String,
-  IntegerList,
-  Memory,
-  Flag,
-  Integer,
-  Printf,
-  GenericArg,
-  ArgWCB,
-  Sampler,
-  Image,
-  Counter,
-  Value,
-  Pointer,
-  Default,
-  Semaphore,
-  Reflection,
-  ConstArg,
-  Queue
-};
-const char* metadataEntryKindName(uint32_t kind);
-
 // The fields of a line, in the order in which they are written: one list for the parser, which fills them,
 // and the dump, which prints them.
 struct MDFields {
@@ -148,11 +121,11 @@ struct MDFields {
 };
 
 struct MDEntry {
-  MDEntry(MDEntryKind kind, std::string_view keyword) : kind(kind), keyword(keyword), name(keyword) {}
+  explicit MDEntry(std::string_view keyword) : keyword(keyword), name(keyword) {}
   virtual ~MDEntry() = default;
   virtual void visit(MDFields& fields) = 0;
+  virtual void read(KernelMetadata& metadata) const = 0;  // adds what the line says
 
-  const MDEntryKind kind;
   const std::string_view keyword;  // ";device"
   std::string name;                // the keyword, unless the entry says otherwise
 };
@@ -160,51 +133,63 @@ struct MDEntry {
 struct MDString : MDEntry {
   using MDEntry::MDEntry;
   void visit(MDFields& fields) override;
+  void read(KernelMetadata& metadata) const override;
   std::string value;  // of an error or a warning: "code:message"
-};
-
-struct MDIntegerList : MDEntry {
-  using MDEntry::MDEntry;
-  void visit(MDFields& fields) override { fields.numbers(values); }
-  std::vector<uint32_t> values;
-};
-
-struct MDMemory : MDEntry {
-  using MDEntry::MDEntry;
-  void visit(MDFields& fields) override { fields.word(memoryKind), fields.number(size); }
-  std::string memoryKind;
-  uint32_t size = 0;
-};
-
-struct MDFlag : MDEntry {  // named by the flag
-  using MDEntry::MDEntry;
-  void visit(MDFields& fields) override;
 };
 
 struct MDInteger : MDEntry {
   using MDEntry::MDEntry;
   void visit(MDFields& fields) override { fields.number(value); }
+  void read(KernelMetadata& metadata) const override;
   uint32_t value = 0;
 };
 
-struct MDReflection : MDInteger {  // argument index, and the type as the name
+struct MDIntegerList : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override { fields.numbers(values); }
+  void read(KernelMetadata& metadata) const override;
+  std::vector<uint32_t> values;
+};
+
+struct MDMemory : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override;
+  void read(KernelMetadata& metadata) const override;
+  std::string memoryKind;
+  bool hasSize = true;  // without one the line is a flag
+  uint32_t size = 0;
+};
+
+struct MDFlag : MDEntry {  // the name is the flag
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override;
+  void read(KernelMetadata& metadata) const override;
+};
+
+struct MDPrintf : MDEntry {
+  using MDEntry::MDEntry;
+  void visit(MDFields& fields) override { fields.printfFormat(values, format); }
+  void read(KernelMetadata& metadata) const override;
+  std::vector<uint32_t> values;  // id, argument count, size of each argument, length of the format
+  std::string format;
+};
+
+struct MDReflection : MDInteger {  // an argument's index; its type is the name
   using MDInteger::MDInteger;
   void visit(MDFields& fields) override { fields.number(value), fields.spaced(name); }
+  void read(KernelMetadata& metadata) const override { metadata.reflections[value] = name; }
 };
 
-struct MDConstArg : MDInteger {  // argument index, and the argument as the name
+struct MDConstArg : MDInteger {  // an argument's index and name
   using MDInteger::MDInteger;
   void visit(MDFields& fields) override { fields.number(value), fields.compound(name); }
-};
-
-struct MDPrintf : MDIntegerList {  // id, argument count, size of each argument, length of the format
-  using MDIntegerList::MDIntegerList;
-  void visit(MDFields& fields) override { fields.printfFormat(values, format); }
-  std::string format;
+  void read(KernelMetadata& metadata) const override { metadata.constArgs[name] = value; }
 };
 
 struct MDGenericArg : MDEntry {
   using MDEntry::MDEntry;
+  void read(KernelMetadata& metadata) const override;
+  virtual void fill(KernelArgRecord& record) const = 0;  // the kind and its words
   std::string argName;
 };
 
@@ -216,6 +201,7 @@ struct MDArgWCB : MDGenericArg {  // an argument that lies in a constant buffer
 struct MDSampler : MDGenericArg {
   using MDGenericArg::MDGenericArg;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   uint32_t id = 0;
   bool isConstant = false;
   uint32_t value = 0;
@@ -224,6 +210,7 @@ struct MDSampler : MDGenericArg {
 struct MDImage : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   std::string dimension, access;
   uint32_t resourceId = 0;
 };
@@ -231,18 +218,21 @@ struct MDImage : MDArgWCB {
 struct MDCounter : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   uint32_t bits = 0, id = 0;
 };
 
 struct MDSemaphore : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   uint32_t id = 0;
 };
 
 struct MDValue : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   std::string typeName;
   uint32_t count = 0;
 };
@@ -250,6 +240,7 @@ struct MDValue : MDArgWCB {
 struct MDPointer : MDValue {
   using MDValue::MDValue;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   std::string addressSpace, access = "RW";
   uint32_t bufferId = 0, alignment = 0, isVolatile = 0, isRestrict = 0, isPipe = 0;
 };
@@ -257,6 +248,7 @@ struct MDPointer : MDValue {
 struct MDQueue : MDValue {
   using MDValue::MDValue;
   void visit(MDFields& fields) override;
+  void fill(KernelArgRecord& record) const override;
   std::string addressSpace;
 };
 
