@@ -18,6 +18,7 @@
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/Module.h>
 
+#include <algorithm>
 #include <memory>
 #include <string_view>
 
@@ -80,8 +81,31 @@ bool suits(Content content, const TargetInfo& target) {
   }
 }
 
-bool isForm(Content content, Content wanted) {
-  return content == wanted || (content == Content::CodeGen && wanted == Content::X86);
+// Whether phases lead from one type to the other, or nothing is to do.
+VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target) {
+  const Content content = kTypes[from].content, wanted = kTypes[to].content;
+  const bool toIsa = wanted == Content::Isa;
+  switch (content) {
+    case Content::SpirV: return VTC_SPIRV_LOAD_FAILURE;
+    case Content::HsailIl: return toIsa || wanted == Content::CodeGen ? VTC_SYS_ERROR : VTC_INVALID_ARG;
+    case Content::ZorilIl:
+      if (from == VTC_TYPE_ZORIL_BINARY) return VTC_INVALID_ARG;
+      return toIsa ? VTC_SUCCESS : VTC_UNSUPPORTED;
+    case Content::X86: return toIsa ? VTC_SUCCESS : VTC_INVALID_ARG;
+    case Content::CodeGen:
+      if (isHsailTarget(target)) return VTC_SYS_ERROR;
+      if (wanted == Content::X86) return VTC_SUCCESS;  // that is what it is
+      break;
+    default: break;
+  }
+  switch (wanted) {
+    case Content::SpirV: return from == VTC_TYPE_OPENCL ? VTC_SPIRV_SAVE_FAILURE : VTC_INVALID_ARG;
+    case Content::ForeignIr: return VTC_UNSUPPORTED;
+    case Content::HsailIl: return VTC_SYS_ERROR;
+    default: break;
+  }
+  if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
+  return kTypes[to].stage > kTypes[from].stage || content == wanted ? VTC_SUCCESS : VTC_UNSUPPORTED;
 }
 
 // ---- The phases of one compile
@@ -194,6 +218,10 @@ VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_v
   return slots.insertSymbol(compiler, binary, text.data(), text.size(), VTC_SEC_COMMENT, name.c_str());
 }
 
+void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const char* text, const std::string& name) {
+  if (text && *text && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD)) storeNote(compiler, binary, text, name);
+}
+
 void setKeepFlags(BinaryHandle* binary) {
   const OptionValues& v = binary->buildOptions->values;
   const struct {
@@ -233,11 +261,6 @@ VtcError prepareCompileOptions(CompilerHandle* compiler, const char* text, Binar
   return compiler->clLoader.setupPhaseDefaults(compiler);
 }
 
-void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text,
-                        const std::string& name) {
-  if (!text.empty() && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD)) storeNote(compiler, binary, text, name);
-}
-
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary) {
   if (!binary || !binary->container || !binary->buildOptions) return VTC_INVALID_ARG;
   return compiler ? storeNote(compiler, binary, kVersion, "vtc_version_string") : VtcError(VTC_SUCCESS);
@@ -249,7 +272,6 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
     return VTC_INVALID_ARG;
   const CompilerLibraryLoader& slots = compiler->clLoader;
   const OptionValues& values = binary->buildOptions->values;
-  const char* kernel = values.kernel ? values.kernel : "main";
 
   if (!suits(kTypes[from].content, binary->target)) return VTC_INVALID_BINARY;
   if (isZorilTarget(binary->target) && std::string_view(values.clStd).substr(0, 3) == "CL2") {
@@ -258,70 +280,36 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
     return VTC_INVALID_OPTION;
   }
   if (to == VTC_TYPE_DEFAULT) to = VTC_TYPE_ISA;
-
-  // What needs no phases, or has none.
-  const Content content = kTypes[from].content, wanted = kTypes[to].content;
-  if (from != to && content == wanted && content != Content::Source)
+  if (from != to && kTypes[from].content == kTypes[to].content && kTypes[from].content != Content::Source)
     return slots.convertType(compiler, binary, values.kernel, from);
-  switch (content) {
-    case Content::ZorilIl:
-      if (from == VTC_TYPE_ZORIL_BINARY) return VTC_INVALID_ARG;
-      if (wanted != Content::Isa) return VTC_UNSUPPORTED;
-      break;
-    case Content::HsailIl:
-      return wanted == Content::CodeGen || wanted == Content::Isa ? VTC_SYS_ERROR : VTC_INVALID_ARG;
-    case Content::X86:
-      if (wanted != Content::Isa) return VTC_INVALID_ARG;
-      break;
-    case Content::CodeGen:
-      if (isHsailTarget(binary->target)) return VTC_SYS_ERROR;
-      break;
-    default: break;
-  }
-  switch (wanted) {  // what no phase makes
-    case Content::SpirV: return from == VTC_TYPE_OPENCL ? VTC_SPIRV_SAVE_FAILURE : VTC_INVALID_ARG;
-    case Content::ForeignIr: return VTC_UNSUPPORTED;
-    case Content::HsailIl: return VTC_SYS_ERROR;
-    default: break;
-  }
 
-  // The input stays in the binary.
   size_t size = 0;
-  const void* data = nullptr;
   VtcError error = VTC_SUCCESS;
   if (from == VTC_TYPE_DEFAULT) {
-    for (const VtcBinaryType type : kFurthestFirst) {
-      data = slots.extractSection(compiler, binary, &size, kTypes[type].section, &error);
-      if (data && size) {
-        from = type;
-        break;
-      }
-    }
-    if (from == VTC_TYPE_DEFAULT) return VTC_ELF_ERROR;
-  } else {
-    data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
-    if (error) return error;
+    const auto found = std::find_if(std::begin(kFurthestFirst), std::end(kFurthestFirst), [&](VtcBinaryType type) {
+      return slots.extractSection(compiler, binary, &size, kTypes[type].section, &error) && size;
+    });
+    if (found == std::end(kFurthestFirst)) return VTC_ELF_ERROR;
+    from = *found;
   }
-  const std::string_view input(static_cast<const char*>(data), size);
+  error = checkWay(from, to, binary->target);
+  if (error == VTC_SPIRV_LOAD_FAILURE) appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
+  if (error || kTypes[from].stage == kTypes[to].stage) return error;
 
-  if (kTypes[from].content == Content::SpirV) {
-    appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
-    return VTC_SPIRV_LOAD_FAILURE;
-  }
+  const void* data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
+  if (error) return error;
+  const std::string_view input(static_cast<const char*>(data), size);  // stays in the binary
+
   if (kTypes[from].content == Content::ZorilIl) {
-    recordBuildOptions(compiler, binary, options ? options : "", symbolName(VTC_SYM_ZORIL_COMPILER_OPTIONS, kernel));
+    const char* kernel = values.kernel ? values.kernel : "main";
+    recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_ZORIL_COMPILER_OPTIONS, kernel));
     error = compileIlText(compiler, binary, log, input);
-    return error ? error : insertVersionString(compiler, binary);
+  } else {
+    if (kTypes[from].content == Content::Source)
+      recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_COMPILER_OPTIONS));
+    error = runPipeline(compiler, [&](PipelineRun& run) {
+      return Compile(compiler, binary, log, run).phases(from, to, input);
+    });
   }
-  if (kTypes[from].content == Content::Source)
-    recordBuildOptions(compiler, binary, options ? options : "", symbolName(VTC_SYM_COMPILER_OPTIONS));
-
-  if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
-  if (kTypes[to].stage == kTypes[from].stage)  // no phase turns the one into the other
-    return isForm(kTypes[from].content, wanted) ? VTC_SUCCESS : VTC_UNSUPPORTED;
-
-  error = runPipeline(compiler, [&](PipelineRun& run) {
-    return Compile(compiler, binary, log, run).phases(from, to, input);
-  });
   return error ? error : insertVersionString(compiler, binary);
 }

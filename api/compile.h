@@ -2,7 +2,6 @@
 #pragma once
 
 #include <mutex>
-#include <string>
 
 #include "vtc.h"
 
@@ -14,7 +13,5 @@ std::recursive_mutex& driverLock();
 // that say what the binary keeps, and fills the compiler's empty phase slots.
 VtcError prepareCompileOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary);
 
-// Keeps the text as the binary's symbol `name`; one that is there already is replaced.
-void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text,
-                        const std::string& name);
+// Notes in the binary which version of the library made its content.
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary);

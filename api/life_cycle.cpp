@@ -90,6 +90,7 @@ void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err)
   LLVMInitializeX86Target();
   LLVMInitializeX86TargetMC();
   LLVMInitializeX86AsmPrinter();
+  LLVMInitializeX86AsmParser();  // inline assembly
   registerZorilTarget();
 
   llvm::PassRegistry& passes = *llvm::PassRegistry::getPassRegistry();

@@ -5,8 +5,11 @@
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
+#include <llvm/Pass.h>
 #include <llvm/Support/CommandLine.h>
 #include <llvm/Support/SourceMgr.h>
+
+#include <algorithm>
 
 LlvmCompilerPhase::LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
     : CompilerPhase(compiler, binary, logCallback) {
@@ -79,16 +82,25 @@ bool endsProcess(llvm::StringRef word) {
 }  // namespace
 
 bool LlvmCompilerPhase::parseLlvmOptions() {
-  std::vector<const char*> words(options->llvmArgv);
-  if (words.empty()) words.push_back("llvmOptCodegen");
-  for (const char* word : words)
-    if (endsProcess(word)) {
-      log += std::string(words[0]) + ": Unknown command line argument '" + word + "'.\n";
-      return false;
-    }
-  words.insert(words.begin() + 1, std::begin(kDriverOptions), std::end(kDriverOptions));
+  std::vector<const char*> words = {"llvmOptCodegen"};
+  words.insert(words.end(), std::begin(kDriverOptions), std::end(kDriverOptions));
+  if (!options->llvmArgv.empty())
+    words.insert(words.end(), options->llvmArgv.begin() + 1, options->llvmArgv.end());
 
+  const auto refused = std::find_if(words.begin() + 1, words.end(), endsProcess);
+  if (refused != words.end()) {
+    log += std::string(words[0]) + ": Unknown command line argument '" + *refused + "'.\n";
+    return false;
+  }
+
+  const bool timing = llvm::TimePassesIsEnabled;  // is an option too, and may be on without it
   llvm::cl::ResetAllOptionOccurrences();
-  llvm::raw_string_ostream messages(log);
-  return llvm::cl::ParseCommandLineOptions(int(words.size()), words.data(), "OpenCL", &messages);
+  std::string problem;
+  llvm::raw_string_ostream messages(problem);
+  const bool parsed = llvm::cl::ParseCommandLineOptions(int(words.size()), words.data(), "OpenCL", &messages);
+  llvm::TimePassesIsEnabled |= timing;
+  if (!parsed && messages.str().empty())  // LLVM tells the standard error which value it was
+    problem = std::string(words[0]) + ": Wrong value in" + options->llvmOptions + "\n";
+  log += problem;
+  return parsed;
 }

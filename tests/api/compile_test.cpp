@@ -1,0 +1,84 @@
+// The driver's decisions: which types can be compiled into which, and what the
+// binary notes about a compile.
+#include "api/fixture.h"
+
+namespace {
+
+const char kAdd[] = R"(
+target triple = "i686-pc-mingw32-zoropencl"
+define void @__OpenCL_add_kernel(i32* %out, i32 %n) {
+  %x = mul i32 %n, 3
+  store i32 %x, i32* %out
+  ret void
+}
+)";
+
+VtcError insert(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text, VtcSectionKind kind) {
+  return vtcInsertSection(compiler, binary, text.data(), text.size(), kind);
+}
+
+TEST(Compile, TypesThatDontGoTogether) {
+  const struct {
+    const char *arch, *chip;
+    VtcSectionKind section;  // filled; VTC_SEC_COUNT: the binary is empty
+    VtcBinaryType from, to;
+    VtcError expected;
+  } cases[] = {
+      {"x86", "Generic", VTC_SEC_COUNT, 0, 14, VTC_ELF_ERROR},
+      {"x86", "Generic", VTC_SEC_COUNT, 3, 14, VTC_ELF_ERROR},
+      {"x86", "Generic", VTC_SEC_ISA, 14, 14, VTC_SUCCESS},
+      {"x86", "Generic", VTC_SEC_ISA, 0, 0, VTC_SUCCESS},
+      {"x86", "Generic", VTC_SEC_ISA, 14, 3, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_ISA, 15, 14, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_ISA, 18, 14, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_SOURCE, 6, 14, VTC_INVALID_BINARY},
+      {"x86", "Generic", VTC_SEC_SOURCE, 8, 14, VTC_INVALID_BINARY},
+      {"x86", "Generic", VTC_SEC_CG, 10, 12, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_LLVMIR, 2, 3, VTC_UNSUPPORTED},
+      {"x86", "Generic", VTC_SEC_LLVMIR, 2, 4, VTC_UNSUPPORTED},
+      {"x86", "Generic", VTC_SEC_SPIR, 5, 3, VTC_UNSUPPORTED},
+      {"x86", "Generic", VTC_SEC_SPIRV, 17, 14, VTC_SPIRV_LOAD_FAILURE},
+      {"x86", "Generic", VTC_SEC_SOURCE, 1, 17, VTC_SPIRV_SAVE_FAILURE},
+      {"x86", "Generic", VTC_SEC_LLVMIR, 3, 17, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_LLVMIR, 3, 14, VTC_FRONTEND_FAILURE},
+      {"zoril", "Lunden", VTC_SEC_CG, 10, 14, VTC_INVALID_BINARY},
+      {"zoril", "Lunden", VTC_SEC_SOURCE, 6, 12, VTC_UNSUPPORTED},
+      {"zoril", "Lunden", VTC_SEC_INTERNAL, 7, 14, VTC_INVALID_ARG},
+      {"hsail", nullptr, VTC_SEC_SOURCE, 9, 14, VTC_SYS_ERROR},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    TargetInfo target = {sizeof target, VTC_ARCH_HSAIL, 1};
+    if (c.chip) target = vtcGetTargetInfo(c.arch, c.chip, nullptr);
+    Binary binary(target);
+    if (c.section != VTC_SEC_COUNT) insert(compiler, binary, "content", c.section);
+    LogCapture log;
+    EXPECT_EQ(vtcCompile(compiler, binary, "", c.from, c.to, LogCapture::callback), c.expected)
+        << c.arch << ": " << c.from << " -> " << c.to << ": " << compiler.log();
+    EXPECT_EQ(std::string(log), compiler.log()) << "the callback gets the whole build log";
+  }
+}
+
+TEST(Compile, Options) {
+  Compiler compiler;
+  Binary x86("x86", "Generic"), gpu("zoril", "Lunden");
+  ASSERT_EQ(insert(compiler, x86, kAdd, VTC_SEC_LLVMIR), 0u);
+
+  EXPECT_EQ(vtcCompile(compiler, x86, "-licm=2", 3, 14, nullptr), VTC_INVALID_OPTION);
+  EXPECT_EQ(compiler.log(),
+            "Invalid option: -licm=2\n    Value should be either 0 or 1\nAn invalid option was specified.\n");
+
+  LogCapture log;
+  EXPECT_EQ(vtcCompile(compiler, gpu, "-cl-std=CL2.0", 1, 14, LogCapture::callback), VTC_INVALID_OPTION);
+  EXPECT_EQ(std::string(log),
+            "Error: ZORIL doesn't support OpenCL version >= 2.0.An invalid option was specified.\n");
+
+  // The text of a source compile stays in the binary, once.
+  for (const char* options : {"-O1", "-O1", "-O2"}) {
+    ASSERT_EQ(insert(compiler, x86, "kernel", VTC_SEC_SOURCE), 0u);
+    vtcCompile(compiler, x86, options, 1, 3, nullptr);
+    EXPECT_EQ(x86.symbol(compiler, VTC_SEC_COMMENT, "__OpenCL_compiler_options"), options);
+  }
+}
+
+}  // namespace
