@@ -1,0 +1,155 @@
+// A basic block: instructions, edges, and its places in the region tree and in three dominator trees.
+//
+// Order in the edge lists carries meaning. Source i of a phi belongs to predecessor i; of a block that ends in
+// a conditional branch, successor 0 is where the condition holds. So an edit replaces an edge in its place,
+// and who adds or removes a predecessor adds or removes the phis' sources.
+#ifndef SC_CORE_BLOCK_H
+#define SC_CORE_BLOCK_H
+
+#include "sc/core/hash_table.h"
+#include "sc/core/inst.h"
+
+namespace sc {
+
+class CFRegion;
+class FuncRegion;
+class SCCFG;
+class WhileLoop;
+
+// What stands for what after cloning. Not to be walked.
+using SCBlockMap = HashMap<SCBlock*, SCBlock*, IdTraits>;
+using SCOperandMap = HashMap<SCOperand*, SCOperand*, IdTraits>;
+
+struct SCBlockPhaseData {};   // what a pass hangs on blocks derives from this
+
+// Bits of SCBlock::flags. Others belong to the passes that use them.
+enum SCBlockFlag : uint32_t {
+  SCBlockDerivatives = 1u << 0,      // lanes of a quad read each other here; kept apart from other blocks
+  SCBlockMark = 1u << 2,
+  SCBlockDominatesExit = 1u << 3,
+  SCBlockKeepOrder = 1u << 8,        // the scheduler leaves it as it is
+};
+
+class SCBlock : public DListNode {   // in the graph's layout
+ public:
+  explicit SCBlock(SCCFG* cfg);      // SCCFG::NewBlock and its like also place it
+
+  // A place in a dominator tree. Children stand in the order in which they were added.
+  struct TreeLinks {
+    SCBlock* parent = nullptr;       // the immediate dominator
+    SCBlock* child = nullptr;        // the first one
+    SCBlock* sibling = nullptr;      // the next one
+  };
+
+  SCCFG* cfg;
+  uint32_t id;                       // unique in the graph, never reused
+  uint32_t flags = 0;                // SCBlockFlag
+  DList<SCInst> insts;               // phis first
+  Vector<SCBlock*> succs, preds;
+  // Further edges, for walks in the order in which waves run the blocks.
+  Vector<SCBlock*> extraSuccs, extraPreds;
+  CFRegion* region = nullptr;        // the innermost one that contains the block
+  FuncRegion* callee = nullptr;      // the function that the block calls
+  SCOrigin origin;
+  TreeLinks dom, postDom, seqDom;    // valid after their computation, until an edit that doesn't keep them
+  SCBlockPhaseData* phaseData = nullptr;   // the running pass's own
+  int32_t visitStamp = -1;           // visited in the current walk when it equals the graph's
+  bool ifHeaderMark = false;         // the branch depends on a sample and on a pixel input
+  uint32_t word = 0;
+
+  Compiler* compiler() const;
+
+  // ---- Placing an instruction. It becomes live, and this block's.
+  void Append(SCInst* inst);
+  void Prepend(SCInst* inst);
+  void InsertAfter(SCInst* after, SCInst* inst);
+  void InsertBefore(SCInst* before, SCInst* inst);
+  void InsertAfterPhis(SCInst* inst);
+  void InsertAfterPhisAndMarkers(SCInst* inst);
+  void InsertBeforeTerminators(SCInst* inst);   // before control flow, 316, 317 and 322 at the end
+  void InsertBeforeBranch(SCInst* inst);        // before the last instruction when it is control flow
+
+  SCInst* GetFirstInst() const { return insts.First(); }
+  SCInst* GetLastInst() const { return insts.Last(); }
+  bool HasInsts() const { return !insts.IsEmpty(); }
+  bool HasOneInst() const { return insts.HasExactlyOne(); }
+  SCInst* GetBranchInst() const;                // the last instruction when it is control flow, else null
+  SCInst* GetFirstNonPhi() const;
+  bool EndsWithOpcode375() const;
+
+  // ---- Edges. Out of range gives null, an absent block -1.
+  SCBlock* GetSuccessor(int32_t i) const { return At(succs, i); }
+  SCBlock* GetPredecessor(int32_t i) const { return At(preds, i); }
+  SCBlock* GetExtraSuccessor(int32_t i) const { return At(extraSuccs, i); }
+  SCBlock* GetExtraPredecessor(int32_t i) const { return At(extraPreds, i); }
+  int32_t GetPredIndex(const SCBlock* block) const { return preds.IndexOf(const_cast<SCBlock*>(block)); }
+  int32_t GetSuccIndex(const SCBlock* block) const { return succs.IndexOf(const_cast<SCBlock*>(block)); }
+  int32_t GetExtraPredIndex(const SCBlock* block) const { return extraPreds.IndexOf(const_cast<SCBlock*>(block)); }
+  int32_t GetExtraSuccIndex(const SCBlock* block) const { return extraSuccs.IndexOf(const_cast<SCBlock*>(block)); }
+  static bool HasEdge(const SCBlock* from, const SCBlock* to) { return to->GetPredIndex(from) >= 0; }
+  static bool HasExtraEdge(const SCBlock* from, const SCBlock* to) { return to->GetExtraPredIndex(from) >= 0; }
+
+  // These keep both ends of an edge alike; phis and dominators are the caller's.
+  void AddEdge(SCBlock* to);                    // unless it is there
+  void AddExtraEdge(SCBlock* to);
+  void RemoveEdge(SCBlock* to);
+  void RemoveExtraEdge(SCBlock* to);
+  void ReplacePred(SCBlock* old, SCBlock* now);        // one end only, in place
+  void ReplaceSucc(SCBlock* old, SCBlock* now);
+  void ReplaceExtraPred(SCBlock* old, SCBlock* now);
+  void MoveEdgeSource(SCBlock* old, SCBlock* now);     // old → this becomes now → this
+  void MoveEdgeTarget(SCBlock* old, SCBlock* now);     // this → old becomes this → now
+  void SwapFirstPreds();
+  // A new block on the edge, laid out right after `from` or right before `to`. Keeps two dominator trees.
+  static SCBlock* SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom);
+
+  // ---- Dominators. The parent may be null; then only the child's link is cleared.
+  static void AddDomChild(SCBlock* parent, SCBlock* child);
+  static void AddPostDomChild(SCBlock* parent, SCBlock* child);
+  static void AddSeqDomChild(SCBlock* parent, SCBlock* child);
+  void RemoveDomChild(SCBlock* child);
+  bool Dominates(const SCBlock* other) const;          // itself, too
+  bool DominatesFuncExit() const;
+  SCBlock* GetControlHeader() const;   // the block whose branch decides whether this one runs, or null
+
+  // ---- Regions. A role is one in the block's own region; a block without a region has none.
+  bool IsInRegion(const CFRegion* r) const;
+  FuncRegion* GetFuncRegion() const;                   // the innermost one around, or null; likewise
+  WhileLoop* GetInnermostLoop() const;
+  uint32_t GetLoopValue() const;                       // how many loops are around
+  bool IsIfHeader() const;
+  bool IsIfJoin() const;
+  SCBlock* GetElseBlock() const;                       // of an if header
+  bool IsElseBlock() const;
+  bool IsOnThenChain() const;
+  bool IsLoopHeader() const;
+  bool IsLoopLatch() const;
+  bool IsLoopExit() const;
+  bool IsLoopExitingBlock() const;
+  bool BranchesToLoopLatch() const;
+  bool IsFuncEntry() const;
+  bool IsFuncExit() const;
+  bool IsMainEntry() const;
+  bool IsMainExit() const;
+  // The header of the nearest if around, or null; and whether the block lies on its successor 1.
+  SCBlock* GetEnclosingIfHeader(bool* onSecondBranch) const;
+
+  // ---- Calls. A function's calling blocks are its entry's predecessors, as its phis count them.
+  void SetCalleeRegion(FuncRegion* function, int32_t index);   // index -1: a new one
+  void ClearCalleeRegion();
+
+  // A copy with new registers, not yet in the layout. Adds to the maps.
+  SCBlock* Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const;
+  void RenameSources(const SCOperandMap& operandMap);
+
+  SCBlock* GetNextBlock() const { return NextInList(this); }   // in the layout
+
+ private:
+  static SCBlock* At(const Vector<SCBlock*>& list, int32_t i) {
+    return uint32_t(i) < list.size() ? list[i] : nullptr;
+  }
+};
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,141 @@
+// The control-flow graph of one program: its functions' blocks in layout order, and what all of them share.
+//
+//     SCCFG* cfg = new (compiler->compileArena()) SCCFG(compiler);
+//     SCBlock* entry = cfg->NewBlock();
+//     …
+//     for (SCBlock* block : cfg->blocks)
+//       for (SCInst* inst : block->insts) …
+//
+// A pass that wants data of its own beside blocks or instructions hangs records on their phaseData, made in
+// the pass arena, and clears the pointers with ResetPhaseData. A walk that marks blocks takes a new visit
+// stamp, so that nothing needs clearing.
+#ifndef SC_CORE_CFG_H
+#define SC_CORE_CFG_H
+
+#include "sc/core/block.h"
+#include "sc/core/compiler.h"
+#include "sc/core/region.h"
+
+namespace sc {
+
+class ObjectDescriptor;
+class SCCallFrame;
+class ScratchGlobalObjectDescriptor;
+
+// Definitions that later steps must find again, numbered in two runs. Null: the program has none.
+struct SCWellKnownValues {
+  // First run
+  SCInst* scratchResource;       // 0: the scratch buffer's descriptor
+  SCInst* scratchOffset;         // 1: the wave's offset in it
+  SCInst* run1Value2;            // 2: when there, others have one vector register fewer
+  SCInst* run1Value3;
+  SCInst* run1Value4;
+  uint32_t userElementCount;     // 5: user data that the layout wrote
+  uint32_t extUserElementCount;  // 6
+  SCInst* flatScratchSetup;      // 7
+  // Second run, 0 to 37: registers that the hardware fills, and values made from them. The target's
+  // prologue for the stage says which is which.
+  SCInst* run2[38];
+  uint32_t hoistStamp;           // 38: of HoistSamples
+};
+
+class SCCFG {
+ public:
+  explicit SCCFG(Compiler* compiler);   // an empty graph, with the descriptor of its scratch memory
+
+  Compiler* compiler;
+  DList<SCBlock> blocks;                // in layout order
+  DList<FuncRegion> functions;          // one is the main function
+
+  // Bits of pipelineFlags. Those without a name belong to the passes that use them.
+  enum Flag : uint8_t {
+    FullPipeline = 1 << 0,
+    HasCalls = 1 << 1,                  // or private objects that must be laid out
+    NoCallStack = 1 << 2,               // switch 0 is off
+    Ssa = 1 << 5,
+  };
+  uint8_t pipelineFlags = 0;
+  uint32_t word = 0;
+
+  uint32_t blockCount = 0;              // the next new block's id; ids have gaps
+  uint32_t frameCount = 0;              // the next call frame's
+  int32_t visitStamp = 0;
+  int32_t NewStamp() { return ++visitStamp; }
+  bool Visit(SCBlock* block) const {    // whether it is the first visit of this walk
+    return block->visitStamp != visitStamp && (block->visitStamp = visitStamp, true);
+  }
+
+  SCWellKnownValues known = {};
+
+  Vector<SCCallFrame*> callFrames;
+  Vector<ObjectDescriptor*> objectDescriptors;   // by index
+  ScratchGlobalObjectDescriptor* scratch;        // the program's private memory: object 0
+  Vector<ScratchGlobalObjectDescriptor*> scratchGlobals;   // areas placed inside it
+
+  // ---- Blocks
+  SCBlock* NewBlock();                  // at the layout's end
+  SCBlock* NewBlockAfter(SCBlock* block);
+  SCBlock* NewBlockBefore(SCBlock* block);
+  void MoveBlockAfter(SCBlock* block, SCBlock* other);    // layout only
+  void MoveBlockBefore(SCBlock* block, SCBlock* other);
+  SCBlock* GetMainEntryBlock() const;   // null before there is a main function
+  SCBlock* GetMainExitBlock() const;
+
+  // The block that begins with `inst`; what stood before stays in `block`, with one edge between the two.
+  // Without an instruction: the block behind the end of `block`. Splits only where no edge is there already.
+  SCBlock* SplitBlockAt(SCBlock* block, SCInst* inst);
+  // Moves blocks head … tail, entered and left by one edge each, to behind `at`. The list names them all.
+  void MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* head, SCBlock* tail);
+
+  // New regions, in front of `inst` in `block` or at its end. See region.h.
+  IfThenElse* CreateIfThenElse(SCBlock* block, SCInst* inst);
+  IfWithBreak* CreateIfWithBreak(WhileLoop* loop, SCBlock* block, SCInst* inst);
+  WhileLoop* CreateWhileLoop(SCBlock* block, SCInst* inst, bool withExitEdge);
+
+  // Copies of blocks, with their regions, between `at` and its successor. The maps take old → new.
+  void CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* first, SCBlock* last,
+                   SCBlockMap& blockMap, SCOperandMap& operandMap);
+
+  // ---- Walks
+  // Appends the blocks that `start` reaches, each after all that it reaches; `stop` ends the walk and is
+  // included. With loopsAsUnit, a loop's body comes before what follows the loop when read backwards.
+  uint32_t CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out, bool loopsAsUnit);
+  // The same for every function.
+  uint32_t CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit);
+
+  // ---- Dominators
+  void RebuildDominatorsAndLoops();
+  // The new immediate dominator of a block that lost an edge.
+  SCBlock* FindCommonDominator(SCBlock* block, SCBlock* stop);
+  // By block id: the blocks where its dominance ends. Entries may be null.
+  void ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf);
+
+  // ---- Instructions that must not be removed by rewriting: tracked by identity
+  bool AddToInstSet(SCInst* inst);      // whether it was there
+  bool InInstSet(const SCInst* inst) const;
+  void RemoveFromInstSet(SCInst* inst);
+  struct InstTraits {
+    static uint32_t Hash(const SCInst* inst) { return inst->id; }
+    static bool Equal(const SCInst* a, const SCInst* b) { return a == b; }
+  };
+  HashTable<SCInst*, InstTraits> instSet;
+
+  // Clears the phase data of all blocks, regions, instructions and destinations.
+  void ResetPhaseData();
+
+  // ---- Private memory and calls
+  ObjectDescriptor* CreateObjectDescriptor();
+  ScratchGlobalObjectDescriptor* CreateScratchGlobalDescriptor();
+  ScratchGlobalObjectDescriptor* CreateScratchGlobalDescriptorSized(uint32_t count, uint32_t stride);   // dwords
+  void AddScratchGlobalDescriptor(ScratchGlobalObjectDescriptor* descriptor);
+  ScratchGlobalObjectDescriptor* GetScratchGlobalDescriptor(uint32_t i) { return scratchGlobals.At(i); }
+  SCCallFrame* CreateDescriptorSlot();
+  uint32_t GetScratchDwords() const;
+
+  // ---- Passes over the whole graph
+  bool CleanupPhis();                   // removes dead code and needless phis
+};
+
+}  // namespace sc
+
+#endif

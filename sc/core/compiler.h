@@ -1,0 +1,145 @@
+// The shader compiler's context: one for each handle that a client holds, for one chip, used for compile
+// after compile.
+//
+// Every pass reaches the current compile through it: memory, switches, the program's graph, the chip.
+// A compile runs inside a guard. Whoever can't go on calls FatalError, or asks the retry state for another
+// attempt; both leave by an exception that the guard alone catches, and all that the attempt built goes with
+// its arenas.
+#ifndef SC_CORE_COMPILER_H
+#define SC_CORE_COMPILER_H
+
+#include "sc/core/arena.h"
+#include "sc/core/operand.h"
+#include "sc/core/switches.h"
+#include "sc/interface/export_table.h"
+
+namespace sc {
+
+class CompileRetryState;
+class DbgMap;
+class HwChip;
+class HwLimits;
+class IRCFG;
+class ILProgramGroup;
+class PeepholeLibrary;
+class RegisterAllocationEntry;
+class SCCFG;
+class SCInterface;
+class SCScheduler;
+class SCShaderInfo;
+class SCTargetInfo;
+class SCTargetTransform;
+
+// Thrown to leave an attempt; no one but the guard catches it.
+struct CompileAborted {};
+
+// Internal error codes, as far as the core gives them. mapInternalErrorCode has the client's.
+enum SCInternalError : uint32_t {
+  SCFatalNone = 0,
+  SCFatalInternal = 1,          // a step that isn't built yet, or a mistake in the compiler
+  SCFatalMemory = 2,
+  SCFatalRegisters = 3,
+  SCFatalConstants = 10,
+  SCFatalChip = 12,
+  SCFatalTypeTooSmall = 31,
+  SCFatalUnsupportedInst = 33,
+  SCFatalUserDataElement = 40,
+};
+
+class Compiler {
+ public:
+  // The callbacks are those of the creation record, whose required ones must be there. A client that runs
+  // out of memory here leaves its error in errorCode; nothing is thrown.
+  Compiler(const SCCreateInfo& info, uint32_t family);
+  ~Compiler();
+  Compiler(const Compiler&) = delete;
+  Compiler& operator=(const Compiler&) = delete;
+
+  // ---- Memory
+  void* Alloc(uint32_t size);                    // from the client; no memory ends the compile
+  void Free(void* block) { info.free(info.client, block); }
+  void* AllocZeroed(uint32_t size);              // for the client to keep; null without that callback
+
+  enum ArenaSlot { kAttemptArena, kCompileArena, kPassArena, kAllocationArena, kSpareArena, kOldIrArena = 6,
+                   kTranslationArena, kArenaCount = 9 };
+  Arena* arenas[kArenaCount] = {};
+  Arena* EnsureArena(uint32_t slot) {
+    return arenas[slot] ? arenas[slot] : arenas[slot] = Arena::Create(this);
+  }
+  Arena* compileArena() { return EnsureArena(kCompileArena); }   // code, graph, target: until the program is done
+  Arena* passArena() { return EnsureArena(kPassArena); }         // released after each pass
+
+  // ---- Failure
+  uint32_t errorCode = SCFatalNone;
+  int32_t errorDetail = 0;
+  void SetError(uint32_t code, int32_t detail) { errorCode = code, errorDetail = detail; }
+  [[noreturn]] void FatalError(uint32_t code, int32_t detail = -1) {
+    SetError(code, detail);
+    throw CompileAborted();
+  }
+  // For a step that correct code would need and that isn't built yet: says so through the client's print
+  // callback and ends the compile.
+  [[noreturn]] void MissingStep(const char* name);
+  CompileRetryState* retry = nullptr;            // strategy that survives from attempt to attempt
+
+  // ---- The client
+  SCCreateInfo info;
+  void Print(const char* format, ...) __attribute__((format(printf, 2, 3)));   // nothing without a callback
+  SC_SRCSHADER* stageInputs[SCStageCount] = {};
+  // Output records by hardware stage: pixel, vertex, geometry, compute, hull, local, export, and the merged
+  // stages local-hull and export-geometry. SCCompile puts the caller's one record into all of them.
+  SCShaderOutput* stageOutputs[9] = {};
+  SC_SRCSHADER* GetStageInput() const { return stageInputs[stage()]; }
+  SCShaderDescription* description() const { return GetStageInput()->description; }
+
+  // ---- What is being compiled, and how
+  uint32_t family;                               // 1 Deverel … 7 Hestel; 0: an unknown chip
+  CompilerSwitches switches;
+  bool IsSwitchOn(uint32_t n) const { return switches.IsSwitchOn(n); }
+  uint32_t stage() const { return switches.currentStage; }       // SCStage
+  ILProgramGroup* group = nullptr;               // the programs of this attempt
+  uint32_t programIndex = 0;
+  bool groupCompile = false;                     // several stages in one run
+  uint8_t stageWritten[4] = {};                  // by hardware stage of a merged compile: one half is done
+
+  // ---- The program's code, and what describes it. All in the compile arena, null before it is made.
+  SCCFG* cfg = nullptr;
+  IRCFG* oldIr = nullptr;                        // in its own arena; gone after translation
+  SCTargetInfo* targetInfo = nullptr;
+  SCTargetTransform* targetTransform = nullptr;
+  SCShaderInfo* shaderInfo = nullptr;            // of the current stage
+  SCInterface* shaderInterface = nullptr;
+  DbgMap* debugMap = nullptr;                    // with debug information only
+  RegisterAllocationEntry* registerAllocation = nullptr;   // from allocation to the scratch transform
+  SCScheduler* scheduler = nullptr;
+
+  // ---- Kept from compile to compile
+  HwLimits* limits = nullptr;                    // the chip at IL level
+  HwChip* chip = nullptr;
+  PeepholeLibrary* peepholeLibrary = nullptr;
+  Arena* peepholeArena = nullptr;
+
+  // ---- Numbers of the program, from 0
+  uint32_t nextInstId = 0;
+  int32_t nextRegister[kind::Count] = {};
+  int32_t NewRegister(uint32_t k) { return nextRegister[k]++; }  // of a temporary kind, 9 to 12
+  int32_t nextMemoryToken = 0;
+  int32_t nextDownwardId = -1;
+  int32_t NewDownwardId() { return nextDownwardId--; }
+  uint8_t interpolantMap[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+  uint32_t colorTargetCount = 0;
+  uint8_t colorTargetMap[8] = {};                // the client's render target of each colour export
+
+  // ---- The frame of a compile
+  void ReleasePeepholeLibrary();
+  void Release(bool full);                       // all arenas; full: also what survives compiles
+  void ResetForCompile();                        // before an attempt: no error, and fresh arenas
+  void ResetState();                             // before a program: numbers, and pointers into its arenas
+
+  bool IsDebugInfoRequested() const { return description()->stageFlags & SCStageFlagDebugInfo; }
+  bool GetDescriptionFlag1() const { return description()->stageFlags & SCStageFlagDebugMarkers; }
+};
+
+}  // namespace sc
+
+#endif

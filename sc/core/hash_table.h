@@ -1,0 +1,210 @@
+// Hash tables in an arena, walked in an order that depends on keys and insertions only, never on addresses.
+//
+// A table is a power of two of buckets, each a list in order of insertion. Traits give
+//     static uint32_t Hash(const K&);
+//     static bool Equal(const K& stored, const K& wanted);
+// A set may hold equal keys twice: Insert doesn't look. A map may hold several values for a key: Lookup
+// finds the newest.
+#ifndef SC_CORE_HASH_TABLE_H
+#define SC_CORE_HASH_TABLE_H
+
+#include "sc/core/arena.h"
+
+namespace sc {
+
+// A well-mixing hash of one word, and one of bytes (taken as signed, 12 a step).
+inline uint32_t HashInt(uint32_t x) {
+  x = ~x + (x << 15);
+  x ^= x >> 12;
+  x *= 5;
+  x ^= x >> 4;
+  x *= 2057;
+  return x ^ (x >> 16);
+}
+uint32_t HashBytes(const void* bytes, uint32_t length, uint32_t seed);
+
+struct IntTraits {
+  static uint32_t Hash(uint32_t key) { return HashInt(key); }
+  static bool Equal(uint32_t a, uint32_t b) { return a == b; }
+};
+
+// For keys that are looked up by identity: their addresses decide only where an entry lies, so such a table
+// must not be walked.
+struct IdTraits {
+  static uint32_t Hash(const void* key) { return HashInt(uint32_t(uintptr_t(key))); }
+  static bool Equal(const void* a, const void* b) { return a == b; }
+};
+
+template <class K, class V>
+struct HashPair {
+  K key;
+  V value;
+};
+template <class K, class V>
+const K& HashKey(const HashPair<K, V>& pair) { return pair.key; }
+template <class K>
+const K& HashKey(const K& key) { return key; }
+
+template <class Entry, class Traits>
+class HashBuckets {
+ public:
+  using Bucket = Vector<Entry>;
+
+  HashBuckets(Arena* arena, uint32_t count) : arena_(arena) {
+    while (bucketCount_ < count) bucketCount_ *= 2;
+    buckets_ = arena->MallocArray<Bucket*>(bucketCount_);
+  }
+
+  uint32_t size() const { return size_; }
+  uint32_t bucketCount() const { return bucketCount_; }
+
+  void Clear() {
+    for (uint32_t i = 0; i < bucketCount_; ++i)
+      if (buckets_[i]) buckets_[i]->Clear();
+    size_ = 0;
+  }
+
+  // Buckets in order, each from its newest entry to its oldest.
+  class Iterator {
+   public:
+    Iterator(const HashBuckets* table, uint32_t bucket) : table_(table), bucket_(bucket) { Settle(); }
+    Entry& operator*() const { return (*table_->buckets_[bucket_])[left_ - 1]; }
+    Iterator& operator++() {
+      if (--left_ == 0) ++bucket_, Settle();
+      return *this;
+    }
+    bool operator!=(const Iterator& other) const { return bucket_ != other.bucket_ || left_ != other.left_; }
+
+   private:
+    void Settle() {
+      for (left_ = 0; bucket_ < table_->bucketCount_; ++bucket_)
+        if (Bucket* bucket = table_->buckets_[bucket_])
+          if ((left_ = bucket->size())) return;
+    }
+    const HashBuckets* table_;
+    uint32_t bucket_;
+    uint32_t left_ = 0;
+  };
+  Iterator begin() const { return Iterator(this, 0); }
+  Iterator end() const { return Iterator(this, bucketCount_); }
+
+ protected:
+  template <class K>
+  Bucket* BucketOf(const K& key) const { return buckets_[Traits::Hash(key) & (bucketCount_ - 1)]; }
+
+  // The bucket that a new entry goes into, with the entry counted.
+  template <class K>
+  Bucket* Grown(const K& key) {
+    Bucket*& bucket = buckets_[Traits::Hash(key) & (bucketCount_ - 1)];
+    if (!bucket) bucket = new (arena_) Bucket(arena_);
+    return bucket;
+  }
+  void Added(const Bucket* bucket) {
+    if (size_++ > 4 * bucketCount_ || bucket->size() > bucketCount_) Double();
+  }
+
+  Arena* arena_;
+  uint32_t size_ = 0;
+
+ private:
+  void Double() {
+    uint32_t old = bucketCount_;
+    Bucket** buckets = arena_->MallocArray<Bucket*>(2 * old);
+    memcpy(buckets, buckets_, old * sizeof(Bucket*));
+    buckets_ = buckets;
+    bucketCount_ = 2 * old;
+    for (uint32_t i = 0; i < old; ++i) {
+      Bucket* bucket = buckets_[i];
+      if (!bucket) continue;
+      uint32_t kept = 0;
+      for (Entry entry : *bucket) {
+        if ((Traits::Hash(HashKey(entry)) & (bucketCount_ - 1)) == i) {
+          (*bucket)[kept++] = entry;
+        } else {
+          if (!buckets_[i + old]) buckets_[i + old] = new (arena_) Bucket(arena_);
+          buckets_[i + old]->PushBack(entry);
+        }
+      }
+      bucket->Truncate(kept);
+    }
+  }
+
+  uint32_t bucketCount_ = 1;
+  Bucket** buckets_;     // null until the first entry comes
+};
+
+// A set of pointers or numbers.
+template <class K, class Traits>
+class HashTable : public HashBuckets<K, Traits> {
+  using Base = HashBuckets<K, Traits>;
+
+ public:
+  HashTable(Arena* arena, uint32_t buckets) : Base(arena, buckets) {}
+
+  void Insert(K key) {
+    auto* bucket = this->Grown(key);
+    bucket->PushBack(key);
+    this->Added(bucket);
+  }
+  // The newest stored key that equals this one, or null.
+  K Find(const K& key) const {
+    if (auto* bucket = this->BucketOf(key))
+      for (uint32_t i = bucket->size(); i-- > 0;)
+        if (Traits::Equal((*bucket)[i], key)) return (*bucket)[i];
+    return K();
+  }
+  bool Remove(const K& key) {
+    if (auto* bucket = this->BucketOf(key))
+      for (uint32_t i = bucket->size(); i-- > 0;)
+        if (Traits::Equal((*bucket)[i], key)) return bucket->RemoveAt(i), --this->size_, true;
+    return false;
+  }
+};
+
+template <class K, class V, class Traits>
+class HashMap : public HashBuckets<HashPair<K, V>, Traits> {
+  using Pair = HashPair<K, V>;
+  using Base = HashBuckets<Pair, Traits>;
+
+ public:
+  HashMap(Arena* arena, uint32_t buckets) : Base(arena, buckets) {}
+
+  // Adds the pair unless the very same is there.
+  void InsertPair(K key, V value) {
+    auto* bucket = this->Grown(key);
+    for (const Pair& pair : *bucket)
+      if (Traits::Equal(pair.key, key) && pair.value == value) return;
+    bucket->PushBack({key, value});
+    this->Added(bucket);
+  }
+  // The newest value of the key, or zero.
+  V Lookup(const K& key) const {
+    const Pair* pair = Find(key);
+    return pair ? pair->value : V();
+  }
+  bool Contains(const K& key) const { return Find(key); }
+  // Gives the key this value alone; answers the previous one, or zero.
+  V SetPair(K key, V value) {
+    if (Pair* pair = const_cast<Pair*>(Find(key))) {
+      V old = pair->value;
+      pair->value = value;
+      return old;
+    }
+    auto* bucket = this->Grown(key);
+    bucket->PushBack({key, value});
+    this->Added(bucket);
+    return V();
+  }
+
+ private:
+  const Pair* Find(const K& key) const {
+    if (auto* bucket = this->BucketOf(key))
+      for (uint32_t i = bucket->size(); i-- > 0;)
+        if (Traits::Equal((*bucket)[i].key, key)) return &(*bucket)[i];
+    return nullptr;
+  }
+};
+
+}  // namespace sc
+
+#endif

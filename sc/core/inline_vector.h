@@ -1,0 +1,59 @@
+// A list whose first N elements lie inside it; longer ones move to the arena.
+#ifndef SC_CORE_INLINE_VECTOR_H
+#define SC_CORE_INLINE_VECTOR_H
+
+#include "sc/core/arena.h"
+
+namespace sc {
+
+[[noreturn]] void ListTooLong(Arena* arena);   // ends the compile
+
+template <class T, uint16_t N>
+class InlineVector {
+  static_assert(std::is_trivially_copyable<T>::value, "elements are moved as bytes");
+
+ public:
+  InlineVector() : data_(inline_) {}
+  InlineVector(const InlineVector&) = delete;
+  InlineVector& operator=(const InlineVector&) = delete;
+
+  uint32_t size() const { return size_; }
+  uint32_t capacity() const { return capacity_; }
+  T* begin() { return data_; }
+  T* end() { return data_ + size_; }
+  const T* begin() const { return data_; }
+  const T* end() const { return data_ + size_; }
+  T& operator[](uint32_t i) { return assert(i < size_), data_[i]; }
+  const T& operator[](uint32_t i) const { return assert(i < size_), data_[i]; }
+
+  // New elements are zero.
+  void Resize(uint32_t size, Arena* arena) {
+    if (size > capacity_) Grow(size, arena);
+    if (size > size_) memset(static_cast<void*>(data_ + size_), 0, (size - size_) * sizeof(T));
+    size_ = size;
+  }
+  void RemoveAt(uint32_t i) {
+    assert(i < size_);
+    memmove(static_cast<void*>(data_ + i), data_ + i + 1, (--size_ - i) * sizeof(T));
+  }
+
+ private:
+  void Grow(uint32_t size, Arena* arena) {
+    if (size > UINT16_MAX) ListTooLong(arena);
+    uint32_t capacity = 2u * capacity_ > size ? 2u * capacity_ : size;
+    if (capacity > UINT16_MAX) capacity = UINT16_MAX;
+    T* data = arena->MallocArray<T>(capacity);
+    memcpy(static_cast<void*>(data), data_, size_ * sizeof(T));
+    data_ = data;
+    capacity_ = capacity;
+  }
+
+  T* data_;
+  uint16_t size_ = 0;
+  uint16_t capacity_ = N;
+  T inline_[N];
+};
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,324 @@
+// The machine-level instruction: one GPU instruction, or one operation that the compiler still replaces.
+//
+//     SCInst* add = SCInst::Create(compiler, op::V_ADD_U32);
+//     add->SetDstReg(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp));
+//     add->SetSrc(0, a->GetDst(0));
+//     add->SetSrcImm(1, 5);
+//     block->Append(add);
+//
+// An instruction's class (inst_classes.h) follows from its opcode and adds the fields of that format; the
+// questions below are answered from the class and the opcode's row, without virtual calls. A number behind a
+// question is the one that the team knows it by.
+#ifndef SC_CORE_INST_H
+#define SC_CORE_INST_H
+
+#include "sc/core/dlist.h"
+#include "sc/core/inline_vector.h"
+#include "sc/core/opcode_table.h"
+#include "sc/core/operand.h"
+
+namespace sc {
+
+class Compiler;
+class ObjectDescriptor;
+class SCBlock;
+class SCInstVisitor;
+class SCInstVectorAlu;
+class SCInstInternalCF;
+
+struct SCInstPhaseData {};   // what a pass hangs on instructions derives from this
+
+// Where an instruction comes from. Replacements take over the pair of what they replace.
+struct SCOrigin {
+  int32_t il = -1;      // position in the IL, in tokens
+  int32_t line = -1;    // entry of the debug-location map
+};
+
+// Bits of SCInst::flags. Those without a name here belong to the passes that use them.
+enum SCInstFlag : uint32_t {
+  SCFlagRemoved = 1u << 0,         // taken out of its block
+  SCFlagExactRulesOnly = 1u << 1,  // the peephole pass matches exact rules only
+  SCFlagReplacement = 1u << 3,
+  SCFlagSetUp = 1u << 4,           // defines a M0Temp in the entry block
+  SCFlagSelfMove = 1u << 6,        // not encoded, unless it carries a line
+  SCFlagLegaliserCopy = 1u << 10,
+  SCFlagCrossLane = 1u << 14,
+  SCFlagOrderedBegin = 1u << 16,
+  SCFlagOrderedEnd = 1u << 17,
+};
+
+// What an instruction may differ in and still match a rule's: one bit a class field (inst_fields.def), bits
+// for the flags, and seven bits a source.
+struct SCMatchMasks {
+  uint64_t fields = 0;
+  uint64_t sources = 0;
+  uint32_t flags = 0;
+
+  enum SourceBit { Negate = 1, Absolute = 2, Extend = 3, Subloc = 5, Size = 6 };
+  bool IgnoresSource(uint32_t i, SourceBit bit) const { return i < 8 && (sources >> (7 * i + bit) & 1); }
+};
+
+class SCInst : public DListNode {
+ public:
+  SCInst(Arena* arena, uint32_t opcode, uint32_t id);   // used by Create, which knows the class
+
+  // ---- Creation. Without an arena, in the compile arena. Null for op::NONE.
+  static SCInst* Create(Compiler* compiler, uint32_t opcode);
+  static SCInst* Create(Arena* arena, uint32_t opcode);
+  static SCInst* CreateWithId(Arena* arena, uint32_t opcode, uint32_t id);
+  // Writes a new vector temporary of that many dwords.
+  static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords);
+
+  // Copies have new ids and stand in no block.
+  SCInst* Clone(Arena* arena) const;                  // 78: opcode, flags and class fields; no operands
+  SCInst* CloneWithNewRegisters(Arena* arena) const;  // 79: and operands; temporaries get new numbers
+  SCInst* CloneSameRegisters(Arena* arena) const;     // 80: and operands; destinations keep theirs
+
+  // ---- The instruction itself
+  Arena* arena;
+  uint32_t id;                 // in order of creation
+  uint16_t opcode;
+  SCInstKind kind;
+  uint8_t dstByte = 0;         // the part of destination 0 that is written: first byte, 0 to 3 …
+  uint8_t dstWidth = 4;        // … and bytes; 4: all of it
+  uint32_t flags = 0;          // SCInstFlag
+  SCBlock* block = nullptr;    // set while it stands in one, and after it was removed
+  SCOrigin origin;
+  SCInstPhaseData* phaseData = nullptr;   // the running pass's own; stale afterwards
+  uint32_t phaseWord = 0;
+
+  Compiler* compiler() const { return arena->owner(); }
+  const SCOpcodeTable::Row& row() const { return SCOpcodeTable::Get(opcode); }
+  void SetOpcode(uint32_t newOpcode) { opcode = newOpcode; }   // the class stays as it is
+  bool IsLive() const { return !(flags & SCFlagRemoved); }     // 1
+
+  SCInst* GetNextInst() const { return NextInList(this); }     // null at the block's end
+  SCInst* GetPrevInst() const { return PrevInList(this); }
+  SCInst* GetPrevNonPhiInCfg() const;   // goes on in earlier blocks of the layout
+  void Remove();                        // out of its block; its links stay for a walk in progress
+  void MoveAfter(SCInst* anchor);       // within a block
+  void MoveBefore(SCInst* anchor);
+
+  // ---- Destinations
+  uint32_t GetNumDsts() const { return dsts_.size(); }
+  SCOperand* GetDst(uint32_t i = 0) const { return i < dsts_.size() ? dsts_[i] : nullptr; }
+  // Takes the operand over from the instruction that defined it; its readers then read this one.
+  void SetDst(uint32_t i, SCOperand* operand);
+  // Gives destination i another register. Its readers follow. Without a size: the opcode's, at least 4.
+  SCOperand* SetDstReg(uint32_t i, uint32_t kind, int32_t reg);
+  SCOperand* SetDstRegSized(uint32_t i, uint32_t kind, int32_t reg, uint32_t size);
+  SCOperand* SetDstDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
+  uint32_t GetDstSize(uint32_t i) const;   // the opcode's default, in bytes
+
+  // ---- Sources. Setting one past the end extends the list with empty ones.
+  uint32_t GetSrcCount() const { return srcs_.size(); }
+  const SCSource& src(uint32_t i) const { return srcs_[i]; }
+  const InlineVector<SCSource, 3>& srcs() const { return srcs_; }
+  SCOperand* GetSrc(uint32_t i) const { return i < srcs_.size() ? srcs_[i].opnd : nullptr; }
+
+  void SetSrc(uint32_t i, SCOperand* operand);   // all of it
+  // Part of an operand; an immediate is narrowed instead. extend: 0 none, 1 zero, 2 sign
+  void SetSrcSubloc(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend);
+  // These three also carry the modifiers that vector instructions have.
+  void SetSrcFull(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend = 0);   // 11
+  void CopySrcFrom(uint32_t i, uint32_t j, const SCInst* other);   // 12: source j of the other
+  void ReplaceSrcOperand(uint32_t i, SCOperand* operand);          // 13: the part that is read stays
+  void SetSrcSize(uint32_t i, uint32_t size) { srcs_[i].size = size; }
+  void SetSrcSublocField(uint32_t i, uint32_t subloc) { srcs_[i].subloc = subloc; }
+  void RemoveSrc(uint32_t i);                    // later ones move down with their modifiers
+
+  void SetSrcImm(uint32_t i, uint32_t value) { SetSrcImmSized(i, value, 4); }
+  void SetSrcImm16(uint32_t i, uint16_t value) { SetSrcImmSized(i, value, 2); }
+  void SetSrcImm64(uint32_t i, uint64_t value) { SetSrcImmSized(i, value, 8); }
+  void SetSrcImm64Parts(uint32_t i, uint32_t low, uint32_t high) { SetSrcImm64(i, low | uint64_t(high) << 32); }
+  void SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size);
+  void SetSrcAllOnesOrZero(uint32_t i, bool ones) { SetSrcImm64(i, ones ? ~uint64_t(0) : 0); }   // a lane mask
+  void SetSrcBlock(uint32_t i, SCBlock* target);
+  void SetSrcObject(uint32_t i, void* object);   // its first word is its id
+  void SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
+  ObjectDescriptor* GetSrcDescriptor(uint32_t i) const;   // null when source i is something else
+  uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is
+
+  // References to IL registers: `data` names one, the register number holds swizzle or write mask.
+  void SetSrcConstVector(uint32_t i, void* data);                                                // 2
+  void* GetSrcConstData(uint32_t i) const;                                                       // 3
+  void SetSrcRegNumber(uint32_t i, int32_t number) { srcs_[i].opnd->reg = number; }              // 4
+  int32_t* GetSrcRegNumberRef(uint32_t i) { return &srcs_[i].opnd->reg; }                        // 5
+  void SetDstConstVector(uint32_t i, void* data);                                                // 6
+  void* GetDstValue(uint32_t i) const { return dsts_[i]->data; }                                 // 7
+  void SetDstRegNumber(uint32_t i, int32_t number) { dsts_[i]->reg = number; }                   // 8
+  int32_t* GetDstRegNumberRef(uint32_t i) { return &dsts_[i]->reg; }                             // 9
+
+  // ---- Source modifiers. Vector instructions have them on sources 0 to 7; elsewhere they read as clear.
+  bool GetSrcNeg(uint32_t i) const;
+  bool GetSrcAbs(uint32_t i) const;
+  uint32_t GetSrcExtend(uint32_t i) const;   // 0 none, 1 zero, 2 sign
+  void SetSrcNeg(uint32_t i, bool on);
+  void SetSrcAbs(uint32_t i, bool on);
+  void SetSrcExtend(uint32_t i, uint32_t mode);
+  void FoldSrcModifiersIntoImmediate(uint32_t i);
+
+  // ---- What the opcode does with its sources
+  uint32_t GetNumSrcOperands() const;        // 16: regular ones; resources, samplers and tied ones follow
+  int32_t GetTiedSrcIndex() const;           // 10: the old value of a partly written destination, or -1
+  uint32_t GetSrcSizeLimit(uint32_t i) const;   // bytes that it reads there; 0: not fixed
+  uint32_t SrcNeedsExtension(uint32_t i) const; // 0, or the extend mode that the source needs
+  uint32_t SrcNeedsExtensionWith(uint32_t i, bool immediate, uint32_t size) const;
+  bool TestSrcOperand(uint32_t i) const;     // an immediate that takes a literal word
+  bool IsSrcLaneMask(uint32_t i) const;      // 64
+  int32_t GetCarryDstIndex() const;          // 69: the destination that takes the carry out, or -1
+  int32_t GetResourceSrcIndex() const;       // 70: … descriptor, or -1; likewise
+  int32_t GetSamplerSrcIndex() const;        // 71
+  int32_t GetSrcIndex72() const;             // 72: the table that holds the resource
+  int32_t GetSrcIndex73() const;             // 73: … the sampler
+  uint32_t GetResourceDwordCode() const;     // 0 no such source; by its size: 3 one dword, 2 two, 1 more
+  uint32_t GetSamplerDwordCode() const;
+  bool WritesVcc() const;
+  bool ReadsVcc() const;
+  uint32_t GetMemReadBytes() const { return row().memReadBytes; }
+  uint32_t GetMemWriteBytes() const { return row().memWriteBytes; }
+
+  // ---- What kind of instruction it is
+  bool IsInternal() const { return Has(Trait::Internal); }                        // 17
+  bool IsVector() const { return Has(Trait::Vector); }                            // 18: works per lane
+  bool IsScalar() const;                                                          // 19
+  bool IsControlFlow() const { return Has(Trait::ControlFlow); }                  // 20
+  bool IsAlu() const { return Has(Trait::ScalarAlu | Trait::VectorAlu); }         // 21
+  bool IsScalarAlu() const { return Has(Trait::ScalarAlu); }                      // 22
+  bool IsVectorAlu() const { return Has(Trait::VectorAlu); }                      // 23: has source modifiers
+  bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }             // 24
+  bool IsShift() const;                                                           // 25
+  bool IsMemory() const { return Has(Trait::Memory); }                            // 26: not data share
+  bool IsDataShare() const { return Has(Trait::DataShare); }                      // 27
+  bool IsBuffer() const { return Has(Trait::Buffer); }                            // 28
+  bool IsImage() const { return Has(Trait::Image); }                              // 29
+  bool IsLoad() const { return Has(Trait::Load); }                                // 30
+  bool IsStore() const { return Has(Trait::Store); }                              // 31
+  bool IsAtomic() const { return Has(Trait::Atomic); }                            // 32
+  bool IsCompare() const { return Has(Trait::Compare); }                          // 33
+  bool IsExport() const { return kind == SCInstKind::Export; }                    // 34
+  bool IsGather4() const { return kind == SCInstKind::ImageGather4; }             // 35
+  bool IsGather8() const { return kind == SCInstKind::ImageGather8; }             // 36
+  bool IsInterp() const { return kind == SCInstKind::VectorInterp; }              // 37
+  bool IsOpcode404() const { return opcode == op::S_ENDPGM; }                     // 38
+  bool IsVectorOp3() const { return Has(Trait::VectorOp3); }                      // 39
+  bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }   // 40
+  bool IsBranch() const;                                                          // 41
+  bool GetMiscFlag() const;                                                       // 42
+  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }          // 43
+  bool IsOpcode380Or381() const { return opcode == 380 || opcode == 381; }        // 44: branches on VCC
+  bool IsVectorMemory() const { return Has(Trait::VectorMemory); }                // 45
+  bool IsMemBuf() const { return IsBuffer(); }                                    // 46
+  bool IsFlatBase() const { return Has(Trait::FlatBase); }                        // 47: flat, global, scratch
+  bool IsScratch() const {                                                        // 48
+    return kind == SCInstKind::ScratchLoad || kind == SCInstKind::ScratchStore;
+  }
+  bool IsGlobal() const {                                                         // 49
+    return kind >= SCInstKind::GlobalAtomic && kind <= SCInstKind::GlobalStore;
+  }
+  bool IsHsaMem() const {                                                         // 50: has order and scope
+    return IsDataShare() || IsBuffer() || IsFlatBase() || IsObjectDescriptor() || kind == SCInstKind::InternalMisc;
+  }
+  bool IsObjectDescriptor() const {                                               // 51
+    return kind == SCInstKind::ObjectDescriptorLoad || kind == SCInstKind::ObjectDescriptorStore;
+  }
+  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }         // 52
+  bool IsMiscOpcode299Or300() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }   // 53
+  bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }                 // 54
+  bool IsSample() const { return kind == SCInstKind::ImageSample; }               // 55
+  bool IsWaveReduction() const { return kind == SCInstKind::VectorWaveReduction; }   // 56
+  bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }          // 57
+  bool GetLaneFlag() const;                                                       // 58
+  bool IsLaneSpecial() const;                                                     // 59
+  bool IsNoteEven() const;                                                        // 60: opens a clause
+  bool IsNoteOdd() const;                                                         // 61: closes one
+  bool IsPhi() const { return opcode == op::PHI; }
+  // Stands at a block's start, after the phis: function entries and inputs.
+  bool IsEntryMarker() const {
+    return (opcode >= op::FUNCTION_ENTRY && opcode <= op::RETURN_ADDRESS) || opcode == op::INPUT_REGISTER;
+  }
+  bool IsNonGatherImageWithFlag() const;
+
+  // ---- Its data types
+  bool HasMaskDst() const { return row().dstType == SCTypeMask; }                                   // 65
+  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }               // 66
+  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }            // 67
+  bool HasNoVop3OnlyFlag() const;                                                                   // 68
+  uint32_t GetCondition() const;   // 74: of a compare or a uniform branch; else 0
+  uint32_t GetLatency() const;     // 75: cycles
+  bool WritesWholeDst() const;     // 77
+  bool IsPackingCandidate() const; // 15: could write half a register
+
+  // ---- Vector ALU only (asserted)
+  bool QuerySubDwordFeature() const;   // 81: the result can be extended
+  bool IsFloat32Or64Op() const;        // 82: … scaled
+  bool QueryOpcodeFeatureA() const;    // 83: … clamped
+  bool QueryOpcodeFeatureB() const;    // 84
+  bool IsMix() const { return kind == SCInstKind::VectorOp3Mix; }   // 85
+  bool NeedsVop3() const;              // 86: three reasons for the long encoding: modifiers,
+  bool CarryNotVcc() const;            // 87: a lane mask elsewhere than in VCC,
+  bool Src1NotVectorReg() const;       // 88: the second source
+
+  // ---- Memory instructions
+  void SetSetting81(int32_t offset);           // 81: the immediate byte offset; data share has none here
+  bool QuerySetting82(int32_t offset) const;   // 82: whether that offset can be encoded
+  bool HasTwoOffsets() const;                  // 83: data share: two addresses; buffer loads: into data share
+  bool IsTypedBuffer() const {                 // 84
+    return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
+  }
+
+  // ---- The classes
+  template <class T>
+  T* As() { return Is<T>() ? static_cast<T*>(this) : nullptr; }
+  template <class T>
+  const T* As() const { return Is<T>() ? static_cast<const T*>(this) : nullptr; }
+  template <class T>
+  bool Is() const;                             // T: any class of inst_classes.h
+  SCInstVectorAlu* AsVectorAlu();              // 62
+  const SCInstVectorAlu* AsVectorAlu() const { return const_cast<SCInst*>(this)->AsVectorAlu(); }
+  SCInstInternalCF* AsInternalCF();            // 63
+  void Accept(SCInstVisitor* visitor);         // 14: calls the visit of its class
+
+  // 76: whether this instruction has what the rule's one has, but for what the masks free.
+  bool MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) const;
+  void CopyModifiers(const SCInstVectorAlu* other);   // modes and clamp, as far as this opcode has them
+
+ private:
+  struct Trait {
+    enum : uint32_t {
+      Internal = 1 << 0,
+      Vector = 1 << 1,
+      Scalar = 1 << 2,
+      ScalarByDst = 1 << 3,   // scalar when it writes a scalar register
+      ControlFlow = 1 << 4,
+      ScalarAlu = 1 << 5,
+      VectorAlu = 1 << 6,
+      Memory = 1 << 7,
+      DataShare = 1 << 8,
+      Buffer = 1 << 9,
+      Image = 1 << 10,
+      Load = 1 << 11,
+      Store = 1 << 12,
+      Atomic = 1 << 13,
+      Compare = 1 << 14,
+      VectorOp3 = 1 << 15,
+      VectorMemory = 1 << 16,
+      FlatBase = 1 << 17,
+    };
+  };
+  struct KindRow;
+  static const uint32_t kTraits[];            // by kind
+  bool Has(uint32_t traits) const { return kTraits[uint32_t(kind)] & traits; }
+
+  SCOperand*& DstSlot(uint32_t i);            // extends the list
+  SCSource& SrcSlot(uint32_t i);
+  SCOperand* OwnedSrc(uint32_t i);            // a constant's operand that belongs to this instruction alone
+  void CopyOperandsFrom(const SCInst* other);
+
+  InlineVector<SCOperand*, 1> dsts_;
+  InlineVector<SCSource, 3> srcs_;            // keep last: class fields follow, without a gap
+};
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,38 @@
+// New instructions, collected before they are put into a block.
+#ifndef SC_CORE_INST_LIST_H
+#define SC_CORE_INST_LIST_H
+
+#include "sc/core/block.h"
+
+namespace sc {
+
+class SCUseMap;
+
+class InstList : public Vector<SCInst*> {
+ public:
+  using Vector::Vector;
+
+  // All keep the list's order, and give back the last instruction (or the anchor, when there is none).
+  SCInst* InsertAllAfter(SCInst* anchor) const {
+    for (SCInst* inst : *this) anchor->block->InsertAfter(anchor, inst), anchor = inst;
+    return anchor;
+  }
+  SCInst* InsertAllBefore(SCInst* anchor) const {
+    for (SCInst* inst : *this) anchor->block->InsertBefore(anchor, inst);
+    return empty() ? anchor : (*this)[size() - 1];
+  }
+  SCInst* AppendAllTo(SCBlock* block) const {
+    for (SCInst* inst : *this) block->Append(inst);
+    return empty() ? nullptr : (*this)[size() - 1];
+  }
+  SCInst* AppendAllToAndClear(SCBlock* block) {
+    SCInst* last = AppendAllTo(block);
+    Clear();
+    return last;
+  }
+  void AddUsesTo(SCUseMap* uses) const;
+};
+
+}  // namespace sc
+
+#endif

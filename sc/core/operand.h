@@ -1,0 +1,119 @@
+// The values that instructions read and write.
+//
+// A register operand belongs to the instruction that defines it, and every reader holds the very same
+// object: the operands are the data-flow graph.
+//
+//     v1 = V_ADD_U32 v0, 5        v1's operand: {VectorTemp 1, def → this add}
+//     v2 = V_MOV_B32 v1           source 0 is that operand: from a read to its definition in one step
+//
+// Constants (immediates, blocks) have no definition and are copied into each instruction that uses them.
+#ifndef SC_CORE_OPERAND_H
+#define SC_CORE_OPERAND_H
+
+#include <stdint.h>
+
+namespace sc {
+
+class SCInst;
+class SCBlock;
+
+// What an operand is. Registers below VectorTemp are the hardware's.
+namespace kind {
+enum : uint8_t {
+  Any = 0,             // rules of the peephole library only
+  Vgpr = 1,
+  Sgpr = 2,            // the number counts registers; a source's sub-location adds to it
+  M0 = 3,
+  Exec = 4,            // lanes that run
+  Vcc = 5,             // compare and carry mask
+  Scc = 6,             // scalar condition
+  SpecialSgprs = 7,    // 8 bytes, at a place that the emitter knows
+  HwRegister = 8,
+
+  // Numbered values; register allocation turns them into the ones above.
+  VectorTemp = 9,
+  ScalarTemp = 10,
+  MaskTemp = 11,       // a lane mask
+  M0Temp = 12,         // a scalar that set-up code in the entry block defines, or that must pass through M0
+
+  PositionTarget = 15, // where an export goes
+  DepthTarget = 16,
+  ColorTarget = 17,
+  ParamTarget = 18,
+
+  // Memory states: a store defines one, and what must come after reads it. They take no register.
+  LdsState = 19,
+  GdsState = 20,
+  StateFirst = 19,
+  BufferState = 22,
+  StateLast = 26,
+
+  Descriptor = 28,     // number: an ObjectDescriptor's index in the graph
+  Mask64 = 29,
+  Imm = 31,
+  Block = 32,
+  Object = 33,
+
+  FirstTargetSource = 34,   // 34 to 38: sources that only some chips have, such as aperture bases
+  LastTargetSource = 38,
+
+  ILRegister = 39,     // `data` names it, the number holds its channels
+  State40 = 40,
+  FixedVector = 41,    // one 4-byte register that all lanes share by number
+  Count = 42
+};
+}  // namespace kind
+
+// Bytes of a register of that kind.
+constexpr uint32_t RegisterKindSize(uint32_t k) {
+  return k == kind::Exec || k == kind::Vcc || k == kind::SpecialSgprs || k == kind::MaskTemp || k == kind::Mask64 ? 8
+                                                                                                                  : 4;
+}
+
+struct SCOpndPhaseData {};   // what a pass hangs on operands derives from this
+
+struct SCOperand {
+  uint8_t kind = kind::Any;
+  uint16_t size = 0;                      // bytes
+  int32_t reg = -1;                       // register number; -1: none. For a reference, the id of what it names
+  union {
+    uint64_t imm;                         // Imm
+    struct {
+      uint32_t immLow, immHigh;
+    };
+    SCInst* def;                          // registers: the instruction that defines this value
+    SCBlock* block;                       // Block
+    void* data;                           // Object, ILRegister
+  };
+  SCOpndPhaseData* phaseData = nullptr;   // the running pass's own
+
+  SCOperand() : imm(0) {}
+
+  bool IsImm() const { return kind == kind::Imm; }
+  // Constants are no values that a use map holds.
+  bool IsConstant() const {
+    return kind == kind::Imm || kind == kind::Block || kind == kind::Object || kind == kind::ILRegister;
+  }
+  bool IsVectorRegister() const { return kind == kind::Vgpr || kind == kind::VectorTemp; }
+  bool IsScalarRegister() const {
+    return kind == kind::Sgpr || kind == kind::SpecialSgprs || kind == kind::ScalarTemp || kind == kind::MaskTemp;
+  }
+  bool IsSpecialRegKind() const {
+    return (kind >= kind::StateFirst && kind <= kind::StateLast) || kind == kind::State40;
+  }
+  bool IsHardwareRegKind() const {
+    return (kind >= kind::Vgpr && kind <= kind::SpecialSgprs) || kind == kind::Mask64 ||
+           (kind >= kind::FirstTargetSource && kind <= kind::LastTargetSource);
+  }
+};
+
+// One source of an instruction: an operand, or some bytes of it.
+struct SCSource {
+  SCOperand* opnd;
+  uint16_t size;      // bytes read
+  uint16_t subloc;    // first byte
+};
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,118 @@
+// The structured shape of a program, kept beside its graph.
+//
+// Every block names the innermost region that contains it, and regions name their parents. Regions know their
+// entry and exit, which belong to them:
+//
+//     h: if (c)          IfThenElse: entry h, exit j           w: loop header    WhileLoop: entry w, exit x,
+//       t: …                                                     b: …                       latch l
+//     else                                                       l: back to w
+//       e: …                                                   x: after the loop
+//     j: …
+#ifndef SC_CORE_REGION_H
+#define SC_CORE_REGION_H
+
+#include "sc/core/block.h"
+
+namespace sc {
+
+class SCCallFrame;
+
+struct CFRegionPhaseData {};
+
+class CFRegion : public DListNode {   // the links serve functions only
+ public:
+  enum Kind : uint8_t { Plain, If, IfBreak, While, Jump, Func };
+
+  const Kind regionKind;
+  SCBlock* entry;
+  SCBlock* exit;                      // an if's join; where a loop's breaks go
+  CFRegion* parent = nullptr;         // null: a function, or a region still to be placed
+  CFRegionPhaseData* phaseData = nullptr;   // the running pass's own
+
+  SCBlock* GetIfJoinBlock() const { return regionKind == If || regionKind == IfBreak ? exit : nullptr; }   // 1
+  bool IsSESE() const { return regionKind != IfBreak; }               // 2: one way in, one way out
+  bool IsIfWithBreak() const { return regionKind == IfBreak; }        // 3
+  bool IsIfThenElse() const { return regionKind == If; }              // 4
+  bool IsJumpTable() const { return regionKind == Jump; }             // 5
+  bool IsWhileLoop() const { return regionKind == While; }            // 6
+  bool IsFunc() const { return regionKind == Func; }                  // 7
+  bool IsIf() const { return regionKind == If || regionKind == IfBreak; }
+  uint32_t GetLoopValue() const;                                      // 8: depth of the innermost loop around
+  bool IsAncestorOf(const CFRegion* r) const;                         // r is this region or lies around it
+
+  // The region of the copied blocks; null for a function.
+  CFRegion* Clone(const SCBlockMap& blockMap) const;                  // 9
+  CFRegion* GetMappedRegion(const SCBlockMap& blockMap) const;        // 10: the copy's, by its entry; or null
+
+  // The function-entry and -exit markers of its entry and exit blocks; null when absent.
+  struct Markers {
+    SCInst* entry;                    // 295
+    SCInst* exit;                     // 317
+    SCInst* returnAddress;            // 298
+  };
+  Markers FindMarkers() const;
+
+ protected:
+  CFRegion(Kind k, SCBlock* entryBlock, SCBlock* exitBlock) : regionKind(k), entry(entryBlock), exit(exitBlock) {}
+};
+
+class SESERegion : public CFRegion {
+ public:
+  SESERegion(SCBlock* entryBlock, SCBlock* exitBlock, Kind k = Plain) : CFRegion(k, entryBlock, exitBlock) {}
+};
+
+class IfThenElse : public SESERegion {
+ public:
+  IfThenElse(SCBlock* header, SCBlock* join) : SESERegion(header, join, If) {}
+  uint8_t flag = 0;
+  uint8_t keepBranch = 0;             // not to be flattened
+};
+
+// An if whose then side leaves the loop around it.
+class IfWithBreak : public CFRegion {
+ public:
+  IfWithBreak(SCBlock* header, SCBlock* join) : CFRegion(IfBreak, header, join) {}
+  uint8_t flag = 0;
+  uint8_t keepBranch = 0;
+};
+
+class WhileLoop : public SESERegion {
+ public:
+  WhileLoop(SCBlock* header, SCBlock* exitBlock, SCBlock* latchBlock)
+      : SESERegion(header, exitBlock, While), latch(latchBlock) {}
+  SCBlock* latch;                     // its edge goes back to the header
+  uint32_t depth = 0;                 // 1: no loop around
+  int32_t unrollSetting = -1;         // 1: not to be unrolled
+  int32_t remainingTrips = -1;        // of a loop that was unrolled in part
+  uint8_t loopFlags[7] = {};          // the loop passes' own
+  uint32_t word = 0;
+
+  bool HasSeveralLatchPreds() const { return latch->preds.size() > 1; }
+  uint32_t CountBreakBlocks() const;
+};
+
+class JumpTableRegion : public SESERegion {
+ public:
+  JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock);
+  Vector<int32_t> caseSlots;          // by successor of the entry
+  int32_t GetCaseSlot(uint32_t i) { return caseSlots.At(i); }
+};
+
+class FuncRegion : public SESERegion {
+ public:
+  FuncRegion(SCCFG* cfg, SCBlock* entryBlock, SCBlock* exitBlock);
+  Vector<SCBlock*> callingBlocks;     // what the entry's phis count in place of predecessors
+  SCCallFrame* frame = nullptr;       // parameters, results, private memory
+  int32_t functionNumber = -1;        // of a translated subroutine
+  bool isMain = false;
+  Vector<SCInst*> flaggedInsts;       // the translation's own
+  Vector<SCInst*> orderedBegins;      // where sections in order of submission begin
+  SCInst* orderedEnd = nullptr;
+
+  void SetCallingBlock(uint32_t index, SCBlock* block) { callingBlocks.At(index) = block; }
+  int32_t GetCallingBlockIndex(SCBlock* block) const { return callingBlocks.IndexOf(block); }
+};
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,34 @@
+// Decisions that a compile learns too late: they are noted here, and the attempt starts again with them.
+#ifndef SC_CORE_RETRY_H
+#define SC_CORE_RETRY_H
+
+#include "sc/core/compiler.h"
+
+namespace sc {
+
+class CompileRetryState {
+ public:
+  enum Flag : uint32_t {
+    InlineCalls = 0,        // subroutine calls are expanded in place
+    OldIrRoute = 1,         // IL goes through the old IR rather than straight to machine code
+    AllocationRetry = 2,    // register allocation has asked once
+    ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
+  };
+
+  // Derives the flags from the stage's switches, once in each compile.
+  void Init(Compiler* compiler);
+  // Does nothing when the flag has that value. Otherwise it doesn't return: the next attempt has it.
+  void SetFlagAndRestart(uint32_t flag, bool value);
+
+  bool Has(uint32_t flag) const { return flags >> flag & 1; }
+
+  Compiler* owner = nullptr;
+  bool requested = false;      // an attempt ended for another one; the compile entry clears it
+  bool initialised = false;    // … and this one when a compile starts
+  uint32_t flags = 0;          // one bit a Flag
+  uint32_t changeCount = 0;
+};
+
+}  // namespace sc
+
+#endif
