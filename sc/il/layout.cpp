@@ -2,15 +2,40 @@
 
 namespace sc::il {
 
+namespace {
+
+// The bit of the token that says that the resource is an operand, or 0.
+uint32_t indexedBit(uint32_t token) {
+  switch (opcodeRow(opcodeOf(token)).layout) {
+  case Layout::Uav: case Layout::Srv: case Layout::Image: case Layout::BufferInfo: return token & kIndexed;
+  case Layout::SampleInfo: return token & kIndexedSampleInfo;
+  default: return 0;
+  }
+}
+
+}  // namespace
+
+OperandCounts operandCounts(uint32_t token) {
+  const OpcodeRow& row = opcodeRow(opcodeOf(token));
+  OperandCounts counts = {row.dsts, row.srcs, row.data};
+  if (indexedBit(token)) counts.srcs += row.layout == Layout::Uav || row.layout == Layout::Srv ? 1 : 2;
+  if (row.layout == Layout::Vertices) {
+    counts.dsts = controlOf(token);
+    counts.srcs = counts.dsts + 1;
+  }
+  return counts;
+}
+
 bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
   layout = {};
   if (at >= end) return false;
   const uint32_t token = *at++;
   const OpcodeRow& row = opcodeRow(opcodeOf(token));
   if (row.layout == Layout::None) return false;
-  layout.dsts = row.dsts;
-  layout.srcs = row.srcs;
-  layout.data = row.data;
+  const OperandCounts counts = operandCounts(token);
+  layout.dsts = counts.dsts;
+  layout.srcs = counts.srcs;
+  layout.data = counts.data;
 
   // Takes the next word when its flag is set.
   bool cut = false;
@@ -28,39 +53,34 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     else layout.data += at[before];
   };
 
-  const uint32_t indexed = token & kIndexed;
+  const uint32_t indexed = indexedBit(token);
   switch (row.layout) {
   case Layout::None: case Layout::Bare:
     break;
-  case Layout::Plain:
+  case Layout::Plain: case Layout::Vertices:
     layout.extended = take(token & kHasExtended);
     layout.second = take(token & kHasSecond);
     break;
   case Layout::Uav:
     if (!(arenaUav && !indexed && hasProperty(opcodeOf(token), ATOMIC | FATOMIC)))
       layout.extended = take(token & kHasExtended);
-    layout.resourceType = take(indexed);
+    layout.resourceType = take(indexed | extendedBit(1u << 0 | 1u << 14));
     layout.resourceId = take(extendedBit(1u << 19));
-    layout.srcs += indexed ? 1 : 0;
     break;
   case Layout::Srv:
     layout.extended = take(token & kHasExtended);
     layout.second = take(token & kHasSecond);
     layout.resourceType = take(indexed);
     layout.resourceId = take(extendedBit(1u << 10));
-    layout.srcs += indexed ? 1 : 0;
     break;
-  case Layout::Image: case Layout::SampleInfo: case Layout::BufferInfo: {
-    const uint32_t indirect = row.layout == Layout::SampleInfo ? token & kIndexedSampleInfo : indexed;
+  case Layout::Image: case Layout::SampleInfo: case Layout::BufferInfo:
     layout.extended = take(token & kHasExtended);
     layout.second = take(token & kHasSecond);
-    layout.resourceType = take(row.layout == Layout::BufferInfo ? 0 : indirect);
+    layout.resourceType = take(row.layout == Layout::BufferInfo ? 0 : indexed);
     layout.offsets = take(token & kHasOffsets);
     layout.resourceId = take(extendedBit(1u << 17));
     layout.samplerId = take(extendedBit(1u << 18));
-    layout.srcs += indirect ? 2 : 0;
     break;
-  }
   case Layout::Comment:
     if (at == end || uint32_t(end - at) - 1 < (*at & 0xffff)) return false;
     layout.data = 1 + (*at & 0xffff);
@@ -91,12 +111,6 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     layout.srcs = type == 63 || type == 66 ? 2 : 1;      // image descriptors come in two halves
     break;
   }
-  case Layout::Vertices:
-    layout.extended = take(token & kHasExtended);
-    layout.second = take(token & kHasSecond);
-    layout.dsts = controlOf(token);
-    layout.srcs = layout.dsts + 1;
-    break;
   }
   layout.operands = at;
   return !cut;

@@ -23,9 +23,6 @@ constexpr uint32_t kHasOffsets  = 1u << 29;   // images; on a UAV opcode: 64-bit
 constexpr uint32_t kIndexed     = 1u << 28;   // the resource is an operand
 constexpr uint32_t kIndexedSampleInfo = 1u << 26;
 
-constexpr uint32_t kOpEnd = 0x28, kOpMacroDef = 0x159, kOpMacroEnd = 0x15a, kOpMacroCall = 0x15b;
-constexpr uint32_t kOpComment = 0x0f, kOpPrecise = 0x161;
-
 inline uint32_t opcodeOf(uint32_t token)    { return token & 0xffff; }
 inline uint32_t controlOf(uint32_t token)   { return (token >> 16) & 0x3fff; }     // bits 16-29
 
@@ -44,6 +41,10 @@ inline uint32_t relativeModeOf(uint32_t token) { return (token >> 23) & 3; }    
 constexpr uint32_t registerTypeBits(uint32_t type) { return (type & 0x3f) << 16 | (type & 0x40) << 22; }
 
 // ---- Walking ----
+
+// Operands that follow an opcode token, and data words behind them. Zero where other words tell.
+struct OperandCounts { uint32_t dsts, srcs, data; };
+OperandCounts operandCounts(uint32_t token);
 
 struct InstructionLayout {
   const uint32_t* extended     = nullptr;     // the optional words; null when absent

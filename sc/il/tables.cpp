@@ -1,7 +1,6 @@
 #include "sc/il/tables.h"
-#include <algorithm>
 #include <iterator>
-#include "sc/il/hash.h"
+#include "sc/il/words.h"
 
 namespace sc::il {
 
@@ -21,14 +20,6 @@ constexpr Modifier xlt_mod_keywords[] = {
 #include "sc/il/modifiers.def"
 #undef XLT_MODIFIER
 };
-constexpr NameIndex<256> kModifierIndex(xlt_mod_keywords);
-
-struct Prefix { std::string_view name; uint16_t type; };
-constexpr Prefix xlt_reg_prefixes[] = {
-#define XLT_PREFIX(name, type) {name, type},
-#include "sc/il/register_prefixes.def"
-#undef XLT_PREFIX
-};
 
 }  // namespace
 
@@ -40,17 +31,73 @@ constexpr OpcodeWord xlt_opcode_table[kOpcodeWords] = {
 
 namespace {
 
-constexpr NameIndex<2048> kOpcodeWordIndex(xlt_opcode_table);
+// ---- The index of all words: open addressing, filled by the compiler ----
+
+constexpr size_t kOtherWords = 0
+#define XLT_WORD(...) + 1
+#include "sc/il/fixed_words.def"
+#undef XLT_WORD
+#define XLT_PREFIX(...) + 1
+#include "sc/il/register_prefixes.def"
+#undef XLT_PREFIX
+    ;
+
+constexpr uint32_t hashOf(Mode mode, std::string_view text, bool opens) {
+  uint32_t hash = hashStart(mode);
+  for (char c : text) hash = hashStep(hash, c);
+  return opens ? hashStep(hash, '(') : hash;
+}
+
+constexpr ModifierSet modifierOf(std::string_view text) {
+  for (const Modifier& m : xlt_mod_keywords)
+    if (m.name == text) return m.set;
+  return 0;
+}
+
+struct WordIndex {
+  static constexpr uint32_t kSlots = 4096;
+  Word     words[kOtherWords + kOpcodeWords] = {};
+  uint16_t slots[kSlots] = {};                 // row of words + 1, 0 = free
+  static constexpr uint32_t slotOf(uint32_t hash) { return (hash ^ hash >> 15) % kSlots; }
+};
+
+constexpr WordIndex makeIndex() {
+  WordIndex index;
+  size_t count = 0;
+  auto add = [&](Mode mode, std::string_view text, TokenClass cls, uint32_t value, int effects, Mode next) {
+    const ModifierSet modifier = effects & CHECKED ? modifierOf(text) : 0;
+    const uint32_t hash = hashOf(mode, text, effects & OPENS);
+    index.words[count++] = {text, cls, uint16_t(effects), value, mode, next, modifier, hash};
+    uint32_t at = WordIndex::slotOf(hash);
+    while (index.slots[at]) at = (at + 1) % WordIndex::kSlots;
+    index.slots[at] = uint16_t(count);
+  };
+  // Where two words are alike the first wins: "mov_lit" is a fixed word.
+#define XLT_WORD(mode, text, cls, value, effects, next) add(Mode::mode, text, cls, value, effects, Mode::next);
+#include "sc/il/fixed_words.def"
+#undef XLT_WORD
+#define XLT_PREFIX(text, type, cls) add(Mode::Numbered, text, cls, type, 0, Mode::Initial);
+#include "sc/il/register_prefixes.def"
+#undef XLT_PREFIX
+  for (size_t row = 0; row < kOpcodeWords; ++row)
+    add(Mode::Initial, xlt_opcode_table[row].name, xlt_opcode_table[row].parser_class, uint32_t(row), EXACT, Mode::Initial);
+  return index;
+}
+
+constexpr WordIndex kIndex = makeIndex();
+static_assert(std::size(kIndex.words) * 2 < WordIndex::kSlots);
+
+// ---- Opcodes ----
 
 struct OpcodeTable {
   OpcodeRow rows[kOpcodeCount] = {};
-  uint16_t  words[kOpcodeCount] = {};    // row of xlt_opcode_table + 1
+  uint16_t  words[kOpcodeCount] = {};          // row of xlt_opcode_table + 1
 };
 
 constexpr OpcodeTable makeOpcodes() {
   OpcodeTable table;
 #define IL_OPCODE(value, name, layout, dsts, srcs, data, before, after, properties) \
-  table.rows[value] = {name, Layout::layout, dsts, srcs, data, before, after, properties};
+  table.rows[value] = {#name, Layout::layout, dsts, srcs, data, before, after, properties};
 #include "sc/il/opcodes.def"
 #undef IL_OPCODE
   for (size_t row = 1; row < kOpcodeWords; ++row)
@@ -60,21 +107,34 @@ constexpr OpcodeTable makeOpcodes() {
 
 constexpr OpcodeTable kOpcodeTable = makeOpcodes();
 
-}  // namespace
+constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-int xlt_find_opcode_name(std::string_view name) {
-  return kOpcodeWordIndex.find(xlt_opcode_table, name, hashOf(name));
+bool sameWord(std::string_view word, const char* text, bool exact) {
+  for (size_t i = 0; i < word.size(); ++i)
+    if (word[i] != (exact ? text[i] : lower(text[i]))) return false;
+  return true;
 }
 
-ModifierSet xlt_find_modifier(std::string_view word) {
-  int row = kModifierIndex.find(xlt_mod_keywords, word, hashOf(word));
-  return row < 0 ? 0 : xlt_mod_keywords[row].set;
+}  // namespace
+
+const Word* findWord(std::string_view text, uint32_t hash, uint32_t mask, uint32_t wanted) {
+  for (uint32_t at = WordIndex::slotOf(hash); kIndex.slots[at]; at = (at + 1) % WordIndex::kSlots) {
+    const Word& word = kIndex.words[kIndex.slots[at] - 1];
+    if (word.hash == hash && word.text.size() == text.size() && (word.effects & mask) == wanted &&
+        sameWord(word.text, text.data(), word.effects & EXACT))
+      return &word;
+  }
+  return nullptr;
+}
+
+int xlt_find_opcode_name(std::string_view name) {
+  const Word* word = findWord(name, hashOf(Mode::Initial, name, false), EXACT, EXACT);
+  return word ? int(word->value) : -1;
 }
 
 int xlt_find_reg_prefix(std::string_view prefix) {
-  auto row = std::lower_bound(std::begin(xlt_reg_prefixes), std::end(xlt_reg_prefixes), prefix,
-                              [](const Prefix& p, std::string_view name) { return p.name < name; });
-  return row != std::end(xlt_reg_prefixes) && row->name == prefix ? row->type : 0;
+  const Word* word = findWord(prefix, hashOf(Mode::Numbered, prefix, false));
+  return word ? int(word->value) : 0;
 }
 
 const OpcodeRow& opcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }

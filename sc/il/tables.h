@@ -20,9 +20,6 @@ namespace mod {                    // mod::_id, mod::_cached, ...
 constexpr ModifierSet _cmpval = ModifierSet(1) << 11;   // only `cmp` has the field; its word isn't checked
 }
 
-// The set of a modifier word such as "_id" (exact letters), or 0.
-ModifierSet xlt_find_modifier(std::string_view word);
-
 // ---- Opcode words of the text ----
 
 struct OpcodeWord {
@@ -50,6 +47,12 @@ int xlt_find_reg_prefix(std::string_view prefix);
 
 constexpr uint32_t kOpcodeCount = 962;      // IL opcodes are 0..961
 
+enum IlOpcode : uint32_t {                  // IL_mov, IL_uav_raw_load, ...
+#define IL_OPCODE(value, name, ...) IL_##name = value,
+#include "sc/il/opcodes.def"
+#undef IL_OPCODE
+};
+
 // Which words follow the opcode token, before the operands; layout.h reads them.
 enum class Layout : uint8_t {
   None,              // no such opcode
@@ -69,7 +72,7 @@ enum OpcodeProperty : uint16_t {
 };
 
 struct OpcodeRow {
-  std::string_view name;           // as printed; empty: never printed by name
+  std::string_view name;           // ends with a NUL
   Layout      layout;
   uint8_t     dsts, srcs, data;    // operands of the plain form, and the data words after them
   int8_t      depthBefore, depthAfter;

@@ -4,6 +4,7 @@
 // there; here stands what the table itself decides: chip ids, option bits, error texts, handles.
 #include "sc/interface/export_table.h"
 
+#include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
 
 namespace {
@@ -56,7 +57,7 @@ const char* GetErrorString(uint32_t code) {
   return kErrors[code < sizeof kErrors / sizeof kErrors[0] ? code : SCErrorUnknown].text;
 }
 
-// The listings, the macro expander and the IL translator aren't there yet.
+// The listings and the macro expander aren't there yet.
 void DisassembleIl(void*, const uint32_t*, uint32_t, SCPrintCallback) {}
 void DumpSourceShader(void*, const SC_SRCSHADER*, SCPrintCallback) {}
 void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
@@ -69,8 +70,6 @@ void ExpandIlMacros(void*, const uint32_t*, uint32_t, void* (*)(void*, uint32_t)
   *result = {-1, 0, nullptr, 0};
 }
 
-bool TranslateIlText(const xlt_source*, const xlt_client_callbacks*, uint8_t*, uint8_t*) { return false; }
-
 }  // namespace
 
 uint32_t SCCheckCompatibility(uint32_t version, uint32_t tableSize) {
@@ -82,7 +81,7 @@ uint32_t SCGetExportFunctions(SCExportTable* table) {
   *table = {Create,           Destroy,     Compile,        nullptr,        nullptr,
             DisassembleIl,    ValidateHandle, MapChipId,   TestOptionBit,  SetOptionBit,
             DumpSourceShader, DumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
-            GetErrorString,   ReleaseCompileState, TranslateIlText, DumpConstants};
+            GetErrorString,   ReleaseCompileState, sc::il::SCTranslateIlText, DumpConstants};
   return 0;
 }
 

@@ -42,8 +42,6 @@ TEST(IlTables, LookUps) {
   EXPECT_GE(xlt_find_opcode_name("emit_cut_sream"), 0);
   EXPECT_EQ(xlt_find_reg_prefix("ovtxout"), 11);
   EXPECT_EQ(xlt_find_reg_prefix("q"), 0);
-  EXPECT_EQ(xlt_find_modifier("_resource"), mod::_id);
-  EXPECT_EQ(xlt_find_modifier("_CACHED"), 0u);
   EXPECT_EQ(opcodeRow(0xac).name, "iand");
   EXPECT_TRUE(IsUavOpcode(0x100000e0));
   EXPECT_FALSE(IsUavOpcode(0xe7));

@@ -1,0 +1,485 @@
+#include "sc/il/scanner.h"
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include "sc/il/layout.h"
+
+namespace sc::il {
+
+namespace {
+
+constexpr TokenClass kNoToken = TokenClass(0xffff);     // text that is no token: go on behind it
+
+// ---- Characters ----
+
+enum CharKind : uint8_t { OTHER, BLANK, LETTER, DIGIT, BAR };
+
+struct CharTable {
+  CharKind kind[256] = {};
+  char     lower[256] = {};
+  constexpr CharTable() {
+    for (int c = 0; c < 256; ++c) lower[c] = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    for (char c : {' ', '\t', '\r', '\n'}) kind[uint8_t(c)] = BLANK;
+    for (int c = 'a'; c <= 'z'; ++c) kind[c] = kind[c - 32] = LETTER;
+    for (int c = '0'; c <= '9'; ++c) kind[c] = DIGIT;
+    kind['_'] = BAR;
+  }
+};
+constexpr CharTable kChars;
+
+CharKind kindOf(char c) { return kChars.kind[uint8_t(c)]; }
+char lower(char c) { return kChars.lower[uint8_t(c)]; }
+bool isDigit(char c) { return kindOf(c) == DIGIT; }
+bool isWordChar(char c) { return kindOf(c) >= LETTER; }
+bool isOneOf(char c, const char* set) { return c && strchr(set, lower(c)); }
+
+const char* lineEnd(const char* text) {
+  while (*text && *text != '\n') ++text;
+  return text;
+}
+
+// ---- Words ----
+
+// The letters, digits and underscores at the start of a text, with the hash of each beginning. A run
+// longer than any word is cut: no word can end there.
+struct Run {
+  const char* text;
+  size_t length = 0;
+  size_t letters = 0;                                   // at its start
+  uint32_t hash[kLongestWord + 2];
+
+  Run(const char* text, Mode mode) : text(text) {
+    hash[0] = hashStart(mode);
+    while (length <= kLongestWord && isWordChar(text[length])) {
+      if (letters == length && kindOf(text[length]) == LETTER) ++letters;
+      hash[length + 1] = hashStep(hash[length], lower(text[length]));
+      ++length;
+    }
+  }
+
+  const Word* find(size_t length, uint32_t mask = OPENS, uint32_t wanted = 0) const {
+    const Word* word = findWord({text, length}, hash[length], mask, wanted);
+    return word && fits(*word, text + length) ? word : nullptr;
+  }
+
+  // The longest word that the text begins with, shorter than `below`, and longer than `above`.
+  const Word* longest(size_t below, size_t above, size_t& length) const {
+    for (length = std::min(below - 1, kLongestWord); length > above; --length)
+      if (const Word* word = find(length)) return word;
+    return nullptr;
+  }
+
+  // The whole run as a word that takes the "(" behind it.
+  const Word* opening() const {
+    if (text[length] != '(' || length > kLongestWord) return nullptr;
+    const Word* word = findWord({text, length}, hashStep(hash[length], '('), OPENS, OPENS);
+    return word && fits(*word, text + length + 1) ? word : nullptr;
+  }
+
+ private:
+  static bool fits(const Word& word, const char* next) {
+    if (word.effects & BEFORE_BAR) return *next == '_';
+    if (word.effects & SKIPS_NUMBER) {
+      while (kindOf(*next) == BLANK) ++next;
+      return isDigit(*next);
+    }
+    if (word.next == Mode::Precise) {
+      while (kindOf(*next) == LETTER) ++next;
+      return *next == ')';
+    }
+    return true;
+  }
+};
+
+}  // namespace
+
+// A register with a number behind its prefix, or with the "[" of an index.
+struct RegisterText {
+  const Word* word = nullptr;
+  size_t length = 0;                                    // 0: no register here
+  size_t letters = 0;
+
+  explicit RegisterText(const Run& run) : letters(run.letters) {
+    const char* behind = run.text + letters;
+    if (!letters || letters > kLongestWord || !(isDigit(*behind) || *behind == '[')) return;
+    uint32_t hash = hashStart(Mode::Numbered);
+    for (size_t i = 0; i < letters; ++i) hash = hashStep(hash, lower(run.text[i]));
+    word = findWord({run.text, letters}, hash);
+    const TokenClass cls = word ? word->cls : END_OF_TEXT;
+    if (*behind == '[') {
+      if (cls == REG || cls == CONSTBUFF) length = letters + 1;
+      if (cls == GTEMP) length = letters;               // its "[" is a token of its own
+      return;
+    }
+    const char* end = behind;
+    while (isDigit(*end)) ++end;
+    switch (cls) {
+    case REG: case ITEMP: case CONSTBUFF: case CONTROLOP: break;
+    case REG_BASEADDR: end = *behind == '0' ? behind + 1 : run.text; break;
+    case CONSTBUFF_RANGE: end = *end == '[' ? end + 1 : run.text; break;
+    default:                                            // a register with a name of its own
+      word = run.find(letters);
+      if (!word || !(word->effects & NAMED)) end = run.text;
+    }
+    length = size_t(end - run.text);
+  }
+};
+
+namespace {
+
+// ---- Numbers ----
+
+struct Number {
+  const char* end;                                      // null: no number here
+  TokenClass cls;
+  uint32_t bits;
+};
+
+uint32_t bitsOf(float value) {
+  uint32_t bits;
+  memcpy(&bits, &value, sizeof bits);
+  return bits;
+}
+
+uint32_t floatBits(const char* begin, const char* end) {
+  float value = 0;
+  if (std::from_chars(begin, end, value).ec == std::errc::result_out_of_range) {
+    double wide = 0;                                    // too large becomes infinity, too small 0
+    if (std::from_chars(begin, end, wide).ec == std::errc()) value = float(wide);
+  }
+  return bitsOf(value);
+}
+
+// Reads the longest number: hexadecimal, decimal or float. Integers wrap at 32 bits.
+Number readNumber(const char* begin, bool asFloat) {
+  const char* p = begin;
+  const bool negative = *p == '-';
+  if (negative) ++p;
+  auto skipInteger = [](const char* p) {                // the suffix of an integer
+    if (lower(*p) == 'u') return p + (lower(p[1]) == 'l' ? 2 : 1);
+    if (lower(*p) == 'l') return p + (lower(p[1]) == 'u' ? 2 : 1);
+    return p;
+  };
+  if (!negative && *p == '0' && lower(p[1]) == 'x' && isOneOf(p[2], "0123456789abcdef")) {
+    uint32_t value = 0;
+    for (p += 2; isOneOf(*p, "0123456789abcdef"); ++p) value = value << 4 | uint32_t(isDigit(*p) ? *p - '0' : lower(*p) - 'a' + 10);
+    return {skipInteger(p), UINTEGER_LITERAL, value};
+  }
+  const char* digits = p;
+  uint32_t value = 0;
+  for (; isDigit(*p); ++p) value = value * 10 + uint32_t(*p - '0');
+  const char* integerEnd = p;
+  if (*p == '.' && isDigit(p[1]))
+    for (++p; isDigit(*p);) ++p;
+  if (p == digits) return {nullptr, END_OF_TEXT, 0};
+  if (lower(*p) == 'e') {
+    const char* exponent = p + (p[1] == '-' || p[1] == '+' ? 2 : 1);
+    if (isDigit(*exponent))
+      for (p = exponent; isDigit(*p);) ++p;
+  }
+  const char* floatEnd = p;
+  if (lower(*p) == 'f' || lower(*p) == 'd') ++p;
+  if (p != integerEnd) return {p, FLOAT_LITERAL, floatBits(begin, floatEnd)};
+  if (asFloat) return {skipInteger(p), FLOAT_LITERAL, floatBits(begin, integerEnd)};
+  return {skipInteger(p), INTEGER_LITERAL, negative ? 0 - value : value};
+}
+
+// A texel offset: a signed byte in half texels.
+uint32_t halfTexels(const Number& number) {
+  float value;
+  if (number.cls == FLOAT_LITERAL) memcpy(&value, &number.bits, sizeof value);
+  else value = float(int32_t(number.bits));
+  if (!(value > -64.0f)) value = -64.0f;
+  return uint32_t(int32_t(std::min(value, 63.0f) * 2)) & 0xff;
+}
+
+// ---- Arguments in parentheses ----
+
+struct ArgumentRule {
+  bool skips;                                           // blanks and comments
+  bool silent;                                          // its ")" is no token
+};
+
+ArgumentRule ruleOf(Mode mode) {
+  switch (mode) {
+  case Mode::Number: case Mode::SharingMode: case Mode::CoordMode: return {true, true};
+  case Mode::Offsets: return {true, false};
+  case Mode::TexelOffset: case Mode::CompareValue: case Mode::Negate: case Mode::DivideComponent: case Mode::Usage:
+  case Mode::Interpolation: case Mode::Filter: return {false, true};
+  default: return {false, false};
+  }
+}
+
+}  // namespace
+
+Place Scanner::place() {
+  line_ += int(std::count(counted_, at_, '\n'));
+  counted_ = at_;
+  return {line_, {token_, size_t(at_ - token_)}};
+}
+
+Token Scanner::take(TokenClass cls, uint32_t value, size_t length) {
+  Token token;
+  token.cls = cls;
+  token.value = value;
+  token.text = {at_, length};
+  at_ += length;
+  return token;
+}
+
+Token Scanner::yylex() {
+  for (;;) {
+    token_ = at_;
+    Token token;
+    switch (const Mode mode = modes_[depth_]) {
+    case Mode::Initial: token = initial(); break;
+    case Mode::Header: case Mode::Fence: token = header(); break;
+    case Mode::ImportA: case Mode::ImportDefault: case Mode::ImportB: token = import(mode); break;
+    default: token = argument(mode); break;
+    }
+    if (token.cls != kNoToken) return token;
+  }
+}
+
+Token Scanner::initial() {
+  while (kindOf(*at_) == BLANK) ++at_;
+  token_ = at_;
+  switch (kindOf(*at_)) {
+  case LETTER: case BAR: return word();
+  case DIGIT: return number();
+  default: break;
+  }
+  switch (*at_) {
+  case '\0': return {};
+  case '-': return number();
+  case '.': return afterPoint();
+  case ';': {
+    Token comment = take(COMMENT_STRING, 0, size_t(lineEnd(at_) - at_));
+    comment.text.remove_prefix(1);
+    return comment;
+  }
+  case '(':
+    if (pending_ != Mode::Initial) {
+      enter(pending_);
+      pending_ = Mode::Initial;
+    }
+    break;
+  }
+  return character();
+}
+
+Token Scanner::accept(const Word& word, size_t length) {
+  Token token = take(word.cls, word.value, length);
+  if (word.effects == EXACT) return token;              // most words: opcodes
+  if (word.effects & CHECKED && !xlt_check_modifier(word, token.text)) {
+    token.cls = Kw_error;
+    return token;
+  }
+  if (word.effects & DECLARES) declarationMode = true;
+  if (word.effects & KIND) shaderKindFlag = true;
+  if (word.effects & FOG) fogUsed = true;
+  if (word.effects & USAGE) usageGiven = true;
+  if (word.effects & NAMED) token.value = registerTypeBits(word.value);
+  if (word.effects & ARGUMENT) pending_ = word.next;
+  if (word.effects & ENTERS) enter(word.next);
+  if (word.effects & SKIPS_NUMBER) {
+    while (kindOf(*at_) == BLANK) ++at_;
+    while (isDigit(*at_)) ++at_;
+    token.cls = kNoToken;
+  }
+  if (word.effects & OPENS) {
+    if (word.next == Mode::Precise) {
+      for (; *at_ != ')'; ++at_)
+        token.value |= isOneOf(*at_, "x") ? 1 : isOneOf(*at_, "y") ? 2 : isOneOf(*at_, "z") ? 4 : isOneOf(*at_, "w") ? 8 : 0;
+      ++at_;
+      return token;
+    }
+    if (word.next == Mode::Interpolation) enter(Mode::ImportA);
+    enter(word.next);
+    shift_ = word.value;
+    token.cls = kNoToken;
+  }
+  return token;
+}
+
+// A word of the initial mode, or a register, or the rest of a write mask ("_" with z and w).
+Token Scanner::word() {
+  const Run run(at_, Mode::Initial);
+  if (const Word* word = run.opening()) return accept(*word, run.length + 1);
+
+  const RegisterText reg(run);
+  size_t other = reg.length;                            // what a register or a mask takes of the text
+  const bool mask = *at_ == '_';
+  if (mask) {
+    const bool color = isOneOf(at_[1], "ba") || (isOneOf(at_[1], "01_") && isOneOf(at_[2], "a"));
+    const char* first = color ? "b01_" : "z01_";
+    const char* second = color ? "a01_" : "w01_";
+    other = isOneOf(at_[1], first) ? (isOneOf(at_[2], second) ? 3 : 2) : isOneOf(at_[1], second) ? 2 : 1;
+  }
+  auto takeOther = [&] { return mask ? take(MASK_TAIL, 0, other) : other ? takeRegister(reg) : character(); };
+  if (other >= run.length) return takeOther();
+
+  if (run.length <= kLongestWord)
+    if (const Word* word = run.find(run.length)) return accept(*word, run.length);
+  for (size_t length = std::min(run.length - 1, kLongestWord); length > 0; --length)
+    if (at_[length] == '_')
+      if (const Word* word = run.find(length, EXACT, EXACT)) return accept(*word, length);
+  size_t length;
+  if (const Word* word = run.longest(run.length, other, length)) return accept(*word, length);
+  return takeOther();
+}
+
+Token Scanner::takeRegister(const RegisterText& found) {
+  const Word& word = *found.word;
+  const char* digits = at_ + found.letters;
+  if (word.effects & NAMED && !(word.effects & NUMBERED)) return accept(word, found.length);
+  uint32_t number = 0;
+  for (const char* p = digits; isDigit(*p); ++p) number = number * 10 + uint32_t(*p - '0');
+
+  uint32_t type = word.value;
+  if (declarationMode) type = type == 5 ? 33 : type == 11 ? 34 : type;
+  Token token = take(word.cls, number, found.length);
+  switch (word.cls) {
+  case REG:
+    if (*digits == '[') token.cls = INDIRECTREG;
+    token.value = registerTypeBits(type) | (number & 0xffff);
+    if (number > 0xffff) {
+      token.value |= kLongNumber;
+      token.extension = number >> 16;
+    }
+    break;
+  case CONSTBUFF:
+    if (*digits == '[') {
+      token.cls = INDIRECTREG;
+      token.value = registerTypeBits(type);
+    }
+    break;
+  case REG_BASEADDR:
+    token.value = registerTypeBits(type);
+    break;
+  case CONTROLOP:
+    token.value = number << 16;
+    if (!xlt_check_modifier(word, token.text)) token.cls = Kw_error;
+    break;
+  default:
+    break;
+  }
+  return token;
+}
+
+Token Scanner::number() {
+  const Number number = readNumber(at_, floatLiterals);
+  return number.end ? take(number.cls, number.bits, size_t(number.end - at_)) : character();
+}
+
+// A swizzle or write mask, or a float without digits before its point.
+Token Scanner::afterPoint() {
+  const char* text = at_ + 1;
+  const bool masked = *text == '_';
+  auto lengthOf = [&](const char* set) {
+    size_t length = masked ? 1 : 0;
+    while (length < 4 && isOneOf(text[length], set)) ++length;
+    return length;
+  };
+  size_t length = lengthOf(masked ? "_xyzw01" : "xyzw01");
+  const size_t color = lengthOf(masked ? "_rgba01" : "rgba01");
+  if (color > length) length = color;
+  if (isDigit(*text)) {
+    const Number number = readNumber(at_, true);
+    if (size_t(number.end - text) > length) return take(number.cls, number.bits, size_t(number.end - at_));
+  }
+  if (!length) return character();
+  ++at_;
+  return take(MASK_SWIZZLE, 0, length);
+}
+
+// Behind "il_cs" stand the version and "_rt" or "_mp"; behind "fence" what it orders. A blank ends both.
+Token Scanner::header() {
+  const Mode mode = modes_[depth_];
+  if (!*at_) return {};
+  if (mode == Mode::Header && isDigit(*at_)) {
+    uint32_t value = 0;
+    size_t length = 0;
+    for (; isDigit(at_[length]); ++length) value = value * 10 + uint32_t(at_[length] - '0');
+    return take(INTEGER_LITERAL, value, length);
+  }
+  const Run run(at_, mode);
+  size_t length;
+  if (const Word* word = run.longest(run.length + 1, 0, length)) return accept(*word, length);
+  if (mode == Mode::Header ? *at_ == '_' : kindOf(*at_) != BLANK) return character();
+  leave();
+  return take(kNoToken, 0, 1);
+}
+
+// Behind the import declarations: "_x(*)_y(0)" tells the value of each component, 2 bits each.
+Token Scanner::import(Mode mode) {
+  if (!*at_) return {};
+  const bool second = mode == Mode::ImportB;
+  if (at_[0] == '_' && isOneOf(at_[1], "xyzw") && at_[2] == '(' && isOneOf(at_[3], "-01*") && at_[4] == ')') {
+    const uint32_t component = lower(at_[1]) == 'w' ? 3 : uint32_t(lower(at_[1]) - 'x');
+    const uint32_t code = at_[3] == '-' ? 0 : at_[3] != '*' ? uint32_t(at_[3] - '0') + 1 : mode == Mode::ImportDefault ? 0 : 3;
+    return take(second ? PRIMOD : CONTROLOP, code << (2 * component + (second ? 0 : 16)), 5);
+  }
+  const Run run(at_, second ? Mode::ImportB : Mode::ImportA);
+  if (const Word* word = run.opening()) return accept(*word, run.length + 1);
+  size_t length;
+  if (const Word* word = run.longest(run.length + 1, 0, length)) return accept(*word, length);
+  if (*at_ == '\n') return character();
+  leave();
+  return take(kNoToken, 0, 1);
+}
+
+Token Scanner::argument(Mode mode) {
+  const ArgumentRule rule = ruleOf(mode);
+  while (rule.skips && (kindOf(*at_) == BLANK || *at_ == ';')) at_ = *at_ == ';' ? lineEnd(at_) : at_ + 1;
+  token_ = at_;
+  if (!*at_) return {};
+  if (*at_ == ')') {
+    leave();
+    return rule.silent ? take(kNoToken, 0, 1) : character();
+  }
+
+  const bool digit = isDigit(*at_);
+  if (digit || *at_ == '-' || *at_ == '.') {
+    const Number number = readNumber(at_, false);
+    auto result = [&](TokenClass cls, uint32_t value) { return take(cls, value, size_t(number.end - at_)); };
+    const bool integer = digit && number.cls == INTEGER_LITERAL;
+    switch (number.end ? mode : Mode::Initial) {
+    case Mode::Integer:      if (integer) return result(INTEGER_LITERAL, number.bits); break;
+    case Mode::Number:       if (integer) return result(CONTROLOP, number.bits << shift_); break;
+    case Mode::Usage:        if (integer) return result(CONTROLOP, number.bits << shift_); break;
+    case Mode::CompareValue: if (number.cls == FLOAT_LITERAL) return result(CMPVALUE, number.bits); break;
+    case Mode::TexelOffset:  return result(SECMOD, halfTexels(number) << shift_);
+    case Mode::Offsets:      return result(INTEGER_LITERAL, halfTexels(number));
+    default: break;
+    }
+  }
+
+  const bool extended = mode == Mode::ExtResourceType;
+  const Run run(at_, extended ? Mode::ResourceType : mode);
+  size_t length;
+  const Word* word = run.longest(run.length + 1, 0, length);
+  if (!word) return character();
+  Token token = accept(*word, length);
+  if (mode == Mode::Filter) token.value <<= shift_;
+  if (extended && token.value < 0x80000000) {
+    token.cls = EXTRESTYPE;
+    token.value >>= 24;
+  }
+  return token;
+}
+
+bool Scanner::xlt_check_modifier(const Word& word, std::string_view text) {
+  if (!opcodeRow) return true;
+  const int length = int(text.size());
+  if (!word.modifier || word.text != text) {
+    messages_.xlt_report(place(), "modifier %.*s not in xlt_mod_keywords table\n", length, text.data());
+    return true;
+  }
+  const OpcodeWord& opcode = xlt_opcode_table[opcodeRow];
+  if ((opcode.allowed & word.modifier) == word.modifier) return true;
+  messages_.xlt_report(place(), "modifier %.*s is not valid for %s\n", length, text.data(), opcode.name.data());
+  return false;
+}
+
+}  // namespace sc::il
