@@ -1,11 +1,11 @@
 // vtcLink: the LLVM IR of several binaries becomes one module in the first.
 #include <llvm/Bitcode/BitcodeWriter.h>
-#include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Support/raw_ostream.h>
 
 #include "api/compile.h"
 #include "api/guard.h"
+#include "api/pipeline.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
 
@@ -15,45 +15,45 @@ struct Link {
   CompilerHandle* compiler;
   BinaryHandle* destination;
   VtcLogFunc log;
-  llvm::LLVMContext context;  // owns the modules
+  PipelineRun& run;
 
-  // A binary's LLVM IR, or else its SPIR. No error with a null module: it has neither.
-  VtcError load(void* frontEnd, BinaryHandle* binary, void*& module) {
+  // A binary's LLVM IR, or else its SPIR. Null without an error: it has neither.
+  void* load(void* frontEnd, BinaryHandle* binary, VtcError& error) {
     size_t size = 0;
-    VtcError error;
-    const void* ir = compiler->clLoader.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, &error);
-    if (!ir) ir = compiler->clLoader.extractSection(compiler, binary, &size, VTC_SEC_SPIR, &error);
-    if (!ir) return VTC_SUCCESS;
-    error = VTC_SUCCESS;
-    module = compiler->frontEndLoader.loadIR(frontEnd, ir, size, &context, &error);
-    return module || error ? error : VtcError(VTC_FRONTEND_FAILURE);
+    const CompilerLibraryLoader& slots = compiler->clLoader;
+    const void* ir = slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, nullptr);
+    if (!ir) ir = slots.extractSection(compiler, binary, &size, VTC_SEC_SPIR, nullptr);
+    if (!ir) return nullptr;
+    void* module = compiler->frontEndLoader.loadIR(frontEnd, ir, size, &run.context, &error);
+    if (!module && !error) error = run.failure;
+    return module;
   }
 
-  VtcError loadAll(std::vector<BinaryHandle*> binaries, std::vector<void*>& modules) {
-    VtcError error = VTC_SUCCESS;
+  // The destination's module comes first.
+  VtcError loadAll(uint32_t count, BinaryHandle** libraries, std::vector<void*>& modules) {
+    run.failure = VTC_FRONTEND_FAILURE;
     const FrontEndLoader& frontEnd = compiler->frontEndLoader;
+    VtcError error = VTC_SUCCESS;
     void* phase = frontEnd.create(compiler, destination, log, &error);
-    for (size_t i = 0; i < binaries.size() && !error; i++) error = load(phase, binaries[i], modules[i]);
+    for (uint32_t i = 0; i <= count && !error; i++)
+      modules.push_back(load(phase, i ? libraries[i - 1] : destination, error));
     if (phase) frontEnd.destroy(phase);
-    return error;
+    return error || modules[0] ? error : VtcError(VTC_ELF_ERROR);
   }
 
-  VtcError run(uint32_t count, BinaryHandle** libraries, llvm::Module*& result) {
-    std::vector<BinaryHandle*> binaries(1, destination);
-    binaries.insert(binaries.end(), libraries, libraries + count);
-    std::vector<void*> modules(binaries.size());
-    if (VtcError error = loadAll(binaries, modules)) return error;
-    if (!modules[0]) return VTC_ELF_ERROR;
-
-    VtcError error = VTC_SUCCESS;
+  VtcError link(std::vector<void*>& modules, std::string& bitcode) {
+    run.failure = VTC_LINKER_FAILURE;
     const LinkerLoader& linker = compiler->linkerLoader;
+    VtcError error = VTC_SUCCESS;
     void* phase = linker.create(compiler, destination, log, &error);
-    if (!error) {
-      void* linked = linker.link(phase, modules[0], count, modules.data() + 1, &context, &error);
-      result = static_cast<llvm::Module*>(linked);
-    }
+    void* linked = nullptr;
+    if (!error)
+      linked = linker.link(phase, modules[0], modules.size() - 1, modules.data() + 1, &run.context, &error);
     if (phase) linker.destroy(phase);
-    return result || error ? error : VtcError(VTC_LINKER_FAILURE);
+    if (!linked) return error ? error : run.failure;
+    llvm::raw_string_ostream stream(bitcode);
+    llvm::WriteBitcodeToFile(*static_cast<llvm::Module*>(linked), stream);
+    return error;
   }
 };
 
@@ -61,20 +61,20 @@ struct Link {
 
 VtcError builtin::link(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
                        BinaryHandle** libraries, VtcBinaryType type, const char*, VtcLogFunc log) {
-  std::lock_guard lock(driverLock());
   if (type != VTC_TYPE_LLVMIR_BINARY && type != VTC_TYPE_RSLLVMIR_BINARY)
     return reportError(compiler, VTC_UNSUPPORTED, log);
 
-  Link link{compiler, binary, log};
-  llvm::Module* module = nullptr;
-  if (VtcError error = link.run(count, libraries, module)) return reportError(compiler, error, log);
+  std::string bitcode;
+  VtcError error = runPipeline(compiler, [&](PipelineRun& run) {
+    Link link{compiler, binary, log, run};
+    std::vector<void*> modules;
+    const VtcError error = link.loadAll(count, libraries, modules);
+    return error ? error : link.link(modules, bitcode);
+  });
+  if (error) return reportError(compiler, error, log);
 
-  llvm::SmallVector<char, 0> bitcode;
-  llvm::raw_svector_ostream stream(bitcode);
-  llvm::WriteBitcodeToFile(*module, stream);
-  // Inserting replaces the section, and keeps the old one when there is no memory for the new.
-  VtcError error =
-      compiler->clLoader.insertSection(compiler, binary, bitcode.data(), bitcode.size(), VTC_SEC_LLVMIR);
+  // Replaces the module that was there.
+  error = compiler->clLoader.insertSection(compiler, binary, bitcode.data(), bitcode.size(), VTC_SEC_LLVMIR);
   binary->container->setElfType(3);  // ET_DYN: linked
   return error ? error : insertVersionString(compiler, binary);
 }

@@ -1,11 +1,7 @@
 // What a program binary holds, piece by piece: sections, symbols, the items of one kernel, and the
 // conversion of an item between its text and its binary form.
-#include <llvm/Bitcode/BitcodeWriter.h>
-#include <llvm/IR/LLVMContext.h>
-#include <llvm/IR/Module.h>
-#include <llvm/Support/raw_ostream.h>
-
-#include "api/phases/llvm_phase.h"
+#include "api/phases/ir_reader_phase.h"
+#include "api/pipeline.h"
 #include "api/seams.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
@@ -61,18 +57,18 @@ VtcError convertSpir(CompilerHandle* compiler, BinaryHandle* binary, bool toText
   const void* spir = compiler->clLoader.extractSection(compiler, binary, &size, VTC_SEC_SPIR, &error);
   if (error) return error;
 
-  llvm::LLVMContext context;
-  LlvmCompilerPhase reader(compiler, binary, nullptr);
-  reader.attachContext(&context);
-  const llvm::Module* module = reader.loadIR({static_cast<const char*>(spir), size});
-  reader.flushLog();
-  if (!module) return VTC_INVALID_SPIR;
   std::string converted;
-  llvm::raw_string_ostream stream(converted);
-  if (toText)
-    module->print(stream, nullptr);
-  else
-    llvm::WriteBitcodeToFile(*module, stream);
+  error = runPipeline(compiler, [&](PipelineRun& run) -> VtcError {
+    run.failure = VTC_INVALID_SPIR;
+    IrReaderPhase reader(compiler, binary, nullptr);
+    reader.attachContext(&run.context);
+    const std::string_view text(static_cast<const char*>(spir), size);
+    const bool read =
+        toText ? reader.convertToText(text, converted) : reader.convertToBitcode(text, converted);
+    reader.flushLog();
+    return read ? VTC_SUCCESS : VTC_INVALID_SPIR;
+  });
+  if (error) return error;
   return compiler->clLoader.insertSection(compiler, binary, converted.data(), converted.size(), VTC_SEC_SPIR);
 }
 
@@ -159,13 +155,20 @@ VtcError convertType(CompilerHandle* compiler, BinaryHandle* binary, const char*
   VtcError error = VTC_SUCCESS, refusal = VTC_UNSUPPORTED;
   size_t size = 0;
   switch (type) {
-    case VTC_TYPE_SPIR_TEXT: return convertSpir(compiler, binary, false);
-    case VTC_TYPE_SPIR_BINARY: return convertSpir(compiler, binary, true);
-    case VTC_TYPE_ZORIL_TEXT: return convertDebugIl(compiler, binary, false);
-    case VTC_TYPE_ZORIL_BINARY: return convertDebugIl(compiler, binary, true);
-    case VTC_TYPE_HSAIL_BINARY: return VTC_SYS_ERROR;
+    case VTC_TYPE_SPIR_TEXT:
+      return convertSpir(compiler, binary, false);
+    case VTC_TYPE_SPIR_BINARY:
+      return convertSpir(compiler, binary, true);
+    case VTC_TYPE_ZORIL_TEXT:
+      return convertDebugIl(compiler, binary, false);
+    case VTC_TYPE_ZORIL_BINARY:
+      return convertDebugIl(compiler, binary, true);
+    case VTC_TYPE_HSAIL_BINARY:
+      return VTC_SYS_ERROR;
     case VTC_TYPE_LLVMIR_TEXT:
-    case VTC_TYPE_LLVMIR_BINARY: slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, &error); break;
+    case VTC_TYPE_LLVMIR_BINARY:
+      slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, &error);
+      break;
     case VTC_TYPE_HSAIL_TEXT:
       slots.retrieveType(compiler, binary, "main", &size, type, &error);
       if (!error) slots.extractSection(compiler, binary, &size, VTC_SEC_SOURCE, &error);

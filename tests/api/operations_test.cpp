@@ -1,0 +1,77 @@
+// What a binary holds, by type, and the conversions that change it.
+#include <cstring>
+
+#include "api/fixture.h"
+
+namespace {
+
+TEST(Operations, ItemsOfAKernel) {
+  Compiler compiler;
+  Binary binary("zoril", "Lunden");
+  const struct {
+    VtcBinaryType type;
+    VtcSectionKind section;
+    const char* symbol;
+  } items[] = {
+      {VTC_TYPE_LLVMIR_BINARY, VTC_SEC_LLVMIR, "k"},
+      {VTC_TYPE_SPIR_TEXT, VTC_SEC_SPIR, "k"},
+      {VTC_TYPE_ZORIL_TEXT, VTC_SEC_INTERNAL, "__ZORIL_k_text"},
+      {VTC_TYPE_ZORIL_BINARY, VTC_SEC_INTERNAL, "__ZORIL_k_binary"},
+      {VTC_TYPE_HSAIL_TEXT, VTC_SEC_CG, "__HSAIL_k_text"},
+      {VTC_TYPE_HSAIL_BINARY, VTC_SEC_BRIG, "__BRIG__k"},
+      {VTC_TYPE_X86_TEXT, VTC_SEC_CG, "k"},
+  };
+  for (const auto& item : items) {
+    size_t size = 0;
+    VtcError error = ~0u;
+    EXPECT_EQ(vtcRetrieveType(compiler, binary, "k", &size, item.type, &error), nullptr) << item.type;
+    EXPECT_EQ(error, VTC_ELF_ERROR);
+    const std::string data = "item " + std::to_string(item.type);
+    ASSERT_EQ(vtcSetType(compiler, binary, "k", item.type, data.data(), data.size()), VTC_SUCCESS);
+    EXPECT_EQ(binary.symbol(compiler, item.section, item.symbol), data);
+    const void* found = vtcRetrieveType(compiler, binary, "k", &size, item.type, &error);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(std::string(static_cast<const char*>(found), size), data);
+    EXPECT_EQ(error, VTC_SUCCESS);
+  }
+  EXPECT_EQ(vtcSetType(compiler, binary, "k", VTC_TYPE_SPIR_TEXT, nullptr, 4), VTC_INVALID_ARG);
+
+  size_t size = 0;
+  EXPECT_EQ(vtcGetDeviceBinary(compiler, binary, "k", &size, nullptr), nullptr);
+  ASSERT_EQ(vtcInsertSymbol(compiler, binary, "isa", 3, VTC_SEC_ISA, "__ISA_k_binary"), VTC_SUCCESS);
+  EXPECT_EQ(memcmp(vtcGetDeviceBinary(compiler, binary, "k", &size, nullptr), "isa", 3), 0);
+}
+
+TEST(Operations, ConvertType) {
+  Compiler compiler;
+  Binary written("x86", "Generic");
+  const std::string ir = "define i32 @seven() {\n  ret i32 7\n}\n";
+  ASSERT_EQ(vtcInsertSection(compiler, written, ir.data(), ir.size(), VTC_SEC_SPIR), VTC_SUCCESS);
+  // A binary that was read has no build options yet.
+  const std::string image = written.image();
+  Binary binary(vtcReadFromMem(image.data(), image.size(), nullptr));
+  EXPECT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_SPIR_TEXT), VTC_SUCCESS);
+  EXPECT_EQ(binary.section(compiler, VTC_SEC_SPIR).substr(0, 4), "BC\xc0\xde");
+  EXPECT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_SPIR_BINARY), VTC_SUCCESS);
+  EXPECT_NE(binary.section(compiler, VTC_SEC_SPIR).find(ir), std::string::npos);
+
+  ASSERT_EQ(vtcInsertSection(compiler, binary, "junk", 4, VTC_SEC_SPIR), VTC_SUCCESS);
+  ASSERT_EQ(vtcInsertSection(compiler, binary, "text", 4, VTC_SEC_SOURCE), VTC_SUCCESS);
+  const struct {
+    VtcBinaryType type;
+    const char* kernel;
+    VtcError before, after;  // there is something to convert
+  } refused[] = {
+      {VTC_TYPE_LLVMIR_TEXT, nullptr, 6, 5}, {VTC_TYPE_LLVMIR_BINARY, nullptr, 5, 5},
+      {VTC_TYPE_SPIR_TEXT, nullptr, 24, 24}, {VTC_TYPE_ZORIL_TEXT, nullptr, 4, 4},
+      {VTC_TYPE_HSAIL_TEXT, nullptr, 6, 4},  {VTC_TYPE_HSAIL_BINARY, nullptr, 4, 4},
+      {VTC_TYPE_X86_TEXT, nullptr, 2, 2},    {VTC_TYPE_X86_BINARY, "k", 5, 5},
+  };
+  for (const auto& c : refused) {
+    EXPECT_EQ(vtcConvertType(compiler, binary, c.kernel, c.type), c.before) << c.type;
+    vtcSetType(compiler, binary, c.type == VTC_TYPE_HSAIL_TEXT ? "main" : "k", c.type, "junk", 4);
+    EXPECT_EQ(vtcConvertType(compiler, binary, c.kernel, c.type), c.after) << c.type;
+  }
+}
+
+}  // namespace
