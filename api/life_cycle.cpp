@@ -91,6 +91,7 @@ void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err)
   LLVMInitializeX86TargetMC();
   LLVMInitializeX86AsmPrinter();
   LLVMInitializeX86AsmParser();  // inline assembly
+  LLVMInitializeX86Disassembler();
   registerZorilTarget();
 
   llvm::PassRegistry& passes = *llvm::PassRegistry::getPassRegistry();

@@ -72,6 +72,7 @@ enum DumpFlag : uint32_t {
   DUMP_OBJECT = 0x8,        // ".o", and ".elf" for loaded images
   DUMP_DLL = 0x10,          // ".dll"
   DUMP_IL = 0x20,           // "_KERNEL.il"
+  DUMP_ISA = 0x40,          // "_KERNEL.isa"
   DUMP_CODEGEN = 0x800,     // ".il"
 };
 

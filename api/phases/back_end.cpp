@@ -1,3 +1,154 @@
-#include "api/slots.h"
+// The back-end phase for x86: the code generator's text in, the executable into the binary.
+//
+//     use-jit    an encoded object image, stored as it is
+//     otherwise  assembly ── assembler ──▶ object ── linker, with the run-time functions ──▶ DLL
+//
+// The assembler and the linker are the host's own programs. For GPUs the loader makes the GPU back end.
+#include <llvm/Support/Program.h>
 
-void builtin::fillBackEnd(BackEndLoader&) {}
+#include "api/phases/llvm_phase.h"
+#include "api/phases/object_text.h"
+#include "api/seams.h"
+#include "api/slots.h"
+#include "binary/kinds.h"
+#include "builtins/builtins.h"
+#include "platform/host.h"
+
+namespace {
+
+constexpr const char* kAssembler = "zorocl_as32";
+constexpr const char* kLinker = "zorocl_ld32";
+
+class X86BackEndPhase final : public BackEndPhase {
+ public:
+  using BackEndPhase::BackEndPhase;
+  int assemble(std::string_view targetText) override {
+    return (options->values.useJit ? storeImage(targetText) : buildDll(targetText)) ? 0 : 1;
+  }
+
+ private:
+  bool storeImage(std::string_view encoded);
+  bool buildDll(std::string_view assembly);
+  bool runTool(const char* name, const char* shortName, std::vector<std::string> arguments);
+  bool storeExecutable(std::string_view image);
+  void dump(DumpFlag flag, const char* suffix, std::string_view content) {
+    if (options->values.dumpFlags & flag) host::writeFile(options->dumpFileName(suffix), content.data(), content.size());
+  }
+  bool fail(const std::string& message) {
+    appendBuildLog(compiler, message);
+    return false;
+  }
+};
+
+struct TemporaryFile {
+  explicit TemporaryFile(std::string path) : path(std::move(path)) {}
+  ~TemporaryFile() { host::removeFile(path); }
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+  const std::string path;
+};
+
+bool X86BackEndPhase::storeExecutable(std::string_view image) {
+  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
+  if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) != VTC_SUCCESS)
+    return fail("Error inserting X86 binary into BIF.\n");
+  return true;
+}
+
+bool X86BackEndPhase::storeImage(std::string_view encoded) {
+  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
+  const std::string image = decodeObjectImage(encoded);
+  if (!storeExecutable(image)) return false;
+  dump(DUMP_OBJECT, ".o", image);
+  return true;
+}
+
+bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vector<std::string> arguments) {
+  const auto program = llvm::sys::findProgramByName(name);
+  if (!program) return fail(std::string("Internal Error: Failed to find ") + name + "\n");
+  arguments.insert(arguments.begin(), *program);
+  const std::vector<llvm::StringRef> words(arguments.begin(), arguments.end());
+  std::string error;
+  const int code = llvm::sys::ExecuteAndWait(*program, words, llvm::None, {}, 0, 0, &error);
+  if (code == 0) return true;
+  return fail(std::string("Internal Error: ") + shortName + " failed (" + std::to_string(code) + ")" +
+              (error.empty() ? "" : ": " + error) + "\n");
+}
+
+bool X86BackEndPhase::buildDll(std::string_view assembly) {
+  const bool is32Bit = binary->target.arch == VTC_ARCH_X86;
+  const std::string base = host::temporaryBasePath();
+  const TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"), dll(base + ".dll");
+
+  if (!host::writeFile(source.path, assembly.data(), assembly.size()))
+    return fail("Internal error: fail to open an internal file!\n");
+  dump(DUMP_ASSEMBLY, ".s", assembly);
+  if (!runTool(kAssembler, "as", {is32Bit ? "--32" : "--64", "-o", object.path, source.path})) return false;
+
+  std::string content;
+  if (options->values.dumpFlags & DUMP_OBJECT && host::readFile(object.path, content)) dump(DUMP_OBJECT, ".o", content);
+
+  std::vector<std::string> arguments = {"-o", dll.path, "-m", is32Bit ? "i386pe" : "i386pep", "-shared", object.path};
+  if (is32Bit) {
+    if (!host::writeFile(runtime.path, builtins::x86RuntimeObject.data(), builtins::x86RuntimeObject.size()))
+      return fail("Internal error: fail to open an internal file!\n");
+    arguments.push_back(runtime.path);
+  }
+  if (!runTool(kLinker, "ld", std::move(arguments))) return false;
+  if (!host::readFile(dll.path, content)) return fail("Internal Error:  Storing X86 DLL failed!\n");
+  dump(DUMP_DLL, ".dll", content);
+  return storeExecutable(content);
+}
+
+// ---- Loader slots
+
+void* create(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, VtcError* err) {
+  if (isHsailTarget(binary->target)) return setError(err, VTC_SYS_ERROR), nullptr;
+  if (!isZorilTarget(binary->target)) return createPhase<X86BackEndPhase>(compiler, binary, log, err);
+  CompilerPhase* phase = makeGpuBackEndPhase(compiler, binary, log);
+  setError(err, phase ? VTC_SUCCESS : VTC_UNSUPPORTED);
+  return phase;
+}
+
+VtcError destroy(void* object) { return object ? destroyPhase(object) : VtcError(VTC_ERROR); }
+
+VtcError assemble(void* object, const char* text, size_t size) {
+  if (!object) return VTC_ERROR;
+  if (!text) return VTC_INVALID_BINARY;
+  auto* phase = phaseAs<BackEndPhase>(object);
+  const bool failed = phase->assemble({text, size}) != 0;
+  phase->flushLog();
+  return failed ? VTC_CODEGEN_FAILURE : VTC_SUCCESS;
+}
+
+VtcError spareSlot(void* object, const char*, size_t) { return object ? VTC_UNSUPPORTED : VTC_ERROR; }
+
+// A GPU kernel's machine code as text: into the binary, the dump file and the caller's log.
+VtcError disassembleIsa(void* object, const char* kernel, const void* isa, size_t size) {
+  if (!object) return VTC_ERROR;
+  auto* phase = phaseAs<BackEndPhase>(object);
+  if (!isZorilTarget(phase->binary->target)) return VTC_UNSUPPORTED;
+  if (!kernel || !isa || !size) return VTC_INVALID_ARG;
+
+  const std::string text = static_cast<GpuBackEndPhase*>(phase)->disassembleIsa(isa, size);
+  VtcError result = VTC_SUCCESS;
+  if (!text.empty()) {
+    const SymbolKindInfo& kind = *findSymbolKind(VTC_SYM_ISA_TEXT);
+    result = phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(),
+                                                    kind.gpuSection, kind.nameFor(kernel).c_str());
+    if (phase->options->values.dumpFlags & DUMP_ISA)
+      host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(), text.size());
+  }
+  if (phase->logCallback) phase->logCallback(text.data(), text.size());
+  return result;
+}
+
+}  // namespace
+
+void builtin::fillBackEnd(BackEndLoader& loader) {
+  if (!loader.create) loader.create = create;
+  if (!loader.destroy) loader.destroy = destroy;
+  if (!loader.assemble) loader.assemble = assemble;
+  if (!loader.spare) loader.spare = spareSlot;
+  if (!loader.disassemble) loader.disassemble = disassembleIsa;
+}

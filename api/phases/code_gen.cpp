@@ -1,3 +1,262 @@
-#include "api/slots.h"
+// The code-generation phase: the optimised program in, text for the back end out.
+//
+//     GPU               IL text, by the library's own LLVM target
+//     x86               assembly for a DLL
+//     x86 with use-jit  an ELF object for this process, in an encoding without zero bytes
+//
+// x86 code calls functions that no program names: LLVM turns a 64-bit division or a large copy into a call.
+// Which ones, is known for sure only when the code is there. So the functions are added at the very end of
+// the module, while its pass manager is still walking over it, and are compiled like the rest.
+#include <llvm/ADT/StringSet.h>
+#include <llvm/ADT/Triple.h>
+#include <llvm/Analysis/TargetLibraryInfo.h>
+#include <llvm/IR/LegacyPassManager.h>
+#include <llvm/IR/Module.h>
+#include <llvm/Linker/Linker.h>
+#include <llvm/MC/MCContext.h>
+#include <llvm/MC/MCSymbol.h>
+#include <llvm/MC/TargetRegistry.h>
+#include <llvm/Support/raw_ostream.h>
+#include <llvm/Target/TargetMachine.h>
 
-void builtin::fillCodeGen(CodeGenLoader&) {}
+#include "api/llvm_steps.h"
+#include "api/phases/llvm_phase.h"
+#include "api/phases/object_text.h"
+#include "api/slots.h"
+#include "builtins/builtins.h"
+#include "platform/host.h"
+
+namespace {
+
+class CodeGenPhase final : public LlvmCompilerPhase {
+ public:
+  using LlvmCompilerPhase::LlvmCompilerPhase;
+  bool codegen(llvm::Module* program);  // the result is `text`
+
+ private:
+  bool generateCode();
+  bool emitAssembly(llvm::TargetMachine& machine);
+  bool jitCompile(llvm::TargetMachine& machine);
+};
+
+// LLVM writes into it; nothing is copied afterwards.
+class StringStream final : public llvm::raw_pwrite_stream {
+ public:
+  explicit StringStream(std::string& text) : raw_pwrite_stream(/*Unbuffered=*/true), text(text) {}
+
+ private:
+  void write_impl(const char* data, size_t size) override { text.append(data, size); }
+  void pwrite_impl(const char* data, size_t size, uint64_t offset) override { text.replace(offset, size, data, size); }
+  uint64_t current_pos() const override { return text.size(); }
+  std::string& text;
+};
+
+// ---- The target machine
+
+// By bit of the chip's features. Some follow a build option or the pointer size instead.
+const char* const kFeatureNames[] = {
+    "fp64",           "byte_addressable_store", "barrier_detect",       "images",         "multi_uav",
+    "macrodb",        "noalias",                "no-inline",            "64bitptr",       "small-global-objects",
+    "debug",          "mwgs-3-256-1-1",         "mwgs-3-128-1-1",       "mwgs-3-64-1-1",  "mwgs-3-32-1-1",
+    "mwgs-3-16-1-1",  "metadata30",             "stack-uav",            "macro-call",     "fp32-denormals",
+};
+
+std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
+  if (!isZorilTarget(target)) return {};
+  std::string text;
+  const uint64_t features = chipFeatures(target);
+  for (unsigned bit = 0; bit < std::size(kFeatureNames) && features >> bit; ++bit) {
+    bool on = features >> bit & 1;
+    if (bit >= 11 && bit <= 15 && !on) continue;  // work-group sizes are only named when they hold
+    if (bit == 6) on = !values.alias;
+    if (bit == 8) on = target.arch == VTC_ARCH_ZORIL64;
+    if (bit == 17) on = values.stackUav;
+    if (bit == 18) on = values.macroCall;
+    if (!text.empty()) text += ',';
+    text += on ? '+' : '-';
+    text += kFeatureNames[bit];
+  }
+  if (target.arch == VTC_ARCH_ZORIL64 && values.smallGlobalObjects) text += ",+small-global-objects";
+  return text;
+}
+
+std::string tripleOf(const TargetInfo& target, bool useJit) {
+  if (isX86Target(target))
+    return std::string(target.arch == VTC_ARCH_X86 ? "i686" : "x86_64") + "-pc-windows-gnu" + (useJit ? "-elf" : "");
+  llvm::Triple triple(kArchitectures[target.arch].triple);
+  triple.setOSName("unknown");
+  triple.setEnvironmentName(useJit ? "elf" : "zoropencl");
+  return triple.str();
+}
+
+const llvm::Target* findTarget(llvm::StringRef name) {
+  for (const llvm::Target& target : llvm::TargetRegistry::targets())
+    if (target.getName() == name) return &target;
+  return nullptr;
+}
+
+// Code for very large functions would take too long to improve.
+llvm::CodeGenOpt::Level levelForSize(const llvm::Module& module, llvm::CodeGenOpt::Level level) {
+  for (const llvm::Function& function : module)
+    if (function.size() > 10000) return llvm::CodeGenOpt::None;
+  return level;
+}
+
+llvm::CodeGenOpt::Level levelOf(char o) {
+  switch (o) {
+    case '0': return llvm::CodeGenOpt::None;
+    case '1': return llvm::CodeGenOpt::Less;
+    case '3': case '4': return llvm::CodeGenOpt::Aggressive;
+    default: return llvm::CodeGenOpt::Default;
+  }
+}
+
+// ---- x86 code in this process
+
+// Runs after each function's code has been written. After the last one it links in what the code calls.
+class LinkRuntime final : public llvm::FunctionPass {
+ public:
+  static char ID;
+  explicit LinkRuntime(const llvm::MCContext& symbols) : FunctionPass(ID), symbols(symbols) {}
+  void getAnalysisUsage(llvm::AnalysisUsage& usage) const override { usage.setPreservesAll(); }
+
+  bool runOnFunction(llvm::Function& function) override {
+    llvm::Module& module = *function.getParent();
+    const auto isDefinition = [](const llvm::Function& f) { return !f.isDeclaration(); };
+    if (std::any_of(std::next(function.getIterator()), module.end(), isDefinition)) return false;
+
+    std::unique_ptr<llvm::Module> runtime = openLibraryModule(builtins::x86Runtime, module.getContext());
+    bool isCalled = false;
+    for (const llvm::GlobalValue& candidate : runtime->global_values()) {
+      auto* type = llvm::dyn_cast<llvm::FunctionType>(candidate.getValueType());
+      if (!type || candidate.hasLocalLinkage() || candidate.isDeclarationForLinker()) continue;
+      const llvm::GlobalValue* known = module.getNamedValue(candidate.getName());
+      if (known ? !known->isDeclaration() : !symbols.lookupSymbol(candidate.getName())) continue;
+      module.getOrInsertFunction(candidate.getName(), type);
+      isCalled = true;
+    }
+    if (!isCalled) return false;
+    llvm::Linker::linkModules(module, std::move(runtime), llvm::Linker::Flags::LinkOnlyNeeded,
+                              [](llvm::Module& module, const llvm::StringSet<>& linked) {
+                                for (const auto& name : linked)
+                                  module.getNamedValue(name.getKey())->setLinkage(llvm::GlobalValue::InternalLinkage);
+                              });
+    return true;
+  }
+
+ private:
+  const llvm::MCContext& symbols;
+};
+char LinkRuntime::ID;
+
+// The host calls the program's functions. Those of a DLL are all that it exports.
+void prepareForHost(llvm::Module& module, bool useJit) {
+  for (llvm::GlobalValue& value : module.global_values())
+    if (!useJit && value.hasExternalLinkage() && !value.isDeclaration())
+      value.setDLLStorageClass(llvm::GlobalValue::DLLExportStorageClass);
+  for (llvm::Function& function : module) {
+    if (function.isDeclaration()) continue;
+    // Calls from outside come with the stack as C leaves it; those within the program keep it aligned.
+    if (!function.hasLocalLinkage()) function.addFnAttr("stackrealign");
+    if (useJit) function.addFnAttr("no-stack-arg-probe");  // this process's stack grows by itself
+    function.setDoesNotThrow();                            // nobody would read unwind tables
+    function.removeFnAttr(llvm::Attribute::UWTable);
+  }
+}
+
+bool CodeGenPhase::jitCompile(llvm::TargetMachine& machine) {
+  std::string object;
+  StringStream stream(object);
+  llvm::legacy::PassManager passes;
+  llvm::MCContext* symbols = nullptr;
+  if (machine.addPassesToEmitMC(passes, symbols, stream)) return false;
+  passes.add(new LinkRuntime(*symbols));
+  passes.run(*module);
+  text = encodeObjectImage(object);
+  return true;
+}
+
+bool CodeGenPhase::emitAssembly(llvm::TargetMachine& machine) {
+  StringStream stream(text);
+  llvm::legacy::PassManager passes;
+  machine.Options.MCOptions.AsmVerbose = isX86Target(binary->target);
+  if (machine.addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_AssemblyFile)) return false;
+  passes.run(*module);
+  return true;
+}
+
+// ---- The phase
+
+bool CodeGenPhase::generateCode() {
+  const TargetInfo& target = binary->target;
+  const OptionValues& values = options->values;
+  const ChipInfo& chip = chipInfoOf(target);
+  if (!isValidTarget(target) || !kArchitectures[target.arch].chips || !chip.enabledA) return false;
+
+  const char* name = kArchitectures[target.arch].name;
+  const llvm::Target* llvmTarget = findTarget(name);
+  if (!llvmTarget) {
+    llvm::errs() << ": ERROR: invalid target '" << name << "'.\n";
+    return false;
+  }
+
+  const bool gpu = isGpuTarget(target);
+  llvm::TargetOptions machineOptions;
+  if (values.clMadEnable || values.madEnable) machineOptions.AllowFPOpFusion = llvm::FPOpFusion::Fast;
+  machineOptions.UnsafeFPMath = gpu && values.clUnsafeMathOptimizations;
+  machineOptions.NoInfsFPMath = values.clFiniteMathOnly;
+  machineOptions.NoNaNsFPMath = values.clFastRelaxedMath;
+
+  const uint32_t stackAlignment = values.stackAlignment;
+  if (stackAlignment & (stackAlignment - 1) || stackAlignment > 4096) {
+    log += "Error: -stack-alignment needs a power of two up to 4096.\n";
+    return false;
+  }
+  if (stackAlignment) module->setOverrideStackAlignment(stackAlignment);
+
+  const std::string triple = tripleOf(target, values.useJit);
+  const std::unique_ptr<llvm::TargetMachine> machine(llvmTarget->createTargetMachine(
+      triple, chip.codeGen, featuresOf(target, values), machineOptions, llvm::Reloc::DynamicNoPIC, llvm::None,
+      levelForSize(*module, levelOf(values.O))));
+  if (!machine) return false;
+  module->setTargetTriple(triple);
+  module->setDataLayout(machine->createDataLayout());
+
+  if (!gpu) prepareForHost(*module, values.useJit);
+  return gpu || !values.useJit ? emitAssembly(*machine) : jitCompile(*machine);
+}
+
+bool CodeGenPhase::codegen(llvm::Module* program) {
+  const uint64_t start = host::timerNow();
+  module = program;
+  if (!isHsailTarget(binary->target)) compileOptions.linked = true;
+  const bool done = generateCode();
+  if (options->values.time)
+    appendBuildLog(compiler, "    LLVM CodeGen time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
+  if (!text.empty() && options->values.dumpFlags & DUMP_CODEGEN)
+    host::writeFile(options->dumpFileName(".il"), text.data(), text.size());
+  return done;
+}
+
+// ---- Loader slots
+
+void* codegen(void* object, void* module, void* context, VtcError* err) {
+  if (!object || !module || !context) return setError(err, VTC_INVALID_ARG), nullptr;
+  auto* phase = phaseAs<CodeGenPhase>(object);
+  const bool done = runLlvmPhase(*phase, context, err, VTC_CODEGEN_FAILURE, [&] {
+    return phase->parseLlvmOptions() && phase->codegen(static_cast<llvm::Module*>(module));
+  });
+  if (!done) return nullptr;
+  if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG))
+    phase->compiler->clLoader.insertSection(phase->compiler, phase->binary, phase->text.data(), phase->text.size(),
+                                            VTC_SEC_CG);
+  return &phase->text;
+}
+
+}  // namespace
+
+void builtin::fillCodeGen(CodeGenLoader& loader) {
+  if (!loader.create) loader.create = createPhase<CodeGenPhase>;
+  if (!loader.destroy) loader.destroy = destroyPhase;
+  if (!loader.codegen) loader.codegen = codegen;
+}

@@ -1,3 +1,249 @@
-#include "api/slots.h"
+// The link phase: a module in, the whole program out.
+//
+//     program ── adapt triple and target ── + further modules ── + built-in library of the target family
+//
+// The library's modules are read in place, and of each only what the program calls is linked.
+#include <llvm/ADT/Triple.h>
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/Module.h>
+#include <llvm/Linker/Linker.h>
+#include <llvm/Support/Host.h>
 
-void builtin::fillLinker(LinkerLoader&) {}
+#include "api/llvm_steps.h"
+#include "api/phases/llvm_phase.h"
+#include "api/seams.h"
+#include "api/slots.h"
+#include "binary/binary_container.h"
+#include "builtins/builtins.h"
+#include "platform/host.h"
+
+namespace {
+
+class LinkerPhase final : public LlvmCompilerPhase {
+ public:
+  using LlvmCompilerPhase::LlvmCompilerPhase;
+
+  // Makes `program` the phase's module and links `inputs` and the built-in library into it. Consumes the
+  // inputs. False: the log says why.
+  bool link(llvm::Module* program, const std::vector<llvm::Module*>& inputs);
+
+ private:
+  bool adjustTargetToModule();
+  bool linkInputModules(const std::vector<llvm::Module*>& inputs);
+  bool openLibrarySet(std::vector<llvm::Module*>& libraries);
+  void fillCompileOptions();
+  void defineDeviceQueryFunctions();
+  void dropUnusedDeviceQueryFunctions();
+  bool fail(std::string_view message) {
+    log += message;
+    return false;
+  }
+};
+
+// ---- What the library asks about the device
+
+bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+bool hasFastFma32(const ChipInfo& c) { return isOneOf(c.chip, {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"}); }
+bool isQelOrLater(const ChipInfo& c) { return isOneOf(c.family, {"EK", "FN", "GV", "KS", "QL", "HT"}); }
+
+const struct {
+  const char* name;
+  bool (*answer)(const ChipInfo&);
+} kDeviceQueries[] = {
+    {"__zoril_have_hw_fma32",
+     [](const ChipInfo& c) {
+       return isOneOf(c.chip, {"Kelderm", "Tobberly"}) || isOneOf(c.family, {"EK", "FN", "KS", "ZV", "GV", "QL", "HT"});
+     }},
+    {"__zoril_have_fast_fma32", hasFastFma32},
+    {"__zoril_have_bitalign", [](const ChipInfo& c) { return (c.features & 0x1002A) != 0; }},
+    {"__zoril_is_kelderm", [](const ChipInfo& c) { return isOneOf(c.chip, {"Kelderm"}); }},
+    {"__zoril_is_dv", [](const ChipInfo& c) { return isOneOf(c.chip, {"Tobberly"}) || isOneOf(c.family, {"ZV"}); }},
+    {"__zoril_is_qel", isQelOrLater},
+    {"__zoril_is_hestelplus", [](const ChipInfo& c) { return isOneOf(c.family, {"HT"}); }},
+};
+
+// Functions that x86 code may call although the program doesn't name them.
+const std::set<std::string> kRuntimeNames = {
+    "__zorrt_div_i64", "__zorrt_div_u64",        "__zorrt_mod_i64",
+    "__zorrt_mod_u64", "__zorrt_cvt_f64_to_u64", "__zorrt_cvt_f32_to_u64",
+};
+
+// A function without parameters that returns `value`. A body that is already there stays.
+void defineConstantFunction(const char* name, uint32_t value, llvm::Module& module) {
+  llvm::LLVMContext& context = module.getContext();
+  llvm::IntegerType* word = llvm::Type::getInt32Ty(context);
+  auto* function = llvm::dyn_cast<llvm::Function>(module.getOrInsertFunction(name, word).getCallee());
+  if (!function || !function->isDeclaration()) return;
+  function->addFnAttr(llvm::Attribute::AlwaysInline);
+  function->addFnAttr(llvm::Attribute::NoUnwind);
+  function->addFnAttr(llvm::Attribute::ReadNone);
+  llvm::IRBuilder<>(llvm::BasicBlock::Create(context, "entry", function)).CreateRet(llvm::ConstantInt::get(word, value));
+}
+
+void LinkerPhase::defineDeviceQueryFunctions() {
+  const ChipInfo& chip = chipInfoOf(binary->target);
+  for (const auto& query : kDeviceQueries) defineConstantFunction(query.name, query.answer(chip), *module);
+}
+
+void LinkerPhase::dropUnusedDeviceQueryFunctions() {
+  for (const auto& query : kDeviceQueries)
+    if (llvm::Function* function = module->getFunction(query.name); function && function->use_empty())
+      function->eraseFromParent();
+}
+
+// ---- The target
+
+// The operating system in the triple of a module for this library says nothing about the module.
+void fixModuleTriple(llvm::Module& module, const TargetInfo& target) {
+  llvm::Triple triple(module.getTargetTriple());
+  if (triple.getEnvironmentName() != "zoropencl") return;
+  triple.setOSName(isZorilTarget(target) ? "unknown" : llvm::Triple(llvm::sys::getDefaultTargetTriple()).getOSName());
+  module.setTargetTriple(triple.str());
+}
+
+// A 32-bit module turns a binary for the 64-bit form of its architecture into one for the 32-bit form.
+bool LinkerPhase::adjustTargetToModule() {
+  const llvm::Triple triple(module->getTargetTriple());
+  if (triple.str().empty()) return true;
+
+  static constexpr struct {
+    VtcArch wide, narrow;
+  } kForms[] = {{VTC_ARCH_ZORIL64, VTC_ARCH_ZORIL}, {VTC_ARCH_X86_64, VTC_ARCH_X86}, {VTC_ARCH_HSAIL64, VTC_ARCH_HSAIL}};
+  for (const auto& form : kForms) {
+    if (binary->target.arch != form.wide) continue;
+    const char* narrowName = kArchitectures[form.narrow].name;
+    const bool isNarrow = triple.getArch() == llvm::Triple::spir || triple.getArchName() == narrowName ||
+                          (form.narrow == VTC_ARCH_X86 && triple.getArch() == llvm::Triple::x86);
+    if (!isNarrow) break;
+    VtcError error = VTC_SUCCESS;
+    const TargetInfo target = vtcGetTargetInfo(narrowName, vtcGetChip(&binary->target), &error);
+    if (error) return false;
+    binary->target = target;
+    if (binary->container) binary->container->setTarget(target);
+    break;
+  }
+  options->targetFamilyId = chipTargetFamily(binary->target);
+  return true;
+}
+
+// ---- Linking
+
+bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
+  for (llvm::Module* input : inputs)
+    if (llvm::Linker::linkModules(*module, std::unique_ptr<llvm::Module>(input)))
+      return fail("\nInternal Error: linking libraries failed!\n");
+  return true;
+}
+
+bool LinkerPhase::openLibrarySet(std::vector<llvm::Module*>& libraries) {
+  const builtins::LibrarySet set = builtins::librarySetOf(options->targetFamilyId);
+  if (!set.count) return fail("Internal Error: finding libraries failed!\n");
+  for (unsigned i = 0; i < set.count; ++i) {
+    libraries.push_back(openLibraryModule(set.modules[i], *context).release());
+    if (!libraries.back()) return fail("Internal Error: cannot load library!\n");
+  }
+  return true;
+}
+
+void LinkerPhase::fillCompileOptions() {
+  const OptionValues& v = options->values;
+  LlvmCompileOptions& o = compileOptions;
+  o.gpuTarget = isGpuTarget(binary->target);
+  o.finiteMathOnly = v.clFiniteMathOnly;
+  o.noSignedZeros = v.clNoSignedZeros;
+  o.fastRelaxedMath = v.clFastRelaxedMath;
+  o.unsafeMath = v.clUnsafeMathOptimizations;
+  o.linked = true;
+  o.simplifyLibCalls = v.slc;
+  o.optimizing = v.O != '0';
+  o.correctlyRoundedDivSqrt = v.clFp32CorrectlyRoundedDivideSqrt;
+  if (v.fuseNative) o.fuseNative = v.fuseNative;
+  o.denormsAreZero = v.clDenormsAreZero;
+  o.uniformWorkGroupSize = v.clUniformWorkGroupSize;
+  o.fastFma32 = hasFastFma32(chipInfoOf(binary->target));
+}
+
+bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& inputs) {
+  OptionValues& values = options->values;
+  const uint64_t start = host::timerNow();
+  module = program;
+  fixModuleTriple(*module, binary->target);
+  if (!adjustTargetToModule()) return fail("Internal Error: failed to link modules correctlty.\n");
+
+  compileOptions.runtimeNames = values.useJit ? &kRuntimeNames : nullptr;
+  const bool useDefault = isGpuTarget(binary->target) && !options->isGiven(Option::unrollThreshold);
+  compileOptions.effectiveUnrollThreshold = useDefault ? 500 : values.unrollThreshold;
+
+  if (!linkInputModules(inputs)) return fail("Internal Error: failed to link modules correctlty.\n");
+  if (values.createLibrary) return true;  // its calls of built-in functions stay open
+
+  std::vector<llvm::Module*> libraries;
+  if (!openLibrarySet(libraries)) return false;
+  std::string triple, dataLayout;
+  for (const llvm::Module* library : libraries)
+    if (triple.empty()) triple = library->getTargetTriple(), dataLayout = library->getDataLayoutStr();
+  convertSpirBuiltins(*module);
+  if (!prelinkModule(*module, triple, dataLayout)) return false;
+
+  const uint64_t prelinked = host::timerNow();
+  fillCompileOptions();
+  std::string error;
+  llvm::Module* generated = runPostLinkPasses(*module, error);
+  if (!error.empty()) return fail(error + "Internal Error: on-fly library generation failed\n");
+  if (generated) libraries.push_back(generated);
+
+  const uint64_t expanded = host::timerNow();
+  defineDeviceQueryFunctions();
+  if (!linkLibraryModules(*module, libraries, error))
+    return fail(error + "\nInternal Error: linking libraries failed!\n");
+  dropUnusedDeviceQueryFunctions();
+
+  if (values.time) {
+    const uint64_t end = host::timerNow();
+    const auto microseconds = [](uint64_t from, uint64_t to) { return std::to_string((to - from) / 1000); };
+    appendBuildLog(compiler, "    LLVM time (link+opt): " + microseconds(start, end) + " us\n" +
+                                 "      prelinkopt: " + microseconds(prelinked, expanded) + " us\n" +
+                                 "      link: " + microseconds(expanded, end) + " us\n");
+  }
+
+  const bool mayCall = values.mem2reg || values.debugCall;
+  if (!mayCall) values.macroCall = false;
+  if (isZorilTarget(binary->target) && chipHardwareFamily(binary->target) > 109 && !values.clInternalKernel && mayCall)
+    controlFunctionCalls({values.userNoInline, values.libNoInline, values.ilcth, values.ilsth, values.ilkth,
+                          values.multiLevelCall && values.macroCall},
+                         *module);
+  if (!checkLocalArrayUsage(*module, error)) return fail("Error: " + error + "\n");
+  return true;
+}
+
+// ---- Loader slots
+
+void* linkModules(void* object, void* module, uint32_t count, void** modules, void* context, VtcError* err) {
+  if (!object || !module || !context) return setError(err, VTC_INVALID_ARG), nullptr;
+  auto* phase = phaseAs<LinkerPhase>(object);
+  std::vector<llvm::Module*> inputs;
+  for (uint32_t i = 0; i < count; ++i)
+    if (modules[i]) inputs.push_back(static_cast<llvm::Module*>(modules[i]));
+  const bool done = runLlvmPhase(*phase, context, err, VTC_LINKER_FAILURE, [&] {
+    return phase->parseLlvmOptions() && phase->link(static_cast<llvm::Module*>(module), inputs);
+  });
+  return done ? phase->module : nullptr;
+}
+
+void* spareSlot(void*, void*, uint32_t, void**, void*, VtcError* err) {
+  setError(err, VTC_UNSUPPORTED);
+  return nullptr;
+}
+
+}  // namespace
+
+void builtin::fillLinker(LinkerLoader& loader) {
+  if (!loader.create) loader.create = createPhase<LinkerPhase>;
+  if (!loader.destroy) loader.destroy = destroyPhase;
+  if (!loader.link) loader.link = linkModules;
+  for (auto& slot : loader.spare)
+    if (!slot) slot = spareSlot;
+}

@@ -1,0 +1,192 @@
+// What compiled x86 code calls without being asked to: 64-bit division, block copies, and the
+// floating-point operations for which the processor has no instruction.
+//
+// The code generator names these functions; users and the OpenCL library may call them too. A program that
+// is loaded into the process gets the bitcode of exactly those that it needs; a DLL gets the object file.
+// The code must not call what it defines, so it works with 32-bit halves and x87 instructions.
+
+typedef unsigned char u8;
+typedef unsigned short u16;
+typedef unsigned u32;
+typedef unsigned long long u64;
+typedef long long i64;
+typedef __SIZE_TYPE__ size;
+
+// ---- 64-bit division. Dividing by zero gives all ones instead of a trap that ends the host process.
+
+static u32 divide96(u32 high, u32 low, u32 divisor, u32* remainder) {  // needs high < divisor
+  u32 quotient;
+  __asm__("divl %4" : "=a"(quotient), "=d"(*remainder) : "a"(low), "d"(high), "rm"(divisor) : "cc");
+  return quotient;
+}
+
+static u64 divide(u64 n, u64 d, u64* remainder) {
+  const u32 dHigh = d >> 32, nHigh = n >> 32;
+  if (dHigh == 0) {
+    if (d == 0) {
+      *remainder = n;
+      return ~0ull;
+    }
+    u32 rest = nHigh, high = 0;
+    if (nHigh >= (u32)d) high = nHigh / (u32)d, rest = nHigh % (u32)d;
+    const u32 low = divide96(rest, n, d, &rest);
+    *remainder = rest;
+    return (u64)high << 32 | low;
+  }
+  // The quotient has at most 32 bits. Dividing by the divisor's upper 32 significant bits gives it, or one
+  // more: halving the dividend keeps the estimate within a word.
+  const int shift = __builtin_clz(dHigh);
+  u32 unused;
+  const u32 estimate = divide96(n >> 33, n >> 1, (d << shift) >> 32, &unused);
+  u32 q = ((u64)estimate << shift) >> 31;
+  if (q) --q;
+  u64 rest = n - q * d;
+  if (rest >= d) ++q, rest -= d;
+  *remainder = rest;
+  return q;
+}
+
+u64 __zorrt_div_u64(u64 n, u64 d) {
+  u64 rest;
+  return divide(n, d, &rest);
+}
+
+u64 __zorrt_mod_u64(u64 n, u64 d) {
+  u64 rest;
+  divide(n, d, &rest);
+  return rest;
+}
+
+static u64 magnitude(i64 x) { return x < 0 ? -(u64)x : x; }
+
+i64 __zorrt_div_i64(i64 n, i64 d) {
+  u64 rest;
+  const u64 q = divide(magnitude(n), magnitude(d), &rest);
+  return (n ^ d) < 0 ? -q : q;
+}
+
+i64 __zorrt_mod_i64(i64 n, i64 d) {  // has the dividend's sign
+  u64 rest;
+  divide(magnitude(n), magnitude(d), &rest);
+  return n < 0 ? -rest : rest;
+}
+
+// The code generator's names for them.
+#define ALSO(name, type, function) type name(type, type) __attribute__((alias(#function)))
+ALSO(__udivdi3, u64, __zorrt_div_u64);
+ALSO(__umoddi3, u64, __zorrt_mod_u64);
+ALSO(__divdi3, i64, __zorrt_div_i64);
+ALSO(__moddi3, i64, __zorrt_mod_i64);
+
+// ---- Conversions
+
+u64 __zorrt_cvt_f64_to_u64(double x) {
+  if (x < 0x1p63) return (i64)x;
+  return (u64)(i64)(x - 0x1p63) ^ 1ull << 63;
+}
+
+u64 __zorrt_cvt_f32_to_u64(float x) { return __zorrt_cvt_f64_to_u64(x); }
+
+float __gnu_h2f_ieee(u16 half) {
+  const u32 sign = (half & 0x8000u) << 16, magnitude = half & 0x7FFF;
+  union { u32 bits; float value; } f;
+  if (magnitude < 0x400) {  // zero or subnormal: a whole number of 2^-24
+    f.value = magnitude * 0x1p-24f;
+    f.bits |= sign;
+  } else {
+    f.bits = sign | (magnitude << 13) + (magnitude < 0x7C00 ? 112u << 23 : 224u << 23);
+  }
+  return f.value;
+}
+
+u16 __truncdfhf2(double x) {  // to nearest, ties to even
+  union { double value; u64 bits; } d = {x};
+  const u32 sign = d.bits >> 48 & 0x8000;
+  const int exponent = (int)(d.bits >> 52 & 0x7FF) - 1023;
+  u64 mantissa = d.bits & (1ull << 52) - 1;
+  if (exponent == 1024 && mantissa) return sign | 0x7E00 | (u32)(mantissa >> 42);
+  if (exponent > 15) return sign | 0x7C00;
+  if (exponent < -25) return sign;
+  mantissa |= 1ull << 52;
+  const int drop = exponent < -14 ? 28 - exponent : 42;  // bits below the result's last one
+  u32 result = mantissa >> drop;
+  const u64 rest = mantissa & (1ull << drop) - 1, half = 1ull << (drop - 1);
+  result += rest > half || (rest == half && result & 1);
+  if (exponent >= -14) result += (u32)(exponent + 14) << 10;  // the leading bit adds one to the exponent
+  return sign | result;                                       // a carry ends in the exponent, or in infinity
+}
+
+u16 __gnu_f2h_ieee(float x) { return __truncdfhf2(x); }
+
+// ---- Blocks of memory
+
+void* memcpy(void* to, const void* from, size n) {
+  void* d = to;
+  size words = n / 4, rest = n % 4;
+  __asm__ volatile("rep movsl" : "+D"(d), "+S"(from), "+c"(words) : : "memory");
+  __asm__ volatile("rep movsb" : "+D"(d), "+S"(from), "+c"(rest) : : "memory");
+  return to;
+}
+
+void* memmove(void* to, const void* from, size n) {
+  if ((size)to - (size)from >= n) return memcpy(to, from, n);
+  typedef u32 __attribute__((aligned(1), may_alias)) word;  // the blocks overlap: from the end down
+  for (; n >= 4; n -= 4) *(word*)((u8*)to + n - 4) = *(const word*)((const u8*)from + n - 4);
+  while (n--) ((u8*)to)[n] = ((const u8*)from)[n];
+  return to;
+}
+
+void* memset(void* to, int value, size n) {
+  void* d = to;
+  size words = n / 4, rest = n % 4;
+  const u32 pattern = (u8)value * 0x01010101u;
+  __asm__ volatile("rep stosl" : "+D"(d), "+c"(words) : "a"(pattern) : "memory");
+  __asm__ volatile("rep stosb" : "+D"(d), "+c"(rest) : "a"(pattern) : "memory");
+  return to;
+}
+
+// ---- Rounding and remainder. The x87 unit holds every float and double exactly, so one instruction in its
+// 80-bit format gives the exact answer for both.
+
+enum { NEAREST = 0x000, DOWN = 0x400, UP = 0x800, TOWARDS_ZERO = 0xC00 };
+
+static long double roundTo(long double x, u16 mode) {
+  u16 old;
+  __asm__ volatile("fnstcw %0" : "=m"(old));
+  const u16 changed = (old & ~0xC00) | mode;
+  __asm__ volatile("fldcw %1\n\tfrndint\n\tfldcw %2" : "+t"(x) : "m"(changed), "m"(old));
+  return x;
+}
+
+static long double roundHalfAway(long double x) {
+  const long double whole = roundTo(x, TOWARDS_ZERO), rest = x - whole;
+  return rest >= 0.5L ? whole + 1 : rest <= -0.5L ? whole - 1 : whole;
+}
+
+static long double remainderTowardsZero(long double x, long double y) {
+  u16 status;
+  do {
+    __asm__ volatile("fprem\n\tfnstsw %1" : "+t"(x), "=a"(status) : "u"(y));
+  } while (status & 0x400);  // not done yet
+  return x;
+}
+
+#define ROUNDING(name, expression)                        \
+  double name(double x) { return (double)(expression); }  \
+  float name##f(float x) { return (float)(expression); }
+ROUNDING(floor, roundTo(x, DOWN))
+ROUNDING(ceil, roundTo(x, UP))
+ROUNDING(trunc, roundTo(x, TOWARDS_ZERO))
+ROUNDING(rint, roundTo(x, NEAREST))
+ROUNDING(nearbyint, roundTo(x, NEAREST))
+ROUNDING(roundeven, roundTo(x, NEAREST))
+ROUNDING(round, roundHalfAway(x))
+
+double fmod(double x, double y) { return remainderTowardsZero(x, y); }
+float fmodf(float x, float y) { return remainderTowardsZero(x, y); }
+
+// A NaN is a missing value.
+double fmin(double x, double y) { return x < y || y != y ? x : y; }
+float fminf(float x, float y) { return x < y || y != y ? x : y; }
+double fmax(double x, double y) { return x > y || y != y ? x : y; }
+float fmaxf(float x, float y) { return x > y || y != y ? x : y; }

@@ -1,0 +1,193 @@
+// x86 kernels: LLVM IR in, functions that this process calls out.
+#include <sys/mman.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include "api/fixture.h"
+
+namespace {
+
+// Maps a DLL as Windows would: sections to their places, then the addresses in them moved by the distance
+// to where the DLL wanted to be. Ours import nothing.
+class Dll {
+ public:
+  explicit Dll(const std::string& file) {
+    const auto at = [&](size_t offset) { return *reinterpret_cast<const uint32_t*>(&file.at(offset)); };
+    const uint32_t headers = at(0x3C), sections = headers + 24 + (at(headers + 20) & 0xFFFF);
+    size = at(headers + 24 + 56);
+    base = static_cast<char*>(mmap(nullptr, size, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    for (uint32_t i = 0; i < at(headers + 4) >> 16; ++i) {
+      const uint32_t s = sections + 40 * i, bytes = std::min(at(s + 8), at(s + 16));
+      if (at(s + 20)) memcpy(base + at(s + 12), &file.at(at(s + 20)), bytes);
+    }
+    const uint32_t moved = uint32_t(base) - at(headers + 24 + 28);
+    const uint32_t relocations = at(headers + 24 + 96 + 5 * 8), end = relocations + at(headers + 24 + 96 + 5 * 8 + 4);
+    for (uint32_t block = relocations; block < end; block += word(block + 4))
+      for (uint32_t entry = block + 8; entry < block + word(block + 4); entry += 2) {
+        const uint32_t kindAndOffset = word(entry) & 0xFFFF;
+        if (kindAndOffset >> 12 == 3) word(word(block) + (kindAndOffset & 0xFFF)) += moved;
+      }
+    exports = at(headers + 24 + 96);
+  }
+  ~Dll() { munmap(base, size); }
+
+  uint32_t addressOf(std::string_view name) {
+    for (uint32_t i = 0; i < word(exports + 24); ++i)
+      if (name == base + word(word(exports + 32) + 4 * i)) {
+        const uint32_t ordinal = word(word(exports + 36) + 2 * i) & 0xFFFF;
+        return uint32_t(base) + word(word(exports + 28) + 4 * ordinal);
+      }
+    return 0;
+  }
+
+ private:
+  uint32_t& word(uint32_t offset) { return *reinterpret_cast<uint32_t*>(base + offset); }
+  char* base;
+  uint32_t size, exports;
+};
+
+class Kernels {
+ public:
+  explicit Kernels(const std::string& ir, const std::string& options = "", const char* chip = "Generic")
+      : binary("x86", chip) {
+    vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
+    EXPECT_EQ(vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+        << compiler.log();
+    const std::string product = binary.section(compiler, VTC_SEC_ISA);
+    if (product.substr(0, 2) == "MZ")
+      dll = std::make_unique<Dll>(product);
+    else
+      image = vtcJITObjectImageCreate(compiler, product.data(), product.size(), binary, nullptr);
+  }
+  ~Kernels() { vtcJITObjectImageDestroy(compiler, image); }
+
+  template <class Function>
+  Function* get(const char* name) {
+    symbols.clear();
+    vtcJITObjectImageIterateSymbols(
+        compiler, image,
+        [](const char* name, uint32_t address, void* self) { static_cast<Kernels*>(self)->symbols[name] = address; }, this);
+    const uint32_t address = dll ? dll->addressOf(name) : symbols[name];
+    if (!address) throw std::runtime_error(std::string(name) + " is missing\n" + compiler.log());
+    return reinterpret_cast<Function*>(address);
+  }
+
+  Compiler compiler;
+  Binary binary;
+  void* image = nullptr;
+  std::unique_ptr<Dll> dll;
+  std::map<std::string, uint32_t> symbols;
+};
+
+// A directory of its own with the assembler and the linker under the names that the library looks for,
+// alone on the search path.
+class ToolsOnPath {
+ public:
+  explicit ToolsOnPath(bool withLinker = true) : oldPath(getenv("PATH")) {
+    char name[] = "/tmp/vtc-tools-XXXXXX";
+    directory = mkdtemp(name);
+    std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-as", directory / "zorocl_as32");
+    if (withLinker) std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-ld", directory / "zorocl_ld32");
+    setenv("PATH", directory.c_str(), 1);
+  }
+  ~ToolsOnPath() {
+    setenv("PATH", oldPath.c_str(), 1);
+    std::filesystem::remove_all(directory);
+  }
+
+ private:
+  std::string oldPath;
+  std::filesystem::path directory;
+};
+
+// The same kernels in this program, and the IR that clang made of them.
+namespace here {
+#define KERNEL inline
+#include "api/kernels/kernels.inc"
+}  // namespace here
+
+std::string kernelsIR() {
+  std::ifstream file(KERNELS_IR);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST(X86Kernels, LongDivision) {
+  Kernels kernels(R"(
+define void @divide(i64 %a, i64 %b, i64* %out) {
+  %udiv = udiv i64 %a, %b
+  %urem = urem i64 %a, %b
+  %sdiv = sdiv i64 %a, %b
+  %srem = srem i64 %a, %b
+  %p1 = getelementptr i64, i64* %out, i32 1
+  %p2 = getelementptr i64, i64* %out, i32 2
+  %p3 = getelementptr i64, i64* %out, i32 3
+  store i64 %udiv, i64* %out
+  store i64 %urem, i64* %p1
+  store i64 %sdiv, i64* %p2
+  store i64 %srem, i64* %p3
+  ret void
+})");
+  auto* divide = kernels.get<void(uint64_t, uint64_t, uint64_t*)>("divide");
+  std::vector<uint64_t> values;
+  for (uint64_t v : {1ull, 3ull, 10ull, 0xFFFFFFFFull, 0x100000000ull, 0x123456789ABCDEFull, 0x7FFFFFFFFFFFFFFFull})
+    for (uint64_t w : {v, v + 1, -v}) values.push_back(w);
+  for (uint64_t state = 1, i = 0; i < 40; ++i) {
+    state = state * 6364136223846793005ull + 1442695040888963407ull;
+    values.push_back(state >> (i % 60) | 1);
+  }
+  for (uint64_t a : values)
+    for (uint64_t b : values) {
+      uint64_t out[4];
+      divide(a, b, out);
+      ASSERT_EQ(out[0], a / b) << a << " / " << b;
+      ASSERT_EQ(out[1], a % b) << a << " % " << b;
+      if (a == 1ull << 63 && b == ~0ull) continue;
+      ASSERT_EQ(int64_t(out[2]), int64_t(a) / int64_t(b)) << a << " / " << b;
+      ASSERT_EQ(int64_t(out[3]), int64_t(a) % int64_t(b)) << a << " % " << b;
+    }
+  uint64_t out[4];
+  divide(7, 0, out);  // any result will do, but no trap
+}
+
+// Each chip has other instructions, and so other calls of run-time functions.
+TEST(X86Kernels, SameNumbersAsTheHost) {
+  const double doubles[] = {0,     -0.0,  0.25,    0.5,           0.75,         1,           1.5,    2.5,       3.49999,
+                            1e10,  1e15,  0x1p52,  0x1p52 + 1,    0x1p63,       0x1.8p63,    0x1p64 - 2048,     12345.678,
+                            0.49999999999999994,   4503599627370495.5};
+  constexpr int count = std::size(doubles);
+  int ints[64 * 5];
+  for (int i = 0; i < 64 * 5; ++i) ints[i] = i * i * 77 - 4000 * i;
+  double wide[96];
+  for (int i = 0; i < 96; ++i) wide[i] = i % 7 - 3;
+  alignas(16) float floats[64];
+  for (int i = 0; i < 64; ++i) floats[i] = i * 0.5f - 9;
+  alignas(16) int64_t longs[16];
+  for (int i = 0; i < 16; ++i) longs[i] = (i % 2 ? -1 : 1) * (1ll << 4 * i) - 77;
+
+  const std::string ir = kernelsIR();
+  ToolsOnPath tools;
+  for (const char* chip : {"Generic", "i686", "Pentium4", "Nehalem", "Haswell"})
+    for (const char* options : {"-O0", "-O1", "-O3", "-O3 -fno-use-jit"}) {
+      SCOPED_TRACE(std::string(chip) + " " + options);
+      Kernels there(ir, options, chip);
+
+#define SAME(T, size, name, ...)                                                     \
+  do {                                                                               \
+    std::vector<T> expected(size), got(size);                                        \
+    { auto* out = expected.data(); here::name(__VA_ARGS__); }                        \
+    { auto* out = got.data(); there.get<decltype(here::name)>(#name)(__VA_ARGS__); } \
+    EXPECT_EQ(got, expected) << #name;                                               \
+  } while (0)
+      SAME(here::u64, 2 * count, toUnsigned, doubles, out, count);
+      SAME(double, 14 * count, roundings, doubles, out, count);
+      SAME(int, 10, reduce, ints, out, 5);
+      SAME(float, 48, transform, (here::float4*)floats, (here::float4*)floats + 4, (here::float4*)out, 12);
+      SAME(int64_t, 16, divideVectors, (here::long2*)longs, (here::long2*)out, 8);
+      SAME(double, 96, spill, wide, out);
+      EXPECT_EQ(there.get<int(int)>("largeFrame")(5), here::largeFrame(5));
+    }
+}
