@@ -8,8 +8,12 @@
 #include "sc/core/dominators.h"
 #include "sc/core/inst_visitor.h"
 #include "sc/core/retry.h"
+#include "sc/core/object_descriptor.h"
+#include "sc/core/shader_info.h"
 #include "sc/core/ssa.h"
 #include "sc/core/use_map.h"
+#include "sc/target/hw_limits.h"
+#include "sc/target/shader_interface.h"
 #include "sc/target/target_info.h"
 
 using namespace sc;
@@ -105,6 +109,20 @@ TEST(Vector, GrowsAndFillsWithZeros) {
   EXPECT_EQ(6u, v.size());
   v.RemoveAt(0);
   EXPECT_EQ(9, v[0]);
+}
+
+TEST(ShaderInterface, SortedByKey) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  SCInterface interface(&compiler);
+  EXPECT_EQ(nullptr, interface.GetIdDescriptor(SCElementKind::ConstBuffer, 1));
+  EXPECT_EQ(nullptr, interface.GetKindDescriptor(SCElementKind::ConstBuffer));
+  for (uint32_t id : {5, 1, 3, 5}) interface.GetOrCreateIdDescriptor(SCElementKind::ConstBuffer, id);
+  SCInterfaceKindDescriptor* kind = interface.GetKindDescriptor(SCElementKind::ConstBuffer);
+  ASSERT_EQ(3u, kind->ids.size());
+  for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(2 * i + 1, kind->ids[i]->key);
+  kind->elementCode = 15;
+  EXPECT_EQ(15u, interface.GetOrCreateOffsetDescriptor(SCElementKind::ConstBuffer, 3, 8)->GetElementCode());
 }
 
 TEST(OpcodeTable, TellingRows) {

@@ -1,0 +1,108 @@
+// What a program needs from user data: registers that the driver fills, and tables that they point to.
+//
+// The translation asks for elements by kind and id, and for constants by offset in their buffer; the layout
+// then says where each lies, and the loaders define its value. Three levels, each sorted by its key:
+//
+//     SCInterface ─ kind (constant buffers) ─ id (buffer 3) ─ offset (dword 4)
+#ifndef SC_TARGET_SHADER_INTERFACE_H
+#define SC_TARGET_SHADER_INTERFACE_H
+
+#include "sc/core/compiler.h"
+
+namespace sc {
+
+class SCInst;
+
+enum class SCElementKind : uint32_t {
+#define SC_INTERFACE_KIND(number, name, ...) name = number,
+#include "sc/target/interface_kinds.def"
+#undef SC_INTERFACE_KIND
+  Count
+};
+
+struct SCElementKindRow {
+  uint8_t immediateCode, tableCode, indirectCode;
+  uint8_t dwords;
+  uint8_t pointerDwords;
+};
+extern const SCElementKindRow kElementKinds[uint32_t(SCElementKind::Count)];
+
+class SCInterfaceBase {
+ public:
+  uint32_t key;                  // kind number, id or dword offset
+  SCInst* value = nullptr;       // its definition, once loaded
+  uint32_t elementCode = 0;
+  uint32_t alignment = 0;        // dwords
+  uint32_t size = 0;             // dwords of one element; 0: the kind's
+  uint32_t count = 1;            // consecutive elements
+  uint32_t location = 0;         // first user register; or dword offset in the parent table
+  uint32_t parent = 0;           // 0: in registers; else the id of the table in ExtendedUserData
+  bool laidOut = false;          // location and parent are final
+  bool handled = false;          // the layout has seen the kind
+  bool typed = false;            // elementCode is final
+  bool listed = false;           // collected by the current layout step
+  bool narrowAddress = false;    // loads through it use a 32-bit address
+  bool clientFlag = false;
+
+ protected:
+  explicit SCInterfaceBase(uint32_t k) : key(k) {}
+};
+
+class SCInterfaceIdDescriptor;
+
+// One constant of a buffer, read as an immediate.
+class SCInterfaceOffsetDescriptor : public SCInterfaceBase {
+ public:
+  SCInterfaceOffsetDescriptor(SCInterfaceIdDescriptor* owner, uint32_t offset) : SCInterfaceBase(offset), id(owner) {
+    size = alignment = 4;
+  }
+  bool IsTyped() const;
+  uint32_t GetElementCode() const;
+  SCInterfaceIdDescriptor* id;
+  bool dynamicIndex = false;
+};
+
+class SCInterfaceKindDescriptor : public SCInterfaceBase {
+ public:
+  SCInterfaceKindDescriptor(Arena* arena, SCElementKind kind) : SCInterfaceBase(uint32_t(kind)), ids(arena) {}
+  bool IsTyped() const { return typed; }
+  uint32_t GetElementCode() const { return elementCode; }
+  Vector<SCInterfaceIdDescriptor*> ids;
+  bool forcedTable = false;      // the layout had no room for its elements in registers
+};
+
+class SCInterfaceIdDescriptor : public SCInterfaceBase {
+ public:
+  SCInterfaceIdDescriptor(Arena* arena, SCInterfaceKindDescriptor* owner, uint32_t id)
+      : SCInterfaceBase(id), kind(owner), offsets(arena) {}
+  bool IsTyped() const { return typed || kind->IsTyped(); }
+  uint32_t GetElementCode() const { return typed ? elementCode : kind->GetElementCode(); }
+  SCInterfaceKindDescriptor* kind;
+  Vector<SCInterfaceOffsetDescriptor*> offsets;
+  bool flag = false;
+  bool keepImmediate = false;    // its one constant must stay in registers
+};
+
+inline bool SCInterfaceOffsetDescriptor::IsTyped() const { return id->IsTyped(); }
+inline uint32_t SCInterfaceOffsetDescriptor::GetElementCode() const { return id->GetElementCode(); }
+
+class SCInterface {
+ public:
+  explicit SCInterface(Compiler* owner) : compiler(owner) {}
+
+  // Null when absent; GetOrCreate makes what is missing, from the kind down.
+  SCInterfaceKindDescriptor* GetKindDescriptor(SCElementKind kind) const { return kinds[uint32_t(kind)]; }
+  SCInterfaceKindDescriptor* GetOrCreateKindDescriptor(SCElementKind kind);
+  SCInterfaceIdDescriptor* GetIdDescriptor(SCElementKind kind, uint32_t id) const;
+  SCInterfaceIdDescriptor* GetOrCreateIdDescriptor(SCElementKind kind, uint32_t id);
+  SCInterfaceOffsetDescriptor* GetOffsetDescriptor(SCElementKind kind, uint32_t id, uint32_t offset) const;
+  SCInterfaceOffsetDescriptor* GetOrCreateOffsetDescriptor(SCElementKind kind, uint32_t id, uint32_t offset);
+
+  Compiler* compiler;
+  SCInterfaceKindDescriptor* kinds[uint32_t(SCElementKind::Count)] = {};
+  bool required = false;         // the client gave the layout: what it lacks is an error
+};
+
+}  // namespace sc
+
+#endif
