@@ -1,5 +1,8 @@
-// The driver's decisions: which types can be compiled into which, and what the
-// binary notes about a compile.
+// The driver's decisions: which types can be compiled into which, what the binary notes about a compile, and
+// how LLVM's own options and errors come back.
+#include <atomic>
+#include <thread>
+
 #include "api/fixture.h"
 
 namespace {
@@ -79,6 +82,89 @@ TEST(Compile, Options) {
     vtcCompile(compiler, x86, options, 1, 3, nullptr);
     EXPECT_EQ(x86.symbol(compiler, VTC_SEC_COMMENT, "__OpenCL_compiler_options"), options);
   }
+}
+
+// ---- LLVM's options, which belong to the whole process
+
+TEST(Compile, LlvmOptions) {
+  Compiler compiler;
+  const struct {
+    const char* options;
+    VtcError expected;
+    const char* log;  // a part of it
+  } cases[] = {
+      {"-Wb,-enable-tail-merge=0", VTC_SUCCESS, ""},
+      {"-Wb,-enable-tail-merge=0", VTC_SUCCESS, ""},
+      {"-Wb,-no-such-option", VTC_LINKER_FAILURE, "Unknown command line argument '-no-such-option'"},
+      {"-Wb,-help", VTC_LINKER_FAILURE, "Unknown command line argument '-help'"},
+      {"-Wb,--version", VTC_LINKER_FAILURE, "Unknown command line argument '--version'"},
+      {"-Wb,-unroll-count=many", VTC_LINKER_FAILURE, "-unroll-count=many"},
+      {"", VTC_SUCCESS, ""},
+  };
+  for (const auto& c : cases) {
+    Binary binary("x86", "Generic");
+    ASSERT_EQ(insert(compiler, binary, kAdd, VTC_SEC_LLVMIR), 0u);
+    EXPECT_EQ(vtcCompile(compiler, binary, c.options, 3, 14, nullptr), c.expected)
+        << c.options << ": " << compiler.log();
+    EXPECT_NE(compiler.log().find(c.log), std::string::npos) << compiler.log();
+  }
+}
+
+// ---- Programs that LLVM refuses
+
+TEST(Compile, BadPrograms) {
+  const struct {
+    const char* ir;
+    VtcError expected;
+    const char* log;
+  } cases[] = {
+      {"define void @f() { ret i32 0 }", VTC_FRONTEND_FAILURE, ""},
+      {"define void @f() { %x = add i32 %x, 1\n ret void }", VTC_FRONTEND_FAILURE, "may reference their own value"},
+      {"define void @f() { call void asm sideeffect \"nonsense\", \"\"()\n ret void }", VTC_CODEGEN_FAILURE,
+       "invalid instruction mnemonic"},
+      {"declare i32 @llvm.aarch64.crc32b(i32, i32)\n"
+       "define i32 @f(i32 %x) { %y = call i32 @llvm.aarch64.crc32b(i32 %x, i32 %x)\n ret i32 %y }",
+       VTC_CODEGEN_FAILURE, "Cannot select"},
+      {kAdd, VTC_SUCCESS, ""},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    Binary binary("x86", "Generic");
+    ASSERT_EQ(insert(compiler, binary, c.ir, VTC_SEC_LLVMIR), 0u);
+    EXPECT_EQ(vtcCompile(compiler, binary, "", 3, 14, nullptr), c.expected) << c.ir << ": " << compiler.log();
+    EXPECT_NE(compiler.log().find(c.log), std::string::npos) << c.ir << ": " << compiler.log();
+  }
+}
+
+// ---- Threads
+
+// Unlike options in each thread: they would show if they got mixed up.
+TEST(Compile, ThreadsGetWhatTheyGetAlone) {
+  constexpr int kThreads = 4, kRounds = 5;
+  const auto compile = [](int thread) {
+    std::string ir = kAdd;
+    ir.replace(ir.find("%n, 3"), 5, "%n, " + std::to_string(7 + thread));
+    Compiler compiler;
+    Binary binary("x86", "Generic");
+    insert(compiler, binary, ir, VTC_SEC_LLVMIR);
+    const std::string options = thread % 2 ? "-O0 -Wb,-x86-asm-syntax=intel" : "-O3";
+    const VtcError error = vtcCompile(compiler, binary, options.c_str(), 3, 14, nullptr);
+    return error ? "failed: " + compiler.log() : binary.section(compiler, VTC_SEC_ISA);
+  };
+
+  std::string alone[kThreads];
+  for (int i = 0; i < kThreads; ++i) {
+    alone[i] = compile(i);
+    EXPECT_NE(alone[i].substr(0, 6), "failed") << alone[i];
+  }
+  std::atomic<int> wrong{0};
+  std::thread threads[kThreads];
+  for (int i = 0; i < kThreads; ++i)
+    threads[i] = std::thread([&, i] {
+      for (int round = 0; round < kRounds; ++round) wrong += compile(i) != alone[i];
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace
