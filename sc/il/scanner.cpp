@@ -13,16 +13,27 @@ constexpr TokenClass kNoToken = TokenClass(0xffff);     // text that is no token
 // ---- Characters ----
 
 enum CharKind : uint8_t { OTHER, BLANK, LETTER, DIGIT, BAR };
+enum CharMark : uint8_t { XYZW = 1, RGBA = 2, HEX = 4 };       // components and constants of a swizzle; hex digits
 
 struct CharTable {
   CharKind kind[256] = {};
   char     lower[256] = {};
+  uint8_t  marks[256] = {};
+  constexpr void mark(const char* set, uint8_t bit) {
+    for (; *set; ++set) {
+      marks[uint8_t(*set)] |= bit;
+      if (*set >= 'a') marks[uint8_t(*set) - 32] |= bit;
+    }
+  }
   constexpr CharTable() {
     for (int c = 0; c < 256; ++c) lower[c] = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
     for (char c : {' ', '\t', '\r', '\n'}) kind[uint8_t(c)] = BLANK;
     for (int c = 'a'; c <= 'z'; ++c) kind[c] = kind[c - 32] = LETTER;
     for (int c = '0'; c <= '9'; ++c) kind[c] = DIGIT;
     kind['_'] = BAR;
+    mark("xyzw01", XYZW);
+    mark("rgba01", RGBA);
+    mark("0123456789abcdef", HEX);
   }
 };
 constexpr CharTable kChars;
@@ -31,6 +42,7 @@ CharKind kindOf(char c) { return kChars.kind[uint8_t(c)]; }
 char lower(char c) { return kChars.lower[uint8_t(c)]; }
 bool isDigit(char c) { return kindOf(c) == DIGIT; }
 bool isWordChar(char c) { return kindOf(c) >= LETTER; }
+bool has(char c, uint8_t marks) { return (kChars.marks[uint8_t(c)] & marks) != 0; }
 bool isOneOf(char c, const char* set) { return c && strchr(set, lower(c)); }
 
 const char* lineEnd(const char* text) {
@@ -99,12 +111,13 @@ struct RegisterText {
   size_t length = 0;                                    // 0: no register here
   size_t letters = 0;
 
-  explicit RegisterText(const Run& run) : letters(run.letters) {
-    const char* behind = run.text + letters;
-    if (!letters || letters > kLongestWord || !(isDigit(*behind) || *behind == '[')) return;
+  explicit RegisterText(const char* text) {
+    while (kindOf(text[letters]) == LETTER && letters <= kLongestWord) ++letters;
+    const char* behind = text + letters;
+    if (!letters || !(isDigit(*behind) || *behind == '[')) return;
     uint32_t hash = hashStart(Mode::Numbered);
-    for (size_t i = 0; i < letters; ++i) hash = hashStep(hash, lower(run.text[i]));
-    word = findWord({run.text, letters}, hash);
+    for (size_t i = 0; i < letters; ++i) hash = hashStep(hash, lower(text[i]));
+    word = findWord({text, letters}, hash);
     const TokenClass cls = word ? word->cls : END_OF_TEXT;
     if (*behind == '[') {
       if (cls == REG || cls == CONSTBUFF) length = letters + 1;
@@ -115,13 +128,15 @@ struct RegisterText {
     while (isDigit(*end)) ++end;
     switch (cls) {
     case REG: case ITEMP: case CONSTBUFF: case CONTROLOP: break;
-    case REG_BASEADDR: end = *behind == '0' ? behind + 1 : run.text; break;
-    case CONSTBUFF_RANGE: end = *end == '[' ? end + 1 : run.text; break;
-    default:                                            // a register with a name of its own
-      word = run.find(letters);
-      if (!word || !(word->effects & NAMED)) end = run.text;
+    case REG_BASEADDR: end = *behind == '0' ? behind + 1 : text; break;
+    case CONSTBUFF_RANGE: end = *end == '[' ? end + 1 : text; break;
+    default: {                                          // a register with a name of its own
+      const Run run(text, Mode::Initial);
+      word = run.letters == letters && letters <= kLongestWord ? run.find(letters) : nullptr;
+      if (!word || !(word->effects & NAMED)) end = text;
     }
-    length = size_t(end - run.text);
+    }
+    length = size_t(end - text);
   }
 };
 
@@ -160,9 +175,9 @@ Number readNumber(const char* begin, bool asFloat) {
     if (lower(*p) == 'l') return p + (lower(p[1]) == 'u' ? 2 : 1);
     return p;
   };
-  if (!negative && *p == '0' && lower(p[1]) == 'x' && isOneOf(p[2], "0123456789abcdef")) {
+  if (!negative && *p == '0' && lower(p[1]) == 'x' && has(p[2], HEX)) {
     uint32_t value = 0;
-    for (p += 2; isOneOf(*p, "0123456789abcdef"); ++p) value = value << 4 | uint32_t(isDigit(*p) ? *p - '0' : lower(*p) - 'a' + 10);
+    for (p += 2; has(*p, HEX); ++p) value = value << 4 | uint32_t(isDigit(*p) ? *p - '0' : lower(*p) - 'a' + 10);
     return {skipInteger(p), UINTEGER_LITERAL, value};
   }
   const char* digits = p;
@@ -215,49 +230,38 @@ ArgumentRule ruleOf(Mode mode) {
 Place Scanner::place() {
   line_ += int(std::count(counted_, at_, '\n'));
   counted_ = at_;
-  return {line_, {token_, size_t(at_ - token_)}};
+  return {line_, {start_, size_t(at_ - start_)}};
 }
 
-Token Scanner::take(TokenClass cls, uint32_t value, size_t length) {
-  Token token;
-  token.cls = cls;
-  token.value = value;
-  token.text = {at_, length};
-  at_ += length;
-  return token;
-}
-
-Token Scanner::yylex() {
+TokenClass Scanner::yylex() {
   for (;;) {
-    token_ = at_;
-    Token token;
+    start_ = at_;
+    TokenClass cls;
     switch (const Mode mode = modes_[depth_]) {
-    case Mode::Initial: token = initial(); break;
-    case Mode::Header: case Mode::Fence: token = header(); break;
-    case Mode::ImportA: case Mode::ImportDefault: case Mode::ImportB: token = import(mode); break;
-    default: token = argument(mode); break;
+    case Mode::Initial: cls = initial(); break;
+    case Mode::Header: case Mode::Fence: cls = header(); break;
+    case Mode::ImportA: case Mode::ImportDefault: case Mode::ImportB: cls = import(mode); break;
+    default: cls = argument(mode); break;
     }
-    if (token.cls != kNoToken) return token;
+    if (cls != kNoToken) return cls;
   }
 }
 
-Token Scanner::initial() {
+TokenClass Scanner::initial() {
   while (kindOf(*at_) == BLANK) ++at_;
-  token_ = at_;
+  start_ = at_;
   switch (kindOf(*at_)) {
   case LETTER: case BAR: return word();
   case DIGIT: return number();
   default: break;
   }
   switch (*at_) {
-  case '\0': return {};
+  case '\0': return END_OF_TEXT;
   case '-': return number();
   case '.': return afterPoint();
-  case ';': {
-    Token comment = take(COMMENT_STRING, 0, size_t(lineEnd(at_) - at_));
-    comment.text.remove_prefix(1);
-    return comment;
-  }
+  case ';':
+    ++at_;
+    return take(COMMENT_STRING, 0, size_t(lineEnd(at_) - at_));
   case '(':
     if (pending_ != Mode::Initial) {
       enter(pending_);
@@ -268,13 +272,10 @@ Token Scanner::initial() {
   return character();
 }
 
-Token Scanner::accept(const Word& word, size_t length) {
-  Token token = take(word.cls, word.value, length);
-  if (word.effects == EXACT) return token;              // most words: opcodes
-  if (word.effects & CHECKED && !xlt_check_modifier(word, token.text)) {
-    token.cls = Kw_error;
-    return token;
-  }
+TokenClass Scanner::accept(const Word& word, size_t length) {
+  take(word.cls, word.value, length);
+  if (word.effects == EXACT) return word.cls;           // most words: opcodes
+  if (word.effects & CHECKED && !xlt_check_modifier(word, token.text)) return Kw_error;
   if (word.effects & DECLARES) declarationMode = true;
   if (word.effects & KIND) shaderKindFlag = true;
   if (word.effects & FOG) fogUsed = true;
@@ -285,29 +286,30 @@ Token Scanner::accept(const Word& word, size_t length) {
   if (word.effects & SKIPS_NUMBER) {
     while (kindOf(*at_) == BLANK) ++at_;
     while (isDigit(*at_)) ++at_;
-    token.cls = kNoToken;
+    return kNoToken;
   }
   if (word.effects & OPENS) {
     if (word.next == Mode::Precise) {
       for (; *at_ != ')'; ++at_)
         token.value |= isOneOf(*at_, "x") ? 1 : isOneOf(*at_, "y") ? 2 : isOneOf(*at_, "z") ? 4 : isOneOf(*at_, "w") ? 8 : 0;
       ++at_;
-      return token;
+      return word.cls;
     }
     if (word.next == Mode::Interpolation) enter(Mode::ImportA);
     enter(word.next);
     shift_ = word.value;
-    token.cls = kNoToken;
+    return kNoToken;
   }
-  return token;
+  return word.cls;
 }
 
 // A word of the initial mode, or a register, or the rest of a write mask ("_" with z and w).
-Token Scanner::word() {
+TokenClass Scanner::word() {
+  const RegisterText reg(at_);
+  if (reg.length && !isWordChar(at_[reg.length])) return takeRegister(reg);
   const Run run(at_, Mode::Initial);
   if (const Word* word = run.opening()) return accept(*word, run.length + 1);
 
-  const RegisterText reg(run);
   size_t other = reg.length;                            // what a register or a mask takes of the text
   const bool mask = *at_ == '_';
   if (mask) {
@@ -329,7 +331,7 @@ Token Scanner::word() {
   return takeOther();
 }
 
-Token Scanner::takeRegister(const RegisterText& found) {
+TokenClass Scanner::takeRegister(const RegisterText& found) {
   const Word& word = *found.word;
   const char* digits = at_ + found.letters;
   if (word.effects & NAMED && !(word.effects & NUMBERED)) return accept(word, found.length);
@@ -338,52 +340,43 @@ Token Scanner::takeRegister(const RegisterText& found) {
 
   uint32_t type = word.value;
   if (declarationMode) type = type == 5 ? 33 : type == 11 ? 34 : type;
-  Token token = take(word.cls, number, found.length);
+  const bool indexed = *digits == '[';
+  take(word.cls, number, found.length);
   switch (word.cls) {
   case REG:
-    if (*digits == '[') token.cls = INDIRECTREG;
-    token.value = registerTypeBits(type) | (number & 0xffff);
-    if (number > 0xffff) {
-      token.value |= kLongNumber;
-      token.extension = number >> 16;
-    }
-    break;
+    token.value = registerTypeBits(type) | (number & 0xffff) | (number > 0xffff ? kLongNumber : 0);
+    token.extension = number >> 16;
+    return indexed ? INDIRECTREG : REG;
   case CONSTBUFF:
-    if (*digits == '[') {
-      token.cls = INDIRECTREG;
-      token.value = registerTypeBits(type);
-    }
-    break;
+    if (!indexed) return CONSTBUFF;
+    token.value = registerTypeBits(type);
+    return INDIRECTREG;
   case REG_BASEADDR:
     token.value = registerTypeBits(type);
-    break;
+    return REG_BASEADDR;
   case CONTROLOP:
     token.value = number << 16;
-    if (!xlt_check_modifier(word, token.text)) token.cls = Kw_error;
-    break;
+    return xlt_check_modifier(word, token.text) ? CONTROLOP : Kw_error;
   default:
-    break;
+    return word.cls;
   }
-  return token;
 }
 
-Token Scanner::number() {
+TokenClass Scanner::number() {
   const Number number = readNumber(at_, floatLiterals);
   return number.end ? take(number.cls, number.bits, size_t(number.end - at_)) : character();
 }
 
 // A swizzle or write mask, or a float without digits before its point.
-Token Scanner::afterPoint() {
+TokenClass Scanner::afterPoint() {
   const char* text = at_ + 1;
   const bool masked = *text == '_';
-  auto lengthOf = [&](const char* set) {
+  auto lengthOf = [&](uint8_t set) {
     size_t length = masked ? 1 : 0;
-    while (length < 4 && isOneOf(text[length], set)) ++length;
+    while (length < 4 && (has(text[length], set) || (masked && text[length] == '_'))) ++length;
     return length;
   };
-  size_t length = lengthOf(masked ? "_xyzw01" : "xyzw01");
-  const size_t color = lengthOf(masked ? "_rgba01" : "rgba01");
-  if (color > length) length = color;
+  const size_t length = std::max(lengthOf(XYZW), lengthOf(RGBA));
   if (isDigit(*text)) {
     const Number number = readNumber(at_, true);
     if (size_t(number.end - text) > length) return take(number.cls, number.bits, size_t(number.end - at_));
@@ -394,9 +387,9 @@ Token Scanner::afterPoint() {
 }
 
 // Behind "il_cs" stand the version and "_rt" or "_mp"; behind "fence" what it orders. A blank ends both.
-Token Scanner::header() {
+TokenClass Scanner::header() {
   const Mode mode = modes_[depth_];
-  if (!*at_) return {};
+  if (!*at_) return END_OF_TEXT;
   if (mode == Mode::Header && isDigit(*at_)) {
     uint32_t value = 0;
     size_t length = 0;
@@ -412,8 +405,8 @@ Token Scanner::header() {
 }
 
 // Behind the import declarations: "_x(*)_y(0)" tells the value of each component, 2 bits each.
-Token Scanner::import(Mode mode) {
-  if (!*at_) return {};
+TokenClass Scanner::import(Mode mode) {
+  if (!*at_) return END_OF_TEXT;
   const bool second = mode == Mode::ImportB;
   if (at_[0] == '_' && isOneOf(at_[1], "xyzw") && at_[2] == '(' && isOneOf(at_[3], "-01*") && at_[4] == ')') {
     const uint32_t component = lower(at_[1]) == 'w' ? 3 : uint32_t(lower(at_[1]) - 'x');
@@ -429,11 +422,11 @@ Token Scanner::import(Mode mode) {
   return take(kNoToken, 0, 1);
 }
 
-Token Scanner::argument(Mode mode) {
+TokenClass Scanner::argument(Mode mode) {
   const ArgumentRule rule = ruleOf(mode);
   while (rule.skips && (kindOf(*at_) == BLANK || *at_ == ';')) at_ = *at_ == ';' ? lineEnd(at_) : at_ + 1;
-  token_ = at_;
-  if (!*at_) return {};
+  start_ = at_;
+  if (!*at_) return END_OF_TEXT;
   if (*at_ == ')') {
     leave();
     return rule.silent ? take(kNoToken, 0, 1) : character();
@@ -460,13 +453,11 @@ Token Scanner::argument(Mode mode) {
   size_t length;
   const Word* word = run.longest(run.length + 1, 0, length);
   if (!word) return character();
-  Token token = accept(*word, length);
+  const TokenClass cls = accept(*word, length);
   if (mode == Mode::Filter) token.value <<= shift_;
-  if (extended && token.value < 0x80000000) {
-    token.cls = EXTRESTYPE;
-    token.value >>= 24;
-  }
-  return token;
+  if (!extended || token.value >= 0x80000000) return cls;
+  token.value >>= 24;
+  return EXTRESTYPE;
 }
 
 bool Scanner::xlt_check_modifier(const Word& word, std::string_view text) {

@@ -13,7 +13,6 @@
 namespace sc::il {
 
 struct Token {
-  TokenClass       cls = END_OF_TEXT;
   uint32_t         value = 0;
   uint32_t         extension = 0;             // REG: bits 16-31 of a register number that needs them
   std::string_view text;                      // MASK_SWIZZLE without its ".", COMMENT_STRING without its ";"
@@ -23,9 +22,10 @@ struct RegisterText;
 
 class Scanner {
  public:
-  Scanner(const char* text, Messages& messages) : messages_(messages), at_(text), token_(text), counted_(text) {}
+  Scanner(const char* text, Messages& messages) : messages_(messages), at_(text), start_(text), counted_(text) {}
 
-  Token yylex();
+  TokenClass yylex();
+  Token token;                                // what yylex found, beside its class
   Place place();
 
   // Told by the parser.
@@ -39,17 +39,22 @@ class Scanner {
   bool fogUsed = false;
 
  private:
-  Token take(TokenClass cls, uint32_t value, size_t length);
-  Token character() { return take(TokenClass(uint8_t(*at_)), 0, 1); }
-  Token accept(const Word& word, size_t length);
-  Token initial();
-  Token word();
-  Token takeRegister(const RegisterText& found);
-  Token number();
-  Token afterPoint();
-  Token header();
-  Token import(Mode mode);
-  Token argument(Mode mode);
+  TokenClass take(TokenClass cls, uint32_t value, size_t length) {
+    token.value = value;
+    token.text = {at_, length};
+    at_ += length;
+    return cls;
+  }
+  TokenClass character() { return take(TokenClass(uint8_t(*at_)), 0, 1); }
+  TokenClass accept(const Word& word, size_t length);
+  TokenClass initial();
+  TokenClass word();
+  TokenClass takeRegister(const RegisterText& found);
+  TokenClass number();
+  TokenClass afterPoint();
+  TokenClass header();
+  TokenClass import(Mode mode);
+  TokenClass argument(Mode mode);
   bool xlt_check_modifier(const Word& word, std::string_view text);
 
   void enter(Mode mode) { modes_[++depth_] = mode; }
@@ -57,7 +62,7 @@ class Scanner {
 
   Messages&   messages_;
   const char* at_;                            // next character
-  const char* token_;                         // the token last scanned, up to at_
+  const char* start_;                         // of the token last scanned; it ends at at_
   const char* counted_;                       // lines are counted up to here
   int         line_ = 1;
   Mode        modes_[4] = {Mode::Initial};    // no mode is entered from inside more than two others

@@ -89,13 +89,8 @@ static_assert(std::size(kIndex.words) * 2 < WordIndex::kSlots);
 
 // ---- Opcodes ----
 
-struct OpcodeTable {
-  OpcodeRow rows[kOpcodeCount] = {};
-  uint16_t  words[kOpcodeCount] = {};          // row of xlt_opcode_table + 1
-};
-
 constexpr OpcodeTable makeOpcodes() {
-  OpcodeTable table;
+  OpcodeTable table = {};
 #define IL_OPCODE(value, name, layout, dsts, srcs, data, before, after, properties) \
   table.rows[value] = {#name, Layout::layout, dsts, srcs, data, before, after, properties};
 #include "sc/il/opcodes.def"
@@ -104,8 +99,6 @@ constexpr OpcodeTable makeOpcodes() {
     if (xlt_opcode_table[row].il_token < kOpcodeCount) table.words[xlt_opcode_table[row].il_token] = uint16_t(row + 1);
   return table;
 }
-
-constexpr OpcodeTable kOpcodeTable = makeOpcodes();
 
 constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
@@ -116,6 +109,8 @@ bool sameWord(std::string_view word, const char* text, bool exact) {
 }
 
 }  // namespace
+
+constexpr OpcodeTable kOpcodeTable = makeOpcodes();
 
 const Word* findWord(std::string_view text, uint32_t hash, uint32_t mask, uint32_t wanted) {
   for (uint32_t at = WordIndex::slotOf(hash); kIndex.slots[at]; at = (at + 1) % WordIndex::kSlots) {
@@ -136,8 +131,5 @@ int xlt_find_reg_prefix(std::string_view prefix) {
   const Word* word = findWord(prefix, hashOf(Mode::Numbered, prefix, false));
   return word ? int(word->value) : 0;
 }
-
-const OpcodeRow& opcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
-int opcodeWordOf(uint32_t opcode) { return opcode < kOpcodeCount ? kOpcodeTable.words[opcode] - 1 : -1; }
 
 }  // namespace sc::il

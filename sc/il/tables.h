@@ -79,12 +79,18 @@ struct OpcodeRow {
   uint16_t    properties;
 };
 
+struct OpcodeTable {
+  OpcodeRow rows[kOpcodeCount];
+  uint16_t  words[kOpcodeCount];   // row of xlt_opcode_table + 1
+};
+extern const OpcodeTable kOpcodeTable;
+
 // The row of an opcode; one without a layout for numbers that name none.
-const OpcodeRow& opcodeRow(uint32_t opcode);
+inline const OpcodeRow& opcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
 inline bool hasProperty(uint32_t opcode, uint32_t any) { return (opcodeRow(opcode).properties & any) != 0; }
 
 // The row of xlt_opcode_table whose whole token is this opcode (the last one where words share it), or -1.
-int opcodeWordOf(uint32_t opcode);
+inline int opcodeWordOf(uint32_t opcode) { return opcode < kOpcodeCount ? kOpcodeTable.words[opcode] - 1 : -1; }
 
 inline bool IsFetch4Opcode(uint32_t opcode)         { return hasProperty(opcode, FETCH4); }
 inline bool IsPackedFetchOpcode(uint32_t opcode)    { return hasProperty(opcode, PACKED); }

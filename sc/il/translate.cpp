@@ -50,7 +50,7 @@ struct Instruction {
 struct Index {
   uint32_t relative = 0;             // as in an operand token
   uint32_t address = 0;              // the address word of mode 1
-  Token    reg;                      // the register of mode 2
+  uint32_t reg = 0, extension = 0;   // the register of mode 2
   uint32_t swizzle = 0;
   uint32_t offset = 0;
 };
@@ -92,18 +92,18 @@ class Translation {
  private:
   // Tokens. The next one is read only when somebody asks for it: what it is may depend on the words
   // before it.
-  const Token& peek() {
+  TokenClass peek() {
     if (!peeked_) next_ = scanner_.yylex();
     peeked_ = true;
     return next_;
   }
-  Token take() {
+  const Token& take() {                                 // valid until the next peek
     peek();
     peeked_ = false;
     if (quiet_) --quiet_;
-    return next_;
+    return scanner_.token;
   }
-  bool at(int cls) { return peek().cls == cls; }
+  bool at(int cls) { return peek() == cls; }
   bool skip(int cls) { return at(cls) && (take(), true); }
   bool read(int cls, uint32_t& value) {
     if (!at(cls)) return false;
@@ -126,14 +126,14 @@ class Translation {
   // Statements.
   static bool startsStatement(int cls);
   bool statement();
-  void xlt_begin_instruction(const Token& word);
+  void xlt_begin_instruction(uint32_t row);
   bool shaderVersion(uint32_t type);
-  bool instruction(const Token& word);
-  bool fixedInstruction(const Token& word);
-  bool declaration(const Token& word);
-  bool inputOrOutput(const Token& word);
-  bool literalInstruction(const Token& word);
-  bool immediateBuffer(const Token& word);
+  bool instruction(TokenClass cls, uint32_t row);
+  bool fixedInstruction(uint32_t word);
+  bool declaration(TokenClass cls, uint32_t word);
+  bool inputOrOutput(uint32_t word);
+  bool literalInstruction(uint32_t word);
+  bool immediateBuffer(uint32_t word);
   bool macroDefinition();
   bool macroCall();
   bool list();
@@ -167,7 +167,7 @@ class Translation {
   Messages        messages_;
   Scanner         scanner_;
   tk4_word_buffer out_;
-  Token           next_;
+  TokenClass      next_ = END_OF_TEXT;
   bool            peeked_ = false;
   bool            fatal_ = false;
   int             quiet_ = 0;          // syntax errors are silent until so many tokens have been accepted
@@ -195,7 +195,7 @@ bool Translation::xlt_parse() {
     }
     quiet_ = 3;
     scanner_.opcodeRow = 0;
-    while (!at(END_OF_TEXT) && !startsStatement(peek().cls)) peeked_ = false;
+    while (!at(END_OF_TEXT) && !startsStatement(peek())) peeked_ = false;
   } while (!at(END_OF_TEXT));
   return syntaxErrors_ == 0;
 }
@@ -205,10 +205,11 @@ bool Translation::startsStatement(int cls) {
 }
 
 bool Translation::statement() {
-  if (!startsStatement(peek().cls)) return false;
-  const Token word = take();
-  switch (word.cls) {
-  case COMMENT_STRING:            xlt_emit_comment(word.text); return true;
+  if (!startsStatement(peek())) return false;
+  const TokenClass cls = next_;
+  const uint32_t word = take().value;                   // a row of xlt_opcode_table, or an opcode token
+  switch (cls) {
+  case COMMENT_STRING:            xlt_emit_comment(scanner_.token.text); return true;
   case SHADER_TYPE_VS:            return shaderVersion(0);
   case SHADER_TYPE_PS:            return shaderVersion(1);
   case SHADER_TYPE_GS:            return shaderVersion(2);
@@ -218,20 +219,18 @@ bool Translation::statement() {
   case Kw_defmacro:               xlt_begin_instruction(word); return macroDefinition();
   case Kw_mcall:                  xlt_begin_instruction(word); return macroCall();
   case OPCODE:                    return fixedInstruction(word);
-  case OPCODE_DCL_TS:             xlt_emit_word(word.value); return true;
+  case OPCODE_DCL_TS:             xlt_emit_word(word); return true;
   case OPCODE_DCL_IOPUT:          return inputOrOutput(word);
   case OPCODE_SPECIAL_DEF: case DCL_LITERAL: return literalInstruction(word);
   case DCL_IMMED_CONST:           return immediateBuffer(word);
-  default:                        return word.cls <= IOOPCODE17 ? instruction(word) : declaration(word);
+  default:                        return cls <= IOOPCODE17 ? instruction(cls, word) : declaration(cls, word);
   }
 }
 
-void Translation::xlt_begin_instruction(const Token& word) {
-  const OpcodeWord& opcode = xlt_opcode_table[word.value];
-  scanner_.opcodeRow = int(word.value);
-  now_ = {};
-  now_.token = opcode.il_token;
-  now_.missing = opcode.required;
+void Translation::xlt_begin_instruction(uint32_t row) {
+  scanner_.opcodeRow = int(row);
+  now_.token = xlt_opcode_table[row].il_token;
+  now_.missing = xlt_opcode_table[row].required;
 }
 
 // "il_ps_3_0_rt"
@@ -249,18 +248,18 @@ bool Translation::shaderVersion(uint32_t type) {
 }
 
 // An instruction of opcode_words.def.
-bool Translation::instruction(const Token& word) {
-  const int cls = word.cls;
+bool Translation::instruction(TokenClass cls, uint32_t row) {
   if (cls == OPCODE00INT) {                             // its modifiers mean nothing, its integer is one
     uint32_t value;
     if (!specifiers() || !read(INTEGER_LITERAL, value)) return false;
     if (value > 0x3fff) return fatal("The number (%d) is not in range [0 - %d].\n", int(value), 0x3fff);
-    xlt_begin_instruction(word);
+    now_ = {};
+    xlt_begin_instruction(row);
     now_.control = value << 16;
     return precisePrefix() && finishOpcode();
   }
 
-  xlt_begin_instruction(word);
+  xlt_begin_instruction(row);
   const bool modifiersFirst = cls == OPCODE00L || cls == OPCODE01L || cls == OPCODE00FMT4;
   if (!modifiersFirst && !precisePrefix()) return false;
   if (!(cls >= IOOPCODE10 ? imageControls() : specifiers())) return false;
@@ -290,31 +289,31 @@ bool Translation::instruction(const Token& word) {
 }
 
 // An instruction whose words hold the extended words like those above, but know no checked modifiers.
-bool Translation::fixedInstruction(const Token& word) {
-  now_.token = word.value;
+bool Translation::fixedInstruction(uint32_t word) {
+  now_.token = word;
   if (!specifiers()) return false;
   now_.token |= now_.control;
   emitOpcode();
-  return !fatal_ && operands(operandCounts(word.value));
+  return !fatal_ && operands(operandCounts(word));
 }
 
 // Declarations and the like: the opcode and its control bits, then what only this one has.
-bool Translation::declaration(const Token& word) {
-  if (word.cls == OPCODE_DCL_1TO3_INT) {
+bool Translation::declaration(TokenClass cls, uint32_t word) {
+  if (cls == OPCODE_DCL_1TO3_INT) {
     uint32_t values[3], count = 0;
     do {
       if (count == 3 || !read(INTEGER_LITERAL, values[count])) return false;
       ++count;
     } while (skip(','));
-    xlt_emit_word(word.value | count << 16);
+    xlt_emit_word(word | count << 16);
     for (uint32_t i = 0; i < count; ++i) xlt_emit_word(values[i]);
     return true;
   }
 
-  now_.token = word.value;
+  now_.token = word;
   if (!specifiers()) return false;
-  const uint32_t opcode = opcodeOf(word.value);
-  if (word.cls == OPCODE_NO_OPS && at(Kw_fmt) && !elementFormat(now_.control)) return false;
+  const uint32_t opcode = opcodeOf(word);
+  if (cls == OPCODE_NO_OPS && at(Kw_fmt) && !elementFormat(now_.control)) return false;
   if (opcode == IL_dcl_typed_uav || opcode == IL_dcl_typeless_uav) {
     xlt_emit_word((now_.access & 3) << 26 | (now_.id & 0x3ff) << 16 | opcode);
     if (opcode == IL_dcl_typed_uav) {
@@ -327,7 +326,7 @@ bool Translation::declaration(const Token& word) {
   }
 
   xlt_emit_word((now_.control & 0xffff0000) | opcode);
-  switch (word.cls) {
+  switch (cls) {
   case OPCODE_DCL_FUNCTION_TABLE:
     return skip('=') && list();
   case OPCODE_DCL_INTERFACE_PTR:
@@ -338,12 +337,12 @@ bool Translation::declaration(const Token& word) {
 }
 
 // "dcl_input", "dcl_output"
-bool Translation::inputOrOutput(const Token& word) {
+bool Translation::inputOrOutput(uint32_t word) {
   if (!specifiers()) return false;
   uint32_t token = now_.control;
   if (!scanner_.usageGiven) token |= 0x60000;
-  if (opcodeOf(token) != IL_dcl_custom_input) token = (token & 0xffff0000) | word.value;
-  if (word.value == IL_dcl_output)
+  if (opcodeOf(token) != IL_dcl_custom_input) token = (token & 0xffff0000) | word;
+  if (word == IL_dcl_output)
     token |= (now_.has(mod::_d16) ? 1u << 21 : 0) | (now_.has(mod::_uint) ? 1u << 22 : 0) | (now_.has(kSint) ? 1u << 23 : 0);
   else
     token |= now_.has(mod::_d16) ? 1u << 24 : 0;
@@ -352,9 +351,9 @@ bool Translation::inputOrOutput(const Token& word) {
 }
 
 // "def", "mov_lit", "dcl_literal" and the declarations of one number
-bool Translation::literalInstruction(const Token& word) {
-  const OperandCounts counts = operandCounts(word.value);
-  xlt_emit_word(word.value);
+bool Translation::literalInstruction(uint32_t word) {
+  const OperandCounts counts = operandCounts(word);
+  xlt_emit_word(word);
   uint32_t type;
   if (counts.dsts) {
     if (!destination(&type)) return false;
@@ -365,11 +364,12 @@ bool Translation::literalInstruction(const Token& word) {
 }
 
 // "dcl_immed_cbcount = 2 7 8": the number of words, then the words
-bool Translation::immediateBuffer(const Token& word) {
+bool Translation::immediateBuffer(uint32_t word) {
   if (!skip('=')) return false;
-  xlt_emit_word(word.value | kHasExtended);
-  uint32_t count = peek().value;
-  if (!(at(INTEGER_LITERAL) || at(UINTEGER_LITERAL)) || !literal()) return false;
+  xlt_emit_word(word | kHasExtended);
+  if (!at(INTEGER_LITERAL) && !at(UINTEGER_LITERAL)) return false;
+  uint32_t count = scanner_.token.value;
+  literal();
   for (; count; --count)
     if (!literal()) return false;
   return true;
@@ -470,7 +470,7 @@ bool Translation::specifiers() {
       return argument(cls, place);
     };
     bool fits = true;
-    switch (peek().cls) {
+    switch (peek()) {
     case CONTROLOP:        now_.control |= take().value; break;
     case PRIMOD:           now_.extend(take().value); break;
     case SECMOD:           now_.second |= take().value; now_.hasSecond = true; break;
@@ -555,9 +555,9 @@ bool Translation::specifiers() {
 // The modifiers of an image opcode: one at least.
 bool Translation::imageControls() {
   bool known;
-  if (!imageControl(peek().cls, known) || !known) return false;
+  if (!imageControl(peek(), known) || !known) return false;
   do {
-    if (!imageControl(peek().cls, known)) return false;
+    if (!imageControl(peek(), known)) return false;
   } while (known);
   return true;
 }
@@ -776,7 +776,7 @@ void Translation::emitOpcode() {
 
   // Some bits mean different things to different opcodes; modifiers that don't belong together could
   // leave words that nobody reads as they were meant.
-  if (out_.failed()) return;
+  if (out_.failed() || (out_.wordCount() == begin + 1 && now_.token < kIndexedSampleInfo)) return;
   const uint32_t* end = out_.words() + out_.wordCount();
   InstructionLayout layout;
   if (!readLayout(out_.words() + begin, end, arena, layout) || layout.operands != end)
@@ -808,12 +808,12 @@ bool Translation::label() {
 }
 
 bool Translation::literal() {
-  switch (peek().cls) {
+  switch (peek()) {
   case INTEGER_LITERAL: case UINTEGER_LITERAL: case FLOAT_LITERAL:
     xlt_emit_word(take().value);
     return true;
   case MASK_SWIZZLE: {                                  // ".01" is a float after all
-    const std::string_view digits = peek().text;
+    const std::string_view digits = scanner_.token.text;
     float value = 0;
     if (std::from_chars(digits.data() - 1, digits.data() + digits.size(), value).ptr != digits.data() + digits.size())
       return false;
@@ -836,33 +836,34 @@ bool Translation::literals(uint32_t count) {
 
 // A register or buffer with its indexes.
 bool Translation::registerText(Operand& operand) {
-  const Token token = peek();
+  const TokenClass cls = peek();
+  const uint32_t value = scanner_.token.value;
   int brackets = 0;                                     // indexes in brackets that follow
-  switch (token.cls) {
+  switch (cls) {
   case REG: case REG_BASEADDR:
-    operand.token = token.value;
-    operand.extension = token.extension;
+    operand.token = value;
+    operand.extension = scanner_.token.extension;
     break;
   case INDIRECTREG:
-    operand.token = token.value;
+    operand.token = value;
     brackets = 2;
     break;
   case GTEMP: case ITEMP: case CONSTBUFF: case ICONSTBUFF: case CONSTBUFF_RANGE: {
-    const uint32_t type = token.cls == GTEMP ? 38 : token.cls == ITEMP ? 30 : token.cls == CONSTBUFF ? 31 : token.cls == ICONSTBUFF ? 35 : 39;
-    operand.token = registerTypeBits(type) | (token.value & 0xffff) | (token.value > 0xffff ? kLongNumber : 0);
-    operand.extension = token.value >> 16;
+    const uint32_t type = cls == GTEMP ? 38 : cls == ITEMP ? 30 : cls == CONSTBUFF ? 31 : cls == ICONSTBUFF ? 35 : 39;
+    operand.token = registerTypeBits(type) | (value & 0xffff) | (value > 0xffff ? kLongNumber : 0);
+    operand.extension = value >> 16;
     operand.buffer = true;
-    brackets = token.cls == CONSTBUFF_RANGE ? 2 : 1;
+    brackets = cls == CONSTBUFF_RANGE ? 2 : 1;
     break;
   }
   default:
     return false;
   }
   take();
-  const bool open = token.cls == INDIRECTREG || token.cls == CONSTBUFF_RANGE;      // the first "[" is part of the word
+  const bool open = cls == INDIRECTREG || cls == CONSTBUFF_RANGE;      // the first "[" is part of the word
   for (int i = 0; i < brackets; ++i) {
     if (!(i == 0 && open)) {
-      if (token.cls == INDIRECTREG && !at('[')) break;  // its second index is optional
+      if (cls == INDIRECTREG && !at('[')) break;  // its second index is optional
       if (!skip('[')) return false;
     }
     if (!bracket(operand.index[operand.indexes++]) || !skip(']')) return false;
@@ -881,7 +882,8 @@ bool Translation::bracket(Index& index) {
     if (at(MASK_SWIZZLE)) index.address = (swizzleOf(take().text) & 7) << 17;
   } else if (at(REG)) {
     index.relative = 2;
-    index.reg = take();
+    index.reg = take().value;
+    index.extension = scanner_.token.extension;
     if (!at(MASK_SWIZZLE)) return false;
     index.swizzle = swizzleOf(take().text);
   } else {
@@ -913,8 +915,8 @@ void Translation::emitOperand(const Operand& operand, bool modified, uint32_t mo
     if (modifiedHere) xlt_emit_word(modifiers);
     if (index.relative == 1) xlt_emit_word(index.address);
     if (index.relative == 2) {
-      xlt_emit_word(index.reg.value | kHasModifiers);
-      if (index.reg.value & kLongNumber) xlt_emit_word(index.reg.extension);
+      xlt_emit_word(index.reg | kHasModifiers);
+      if (index.reg & kLongNumber) xlt_emit_word(index.extension);
       xlt_emit_word(index.swizzle);
     }
     if (immediate) xlt_emit_word(index.offset);
@@ -923,13 +925,13 @@ void Translation::emitOperand(const Operand& operand, bool modified, uint32_t mo
 
 // A source: a register with its modifiers, or a number where a register's number is meant.
 bool Translation::source() {
-  if (at(INTEGER_LITERAL)) return peek().value <= 0xffff && label();
+  if (at(INTEGER_LITERAL)) return scanner_.token.value <= 0xffff && label();
   Operand operand;
   if (!registerText(operand)) return false;
   uint32_t modifiers = 0x3210;
   bool modified = false;
   for (;; modified = true) {
-    switch (peek().cls) {
+    switch (peek()) {
     case SRC_MOD:      modifiers |= take().value; continue;
     case MASK_SWIZZLE: modifiers = (modifiers & ~0x7777u) | swizzleOf(take().text); continue;
     case SHIFT_SCALE:  take(); modifiers |= 0x40000; continue;
@@ -947,7 +949,7 @@ bool Translation::destination(uint32_t* type) {
   uint32_t modifiers = 0;
   bool modified = false;
   for (;; modified = true) {
-    switch (peek().cls) {
+    switch (peek()) {
     case CLAMP:           modifiers |= take().value << 8; continue;
     case SHIFT_SCALE:     modifiers |= take().value << 9; continue;
     case ROUND_MODIFIER:  modifiers |= take().value << 13; continue;

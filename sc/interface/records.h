@@ -43,8 +43,8 @@ enum SCStage : uint32_t {
 // ---- Creation -----------------------------------------------------------------------------------------
 
 // Prints one text: the print handle, a prefix (the shader compiler passes an empty one), a format and its
-// arguments.
-typedef void (*SCPrintCallback)(void* printHandle, const char* prefix, const char* format, va_list arguments);
+// arguments. What it returns goes back to whoever printed.
+typedef uint32_t (*SCPrintCallback)(void* printHandle, const char* prefix, const char* format, va_list arguments);
 
 // Gives the buffer for machine code, and also stores it in `slot`, the code-buffer place of the output.
 typedef void* (*SCCodeBufferCallback)(void* client, uint32_t size, void* slot);
