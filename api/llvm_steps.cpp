@@ -38,16 +38,17 @@ bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& librar
   llvm::StringSet<> linked;
   bool failed = false;
   for (llvm::Module*& library : libraries) {
-    failed = llvm::Linker::linkModules(
-        module, std::unique_ptr<llvm::Module>(library), llvm::Linker::Flags::LinkOnlyNeeded,
-        [&](llvm::Module&, const llvm::StringSet<>& names) {
-          for (const auto& name : names) linked.insert(name.getKey());
-        });
+    failed = llvm::Linker::linkModules(module, std::unique_ptr<llvm::Module>(library),
+                                       llvm::Linker::Flags::LinkOnlyNeeded,
+                                       [&](llvm::Module&, const llvm::StringSet<>& names) {
+                                         for (const auto& name : names) linked.insert(name.getKey());
+                                       });
     library = nullptr;
     if (failed) break;
   }
   if (!linked.empty())
-    llvm::internalizeModule(module, [&](const llvm::GlobalValue& v) { return !linked.contains(v.getName()); });
+    llvm::internalizeModule(module,
+                            [&](const llvm::GlobalValue& v) { return !linked.contains(v.getName()); });
   return !failed;
 }
 
@@ -61,7 +62,9 @@ void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPas
   builder.LibraryInfo = new llvm::TargetLibraryInfoImpl;
   builder.LibraryInfo->disableAllFunctions();
   if (request.inlineFunctions && (request.gpuInliner || request.level >= 2))
-    builder.Inliner = llvm::createFunctionInliningPass(request.gpuInliner ? 500 : request.level == 2 ? 225 : 275);
+    builder.Inliner = llvm::createFunctionInliningPass(request.gpuInliner   ? 500
+                                                       : request.level == 2 ? 225
+                                                                            : 275);
   builder.populateFunctionPassManager(functionPasses);
   builder.populateModulePassManager(modulePasses);
 }

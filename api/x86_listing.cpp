@@ -20,12 +20,14 @@ constexpr const char* kTriple = "i686-pc-mingw32-zoropencl";
 
 std::string listX86Code(std::string_view code) {
   std::string error;
-  const llvm::Target* target = llvm::TargetRegistry::lookupTarget(kTriple, error);  // registered with the library
+  const llvm::Target* target =
+      llvm::TargetRegistry::lookupTarget(kTriple, error);  // registered with the library
   if (!target) return {};
   const std::unique_ptr<llvm::MCRegisterInfo> registers(target->createMCRegInfo(kTriple));
   const std::unique_ptr<llvm::MCAsmInfo> syntax(target->createMCAsmInfo(*registers, kTriple, {}));
   const std::unique_ptr<llvm::MCInstrInfo> instructions(target->createMCInstrInfo());
-  const std::unique_ptr<llvm::MCSubtargetInfo> subtarget(target->createMCSubtargetInfo(kTriple, "corei7-avx", ""));
+  const std::unique_ptr<llvm::MCSubtargetInfo> subtarget(
+      target->createMCSubtargetInfo(kTriple, "corei7-avx", ""));
   llvm::MCContext context(llvm::Triple(kTriple), syntax.get(), registers.get(), subtarget.get());
   const std::unique_ptr<llvm::MCDisassembler> disassembler(target->createMCDisassembler(*subtarget, context));
   const std::unique_ptr<llvm::MCInstPrinter> printer(

@@ -1,5 +1,7 @@
 #include "builtins/builtins.h"
 
+// clang-format off
+
 // Bitcode is read in units of 4 bytes.
 #define EMBED(name, file)                                            \
   asm("  .section .rodata\n"                                         \
@@ -10,10 +12,10 @@
       "  .previous\n");                                              \
   extern "C" const char embedded_##name[], embedded_##name##_end[];
 
-EMBED(gpu32, "gpu32.bc")
-EMBED(gpu64, "gpu64.bc")
-EMBED(x86_32, "x86" "32.bc")
-EMBED(x86_64, "x86" "64.bc")
+EMBED(gpu_32, "gpu_32.bc")
+EMBED(gpu_64, "gpu_64.bc")
+EMBED(x86_32, "x86_32.bc")
+EMBED(x86_64, "x86_64.bc")
 EMBED(x86_runtime, "x86_runtime.bc")
 EMBED(x86_runtime_object, "x86_runtime.o")
 
@@ -25,8 +27,8 @@ const std::string_view x86RuntimeObject EMBEDDED(x86_runtime_object);
 
 namespace {
 
-const Bitcode kGpu32[] = {EMBEDDED(gpu32)};
-const Bitcode kGpu64[] = {EMBEDDED(gpu64)};
+const Bitcode kGpu32[] = {EMBEDDED(gpu_32)};
+const Bitcode kGpu64[] = {EMBEDDED(gpu_64)};
 const Bitcode kX86[] = {EMBEDDED(x86_32)};
 const Bitcode kX86_64[] = {EMBEDDED(x86_64)};
 

@@ -32,7 +32,8 @@ class X86BackEndPhase final : public BackEndPhase {
   bool runTool(const char* name, const char* shortName, std::vector<std::string> arguments);
   bool storeExecutable(std::string_view image);
   void dump(DumpFlag flag, const char* suffix, std::string_view content) {
-    if (options->values.dumpFlags & flag) host::writeFile(options->dumpFileName(suffix), content.data(), content.size());
+    if (options->values.dumpFlags & flag)
+      host::writeFile(options->dumpFileName(suffix), content.data(), content.size());
   }
   bool fail(const std::string& message) {
     appendBuildLog(compiler, message);
@@ -50,7 +51,8 @@ struct TemporaryFile {
 
 bool X86BackEndPhase::storeExecutable(std::string_view image) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
-  if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) != VTC_SUCCESS)
+  if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) !=
+      VTC_SUCCESS)
     return fail("Error inserting X86 binary into BIF.\n");
   return true;
 }
@@ -78,7 +80,8 @@ bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vect
 bool X86BackEndPhase::buildDll(std::string_view assembly) {
   const bool is32Bit = binary->target.arch == VTC_ARCH_X86;
   const std::string base = host::temporaryBasePath();
-  const TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"), dll(base + ".dll");
+  const TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"),
+      dll(base + ".dll");
 
   if (!host::writeFile(source.path, assembly.data(), assembly.size()))
     return fail("Internal error: fail to open an internal file!\n");
@@ -86,9 +89,11 @@ bool X86BackEndPhase::buildDll(std::string_view assembly) {
   if (!runTool(kAssembler, "as", {is32Bit ? "--32" : "--64", "-o", object.path, source.path})) return false;
 
   std::string content;
-  if (options->values.dumpFlags & DUMP_OBJECT && host::readFile(object.path, content)) dump(DUMP_OBJECT, ".o", content);
+  if (options->values.dumpFlags & DUMP_OBJECT && host::readFile(object.path, content))
+    dump(DUMP_OBJECT, ".o", content);
 
-  std::vector<std::string> arguments = {"-o", dll.path, "-m", is32Bit ? "i386pe" : "i386pep", "-shared", object.path};
+  std::vector<std::string> arguments = {"-o",      dll.path,   "-m", is32Bit ? "i386pe" : "i386pep",
+                                        "-shared", object.path};
   if (is32Bit) {
     if (!host::writeFile(runtime.path, builtins::x86RuntimeObject.data(), builtins::x86RuntimeObject.size()))
       return fail("Internal error: fail to open an internal file!\n");
@@ -137,7 +142,8 @@ VtcError disassembleIsa(void* object, const char* kernel, const void* isa, size_
     result = phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(),
                                                     kind.gpuSection, kind.nameFor(kernel).c_str());
     if (phase->options->values.dumpFlags & DUMP_ISA)
-      host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(), text.size());
+      host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(),
+                      text.size());
   }
   if (phase->logCallback) phase->logCallback(text.data(), text.size());
   return result;

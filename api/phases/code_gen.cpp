@@ -46,7 +46,9 @@ class StringStream final : public llvm::raw_pwrite_stream {
 
  private:
   void write_impl(const char* data, size_t size) override { text.append(data, size); }
-  void pwrite_impl(const char* data, size_t size, uint64_t offset) override { text.replace(offset, size, data, size); }
+  void pwrite_impl(const char* data, size_t size, uint64_t offset) override {
+    text.replace(offset, size, data, size);
+  }
   uint64_t current_pos() const override { return text.size(); }
   std::string& text;
 };
@@ -54,12 +56,15 @@ class StringStream final : public llvm::raw_pwrite_stream {
 // ---- The target machine
 
 // By bit of the chip's features. Some follow a build option or the pointer size instead.
+// clang-format off
 const char* const kFeatureNames[] = {
-    "fp64",           "byte_addressable_store", "barrier_detect",       "images",         "multi_uav",
-    "macrodb",        "noalias",                "no-inline",            "64bitptr",       "small-global-objects",
-    "debug",          "mwgs-3-256-1-1",         "mwgs-3-128-1-1",       "mwgs-3-64-1-1",  "mwgs-3-32-1-1",
-    "mwgs-3-16-1-1",  "metadata30",             "stack-uav",            "macro-call",     "fp32-denormals",
+    "fp64", "byte_addressable_store", "barrier_detect", "images",           // 0
+    "multi_uav", "macrodb", "noalias", "no-inline",                         // 4
+    "64bitptr", "small-global-objects", "debug", "mwgs-3-256-1-1",          // 8
+    "mwgs-3-128-1-1", "mwgs-3-64-1-1", "mwgs-3-32-1-1", "mwgs-3-16-1-1",    // 12
+    "metadata30", "stack-uav", "macro-call", "fp32-denormals",              // 16
 };
+// clang-format on
 
 std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
   if (!isZorilTarget(target)) return {};
@@ -82,7 +87,8 @@ std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
 
 std::string tripleOf(const TargetInfo& target, bool useJit) {
   if (isX86Target(target))
-    return std::string(target.arch == VTC_ARCH_X86 ? "i686" : "x86_64") + "-pc-windows-gnu" + (useJit ? "-elf" : "");
+    return std::string(target.arch == VTC_ARCH_X86 ? "i686" : "x86_64") + "-pc-windows-gnu" +
+           (useJit ? "-elf" : "");
   llvm::Triple triple(kArchitectures[target.arch].triple);
   triple.setOSName("unknown");
   triple.setEnvironmentName(useJit ? "elf" : "zoropencl");
@@ -104,10 +110,15 @@ llvm::CodeGenOpt::Level levelForSize(const llvm::Module& module, llvm::CodeGenOp
 
 llvm::CodeGenOpt::Level levelOf(char o) {
   switch (o) {
-    case '0': return llvm::CodeGenOpt::None;
-    case '1': return llvm::CodeGenOpt::Less;
-    case '3': case '4': return llvm::CodeGenOpt::Aggressive;
-    default: return llvm::CodeGenOpt::Default;
+    case '0':
+      return llvm::CodeGenOpt::None;
+    case '1':
+      return llvm::CodeGenOpt::Less;
+    case '3':
+    case '4':
+      return llvm::CodeGenOpt::Aggressive;
+    default:
+      return llvm::CodeGenOpt::Default;
   }
 }
 
@@ -136,11 +147,12 @@ class LinkRuntime final : public llvm::FunctionPass {
       isCalled = true;
     }
     if (!isCalled) return false;
-    llvm::Linker::linkModules(module, std::move(runtime), llvm::Linker::Flags::LinkOnlyNeeded,
-                              [](llvm::Module& module, const llvm::StringSet<>& linked) {
-                                for (const auto& name : linked)
-                                  module.getNamedValue(name.getKey())->setLinkage(llvm::GlobalValue::InternalLinkage);
-                              });
+    llvm::Linker::linkModules(
+        module, std::move(runtime), llvm::Linker::Flags::LinkOnlyNeeded,
+        [](llvm::Module& module, const llvm::StringSet<>& linked) {
+          for (const auto& name : linked)
+            module.getNamedValue(name.getKey())->setLinkage(llvm::GlobalValue::InternalLinkage);
+        });
     return true;
   }
 
@@ -232,7 +244,8 @@ bool CodeGenPhase::codegen(llvm::Module* program) {
   if (!isHsailTarget(binary->target)) compileOptions.linked = true;
   const bool done = generateCode();
   if (options->values.time)
-    appendBuildLog(compiler, "    LLVM CodeGen time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
+    appendBuildLog(compiler,
+                   "    LLVM CodeGen time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
   if (!text.empty() && options->values.dumpFlags & DUMP_CODEGEN)
     host::writeFile(options->dumpFileName(".il"), text.data(), text.size());
   return done;
@@ -248,8 +261,8 @@ void* codegen(void* object, void* module, void* context, VtcError* err) {
   });
   if (!done) return nullptr;
   if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG))
-    phase->compiler->clLoader.insertSection(phase->compiler, phase->binary, phase->text.data(), phase->text.size(),
-                                            VTC_SEC_CG);
+    phase->compiler->clLoader.insertSection(phase->compiler, phase->binary, phase->text.data(),
+                                            phase->text.size(), VTC_SEC_CG);
   return &phase->text;
 }
 

@@ -46,7 +46,9 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-bool hasFastFma32(const ChipInfo& c) { return isOneOf(c.chip, {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"}); }
+bool hasFastFma32(const ChipInfo& c) {
+  return isOneOf(c.chip, {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"});
+}
 bool isQelOrLater(const ChipInfo& c) { return isOneOf(c.family, {"EK", "FN", "GV", "KS", "QL", "HT"}); }
 
 const struct {
@@ -55,12 +57,14 @@ const struct {
 } kDeviceQueries[] = {
     {"__zoril_have_hw_fma32",
      [](const ChipInfo& c) {
-       return isOneOf(c.chip, {"Kelderm", "Tobberly"}) || isOneOf(c.family, {"EK", "FN", "KS", "ZV", "GV", "QL", "HT"});
+       return isOneOf(c.chip, {"Kelderm", "Tobberly"}) ||
+              isOneOf(c.family, {"EK", "FN", "KS", "ZV", "GV", "QL", "HT"});
      }},
     {"__zoril_have_fast_fma32", hasFastFma32},
     {"__zoril_have_bitalign", [](const ChipInfo& c) { return (c.features & 0x1002A) != 0; }},
     {"__zoril_is_kelderm", [](const ChipInfo& c) { return isOneOf(c.chip, {"Kelderm"}); }},
-    {"__zoril_is_dv", [](const ChipInfo& c) { return isOneOf(c.chip, {"Tobberly"}) || isOneOf(c.family, {"ZV"}); }},
+    {"__zoril_is_dv",
+     [](const ChipInfo& c) { return isOneOf(c.chip, {"Tobberly"}) || isOneOf(c.family, {"ZV"}); }},
     {"__zoril_is_qel", isQelOrLater},
     {"__zoril_is_hestelplus", [](const ChipInfo& c) { return isOneOf(c.family, {"HT"}); }},
 };
@@ -80,7 +84,8 @@ void defineConstantFunction(const char* name, uint32_t value, llvm::Module& modu
   function->addFnAttr(llvm::Attribute::AlwaysInline);
   function->addFnAttr(llvm::Attribute::NoUnwind);
   function->addFnAttr(llvm::Attribute::ReadNone);
-  llvm::IRBuilder<>(llvm::BasicBlock::Create(context, "entry", function)).CreateRet(llvm::ConstantInt::get(word, value));
+  llvm::IRBuilder<>(llvm::BasicBlock::Create(context, "entry", function))
+      .CreateRet(llvm::ConstantInt::get(word, value));
 }
 
 void LinkerPhase::defineDeviceQueryFunctions() {
@@ -100,7 +105,8 @@ void LinkerPhase::dropUnusedDeviceQueryFunctions() {
 void fixModuleTriple(llvm::Module& module, const TargetInfo& target) {
   llvm::Triple triple(module.getTargetTriple());
   if (triple.getEnvironmentName() != "zoropencl") return;
-  triple.setOSName(isZorilTarget(target) ? "unknown" : llvm::Triple(llvm::sys::getDefaultTargetTriple()).getOSName());
+  triple.setOSName(isZorilTarget(target) ? "unknown"
+                                         : llvm::Triple(llvm::sys::getDefaultTargetTriple()).getOSName());
   module.setTargetTriple(triple.str());
 }
 
@@ -111,7 +117,9 @@ bool LinkerPhase::adjustTargetToModule() {
 
   static constexpr struct {
     VtcArch wide, narrow;
-  } kForms[] = {{VTC_ARCH_ZORIL64, VTC_ARCH_ZORIL}, {VTC_ARCH_X86_64, VTC_ARCH_X86}, {VTC_ARCH_HSAIL64, VTC_ARCH_HSAIL}};
+  } kForms[] = {{VTC_ARCH_ZORIL64, VTC_ARCH_ZORIL},
+                {VTC_ARCH_X86_64, VTC_ARCH_X86},
+                {VTC_ARCH_HSAIL64, VTC_ARCH_HSAIL}};
   for (const auto& form : kForms) {
     if (binary->target.arch != form.wide) continue;
     const char* narrowName = kArchitectures[form.narrow].name;
@@ -211,7 +219,8 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
 
   const bool mayCall = values.mem2reg || values.debugCall;
   if (!mayCall) values.macroCall = false;
-  if (isZorilTarget(binary->target) && chipHardwareFamily(binary->target) > 109 && !values.clInternalKernel && mayCall)
+  if (isZorilTarget(binary->target) && chipHardwareFamily(binary->target) > 109 && !values.clInternalKernel &&
+      mayCall)
     controlFunctionCalls({values.userNoInline, values.libNoInline, values.ilcth, values.ilsth, values.ilkth,
                           values.multiLevelCall && values.macroCall},
                          *module);

@@ -11,9 +11,16 @@ namespace {
 
 unsigned pipelineLevel(char o) {
   switch (o) {
-    case '0': case '1': case '3': case '4': case '5': return o - '0';
-    case 's': return 5;
-    default: return 2;
+    case '0':
+    case '1':
+    case '3':
+    case '4':
+    case '5':
+      return o - '0';
+    case 's':
+      return 5;
+    default:
+      return 2;
   }
 }
 
@@ -34,15 +41,16 @@ void OptimizerPhase::optimize(llvm::Module* program) {
   const OptionValues& values = options->values;
   llvm::legacy::FunctionPassManager functionPasses(module);
   llvm::legacy::PassManager modulePasses;
-  populatePipelines({pipelineLevel(values.O), gpu, values.inlineFunctions, values.prtOptLiveness}, functionPasses,
-                    modulePasses);
+  populatePipelines({pipelineLevel(values.O), gpu, values.inlineFunctions, values.prtOptLiveness},
+                    functionPasses, modulePasses);
   functionPasses.doInitialization();
   for (llvm::Function& function : *module) functionPasses.run(function);
   functionPasses.doFinalization();
   modulePasses.run(*module);
 
   if (values.time)
-    appendBuildLog(compiler, "    LLVM Opt time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
+    appendBuildLog(compiler,
+                   "    LLVM Opt time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
 }
 
 // ---- Loader slots

@@ -17,13 +17,15 @@ class Dll {
     const auto at = [&](size_t offset) { return *reinterpret_cast<const uint32_t*>(&file.at(offset)); };
     const uint32_t headers = at(0x3C), sections = headers + 24 + (at(headers + 20) & 0xFFFF);
     size = at(headers + 24 + 56);
-    base = static_cast<char*>(mmap(nullptr, size, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    base = static_cast<char*>(
+        mmap(nullptr, size, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     for (uint32_t i = 0; i < at(headers + 4) >> 16; ++i) {
       const uint32_t s = sections + 40 * i, bytes = std::min(at(s + 8), at(s + 16));
       if (at(s + 20)) memcpy(base + at(s + 12), &file.at(at(s + 20)), bytes);
     }
     const uint32_t moved = uint32_t(base) - at(headers + 24 + 28);
-    const uint32_t relocations = at(headers + 24 + 96 + 5 * 8), end = relocations + at(headers + 24 + 96 + 5 * 8 + 4);
+    const uint32_t relocations = at(headers + 24 + 96 + 5 * 8),
+                   end = relocations + at(headers + 24 + 96 + 5 * 8 + 4);
     for (uint32_t block = relocations; block < end; block += word(block + 4))
       for (uint32_t entry = block + 8; entry < block + word(block + 4); entry += 2) {
         const uint32_t kindAndOffset = word(entry) & 0xFFFF;
@@ -53,7 +55,8 @@ class Kernels {
   explicit Kernels(const std::string& ir, const std::string& options = "", const char* chip = "Generic")
       : binary("x86", chip) {
     vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
-    EXPECT_EQ(vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+    EXPECT_EQ(vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr),
+              VTC_SUCCESS)
         << compiler.log();
     const std::string product = binary.section(compiler, VTC_SEC_ISA);
     if (product.substr(0, 2) == "MZ")
@@ -68,7 +71,10 @@ class Kernels {
     symbols.clear();
     vtcJITObjectImageIterateSymbols(
         compiler, image,
-        [](const char* name, uint32_t address, void* self) { static_cast<Kernels*>(self)->symbols[name] = address; }, this);
+        [](const char* name, uint32_t address, void* self) {
+          static_cast<Kernels*>(self)->symbols[name] = address;
+        },
+        this);
     const uint32_t address = dll ? dll->addressOf(name) : symbols[name];
     if (!address) throw std::runtime_error(std::string(name) + " is missing\n" + compiler.log());
     return reinterpret_cast<Function*>(address);
@@ -89,7 +95,8 @@ class ToolsOnPath {
     char name[] = "/tmp/vtc-tools-XXXXXX";
     directory = mkdtemp(name);
     std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-as", directory / "zorocl_as32");
-    if (withLinker) std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-ld", directory / "zorocl_ld32");
+    if (withLinker)
+      std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-ld", directory / "zorocl_ld32");
     setenv("PATH", directory.c_str(), 1);
   }
   ~ToolsOnPath() {
@@ -133,7 +140,8 @@ define void @divide(i64 %a, i64 %b, i64* %out) {
 })");
   auto* divide = kernels.get<void(uint64_t, uint64_t, uint64_t*)>("divide");
   std::vector<uint64_t> values;
-  for (uint64_t v : {1ull, 3ull, 10ull, 0xFFFFFFFFull, 0x100000000ull, 0x123456789ABCDEFull, 0x7FFFFFFFFFFFFFFFull})
+  for (uint64_t v :
+       {1ull, 3ull, 10ull, 0xFFFFFFFFull, 0x100000000ull, 0x123456789ABCDEFull, 0x7FFFFFFFFFFFFFFFull})
     for (uint64_t w : {v, v + 1, -v}) values.push_back(w);
   for (uint64_t state = 1, i = 0; i < 40; ++i) {
     state = state * 6364136223846793005ull + 1442695040888963407ull;
@@ -155,9 +163,25 @@ define void @divide(i64 %a, i64 %b, i64* %out) {
 
 // Each chip has other instructions, and so other calls of run-time functions.
 TEST(X86Kernels, SameNumbersAsTheHost) {
-  const double doubles[] = {0,     -0.0,  0.25,    0.5,           0.75,         1,           1.5,    2.5,       3.49999,
-                            1e10,  1e15,  0x1p52,  0x1p52 + 1,    0x1p63,       0x1.8p63,    0x1p64 - 2048,     12345.678,
-                            0.49999999999999994,   4503599627370495.5};
+  const double doubles[] = {0,
+                            -0.0,
+                            0.25,
+                            0.5,
+                            0.75,
+                            1,
+                            1.5,
+                            2.5,
+                            3.49999,
+                            1e10,
+                            1e15,
+                            0x1p52,
+                            0x1p52 + 1,
+                            0x1p63,
+                            0x1.8p63,
+                            0x1p64 - 2048,
+                            12345.678,
+                            0.49999999999999994,
+                            4503599627370495.5};
   constexpr int count = std::size(doubles);
   int ints[64 * 5];
   for (int i = 0; i < 64 * 5; ++i) ints[i] = i * i * 77 - 4000 * i;
@@ -175,12 +199,18 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
       SCOPED_TRACE(std::string(chip) + " " + options);
       Kernels there(ir, options, chip);
 
-#define SAME(T, size, name, ...)                                                     \
-  do {                                                                               \
-    std::vector<T> expected(size), got(size);                                        \
-    { auto* out = expected.data(); here::name(__VA_ARGS__); }                        \
-    { auto* out = got.data(); there.get<decltype(here::name)>(#name)(__VA_ARGS__); } \
-    EXPECT_EQ(got, expected) << #name;                                               \
+#define SAME(T, size, name, ...)                           \
+  do {                                                     \
+    std::vector<T> expected(size), got(size);              \
+    {                                                      \
+      auto* out = expected.data();                         \
+      here::name(__VA_ARGS__);                             \
+    }                                                      \
+    {                                                      \
+      auto* out = got.data();                              \
+      there.get<decltype(here::name)>(#name)(__VA_ARGS__); \
+    }                                                      \
+    EXPECT_EQ(got, expected) << #name;                     \
   } while (0)
       SAME(here::u64, 2 * count, toUnsigned, doubles, out, count);
       SAME(double, 14 * count, roundings, doubles, out, count);
@@ -190,4 +220,109 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
       SAME(double, 96, spill, wide, out);
       EXPECT_EQ(there.get<int(int)>("largeFrame")(5), here::largeFrame(5));
     }
+}
+
+TEST(X86Kernels, ToolsThatAreMissingOrFail) {
+  const std::string ir = "define i32 @three() {\n  ret i32 3\n}\n";
+  char name[] = "/tmp/vtc-tools-XXXXXX";
+  const std::filesystem::path tools = mkdtemp(name);
+  const std::string oldPath = getenv("PATH");
+  setenv("PATH", tools.c_str(), 1);
+  const auto compile = [&] {
+    Compiler compiler;
+    Binary binary("x86", "Generic");
+    vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
+    EXPECT_EQ(vtcCompile(compiler, binary, "-fno-use-jit", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr),
+              VTC_CODEGEN_FAILURE);
+    return compiler.log();
+  };
+  const std::string failed = "Codegen phase failed compilation.\n";
+  EXPECT_EQ(compile(), "Internal Error: Failed to find zorocl_as32\n" + failed);
+
+  // An assembler that leaves an object behind and tells where.
+  const auto script = tools / "zorocl_as32", where = tools / "where";
+  const auto writeScript = [&](int code) {
+    std::ofstream(script) << "#!/bin/sh\n: > $3\necho $3 > " << where.string() << "\nexit " << code << "\n";
+    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+  };
+  writeScript(2);
+  EXPECT_EQ(compile(), "Internal Error: as failed (2)\n" + failed);
+  writeScript(0);
+  EXPECT_EQ(compile(), "Internal Error: Failed to find zorocl_ld32\n" + failed);
+
+  std::string object;
+  std::ifstream(where) >> object;
+  EXPECT_TRUE(std::filesystem::is_empty(std::filesystem::path(object).parent_path()));
+  setenv("PATH", oldPath.c_str(), 1);
+  std::filesystem::remove_all(tools);
+}
+
+TEST(X86Kernels, Images) {
+  Kernels kernels(R"(
+@table = global [10 x i32] zeroinitializer
+@pointer = global [10 x i32]* @table
+@shared = common global i32 0
+define i32 @three() { ret i32 3 }
+define i32 @count() {
+  %old = load i32, i32* @shared
+  %new = add i32 %old, 1
+  store i32 %new, i32* @shared
+  ret i32 %new
+}
+define i32* @at(i32 %i) {
+  %t = load [10 x i32]*, [10 x i32]** @pointer
+  %p = getelementptr [10 x i32], [10 x i32]* %t, i32 0, i32 %i
+  ret i32* %p
+}
+define i64 @half(i64 %x, i64 %y) {
+  %q = udiv i64 %x, %y
+  ret i64 %q
+})");
+  Compiler& compiler = kernels.compiler;
+  const std::string object = kernels.binary.section(compiler, VTC_SEC_ISA);
+  EXPECT_EQ(vtcJITObjectImageSize(compiler, kernels.image, nullptr), object.size());
+  EXPECT_EQ(memcmp(vtcJITObjectImageData(compiler, kernels.image, nullptr), object.data(), 32), 0);
+  EXPECT_EQ(vtcJITObjectImageGetGlobalsSize(compiler, kernels.image, nullptr), 44u);
+  EXPECT_EQ(vtcJITObjectImageFinalize(compiler, kernels.image), VTC_SUCCESS);
+
+  const auto listing = [&](const char* name) {
+    char* text = vtcJITObjectImageDisassembleKernel(compiler, kernels.image, name, nullptr);
+    const std::string copy = text ? text : "none";
+    free(text);
+    return copy;
+  };
+  EXPECT_NE(listing("three").find("\tmovl\t$3, %eax\n"), std::string::npos) << listing("three");
+  EXPECT_EQ(listing("thre"), "none");
+
+  EXPECT_EQ(kernels.get<int()>("count")(), 1);
+  EXPECT_EQ(kernels.get<int()>("count")(), 2);
+
+  // A second image of the same object has memory of its own.
+  void* copy = vtcJITObjectImageCopy(compiler, object.data(), object.size(), nullptr);
+  void* first = std::exchange(kernels.image, copy);
+  int* there = kernels.get<int*(int)>("at")(3);
+  kernels.image = first;
+  EXPECT_NE(kernels.get<int*(int)>("at")(3), there);
+  EXPECT_EQ(vtcJITObjectImageDestroy(compiler, copy), VTC_SUCCESS);
+  *kernels.get<int*(int)>("at")(9) = 1;
+
+  // Damaged objects are refused, or load as far as they are sound.
+  const auto load = [&](const std::string& bytes) {
+    void* image = vtcJITObjectImageCreate(compiler, bytes.data(), bytes.size(), kernels.binary, nullptr);
+    if (image) vtcJITObjectImageDestroy(compiler, image);
+    return image != nullptr;
+  };
+  for (size_t size = 0; size < object.size(); ++size) EXPECT_FALSE(load(object.substr(0, size))) << size;
+  for (size_t i = 0; i < object.size(); ++i)
+    for (char byte : {'\0', '\x7f', '\xff', char(object[i] + 1)}) {
+      std::string damaged = object;
+      damaged[i] = byte;
+      load(damaged);
+    }
+}
+
+TEST(X86Kernels, UnknownFunctionsAreFoundWhenLoading) {
+  const std::string ir =
+      "declare i32 @elsewhere()\ndefine i32 @call() {\n  %r = call i32 @elsewhere()\n  ret i32 %r\n}\n";
+  EXPECT_FALSE(Kernels(ir).image);
 }
