@@ -1,4 +1,4 @@
-// What a binary holds, by type, and the conversions that change it.
+// What a binary holds, by type, and the conversions and links that change it.
 #include <cstring>
 
 #include "api/fixture.h"
@@ -71,6 +71,65 @@ TEST(Operations, ConvertType) {
     EXPECT_EQ(vtcConvertType(compiler, binary, c.kernel, c.type), c.before) << c.type;
     vtcSetType(compiler, binary, c.type == VTC_TYPE_HSAIL_TEXT ? "main" : "k", c.type, "junk", 4);
     EXPECT_EQ(vtcConvertType(compiler, binary, c.kernel, c.type), c.after) << c.type;
+  }
+}
+
+TEST(Operations, Link) {
+  Compiler compiler;
+  Binary program("x86", "Generic"), library("x86", "Generic"), empty("x86", "Generic"),
+      spir("x86", "Generic");
+  const std::string caller =
+      "declare i32 @seven()\ndeclare i32 @eight()\ndefine i32 @sum() {\n  %a = call i32 @seven()\n"
+      "  %b = call i32 @eight()\n  %c = add i32 %a, %b\n  ret i32 %c\n}\n";
+  const std::string seven = "define i32 @seven() {\n  ret i32 7\n}\n",
+                    eight = "define i32 @eight() {\n  ret i32 8\n}\n";
+  BinaryHandle* libraries[] = {library, empty, spir};
+  EXPECT_EQ(vtcLink(compiler, program, 3, libraries, VTC_TYPE_LLVMIR_BINARY, nullptr, nullptr),
+            VTC_ELF_ERROR);
+  vtcInsertSection(compiler, program, caller.data(), caller.size(), VTC_SEC_LLVMIR);
+  vtcInsertSection(compiler, library, seven.data(), seven.size(), VTC_SEC_LLVMIR);
+  vtcInsertSection(compiler, spir, eight.data(), eight.size(), VTC_SEC_SPIR);
+
+  ASSERT_EQ(vtcLink(compiler, program, 3, libraries, VTC_TYPE_LLVMIR_BINARY, nullptr, nullptr), VTC_SUCCESS)
+      << compiler.log();
+  const std::string linked = program.section(compiler, VTC_SEC_LLVMIR);
+  ASSERT_EQ(linked.substr(0, 4), "BC\xc0\xde");
+  EXPECT_FALSE(program.symbol(compiler, VTC_SEC_COMMENT, "vtc_version_string").empty());
+  EXPECT_EQ(program.image()[16], 3);  // e_type: ET_DYN
+  // As text, to see what is in it.
+  Binary check("x86", "Generic");
+  vtcInsertSection(compiler, check, linked.data(), linked.size(), VTC_SEC_SPIR);
+  ASSERT_EQ(vtcConvertType(compiler, check, nullptr, VTC_TYPE_SPIR_BINARY), VTC_SUCCESS);
+  const std::string text = check.section(compiler, VTC_SEC_SPIR);
+  for (const char* function : {"@sum()", "@seven()", "@eight()"})
+    EXPECT_NE(text.find("define i32 " + std::string(function)), std::string::npos) << text;
+
+  LogCapture log;
+  EXPECT_EQ(vtcLink(compiler, program, 0, nullptr, VTC_TYPE_SPIR_BINARY, nullptr, log.callback),
+            VTC_UNSUPPORTED);
+  EXPECT_EQ(log.text(), vtcGetErrorString(VTC_UNSUPPORTED));
+  vtcInsertSection(compiler, library, "junk", 4, VTC_SEC_LLVMIR);
+  EXPECT_EQ(vtcLink(compiler, program, 1, libraries, VTC_TYPE_LLVMIR_BINARY, nullptr, nullptr),
+            VTC_FRONTEND_FAILURE);
+}
+
+TEST(Operations, DisassembleReportsItsFailures) {
+  Compiler compiler;
+  const struct {
+    TargetInfo target;
+    bool hasIsa;
+    VtcError error;
+  } cases[] = {
+      {{12, VTC_ARCH_HSAIL, 1}, true, VTC_SYS_ERROR},
+      {{12, VTC_ARCH_X86, 1}, false, VTC_ELF_ERROR},
+      {{12, VTC_ARCH_X86, 1}, true, VTC_UNSUPPORTED},
+  };
+  for (const auto& c : cases) {
+    Binary binary(c.target);
+    if (c.hasIsa) vtcInsertSymbol(compiler, binary, "isa", 3, VTC_SEC_ISA, "__ISA_k_binary");
+    LogCapture log;
+    EXPECT_EQ(vtcDisassemble(compiler, binary, "k", log.callback), c.error);
+    EXPECT_EQ(log.text(), vtcGetErrorString(c.error));
   }
 }
 
