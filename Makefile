@@ -1,4 +1,5 @@
 # The project's face. `make demo` and `make test` work on a fresh Debian 12 machine.
+SHELL := /bin/bash -o pipefail
 BUILD := build
 JOBS  ?= $(shell nproc)
 
@@ -6,7 +7,7 @@ JOBS  ?= $(shell nproc)
 
 all: setup
 	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja >$(BUILD).log || { cat $(BUILD).log; exit 1; }
-	@ninja -C $(BUILD) -j $(JOBS) --quiet
+	@ninja -C $(BUILD) -j $(JOBS) --quiet | sed -u '/no work to do/d'
 
 setup:
 	@tools/setup.sh

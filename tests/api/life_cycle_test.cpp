@@ -140,7 +140,6 @@ TEST(LifeCycle, ServesAsPhaseLibrary) {
     void* record[33] = {reinterpret_cast<void*>(c.size)};
     EXPECT_EQ(vtcLoader_OnLoad(record, c.kind), c.result) << c.kind;
     if (c.result) continue;
-    if (c.kind != VTC_LOADER_COMPILER_LIBRARY && c.kind != VTC_LOADER_SHADER_COMPILER) continue;
     const unsigned first = c.kind == VTC_LOADER_SHADER_COMPILER ? 7 : 4;  // behind three reserved words
     for (unsigned i = first; i < c.size / 4; ++i) EXPECT_TRUE(record[i]) << c.kind << " slot " << i - 4;
     if (c.kind == VTC_LOADER_SHADER_COMPILER) free(record[7]);
