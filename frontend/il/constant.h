@@ -2,6 +2,7 @@
 // entry that the IL uses. Equal constants share one, so every `1` of type int is the same entry; what
 // refers to something in a function body is shared within that body only.
 #pragma once
+#include <vector>
 #include "frontend/il/expr.h"
 #include "frontend/il/type.h"
 
@@ -12,10 +13,12 @@ struct constant_table {                // of a translation unit
   il_constant* buckets[kSharedConstantBuckets] = {}; // linked by next, last used first
   uint32_t num_shareable_constants = 0, num_func_shareable_constants = 0, num_used_buckets = 0;
   uint32_t num_searches = 0, num_compares = 0;
+  std::vector<il_constant**> avail_function_tables;
 };
 extern constant_table& shared_constants;
 
 il_constant* shareable_constant(const il_constant* constant);
+il_constant* share_constant_keeping_expr(il_constant* constant); // the shared one takes over `expr`
 void clear_shareable_constants_table();
 void clear_function_shareable_constants();
 

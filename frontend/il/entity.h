@@ -38,7 +38,9 @@ struct il_variable : source_corresp {
   bool is_nocommon : 1;              // 0x80
   bool is_common : 1;                // 0x100
   bool is_new : 1;                   // 0x200    1 in a new variable
-  unsigned : 4;
+  bool is_address_taken : 1;         // 0x400
+  bool flag_800 : 1;                 // 0x800
+  unsigned : 2;
   bool is_template_instance : 1;     // 0x4000
   bool is_specialization : 1;        // 0x8000
   bool is_old_style_specialization : 1; // 0x10000
@@ -46,7 +48,7 @@ struct il_variable : source_corresp {
   bool is_changed : 1;               // 0x100000
   unsigned : 1;
   bool is_multiply_used : 1;         // 0x400000
-  unsigned : 1;
+  bool is_handler_parameter : 1;     // 0x800000
   bool is_this : 1;                  // 0x1000000
   bool is_partially_initialized : 1; // 0x2000000
   bool is_anon_parent_object : 1;    // 0x4000000  the unnamed object that holds an anonymous union
@@ -111,7 +113,7 @@ struct il_routine : source_corresp {
   il_routine* thunk_overridden;      // and the one whose table slot the thunk fills
   void* deferred_body;
 
-  unsigned : 1;
+  bool is_address_taken : 1;         // 0x1
   bool is_virtual : 1;               // 0x2
   bool is_override : 1;              // 0x4
   bool is_pure_virtual : 1;          // 0x8
@@ -340,7 +342,7 @@ struct il_source_file {
   const char* display_name;
   uint32_t first_seq, last_seq;      // its lines and those of what it includes; last_seq all ones while open
   uint32_t first_line_number;
-  il_source_file *included_files, *last_included_file;
+  il_list<il_source_file> included_files;
   unsigned : 1;
   bool flag_5 : 1;                   // 0x2
   bool is_pseudo_file : 1;           // 0x4

@@ -35,6 +35,7 @@ il_variable* make_variable(il_type* type, storage_class storage, int32_t depth);
 il_variable* make_unnamed_variable(il_type* type, bool static_wanted);
 il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope,
                                                                il_constant* constant, il_dynamic_init* dynamic_init);
+il_scope* local_scope_of(const source_corresp* entity);  // the scope in a body that a static local belongs to
 il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated);
 il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope);
 

@@ -51,7 +51,7 @@ struct source_corresp {
   linkage_kind linkage : 2;          // 0xc0
   unsigned : 1;
   bool is_local : 1;                 // 0x200     declared in a block or function
-  unsigned : 1;
+  bool is_in_local_scope_ref : 1;    // 0x400     a static local: the body's scope refers to it, not the reverse
   bool is_class_member : 1;          // 0x800
   unsigned : 1;
   bool has_external_name : 1;        // 0x2000    `name` is a given external name; print alt_name
@@ -63,17 +63,48 @@ struct source_corresp {
   unsigned : 8;
 };
 
+// A list of records linked by their `next`, in order of appending. Reads as its first record.
+template <class T> struct il_list {
+  T *first, *last;
+
+  operator T*() const { return first; }
+  T* operator->() const { return first; }
+  void append(T* entry) {
+    entry->next = nullptr;
+    (last ? last->next : first) = entry;
+    last = entry;
+  }
+  void push_front(T* entry) {
+    entry->next = first;
+    first = entry;
+    if (!last) last = entry;
+  }
+  void insert_after(T* place, T* entry) {                // null: in front
+    if (!place) return push_front(entry);
+    entry->next = place->next;
+    place->next = entry;
+    if (last == place) last = entry;
+  }
+  void remove(T* entry) {
+    T* before = nullptr;
+    for (T* e = first; e != entry; e = e->next) before = e;
+    (before ? before->next : first) = entry->next;
+    if (last == entry) last = before;
+    entry->next = nullptr;
+  }
+};
+
 // The root of the unit's IL, as the translator gets it. The configuration fields are copies for readers
 // that only see the IL.
 struct il_header_record {
-  il_source_file* source_files = nullptr;         // top-level files, linked by next
+  il_list<il_source_file> source_files = {};      // top-level files
   il_scope* primary_scope = nullptr;              // the file scope: everything hangs from it
   il_routine* main_routine = nullptr;
   const char* il_version = nullptr;               // "4.4"
   const char* compile_time = nullptr;             // as ctime writes it
   il_scope_orphaned_list_header* orphaned_list_headers = nullptr;
-  il_type* types = nullptr;                       // types that no scope owns
-  il_seq_number_lookup_entry* seq_number_lookup_entries = nullptr;
+  il_list<il_type> types = {};                    // types that no scope owns
+  il_list<il_seq_number_lookup_entry> seq_number_lookup_entries = {}; // ascending
   uint32_t seq_number_lookup_count = 0;
   bool plain_char_is_signed = true;
   bool not_cplusplus = true;

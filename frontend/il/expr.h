@@ -113,7 +113,8 @@ struct il_expr_node {
   il_expr_node* next;                // next operand in a list
   expr_node_kind kind;
   bool is_lvalue : 1;                // 0x1
-  unsigned : 4;
+  bool is_value_discarded : 1;       // 0x2
+  unsigned : 3;
   bool is_static_cast : 1;           // 0x20   written so
   unsigned : 1;
   bool is_pack_expansion : 1;        // 0x80
@@ -127,7 +128,7 @@ struct il_expr_node {
       expr_operator_kind op;
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
       bool is_cplusplus_operation : 1; // 0x1
-      unsigned : 1;
+      bool is_implicit : 1;          // 0x2    inserted by the front end, not written
       bool is_reinterpret_cast : 1;  // 0x4    written so; also marks the cast that SPIR mode inserts
       bool is_const_cast : 1;        // 0x8
       bool cast_yields_reference : 1;// 0x10
@@ -135,6 +136,7 @@ struct il_expr_node {
       bool is_virtual_call : 1;      // 0x8000
       unsigned : 0;
       il_expr_node* operands;        // linked by next
+      const char* vector_selector;   // eok_vector_proj: "xyz", "s03"
     };
     il_constant* constant;
     il_variable* variable;
@@ -217,6 +219,7 @@ struct il_dynamic_init {
 struct il_local_expr_node_ref {      // an expression of a body region that a scope must keep
   il_local_expr_node_ref* next;
   il_expr_node* expr;
+  uint8_t kind;                      // 1 typeof operand, 2 array bound, 3 template-dependent bound
   il_entry_kind referrer_kind;
   void* referrer;
 };

@@ -4,6 +4,8 @@
 
 namespace fe {
 
+enum stdc_pragma_state : uint8_t { stdc_off = 1, stdc_on, stdc_default }; // of the pragmas "STDC ..."
+
 struct il_state {
   il_header_record header;
   int32_t curr_il_region = 1;            // where IL entries are allocated
@@ -13,6 +15,9 @@ struct il_state {
   orphaned_list orphaned_file_scope_il_entries[iek_last] = {};
   il_object_lifetime* curr_object_lifetime = nullptr;
   il_template_arg* avail_template_args = nullptr;
+  stdc_pragma_state curr_fp_contract_state = stdc_default;
+  stdc_pragma_state curr_fenv_access_state = stdc_default;
+  stdc_pragma_state curr_cx_limited_range_state = stdc_default;
 
   // Statistics.
   uint32_t allocated[iek_last] = {};     // records, by kind; string_text counts bytes

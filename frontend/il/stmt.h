@@ -121,39 +121,43 @@ struct il_scope {
     il_routine* assoc_routine;       // function
   };
   // Function scopes only:
-  il_variable* parameters;           // in order
-  il_constructor_init* constructor_inits;
+  il_list<il_variable> parameters;        // in order
+  il_list<il_constructor_init> constructor_inits;
   il_object_lifetime* body_lifetime;
   il_variable* this_variable;
   il_variable* return_value_variable;
 
   il_statement* statement;           // opens the scope
   // Lists in order of declaration; il/entity_list.h appends to them.
-  il_object_lifetime* object_lifetimes;
-  il_constant* constants;
-  il_type* types;
-  il_variable* variables;            // static and external ones; in file scopes all
-  il_variable* variables_2;          // automatic ones of a block or function
-  il_label* labels;
-  il_routine* routines;
-  il_asm_entry* asm_entries;
-  il_scope* nested_scopes;
-  il_namespace* namespaces;
-  il_using_decl* using_decls;
-  il_dynamic_init* dynamic_inits;
-  il_local_static_variable_init* local_static_variable_inits;
-  il_vla_dimension* vla_dimensions;
-  il_local_expr_node_ref* local_expr_node_refs;
-  il_local_scope_ref* local_scope_refs;
-  il_pragma* pragmas;
-  il_template* templates;
-  il_ms_attribute* ms_attributes;
+  il_list<il_object_lifetime> object_lifetimes;
+  il_list<il_constant> constants;
+  il_list<il_type> types;
+  il_list<il_variable> variables;         // static and external ones; in file scopes all
+  il_list<il_variable> variables_2;       // automatic ones of a block or function
+  il_list<il_label> labels;
+  il_list<il_routine> routines;
+  il_list<il_asm_entry> asm_entries;
+  il_list<il_scope> nested_scopes;
+  il_list<il_namespace> namespaces;
+  il_list<il_using_decl> using_decls;
+  il_list<il_dynamic_init> dynamic_inits;
+  il_list<il_local_static_variable_init> local_static_variable_inits;
+  il_list<il_vla_dimension> vla_dimensions;
+  il_list<il_local_expr_node_ref> local_expr_node_refs;
+  il_list<il_local_scope_ref> local_scope_refs;
+  il_list<il_pragma> pragmas;
+  il_list<il_template> templates;
+  il_list<il_ms_attribute> ms_attributes;
   int32_t scope_stack_index;         // the scope-stack entry that shows this scope, -1 when closed
 };
 
+// Entities that outlive a function body (static locals) can't point to a scope in it; the body's outermost
+// scope says which scope they belong to.
 struct il_local_scope_ref {
   il_local_scope_ref* next;
   il_scope* scope;
+  source_corresp* entity;
+  il_entry_kind entity_kind;
 };
 
 struct il_scope_orphaned_list_header {  // entities of a routine that lost their scope
@@ -169,7 +173,8 @@ struct il_label : source_corresp {
   il_label* next;
   il_statement* statement;
   bool is_first_reference : 1;       // 0x1   1 in a new label
-  unsigned : 6;
+  bool is_address_taken : 1;
+  unsigned : 5;
   bool is_unused : 1;                // 0x80  attribute "unused"
 };
 

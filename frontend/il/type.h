@@ -57,7 +57,9 @@ struct il_type : source_corresp {
     uint32_t kind_part[1];           // where these fields begin; they reach to the record's end
     struct {                         // tk_integer
       enum integer_kind integer_kind;
-      unsigned : 3;
+      bool is_explicitly_signed : 1; // 0x1       written "signed"
+      bool is_microsoft_sized : 1;   // 0x2       __int8 to __int64
+      unsigned : 1;
       bool is_enum : 1;              // 0x8
       bool is_scoped_enum : 1;       // 0x10
       bool is_packed_enum : 1;       // 0x20
@@ -161,6 +163,7 @@ struct il_type : source_corresp {
       bool is_dependent_typeref : 1; // 0x40000   template-dependent
       bool is_underlying_type : 1;   // 0x80000
       bool is_typeof : 1;            // 0x100000
+      uint8_t image_access_code : 2; // is_access_qualified_image: 1 read-only, 2 write-only
     };
     struct {                         // tk_ptr_to_member
       il_type* member_class_type;
@@ -182,6 +185,7 @@ struct il_routine_type_supplement {
   enum calling_convention calling_convention;
   bool has_ellipsis : 1;             // 0x1
   bool is_prototyped : 1;            // 0x2      clear: C without a parameter list
+  bool has_definition_params : 1;    // 0x4      not prototyped, but its definition gave parameters
   bool is_noreturn : 1;              // the four attributes of these names
   bool warn_unused_result : 1;
   bool is_const_function : 1;
@@ -200,6 +204,7 @@ struct il_param_type {
   il_type* type;                     // after adjustment (arrays and functions are pointers)
   il_type* alt_type;                 // as declared
   const char* name;
+  uint32_t number;                   // from 1
   il_expr_node* default_arg;
   il_entity_list_entry* entity_list;
   il_attribute* attributes;

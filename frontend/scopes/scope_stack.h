@@ -73,7 +73,7 @@ struct scope_stack_entry {
   il_routine* routine;               // function scope
   il_namespace* assoc_namespace;
   restored_symbol_flags* restore_list; // flags to set back at the end
-  fe::il_scope *pending_child_scopes, *last_pending_child_scope; // made while there was no il_scope
+  il_list<fe::il_scope> pending_child_scopes; // made while there was no il_scope
   il_entity_list_entry *entities, *last_entity; // created in the scope; cut back after an unevaluated operand
   int32_t saved_decl_scope_index;
   int32_t template_decl_scope_index; // in effect
@@ -100,6 +100,7 @@ struct scope_stack_entry {
   void* pack_references;
   void* names_hidden_by_old_for_init;
   uint32_t unnamed_classes, unnamed_enums; // numbers given so far in a namespace
+  il_constant** function_constants;  // shared within this function: il/constant.cpp
   collision_table* collisions;       // function scopes: local entities of one name are numbered
   param_id* params;                  // prototype scopes
 };

@@ -13,7 +13,6 @@ struct macro_def;
 struct param_id;
 struct template_symbol_supplement;
 struct template_instance;
-struct dependent_type_fixup;
 struct saved_macro_state;
 struct namespace_list_entry;
 
@@ -33,6 +32,18 @@ struct scope_symbol_list {
   bool is_completed;                 // the scope was closed once
 };
 struct symbol_header_lookup_entry { symbol_header* header; symbol* symbols; }; // newest first
+
+// What is left to do when an incomplete type is completed, listed with the symbol that names it.
+enum dependent_type_fixup_kind : uint8_t {
+  dtf_member_type = 0, dtf_return_type = 1, dtf_array_element = 2, dtf_array_of_incomplete = 6
+};
+struct dependent_type_fixup {
+  dependent_type_fixup* next;
+  source_position position;
+  dependent_type_fixup_kind kind;
+  bool flag;
+  il_type* type;                     // to be completed in turn
+};
 
 struct class_symbol_supplement {
   template_instance* instance;       // class template or instance information
@@ -89,8 +100,9 @@ struct symbol {
   unsigned : 4;
   bool is_old_style_parameter : 1;   // 0x80000000  declared in a K&R identifier list
 
-  // What the kind needs (set_symbol_kind).
+  // What the kind needs (set_symbol_kind), to the record's end.
   union {
+    uint32_t kind_part[1];
     uint16_t keyword;                // a token_kind
     macro_def* macro;
     il_constant* constant;
@@ -185,6 +197,9 @@ symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); 
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
+
+void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
+                                      const source_position& position);
 
 // Headers for what has no name, each made on first use.
 symbol_header* error_symbol_header();

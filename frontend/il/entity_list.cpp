@@ -1,0 +1,288 @@
+#include "frontend/il/entity_list.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+scope_stack_entry* entry_at(int32_t depth) { return depth >= 0 && depth <= scopes.scope_depth ? &scopes.stack[depth] : nullptr; }
+
+il_scope* scope_of_declarations() { return il_scope_for_scope_stack_entry(scopes.decl_scope_index); }
+
+bool is_outermost(int32_t depth) { return depth <= 0 || depth == scopes.namespace_scope_index; }
+
+bool is_static_storage(const il_variable* v) {
+  return v->storage_class == sc_static || v->storage_class == sc_extern || v->storage_class == sc_unspecified;
+}
+
+void set_missing_parent(source_corresp* entity, il_entry_kind kind, il_scope* scope) {
+  if (!entity->parent_scope && !entity->is_in_local_scope_ref) set_parent_scope(entity, kind, scope);
+}
+
+} // namespace
+
+// --- Scopes ---
+
+void add_nested_scope(il_scope* scope, int32_t depth) { scopes.stack[depth].pending_child_scopes.append(scope); }
+
+il_scope* il_scope_for_scope_stack_entry(int32_t depth) {
+  scope_stack_entry* entry = entry_at(depth);
+  if (!entry || entry->il_scope) return entry ? entry->il_scope : nullptr;
+  il_scope* scope;
+  if (entry->kind == sck_function_prototype) {
+    int32_t saved;
+    switch_to_file_scope_il_region(saved);
+    scope = alloc_scope(sck_function_prototype, entry->number, nullptr);
+    switch_to_il_region(saved);
+    if (depth > 0 && scopes.stack[depth - 1].kind == sck_function_prototype) {
+      add_nested_scope(scope, depth - 1);
+      scope->parent = scopes.stack[depth - 1].il_scope;
+    }
+    if (entry->assoc_type) {
+      scope->assoc_type = skip_typerefs(entry->assoc_type);
+      scope->assoc_type->routine_supplement->param_scope = scope;
+    }
+  } else if (entry->kind == sck_block) {
+    int32_t saved;
+    switch_to_scope_il_region(depth, saved);
+    scope = alloc_scope(sck_block, entry->number, nullptr);
+    switch_to_il_region(saved);
+    add_nested_scope(scope, depth - 1);
+    scope->parent = il_scope_for_scope_stack_entry(depth - 1);
+    if (is_cplusplus()) not_supported("lifetimes of objects in blocks");
+  } else {
+    return nullptr;
+  }
+  scope->scope_stack_index = depth;
+  scopes.stack[depth].il_scope = scope;
+  return scope;
+}
+
+il_scope* il_scope_for_depth(int32_t depth, const source_corresp* entity) {
+  if (depth > 0) return il_scope_for_scope_stack_entry(depth);
+  if (depth < 0 && entity && entity->parent_scope) {
+    const il_scope* parent = entity->parent_scope;
+    if (entity->is_class_member || (parent->kind == sck_namespace && !(is_cplusplus() && entity->linkage == lk_c)))
+      return entity->parent_scope;
+  }
+  return il.header.primary_scope;
+}
+
+il_scope* new_il_scope_in_region(bool new_region, scope_kind kind, void* assoc) {
+  set_curr_il_region(new_region ? new_memory_region() : il.file_scope_region_number);
+  il_scope* scope = alloc_scope(kind, -1, assoc);
+  regions.table[il.curr_il_region].scope = scope;
+  return scope;
+}
+
+// --- Parents ---
+
+void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope) {
+  il_scope* function = scopes.curr_function_il_scope;
+  bool is_local = scope && function && !prefix_of(scope).is_file_scope;
+  if (is_local) entity->enclosing_routine = function->assoc_routine;
+  if (!is_local || !prefix_of(entity).is_file_scope) {
+    entity->parent_scope = scope;
+    return;
+  }
+  // The entity outlives the body, so the body must refer to it.
+  int32_t saved = il.curr_il_region;
+  set_curr_il_region(scopes.stack[scopes.function_scope_index].il_region);
+  il_local_scope_ref* ref = alloc_local_scope_ref();
+  set_curr_il_region(saved);
+  ref->scope = scope;
+  ref->entity = entity;
+  ref->entity_kind = kind;
+  function->local_scope_refs.push_front(ref);
+  entity->parent_scope = nullptr;
+  entity->is_in_local_scope_ref = true;
+}
+
+il_scope* local_scope_of(const source_corresp* entity) {
+  if (!entity->is_in_local_scope_ref) return entity->parent_scope;
+  il_scope* body = function_scope_of_routine(entity->enclosing_routine);
+  for (il_local_scope_ref* ref = body ? body->local_scope_refs.first : nullptr; ref; ref = ref->next)
+    if (ref->entity == entity) return ref->scope;
+  return nullptr;
+}
+
+// --- Appending ---
+
+void add_to_type_list(il_type* type, int32_t depth) {
+  il_scope* scope = il_scope_for_depth(depth, type);
+  if (!scope) return;
+  set_missing_parent(type, iek_type, scope);
+  scope->types.append(type);
+}
+
+void add_to_variable_list(il_variable* variable, int32_t depth) {
+  il_scope* scope = il_scope_for_depth(depth, variable);
+  if (!scope || scope->kind == sck_function_prototype) return;
+  if (is_static_storage(variable) || is_outermost(depth)) {
+    set_missing_parent(variable, iek_variable, scope);
+    scope->variables.append(variable);
+  } else {
+    set_parent_scope(variable, iek_variable, scope);
+    scope->variables_2.append(variable);
+  }
+}
+
+void add_unnamed_variable_to_scope(il_variable* variable, il_scope* scope) {
+  set_parent_scope(variable, iek_variable, scope);
+  il_list<il_variable>& list = variable->storage_class == sc_static ? scope->variables : scope->variables_2;
+  il_variable* place = nullptr;
+  for (il_variable* v = list; v && !v->name; v = v->next) place = v;
+  list.insert_after(place, variable);
+}
+
+void add_to_routine_list(il_routine* routine, int32_t depth) {
+  il_scope* scope = il_scope_for_depth(depth, routine);
+  if (!scope) return;
+  set_missing_parent(routine, iek_routine, scope);
+  scope->routines.append(routine);
+}
+
+void add_to_constant_list(il_constant* constant, bool at_file_scope) {
+  il_scope* scope = at_file_scope ? il.header.primary_scope : scope_of_declarations();
+  set_missing_parent(constant, iek_constant, scope);
+  scope->constants.append(constant);
+}
+
+void add_to_template_list(il_template* entity, int32_t depth) {
+  scope_stack_entry* entry = entry_at(depth);
+  il_scope* scope = entry && entry->kind == sck_template_declaration ? il.header.primary_scope : il_scope_for_depth(depth, entity);
+  set_missing_parent(entity, iek_template, scope);
+  scope->templates.append(entity);
+}
+
+void add_to_namespace_list(il_namespace* entity) {
+  il_scope* scope = il_scope_for_scope_stack_entry(scopes.scope_depth);
+  set_missing_parent(entity, iek_namespace, scope);
+  scope->namespaces.append(entity);
+}
+
+void add_to_using_decl_list(il_using_decl* using_decl, int32_t depth) {
+  il_scope_for_scope_stack_entry(depth)->using_decls.append(using_decl);
+}
+
+void add_to_asm_entry_list(il_asm_entry* entry) {
+  il_scope* scope = scope_of_declarations();
+  set_missing_parent(entry, iek_asm_entry, scope);
+  scope->asm_entries.append(entry);
+}
+
+void add_to_label_list(il_label* label) {
+  il_scope* scope = scopes.curr_function_il_scope;
+  if (!scope) return;
+  set_parent_scope(label, iek_label, scope);
+  scope->labels.append(label);
+}
+
+void add_to_function_variable_list(il_variable* variable) {
+  il_scope* scope = scope_of_declarations();
+  set_parent_scope(variable, iek_variable, scope);
+  scope->parameters.append(variable);
+}
+
+void add_to_file_scope_dynamic_init_list(il_dynamic_init* init) { il.header.primary_scope->dynamic_inits.append(init); }
+
+void add_to_pragma_list(il_pragma* pragma, int32_t depth, const source_corresp* entity) {
+  if (il_scope* scope = il_scope_for_depth(depth, entity)) scope->pragmas.append(pragma);
+}
+
+// File-scope entries without a scope are kept by kind, linked through their hidden words.
+void add_to_orphaned_list(void* entry, il_entry_kind kind) {
+  il_entry_prefix& prefix = prefix_of(entry);
+  orphaned_list& list = il.orphaned_file_scope_il_entries[kind];
+  if (!prefix.is_file_scope || prefix.fs_orphan_ptr || list.last == entry) return;
+  auto has_no_scope = [&] {
+    auto* header = static_cast<source_corresp*>(entry);
+    return !header->name && !header->is_class_member && !(header->parent_scope && header->parent_scope->kind == sck_namespace);
+  };
+  switch (kind) {
+    case iek_constant:
+      if (static_cast<il_constant*>(entry)->kind != ck_template_param && !has_no_scope()) return;
+      break;
+    case iek_type: {
+      auto* type = static_cast<il_type*>(entry);
+      if (is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum)) return;
+      if (type->kind != tk_template_param && !has_no_scope()) return;
+      break;
+    }
+    case iek_base_class:
+      if (!static_cast<il_base_class*>(entry)->derived_class->is_nonreal) return;
+      break;
+    case iek_internal_complex_value: case iek_template_arg: case iek_name_reference: case iek_attribute:
+      break;
+    default:
+      return;
+  }
+  (list.last ? prefix_of(list.last).fs_orphan_ptr : list.first) = entry;
+  list.last = entry;
+}
+
+void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position) {
+  not_supported("entering a type's name");               // needs the scopes' symbol lists
+  type->symbol->position = position;
+  link_entity_to_symbol(type, type->symbol);
+  add_to_type_list(type, depth);
+}
+
+// --- Entities made directly in a scope ---
+
+il_variable* make_variable(il_type* type, storage_class storage, int32_t depth) {
+  il_variable* variable = alloc_variable(storage);
+  variable->type = type;
+  if (depth != -1) add_to_variable_list(variable, depth);
+  return variable;
+}
+
+il_variable* make_unnamed_variable(il_type* type, bool static_wanted) {
+  bool in_file_scope = il.curr_il_region == il.file_scope_region_number;
+  il_variable* variable = make_variable(type, in_file_scope || static_wanted ? sc_static : sc_auto, -1);
+  add_unnamed_variable_to_scope(variable, in_file_scope ? il.header.primary_scope : scope_of_declarations());
+  return variable;
+}
+
+il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope, il_constant* constant,
+                                                               il_dynamic_init* dynamic_init) {
+  il_local_static_variable_init* init = alloc_local_static_variable_init();
+  init->variable = variable;
+  init->is_dynamic = dynamic_init;
+  if (dynamic_init) init->dynamic_init = dynamic_init;
+  else init->constant = constant;
+  variable->init_kind = initk_local_static;
+  (scope ? scope : scope_of_declarations())->local_static_variable_inits.push_front(init);
+  return init;
+}
+
+il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated) {
+  il_vla_dimension* dimension = alloc_vla_dimension();
+  dimension->type = array;
+  dimension->size_expr = size_expr;
+  dimension->is_evaluated = is_evaluated;
+  array->has_vla_dimension = true;
+  scopes.curr_function_il_scope->vla_dimensions.append(dimension);
+  return dimension;
+}
+
+il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope) {
+  il_local_expr_node_ref* ref = alloc_local_expr_node_ref();
+  ref->expr = expr;
+  ref->kind = kind;
+  ref->referrer_kind = iek_type;
+  ref->referrer = type;
+  if (kind == 2) type->bound_expr_in_scope = true;
+  if (kind == 3) type->dependent_bound_expr_in_scope = true;
+  scope->local_expr_node_refs.push_front(ref);
+  return ref;
+}
+
+} // namespace fe

@@ -1,0 +1,170 @@
+#include "frontend/il/entity_query.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/expr.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+source_corresp* source_corresp_of_entry(void* entry, il_entry_kind kind) {
+  switch (kind) {
+    case iek_constant: case iek_type: case iek_variable: case iek_field: case iek_routine: case iek_label:
+    case iek_namespace: case iek_asm_entry: case iek_template: case iek_template_parameter:
+      return static_cast<source_corresp*>(entry);
+    default:
+      return nullptr;
+  }
+}
+
+// --- Scopes and what encloses an entity ---
+
+il_routine* curr_function_scope_routine() {
+  return scopes.curr_function_il_scope ? scopes.curr_function_il_scope->assoc_routine : nullptr;
+}
+
+il_routine* enclosing_routine_of_entity(const source_corresp* entity) {
+  while (entity->is_class_member) entity = entity->parent_scope->assoc_type;
+  return entity->enclosing_routine;
+}
+
+il_namespace* resolve_namespace_alias(il_namespace* entity) {
+  while (entity->is_alias) entity = entity->aliased_namespace;
+  return entity;
+}
+
+il_namespace* enclosing_namespace_of_class(const il_type* class_type) {
+  const il_scope* scope = class_type->parent_scope;
+  while (scope && scope->kind == sck_class) scope = scope->assoc_type->parent_scope;
+  return scope && scope->kind == sck_namespace ? scope->assoc_namespace : nullptr;
+}
+
+bool is_in_unnamed_namespace(const source_corresp* entity) {
+  while (entity) {
+    const il_scope* parent = entity->parent_scope;
+    if (entity->is_local) {
+      entity = entity->enclosing_routine;
+    } else if (parent && entity->is_class_member) {
+      entity = parent->assoc_type;
+    } else if (parent && parent->kind == sck_namespace) {
+      if (!parent->assoc_namespace->name) return true;
+      entity = parent->assoc_namespace;
+    } else {
+      return false;
+    }
+  }
+  return false;
+}
+
+bool is_member_of_dependent_class(const source_corresp* entity) {
+  return entity->is_class_member && is_template_param_or_dependent_class_type(entity->parent_scope->assoc_type);
+}
+
+il_scope* function_scope_of_routine(const il_routine* routine) {
+  return routine && routine->body_region > 0 ? regions.table[routine->body_region].scope : nullptr;
+}
+
+// --- Variables ---
+
+il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope) {
+  for (; scope; scope = scope->parent)
+    for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
+      if (init->variable == variable) return init;
+  return nullptr;
+}
+
+init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant, il_dynamic_init*& dynamic_init) {
+  constant = nullptr;
+  dynamic_init = nullptr;
+  if (variable->init_kind == initk_static) constant = variable->initializer;
+  else if (variable->init_kind == initk_dynamic) dynamic_init = variable->dynamic_initializer;
+  if (variable->init_kind != initk_local_static) return variable->init_kind;
+  il_local_static_variable_init* init = find_local_static_variable_init(variable, scope ? scope : local_scope_of(variable));
+  if (!init) return initk_none;
+  if (init->is_dynamic) dynamic_init = init->dynamic_init;
+  else constant = init->constant;
+  return init->is_dynamic ? initk_dynamic : initk_static;
+}
+
+il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind) {
+  il_scope* function = scopes.curr_function_il_scope;
+  for (il_local_expr_node_ref* ref = function ? function->local_expr_node_refs.first : nullptr; ref; ref = ref->next)
+    if (ref->referrer == type && ref->kind == kind) return ref->expr;
+  return nullptr;
+}
+
+il_vla_dimension* vla_dimension_of_type(const il_type* type) {
+  il_scope* function = scopes.curr_function_il_scope;
+  il_vla_dimension* dimension = function ? function->vla_dimensions.first : nullptr;
+  while (dimension && dimension->type != type) dimension = dimension->next;
+  return dimension;
+}
+
+il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list) {
+  if (!list) {
+    if (class_type) scope = skip_typerefs(class_type)->class_supplement->class_scope;
+    bool outlives_scope = scope && (scope->kind == sck_block || scope->kind == sck_function) && prefix_of(entity).is_file_scope;
+    if (!scope || outlives_scope) scope = il.header.primary_scope;
+    list = scope->pragmas;
+  }
+  while (list && list->entity != entity) list = list->next;
+  return list;
+}
+
+il_field* skip_unnamed_fields(il_field* field) {
+  while (field && !field->name && field->is_bit_field && !field->is_anon_parent_object) field = field->next;
+  return field;
+}
+
+// --- Routines ---
+
+bool is_builtin_routine(const il_routine* routine) { return routine->special_kind == sfk_none && routine->builtin_function_kind; }
+
+bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices) {
+  const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
+  if (!param) return true;
+  if (!param->has_default_arg) return param->is_pack_expansion || (param->is_pack && !param->next);
+  for (; param && !first_default_suffices; param = param->next)
+    if (!param->has_default_arg && !param->has_unevaluated_template_default) return false;
+  return true;
+}
+
+bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers, bool rvalue_allowed,
+                         bool ignore_defaults) {
+  if (routine->special_kind != sfk_constructor) return false;
+  const il_routine_type_supplement* supplement = skip_typerefs(routine->type)->routine_supplement;
+  const il_param_type* param = supplement->param_types;
+  if (!param || !(rvalue_allowed ? is_reference_type(param->type) : is_lvalue_reference_type(param->type))) return false;
+  const il_type* referenced = skip_typerefs(param->type)->pointed_type;
+  if (skip_typerefs(referenced) != skip_typerefs(class_type ? class_type : supplement->this_class)) return false;
+  const il_param_type* second = param->next;
+  if (second && !second->has_default_arg) return false;
+  for (const il_param_type* p = second; p && !ignore_defaults; p = p->next)
+    if (!p->has_default_arg && !p->has_unevaluated_template_default) return false;
+  if (qualifiers) *qualifiers = own_qualifiers(referenced);
+  return true;
+}
+
+il_routine* associated_routine_of(const il_routine* routine) {
+  const il_entity_list_entry* entry = routine->entity_list;
+  return entry && entry->kind == iek_routine ? static_cast<il_routine*>(entry->entity) : nullptr;
+}
+
+void set_routine_inline_flag(il_routine* routine, bool is_inline) {
+  if (is_inline && routine->is_noinline && (opt.gnu_c_mode || opt.gnu_cplusplus_mode)) warning_here(msg_inline_gnu_noinline_conflict);
+  routine->is_inline = is_inline;
+}
+
+void mark_routine_defined(il_routine* routine) { routine->is_defined = true; }
+
+int compare_positions(const source_position& a, const source_position& b) {
+  if (a.seq != b.seq) return a.seq < b.seq ? -1 : 1;
+  return a.column < b.column ? -1 : a.column > b.column;
+}
+
+} // namespace fe

@@ -1,0 +1,493 @@
+#include "frontend/il/operation.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_operation(const il_expr_node* expr, expr_operator_kind op) { return expr->kind == enk_operation && expr->op == op; }
+
+// An operation that the front end inserted itself, or any while lowering: nothing is lost by undoing it.
+bool can_undo(const il_expr_node* expr, expr_operator_kind op) {
+  return is_operation(expr, op) && (expr->is_implicit || il.new_entries_are_lowered);
+}
+
+il_expr_node* implicit_operation(expr_operator_kind op, il_type* type, il_expr_node* operand, bool is_lvalue = false) {
+  operand->next = nullptr;
+  il_expr_node* node = alloc_expr_node(enk_operation);
+  init_operation_node(node, op, type, is_lvalue, operand);
+  node->is_implicit = true;
+  return node;
+}
+
+} // namespace
+
+void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* type, bool is_lvalue, il_expr_node* operands) {
+  bool was_discarded = node->is_value_discarded;
+  set_expr_node_kind(node, enk_operation);
+  node->type = type;
+  node->op = op;
+  node->is_lvalue = is_lvalue;
+  node->operands = operands;
+  node->is_cplusplus_operation = il.new_entries_are_lowered && is_lvalue && (op == eok_comma || op == eok_assign || op == eok_question);
+  if (op == eok_comma) mark_expr_value_discarded(operands);
+  if (was_discarded) mark_expr_value_discarded(node);
+  node->operation_class = operation_result_kind(node);
+}
+
+il_expr_node* make_operation(expr_operator_kind op, il_type* type, il_expr_node* operands) {
+  il_expr_node* node = alloc_expr_node(enk_operation);
+  init_operation_node(node, op, type, false, operands);
+  return node;
+}
+
+il_expr_node* make_lvalue_operation(expr_operator_kind op, il_type* type, il_expr_node* operands) {
+  il_expr_node* node = make_operation(op, type, operands);
+  node->is_lvalue = true;
+  return node;
+}
+
+il_expr_node* make_comma_operation(il_expr_node* left, il_expr_node* right) {
+  left->next = right;
+  right->next = nullptr;
+  return right->is_lvalue ? make_lvalue_operation(eok_comma, right->type, left) : make_operation(eok_comma, right->type, left);
+}
+
+// --- Implicit operations ---
+
+il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type) { return implicit_operation(eok_cast, type, operand); }
+il_expr_node* make_cast_if_needed(il_expr_node* operand, il_type* type) {
+  return f_identical_types_strict(operand->type, type) ? operand : make_cast_operation(operand, type);
+}
+il_expr_node* make_lvalue_adjust_operation(il_expr_node* operand, il_type* type) { return implicit_operation(eok_lvalue_adjust, type, operand, true); }
+il_expr_node* make_lvalue_adjust_if_needed(il_expr_node* operand, il_type* type) {
+  return f_identical_types(operand->type, type) ? operand : make_lvalue_adjust_operation(operand, type);
+}
+il_expr_node* make_class_rvalue_adjust_operation(il_expr_node* operand, il_type* type) {
+  return implicit_operation(eok_class_rvalue_adjust, type, operand);
+}
+
+il_expr_node* make_address_of_operation(il_expr_node* operand) {
+  if (operand->kind == enk_error) return operand;
+  if (can_undo(operand, eok_indirect)) return operand->operands;
+  mark_entities_address_taken_in_expr(operand);
+  return implicit_operation(eok_address_of, make_pointer_type(operand->type), operand);
+}
+
+il_expr_node* make_indirection_operation(il_expr_node* operand) {
+  if (operand->kind == enk_error) return operand;
+  if (can_undo(operand, eok_address_of)) return operand->operands;
+  il_type* type = skip_typerefs(operand->type);
+  bool points = type->kind == tk_pointer && (!type->is_reference || il.new_entries_are_lowered);
+  return implicit_operation(eok_indirect, points ? type->pointed_type : error_type(), operand, true);
+}
+
+// The translator knows no references: in OpenCL they are pointers from here on.
+il_expr_node* make_ref_indirection_operation(il_expr_node* operand) {
+  if (operand->kind == enk_error) return operand;
+  il_type* type = is_reference_type(operand->type) ? skip_typerefs(operand->type)->pointed_type : error_type();
+  if (opt.opencl_level) operand->type = make_pointer_type(type);
+  return implicit_operation(opt.opencl_level ? eok_indirect : eok_ref_indirect, type, operand, true);
+}
+
+il_expr_node* make_reference_to_operation(il_expr_node* operand) {
+  if (operand->kind == enk_error) return operand;
+  mark_entities_address_taken_in_expr(operand);
+  return implicit_operation(eok_reference_to, reference_type(operand->type), operand);
+}
+
+il_expr_node* make_field_selection(il_expr_node* object, il_field* field) {
+  if (il.new_entries_are_lowered && (can_undo(object, eok_address_of) || can_undo(object, eok_indirect)) && is_class_type(object->operands->type))
+    object = object->operands;
+  bool through_pointer = is_pointer_type(object->type);
+  il_type* object_type = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
+  il_expr_node* field_node = alloc_expr_node(enk_field);
+  field_node->field = field;
+  field_node->type = field->type;
+  il_type* type = field_type_with_object_qualifiers(field, own_qualifiers(object_type));
+  il_expr_node* node = implicit_operation(through_pointer ? eok_points_to_field : eok_dot_field, type, object, true);
+  object->next = field_node;
+  return node;
+}
+
+il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field) {
+  il_expr_node* node = make_field_selection(object, field);
+  node->is_lvalue = false;
+  node->type = rvalue_type_of(node->type);
+  return node;
+}
+
+il_expr_node* make_vector_projection_operation(il_expr_node* vector, il_type* type, const char* selector) {
+  vector->next = nullptr;
+  il_expr_node* node = make_lvalue_operation(eok_vector_proj, type, vector);
+  node->is_cplusplus_operation = true;
+  node->vector_selector = copy_string_to_il(true, selector);
+  return node;
+}
+
+il_expr_node* make_vector_subscript_operation(il_expr_node* vector, il_type* type, il_expr_node* index) {
+  vector->next = index;
+  index->next = nullptr;
+  return make_lvalue_operation(eok_vector_subscript, type, vector);
+}
+
+// --- Operands ---
+
+il_expr_node* make_unshared_constant_operand(il_constant* constant) {
+  il_expr_node* node = alloc_expr_node(enk_constant);
+  node->constant = constant;
+  node->type = constant->type;
+  return node;
+}
+il_expr_node* make_constant_operand(const il_constant* constant) { return make_unshared_constant_operand(shareable_constant(constant)); }
+il_expr_node* make_constant_or_expr_operand(il_expr_node* expr, il_constant* constant, il_constant* shared) {
+  if (expr) return expr;
+  return shared ? make_unshared_constant_operand(shared) : make_constant_operand(constant);
+}
+
+il_expr_node* make_integer_operand(int64_t value, integer_kind kind) {
+  il_constant constant{};
+  set_integer_constant(&constant, value, kind);
+  return make_constant_operand(&constant);
+}
+
+static il_expr_node* variable_node(il_variable* variable, il_type* type, bool is_lvalue) {
+  il_expr_node* node = alloc_expr_node(enk_variable);
+  node->variable = variable;
+  node->type = type;
+  node->is_lvalue = is_lvalue;
+  return node;
+}
+il_expr_node* make_variable_operand(il_variable* variable) { return variable_node(variable, rvalue_type_of(variable->type), false); }
+il_expr_node* make_variable_lvalue_operand(il_variable* variable) { return variable_node(variable, variable->type, true); }
+il_expr_node* make_variable_address_operand(il_variable* variable) { return make_address_of_operation(make_variable_lvalue_operand(variable)); }
+
+static il_expr_node* routine_node(il_routine* routine, il_type* type, bool is_lvalue) {
+  il_expr_node* node = alloc_expr_node(enk_routine);
+  node->routine = routine;
+  node->type = type;
+  node->is_lvalue = is_lvalue;
+  return node;
+}
+il_expr_node* make_routine_address_operand(il_routine* routine) { return routine_node(routine, make_pointer_type(routine->type), false); }
+il_expr_node* make_routine_operand_marked(il_routine* routine) {
+  routine->is_address_taken = true;
+  return make_routine_address_operand(routine);
+}
+il_expr_node* make_routine_lvalue_operand(il_routine* routine) { return routine_node(routine, routine->type, true); }
+
+il_expr_node* make_error_operand() {
+  il_expr_node* node = alloc_expr_node(enk_error);
+  node->type = error_type();
+  return node;
+}
+il_expr_node* make_file_scope_error_operand() {
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  il_expr_node* node = make_error_operand();
+  switch_to_il_region(saved);
+  return node;
+}
+
+// --- Statements ---
+
+il_statement* make_expression_statement(il_expr_node* expr) {
+  il_statement* statement = alloc_statement(stmk_expr);
+  mark_expr_value_discarded(expr);
+  statement->expr = expr;
+  return statement;
+}
+
+il_statement* make_bitwise_copy_statement(il_expr_node* destination, il_expr_node* source) {
+  destination->next = source;
+  source->next = nullptr;
+  return make_expression_statement(make_operation(eok_bassign, void_type(), destination));
+}
+
+il_statement* make_assignment_statement(il_expr_node* destination, il_expr_node* source) {
+  destination->next = source;
+  source->next = nullptr;
+  return make_expression_statement(make_operation(eok_assign, source->type, destination));
+}
+
+// --- Changing a tree ---
+
+void overwrite_expr_node(il_expr_node* target, const il_expr_node* source) {
+  il_expr_node* next = target->next;
+  bool was_discarded = target->is_value_discarded;
+  *target = *source;
+  target->next = next;
+  target->is_value_discarded = false;
+  if (was_discarded) mark_expr_value_discarded(target);
+}
+
+void mark_expr_value_discarded(il_expr_node* expr) {
+  expr->is_value_discarded = true;
+  if (expr->kind == enk_object_lifetime) return mark_expr_value_discarded(expr->lifetime_expr);
+  if (expr->kind != enk_operation || !is_void_type(expr->type)) return;
+  if (expr->op == eok_cast) {
+    mark_expr_value_discarded(expr->operands);
+  } else if (expr->op == eok_comma) {
+    mark_expr_value_discarded(expr->operands->next);
+  } else if (expr->op == eok_question) {
+    mark_expr_value_discarded(expr->operands->next);
+    mark_expr_value_discarded(expr->operands->next->next);
+  }
+}
+
+void mark_variable_address_taken(il_variable* variable) {
+  variable->is_address_taken = true;
+  variable->is_changed |= variable->flag_800 || variable->is_handler_parameter;
+  if (il.new_entries_are_lowered && variable->storage_class == sc_register) variable->storage_class = sc_auto;
+}
+
+void mark_entities_address_taken_in_expr(il_expr_node* expr) {
+  if (!expr->is_lvalue) return;
+  if (expr->kind == enk_variable) mark_variable_address_taken(expr->variable);
+  if (expr->kind == enk_routine) expr->routine->is_address_taken = true;
+}
+
+// --- The class of an operation: which kind of arithmetic it is ---
+
+type_kind operation_type_kind(expr_operator_kind op, const il_type* left, const il_type* right) {
+  if (op == eok_land || op == eok_lor) return tk_integer;
+  type_kind a = skip_typerefs(left)->kind, b = skip_typerefs(right)->kind;
+  auto either = [&](type_kind kind) { return a == kind || b == kind; };
+  if (a == b) {
+    if (a == tk_imaginary) return op == eok_multiply ? tk_imaginary : tk_float;
+    return is_class_kind(a) ? tk_struct : a;
+  }
+  if (either(tk_error)) return tk_error;
+  if (either(tk_template_param)) return tk_template_param;
+  if (either(tk_vector)) return tk_vector;               // a scalar is widened
+  if (either(tk_pointer)) return tk_pointer;
+  if (either(tk_ptr_to_member)) return tk_ptr_to_member;
+  if (either(tk_complex) || (op >= eok_fjadd && op <= eok_jfsubtract)) return tk_complex;
+  if (b == tk_imaginary) return op == eok_divide || op == eok_divide_assign ? tk_imaginary : tk_float;
+  if (either(tk_imaginary) || either(tk_float)) return tk_float;
+  if (either(tk_nullptr)) return tk_nullptr;
+  return a;
+}
+
+il_type* compound_assignment_operand_type(const il_expr_node* operation) {
+  il_type* left = rvalue_type_of(operation->operands->type);
+  il_type* right = operation->operands->next->type;
+  switch (operation->op) {
+    case eok_shiftl_assign: case eok_shiftr_assign:
+      return opt.source_dialect == dialect_old_c ? right : type_after_integral_promotion(left);
+    case eok_padd_assign: case eok_psubtract_assign: return is_bool_type(left) ? right : left;
+    default: return right;
+  }
+}
+
+uint8_t operation_result_kind(const il_expr_node* node) {
+  auto normal = [](type_kind kind) -> uint8_t { return is_class_kind(kind) ? tk_struct : kind; };
+  auto kind_of = [&](const il_expr_node* expr) { return normal(skip_typerefs(expr->type)->kind); };
+  const il_expr_node* first = node->operands;
+  expr_operator_kind op = node->op;
+  switch (op) {
+    case eok_address_of: case eok_reference_to: case eok_handle_to: case eok_indirect: case eok_ref_indirect: case eok_box:
+    case eok_handle_to_box: case eok_unbox: case eok_unbox_lvalue: case eok_dynamic_cast: case eok_padd: case eok_psubtract:
+    case eok_pdiff: case eok_padd_assign: case eok_psubtract_assign: case eok_subscript:
+      return tk_pointer;
+    case eok_cast: case eok_lvalue_cast: case eok_ref_cast: case eok_lvalue_adjust:
+      return kind_of(node) == kind_of(first) ? kind_of(node) : kMixedOperationClass;
+    case eok_class_rvalue_adjust: return tk_struct;
+    case eok_array_to_pointer: return tk_array;
+    case eok_assume: case eok_land: case eok_lor: return tk_integer;
+    case eok_jmultiply: case eok_jdivide: return tk_imaginary;
+    case eok_fjadd: case eok_jfadd: case eok_fjsubtract: case eok_jfsubtract: return tk_complex;
+    case eok_eq: case eok_ne: case eok_gt: case eok_lt: case eok_ge: case eok_le:
+      return normal(operation_type_kind(op, first->type, first->next->type));
+    case eok_pm_base_class_cast: case eok_pm_derived_class_cast: case eok_bool_cast: case eok_not: case eok_shiftl: case eok_shiftr:
+    case eok_assign:
+      return kind_of(first->next ? first->next : first);
+    case eok_vector_proj: case eok_vector_subscript: return kind_of(first);
+    case eok_dot_vacuous_destructor_call: case eok_points_to_vacuous_destructor_call: case eok_bassign: case eok_comma:
+    case eok_virtual_function_ptr: case eok_question: case eok_cli_subscript:
+      return kMixedOperationClass;
+    case eok_error: return tk_error;
+    default:
+      if (op >= eok_dot_field && op <= eok_points_to_static) return kMixedOperationClass;
+      if (op >= eok_call && op <= eok_va_start_single_operand) return kMixedOperationClass;
+      if (is_compound_assignment_operator(op)) return normal(skip_typerefs(compound_assignment_operand_type(node))->kind);
+      return kind_of(node);
+  }
+}
+
+// --- Questions about operators ---
+
+bool is_compound_assignment_operator(expr_operator_kind op) { return op >= eok_add_assign && op <= eok_psubtract_assign; }
+
+bool operator_yields_truth_value(expr_operator_kind op) {
+  return op == eok_bool_cast || op == eok_not || (op >= eok_eq && op <= eok_le) || op == eok_land || op == eok_lor;
+}
+
+bool is_cast_operation(const il_expr_node* expr) {
+  if (expr->kind != enk_operation) return false;
+  expr_operator_kind op = expr->op;
+  return op == eok_cast || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust || op == eok_box || op == eok_unbox ||
+         (op >= eok_base_class_cast && op <= eok_bool_cast);
+}
+
+static bool is_assignment(expr_operator_kind op) { return op >= eok_assign && op <= eok_bassign; }
+static bool is_increment(expr_operator_kind op) { return op >= eok_post_incr && op <= eok_pre_decr; }
+static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
+
+bool operator_requires_lvalue_operand(expr_operator_kind op) {
+  return op == eok_address_of || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust || op == eok_unbox_lvalue ||
+         op == eok_ref_dynamic_cast || is_increment(op) || is_assignment(op) || (op >= eok_va_start && op <= eok_va_start_single_operand);
+}
+
+bool operation_allowed_in_constant_expr(const il_expr_node* node) {
+  switch (node->op) {
+    case eok_address_of: case eok_cast: case eok_parens: case eok_complement: case eok_not: case eok_shiftl: case eok_shiftr: case eok_and:
+    case eok_or: case eok_xor: case eok_gnu_min: case eok_gnu_max: case eok_land: case eok_lor: case eok_question:
+      return true;
+    case eok_negate: case eok_unary_plus: case eok_add: case eok_subtract: case eok_multiply: case eok_divide: case eok_remainder:
+    case eok_eq: case eok_ne: case eok_gt: case eok_lt: case eok_ge: case eok_le:
+      return node->operation_class == tk_integer || node->operation_class == tk_template_param;
+    default:
+      return false;
+  }
+}
+
+bool is_object_designator(const il_expr_node* expr) {
+  switch (expr->kind) {
+    case enk_error: case enk_variable: case enk_temp_init: case enk_typeid: case enk_routine: return true;
+    case enk_param_ref: return expr->param_num != 0;
+    case enk_operation: break;
+    default: return false;
+  }
+  if (expr->is_cplusplus_operation) return false;
+  switch (expr->op) {
+    case eok_indirect: case eok_ref_indirect: case eok_ref_cast: case eok_lvalue_adjust: case eok_ref_dynamic_cast: case eok_real_part:
+    case eok_imag_part: case eok_subscript: case eok_points_to_field: case eok_pm_points_to_field: case eok_cli_subscript: case eok_va_arg:
+    case eok_vector_proj: case eok_vector_subscript:
+      return true;
+    case eok_dot_field: case eok_pm_field: return expr->operands->is_lvalue;
+    default: return false;
+  }
+}
+
+il_routine* routine_of_call_operand(const il_expr_node* expr) {
+  if (expr->kind == enk_routine) return expr->routine;
+  bool is_address = expr->kind == enk_constant && expr->constant->kind == ck_address && expr->constant->address_base_kind == abk_routine;
+  return is_address ? expr->constant->address_routine : nullptr;
+}
+
+// --- Searching a tree ---
+
+namespace {
+
+// Does `test` hold for some node? Nodes of other dialects are the concern of the test.
+template <class Test> bool any_below(const il_expr_node* expr, const Test& test);
+template <class Test> bool any_node(const il_expr_node* expr, const Test& test) {
+  for (; expr; expr = expr->next)
+    if (test(expr) || any_below(expr, test)) return true;
+  return false;
+}
+template <class Test> bool any_below(const il_expr_node* expr, const Test& test) {
+  switch (expr->kind) {
+    case enk_operation: return any_node(expr->operands, test);
+    case enk_builtin_operation: return any_node(expr->builtin_operands, test);
+    case enk_object_lifetime: return test(expr->lifetime_expr) || any_below(expr->lifetime_expr, test);
+    case enk_temp_init: case enk_reuse_value: {
+      const il_dynamic_init* init = expr->dynamic_init;
+      return (init->kind == dik_expression && any_node(init->expr, test)) || any_node(init->ctor_args, test);
+    }
+    default: return false;
+  }
+}
+
+// In C99 a floating operation can set flags that the program reads, unless FENV_ACCESS is off.
+bool is_floating_operation(const il_expr_node* node) {
+  switch (node->op) {
+    case eok_cast: return is_floating_type(node->type) || is_floating_type(node->operands->type);
+    case eok_negate: case eok_add: case eok_subtract: case eok_multiply: case eok_divide: case eok_eq: case eok_ne: case eok_gt: case eok_lt:
+    case eok_ge: case eok_le: case eok_gnu_min: case eok_gnu_max:
+      return node->operation_class >= tk_float && node->operation_class <= tk_complex;
+    default: return false;
+  }
+}
+
+bool operation_has_side_effects(const il_expr_node* node) {
+  expr_operator_kind op = node->op;
+  if (is_increment(op) || is_assignment(op) || is_call(op) || (op >= eok_va_start && op <= eok_va_copy)) return true;
+  if (op == eok_box || op == eok_handle_to_box || op == eok_unbox || op == eok_unbox_lvalue) return true;
+  return opt.c99_mode && is_floating_operation(node) && (il.new_entries_are_lowered || il.curr_fenv_access_state != stdc_off);
+}
+
+bool has_side_effects(const il_expr_node* node) {
+  switch (node->kind) {
+    case enk_error: case enk_temp_init: case enk_new_delete: case enk_lambda: case enk_throw: case enk_condition: case enk_statement:
+    case enk_result_of_overriding_function:
+      return true;
+    case enk_operation:
+      if (operation_has_side_effects(node)) return true;
+      break;
+    case enk_constant: return node->constant->kind == ck_error;
+    default: break;
+  }
+  bool is_read = !node->is_lvalue && is_object_designator(node);
+  return is_read && (own_qualifiers(node->type) & tq_volatile);
+}
+
+// An lvalue that can be evaluated twice.
+bool is_stable_lvalue(const il_expr_node* expr) {
+  if (expr->kind == enk_variable || expr->kind == enk_param_ref) return true;
+  if (expr->kind != enk_operation) return false;
+  switch (expr->op) {
+    case eok_dot_field: case eok_points_to_field: case eok_vector_proj: case eok_indirect: return is_stable_lvalue(expr->operands);
+    case eok_subscript: return is_stable_lvalue(expr->operands) && is_stable_lvalue(expr->operands->next);
+    default: return false;
+  }
+}
+
+} // namespace
+
+bool expr_has_side_effects(const il_expr_node* expr) {
+  return has_side_effects(expr) || any_below(expr, [](const il_expr_node* node) { return has_side_effects(node); });
+}
+
+bool dynamic_init_has_side_effects(const il_dynamic_init* init) {
+  if (init->destructor || init->kind == dik_constructor) return true;
+  if (init->kind == dik_constant) return init->constant->kind == ck_error;
+  return (init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor) && expr_has_side_effects(init->expr);
+}
+
+bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue) {
+  if (!address_mode) return !expr_has_side_effects(expr);
+  if (expr->kind == enk_constant || expr->kind == enk_routine) return true;
+  if (expr->is_lvalue && !rvalue) return is_stable_lvalue(expr);
+  if (expr->kind == enk_variable) return !expr->variable->name;
+  return expr->kind == enk_operation && (expr->op == eok_address_of || expr->op == eok_array_to_pointer) && is_stable_lvalue(expr->operands);
+}
+
+bool expr_contains_error(const il_expr_node* expr) {
+  auto is_error = [](const il_expr_node* node) { return node->kind == enk_error || (node->kind == enk_constant && node->constant->kind == ck_error); };
+  return is_cplusplus() && (is_error(expr) || any_below(expr, is_error));
+}
+
+bool expr_contains_statement_expression(const il_expr_node* expr) {
+  if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) return false;
+  auto is_statement = [](const il_expr_node* node) { return node->kind == enk_statement; };
+  return is_statement(expr) || any_below(expr, is_statement);
+}
+
+bool expr_might_throw(const il_expr_node*) {
+  if (opt.exceptions) not_supported("exceptions");
+  return opt.exceptions;
+}
+
+} // namespace fe

@@ -1,0 +1,160 @@
+// Symbols and the symbol table. Headers are interned: a name seen again gives the same header, which
+// moves to the front of its bucket.
+#include "frontend/symbols/symbol.h"
+
+#include <cctype>
+#include <cstring>
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/region.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// Symbols and what belongs to them live as long as the run.
+template <class T> T* alloc_permanent() { return new (alloc_in_region(0, sizeof(T))) T{}; }
+
+symbol_header* make_header(const char* name, uint32_t length) {
+  symbol_header* header = alloc_symbol_header();
+  auto* text = static_cast<char*>(alloc_in_region(0, length + 1));
+  memcpy(text, name, length);
+  text[length] = 0;
+  header->name = text;
+  header->length = length;
+  header->hash = hash_name(name, length);
+  return header;
+}
+
+symbol_header* shared_header(symbol_header*& slot, const char* name) {
+  if (!slot) slot = make_header(name, strlen(name));
+  return slot;
+}
+
+} // namespace
+
+const char* symbol_kind_name(symbol_kind kind) {
+  static constexpr const char* kNames[] = {
+      "keyword", "macro", "constant", "type", "class or struct", "union", "enum", "variable", "field",
+      "static data member", "member function", "routine", "label", "undefined", "extern variable", "extern routine",
+      "projection", "overloaded function", "parameter", "class template", "function template", "namespace",
+      "namespace projection", "named address space", "property set", "last"};
+  return kNames[kind < sk_last ? kind : sk_last];
+}
+
+// Long names are hashed on nine characters: the first, the middle and the last three.
+uint32_t hash_name(const char* name, uint32_t length) {
+  uint32_t hash = 0;
+  auto add = [&](uint32_t from, uint32_t count) {
+    for (uint32_t i = from; i < from + count; ++i) hash = hash * 73 + static_cast<unsigned char>(name[i]);
+  };
+  if (length < 10) {
+    add(0, length);
+  } else {
+    add(0, 3);
+    add(length / 2 - 1, 3);
+    add(length - 3, 3);
+  }
+  return hash;
+}
+
+symbol_header* alloc_symbol_header() { return alloc_permanent<symbol_header>(); }
+
+symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
+  uint32_t hash = hash_name(name, length);
+  symbol_header*& bucket = symbols.symbol_table[hash % kSymbolTableSize];
+  for (symbol_header** link = &bucket; *link; link = &(*link)->next_in_bucket) {
+    symbol_header* found = *link;
+    if (found->length != length || memcmp(found->name, name, length)) continue;
+    *link = found->next_in_bucket;
+    found->next_in_bucket = bucket;
+    bucket = found;
+    header = found;
+    return found->symbols;
+  }
+  header = make_header(name, length);
+  header->next_in_bucket = bucket;
+  bucket = header;
+  return nullptr;
+}
+
+symbol* alloc_symbol(symbol_kind kind, symbol_header* header, const source_position& position) {
+  auto* s = alloc_permanent<symbol>();
+  s->scope_number = -1;
+  s->header = header ? header : error_symbol_header();
+  s->position = position;
+  set_symbol_kind(s, kind);
+  return s;
+}
+
+void set_symbol_kind(symbol* s, symbol_kind kind) {
+  s->kind = kind;
+  if (kind == sk_undefined) return;
+  memset(s->kind_part, 0, reinterpret_cast<char*>(s + 1) - reinterpret_cast<char*>(s->kind_part));
+  switch (kind) {
+    case sk_class_or_struct: case sk_union:
+      s->class_supplement = alloc_permanent<class_symbol_supplement>();
+      s->class_supplement->member_scope_number = -1;
+      break;
+    case sk_enum: s->enum_supplement = alloc_permanent<enum_symbol_supplement>(); break;
+    case sk_extern_variable: case sk_extern_routine: s->extern_descr = alloc_permanent<extern_symbol_descr>(); break;
+    case sk_projection: s->projection = alloc_permanent<projection_descr>(); break;
+    case sk_class_template: case sk_function_template: not_supported("templates"); break;
+    case sk_namespace:
+      s->namespace_supplement = alloc_permanent<namespace_symbol_supplement>();
+      s->namespace_supplement->namespace_symbol = s;
+      break;
+    case sk_property_set: s->property_set = alloc_permanent<property_set_symbol_supplement>(); break;
+    default: break;
+  }
+}
+
+symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header) {
+  void** place = list.by_name ? hash_table_lookup(list.by_name, header, false) : nullptr;
+  return place ? static_cast<symbol_header_lookup_entry*>(*place)->symbols : nullptr;
+}
+
+// --- Headers of names that no source text spells ---
+
+symbol_header* error_symbol_header() { return shared_header(symbols.error_header, "<error>"); }
+symbol_header* unnamed_tag_symbol_header() { return shared_header(symbols.unnamed_tag_header, "<unnamed>"); }
+symbol_header* anonymous_parent_object_symbol_header() { return shared_header(symbols.anonymous_parent_object_header, "<unnamed>"); }
+symbol_header* unnamed_field_symbol_header() { return shared_header(symbols.unnamed_field_header, "<unnamed>"); }
+symbol_header* unnamed_namespace_symbol_header() { return shared_header(symbols.unnamed_namespace_header, "<unnamed>"); }
+
+symbol_header* opname_symbol_header(uint8_t operator_kind) {
+  static constexpr const char* kNames[] = {
+      "",
+#define FE_OPERATOR_NAME(kind, text) text,
+#include "frontend/symbols/operator_names.def"
+#undef FE_OPERATOR_NAME
+  };
+  symbol_header*& slot = symbols.opname_symbol_table[operator_kind];
+  if (slot) return slot;
+  const char* text = kNames[operator_kind];
+  char name[24] = "operator";
+  if (isalpha(static_cast<unsigned char>(text[0]))) strcat(name, " ");
+  strcat(name, text);
+  slot = make_header(name, strlen(name));
+  slot->operator_kind = operator_kind;
+  return slot;
+}
+
+symbol_header* conversion_symbol_header(il_type*) {
+  not_supported("conversion functions");
+  return error_symbol_header();
+}
+
+void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
+                                      const source_position& position) {
+  symbol* s = incomplete->symbol;
+  if (!s) return;
+  dependent_type_fixup** link = s->kind == sk_enum ? &s->enum_supplement->dependent_type_fixups
+                                                   : &s->class_supplement->dependent_type_fixups;
+  while (*link) link = &(*link)->next;
+  *link = new (alloc_in_region(0, sizeof(dependent_type_fixup))) dependent_type_fixup{nullptr, position, kind, flag, type};
+}
+
+} // namespace fe

@@ -1,0 +1,69 @@
+#include "frontend/types/promotion.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/make_type.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+il_type* type_after_integral_promotion(il_type* type) {
+  il_type* t = skip_typerefs(type);
+  if (t->kind != tk_integer || is_spir_size_type(type)) return type;       // vectors are never promoted
+  if (t->is_bool) return integer_type(ik_int);
+  if (is_cplusplus() && (t->is_enum || t->is_wchar_t || t->is_char16_t || t->is_char32_t)) not_supported("promotion of enumerations");
+  bool old_c = opt.source_dialect == dialect_old_c;
+  switch (t->integer_kind) {
+    case ik_char:
+      if (target.plain_char_is_signed) return integer_type(ik_int);
+      [[fallthrough]];
+    case ik_unsigned_char: return integer_type(old_c || target.int_type.size == 1 ? ik_unsigned_int : ik_int);
+    case ik_signed_char: case ik_short: return integer_type(ik_int);
+    case ik_unsigned_short: return integer_type(old_c || target.int_type.size <= target.short_type.size ? ik_unsigned_int : ik_int);
+    case ik_int: return t->is_microsoft_sized ? integer_type(ik_int) : type;
+    default: return type;
+  }
+}
+
+il_type* type_after_default_argument_promotion(il_type* type) {
+  il_type* t = skip_typerefs(type);
+  if (is_integral_type(type)) return type_after_integral_promotion(type);
+  if (t->kind == tk_float && t->float_kind == fk_float) return float_type(fk_double);
+  if (t->kind == tk_imaginary && t->float_kind == fk_float) return imaginary_type(fk_double);
+  return type;
+}
+
+il_type* make_pointer_to_pointee_type(il_type* pointer) { return make_pointer_type(skip_typerefs(skip_typerefs(pointer)->pointed_type)); }
+
+il_type* base_type_of_derived(il_type* type) {
+  switch (type->kind) {
+    case tk_pointer: return type->pointed_type;
+    case tk_array: return type->element_type;
+    case tk_routine: return type->return_type;
+    case tk_typeref: return type->referenced_type;
+    case tk_ptr_to_member: return type->member_type;
+    default: return nullptr;
+  }
+}
+
+il_type* innermost_base_type(il_type* type) {
+  while (il_type* base = base_type_of_derived(type)) type = base;
+  return type;
+}
+
+il_type* this_parameter_type(il_type* routine_type) {
+  const il_routine_type_supplement* supplement = skip_typerefs(routine_type)->routine_supplement;
+  return make_pointer_type(make_qualified_type(supplement->this_class, supplement->this_qualifiers));
+}
+
+il_type* composite_pointer_type(il_type* a, il_type* b) {
+  if (a == b) return a;
+  a = skip_typerefs(a);
+  b = skip_typerefs(b);
+  if (f_identical_types(a, b)) return a;
+  not_supported("the composite of two pointer types");
+  return nullptr;
+}
+
+} // namespace fe

@@ -1,0 +1,182 @@
+#include "frontend/types/qualifiers.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/make_type.h"
+#include "frontend/state.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+#include <cstring>
+
+namespace fe {
+
+const address_space_row address_space_table[8] = {
+    {"", true, -1},          {"__global", true, -1}, {"__constant", true, -1},  {"__local", true, -1},
+    {"__region", false, 0},  {"__private", true, -1}, {"__autothis", true, -1}, {"", false, 0},
+};
+
+type_qualifier_set type_qualifiers(const il_type* type, bool stop_at_arrays) {
+  type_qualifier_set qualifiers = 0;
+  for (;;) {
+    if (type->kind == tk_typeref) {
+      qualifiers |= type->qualifiers;
+      type = type->referenced_type;
+    } else if (type->kind == tk_array && !stop_at_arrays) {
+      type = type->element_type;
+    } else {
+      return qualifiers;
+    }
+  }
+}
+
+type_qualifier_set own_qualifiers(const il_type* type) { return type_qualifiers(type, !is_cplusplus()); }
+
+bool is_far_pointer_target(const il_type* type) {
+  type_qualifier_set qualifiers = type_qualifiers(type, false);
+  if (qualifiers & tq_near) return false;
+  if (qualifiers & tq_far) return true;
+  return is_function_type(type) ? opt.far_code_pointers : opt.far_data_pointers;
+}
+
+type_qualifier_set qualifiers_with_near_far(const il_type* type) {
+  type_qualifier_set qualifiers = type_qualifiers(type, false);
+  for (; type->kind == tk_typeref; type = type->referenced_type)
+    if (type->near_far_is_explicit) qualifiers |= is_far_pointer_target(type->referenced_type) ? tq_far : tq_near;
+  return qualifiers;
+}
+
+bool address_space_included_in(type_qualifier_set outer, type_qualifier_set inner) {
+  for (int code = address_space_of(inner); code != -1; code = address_space_table[code].parent)
+    if (code == address_space_of(outer)) return true;
+  return false;
+}
+
+bool qualifiers_not_included(const il_type* destination, const il_type* source) {
+  type_qualifier_set inner = type_qualifiers(source, false), outer = own_qualifiers(destination);
+  if (!inner) return false;
+  // `near` counts the other way round: a near object doesn't fit a place that isn't near.
+  if ((~(outer ^ tq_near) & (inner ^ tq_near)) & ~tq_address_space) return true;
+  return address_space_of(outer) != address_space_of(inner) && !address_space_included_in(outer, inner);
+}
+
+address_space_code pointee_address_space(const il_type* type) {
+  type = skip_typerefs(type);
+  if (type->kind == tk_pointer) return address_space_of(type_qualifiers(type->pointed_type, true));
+  if (type->kind == tk_array) return address_space_of(type_qualifiers(type->element_type, true));
+  return as_none;
+}
+
+address_space_code spir_get_address_space(const il_type* type) { return address_space_of(own_qualifiers(type)); }
+
+il_type* remove_address_space_qualifier(il_type* type) {
+  return make_qualified_type(skip_unqualified_typerefs(type), own_qualifiers(type) & ~tq_address_space);
+}
+
+bool is_void_pointer_in_global_or_local_space(const il_type* type) {
+  if (!is_pointer_type(type)) return false;
+  const il_type* pointee = skip_typerefs(type)->pointed_type;
+  type_qualifier_set qualifiers = type_qualifiers(pointee, false);
+  return is_void_type(pointee) && (qualifiers == 0 || qualifiers == address_space_qualifier(as_global) ||
+                                   qualifiers == address_space_qualifier(as_local));
+}
+
+bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* destination) {
+  auto a = const_cast<il_type*>(source), b = const_cast<il_type*>(destination);
+  for (;;) {
+    address_space_code a_space = address_space_of(own_qualifiers(a)), b_space = address_space_of(own_qualifiers(b));
+    auto is_named = [](address_space_code code) { return code >= as_global && code <= as_local; };
+    bool named = is_named(a_space) || is_named(b_space);
+    if (named && a_space != b_space) return false;
+    a = skip_typerefs(a);
+    b = skip_typerefs(b);
+    if (is_pointer_type(a) && is_pointer_type(b)) {
+      if (a->size != b->size) return false;
+      a = a->pointed_type;
+      b = b->pointed_type;
+    } else if (a->kind == tk_ptr_to_member && b->kind == tk_ptr_to_member) {
+      if (!f_types_are_compatible(a->member_class_type, b->member_class_type)) return false;
+      a = a->member_type;
+      b = b->member_type;
+    } else if (a->kind == tk_array && b->kind == tk_array &&
+               (array_bounds_equal(a, b) || (opt.vla_enabled && (a->is_vla || b->is_vla)))) {
+      a = a->element_type;
+      b = b->element_type;
+    } else {
+      return named && f_types_are_compatible(a, b, cf_accept_error);
+    }
+  }
+}
+
+// --- Objects of member functions ---
+
+bool is_autothis_object_address_space_function_type(const il_type* type) {
+  return skip_typerefs(type)->routine_supplement->object_address_space_mode == 1 << as_autothis;
+}
+bool routine_object_space_flag_128(const il_type* type) { return skip_typerefs(type)->routine_supplement->object_address_space_mode & 128; }
+void set_autothis_object_space(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 1 << as_autothis; }
+void clear_object_space_mode(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 0; }
+
+// --- SPIR ---
+
+uint32_t spir_size_t_bytes() { return opt.spir_size_t_bits / 8; }
+
+bool is_spir_sizet_operand_type(const il_type* type) {
+  return is_integral_non_enum_type(type) || is_floating_type(type) || is_pointer_type(type);
+}
+
+static bool names_sampler(const il_type* type) { return opencl_types.sampler_type && skip_to_opencl_type_name(type) == opencl_types.sampler_type; }
+
+bool spir_need_cast(const il_type* source, const il_type* destination) {
+  if (process.spir_sizet_mode && ((is_size_t_or_ptrdiff_t_type(source) && is_spir_sizet_operand_type(destination)) ||
+                                  (is_size_t_or_ptrdiff_t_type(destination) && is_spir_sizet_operand_type(source))))
+    return true;
+  return names_sampler(destination) && is_opencl_opaque_type(destination) && is_integral_non_enum_type(source);
+}
+
+bool spir_impl_conversion_possible(const il_type* source, const il_type* destination) {
+  return spir_need_cast(source, destination) ||
+         (is_opencl_opaque_type(source) && f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
+}
+
+// 1: a decides the type of an operation on both, -1: b does. Size types rank below floating types and
+// above pointers; against integers the wider one wins, the size type at equal width.
+int spir_size_type_rank(const il_type* a, const il_type* b) {
+  bool a_is_size = is_size_t_or_ptrdiff_t_type(a), b_is_size = is_size_t_or_ptrdiff_t_type(b);
+  if (a_is_size == b_is_size) return 0;
+  if (b_is_size) return -spir_size_type_rank(b, a);
+  if (is_floating_type(b)) return -1;
+  if (is_pointer_type(b)) return 1;
+  if (!is_integral_type(b)) return 0;
+  return skip_typerefs(b)->size > spir_size_t_bytes() ? -1 : 1;
+}
+
+il_type* spir_sizet_arithmetic_type(il_type* a, il_type* b) {
+  if (!process.spir_sizet_mode || !(is_size_t_or_ptrdiff_t_type(a) || is_size_t_or_ptrdiff_t_type(b))) return nullptr;
+  return spir_size_type_rank(a, b) < 0 ? b : a;
+}
+
+// --- Checks of single types ---
+
+bool is_sampler_typedef_type(const il_type* type) {
+  if (!opt.opencl_level) return false;
+  for (; type->kind == tk_typeref; type = type->referenced_type)
+    if (type->is_opencl_type_name && type->name && !strcmp(type->name, "sampler_t")) return true;
+  return false;
+}
+
+bool check_half_type(const il_type* type, const source_position& position) {
+  type = skip_typerefs(type);
+  if (type->kind != tk_float || type->float_kind != fk_half) return false;
+  error_at(msg_direct_use_of_type_half, position);
+  return true;
+}
+
+bool is_pointer_to_image_type(const il_type* type) {
+  while (is_pointer_type(type)) {
+    type = skip_typerefs(type)->pointed_type;
+    if (opencl_image_access_kind(type)) return true;
+  }
+  return false;
+}
+
+} // namespace fe

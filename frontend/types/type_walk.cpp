@@ -1,0 +1,115 @@
+#include "frontend/types/type_walk.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t flags) {
+  if (!type) return false;
+  if (type->kind == tk_typeref) {
+    bool not_into_named = flags & twf_not_into_named;
+    if (flags & twf_skip_typerefs) type = not_into_named ? skip_unnamed_typerefs(type) : skip_typerefs(type);
+    else if (flags & twf_skip_unqualified) type = skip_to_qualified_typeref(type);
+    if (not_into_named && type->kind == tk_typeref && type->name) return false;
+  }
+  bool stop = false;
+  if (callback(type, stop)) return true;
+  if (stop) return false;
+  switch (type->kind) {
+    case tk_pointer: return traverse_type_tree(type->pointed_type, callback, flags);
+    case tk_array: case tk_vector: return traverse_type_tree(type->element_type, callback, flags);
+    case tk_typeref: return traverse_type_tree(type->referenced_type, callback, flags);
+    case tk_ptr_to_member:
+      return traverse_type_tree(type->member_class_type, callback, flags) || traverse_type_tree(type->member_type, callback, flags);
+    case tk_routine:
+      if ((flags & twf_return) && traverse_type_tree(type->return_type, callback, flags)) return true;
+      if (flags & twf_params)
+        for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
+          if (traverse_type_tree(param->type, callback, flags)) return true;
+      if (is_cplusplus() && (flags & twf_this_class)) return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
+      return false;
+    case tk_class: case tk_struct: case tk_union:
+      if (is_cplusplus() && (flags & twf_template_args) && type->class_supplement->template_args) not_supported("template arguments in types");
+      return false;
+    default:
+      return false;
+  }
+}
+
+// Copies a derived type over a replaced part; a type without replaced parts is returned as it is.
+il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callback) {
+  il_type* base = type->kind == tk_pointer ? type->pointed_type : type->kind == tk_routine ? type->return_type
+                : type->kind == tk_array || type->kind == tk_vector ? type->element_type
+                : type->kind == tk_typeref ? type->referenced_type : nullptr;
+  if (!base) return type;
+  il_type* new_base = callback(base);
+  switch (type->kind) {
+    case tk_pointer:
+      if (!new_base) return type;
+      if (type->is_reference) return type->is_rvalue_reference ? rvalue_reference_type(new_base) : reference_type(new_base);
+      return make_pointer_type(new_base, type->pointer_modifier);
+    case tk_routine: {
+      bool changed = new_base;
+      std::vector<il_type*> params;
+      for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next) {
+        params.push_back(callback(param->type));
+        changed |= params.back() != nullptr;
+      }
+      if (!changed) return type;
+      il_type* copy = make_routine_type_copy(type, true);
+      if (new_base) copy->return_type = new_base;
+      il_param_type* param = copy->routine_supplement->param_types;
+      for (il_type* replacement : params) {
+        if (replacement) param->type = replacement;
+        param = param->next;
+      }
+      return copy;
+    }
+    default: {
+      if (!new_base) return type;
+      il_type* copy = alloc_type(type->kind);
+      copy_type_contents(type, copy, true);
+      if (type->kind == tk_typeref) {
+        copy->referenced_type = new_base;
+      } else {
+        copy->element_type = new_base;
+        copy->size = 0;
+        set_type_size(copy);
+      }
+      return copy;
+    }
+  }
+}
+
+// --- What does a type contain? ---
+
+static constexpr uint32_t kEverything = twf_return | twf_params | twf_this_class | twf_template_args | twf_exceptions | twf_enclosing_class | twf_typeof;
+
+bool type_contains_error(il_type* type) {
+  return traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
+}
+
+static bool contains_vla(il_type* type, uint32_t flags) {
+  return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, flags);
+}
+bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
+bool type_contains_vla_anywhere(il_type* type) { return contains_vla(type, twf_return | twf_not_into_named); }
+
+bool type_contains_vla_bound(il_type* type) {
+  return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
+                                                  twf_return | twf_skip_typerefs);
+}
+
+bool is_template_dependent_type(il_type* type) {
+  if (!is_cplusplus()) return false;
+  return traverse_type_tree(type, [](il_type* t, bool&) {
+    return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal) || (t->kind == tk_typeref && t->is_dependent_typeref);
+  }, kEverything);
+}
+
+} // namespace fe
