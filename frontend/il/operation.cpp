@@ -380,6 +380,27 @@ bool is_object_designator(const il_expr_node* expr) {
   }
 }
 
+il_type* lvalue_object_type(const il_expr_node* expr) {
+  switch (expr->kind) {
+    case enk_variable: return expr->variable->type;
+    case enk_param_ref: case enk_temp_init: return expr->type;
+    case enk_operation: break;
+    default: return nullptr;
+  }
+  const il_expr_node* first = expr->operands;
+  auto pointee = [](const il_expr_node* pointer) { return skip_typerefs(pointer->type)->pointed_type; };
+  auto object = [](const il_expr_node* e) { il_type* type = lvalue_object_type(e); return type ? type : e->type; };
+  auto field_of = [&](const il_type* type) { return field_type_with_object_qualifiers(first->next->field, own_qualifiers(type)); };
+  switch (expr->op) {
+    case eok_indirect: case eok_ref_indirect: return pointee(first);
+    case eok_subscript: return pointee(is_pointer_type(first->type) ? first : first->next);
+    case eok_dot_field: return field_of(object(first));
+    case eok_points_to_field: return field_of(pointee(first));
+    case eok_vector_proj: case eok_vector_subscript: return make_qualified_type(expr->type, own_qualifiers(object(first)));
+    default: return nullptr;
+  }
+}
+
 il_routine* routine_of_call_operand(const il_expr_node* expr) {
   if (expr->kind == enk_routine) return expr->routine;
   bool is_address = expr->kind == enk_constant && expr->constant->kind == ck_address && expr->constant->address_base_kind == abk_routine;
@@ -439,8 +460,8 @@ bool has_side_effects(const il_expr_node* node) {
     case enk_constant: return node->constant->kind == ck_error;
     default: break;
   }
-  bool is_read = !node->is_lvalue && is_object_designator(node);
-  return is_read && (own_qualifiers(node->type) & tq_volatile);
+  const il_type* object = node->is_lvalue ? nullptr : lvalue_object_type(node); // the value is read
+  return object && (own_qualifiers(object) & tq_volatile);
 }
 
 // An lvalue that can be evaluated twice.

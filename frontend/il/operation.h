@@ -62,6 +62,7 @@ bool operator_yields_truth_value(expr_operator_kind op);
 bool operator_requires_lvalue_operand(expr_operator_kind op);
 bool operation_allowed_in_constant_expr(const il_expr_node* node);
 bool is_object_designator(const il_expr_node* expr);
+il_type* lvalue_object_type(const il_expr_node* expr);   // of the object that it designates; null: none
 il_routine* routine_of_call_operand(const il_expr_node* expr);               // null: not named
 bool expr_has_side_effects(const il_expr_node* expr);
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue);

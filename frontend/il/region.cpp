@@ -118,7 +118,7 @@ memory_block* alloc_mem_block(region_state::region& region, size_t needed, bool 
 int32_t add_region() {
   regions.table.emplace_back();
   int32_t number = int32_t(regions.table.size()) - 1;
-  alloc_mem_block(regions.table[number], kBlockSize - sizeof(memory_block), false);
+  alloc_mem_block(regions.table[number], kSmallestTail - sizeof(memory_block), false);
   return number;
 }
 

@@ -73,7 +73,8 @@ bool int64_negate(int64_t& a) {
   return overflow;
 }
 
-// Operands of different signedness: the mathematical result must have a place in the type of `a`.
+// Operands of different signedness, as in pointer arithmetic: the result has the signedness of `a`, and a
+// negative operand may take an unsigned one below zero, but nothing may pass the top.
 bool int64_add_mixed(int64_t& a, bool a_signed, int64_t b, bool b_signed) {
   int64_t signed_operand = a_signed ? a : b;
   bool overflow = int64_add(a, b, a_signed);

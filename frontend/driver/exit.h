@@ -1,0 +1,14 @@
+// Leaving a run early: an exception that only the run's guard catches, so that everything on the way out
+// is destroyed.
+#pragma once
+
+namespace fe {
+
+struct front_end_exit {
+  int code;                            // 0 fine, 2 errors, 4 ended early
+};
+
+// By the worst severity met: says why the run ends when it ends early, and throws front_end_exit.
+[[noreturn]] void exit_front_end(int severity);
+
+} // namespace fe

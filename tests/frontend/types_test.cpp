@@ -1,0 +1,158 @@
+#include "frontend/fixture.h"
+#include "frontend/type_reader.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/types/promotion.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+using namespace fe;
+
+struct SizeCase { const char* type; uint64_t size; uint32_t alignment; };
+
+static const SizeCase kSizes[] = {
+    {"char", 1, 1},        {"signed char", 1, 1}, {"uchar", 1, 1},       {"short", 2, 2},       {"ushort", 2, 2},
+    {"int", 4, 4},         {"uint", 4, 4},        {"long", 8, 8},        {"ulong", 8, 8},       {"bool", 1, 1},
+    {"half", 2, 2},        {"float", 4, 4},       {"double", 8, 8},      {"enum e", 4, 4},      {"void", 0, 1},
+    {"char2", 2, 2},       {"char3", 4, 4},       {"char4", 4, 4},       {"char8", 8, 8},       {"char16", 16, 16},
+    {"uchar2", 2, 2},      {"short2", 4, 4},      {"short3", 8, 8},      {"ushort16", 32, 32},  {"int2", 8, 8},
+    {"int3", 16, 16},      {"int4", 16, 16},      {"uint8", 32, 32},     {"long3", 32, 32},     {"long16", 128, 128},
+    {"half2", 4, 4},       {"half3", 8, 8},       {"half16", 32, 32},    {"float2", 8, 8},      {"float3", 16, 16},
+    {"float4", 16, 16},    {"float8", 32, 32},    {"float16", 64, 64},   {"double2", 16, 16},   {"double3", 32, 32},
+    {"double16", 128, 128},
+    {"char*", 4, 4},       {"void*", 4, 4},       {"half*", 4, 4},       {"int**", 4, 4},       {"struct s*", 4, 4},
+    {"__global int*", 4, 4}, {"__constant float4*", 4, 4}, {"__local char*", 4, 4}, {"__region int*", 4, 4}, {"__private long*", 4, 4},
+    {"__global half*", 4, 4}, {"const int* const", 4, 4}, {"const volatile long", 8, 8}, {"const float3", 16, 16},
+    {"int[3]", 12, 4},     {"int[2][3]", 24, 4},  {"char[5]", 5, 1},     {"float3[2]", 32, 16}, {"const short[4]", 8, 2},
+    {"int*[4]", 16, 4},    {"int (*)[4]", 4, 4},  {"int (*)(char)", 4, 4}, {"int (*[2])(void)", 8, 4}, {"long[]", 0, 8},
+    {"double[1000000]", 8000000, 8},
+};
+
+TEST_F(FrontEnd, SizesAndAlignments) {
+  for (const SizeCase& c : kSizes) {
+    const il_type* type = skip_typerefs(TypeReader::read(c.type));
+    EXPECT_EQ(type->size, c.size) << c.type;
+    EXPECT_EQ(type->alignment, c.alignment) << c.type;
+  }
+}
+
+TEST_F(FrontEnd, PointersFollowTheTarget) {
+  target.pointer = {8, 8};
+  EXPECT_EQ(TypeReader::read("__global int*")->size, 8u);
+  opt.spir_mode = true;
+  EXPECT_EQ(TypeReader::read("__local int*")->size, 4u);
+}
+
+TEST_F(FrontEnd, ArrayBeyondTheLargestObjectIsAnError) {
+  il_type* type = make_array_type(integer_type(ik_long), ~uint64_t(0) / 4);
+  EXPECT_EQ(type->kind, tk_error);
+  EXPECT_EQ(make_array_type(type, 2)->kind, tk_array);   // no second message for what contains it
+}
+
+// Same: one type. Fits: C accepts one for the other. No: neither.
+enum Relation { No, Fits, Same };
+struct PairCase { const char *a, *b; Relation relation; const char* composite; };
+
+static const PairCase kPairs[] = {
+    {"int", "int", Same, "int"},
+    {"int", "signed int", Same, "int"},
+    {"char", "signed char", No, nullptr},
+    {"int", "uint", No, nullptr},
+    {"long", "long", Same, "long"},
+    {"int", "long", No, nullptr},
+    {"int", "float", No, nullptr},
+    {"half", "float", No, nullptr},
+    {"float", "double", No, nullptr},
+    {"int", "const int", No, nullptr},
+    {"const volatile int", "volatile const int", Same, "const volatile int"},
+    {"enum e", "int", Fits, nullptr},
+    {"enum e", "enum e", No, nullptr},                   // each "enum e" of these tables is another one
+    {"struct s", "struct s", No, nullptr},
+    {"bool", "uchar", No, nullptr},
+    {"float4", "float4", Same, "float4"},
+    {"float4", "float3", No, nullptr},                   // equal size, another count
+    {"int4", "uint4", No, nullptr},
+    {"int2", "long", No, nullptr},
+    {"int*", "int*", Same, "int*"},
+    {"int*", "const int*", No, nullptr},
+    {"int*", "uint*", No, nullptr},
+    {"enum e*", "int*", Fits, nullptr},
+    {"__global int*", "__global int*", Same, "__global int*"},
+    {"__global int*", "__local int*", No, nullptr},
+    {"__global int*", "int*", No, nullptr},
+    {"__constant int*", "const int*", No, nullptr},
+    {"int[]", "int[10]", Fits, "int[10]"},
+    {"int[10]", "int[]", Fits, "int[10]"},
+    {"int[10]", "int[10]", Same, "int[10]"},
+    {"int[10]", "int[11]", No, nullptr},
+    {"int (*)[]", "int (*)[4]", Fits, "int (*)[4]"},
+    {"const int[2]", "int[2]", No, nullptr},
+    {"int(int)", "int(int)", Same, "int(int)"},
+    {"int(int)", "long(int)", No, nullptr},
+    {"int(int)", "int(int,int)", No, nullptr},
+    {"int(int,...)", "int(int)", No, nullptr},
+    {"int(int)", "int()", Fits, "int(int)"},             // a prototype whose types promotion leaves alone
+    {"int(double)", "int()", Fits, "int(double)"},
+    {"int(float)", "int()", No, nullptr},
+    {"int(char)", "int()", No, nullptr},
+    {"int(int[],int)", "int(int[3],int)", Fits, "int(int[3],int)"},
+    {"int(const int)", "int(int)", Fits, "int(int)"},    // a parameter's own qualifiers don't count
+    {"void(__global int*)", "void(__local int*)", No, nullptr},
+    {"void (*)(int)", "void (*)(int)", Same, "void (*)(int)"},
+};
+
+TEST_F(FrontEnd, IdentityCompatibilityAndComposite) {
+  for (const PairCase& c : kPairs) {
+    il_type *a = TypeReader::read(c.a), *b = TypeReader::read(c.b);
+    for (int swapped = 0; swapped < 2; ++swapped, std::swap(a, b)) {
+      EXPECT_EQ(f_identical_types(a, b), c.relation == Same) << c.a << " | " << c.b;
+      EXPECT_EQ(f_types_are_compatible(a, b), c.relation != No) << c.a << " | " << c.b;
+    }
+    if (!c.composite) continue;
+    EXPECT_TRUE(f_identical_types(composite_type(a, b), TypeReader::read(c.composite))) << c.a << " | " << c.b;
+  }
+}
+
+TEST_F(FrontEnd, DerivedTypesAreSharedAndQualifiersJoin) {
+  il_type* i = integer_type(ik_int);
+  EXPECT_EQ(make_pointer_type(i), make_pointer_type(i));
+  EXPECT_NE(make_pointer_type(i), make_pointer_type(i, pm_64_bit));
+  il_type* c = make_qualified_type(i, tq_const);
+  EXPECT_EQ(make_qualified_type(c, tq_const), c);
+  EXPECT_EQ(make_qualified_type(i, 0), i);
+  il_type* cv = make_qualified_type(c, tq_volatile);
+  EXPECT_EQ(cv->referenced_type, i);                     // one typeref, not two
+  EXPECT_EQ(cv, make_qualified_type(i, tq_const | tq_volatile));
+  il_type* global = make_qualified_type(i, address_space_qualifier(as_global));
+  EXPECT_EQ(make_qualified_type(global, address_space_qualifier(as_local)), global); // the first space stands
+  il_type* array = make_qualified_type(make_array_type(i, 4), tq_const);
+  EXPECT_EQ(array->kind, tk_array);
+  EXPECT_EQ(array->element_type, c);
+  EXPECT_EQ(array->size, 16u);
+  EXPECT_EQ(string_literal_type(5), string_literal_type(5));
+  EXPECT_EQ(type_qualifiers(string_literal_type(5), false), tq_const | address_space_qualifier(as_constant));
+}
+
+TEST_F(FrontEnd, Promotions) {
+  struct { const char *type, *integral, *argument; } cases[] = {
+      {"char", "int", "int"},     {"uchar", "int", "int"},     {"ushort", "int", "int"},    {"bool", "int", "int"},
+      {"uint", "uint", "uint"},   {"long", "long", "long"},    {"char2", "char2", "char2"}, {"float", "float", "double"},
+      {"half", "half", "half"},   {"double", "double", "double"}};
+  for (auto& c : cases) {
+    EXPECT_EQ(type_after_integral_promotion(TypeReader::read(c.type)), TypeReader::read(c.integral)) << c.type;
+    EXPECT_EQ(type_after_default_argument_promotion(TypeReader::read(c.type)), TypeReader::read(c.argument)) << c.type;
+  }
+  opt.source_dialect = dialect_old_c;
+  EXPECT_EQ(type_after_integral_promotion(TypeReader::read("uchar")), TypeReader::read("uint"));
+}
+
+TEST_F(FrontEnd, AddressSpacesInclude) {
+  auto q = [](address_space_code code) { return address_space_qualifier(code); };
+  EXPECT_TRUE(address_space_included_in(q(as_none), q(as_region)));
+  EXPECT_FALSE(address_space_included_in(q(as_region), q(as_none)));
+  EXPECT_FALSE(address_space_included_in(q(as_none), q(as_global)));
+  EXPECT_FALSE(qualifiers_not_included(TypeReader::read("__global const int"), TypeReader::read("__global int")));
+  EXPECT_TRUE(qualifiers_not_included(TypeReader::read("__global int"), TypeReader::read("__global const int")));
+  EXPECT_TRUE(qualifiers_not_included(TypeReader::read("int"), TypeReader::read("__local int")));
+}
