@@ -5,8 +5,8 @@
 #include <iostream>
 #include <memory>
 
+#include "api/container_versions.h"
 #include "api/guard.h"
-#include "api/seams.h"
 #include "binary/binary_container.h"
 #include "binary/dump.h"
 #include "common/build_options.h"
@@ -145,10 +145,7 @@ BinaryHandle* vtcReadFromMem(const void* image, size_t size, VtcError* err) {
       setError(err, VTC_OUT_OF_MEM);  // what callers know a refused image by
       return nullptr;
     }
-    if (BinaryContainer* upgraded = upgradeContainer(*binary->container)) {
-      destroyContainer(*binary, binary->container);
-      binary->container = upgraded;
-    }
+    if (binary->container->version() < 3) upgradeContainer(*binary->container, 3);
     binary->target = binary->container->target();
     return binary.release();
   });

@@ -57,7 +57,3 @@ void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPas
 
 // ---- GPU back end: IL text to device code. Null until it is built.
 GpuBackEndPhase* makeGpuBackEndPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log);
-
-// ---- Older container versions.
-BinaryContainer* upgradeContainer(BinaryContainer& source);  // null: the image stays as it was read
-BinaryHandle* createFromBinary(BinaryHandle* source, uint32_t version);
