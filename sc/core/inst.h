@@ -58,6 +58,31 @@ struct SCMatchMasks {
   bool IgnoresSource(uint32_t i, SourceBit bit) const { return i < 8 && (sources >> (7 * i + bit) & 1); }
 };
 
+// What inst_kinds.def says of a class.
+struct SCTrait {
+  enum : uint32_t {
+    Internal = 1 << 0,
+    Vector = 1 << 1,
+    Scalar = 1 << 2,
+    ScalarByDst = 1 << 3,   // scalar when it writes a scalar register
+    ControlFlow = 1 << 4,
+    ScalarAlu = 1 << 5,
+    VectorAlu = 1 << 6,
+    Memory = 1 << 7,
+    DataShare = 1 << 8,
+    Buffer = 1 << 9,
+    Image = 1 << 10,
+    Load = 1 << 11,
+    Store = 1 << 12,
+    Atomic = 1 << 13,
+    Compare = 1 << 14,
+    VectorOp3 = 1 << 15,
+    VectorMemory = 1 << 16,
+    FlatBase = 1 << 17,
+  };
+  static const uint32_t ofKind[];
+};
+
 class SCInst : public DListNode {
  public:
   SCInst(Arena* arena, uint32_t opcode, uint32_t id);   // used by Create, which knows the class
@@ -179,59 +204,59 @@ class SCInst : public DListNode {
   uint32_t GetMemWriteBytes() const { return row().memWriteBytes; }
 
   // ---- What kind of instruction it is
-  bool IsInternal() const { return Has(Trait::Internal); }                        // 17
-  bool IsVector() const { return Has(Trait::Vector); }                            // 18: works per lane
-  bool IsScalar() const;                                                          // 19
-  bool IsControlFlow() const { return Has(Trait::ControlFlow); }                  // 20
-  bool IsAlu() const { return Has(Trait::ScalarAlu | Trait::VectorAlu); }         // 21
-  bool IsScalarAlu() const { return Has(Trait::ScalarAlu); }                      // 22
-  bool IsVectorAlu() const { return Has(Trait::VectorAlu); }                      // 23: has source modifiers
-  bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }             // 24
-  bool IsShift() const;                                                           // 25
-  bool IsMemory() const { return Has(Trait::Memory); }                            // 26: not data share
-  bool IsDataShare() const { return Has(Trait::DataShare); }                      // 27
-  bool IsBuffer() const { return Has(Trait::Buffer); }                            // 28
-  bool IsImage() const { return Has(Trait::Image); }                              // 29
-  bool IsLoad() const { return Has(Trait::Load); }                                // 30
-  bool IsStore() const { return Has(Trait::Store); }                              // 31
-  bool IsAtomic() const { return Has(Trait::Atomic); }                            // 32
-  bool IsCompare() const { return Has(Trait::Compare); }                          // 33
-  bool IsExport() const { return kind == SCInstKind::Export; }                    // 34
-  bool IsGather4() const { return kind == SCInstKind::ImageGather4; }             // 35
-  bool IsGather8() const { return kind == SCInstKind::ImageGather8; }             // 36
-  bool IsInterp() const { return kind == SCInstKind::VectorInterp; }              // 37
-  bool IsOpcode404() const { return opcode == op::S_ENDPGM; }                     // 38
-  bool IsVectorOp3() const { return Has(Trait::VectorOp3); }                      // 39
-  bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }   // 40
-  bool IsBranch() const;                                                          // 41
-  bool GetMiscFlag() const;                                                       // 42
-  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }          // 43
-  bool IsOpcode380Or381() const { return opcode == 380 || opcode == 381; }        // 44: branches on VCC
-  bool IsVectorMemory() const { return Has(Trait::VectorMemory); }                // 45
-  bool IsMemBuf() const { return IsBuffer(); }                                    // 46
-  bool IsFlatBase() const { return Has(Trait::FlatBase); }                        // 47: flat, global, scratch
-  bool IsScratch() const {                                                        // 48
+  bool IsInternal() const { return Has(SCTrait::Internal); }                            // 17
+  bool IsVector() const { return Has(SCTrait::Vector); }                                // 18: works per lane
+  bool IsScalar() const;                                                                // 19
+  bool IsControlFlow() const { return Has(SCTrait::ControlFlow); }                      // 20
+  bool IsAlu() const { return Has(SCTrait::ScalarAlu | SCTrait::VectorAlu); }           // 21
+  bool IsScalarAlu() const { return Has(SCTrait::ScalarAlu); }                          // 22
+  bool IsVectorAlu() const { return Has(SCTrait::VectorAlu); }                          // 23: has source modifiers
+  bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }                   // 24
+  bool IsShift() const;                                                                 // 25
+  bool IsMemory() const { return Has(SCTrait::Memory); }                                // 26: not data share
+  bool IsDataShare() const { return Has(SCTrait::DataShare); }                          // 27
+  bool IsBuffer() const { return Has(SCTrait::Buffer); }                                // 28
+  bool IsImage() const { return Has(SCTrait::Image); }                                  // 29
+  bool IsLoad() const { return Has(SCTrait::Load); }                                    // 30
+  bool IsStore() const { return Has(SCTrait::Store); }                                  // 31
+  bool IsAtomic() const { return Has(SCTrait::Atomic); }                                // 32
+  bool IsCompare() const { return Has(SCTrait::Compare); }                              // 33
+  bool IsExport() const { return kind == SCInstKind::Export; }                          // 34
+  bool IsGather4() const { return kind == SCInstKind::ImageGather4; }                   // 35
+  bool IsGather8() const { return kind == SCInstKind::ImageGather8; }                   // 36
+  bool IsInterp() const { return kind == SCInstKind::VectorInterp; }                    // 37
+  bool IsOpcode404() const { return opcode == op::S_ENDPGM; }                           // 38
+  bool IsVectorOp3() const { return Has(SCTrait::VectorOp3); }                          // 39
+  bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }  // 40
+  bool IsBranch() const;                                                                // 41
+  bool GetMiscFlag() const;                                                             // 42
+  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }                // 43
+  bool IsOpcode380Or381() const { return opcode == 380 || opcode == 381; }              // 44: branches on VCC
+  bool IsVectorMemory() const { return Has(SCTrait::VectorMemory); }                    // 45
+  bool IsMemBuf() const { return IsBuffer(); }                                          // 46
+  bool IsFlatBase() const { return Has(SCTrait::FlatBase); }                            // 47: flat, global, scratch
+  bool IsScratch() const {                                                              // 48
     return kind == SCInstKind::ScratchLoad || kind == SCInstKind::ScratchStore;
   }
-  bool IsGlobal() const {                                                         // 49
+  bool IsGlobal() const {                                                               // 49
     return kind >= SCInstKind::GlobalAtomic && kind <= SCInstKind::GlobalStore;
   }
-  bool IsHsaMem() const {                                                         // 50: has order and scope
+  bool IsHsaMem() const {                                                               // 50: has order and scope
     return IsDataShare() || IsBuffer() || IsFlatBase() || IsObjectDescriptor() || kind == SCInstKind::InternalMisc;
   }
-  bool IsObjectDescriptor() const {                                               // 51
+  bool IsObjectDescriptor() const {                                                     // 51
     return kind == SCInstKind::ObjectDescriptorLoad || kind == SCInstKind::ObjectDescriptorStore;
   }
-  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }         // 52
-  bool IsMiscOpcode299Or300() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }   // 53
-  bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }                 // 54
-  bool IsSample() const { return kind == SCInstKind::ImageSample; }               // 55
-  bool IsWaveReduction() const { return kind == SCInstKind::VectorWaveReduction; }   // 56
-  bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }          // 57
-  bool GetLaneFlag() const;                                                       // 58
-  bool IsLaneSpecial() const;                                                     // 59
-  bool IsNoteEven() const;                                                        // 60: opens a clause
-  bool IsNoteOdd() const;                                                         // 61: closes one
+  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }               // 52
+  bool IsMiscOpcode299Or300() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }  // 53
+  bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }                       // 54
+  bool IsSample() const { return kind == SCInstKind::ImageSample; }                     // 55
+  bool IsWaveReduction() const { return kind == SCInstKind::VectorWaveReduction; }      // 56
+  bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }                // 57
+  bool GetLaneFlag() const;                                                             // 58
+  bool IsLaneSpecial() const;                                                           // 59
+  bool IsNoteEven() const;                                                              // 60: opens a clause
+  bool IsNoteOdd() const;                                                               // 61: closes one
   bool IsPhi() const { return opcode == op::PHI; }
   // Stands at a block's start, after the phis: function entries and inputs.
   bool IsEntryMarker() const {
@@ -240,14 +265,14 @@ class SCInst : public DListNode {
   bool IsNonGatherImageWithFlag() const;
 
   // ---- Its data types
-  bool HasMaskDst() const { return row().dstType == SCTypeMask; }                                   // 65
-  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }               // 66
-  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }            // 67
-  bool HasNoVop3OnlyFlag() const;                                                                   // 68
-  uint32_t GetCondition() const;   // 74: of a compare or a uniform branch; else 0
-  uint32_t GetLatency() const;     // 75: cycles
-  bool WritesWholeDst() const;     // 77
-  bool IsPackingCandidate() const; // 15: could write half a register
+  bool HasMaskDst() const { return row().dstType == SCTypeMask; }                       // 65
+  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }   // 66
+  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }  // 67
+  bool HasNoVop3OnlyFlag() const;                                                       // 68
+  uint32_t GetCondition() const;                                                        // 74: of a compare or a uniform branch; else 0
+  uint32_t GetLatency() const;                                                          // 75: cycles
+  bool WritesWholeDst() const;                                                          // 77
+  bool IsPackingCandidate() const;                                                      // 15: could write half a register
 
   // ---- Vector ALU only (asserted)
   bool QuerySubDwordFeature() const;   // 81: the result can be extended
@@ -284,31 +309,7 @@ class SCInst : public DListNode {
   void CopyModifiers(const SCInstVectorAlu* other);   // modes and clamp, as far as this opcode has them
 
  private:
-  struct Trait {
-    enum : uint32_t {
-      Internal = 1 << 0,
-      Vector = 1 << 1,
-      Scalar = 1 << 2,
-      ScalarByDst = 1 << 3,   // scalar when it writes a scalar register
-      ControlFlow = 1 << 4,
-      ScalarAlu = 1 << 5,
-      VectorAlu = 1 << 6,
-      Memory = 1 << 7,
-      DataShare = 1 << 8,
-      Buffer = 1 << 9,
-      Image = 1 << 10,
-      Load = 1 << 11,
-      Store = 1 << 12,
-      Atomic = 1 << 13,
-      Compare = 1 << 14,
-      VectorOp3 = 1 << 15,
-      VectorMemory = 1 << 16,
-      FlatBase = 1 << 17,
-    };
-  };
-  struct KindRow;
-  static const uint32_t kTraits[];            // by kind
-  bool Has(uint32_t traits) const { return kTraits[uint32_t(kind)] & traits; }
+  bool Has(uint32_t traits) const { return SCTrait::ofKind[uint32_t(kind)] & traits; }
 
   SCOperand*& DstSlot(uint32_t i);            // extends the list
   SCSource& SrcSlot(uint32_t i);

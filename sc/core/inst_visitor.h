@@ -105,6 +105,10 @@ class SCInstVisitor {
   SC_VISIT(ObjectDescriptorStore, VisitObjectDescriptor(inst))      // 84
 
 #undef SC_VISIT
+
+  // Two classes have no visit of their own.
+  void VisitScalarOppCBranch(SCInstScalarOppCBranch* inst) { VisitScalarOpp(inst); }
+  void VisitOperandTable(SCInstOperandTable* inst) {}
 };
 
 }  // namespace sc

@@ -1,49 +1,14 @@
 // Memory and containers of the shader compiler's core.
-#include <gtest/gtest.h>
-#include <stdlib.h>
-
-#include <vector>
-
 #include "sc/core/bitset.h"
-#include "sc/core/dominators.h"
-#include "sc/core/inst_visitor.h"
-#include "sc/core/retry.h"
-#include "sc/core/object_descriptor.h"
-#include "sc/core/shader_info.h"
-#include "sc/core/ssa.h"
-#include "sc/core/use_map.h"
-#include "sc/target/hw_limits.h"
+#include "sc/core/hash_table.h"
+#include "sc/core/opcode_table.h"
 #include "sc/target/shader_interface.h"
-#include "sc/target/target_info.h"
+#include "sc/test_client.h"
 
 using namespace sc;
+using sctest::Client;
 
 namespace {
-
-// A client that counts what it gives, and can run out of memory at a chosen allocation.
-struct Client {
-  std::vector<uint32_t> sizes;
-  int live = 0;
-  int failAt = -1;
-
-  SCCreateInfo Info() {
-    SCCreateInfo info = {};
-    info.client = this;
-    info.allocate = [](void* client, uint32_t size) -> void* {
-      Client* self = static_cast<Client*>(client);
-      if (self->failAt-- == 0) return nullptr;
-      self->sizes.push_back(size);
-      ++self->live;
-      return malloc(size);
-    };
-    info.free = [](void* client, void* block) {
-      --static_cast<Client*>(client)->live;
-      free(block);
-      return 0;
-    };
-    return info;
-  }
-};
 
 TEST(Arena, ChunksComeFromTheClient) {
   Client client;
@@ -109,6 +74,152 @@ TEST(Vector, GrowsAndFillsWithZeros) {
   EXPECT_EQ(6u, v.size());
   v.RemoveAt(0);
   EXPECT_EQ(9, v[0]);
+}
+
+std::vector<uint32_t> Members(const SparseBitSet& set) {
+  std::vector<uint32_t> members;
+  SparseBitSet::Iterator it(set);
+  for (int32_t x = it.Next(); x >= 0; x = it.Next()) members.push_back(x);
+  return members;
+}
+
+SparseBitSet SetOf(Arena* arena, uint32_t universe, std::vector<uint32_t> members) {
+  SparseBitSet set(universe, arena);
+  for (uint32_t x : members) set.Insert(x);
+  return set;
+}
+
+TEST(BitVector, RangesAndShifts) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  Arena* arena = compiler.passArena();
+  BitVector* bits = BitVector::Create(100, arena);
+  for (uint32_t b : {0, 1, 3}) bits->SetBit(b);
+  EXPECT_EQ(4, bits->FindClearRange(0, 2, 2));
+  EXPECT_EQ(2, bits->FindClearRange(0, 1));
+  bits->SetRange(30, 40);
+  EXPECT_EQ(43u, bits->Count());
+  EXPECT_FALSE(bits->IsRangeClear(4, 27));
+  EXPECT_TRUE(bits->IsRangeClear(70, 30));
+  EXPECT_EQ(70, bits->FindClearRange(28, 30, 1));
+  EXPECT_EQ(-1, bits->FindClearRange(28, 31, 1));
+  bits->ClearRange(31, 38);
+  EXPECT_EQ(30, bits->FindNext(4));
+  EXPECT_EQ(69, bits->FindNext(31));
+  EXPECT_EQ(-1, bits->FindNext(70));
+
+  BitVector* shifted = BitVector::Create(40, arena);
+  shifted->OrShifted(*bits, 65);   // bit 69, and all from 100 on
+  EXPECT_EQ(1u + 5u, shifted->Count());
+  EXPECT_TRUE(shifted->TestBit(4) && shifted->TestBit(35) && !shifted->TestBit(34));
+
+  BitVector* small = BitVector::Create(10, arena);
+  bits->SetAll();
+  EXPECT_EQ(100u, bits->Count());
+  small->Assign(*bits);
+  EXPECT_EQ(10u, small->Count());
+}
+
+TEST(SparseBitSet, TurnsDenseAndBack) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  Arena* arena = compiler.passArena();
+  EXPECT_TRUE(SparseBitSet(100, arena).IsDense());
+  SparseBitSet set(300, arena);
+  for (uint32_t x = 0; x < 7; ++x) set.Insert(290 - 10 * x);
+  EXPECT_FALSE(set.IsDense());
+  EXPECT_TRUE(set.IsRangeClear(231, 9));
+  EXPECT_FALSE(set.IsRangeClear(231, 10));
+  set.Insert(5);
+  EXPECT_TRUE(set.IsDense());
+  EXPECT_EQ((std::vector<uint32_t>{5, 230, 240, 250, 260, 270, 280, 290}), Members(set));
+  set.Clear();
+  EXPECT_FALSE(set.IsDense());
+  EXPECT_TRUE(Members(set).empty());
+  SparseBitSet never(50, arena, false, true);
+  never.InsertRange(0, 50);
+  EXPECT_FALSE(never.IsDense());
+
+  // A walk survives what happens behind it.
+  SparseBitSet walked = SetOf(arena, 300, {10, 20, 30});
+  SparseBitSet::Iterator it(walked);
+  it.Next();
+  EXPECT_EQ(20, it.Next());
+  walked.Insert(5);
+  walked.Remove(10);
+  EXPECT_EQ(30, it.Next());
+  EXPECT_EQ(-1, it.Next());
+}
+
+// out |= in - kill, whatever the three look like inside.
+TEST(SparseBitSet, Transfer) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  Arena* arena = compiler.passArena();
+  Vector<uint32_t> scratch(arena);
+  for (int dense = 0; dense < 8; ++dense) {
+    auto make = [arena](bool asBits, std::vector<uint32_t> members) {
+      SparseBitSet set(300, arena, asBits);
+      for (uint32_t x : members) set.Insert(x);
+      return set;
+    };
+    SparseBitSet in = make(dense & 1, {1, 5, 9}), kill = make(dense & 2, {5}), out = make(dense & 4, {2});
+    EXPECT_TRUE(in.Transfer(out, kill, BitVector::Create(300, arena), &scratch)) << dense;
+    EXPECT_EQ((std::vector<uint32_t>{1, 2, 9}), Members(out)) << dense;
+    EXPECT_FALSE(in.Transfer(out, kill, BitVector::Create(300, arena), &scratch)) << dense;
+    EXPECT_TRUE(in.AddIntersection(out, kill, &scratch)) << dense;
+    EXPECT_TRUE(out.Contains(5)) << dense;
+    EXPECT_FALSE(out.NotEqual(make(!(dense & 4), {1, 2, 5, 9}))) << dense;
+  }
+}
+
+TEST(SortedPairMap, MergesMinima) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  Arena* arena = compiler.passArena();
+  Vector<SortedPairMap::Pair> scratch(arena);
+  SortedPairMap in(arena, 100), out(arena, 100);
+  SparseBitSet kill = SetOf(arena, 300, {7});
+  in.Set(3, 10);
+  in.Set(7, 1);
+  out.Set(3, 11);
+  EXPECT_FALSE(in.MergeMinWithOffset(out, kill, 2, &scratch));
+  out.Set(3, 20);
+  EXPECT_TRUE(in.MergeMinWithOffset(out, kill, 2, &scratch));
+  EXPECT_EQ(12u, out.Get(3).value);
+  EXPECT_EQ(1u, out.size());
+  EXPECT_TRUE(out.MergeMin(in, 0, &scratch));
+  EXPECT_EQ(2u, out.size());
+}
+
+TEST(HashTable, GrowsInAFixedOrder) {
+  Client client;
+  Compiler compiler(client.Info(), 4);
+  EXPECT_EQ(128u, (HashTable<uint32_t, IntTraits>(compiler.passArena(), 100).bucketCount()));
+  struct ModuloTraits : IntTraits {
+    static uint32_t Hash(uint32_t key) { return key; }
+  };
+  HashTable<uint32_t, ModuloTraits> table(compiler.passArena(), 4);
+  for (uint32_t key : {4, 8, 12, 16}) table.Insert(key);
+  EXPECT_EQ(4u, table.bucketCount());
+  table.Insert(20);
+  EXPECT_EQ(8u, table.bucketCount());
+  std::vector<uint32_t> order;
+  for (uint32_t key : table) order.push_back(key);
+  EXPECT_EQ((std::vector<uint32_t>{16, 8, 20, 12, 4}), order);
+  EXPECT_TRUE(table.Remove(8) && !table.Remove(8) && !table.Find(8));
+
+  HashMap<uint32_t, int, IntTraits> map(compiler.passArena(), 4);
+  for (uint32_t key = 0; key < 1000; ++key) map.InsertPair(key, key + 1);
+  for (uint32_t key = 0; key < 1000; ++key) ASSERT_EQ(int(key + 1), map.Lookup(key));
+  map.InsertPair(7, 8);
+  EXPECT_EQ(1000u, map.size());
+  map.InsertPair(7, 9);
+  EXPECT_EQ(9, map.SetPair(7, 10));
+
+  EXPECT_EQ(0xdeadbeefu, HashBytes("", 0, 0));
+  EXPECT_EQ(0x17770551u, HashBytes("Four score and seven years ago", 30, 0));
+  EXPECT_EQ(0xcaa3caa3u, HashInt(0));
 }
 
 TEST(ShaderInterface, SortedByKey) {

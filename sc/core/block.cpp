@@ -1,0 +1,327 @@
+#include "sc/core/block.h"
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+SCBlock::SCBlock(SCCFG* graph)
+    : cfg(graph),
+      id(graph->blockCount),
+      succs(graph->compiler->compileArena()),
+      preds(graph->compiler->compileArena()),
+      extraSuccs(graph->compiler->compileArena()),
+      extraPreds(graph->compiler->compileArena()) {}
+
+Compiler* SCBlock::compiler() const { return cfg->compiler; }
+
+// ---- Placing an instruction ---------------------------------------------------------------------------
+
+namespace {
+SCInst* Placed(SCBlock* block, SCInst* inst) {
+  inst->flags &= ~SCFlagRemoved;
+  inst->block = block;
+  return inst;
+}
+}  // namespace
+
+void SCBlock::Append(SCInst* inst) { insts.Append(Placed(this, inst)); }
+void SCBlock::Prepend(SCInst* inst) { insts.Prepend(Placed(this, inst)); }
+void SCBlock::InsertAfter(SCInst* after, SCInst* inst) { Placed(this, inst)->LinkAfter(after); }
+void SCBlock::InsertBefore(SCInst* before, SCInst* inst) { Placed(this, inst)->LinkBefore(before); }
+
+void SCBlock::InsertAfterPhis(SCInst* inst) {
+  SCInst* first = GetFirstNonPhi();
+  first ? InsertBefore(first, inst) : Append(inst);
+}
+
+void SCBlock::InsertAfterPhisAndMarkers(SCInst* inst) {
+  for (SCInst* at : insts)
+    if (!at->IsPhi() && !at->IsEntryMarker()) return InsertBefore(at, inst);
+  Append(inst);
+}
+
+void SCBlock::InsertBeforeTerminators(SCInst* inst) {
+  for (SCInst* at = GetLastInst(); at; at = at->GetPrevInst())
+    if (!at->IsControlFlow() && at->opcode != op::RETURN && at->opcode != op::FUNCTION_EXIT &&
+        at->opcode != op::KEEP_ALIVE)
+      return InsertAfter(at, inst);
+  Prepend(inst);
+}
+
+void SCBlock::InsertBeforeBranch(SCInst* inst) {
+  SCInst* branch = GetBranchInst();
+  branch ? InsertBefore(branch, inst) : Append(inst);
+}
+
+SCInst* SCBlock::GetBranchInst() const {
+  SCInst* last = GetLastInst();
+  return last && last->IsControlFlow() ? last : nullptr;
+}
+
+SCInst* SCBlock::GetFirstNonPhi() const {
+  for (SCInst* inst : insts)
+    if (!inst->IsPhi()) return inst;
+  return nullptr;
+}
+
+bool SCBlock::EndsWithOpcode375() const {
+  SCInst* branch = GetBranchInst();
+  return branch && branch->opcode == op::S_CBRANCH_FORK;
+}
+
+void SCBlock::RenameSources(const SCOperandMap& operandMap) {
+  for (SCInst* inst : insts)
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      SCOperand* operand = inst->GetSrc(i);
+      if (!operand || operand->IsConstant()) continue;
+      if (SCOperand* now = operandMap.Lookup(operand)) inst->ReplaceSrcOperand(i, now);
+    }
+}
+
+// ---- Edges --------------------------------------------------------------------------------------------
+
+namespace {
+using Edges = Vector<SCBlock*>;
+
+void Add(Edges& succs, SCBlock* to, Edges& preds, SCBlock* from) {
+  if (preds.IndexOf(from) >= 0) return;
+  succs.PushBack(to);
+  preds.PushBack(from);
+}
+void Drop(Edges& list, SCBlock* block) {
+  int32_t i = list.IndexOf(block);
+  if (i >= 0) list.RemoveAt(i);
+}
+void Replace(Edges& list, SCBlock* old, SCBlock* now) {
+  int32_t i = list.IndexOf(old);
+  if (i >= 0) list[i] = now;
+}
+}  // namespace
+
+void SCBlock::AddEdge(SCBlock* to) { Add(succs, to, to->preds, this); }
+void SCBlock::AddExtraEdge(SCBlock* to) { Add(extraSuccs, to, to->extraPreds, this); }
+
+void SCBlock::RemoveEdge(SCBlock* to) {
+  Drop(succs, to);
+  Drop(to->preds, this);
+}
+void SCBlock::RemoveExtraEdge(SCBlock* to) {
+  Drop(extraSuccs, to);
+  Drop(to->extraPreds, this);
+}
+
+void SCBlock::ReplacePred(SCBlock* old, SCBlock* now) { Replace(preds, old, now); }
+void SCBlock::ReplaceSucc(SCBlock* old, SCBlock* now) { Replace(succs, old, now); }
+void SCBlock::ReplaceExtraPred(SCBlock* old, SCBlock* now) { Replace(extraPreds, old, now); }
+
+void SCBlock::MoveEdgeSource(SCBlock* old, SCBlock* now) {
+  now->succs.PushBack(this);
+  ReplacePred(old, now);
+  Drop(old->succs, this);
+}
+
+void SCBlock::MoveEdgeTarget(SCBlock* old, SCBlock* now) {
+  now->preds.PushBack(this);
+  ReplaceSucc(old, now);
+  Drop(old->preds, this);
+}
+
+void SCBlock::SwapFirstPreds() {
+  SCBlock* first = preds[0];
+  preds[0] = preds[1];
+  preds[1] = first;
+}
+
+// ---- Dominators ---------------------------------------------------------------------------------------
+
+namespace {
+using Tree = SCBlock::TreeLinks SCBlock::*;
+
+void AddChild(Tree tree, SCBlock* parent, SCBlock* child) {
+  (child->*tree).parent = parent;
+  if (!parent) return;
+  (child->*tree).sibling = nullptr;
+  SCBlock** last = &(parent->*tree).child;
+  while (*last) last = &(*last->*tree).sibling;
+  *last = child;
+}
+}  // namespace
+
+void SCBlock::AddDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::dom, parent, child); }
+void SCBlock::AddPostDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::postDom, parent, child); }
+void SCBlock::AddSeqDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::seqDom, parent, child); }
+
+void SCBlock::RemoveDomChild(SCBlock* child) {
+  for (SCBlock** at = &dom.child; *at; at = &(*at)->dom.sibling)
+    if (*at == child) {
+      *at = child->dom.sibling;
+      child->dom.sibling = nullptr;
+      child->dom.parent = nullptr;
+      return;
+    }
+}
+
+bool SCBlock::Dominates(const SCBlock* other) const {
+  while (other && other != this) other = other->dom.parent;
+  return other;
+}
+
+bool SCBlock::DominatesFuncExit() const {
+  const FuncRegion* function = GetFuncRegion();
+  if (!function) return false;
+  for (const SCBlock* at = function->exit; at; at = at->dom.parent) {
+    if (at == this) return true;
+    if (at == function->entry) return false;
+  }
+  return false;
+}
+
+SCBlock* SCBlock::GetControlHeader() const {
+  for (SCBlock* d = dom.parent; d;) {
+    if (d->IsIfHeader() || d->IsLoopHeader()) return d;
+    // What was left before this block doesn't decide about it: skip the whole construct.
+    d = (d->IsIfJoin() || d->IsLoopExit() ? d->region->entry : d)->dom.parent;
+  }
+  return nullptr;
+}
+
+// ---- Regions ------------------------------------------------------------------------------------------
+
+bool SCBlock::IsInRegion(const CFRegion* r) const { return region && region->IsAncestorOf(r); }
+
+FuncRegion* SCBlock::GetFuncRegion() const {
+  CFRegion* r = region;
+  while (r && !r->IsFunc()) r = r->parent;
+  return static_cast<FuncRegion*>(r);
+}
+
+WhileLoop* SCBlock::GetInnermostLoop() const {
+  CFRegion* r = region;
+  while (r && !r->IsWhileLoop()) r = r->parent;
+  return static_cast<WhileLoop*>(r);
+}
+
+uint32_t SCBlock::GetLoopValue() const { return region ? region->GetLoopValue() : 0; }
+
+bool SCBlock::IsIfHeader() const { return region && region->IsIf() && region->entry == this; }
+bool SCBlock::IsIfJoin() const { return region && region->IsIf() && region->exit == this; }
+SCBlock* SCBlock::GetElseBlock() const { return IsIfHeader() ? GetSuccessor(1) : nullptr; }
+bool SCBlock::IsElseBlock() const {
+  return region && region->IsIf() && region->entry->GetSuccessor(1) == this;
+}
+
+bool SCBlock::IsOnThenChain() const {
+  if (!region || !region->IsIf()) return false;
+  for (const SCBlock* at = region->entry->GetSuccessor(0); at; at = at->GetSuccessor(0)) {
+    if (at == this) return true;
+    if (at->region != region || at->IsIfJoin()) return false;
+  }
+  return false;
+}
+
+namespace {
+const WhileLoop* LoopOf(const SCBlock* block) {
+  return block->region && block->region->IsWhileLoop() ? static_cast<const WhileLoop*>(block->region) : nullptr;
+}
+}  // namespace
+
+bool SCBlock::IsLoopHeader() const { return LoopOf(this) && region->entry == this; }
+bool SCBlock::IsLoopLatch() const { return LoopOf(this) && LoopOf(this)->latch == this; }
+bool SCBlock::IsLoopExit() const { return LoopOf(this) && region->exit == this; }
+
+bool SCBlock::IsLoopExitingBlock() const {
+  if (preds.size() != 1 || preds[0]->IsLoopHeader()) return false;
+  for (const SCBlock* succ : succs)
+    if (succ->IsLoopExit()) return true;
+  return false;
+}
+
+bool SCBlock::BranchesToLoopLatch() const {
+  for (const SCBlock* succ : succs)
+    if (succ->IsLoopLatch()) return true;
+  return false;
+}
+
+bool SCBlock::IsFuncEntry() const { return region && region->IsFunc() && region->entry == this; }
+bool SCBlock::IsFuncExit() const { return region && region->IsFunc() && region->exit == this; }
+bool SCBlock::IsMainEntry() const { return IsFuncEntry() && static_cast<const FuncRegion*>(region)->isMain; }
+bool SCBlock::IsMainExit() const { return IsFuncExit() && static_cast<const FuncRegion*>(region)->isMain; }
+
+SCBlock* SCBlock::GetEnclosingIfHeader(bool* onSecondBranch) const {
+  *onSecondBranch = false;
+  const CFRegion* r = region;
+  if (IsIfHeader() || IsIfJoin()) r = r->parent;
+  while (r && !r->IsIf()) r = r->parent;
+  if (!r) return nullptr;
+  SCBlock* header = r->entry;
+  if (this == header) {
+    *onSecondBranch = !header->GetSuccessor(1);
+    return header;
+  }
+  // Back to the header through first predecessors, across whole regions that lie on the way.
+  const SCBlock* last = nullptr;
+  for (const SCBlock* at = this; at != header;) {
+    last = at->region == r ? at : at->region->entry;
+    if (!last->GetPredecessor(0)) return header;
+    at = last->GetPredecessor(0);
+  }
+  *onSecondBranch = last == header->GetSuccessor(1);
+  return header;
+}
+
+void SCBlock::SetCalleeRegion(FuncRegion* function, int32_t index) {
+  callee = function;
+  if (index == -1) function->callingBlocks.PushBack(this); else function->SetCallingBlock(index, this);
+}
+
+void SCBlock::ClearCalleeRegion() {
+  if (!callee) return;
+  int32_t i = callee->callingBlocks.IndexOf(this);
+  if (i < 0) return;
+  callee->callingBlocks.RemoveAt(i);
+  callee = nullptr;
+}
+
+// ---- CFRegion -----------------------------------------------------------------------------------------
+
+uint32_t CFRegion::GetLoopValue() const {
+  for (const CFRegion* r = this; r; r = r->parent)
+    if (r->IsWhileLoop()) return static_cast<const WhileLoop*>(r)->depth;
+  return 0;
+}
+
+bool CFRegion::IsAncestorOf(const CFRegion* r) const {
+  if (!r) return false;
+  const CFRegion* at = this;
+  while (at && at != r) at = at->parent;
+  return at;
+}
+
+CFRegion::Markers CFRegion::FindMarkers() const {
+  Markers found = {};
+  for (SCInst* inst : entry->insts) {
+    if (inst->opcode == op::FUNCTION_ENTRY) found.entry = inst;
+    if (inst->opcode == op::RETURN_ADDRESS) found.returnAddress = inst;
+  }
+  for (SCInst* inst : exit->insts)
+    if (inst->opcode == op::FUNCTION_EXIT) found.exit = inst;
+  return found;
+}
+
+uint32_t WhileLoop::CountBreakBlocks() const {
+  uint32_t count = 0;
+  for (const SCBlock* pred : exit->preds)
+    count += (pred->region && pred->region->IsIfWithBreak()) || pred->IsLoopExitingBlock();
+  return count;
+}
+
+JumpTableRegion::JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock)
+    : SESERegion(entryBlock, exitBlock, Jump), caseSlots(entryBlock->compiler()->compileArena()) {}
+
+FuncRegion::FuncRegion(SCCFG* cfg, SCBlock* entryBlock, SCBlock* exitBlock)
+    : SESERegion(entryBlock, exitBlock, Func),
+      callingBlocks(cfg->compiler->compileArena()),
+      flaggedInsts(cfg->compiler->compileArena()),
+      orderedBegins(cfg->compiler->compileArena()) {}
+
+}  // namespace sc

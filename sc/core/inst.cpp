@@ -1,0 +1,954 @@
+#include "sc/core/inst.h"
+
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/core/inst_fields.h"
+#include "sc/core/inst_visitor.h"
+#include "sc/core/object_descriptor.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+// ---- The classes as tables, by kind -------------------------------------------------------------------
+
+#define SC_INST_KIND(number, name, sources, traits) \
+  static_assert(uint32_t(SCInstKind::name) == number, "rows stand in order");
+#include "sc/core/inst_kinds.def"
+#undef SC_INST_KIND
+
+const uint32_t SCTrait::ofKind[] = {
+    0,
+#define SC_INST_KIND(number, name, sources, traits) traits,
+#include "sc/core/inst_kinds.def"
+#undef SC_INST_KIND
+};
+
+namespace {
+
+constexpr int kAll = -1, kByOp = -2;
+constexpr int8_t kSourceCounts[] = {
+    0,
+#define SC_INST_KIND(number, name, sources, traits) sources,
+#include "sc/core/inst_kinds.def"
+#undef SC_INST_KIND
+};
+
+struct ClassRow {
+  uint32_t size;
+  SCInst* (*create)(Arena* arena, uint32_t opcode, uint32_t id);
+};
+template <class T>
+constexpr ClassRow RowOf() {
+  return {sizeof(T), [](Arena* arena, uint32_t opcode, uint32_t id) -> SCInst* {
+            return new (arena) T(arena, opcode, id);
+          }};
+}
+constexpr ClassRow kClasses[] = {
+    {0, nullptr},
+#define SC_INST_KIND(number, name, ...) RowOf<SCInst##name>(),
+#include "sc/core/inst_kinds.def"
+#undef SC_INST_KIND
+};
+
+constexpr uint32_t kLaneMaskBytes = RegisterKindSize(kind::MaskTemp);
+
+uint32_t BytesOf(uint8_t tableSize) {
+  return tableSize == SCOpcodeTable::kMaskSize ? kLaneMaskBytes : tableSize;
+}
+
+}  // namespace
+
+// ---- Creation -----------------------------------------------------------------------------------------
+
+SCInst::SCInst(Arena* a, uint32_t op, uint32_t instId)
+    : arena(a), id(instId), opcode(op), kind(SCOpcodeTable::Get(op).kind) {}
+
+SCInst* SCInst::CreateWithId(Arena* arena, uint32_t opcode, uint32_t id) {
+  const ClassRow& row = kClasses[uint32_t(SCOpcodeTable::Get(opcode).kind)];
+  return row.create ? row.create(arena, opcode, id) : nullptr;
+}
+
+SCInst* SCInst::Create(Arena* arena, uint32_t opcode) {
+  return CreateWithId(arena, opcode, arena->owner()->nextInstId++);
+}
+
+SCInst* SCInst::Create(Compiler* compiler, uint32_t opcode) { return Create(compiler->compileArena(), opcode); }
+
+SCInst* SCInst::CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords) {
+  SCInst* inst = Create(compiler, opcode);
+  inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4 * dwords);
+  return inst;
+}
+
+SCInst* SCInst::Clone(Arena* a) const {
+  SCInst* copy = Create(a, opcode);
+  assert(copy->kind == kind);
+  copy->flags = flags;
+  copy->dstByte = dstByte;
+  copy->dstWidth = dstWidth;
+  // Class fields lie behind SCInst's own, without a gap.
+  memcpy(reinterpret_cast<char*>(copy) + sizeof(SCInst), reinterpret_cast<const char*>(this) + sizeof(SCInst),
+         kClasses[uint32_t(kind)].size - sizeof(SCInst));
+  return copy;
+}
+
+void SCInst::CopyOperandsFrom(const SCInst* other) {
+  for (uint32_t i = 0; i < other->srcs_.size(); ++i) {
+    SetSrc(i, other->srcs_[i].opnd);
+    srcs_[i].size = other->srcs_[i].size;
+    srcs_[i].subloc = other->srcs_[i].subloc;
+  }
+  origin = other->origin;
+}
+
+SCInst* SCInst::CloneWithNewRegisters(Arena* a) const {
+  SCInst* copy = Clone(a);
+  for (uint32_t i = 0; i < dsts_.size(); ++i) {
+    const SCOperand* dst = dsts_[i];
+    if (!dst) continue;
+    bool temporary = dst->kind >= kind::VectorTemp && dst->kind <= kind::M0Temp;
+    copy->SetDstRegSized(i, dst->kind, temporary ? compiler()->NewRegister(dst->kind) : dst->reg, dst->size);
+  }
+  copy->CopyOperandsFrom(this);
+  return copy;
+}
+
+SCInst* SCInst::CloneSameRegisters(Arena* a) const {
+  SCInst* copy = Clone(a);
+  for (uint32_t i = 0; i < dsts_.size(); ++i)
+    if (const SCOperand* dst = dsts_[i]) copy->SetDstRegSized(i, dst->kind, dst->reg, dst->size);
+  copy->CopyOperandsFrom(this);
+  return copy;
+}
+
+// ---- Place --------------------------------------------------------------------------------------------
+
+SCInst* SCInst::GetPrevNonPhiInCfg() const {
+  const SCInst* inst = GetPrevInst();
+  for (const SCBlock* b = block;;) {
+    for (; inst; inst = inst->GetPrevInst())
+      if (!inst->IsPhi()) return const_cast<SCInst*>(inst);
+    b = b ? PrevInList(b) : nullptr;
+    if (!b) return nullptr;
+    inst = b->GetLastInst();
+  }
+}
+
+void SCInst::Remove() {
+  flags |= SCFlagRemoved;
+  Unlink();
+}
+
+void SCInst::MoveAfter(SCInst* anchor) {
+  Unlink();
+  LinkAfter(anchor);
+}
+
+void SCInst::MoveBefore(SCInst* anchor) {
+  Unlink();
+  LinkBefore(anchor);
+}
+
+// ---- Destinations -------------------------------------------------------------------------------------
+
+SCOperand*& SCInst::DstSlot(uint32_t i) {
+  if (i >= dsts_.size()) dsts_.Resize(i + 1, arena);
+  return dsts_[i];
+}
+
+void SCInst::SetDst(uint32_t i, SCOperand* operand) {
+  bool shared = operand->def && operand->def->kind == SCInstKind::OperandTable;
+  if (operand->def && !shared)
+    for (SCOperand*& dst : operand->def->dsts_)
+      if (dst == operand) dst = nullptr;
+  DstSlot(i) = operand;
+  if (!shared) operand->def = this;
+}
+
+SCOperand* SCInst::SetDstRegSized(uint32_t i, uint32_t k, int32_t reg, uint32_t size) {
+  SCOperand*& dst = DstSlot(i);
+  if (!dst || (dst->def && dst->def->kind == SCInstKind::OperandTable)) dst = new (arena) SCOperand();
+  dst->kind = k;
+  dst->reg = reg;
+  dst->size = size;
+  dst->def = this;
+  return dst;
+}
+
+SCOperand* SCInst::SetDstReg(uint32_t i, uint32_t k, int32_t reg) {
+  uint32_t size = GetDstSize(i);
+  return SetDstRegSized(i, k, reg, size > 4 ? size : 4);
+}
+
+SCOperand* SCInst::SetDstDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
+  return SetDstRegSized(i, kind::Descriptor, descriptor->id, descriptor->size);
+}
+
+uint32_t SCInst::GetDstSize(uint32_t i) const {
+  int32_t carry = GetCarryDstIndex();
+  if (carry == -1 && row().writesCarry && i == 1) return RegisterKindSize(kind::Vcc);
+  if (int32_t(i) != carry && row().dstType != SCTypeMask) return BytesOf(row().dstSize);
+  return kLaneMaskBytes;
+}
+
+// ---- Sources ------------------------------------------------------------------------------------------
+
+SCSource& SCInst::SrcSlot(uint32_t i) {
+  if (i >= srcs_.size()) srcs_.Resize(i + 1, arena);
+  return srcs_[i];
+}
+
+SCOperand* SCInst::OwnedSrc(uint32_t i) {
+  SCSource& src = SrcSlot(i);
+  if (!src.opnd || (src.opnd->kind != kind::Imm && src.opnd->kind != kind::Block)) src.opnd = new (arena) SCOperand();
+  return src.opnd;
+}
+
+void SCInst::SetSrc(uint32_t i, SCOperand* operand) {
+  if (operand && (operand->kind == kind::Imm || operand->kind == kind::Block)) {
+    SCOperand* copy = OwnedSrc(i);
+    copy->kind = operand->kind;
+    copy->reg = operand->reg;
+    copy->size = operand->size;
+    copy->imm = operand->imm;
+    operand = copy;
+  }
+  SrcSlot(i) = {operand, operand ? operand->size : uint16_t(0), 0};
+}
+
+// Extends the low `size` bytes of a word.
+static uint32_t Extended(uint32_t value, uint32_t size, uint32_t mode) {
+  if (size == 1) return mode == 2 ? int32_t(int8_t(value)) : uint8_t(value);
+  if (size == 2) return mode == 2 ? int32_t(int16_t(value)) : uint16_t(value);
+  return value;
+}
+
+void SCInst::SetSrcSubloc(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend) {
+  if (operand && operand->IsImm() && operand->size > size && (operand->size == 4 || operand->size == 8)) {
+    // The bytes that the source would read, as a word.
+    uint32_t word = subloc < 4 ? operand->immLow : operand->immHigh;
+    word >>= 8 * (subloc % 4);
+    SetSrcImm(i, extend ? Extended(word, size, extend) : word);
+    return;
+  }
+  SetSrc(i, operand);
+  srcs_[i].size = size;
+  srcs_[i].subloc = subloc;
+}
+
+void SCInst::SetSrcFull(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend) {
+  SetSrcSubloc(i, operand, subloc, size, extend);
+  if (IsVectorAlu()) SetSrcExtend(i, operand && operand->IsImm() ? 0 : extend);
+}
+
+void SCInst::CopySrcFrom(uint32_t i, uint32_t j, const SCInst* other) {
+  SCSource src = other->srcs_[j];
+  bool modifiers = IsVectorAlu() && other->IsVectorAlu();
+  bool neg = other->GetSrcNeg(j), abs = other->GetSrcAbs(j);
+  SetSrcFull(i, src.opnd, src.subloc, src.size, modifiers ? other->GetSrcExtend(j) : 0);
+  if (!modifiers) return;
+  SetSrcNeg(i, neg);
+  SetSrcAbs(i, abs);
+}
+
+void SCInst::ReplaceSrcOperand(uint32_t i, SCOperand* operand) {
+  SCSource src = srcs_[i];
+  bool immediate = operand && operand->IsImm();
+  uint32_t extend = IsVectorAlu() && i < GetNumSrcOperands() ? SrcNeedsExtensionWith(i, immediate, src.size)
+                                                             : immediate && operand->size == 4 && src.size < 4;
+  SetSrcFull(i, operand, src.subloc, src.size, extend);
+}
+
+void SCInst::RemoveSrc(uint32_t i) {
+  if (i >= srcs_.size()) return;
+  if (SCInstVectorAlu* alu = AsVectorAlu()) {
+    uint32_t below = i < 8 ? (1u << i) - 1 : 0xFF;
+    for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
+      *mask = (*mask & below) | (*mask >> 1 & ~below);
+  }
+  srcs_.RemoveAt(i);
+}
+
+void SCInst::SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size) {
+  SCOperand* operand = OwnedSrc(i);
+  operand->kind = kind::Imm;
+  operand->reg = 0;
+  operand->size = size;
+  operand->imm = value;
+  srcs_[i] = {operand, uint16_t(size), 0};
+}
+
+void SCInst::SetSrcBlock(uint32_t i, SCBlock* target) {
+  SCOperand* operand = OwnedSrc(i);
+  operand->kind = kind::Block;
+  operand->reg = target ? int32_t(target->id) : -1;
+  operand->size = 4;
+  operand->imm = 0;
+  operand->block = target;
+  srcs_[i] = {operand, 4, 0};
+}
+
+void SCInst::SetSrcObject(uint32_t i, void* object) {
+  SCOperand* operand = new (arena) SCOperand();
+  operand->kind = kind::Object;
+  operand->reg = object ? *static_cast<const int32_t*>(object) : -1;
+  operand->size = 4;
+  operand->data = object;
+  SrcSlot(i) = {operand, 4, 0};
+}
+
+void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
+  SCOperand* operand = new (arena) SCOperand();   // what stands there may be another instruction's register
+  operand->kind = kind::Descriptor;
+  operand->reg = descriptor->id;
+  operand->size = descriptor->size;
+  SrcSlot(i) = {operand, operand->size, 0};
+}
+
+ObjectDescriptor* SCInst::GetSrcDescriptor(uint32_t i) const {
+  SCOperand* operand = GetSrc(i);
+  return operand && operand->kind == kind::Descriptor ? compiler()->cfg->objectDescriptors[operand->reg] : nullptr;
+}
+
+uint32_t SCInst::GetSrcDefDstIndex(uint32_t i) const {
+  const SCInst* def = srcs_[i].opnd->def;
+  for (uint32_t d = 0; d < def->dsts_.size(); ++d)
+    if (def->dsts_[d] == srcs_[i].opnd) return d;
+  return 0;
+}
+
+void SCInst::SetSrcConstVector(uint32_t i, void* data) {
+  SCOperand* operand = new (arena) SCOperand();
+  operand->kind = kind::ILRegister;
+  operand->reg = 0x03020100;   // channels x, y, z, w
+  operand->size = 16;
+  operand->data = data;
+  SrcSlot(i) = {operand, 16, 0};
+}
+
+void* SCInst::GetSrcConstData(uint32_t i) const {
+  SCOperand* operand = GetSrc(i);
+  return operand && operand->kind == kind::ILRegister ? operand->data : nullptr;
+}
+
+void SCInst::SetDstConstVector(uint32_t i, void* data) {
+  SCOperand*& dst = DstSlot(i);
+  dst = new (arena) SCOperand();
+  dst->kind = kind::ILRegister;
+  dst->reg = 0x77777777;       // "wwww": all channels written
+  dst->size = 16;
+  dst->data = data;
+}
+
+// ---- Source modifiers ---------------------------------------------------------------------------------
+
+namespace {
+bool TestModifier(uint8_t mask, uint32_t i) { return i < 8 && (mask >> i & 1); }
+void PutModifier(uint8_t& mask, uint32_t i, bool on) {
+  if (i < 8) mask = (mask & ~(1u << i)) | uint32_t(on) << i;
+}
+}  // namespace
+
+bool SCInst::GetSrcNeg(uint32_t i) const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  return alu && TestModifier(alu->srcNeg, i);
+}
+bool SCInst::GetSrcAbs(uint32_t i) const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  return alu && TestModifier(alu->srcAbs, i);
+}
+uint32_t SCInst::GetSrcExtend(uint32_t i) const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  if (!alu) return 0;
+  return TestModifier(alu->srcSignExtend, i) ? 2 : TestModifier(alu->srcZeroExtend, i);
+}
+void SCInst::SetSrcNeg(uint32_t i, bool on) {
+  if (SCInstVectorAlu* alu = AsVectorAlu()) PutModifier(alu->srcNeg, i, on);
+}
+void SCInst::SetSrcAbs(uint32_t i, bool on) {
+  if (SCInstVectorAlu* alu = AsVectorAlu()) PutModifier(alu->srcAbs, i, on);
+}
+void SCInst::SetSrcExtend(uint32_t i, uint32_t mode) {
+  SCInstVectorAlu* alu = AsVectorAlu();
+  if (!alu || mode > 2) return;
+  PutModifier(alu->srcSignExtend, i, mode == 2);
+  PutModifier(alu->srcZeroExtend, i, mode == 1);
+}
+
+void SCInstVectorAlu::SetNegAbsModifierWord(uint32_t word) {
+  ieeeMode = word;
+  highHalfMode = word >> 8;
+  srcNeg = word >> 16;
+  srcAbs = word >> 24;
+}
+
+void SCInstVectorAlu::SetExtendModifierWord(uint32_t word) {
+  srcSignExtend = word;
+  srcZeroExtend = word >> 8;
+}
+
+// ---- What the opcode does with its sources ------------------------------------------------------------
+
+uint32_t SCInst::GetNumSrcOperands() const {
+  int count = kSourceCounts[uint32_t(kind)];
+  if (count >= 0) return count;
+  if (count == kAll) return srcs_.size();
+  auto within = [this](uint32_t first, uint32_t last) { return opcode >= first && opcode <= last; };
+  switch (kind) {
+    case SCInstKind::DataShareGlobalWaveSync: return within(97, 99);
+    case SCInstKind::InternalCF:
+      switch (opcode) {
+        case op::IF_FALSE: case op::IF_TRUE: case op::SIF_TRUE: case op::SIF_FALSE: case op::RETURN:
+        case op::JUMP_TABLE: return 1;
+        default: return 2;
+      }
+    case SCInstKind::ScalarOpc: return opcode == op::LANEMASK_CMPSEL || within(384, 389) ? 4 : 2;
+    case SCInstKind::ScalarOpk: return !within(415, 423) && opcode != 498;
+    case SCInstKind::ScalarOppMisc: return opcode == op::S_WAITCNT ? 3 : opcode != op::S_WAKEUP;
+    case SCInstKind::VectorAluDPP: return opcode == 549 || opcode == 550 ? 6 : 5;
+    case SCInstKind::VectorInterp:
+      return opcode == 719 || opcode == 721 || opcode == 723 ? 4 : opcode == 874 ? 6 : 3;
+    case SCInstKind::VectorOp1: return within(817, 819) ? 2 : 1;
+    case SCInstKind::VectorOp3:
+    case SCInstKind::VectorOp3WritesBool: return opcode == 849 ? 8 : opcode == 850 ? 4 : 3;
+    case SCInstKind::VectorOp3Packed: {
+      uint32_t n = 0;
+      while (n < 8 && row().srcSize[n]) ++n;
+      return n;
+    }
+    case SCInstKind::VectorOpc: return opcode == 581 || opcode == 582 ? 4 : 2;
+    default: assert(!"a class without a source count"); return 0;
+  }
+}
+
+int32_t SCInst::GetTiedSrcIndex() const {
+  if (dstWidth >= 4) return -1;
+  switch (kind) {
+    case SCInstKind::DataShareLoad: case SCInstKind::FlatLoad: case SCInstKind::GlobalLoad:
+    case SCInstKind::ScratchLoad: case SCInstKind::UbufLoad: case SCInstKind::TbufLoad:
+      return int32_t(srcs_.size()) - 1;
+    default: return GetNumSrcOperands();
+  }
+}
+
+bool SCInst::IsSrcLaneMask(uint32_t i) const {
+  switch (kind) {
+    case SCInstKind::ScalarOp1:
+    case SCInstKind::ScalarOp2:
+      return row().srcType == SCTypeMask || (i < 2 && BytesOf(row().srcSize[i]) == kLaneMaskBytes);
+    case SCInstKind::VectorOp2CarryIn: return i == 2;
+    case SCInstKind::VectorOp3ReadsVcc:
+    case SCInstKind::VectorOp3ReceiveLane: return i == 3;
+    case SCInstKind::VectorOp2Cndmask: return opcode == op::V_CNDMASK_B32 && i == 2;
+    case SCInstKind::InternalMisc: return IsMiscOpcode299Or300() && i == 0;
+    case SCInstKind::InternalMessage: {
+      uint32_t mode = As<SCInstInternalMessage>()->mode;
+      return i == 2 && (mode == 2 || mode == 4);
+    }
+    case SCInstKind::ScalarOppMisc: {
+      uint32_t mode = As<SCInstScalarOppMisc>()->mode;
+      return i == 2 && opcode == op::S_SENDMSG && (mode == 2 || mode == 4);
+    }
+    default: return i < GetNumSrcOperands() && row().srcType == SCTypeMask;
+  }
+}
+
+uint32_t SCInst::GetSrcSizeLimit(uint32_t i) const {
+  int32_t index = i;
+  if (index == GetTiedSrcIndex()) return 4;
+  if (index == GetResourceSrcIndex() || index == GetSamplerSrcIndex() || opcode == op::MERGE) return 0;
+  if (IsPhi()) return GetDst() ? GetDst()->size : 0;
+  if (IsSrcLaneMask(i)) return kLaneMaskBytes;
+  if (i == 0)
+    if (const SCInstMemBuf* buffer = As<SCInstMemBuf>())
+      return buffer->addr64 ? 8 : 4 * (uint32_t(buffer->offen != 0) + uint32_t(buffer->idxen != 0));
+  if (i >= 8) return 4;
+  if (row().srcSize[i]) return BytesOf(row().srcSize[i]);
+  const SCOperand* operand = GetSrc(i);
+  if (!operand) return 0;
+  switch (operand->kind) {
+    case kind::FixedVector: return 4;
+    case kind::MaskTemp: return 8;
+    case kind::Imm: return row().srcType == SCTypeMask ? 8 : 0;
+    default: return 0;
+  }
+}
+
+uint32_t SCInst::SrcNeedsExtension(uint32_t i) const {
+  if (i >= 8 || i >= srcs_.size()) return 0;
+  uint32_t size = srcs_[i].size, limit = GetSrcSizeLimit(i);
+  bool unaligned = srcs_[i].subloc % 4 != 0;
+  if (GetSrcExtend(i) == 2) return unaligned || size < limit ? 2 : 0;
+  if (size >= 4 || limit > 4) return 0;
+  return size < limit || (limit < 4 && unaligned);
+}
+
+uint32_t SCInst::SrcNeedsExtensionWith(uint32_t i, bool immediate, uint32_t size) const {
+  if (GetSrcExtend(i) == 2) return 2;
+  uint32_t limit = GetSrcSizeLimit(i);
+  if (size >= 4 || limit > 4) return 0;
+  if (size < limit) return 1;
+  return limit < 4 && (immediate || srcs_[i].subloc % 4 != 0);
+}
+
+bool SCInst::TestSrcOperand(uint32_t i) const {
+  const SCOperand* operand = GetSrc(i);
+  if (!operand || !operand->IsImm()) return false;
+  const SCTargetInfo* target = compiler()->targetInfo;
+  uint32_t size = srcs_[i].size;
+  if (size == 8) return !target->IsInlineConstant64(operand->immLow, operand->immHigh);
+  if (size == 2 && row().srcType == SCTypeFloat) return !target->IsInlineConstant16(operand->immLow);
+  return !target->IsInlineConstant32(operand->immLow);
+}
+
+int32_t SCInst::GetCarryDstIndex() const {
+  if (dsts_.size() != 2) return -1;
+  switch (kind) {
+    case SCInstKind::VectorOp2:
+    case SCInstKind::VectorOp3WithTwoOperands:
+      switch (opcode) {
+        case 535: case 536: case 950: case 956: case 957: return 1;
+        default: return -1;
+      }
+    case SCInstKind::VectorOp2CarryIn:
+    case SCInstKind::VectorOp3WritesBool: return 1;
+    case SCInstKind::VectorAluDPP: return opcode == 549 || opcode == 550 ? 1 : -1;
+    default: return -1;
+  }
+}
+
+int32_t SCInst::GetResourceSrcIndex() const {
+  switch (kind) {
+    case SCInstKind::ImageSample: case SCInstKind::ImageGather4: case SCInstKind::ImageGather8:
+      return As<SCInstImage>()->addressCount + 2;
+    case SCInstKind::ImageLoad: case SCInstKind::ImageMisc: case SCInstKind::TbufLoad: case SCInstKind::UbufLoad:
+      return 2;
+    case SCInstKind::ImageStore: case SCInstKind::ImageAtomic: case SCInstKind::TbufStore:
+    case SCInstKind::UbufStore: case SCInstKind::UbufAtomic: return 3;
+    case SCInstKind::DescriptorInfo: return 0;
+    default: return opcode >= 367 && opcode <= 372 ? 0 : -1;   // scalar accesses to buffers
+  }
+}
+
+int32_t SCInst::GetSamplerSrcIndex() const {
+  return IsSample() || IsGather4() || IsGather8() ? GetResourceSrcIndex() + 1 : -1;
+}
+
+int32_t SCInst::GetSrcIndex72() const {
+  if (IsSample() || IsGather4() || IsGather8()) return GetResourceSrcIndex() + 2;
+  return IsScalar() && kind != SCInstKind::DescriptorInfo ? -1 : GetResourceSrcIndex() < 0 ? -1 : GetResourceSrcIndex() + 1;
+}
+
+int32_t SCInst::GetSrcIndex73() const {
+  return IsSample() || IsGather4() || IsGather8() ? GetResourceSrcIndex() + 3 : -1;
+}
+
+static uint32_t DwordCode(const SCInst* inst, int32_t i) {
+  if (i < 0 || uint32_t(i) >= inst->GetSrcCount()) return 0;
+  uint32_t dwords = (inst->src(i).size + 3) / 4;
+  return dwords == 1 ? 3 : dwords == 2 ? 2 : 1;
+}
+uint32_t SCInst::GetResourceDwordCode() const { return DwordCode(this, GetResourceSrcIndex()); }
+uint32_t SCInst::GetSamplerDwordCode() const { return DwordCode(this, GetSamplerSrcIndex()); }
+
+bool SCInst::WritesVcc() const {
+  const SCInstVectorAluDPP* dpp = As<SCInstVectorAluDPP>();
+  uint32_t tested = dpp && dpp->aluOpcode < kOpcodeCount ? dpp->aluOpcode : opcode;
+  if (SCOpcodeTable::Get(tested).writesCarry && GetCarryDstIndex() == -1) return true;
+  for (const SCOperand* dst : dsts_)
+    if (dst && dst->kind == kind::Vcc) return true;
+  return false;
+}
+
+bool SCInst::ReadsVcc() const {
+  for (const SCSource& src : srcs_)
+    if (src.opnd && src.opnd->kind == kind::Vcc) return true;
+  return false;
+}
+
+// ---- What kind of instruction it is -------------------------------------------------------------------
+
+bool SCInst::IsScalar() const {
+  if (Has(SCTrait::Scalar)) return true;
+  return Has(SCTrait::ScalarByDst) && opcode != op::LANE_ACTIVE && GetDst() && GetDst()->IsScalarRegister();
+}
+
+bool SCInst::IsShift() const {
+  switch (opcode) {
+    case 341: case 342: case 430: case 431: case 432: case 433:
+    case 557: case 558: case 738: case 739: case 745: case 746: return true;
+    default: return false;
+  }
+}
+
+bool SCInst::IsBranch() const {
+  switch (kind) {
+    case SCInstKind::ScalarOppCBranch: return true;
+    case SCInstKind::ScalarOpp: return opcode != op::S_BARRIER && opcode != op::S_ENDPGM;
+    case SCInstKind::InternalCF:
+      switch (opcode) {
+        case op::CALL: case op::HALT: case op::INDEXED_READ_DIVERGENT: case op::RETURN: case op::JUMP_TABLE:
+        case op::INDEXED_WRITE_DIVERGENT: return false;
+        default: return true;
+      }
+    default: return false;
+  }
+}
+
+bool SCInst::GetMiscFlag() const {
+  const SCInstInternalMisc* misc = As<SCInstInternalMisc>();
+  return misc && misc->waits;
+}
+
+bool SCInst::GetLaneFlag() const {
+  if (const SCInstDataShareAtomic* atomic = As<SCInstDataShareAtomic>()) return atomic->laneFlag;
+  const SCInstVectorAluDPP* dpp = As<SCInstVectorAluDPP>();
+  return dpp && dpp->laneFlag;
+}
+
+bool SCInst::IsLaneSpecial() const {
+  if (IsGather4()) return opcode == 218;
+  if (IsSample()) return opcode == 224 || opcode == 228;
+  return GetLaneFlag();
+}
+
+bool SCInst::IsNoteEven() const {
+  const SCInstInternalNote* note = As<SCInstInternalNote>();
+  return note && note->noteKind >= 2 && note->noteKind <= 10 && note->noteKind % 2 == 0;
+}
+
+bool SCInst::IsNoteOdd() const {
+  const SCInstInternalNote* note = As<SCInstInternalNote>();
+  return note && note->noteKind >= 3 && note->noteKind <= 11 && note->noteKind % 2 == 1;
+}
+
+bool SCInst::IsNonGatherImageWithFlag() const {
+  const SCInstImage* image = As<SCInstImage>();
+  return image && !IsGather4() && (image->imageFlags & SCInstImage::D16);
+}
+
+bool SCInst::HasNoVop3OnlyFlag() const {
+  switch (kind) {
+    case SCInstKind::VectorOp1: case SCInstKind::VectorOp2: case SCInstKind::VectorOp2MadXk:
+    case SCInstKind::VectorOp2Readlane: case SCInstKind::VectorOp2Writelane: case SCInstKind::VectorOpc:
+      return !row().longOnly;
+    default: return false;
+  }
+}
+
+uint32_t SCInst::GetCondition() const {
+  if (const SCInstVectorOpc* compare = As<SCInstVectorOpc>()) return compare->condition;
+  if (const SCInstScalarOpc* compare = As<SCInstScalarOpc>()) return compare->condition;
+  const SCInstInternalCF* branch = As<SCInstInternalCF>();
+  return branch ? branch->condition : 0;
+}
+
+uint32_t SCInst::GetLatency() const {
+  if (IsDataShare()) return 20;
+  if (IsVectorMemory()) return 400;
+  if (IsMemory()) return 200;
+  if (opcode == op::S_MOV_B32 || opcode == op::S_MOV_B64) return 0;
+  if (opcode == op::MERGE && dsts_.size() == 1 && srcs_.size() == 1) return 0;
+  if (kind == SCInstKind::VectorMove || opcode == op::V_MOV_B32) {
+    const SCInstVectorAlu* move = AsVectorAlu();
+    if (!move->outputModifier && !move->clamp) return 0;
+  }
+  return row().latency;
+}
+
+bool SCInst::WritesWholeDst() const {
+  const SCOperand* dst = GetDst();
+  uint32_t size = dst && dst->size ? dst->size : GetDstSize(0) > 4 ? GetDstSize(0) : 4;
+  if (dstByte || (dstWidth != 4 && dstWidth != size)) return false;
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  return !alu || (!alu->srcSignExtend && !alu->srcZeroExtend);
+}
+
+bool SCInst::IsPackingCandidate() const {
+  auto target = compiler()->targetInfo;
+  auto halfLoad = [this, target](uint32_t highHalfOpcode) {
+    return row().subDword && !compiler()->IsSwitchOn(149) && target->HasHardwareOpcode(highHalfOpcode, false);
+  };
+  auto shortSources = [this] {
+    for (uint32_t i = 0; i < srcs_.size(); ++i)
+      if (srcs_[i].opnd && (srcs_[i].size > 4 || (!srcs_[i].opnd->IsVectorRegister() && TestSrcOperand(i)))) return false;
+    return true;
+  };
+  switch (kind) {
+    case SCInstKind::DataShareLoad: return halfLoad(122);
+    case SCInstKind::FlatLoad: return halfLoad(166);
+    case SCInstKind::GlobalLoad: return halfLoad(196);
+    case SCInstKind::ScratchLoad: return halfLoad(251);
+    case SCInstKind::UbufLoad: return halfLoad(31);
+    case SCInstKind::VectorOp1:
+      return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(1);
+    case SCInstKind::VectorOp2:
+    case SCInstKind::VectorOp2Cndmask:
+      return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(2 | 1);
+    case SCInstKind::VectorOp3: case SCInstKind::VectorMove: case SCInstKind::VectorOp3Mix:
+    case SCInstKind::VectorInterp: case SCInstKind::VectorOp3WithTwoOperands:
+      return target->HasSubDwordFeature(16) && GetDstSize(0) == 2;
+    default: return false;
+  }
+}
+
+// ---- Vector ALU ---------------------------------------------------------------------------------------
+
+bool SCInst::QuerySubDwordFeature() const {
+  return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(1);
+}
+
+bool SCInst::IsFloat32Or64Op() const {
+  uint32_t size = SCOpcodeTable::GetElementSize(opcode);
+  return size == 4 || size == 8 || opcode == op::V_MOV_B32;
+}
+
+bool SCInst::QueryOpcodeFeatureA() const {
+  if (opcode == 648) return false;
+  return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
+}
+
+bool SCInst::QueryOpcodeFeatureB() const {
+  if (opcode == 648) return false;
+  return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || compiler()->targetInfo->Slot138(opcode);
+}
+
+// The three questions behind the choice of encoding. A source that must be widened, or a result of which only a
+// part is written, can't take the long form at all.
+bool SCInst::NeedsVop3() const {
+  const SCInstVectorAlu* alu = AsVectorAlu();
+  auto partial = [this, alu] {
+    for (uint32_t i = 0; i < GetNumSrcOperands() && i < srcs_.size(); ++i)
+      if (SrcNeedsExtension(i)) return true;
+    return alu->resultExtend != 0 || dstWidth < 4;
+  };
+  auto modified = [alu](uint32_t sources) {
+    return alu->outputModifier || alu->clamp || ((alu->srcNeg | alu->srcAbs) & sources);
+  };
+  switch (kind) {
+    case SCInstKind::VectorOp1: return !partial() && modified(1);
+    case SCInstKind::VectorOp2: case SCInstKind::VectorOp2CarryIn: case SCInstKind::VectorOp2MadXk:
+    case SCInstKind::VectorOp2Readlane: case SCInstKind::VectorOp2Writelane:
+    case SCInstKind::VectorOp3WithTwoOperands: return !partial() && modified(3);
+    case SCInstKind::VectorOp2Cndmask:
+      if (!partial()) return modified(3);
+      return (alu->clamp && !compiler()->targetInfo->HasSubDwordFeature(4)) ||
+             (alu->outputModifier && !compiler()->targetInfo->HasSubDwordFeature(8));
+    case SCInstKind::VectorOpc: return !partial() && ((alu->srcNeg | alu->srcAbs) & 3);
+    case SCInstKind::VectorInterp: return opcode >= 717 && opcode <= 723 && modified(0xFF);
+    default: return IsVectorOp3();
+  }
+}
+
+bool SCInst::CarryNotVcc() const {
+  auto elsewhere = [](const SCOperand* operand) { return operand && operand->kind != kind::Vcc; };
+  bool carry = GetCarryDstIndex() >= 0 && elsewhere(GetDst(GetCarryDstIndex()));
+  switch (kind) {
+    case SCInstKind::VectorOp2: case SCInstKind::VectorOp3WithTwoOperands: return carry;
+    case SCInstKind::VectorOp2CarryIn: return carry || elsewhere(GetSrc(2));
+    case SCInstKind::VectorOp2Cndmask: return elsewhere(GetSrc(2));
+    case SCInstKind::VectorOpc:
+      if (compiler()->targetInfo->HasSubDwordFeature(2) && srcs_[0].size <= 4) return false;
+      return elsewhere(GetDst());
+    default: return false;
+  }
+}
+
+bool SCInst::Src1NotVectorReg() const {
+  bool vector1 = GetSrc(1) && GetSrc(1)->IsVectorRegister();
+  switch (kind) {
+    case SCInstKind::VectorOp2: case SCInstKind::VectorOp2CarryIn: case SCInstKind::VectorOp2MadXk:
+    case SCInstKind::VectorOp2Readlane: case SCInstKind::VectorOp2Writelane: return !vector1;
+    case SCInstKind::VectorOp2Cndmask: return !vector1 || (GetSrc(0) && GetSrc(0)->IsScalarRegister());
+    case SCInstKind::VectorOpc: {
+      if (vector1) return false;
+      if (!GetSrc(0) || !GetSrc(0)->IsVectorRegister()) return true;
+      const SCTargetInfo* target = compiler()->targetInfo;   // exchanging the sources would help
+      int32_t compare = target->GetCompareOpcode(opcode, GetCondition());
+      return compare < 0 || target->GetCompareEntry(compare)->swappedOpcode == 0xFFFF;
+    }
+    default: return false;
+  }
+}
+
+// ---- Memory instructions ------------------------------------------------------------------------------
+
+void SCInst::SetSetting81(int32_t offset) {
+  if (SCInstMemBuf* buffer = As<SCInstMemBuf>()) buffer->immOffset = offset;
+  else if (SCInstFlatBase* flat = As<SCInstFlatBase>()) flat->immOffset = offset;
+  else if (SCInstObjectDescriptor* object = As<SCInstObjectDescriptor>()) object->immOffset = offset;
+}
+
+bool SCInst::QuerySetting82(int32_t offset) const {
+  const SCTargetInfo* target = compiler()->targetInfo;
+  if (IsBuffer()) return SCTargetInfo::IsLegalBufferOffset(offset);
+  if (IsGlobal()) return target->IsLegalGlobalOffset(offset);
+  if (IsScratch()) return target->IsLegalScratchOffset(offset);
+  if (IsFlatBase()) return target->IsLegalFlatOffset(offset);
+  return IsObjectDescriptor();
+}
+
+bool SCInst::HasTwoOffsets() const {
+  if (const SCInstUbufLoad* load = As<SCInstUbufLoad>()) return load->lds;
+  if (const SCInstInternalMisc* misc = As<SCInstInternalMisc>()) return misc->secondWait;
+  return (opcode >= 108 && opcode <= 111) || (opcode >= 128 && opcode <= 131) || opcode == 106 ||
+         (opcode >= 142 && opcode <= 145);
+}
+
+// ---- Vector ALU: modes --------------------------------------------------------------------------------
+
+SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCInst(a, op, instId) {
+  const Compiler* c = a->owner();
+  SCTargetConstants target(c->family ? c->family : 1);
+  // 0 denormals are kept, 1 flushed, 2 the chip has no such setting.
+  auto setting = [c, &target](uint32_t size) {
+    switch (size) {
+      case 2: return !target.HasF16DenormControl() ? 2 : c->IsSwitchOn(106) ? 0 : 1;
+      case 4: return c->IsSwitchOn(105) ? 0 : 1;
+      case 8: return c->IsSwitchOn(104) ? 0 : 1;
+      default: return 1;
+    }
+  };
+  constexpr uint8_t kModes[] = {4, 3, 7, 2, 1, 6, 9, 8, 5};
+  denormMode = kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
+
+  bool half = op == op::V_MOV_B16 || SCOpcodeTable::GetElementSize(op) == 2;
+  highHalfMode = !target.Has16BitDataPath() || !half ? 0 : c->IsSwitchOn(109) ? 1 : 2;
+}
+
+namespace {
+// A denormal mode as the set of plain modes, 1 to 4, that it stands for; 0 stands for itself.
+constexpr uint8_t kModeSets[10] = {1 << 0, 1 << 1,           1 << 2,          1 << 3,          1 << 4,
+                                   0x1E,   1 << 1 | 1 << 2, 1 << 3 | 1 << 4, 1 << 1 | 1 << 3, 1 << 2 | 1 << 4};
+}  // namespace
+
+bool DenormModeAllows(uint32_t wanted, uint32_t actual) {
+  return (kModeSets[wanted] & ~kModeSets[actual]) == 0;
+}
+
+bool FloatModesAllowRewrite(uint32_t a, uint32_t b) {
+  return (a == 0 || (kModeSets[a] & kModeSets[8])) && (b == 0 || (kModeSets[b] & kModeSets[1]));
+}
+
+uint32_t CombineFloatModes(uint32_t a, uint32_t b) {
+  constexpr uint8_t kInputPart[10] = {5, 8, 9, 8, 9, 5, 5, 5, 8, 9};
+  uint32_t input = kInputPart[a];
+  if (!b) b = 5;
+  if (input == 5) return b == 1 || b == 5 || b == 6 || b == 8 ? b : 0;
+  if (input == 8) return b == 1 || b == 6 ? 1 : b == 5 || b == 8 ? 8 : 0;
+  return 0;
+}
+
+void SCInst::CopyModifiers(const SCInstVectorAlu* other) {
+  SCInstVectorAlu* alu = AsVectorAlu();
+  if (row().usesRoundMode) alu->roundMode = other->roundMode;
+  if (row().usesIeeeMode) alu->ieeeMode = other->ieeeMode;
+  if (compiler()->targetInfo->IsSpecialFlagOpcode(opcode)) alu->denormMode = other->denormMode;
+  alu->clamp = other->clamp;
+  alu->precise = other->precise;
+  alu->highHalfMode = other->highHalfMode;
+}
+
+// ---- Fields as data -----------------------------------------------------------------------------------
+
+#define SC_INST_FIELD(class_, field, bit)                                                                    \
+  {#field,                                                                                                   \
+   uint16_t(offsetof(SCInst##class_, field)),                                                                \
+   uint8_t(sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)),                              \
+   uint8_t(sizeof(SCInst##class_::field) / sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)), \
+   std::is_signed<std::remove_all_extents_t<decltype(SCInst##class_::field)>>::value,                        \
+   bit,                                                                                                      \
+   detail::kKindTable<SCInst##class_>.is},
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"   // single inheritance without virtual functions
+const SCInstField kInstFields[] = {
+#include "sc/core/inst_fields.def"
+};
+#pragma GCC diagnostic pop
+#undef SC_INST_FIELD
+const uint32_t kInstFieldCount = sizeof kInstFields / sizeof kInstFields[0];
+
+int64_t SCInstField::Get(const SCInst* inst, uint32_t element) const {
+  const char* p = static_cast<const char*>(In(inst)) + element * elementSize;
+  switch (elementSize) {
+    case 1: return isSigned ? int64_t(*reinterpret_cast<const int8_t*>(p)) : *reinterpret_cast<const uint8_t*>(p);
+    case 2: return isSigned ? int64_t(*reinterpret_cast<const int16_t*>(p)) : *reinterpret_cast<const uint16_t*>(p);
+    default: return isSigned ? int64_t(*reinterpret_cast<const int32_t*>(p)) : *reinterpret_cast<const uint32_t*>(p);
+  }
+}
+
+void SCInstField::Set(SCInst* inst, int64_t value, uint32_t element) const {
+  memcpy(const_cast<char*>(static_cast<const char*>(In(inst))) + element * elementSize, &value, elementSize);
+}
+
+bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) const {
+  if (srcs_.size() > rule->srcs_.size() || dsts_.size() > rule->dsts_.size()) return false;
+  uint32_t different = (flags ^ rule->flags) & ~masks.flags;
+  if (different & SCFlagSetUp) return false;
+  if ((different & SCFlagReplacement) && row().dstType == SCTypeFloat) return false;
+
+  for (uint32_t i = 0; i < kInstFieldCount; ++i) {
+    const SCInstField& field = kInstFields[i];
+    if (field.matchBit < 0 || !field.IsOf(this) || !field.IsOf(rule)) continue;
+    uint32_t bit = field.matchBit;
+    if (IsVectorAlu()) {
+      // Modes count only where the opcode has them.
+      if (bit == 6 && !row().usesRoundMode) continue;
+      if (bit == 58 && !row().usesIeeeMode) continue;
+      if (bit == 5 && field.count == 1) {
+        if (masks.fields >> bit & 1) continue;
+        const SCTargetInfo* target = compiler()->targetInfo;
+        bool uses = target->IsSpecialFlagOpcode(opcode);
+        if (uses != target->IsSpecialFlagOpcode(rule->opcode)) return false;
+        if (uses && !DenormModeAllows(rule->AsVectorAlu()->denormMode, AsVectorAlu()->denormMode)) return false;
+        continue;
+      }
+    }
+    if (IsDataShare() && bit == 12 && HasTwoOffsets()) bit = 13;
+    if (IsDataShare() && bit == 14 && !HasTwoOffsets()) continue;
+    if (!(masks.fields >> bit & 1) && !field.Equal(this, rule)) return false;
+  }
+  return true;
+}
+
+// ---- Shared operands ----------------------------------------------------------------------------------
+
+uint32_t SCInstOperandTable::Traits::Hash(const SCOperand* operand) {
+  struct {
+    uint32_t kind;
+    int32_t reg;
+    uint64_t imm;
+  } key = {operand->kind, operand->reg, operand->IsImm() ? operand->imm : 0};
+  return HashBytes(&key, sizeof key, 0);
+}
+
+bool SCInstOperandTable::Traits::Equal(const SCOperand* a, const SCOperand* b) {
+  return a->kind == b->kind && a->reg == b->reg && (!a->IsImm() || a->imm == b->imm);
+}
+
+SCOperand* SCInstOperandTable::FindOrAddOperand(uint32_t k, int32_t reg, uint32_t size, uint64_t imm) {
+  SCOperand wanted;
+  wanted.kind = k;
+  wanted.reg = reg;
+  wanted.size = size;
+  wanted.imm = imm;
+  if (SCOperand* found = operands.Find(&wanted)) return found;
+  SCOperand* operand = new (arena) SCOperand(wanted);
+  if (!operand->IsImm()) operand->def = this;
+  operands.Insert(operand);
+  return operand;
+}
+
+// ---- Visitor ------------------------------------------------------------------------------------------
+
+void SCInst::Accept(SCInstVisitor* visitor) {
+  switch (kind) {
+#define SC_INST_KIND(number, name, ...) \
+  case SCInstKind::name: return visitor->Visit##name(static_cast<SCInst##name*>(this));
+#include "sc/core/inst_kinds.def"
+#undef SC_INST_KIND
+    default: break;
+  }
+}
+
+}  // namespace sc

@@ -1,0 +1,33 @@
+// The rows of inst_fields.def with the place of each field in its class.
+#ifndef SC_CORE_INST_FIELDS_H
+#define SC_CORE_INST_FIELDS_H
+
+#include "sc/core/inst_classes.h"
+
+namespace sc {
+
+struct SCInstField {
+  const char* name;
+  uint16_t offset;           // in the object
+  uint8_t elementSize;       // 1, 2 or 4 bytes
+  uint8_t count;             // elements; more than one: an array
+  bool isSigned;
+  int8_t matchBit;           // -1: never compared
+  const bool* ofKind;        // by SCInstKind: whether that class has the field
+
+  bool IsOf(const SCInst* inst) const { return ofKind[uint32_t(inst->kind)]; }
+  const void* In(const SCInst* inst) const { return reinterpret_cast<const char*>(inst) + offset; }
+  bool Equal(const SCInst* a, const SCInst* b) const {
+    return memcmp(In(a), In(b), elementSize * count) == 0;
+  }
+  int64_t Get(const SCInst* inst, uint32_t element = 0) const;
+  void Set(SCInst* inst, int64_t value, uint32_t element = 0) const;
+};
+
+// All rows, in order.
+extern const SCInstField kInstFields[];
+extern const uint32_t kInstFieldCount;
+
+}  // namespace sc
+
+#endif

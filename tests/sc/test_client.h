@@ -1,0 +1,41 @@
+// What tests of the shader compiler start from: a client, and a compiler for it.
+#ifndef TESTS_SC_TEST_CLIENT_H
+#define TESTS_SC_TEST_CLIENT_H
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <vector>
+
+#include "sc/core/compiler.h"
+
+namespace sctest {
+
+// A client that counts what it gives, and can run out of memory at a chosen allocation.
+struct Client {
+  std::vector<uint32_t> sizes;
+  int live = 0;
+  int failAt = -1;
+
+  SCCreateInfo Info() {
+    SCCreateInfo info = {};
+    info.client = this;
+    info.allocate = [](void* client, uint32_t size) -> void* {
+      Client* self = static_cast<Client*>(client);
+      if (self->failAt-- == 0) return nullptr;
+      self->sizes.push_back(size);
+      ++self->live;
+      return malloc(size);
+    };
+    info.free = [](void* client, void* block) {
+      --static_cast<Client*>(client)->live;
+      free(block);
+      return 0;
+    };
+    return info;
+  }
+};
+
+}  // namespace sctest
+
+#endif
