@@ -25,6 +25,7 @@ BinaryContainer::BinaryContainer(uint8_t elfClass, uint8_t byteOrder, VtcAllocFu
 // ---- Sections
 
 const BinaryContainer::Section* BinaryContainer::findSection(VtcSectionKind kind) const {
+  if (kind >= VTC_SEC_COUNT) return nullptr;  // the section of symbols that the target doesn't have
   for (const Section& section : sectionList)
     if (section.name == kSectionKinds[kind].name) return &section;
   return nullptr;
@@ -32,7 +33,7 @@ const BinaryContainer::Section* BinaryContainer::findSection(VtcSectionKind kind
 
 BinaryContainer::Section& BinaryContainer::addSection(std::string_view name, uint32_t type, uint32_t flags) {
   sectionList.push_back({std::pmr::string(name, &memory), type, flags, std::pmr::list<Buffer>(&memory),
-                      decltype(Section::symbols)(&memory), std::pmr::string(&memory)});
+                         decltype(Section::symbols)(&memory), std::pmr::string(&memory)});
   return sectionList.back();
 }
 
@@ -81,6 +82,7 @@ const void* BinaryContainer::getSectionData(VtcSectionKind kind, size_t& size) t
 }
 
 bool BinaryContainer::insertSection(VtcSectionKind kind, const void* data, size_t size) try {
+  if (kind >= VTC_SEC_COUNT) return false;
   // The data may lie in the section that it replaces, so it is copied first.
   std::pmr::list<Buffer> buffer = makeBuffer(data, size, kSectionKinds[kind].alignment);
   Section* section = findSection(kind);
@@ -118,7 +120,8 @@ const void* BinaryContainer::extractSymbol(VtcSectionKind kind, std::string_view
 }
 
 bool BinaryContainer::insertSymbol(VtcSectionKind kind, std::string_view name, const void* data, size_t size) try {
-  // Name and data may lie in the symbol that they replace.
+  if (kind >= VTC_SEC_COUNT) return false;
+  // The data may lie in the symbol that it replaces.
   std::pmr::list<Buffer> buffer = makeBuffer(data, size, kSectionKinds[kind].alignment);
   Section* section = findSection(kind);
   if (!section) section = &addSection(kind);
