@@ -100,8 +100,7 @@ BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target, const
     if (!binary) throw std::bad_alloc();
     binary->container = createContainer(*binary);
     if (target) binary->container->setTarget(*target);
-    binary->buildOptions = makeBuildOptions(binary.get());
-    if (!binary->buildOptions) throw std::bad_alloc();
+    buildOptionsOf(binary.get());
     return binary.release();
   });
 }

@@ -132,68 +132,46 @@ llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::L
   return *err ? nullptr : module;
 }
 
-class Compile {
- public:
-  Compile(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, PipelineRun& run)
-      : compiler(compiler), binary(binary), log(log), run(run) {}
+// The input lies in the binary.
+VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::string_view input) {
+  const auto runs = [&](unsigned stage) { return kTypes[from].stage <= stage && kTypes[to].stage > stage; };
+  const CompilerHandle& compiler = *run.compiler;
+  llvm::LLVMContext* context = &run.context;
+  void* module = nullptr;
+  std::string output;
+  VtcError error = VTC_SUCCESS;
 
-  // The input lies in the binary.
-  VtcError phases(VtcBinaryType from, VtcBinaryType to, std::string_view input) {
-    const auto runs = [&](unsigned stage) { return kTypes[from].stage <= stage && kTypes[to].stage > stage; };
-    llvm::LLVMContext* context = &run.context;
-    void* module = nullptr;
-    std::string output;
-    VtcError error = VTC_SUCCESS;
-
-    if (runs(0)) {
-      error = phase(compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        module = loader.compileSource(object, input.data(), input.size(), context, err);
-      });
-    } else if (runs(1)) {
-      error = phase(compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        module = from == VTC_TYPE_RSLLVMIR_BINARY ? loadForeignIR(binary, input, *context, err)
-                                                  : loader.loadIR(object, input.data(), input.size(), context, err);
-      });
-    }
-    if (!error && runs(1))
-      error = phase(compiler->linkerLoader, VTC_LINKER_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        module = loader.link(object, module, 0, nullptr, context, err);
-      });
-    if (!error && runs(2))
-      error = phase(compiler->optimizerLoader, VTC_OPTIMIZER_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        module = loader.optimize(object, module, context, err);
-      });
-    if (!error && runs(3)) {
-      error = phase(compiler->codeGenLoader, VTC_CODEGEN_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        if (auto* text = static_cast<std::string*>(loader.codegen(object, module, context, err))) output.swap(*text);
-        input = output;
-      });
-      if (!hasFlag(binary, VTC_BIF_KEEP_LLVMIR)) compiler->clLoader.removeSection(compiler, binary, VTC_SEC_LLVMIR);
-    }
-    if (!error && runs(4))
-      error = phase(compiler->backEndLoader, VTC_CODEGEN_FAILURE, [&](auto& loader, void* object, VtcError* err) {
-        *err = loader.assemble(object, input.data(), input.size());
-      });
-    return error;
+  if (runs(0) || runs(1))
+    error = run.phase(compiler.frontEndLoader, VTC_FRONTEND_FAILURE, [&](void* phase, VtcError* err) {
+      const FrontEndLoader& loader = compiler.frontEndLoader;
+      if (from == VTC_TYPE_RSLLVMIR_BINARY)
+        module = loadForeignIR(run.binary, input, *context, err);
+      else
+        module = (runs(0) ? loader.compileSource : loader.loadIR)(phase, input.data(), input.size(), context, err);
+    });
+  if (!error && runs(1))
+    error = run.phase(compiler.linkerLoader, VTC_LINKER_FAILURE, [&](void* phase, VtcError* err) {
+      module = compiler.linkerLoader.link(phase, module, 0, nullptr, context, err);
+    });
+  if (!error && runs(2))
+    error = run.phase(compiler.optimizerLoader, VTC_OPTIMIZER_FAILURE, [&](void* phase, VtcError* err) {
+      module = compiler.optimizerLoader.optimize(phase, module, context, err);
+    });
+  if (!error && runs(3)) {
+    error = run.phase(compiler.codeGenLoader, VTC_CODEGEN_FAILURE, [&](void* phase, VtcError* err) {
+      void* text = compiler.codeGenLoader.codegen(phase, module, context, err);
+      if (text) output.swap(*static_cast<std::string*>(text));
+      input = output;
+    });
+    if (!hasFlag(run.binary, VTC_BIF_KEEP_LLVMIR))
+      compiler.clLoader.removeSection(run.compiler, run.binary, VTC_SEC_LLVMIR);
   }
-
- private:
-  // A phase object lives for one call.
-  template <class Loader, class Use>
-  VtcError phase(const Loader& loader, VtcError failure, Use use) {
-    run.failure = failure;
-    VtcError error = VTC_SUCCESS;
-    const std::unique_ptr<void, VtcPhaseDestroy> object(loader.create(compiler, binary, log, &error), loader.destroy);
-    if (!object) return error ? error : failure;
-    use(loader, object.get(), &error);
-    return error || !run.failed ? error : failure;
-  }
-
-  CompilerHandle* compiler;
-  BinaryHandle* binary;
-  VtcLogFunc log;
-  PipelineRun& run;
-};
+  if (!error && runs(4))
+    error = run.phase(compiler.backEndLoader, VTC_CODEGEN_FAILURE, [&](void* phase, VtcError* err) {
+      *err = compiler.backEndLoader.assemble(phase, input.data(), input.size());
+    });
+  return error;
+}
 
 // A program given as IL text is one kernel, "main".
 VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, std::string_view text) {
@@ -242,22 +220,21 @@ void setKeepFlags(BinaryHandle* binary) {
 
 std::recursive_mutex& driverLock() { return processLock; }
 
-VtcError prepareCompileOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary) {
-  if (!compiler || !binary) return VTC_INVALID_ARG;
-  if (!binary->buildOptions && !(binary->buildOptions = makeBuildOptions(binary))) return VTC_OUT_OF_MEM;
-  BuildOptions& options = *binary->buildOptions;
+VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary, OptionsFor use) {
+  const bool isLink = use == OptionsFor::Link;
+  const TargetInfo& target = binary->target;
+  BuildOptions& options = buildOptionsOf(binary);
 
   std::string full = text ? text : "";
-  if (isZorilTarget(binary->target)) full += " -Wb,-enable-tail-merge=0";
-  const bool parsed = parseBuildOptions(full.c_str(), options, false);
+  if (isZorilTarget(target) && !isLink) full += " -Wb,-enable-tail-merge=0";
+  const bool parsed = parseBuildOptions(full.c_str(), options, isLink);
   appendBuildLog(compiler, options.messages);
   if (!parsed) return VTC_INVALID_OPTION;
 
-  const TargetInfo& target = binary->target;
   options.setDumpBase(target.chip ? chipInfoOf(target).chip : kArchitectures[target.arch].name);
   options.targetFamilyId = chipTargetFamily(target);
   options.binaryOptionWord = binary->options.optionWord;
-  setKeepFlags(binary);
+  if (!isLink) setKeepFlags(binary);
   return compiler->clLoader.setupPhaseDefaults(compiler);
 }
 
@@ -307,9 +284,7 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   } else {
     if (kTypes[from].content == Content::Source)
       recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_COMPILER_OPTIONS));
-    error = runPipeline(compiler, [&](PipelineRun& run) {
-      return Compile(compiler, binary, log, run).phases(from, to, input);
-    });
+    error = runPipeline(compiler, binary, log, [&](PipelineRun& run) { return runPhases(run, from, to, input); });
   }
   return error ? error : insertVersionString(compiler, binary);
 }

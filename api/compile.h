@@ -9,9 +9,10 @@
 // targets, passes.
 std::recursive_mutex& driverLock();
 
-// What vtcCompile does before its slot: parses the text into the binary's build options, sets the flags
-// that say what the binary keeps, and fills the compiler's empty phase slots.
-VtcError prepareCompileOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary);
+// What comes before a compile or link: parses the text into the binary's build options and fills the
+// compiler's empty phase slots. For a compile it also sets the flags that say what the binary keeps.
+enum class OptionsFor { Compile, Link };
+VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary, OptionsFor use);
 
 // Notes in the binary which version of the library made its content.
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary);

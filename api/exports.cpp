@@ -84,19 +84,6 @@ std::nullptr_t fail(VtcError* err, VtcError error) {
   return nullptr;
 }
 
-VtcError prepareLinkOptions(CompilerHandle* compiler, const char* text, BinaryHandle* binary) {
-  if (!binary->buildOptions && !(binary->buildOptions = makeBuildOptions(binary))) return VTC_OUT_OF_MEM;
-  BuildOptions& options = *binary->buildOptions;
-  bool parsed = parseBuildOptions(text ? text : "", options, true);
-  if (!options.targetFamilyId) options.targetFamilyId = chipTargetFamily(binary->target);
-  // A compile may have rewired the front end for its input.
-  compiler->frontEndLoader.create = nullptr;
-  compiler->frontEndLoader.destroy = nullptr;
-  compiler->clLoader.setupPhaseDefaults(compiler);
-  appendBuildLog(compiler, options.messages);
-  return parsed ? VTC_SUCCESS : VTC_INVALID_OPTION;
-}
-
 }  // namespace
 
 VtcError reportError(CompilerHandle* compiler, VtcError error, VtcLogFunc log) {
@@ -134,7 +121,7 @@ VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* 
   VtcError error = guarded([&]() -> VtcError {
     if (!isCompileType(from) || !isCompileType(to)) return VTC_INVALID_ARG;
     if (VtcError error = checkHandles(compiler, binary)) return error;
-    if (VtcError error = prepareCompileOptions(compiler, options, binary)) return error;
+    if (VtcError error = prepareOptions(compiler, options, binary, OptionsFor::Compile)) return error;
     if (from == to) return VTC_SUCCESS;
     return compiler->clLoader.compile(compiler, binary, options, from, to, log);
   });
@@ -151,7 +138,7 @@ VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
     if (VtcError error = checkHandles(compiler, binary)) return error;
     for (uint32_t i = 0; i < count; ++i)
       if (!checkBinary(binaries[i])) return binaries[i] ? VTC_INVALID_BINARY : VTC_INVALID_ARG;
-    return prepareLinkOptions(compiler, options, binary);
+    return prepareOptions(compiler, options, binary, OptionsFor::Link);
   });
   if (error) return reportError(compiler, error, log);
   return guarded([&] { return compiler->clLoader.link(compiler, binary, count, binaries, type, options, log); });
@@ -171,7 +158,7 @@ VtcError vtcDisassemble(CompilerHandle* compiler, BinaryHandle* binary, const ch
   if (!kernel) return VTC_INVALID_ARG;
   if (VtcError error = checkHandles(compiler, binary)) return error;
   return guarded([&] {
-    if (VtcError error = prepareCompileOptions(compiler, "", binary)) return error;
+    if (VtcError error = prepareOptions(compiler, "", binary, OptionsFor::Compile)) return error;
     return compiler->clLoader.disassemble(compiler, binary, kernel, log);
   });
 }

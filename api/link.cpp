@@ -11,51 +11,34 @@
 
 namespace {
 
-struct Link {
-  CompilerHandle* compiler;
-  BinaryHandle* destination;
-  VtcLogFunc log;
-  PipelineRun& run;
+// A binary's LLVM IR, or else its SPIR. Null without an error: it has neither.
+void* loadModule(PipelineRun& run, void* phase, BinaryHandle* binary, VtcError* err) {
+  size_t size = 0;
+  const CompilerLibraryLoader& slots = run.compiler->clLoader;
+  const void* ir = slots.extractSection(run.compiler, binary, &size, VTC_SEC_LLVMIR, nullptr);
+  if (!ir) ir = slots.extractSection(run.compiler, binary, &size, VTC_SEC_SPIR, nullptr);
+  return ir ? run.compiler->frontEndLoader.loadIR(phase, ir, size, &run.context, err) : nullptr;
+}
 
-  // A binary's LLVM IR, or else its SPIR. Null without an error: it has neither.
-  void* load(void* frontEnd, BinaryHandle* binary, VtcError& error) {
-    size_t size = 0;
-    const CompilerLibraryLoader& slots = compiler->clLoader;
-    const void* ir = slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, nullptr);
-    if (!ir) ir = slots.extractSection(compiler, binary, &size, VTC_SEC_SPIR, nullptr);
-    if (!ir) return nullptr;
-    void* module = compiler->frontEndLoader.loadIR(frontEnd, ir, size, &run.context, &error);
-    if (!module && !error) error = run.failure;
-    return module;
-  }
+VtcError linkModules(PipelineRun& run, uint32_t count, BinaryHandle** libraries, std::string& bitcode) {
+  void* module = nullptr;
+  std::vector<void*> others(count);
+  VtcError error = run.phase(run.compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](void* phase, VtcError* err) {
+    module = loadModule(run, phase, run.binary, err);
+    if (!module && !*err) *err = VTC_ELF_ERROR;
+    for (uint32_t i = 0; i < count && !*err; ++i) others[i] = loadModule(run, phase, libraries[i], err);
+  });
+  if (error) return error;
 
-  // The destination's module comes first.
-  VtcError loadAll(uint32_t count, BinaryHandle** libraries, std::vector<void*>& modules) {
-    run.failure = VTC_FRONTEND_FAILURE;
-    const FrontEndLoader& frontEnd = compiler->frontEndLoader;
-    VtcError error = VTC_SUCCESS;
-    void* phase = frontEnd.create(compiler, destination, log, &error);
-    for (uint32_t i = 0; i <= count && !error; i++)
-      modules.push_back(load(phase, i ? libraries[i - 1] : destination, error));
-    if (phase) frontEnd.destroy(phase);
-    return error || modules[0] ? error : VtcError(VTC_ELF_ERROR);
-  }
-
-  VtcError link(std::vector<void*>& modules, std::string& bitcode) {
-    run.failure = VTC_LINKER_FAILURE;
-    const LinkerLoader& linker = compiler->linkerLoader;
-    VtcError error = VTC_SUCCESS;
-    void* phase = linker.create(compiler, destination, log, &error);
-    void* linked = nullptr;
-    if (!error)
-      linked = linker.link(phase, modules[0], modules.size() - 1, modules.data() + 1, &run.context, &error);
-    if (phase) linker.destroy(phase);
-    if (!linked) return error ? error : run.failure;
-    llvm::raw_string_ostream stream(bitcode);
-    llvm::WriteBitcodeToFile(*static_cast<llvm::Module*>(linked), stream);
-    return error;
-  }
-};
+  const LinkerLoader& linker = run.compiler->linkerLoader;
+  error = run.phase(linker, VTC_LINKER_FAILURE, [&](void* phase, VtcError* err) {
+    module = linker.link(phase, module, count, others.data(), &run.context, err);
+  });
+  if (error) return error;
+  llvm::raw_string_ostream stream(bitcode);
+  llvm::WriteBitcodeToFile(*static_cast<llvm::Module*>(module), stream);
+  return VTC_SUCCESS;
+}
 
 }  // namespace
 
@@ -65,11 +48,8 @@ VtcError builtin::link(CompilerHandle* compiler, BinaryHandle* binary, uint32_t 
     return reportError(compiler, VTC_UNSUPPORTED, log);
 
   std::string bitcode;
-  VtcError error = runPipeline(compiler, [&](PipelineRun& run) {
-    Link link{compiler, binary, log, run};
-    std::vector<void*> modules;
-    const VtcError error = link.loadAll(count, libraries, modules);
-    return error ? error : link.link(modules, bitcode);
+  VtcError error = runPipeline(compiler, binary, log, [&](PipelineRun& run) {
+    return linkModules(run, count, libraries, bitcode);
   });
   if (error) return reportError(compiler, error, log);
 

@@ -58,7 +58,7 @@ VtcError convertSpir(CompilerHandle* compiler, BinaryHandle* binary, bool toText
   if (error) return error;
 
   std::string converted;
-  error = runPipeline(compiler, [&](PipelineRun& run) -> VtcError {
+  error = runPipeline(compiler, binary, nullptr, [&](PipelineRun& run) -> VtcError {
     run.failure = VTC_INVALID_SPIR;
     IrReaderPhase reader(compiler, binary, nullptr);
     reader.attachContext(&run.context);
@@ -148,8 +148,7 @@ VtcError setType(CompilerHandle* compiler, BinaryHandle* binary, const char* ker
 
 // Only SPIR and the debug IL have two forms here; for the others it says whether there is anything at all.
 VtcError convertType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel, VtcBinaryType type) {
-  // Phases read the build options; a binary that was read and never compiled has none.
-  if (!binary->buildOptions && !(binary->buildOptions = makeBuildOptions(binary))) return VTC_OUT_OF_MEM;
+  buildOptionsOf(binary);  // phases read them; a binary that was read and never compiled has none yet
 
   const CompilerLibraryLoader& slots = compiler->clLoader;
   VtcError error = VTC_SUCCESS, refusal = VTC_UNSUPPORTED;

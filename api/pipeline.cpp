@@ -22,7 +22,7 @@ unsigned depth;  // of runs inside runs; guarded by the driver lock
 // Errors go into the build log.
 class Listener final : public llvm::DiagnosticHandler {
  public:
-  Listener(CompilerHandle* compiler, PipelineRun& run) : compiler(compiler), run(run) {}
+  explicit Listener(PipelineRun& run) : run(run) {}
 
   bool handleDiagnostics(const llvm::DiagnosticInfo& info) override {
     if (info.getSeverity() != llvm::DS_Error) return true;
@@ -31,12 +31,11 @@ class Listener final : public llvm::DiagnosticHandler {
     llvm::raw_string_ostream stream(text);
     llvm::DiagnosticPrinterRawOStream printer(stream);
     info.print(printer);
-    appendBuildLog(compiler, stream.str());
+    appendBuildLog(run.compiler, stream.str());
     return true;
   }
 
  private:
-  CompilerHandle* compiler;
   PipelineRun& run;
 };
 
@@ -55,11 +54,12 @@ class ProcessState {
 
 }  // namespace
 
-VtcError runPipeline(CompilerHandle* compiler, const std::function<VtcError(PipelineRun&)>& work) {
+VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
+                     const std::function<VtcError(PipelineRun&)>& work) {
   ProcessState state;
   auto context = std::make_unique<llvm::LLVMContext>();
-  PipelineRun run{*context};
-  context->setDiagnosticHandler(std::make_unique<Listener>(compiler, run));
+  PipelineRun run{compiler, binary, log, *context};
+  context->setDiagnosticHandler(std::make_unique<Listener>(run));
   try {
     const VtcError error = work(run);
     return error || !run.failed ? error : run.failure;

@@ -26,12 +26,15 @@ const OptionDescriptor kOptions[unsigned(Option::count)] = {
 #undef VTC_OPTION
 };
 
-BuildOptions* makeBuildOptions(BinaryHandle* binary) {
-  void* memory = allocFuncOf(binary)(sizeof(BuildOptions));
-  if (!memory) return nullptr;
-  binary->buildOptions = new (memory) BuildOptions;
-  binary->buildOptions->buildId = nextBuildId();
-  return binary->buildOptions;
+BuildOptions& buildOptionsOf(BinaryHandle* binary) {
+  if (!binary->buildOptions) {
+    void* memory = allocFuncOf(binary)(sizeof(BuildOptions));
+    if (!memory) throw std::bad_alloc();
+    binary->buildOptions = new (memory) BuildOptions;
+    binary->buildOptions->buildId = nextBuildId();
+    parseBuildOptions("", *binary->buildOptions, false);
+  }
+  return *binary->buildOptions;
 }
 
 void freeBuildOptions(BinaryHandle* binary) {

@@ -94,8 +94,7 @@ struct ParsedOptions {
   void setGiven(Option option, bool given = true);
 };
 
-// The options of one binary. Made with the binary's own allocation callback and released with it: see
-// makeBuildOptions.
+// The options of one binary: see buildOptionsOf.
 struct BuildOptions : ParsedOptions {
   static constexpr uint32_t maxPathLength = 260;  // the longest name of a dump file
 
@@ -111,8 +110,9 @@ struct BuildOptions : ParsedOptions {
   std::string dumpFileName(const char* suffix) const;
 };
 
-// The record of a binary: allocated by the binary's callbacks, with a fresh build id. Null: no memory.
-BuildOptions* makeBuildOptions(BinaryHandle* binary);
+// The record of a binary. When there is none yet, one is made with the binary's callbacks, a fresh build id
+// and the values of an empty text. Throws std::bad_alloc.
+BuildOptions& buildOptionsOf(BinaryHandle* binary);
 void freeBuildOptions(BinaryHandle* binary);
 
 // False: the reason is in options.messages.

@@ -19,6 +19,19 @@ uint64_t timerNow();  // nanoseconds
 std::string temporaryBasePath();
 void removeFile(const std::string& path);  // a missing file is fine
 
+// Removes its file at the end of a scope.
+struct TemporaryFile {
+  explicit TemporaryFile(std::string path) : path(std::move(path)) {}
+  ~TemporaryFile() {
+    if (!keep) removeFile(path);
+  }
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+  const std::string path;
+  bool keep = false;
+};
+
 bool readFile(const std::string& path, std::string& content);
 bool writeFile(const std::string& path, const void* data, size_t size);
 

@@ -41,14 +41,6 @@ class X86BackEndPhase final : public BackEndPhase {
   }
 };
 
-struct TemporaryFile {
-  explicit TemporaryFile(std::string path) : path(std::move(path)) {}
-  ~TemporaryFile() { host::removeFile(path); }
-  TemporaryFile(const TemporaryFile&) = delete;
-  TemporaryFile& operator=(const TemporaryFile&) = delete;
-  const std::string path;
-};
-
 bool X86BackEndPhase::storeExecutable(std::string_view image) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
   if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) !=
@@ -80,7 +72,7 @@ bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vect
 bool X86BackEndPhase::buildDll(std::string_view assembly) {
   const bool is32Bit = binary->target.arch == VTC_ARCH_X86;
   const std::string base = host::temporaryBasePath();
-  const TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"),
+  const host::TemporaryFile source(base + ".s"), object(base + ".obj"), runtime(base + "_zorrt.o"),
       dll(base + ".dll");
 
   if (!host::writeFile(source.path, assembly.data(), assembly.size()))

@@ -17,16 +17,6 @@
 
 namespace {
 
-struct TemporaryFile {
-  explicit TemporaryFile(std::string path) : path(std::move(path)) {}
-  TemporaryFile(const TemporaryFile&) = delete;
-  ~TemporaryFile() {
-    if (!keep) host::removeFile(path);
-  }
-  const std::string path;
-  bool keep = false;
-};
-
 const char* architectureOptions(VtcArch arch) {
   switch (arch) {
     case VTC_ARCH_X86: return "--march=x86 -D__X86__=1 ";
@@ -54,7 +44,7 @@ class OCLFrontend : public LlvmCompilerPhase {
 int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
   const std::string base = host::temporaryBasePath();
-  TemporaryFile sourceFile(base + ".cl");
+  host::TemporaryFile sourceFile(base + ".cl");
   host::writeFile(sourceFile.path, source.data(), source.size());
   if (v.dumpFlags & DUMP_SOURCE) dumpSource(source);
 
@@ -67,10 +57,10 @@ int OCLFrontend::compile(std::string_view source) {
     return tav2llvmCompile(common + " --error_output \"" + errorPath + "\" " + mode + " \"" + sourceFile.path + "\" ",
                            output);
   };
-  TemporaryFile errors(base + ".log");
+  host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);
   if (v.dumpFlags & DUMP_PREPROCESSED) {
-    TemporaryFile ignoredErrors(base + "preprocess.log");
+    host::TemporaryFile ignoredErrors(base + "preprocess.log");
     std::string ignoredOutput;
     run(ignoredErrors.path, " -E -o \"" + options->dumpFileName(".i") + "\"", ignoredOutput);
   }
