@@ -39,7 +39,7 @@ const char kVersion[] = "QUILL-LIB-v0.8 (0.0.SC_BUILD_NUMBER)";
 
 // ---- Binary types
 
-enum class Content : uint8_t { Any, Source, LlvmIr, ForeignIr, Spir, SpirV, ZorilIl, HsailIl, X86, CodeGen, Isa, None };
+enum class Content { Any, Source, LlvmIr, ForeignIr, Spir, SpirV, ZorilIl, HsailIl, X86, CodeGen, Isa };
 
 struct TypeRow {
   Content content;  // types with the same content are forms of it
@@ -47,6 +47,7 @@ struct TypeRow {
   VtcSectionKind section;  // where it stands in a binary
 };
 
+// clang-format off
 constexpr TypeRow kTypes[VTC_TYPE_COUNT] = {
     {Content::Any,       0, VTC_SEC_COUNT},     // VTC_TYPE_DEFAULT
     {Content::Source,    0, VTC_SEC_SOURCE},    // VTC_TYPE_OPENCL
@@ -63,14 +64,15 @@ constexpr TypeRow kTypes[VTC_TYPE_COUNT] = {
     {Content::CodeGen,   4, VTC_SEC_CG},        // VTC_TYPE_CG
     {Content::Source,    0, VTC_SEC_SOURCE},    // VTC_TYPE_SOURCE
     {Content::Isa,       5, VTC_SEC_ISA},       // VTC_TYPE_ISA
-    {Content::None,      0, VTC_SEC_COUNT},
+    {Content::Any,       0, VTC_SEC_COUNT},     // not a type
     {Content::ForeignIr, 1, VTC_SEC_LLVMIR},    // VTC_TYPE_RSLLVMIR_BINARY
     {Content::SpirV,     1, VTC_SEC_SPIRV},     // VTC_TYPE_SPIRV_BINARY
 };
+// clang-format on
 
 // What a compile from VTC_TYPE_DEFAULT starts with: the furthest content there is.
-constexpr VtcBinaryType kFurthestFirst[] = {VTC_TYPE_ISA, VTC_TYPE_CG, VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_SPIR_BINARY,
-                                            VTC_TYPE_SOURCE};
+constexpr VtcBinaryType kFurthestFirst[] = {VTC_TYPE_ISA, VTC_TYPE_CG, VTC_TYPE_LLVMIR_BINARY,
+                                            VTC_TYPE_SPIR_BINARY, VTC_TYPE_SOURCE};
 
 bool suits(Content content, const TargetInfo& target) {
   switch (content) {
@@ -111,7 +113,8 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
 // ---- The phases of one compile
 
 // Bitcode of another system's kernels, for the GPU targets that can run them.
-llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::LLVMContext& context, VtcError* err) {
+llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::LLVMContext& context,
+                            VtcError* err) {
   const llvm::StringRef bytes(data.data(), data.size());
   *err = VTC_INVALID_BINARY;
   if (llvm::identify_magic(bytes) != llvm::file_magic::bitcode) return nullptr;
@@ -121,12 +124,14 @@ llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::L
 
   *err = VTC_INVALID_ARG;
   const VtcArch arch = binary->target.arch;
-  if ((arch != VTC_ARCH_ZORIL && arch != VTC_ARCH_HSAIL) || module->getTargetTriple() != "armv7-none-linux-gnueabi")
+  if ((arch != VTC_ARCH_ZORIL && arch != VTC_ARCH_HSAIL) ||
+      module->getTargetTriple() != "armv7-none-linux-gnueabi")
     return nullptr;
   module->setTargetTriple(kArchitectures[VTC_ARCH_ZORIL].triple);
   module->setDataLayout(
-      "e-p:32:32:32-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-f80:32:32-v16:16:16-v24:32:32-"
-      "v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-"
+      "e-p:32:32:32-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-f80:32:32-v16:16:16-"
+      "v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-"
+      "v512:512:512-"
       "v1024:1024:1024-v2048:2048:2048-a0:0:64-n32");
   *err = transformForeignKernels(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
   return *err ? nullptr : module;
@@ -147,7 +152,8 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
       if (from == VTC_TYPE_RSLLVMIR_BINARY)
         module = loadForeignIR(run.binary, input, *context, err);
       else
-        module = (runs(0) ? loader.compileSource : loader.loadIR)(phase, input.data(), input.size(), context, err);
+        module =
+            (runs(0) ? loader.compileSource : loader.loadIR)(phase, input.data(), input.size(), context, err);
     });
   if (!error && runs(1))
     error = run.phase(compiler.linkerLoader, VTC_LINKER_FAILURE, [&](void* phase, VtcError* err) {
@@ -174,20 +180,23 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
 }
 
 // A program given as IL text is one kernel, "main".
-VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, std::string_view text) {
+VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
+                       std::string_view text) {
   std::lock_guard lock(driverLock());
   const std::unique_ptr<GpuBackEndPhase> phase(makeGpuBackEndPhase(compiler, binary, log));
   if (!phase) return VTC_FRONTEND_FAILURE;
   const int failed = phase->compileKernel(std::string(text), "main");
   phase->flushLog();
   if (failed) return VTC_FRONTEND_FAILURE;
-  if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL)) compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
+  if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL))
+    compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
   return VTC_SUCCESS;
 }
 
 // ---- Notes in the binary
 
-VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_view text, const std::string& name) {
+VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_view text,
+                   const std::string& name) {
   const CompilerLibraryLoader& slots = compiler->clLoader;
   size_t size = 0;
   const void* old = slots.extractSymbol(compiler, binary, &size, VTC_SEC_COMMENT, name.c_str(), nullptr);
@@ -196,20 +205,20 @@ VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_v
   return slots.insertSymbol(compiler, binary, text.data(), text.size(), VTC_SEC_COMMENT, name.c_str());
 }
 
-void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const char* text, const std::string& name) {
+void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const char* text,
+                        const std::string& name) {
   if (text && *text && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD)) storeNote(compiler, binary, text, name);
 }
 
 void setKeepFlags(BinaryHandle* binary) {
   const OptionValues& v = binary->buildOptions->values;
-  const struct {
-    unsigned flag;
-    bool keep;
-  } flags[] = {
+  // clang-format off
+  const struct { unsigned flag; bool keep; } flags[] = {
       {VTC_BIF_KEEP_SOURCE, v.binSource}, {VTC_BIF_KEEP_LLVMIR, v.binLlvmir}, {VTC_BIF_KEEP_CG, v.binCg},
       {VTC_BIF_KEEP_EXE, v.binExe},       {VTC_BIF_KEEP_ZORIL, v.binZoril},   {VTC_BIF_KEEP_HSAIL, v.binHsail},
       {VTC_BIF_KEEP_DISASM, v.binDisasm}, {VTC_BIF_KEEP_AS, v.binAs},         {VTC_BIF_KEEP_SPIR, v.binSpir},
   };
+  // clang-format on
   const bool executableOnly = flagsOf(binary).executableOnly;
   for (const auto& row : flags)
     setFlag(binary, row.flag, executableOnly ? row.flag == VTC_BIF_KEEP_EXE : row.keep);
@@ -243,8 +252,8 @@ VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary) {
   return compiler ? storeNote(compiler, binary, kVersion, "vtc_version_string") : VtcError(VTC_SUCCESS);
 }
 
-VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const char* options, VtcBinaryType from,
-                          VtcBinaryType to, VtcLogFunc log) {
+VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
+                          VtcBinaryType from, VtcBinaryType to, VtcLogFunc log) {
   if (!compiler || !binary || !binary->buildOptions || from >= VTC_TYPE_COUNT || to >= VTC_TYPE_COUNT)
     return VTC_INVALID_ARG;
   const CompilerLibraryLoader& slots = compiler->clLoader;
@@ -263,14 +272,16 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   size_t size = 0;
   VtcError error = VTC_SUCCESS;
   if (from == VTC_TYPE_DEFAULT) {
-    const auto found = std::find_if(std::begin(kFurthestFirst), std::end(kFurthestFirst), [&](VtcBinaryType type) {
-      return slots.extractSection(compiler, binary, &size, kTypes[type].section, &error) && size;
-    });
+    const auto found =
+        std::find_if(std::begin(kFurthestFirst), std::end(kFurthestFirst), [&](VtcBinaryType type) {
+          return slots.extractSection(compiler, binary, &size, kTypes[type].section, &error) && size;
+        });
     if (found == std::end(kFurthestFirst)) return VTC_ELF_ERROR;
     from = *found;
   }
   error = checkWay(from, to, binary->target);
-  if (error == VTC_SPIRV_LOAD_FAILURE) appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
+  if (error == VTC_SPIRV_LOAD_FAILURE)
+    appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
   if (error || kTypes[from].stage == kTypes[to].stage) return error;
 
   const void* data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
@@ -284,7 +295,8 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   } else {
     if (kTypes[from].content == Content::Source)
       recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_COMPILER_OPTIONS));
-    error = runPipeline(compiler, binary, log, [&](PipelineRun& run) { return runPhases(run, from, to, input); });
+    error =
+        runPipeline(compiler, binary, log, [&](PipelineRun& run) { return runPhases(run, from, to, input); });
   }
   return error ? error : insertVersionString(compiler, binary);
 }

@@ -23,11 +23,12 @@ void* loadModule(PipelineRun& run, void* phase, BinaryHandle* binary, VtcError* 
 VtcError linkModules(PipelineRun& run, uint32_t count, BinaryHandle** libraries, std::string& bitcode) {
   void* module = nullptr;
   std::vector<void*> others(count);
-  VtcError error = run.phase(run.compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](void* phase, VtcError* err) {
-    module = loadModule(run, phase, run.binary, err);
-    if (!module && !*err) *err = VTC_ELF_ERROR;
-    for (uint32_t i = 0; i < count && !*err; ++i) others[i] = loadModule(run, phase, libraries[i], err);
-  });
+  VtcError error =
+      run.phase(run.compiler->frontEndLoader, VTC_FRONTEND_FAILURE, [&](void* phase, VtcError* err) {
+        module = loadModule(run, phase, run.binary, err);
+        if (!module && !*err) *err = VTC_ELF_ERROR;
+        for (uint32_t i = 0; i < count && !*err; ++i) others[i] = loadModule(run, phase, libraries[i], err);
+      });
   if (error) return error;
 
   const LinkerLoader& linker = run.compiler->linkerLoader;
@@ -48,9 +49,8 @@ VtcError builtin::link(CompilerHandle* compiler, BinaryHandle* binary, uint32_t 
     return reportError(compiler, VTC_UNSUPPORTED, log);
 
   std::string bitcode;
-  VtcError error = runPipeline(compiler, binary, log, [&](PipelineRun& run) {
-    return linkModules(run, count, libraries, bitcode);
-  });
+  VtcError error = runPipeline(compiler, binary, log,
+                               [&](PipelineRun& run) { return linkModules(run, count, libraries, bitcode); });
   if (error) return reportError(compiler, error, log);
 
   // Replaces the module that was there.

@@ -35,7 +35,8 @@ struct PipelineRun {
   VtcError phase(const Loader& loader, VtcError failureOfPhase, Use use) {
     failure = failureOfPhase;
     VtcError error = VTC_SUCCESS;
-    const std::unique_ptr<void, VtcPhaseDestroy> object(loader.create(compiler, binary, log, &error), loader.destroy);
+    const std::unique_ptr<void, VtcPhaseDestroy> object(loader.create(compiler, binary, log, &error),
+                                                        loader.destroy);
     if (!object) return error ? error : failure;
     use(object.get(), &error);
     return error || !failed ? error : failure;

@@ -12,8 +12,8 @@ namespace {
 // The words of options.def.
 constexpr uint32_t VALUE = OPT_VALUE, NOVALUE = OPT_NOVALUE, F_FORM = OPT_F_FORM, M_FORM = OPT_M_FORM,
                    STORED = OPT_STORED, TO_FRONTEND = OPT_TO_FRONTEND, LINK = OPT_LINK,
-                   LIBRARY_LINK = OPT_LIBRARY_LINK, JOINED = OPT_JOINED, EQUALS = OPT_EQUALS, SPACED = OPT_SPACED,
-                   INTERNAL = OPT_INTERNAL, RETIRED = OPT_RETIRED, ALIAS = OPT_ALIAS;
+                   LIBRARY_LINK = OPT_LIBRARY_LINK, JOINED = OPT_JOINED, EQUALS = OPT_EQUALS,
+                   SPACED = OPT_SPACED, INTERNAL = OPT_INTERNAL, RETIRED = OPT_RETIRED, ALIAS = OPT_ALIAS;
 constexpr OptionType bool_ = OptionType::Bool, int_ = OptionType::Int, uint_ = OptionType::Uint,
                      string_ = OptionType::String, char_ = OptionType::Char;
 

@@ -87,10 +87,12 @@ struct ParsedOptions {
   std::vector<std::string> scOptions;     // the values of -Wh,
   uint32_t workGroupSize[3] = {~0u, ~0u, ~0u};  // -wgs; all ones until given
   uint32_t givenOptions[5] = {};
-  std::string messages;                                // why the parse failed, or the help text
+  std::string messages;                               // why the parse failed, or the help text
   std::vector<std::unique_ptr<char[]>> ownedBuffers;  // the texts that values and llvmArgv point to
 
-  bool isGiven(Option option) const { return givenOptions[unsigned(option) / 32] >> unsigned(option) % 32 & 1; }
+  bool isGiven(Option option) const {
+    return givenOptions[unsigned(option) / 32] >> unsigned(option) % 32 & 1;
+  }
   void setGiven(Option option, bool given = true);
 };
 

@@ -51,7 +51,8 @@ std::optional<Option> findName(std::string_view word, bool singleDash, uint32_t 
 // The option that `text` starts with. Nothing: no such name, or no value where it needs one.
 std::optional<Found> findOption(std::string_view text, bool singleDash, uint32_t form) {
   size_t nameEnd = std::min(text.find_first_of(" ="), text.size());
-  if (!form && text.size() >= 4 && text[0] == 'W' && text[1] >= 'a' && text[1] <= 'z' && text[2] == ',') nameEnd = 3;
+  if (!form && text.size() >= 4 && text[0] == 'W' && text[1] >= 'a' && text[1] <= 'z' && text[2] == ',')
+    nameEnd = 3;
 
   std::optional<Option> option = findName(text.substr(0, nameEnd), singleDash, form);
   if (!option && !form) {
@@ -76,7 +77,8 @@ std::optional<Found> findOption(std::string_view text, bool singleDash, uint32_t
     start = text.find_first_not_of(' ', nameEnd);
   else
     start = npos;
-  if (start == npos) return needsValue || next != ' ' ? std::nullopt : std::optional(Found{*option, nameEnd, {}});
+  if (start == npos)
+    return needsValue || next != ' ' ? std::nullopt : std::optional(Found{*option, nameEnd, {}});
   if (start == text.size()) return {};
 
   size_t end = text.find(' ', start);
@@ -134,7 +136,8 @@ class Parser {
     if (linkMode) {
       // The first option tells whether this link creates a library.
       if (!linkFlag) linkFlag = row.flags & OPT_LIBRARY_LINK ? OPT_LIBRARY_LINK : OPT_LINK;
-      if (!(row.flags & OPT_STORED) || !(row.flags & linkFlag)) return invalid(text, "  (bad link-time option)");
+      if (!(row.flags & OPT_STORED) || !(row.flags & linkFlag))
+        return invalid(text, "  (bad link-time option)");
     } else if (row.flags & OPT_TO_FRONTEND) {
       options.frontEndOptions.append(" ").append(whole);
       options.frontEndArgs.push_back(std::string("-") + row.name + std::string(*found->value));
@@ -169,7 +172,8 @@ class Parser {
         case OptionType::Int: {
           char* end;
           errno = 0;
-          number = row.type == OptionType::Int ? int64_t(std::strtol(text, &end, 0)) : std::strtoul(text, &end, 0);
+          number =
+              row.type == OptionType::Int ? int64_t(std::strtol(text, &end, 0)) : std::strtoul(text, &end, 0);
           if (end == text || *end || errno) return "Value is wrong\n";
           if (row.type == OptionType::Bool && number > 1) return "Value should be either 0 or 1\n";
           if (row.minimum != row.maximum && (number < row.minimum || number > row.maximum))
@@ -310,7 +314,8 @@ class Parser {
       return false;
     }
     const std::string_view level = v.clStd;
-    if (options.isGiven(Option::clUniformWorkGroupSize) && (level == "CL1.0" || level == "CL1.1" || level == "CL1.2")) {
+    if (options.isGiven(Option::clUniformWorkGroupSize) &&
+        (level == "CL1.0" || level == "CL1.1" || level == "CL1.2")) {
       options.messages = "Invalid option: -cl-uniform-work-group-size is not supported in OpenCL 1.x\n";
       return false;
     }

@@ -50,12 +50,13 @@ int OCLFrontend::compile(std::string_view source) {
 
   const uint64_t start = v.time ? host::timerNow() : 0;
   // The source may be the section itself: from here on only the file counts.
-  if (!hasFlag(binary, VTC_BIF_KEEP_SOURCE)) compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
+  if (!hasFlag(binary, VTC_BIF_KEEP_SOURCE))
+    compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
 
   const std::string common = commonOptions();
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
-    return tav2llvmCompile(common + " --error_output \"" + errorPath + "\" " + mode + " \"" + sourceFile.path + "\" ",
-                           output);
+    return tav2llvmCompile(
+        common + " --error_output \"" + errorPath + "\" " + mode + " \"" + sourceFile.path + "\" ", output);
   };
   host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);
@@ -65,7 +66,8 @@ int OCLFrontend::compile(std::string_view source) {
     run(ignoredErrors.path, " -E -o \"" + options->dumpFileName(".i") + "\"", ignoredOutput);
   }
   if (v.time)
-    appendBuildLog(compiler, "    OpenCL FE time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
+    appendBuildLog(compiler,
+                   "    OpenCL FE time: " + std::to_string((host::timerNow() - start) / 1000) + "us\n");
 
   module = status ? nullptr : loadIR(text);
   if (!module) status |= 1;

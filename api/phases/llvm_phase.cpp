@@ -67,9 +67,11 @@ llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) {
 namespace {
 
 // The driver always sets it; LLVM itself no longer has it.
-llvm::cl::opt<unsigned> binomialLimit("binomial-coefficient-limit-bitwidth", llvm::cl::Hidden, llvm::cl::init(64));
+llvm::cl::opt<unsigned> binomialLimit("binomial-coefficient-limit-bitwidth", llvm::cl::Hidden,
+                                      llvm::cl::init(64));
 
-const char* const kDriverOptions[] = {"-loop-unswitch-threshold=0", "-binomial-coefficient-limit-bitwidth=64"};
+const char* const kDriverOptions[] = {"-loop-unswitch-threshold=0",
+                                      "-binomial-coefficient-limit-bitwidth=64"};
 
 // These print to the standard output and end the process.
 bool endsProcess(llvm::StringRef word) {

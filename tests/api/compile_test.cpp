@@ -16,7 +16,8 @@ define void @__OpenCL_add_kernel(i32* %out, i32 %n) {
 }
 )";
 
-VtcError insert(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text, VtcSectionKind kind) {
+VtcError insert(CompilerHandle* compiler, BinaryHandle* binary, const std::string& text,
+                VtcSectionKind kind) {
   return vtcInsertSection(compiler, binary, text.data(), text.size(), kind);
 }
 
@@ -119,7 +120,8 @@ TEST(Compile, BadPrograms) {
     const char* log;
   } cases[] = {
       {"define void @f() { ret i32 0 }", VTC_FRONTEND_FAILURE, ""},
-      {"define void @f() { %x = add i32 %x, 1\n ret void }", VTC_FRONTEND_FAILURE, "may reference their own value"},
+      {"define void @f() { %x = add i32 %x, 1\n ret void }", VTC_FRONTEND_FAILURE,
+       "may reference their own value"},
       {"define void @f() { call void asm sideeffect \"nonsense\", \"\"()\n ret void }", VTC_CODEGEN_FAILURE,
        "invalid instruction mnemonic"},
       {"declare i32 @llvm.aarch64.crc32b(i32, i32)\n"

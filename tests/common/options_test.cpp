@@ -11,7 +11,9 @@ std::string show(const char* text) { return text ? text : "(null)"; }
 std::string show(char c) { return std::string(1, c); }
 std::string show(bool b) { return b ? "1" : "0"; }
 template <class Number>
-std::string show(Number n) { return std::to_string(n); }
+std::string show(Number n) {
+  return std::to_string(n);
+}
 
 std::map<std::string, std::string> valuesOf(const ParsedOptions& options) {
   std::map<std::string, std::string> all;
@@ -45,10 +47,12 @@ TEST(BuildOptions, EveryRowDoesWhatItsFlagsSay) {
   };
   const std::map<std::string, Special> specials = {
       {"cl-opt-disable", {"", "O=0"}},
-      {"cl-unsafe-math-optimizations", {"", "cl-mad-enable=1 cl-no-signed-zeros=1 cl-unsafe-math-optimizations=1"}},
+      {"cl-unsafe-math-optimizations",
+       {"", "cl-mad-enable=1 cl-no-signed-zeros=1 cl-unsafe-math-optimizations=1"}},
       {"cl-fast-relaxed-math",
-       {"", "cl-fast-relaxed-math=1 cl-finite-math-only=1 cl-mad-enable=1 cl-no-signed-zeros=1 "
-            "cl-unsafe-math-optimizations=1"}},
+       {"",
+        "cl-fast-relaxed-math=1 cl-finite-math-only=1 cl-mad-enable=1 cl-no-signed-zeros=1 "
+        "cl-unsafe-math-optimizations=1"}},
       {"cl-uniform-work-group-size", {" -cl-std=CL2.0", "cl-std=CL2.0 cl-uniform-work-group-size=1"}},
       {"g", {"", "g=1 use-jit=0"}},
       {"m32", {"", ""}},
@@ -101,12 +105,14 @@ TEST(BuildOptions, EveryRowDoesWhatItsFlagsSay) {
 
     std::string expected = row.flags & OPT_STORED ? name + "=" + value : "";
     if (special != specials.end() && special->second.expected) expected = special->second.expected;
-    if (row.flags & OPT_NOVALUE && row.defaultValue == (value == "1")) expected.clear();  // it says the default
+    if (row.flags & OPT_NOVALUE && row.defaultValue == (value == "1"))
+      expected.clear();  // it says the default
     EXPECT_EQ(changes(options), expected) << spelled;
 
     // A link takes what is flagged for one.
     ParsedOptions link;
-    const bool linkable = row.flags & OPT_STORED && row.flags & OPT_LINK && name != "cl-uniform-work-group-size";
+    const bool linkable =
+        row.flags & OPT_STORED && row.flags & OPT_LINK && name != "cl-uniform-work-group-size";
     const std::string linkText = spelled + (row.flags & OPT_LIBRARY_LINK ? " -create-library" : "");
     EXPECT_EQ(parseBuildOptions(linkText.c_str(), link, true),
               linkable || (row.flags & OPT_STORED && row.flags & OPT_LIBRARY_LINK))
