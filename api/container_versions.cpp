@@ -193,7 +193,7 @@ BinaryHandle* cloneBinaryHandle(BinaryHandle* source) {
   if (!binary) return nullptr;
   std::unique_ptr<BinaryHandle, DestroyBinary> owned(binary);
   flagsOf(binary) = flagsOf(source);
-  binary->buildOptions = makeBuildOptions(binary);
+  buildOptionsOf(binary);
   if (!binary->buildOptions) return nullptr;
   if (source->buildOptions)
     parseBuildOptions(source->buildOptions->optionText.c_str(), *binary->buildOptions, false);
