@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/settings.h"
 #include "frontend/driver/trace.h"
@@ -38,6 +39,7 @@ struct unit_state {
   constant_table shared_constants;
   source_file_state source_files;
   opencl_type_state opencl_types;
+  attribute_state attributes;
 } unit;
 
 template <class T> void renew(T& object) {
@@ -65,6 +67,7 @@ type_cache& cached_types = unit.cached_types;
 constant_table& shared_constants = unit.shared_constants;
 source_file_state& source_files = unit.source_files;
 opencl_type_state& opencl_types = unit.opencl_types;
+attribute_state& attributes = unit.attributes;
 
 void reset_run_state() {
   renew(unit);

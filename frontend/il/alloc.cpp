@@ -10,6 +10,7 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/settings.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
@@ -111,7 +112,7 @@ void* alloc_in_same_region_as(const void* entry, size_t size) {
 
 void init_source_corresp(source_corresp* header) {
   *header = {};
-  header->is_unlinked = true;
+  header->is_referenced = true;
 }
 
 // --- Types ---
@@ -315,10 +316,10 @@ il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc) {
   return scope;
 }
 
-il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, void* owner) {
+il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number) {
   auto* header = make<il_scope_orphaned_list_header>(iek_scope_orphaned_list_header, FILE_SCOPE);
   header->routine = routine;
-  header->owner = owner;
+  header->scope_number = scope_number;
   return header;
 }
 
@@ -472,6 +473,23 @@ uint32_t print_il_table_use(uint32_t total) {
     row(t.title, il.allocated[t.kind], t.each);
   }
   fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", "Total", "", "", total);
+  return total;
+}
+
+uint32_t print_il_statistics() {
+  uint32_t total = print_il_table_use(0);
+  FILE* out = diag.debug_output_file;
+  const constant_table& shared = shared_constants;
+  auto row = [&](const char* title, uint32_t value) { fprintf(out, "%25s %8s %8s %8" PRIu32 " %s\n", title, "", "", value, ""); };
+  auto average = [&](const char* title, uint32_t sum, uint32_t count) {
+    if (count) fprintf(out, "%25s %8s %8s %8.2f %s\n", title, "", "", double(sum) / count, "");
+  };
+  row("num_shareable_constants", shared.num_shareable_constants);
+  row("Percent of buckets used", shared.num_used_buckets * 100 / kSharedConstantBuckets);
+  average("Avg non-empty bucket len", shared.num_shareable_constants, shared.num_used_buckets);
+  row("num func shareable consts", shared.num_func_shareable_constants);
+  row("Number of searches", shared.num_searches);
+  average("Avg compares/search", shared.num_compares, shared.num_searches);
   return total;
 }
 

@@ -36,7 +36,7 @@ il_object_lifetime* alloc_object_lifetime(object_lifetime_kind kind);
 il_namespace* alloc_namespace(bool is_alias);
 il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc);
 il_decl_position_supplement* alloc_decl_position_supplement(bool in_file_scope);
-il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, void* owner);
+il_scope_orphaned_list_header* alloc_scope_orphaned_list_header(il_routine* routine, int32_t scope_number);
 il_class_list_entry* alloc_class_list_entry_in_region_of(const void* entry);
 
 void free_template_arg_list(il_template_arg* list);
@@ -76,5 +76,6 @@ char* alloc_asm_function_body(size_t size);
 
 void clear_il_allocation_counts();
 uint32_t print_il_table_use(uint32_t total_so_far);      // returns the new total
+uint32_t print_il_statistics();
 
 } // namespace fe

@@ -39,7 +39,7 @@ struct il_variable : source_corresp {
   bool is_common : 1;                // 0x100
   bool is_new : 1;                   // 0x200    1 in a new variable
   bool is_address_taken : 1;         // 0x400
-  bool flag_800 : 1;                 // 0x800
+  bool tracks_repeated_use : 1;      // 0x800    as handler parameters do
   unsigned : 2;
   bool is_template_instance : 1;     // 0x4000
   bool is_specialization : 1;        // 0x8000

@@ -228,6 +228,27 @@ void add_to_orphaned_list(void* entry, il_entry_kind kind) {
   list.last = entry;
 }
 
+static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
+  if (scope->types || scope->variables || scope->namespaces) {
+    il_scope_orphaned_list_header* header = alloc_scope_orphaned_list_header(routine, scope->number);
+    header->types = scope->types;
+    header->variables = scope->variables;
+    header->namespaces = scope->namespaces;
+    il.header.orphaned_list_headers.append(header);
+    scope->has_orphaned_list_header = true;
+  }
+  for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) create_orphaned_list_headers(nested, routine);
+}
+
+void create_function_orphaned_list_headers(il_scope* function_scope) {
+  create_orphaned_list_headers(function_scope, function_scope->assoc_routine);
+}
+
+void turn_class_definition_into_declaration(il_type* class_type) {
+  if (is_cplusplus()) not_supported("removing member functions");
+  reset_class_type_to_declaration(class_type);
+}
+
 void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position) {
   not_supported("entering a type's name");               // needs the scopes' symbol lists
   type->symbol->position = position;

@@ -28,6 +28,9 @@ void add_to_pragma_list(il_pragma* pragma, int32_t depth, const source_corresp* 
 void add_to_orphaned_list(void* entry, il_entry_kind kind); // entries that no scope owns
 
 void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope);
+void create_function_orphaned_list_headers(il_scope* function_scope); // before the body may be freed
+void turn_class_definition_into_declaration(il_type* class_type);
+
 void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position);
 
 // Entities made directly in a scope.

@@ -162,6 +162,44 @@ void set_routine_inline_flag(il_routine* routine, bool is_inline) {
 
 void mark_routine_defined(il_routine* routine) { routine->is_defined = true; }
 
+// --- Where an entity is declared ---
+
+void remove_local_scope_ref(source_corresp* entity) {
+  if (!entity->is_in_local_scope_ref) return;
+  il_scope* body = function_scope_of_routine(entity->enclosing_routine);
+  for (il_local_scope_ref* ref = body ? body->local_scope_refs.first : nullptr; ref; ref = ref->next)
+    if (ref->entity == entity) {
+      body->local_scope_refs.remove(ref);
+      break;
+    }
+  entity->is_in_local_scope_ref = false;
+}
+
+void move_entity_to_file_scope(source_corresp* entity) {
+  remove_local_scope_ref(entity);
+  entity->is_class_member = entity->is_local = false;
+  entity->enclosing_routine = nullptr;
+  if (entity->parent_scope) entity->parent_scope = il.header.primary_scope;
+}
+
+void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges) {
+  if (entity->decl_position_supplement) *entity->decl_position_supplement = ranges;
+}
+
+void warn_if_deprecated(const source_corresp* entity, const source_position& position) {
+  if (!entity->is_deprecated) return;
+  for (const scope_stack_entry& scope : scopes.stack) {  // deprecated code may use deprecated things
+    const source_corresp* around = scope.kind == sck_class ? static_cast<source_corresp*>(scope.assoc_type)
+                                 : scope.kind == sck_function ? scope.il_scope->assoc_routine : nullptr;
+    if (around && around->is_deprecated) return;
+  }
+  constexpr uint8_t kDeprecatedAttribute = 9;
+  for (const il_attribute* attribute = entity->attributes; attribute; attribute = attribute->next)
+    if (attribute->kind == kDeprecatedAttribute && attribute->args && attribute->args->constant && attribute->args->constant->kind == ck_string)
+      return warning_at_str_entity(msg_declared_deprecated_1447, position, attribute->args->constant->string_text, entity->symbol);
+  warning_at_entity(msg_declared_deprecated, position, entity->symbol);
+}
+
 int compare_positions(const source_position& a, const source_position& b) {
   if (a.seq != b.seq) return a.seq < b.seq ? -1 : 1;
   return a.column < b.column ? -1 : a.column > b.column;

@@ -30,6 +30,11 @@ void set_routine_inline_flag(il_routine* routine, bool is_inline);
 void mark_routine_defined(il_routine* routine);
 il_field* skip_unnamed_fields(il_field* field);
 
+void move_entity_to_file_scope(source_corresp* entity);  // out of a function
+void remove_local_scope_ref(source_corresp* entity);
+void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges);
+void warn_if_deprecated(const source_corresp* entity, const source_position& position); // of its use
+
 int compare_positions(const source_position& a, const source_position& b);   // -1, 0, 1
 
 } // namespace fe

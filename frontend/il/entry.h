@@ -46,8 +46,8 @@ struct source_corresp {
   il_attribute* attributes;
   access_kind access : 2;            // 0x3
   unsigned : 2;
-  bool is_unlinked : 1;              // 0x10      not linked to its symbol yet; 1 in a new header
-  unsigned : 1;
+  bool is_referenced : 1;            // 0x10      1 in a new header, until it is linked to a symbol
+  bool is_needed : 1;                // 0x20      the elimination of unneeded entities keeps it
   linkage_kind linkage : 2;          // 0xc0
   unsigned : 1;
   bool is_local : 1;                 // 0x200     declared in a block or function
@@ -58,9 +58,11 @@ struct source_corresp {
   unsigned : 1;
   bool is_marked_opencl_routine : 1; // 0x8000    cleared when an explicit external name is given
   bool prints_as_unnamed : 1;        // 0x10000
-  unsigned : 6;
+  bool function_body_finished : 1;   // 0x20000   local to a routine whose body is done
+  unsigned : 5;
   bool name_header_flag : 1;         // 0x800000  copied from the name's symbol header
-  unsigned : 8;
+  bool is_deprecated : 1;            // 0x1000000
+  unsigned : 7;
 };
 
 // A list of records linked by their `next`, in order of appending. Reads as its first record.
@@ -102,7 +104,7 @@ struct il_header_record {
   il_routine* main_routine = nullptr;
   const char* il_version = nullptr;               // "4.4"
   const char* compile_time = nullptr;             // as ctime writes it
-  il_scope_orphaned_list_header* orphaned_list_headers = nullptr;
+  il_list<il_scope_orphaned_list_header> orphaned_list_headers = {};
   il_list<il_type> types = {};                    // types that no scope owns
   il_list<il_seq_number_lookup_entry> seq_number_lookup_entries = {}; // ascending
   uint32_t seq_number_lookup_count = 0;

@@ -212,7 +212,7 @@ il_type* rebuild_array_type(il_type* array, il_type* element) {
   il_type* copy = alloc_type(tk_array);
   copy_type_contents(source, copy, true);
   static_cast<source_corresp&>(*copy) = {};
-  copy->is_unlinked = true;
+  copy->is_referenced = true;
   copy->element_type = is_array_type(source->element_type) ? rebuild_array_type(source->element_type, element) : element;
   if (aligned) {
     copy->has_explicit_alignment = true;
@@ -339,6 +339,12 @@ il_type* type_without_param_qualifiers(il_type* type) {
 
 void set_routine_calling_method_flag(il_type* type, const source_position& position) {
   if (is_cplusplus() && is_class_type(skip_typerefs(type)->return_type)) not_supported("functions that return a class");
+}
+
+il_param_type* make_param_type(il_type* type, const source_position& position) {
+  il_param_type* param = alloc_param_type(type);
+  param->position = position;
+  return param;
 }
 
 il_type* append_param_type(il_type* routine_type, il_type* type) {

@@ -65,6 +65,7 @@ il_type* rebuild_array_type(il_type* array, il_type* element);
 // Routine types. Parameters end at the first null.
 il_type* make_routine_type(il_type* return_type, std::initializer_list<il_type*> params = {});
 il_type* make_routine_type_repeating(il_type* type, il_type* other, uint32_t count);
+il_param_type* make_param_type(il_type* type, const source_position& position);
 il_type* append_param_type(il_type* routine_type, il_type* type);
 il_type* make_routine_type_copy(il_type* type, bool keep_defaults);
 void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults);

@@ -247,7 +247,7 @@ void mark_expr_value_discarded(il_expr_node* expr) {
 
 void mark_variable_address_taken(il_variable* variable) {
   variable->is_address_taken = true;
-  variable->is_changed |= variable->flag_800 || variable->is_handler_parameter;
+  variable->is_changed |= variable->tracks_repeated_use || variable->is_handler_parameter;
   if (il.new_entries_are_lowered && variable->storage_class == sc_register) variable->storage_class = sc_auto;
 }
 

@@ -111,7 +111,7 @@ struct il_scope {
   il_scope* parent;
   int32_t number;
   scope_kind kind;
-  uint8_t scope_flags;
+  bool has_orphaned_list_header : 1;
   union {                            // what the scope belongs to
     void* assoc;
     il_type* assoc_type;             // prototype, class, enum
@@ -160,10 +160,11 @@ struct il_local_scope_ref {
   il_entry_kind entity_kind;
 };
 
-struct il_scope_orphaned_list_header {  // entities of a routine that lost their scope
+// The file-scope entities (static locals, types) that a function's scope lists, kept when its body is freed.
+struct il_scope_orphaned_list_header {
   il_scope_orphaned_list_header* next;
   il_routine* routine;
-  void* owner;
+  int32_t scope_number;
   il_type* types;
   il_variable* variables;
   il_namespace* namespaces;

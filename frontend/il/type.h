@@ -205,6 +205,7 @@ struct il_param_type {
   il_type* alt_type;                 // as declared
   const char* name;
   uint32_t number;                   // from 1
+  source_position position;
   il_expr_node* default_arg;
   il_entity_list_entry* entity_list;
   il_attribute* attributes;

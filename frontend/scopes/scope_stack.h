@@ -103,6 +103,7 @@ struct scope_stack_entry {
   il_constant** function_constants;  // shared within this function: il/constant.cpp
   collision_table* collisions;       // function scopes: local entities of one name are numbered
   param_id* params;                  // prototype scopes
+  uint8_t default_visibility;        // class scopes: of members that give none
 };
 
 struct scope_stack_state {           // of a translation unit

@@ -44,6 +44,19 @@ const char* symbol_kind_name(symbol_kind kind) {
   return kNames[kind < sk_last ? kind : sk_last];
 }
 
+uint8_t symbol_kind_name_space(symbol_kind kind) {
+  enum : uint8_t { labels, tags, ordinary, macros, keywords, externs, members };
+  switch (kind) {
+    case sk_keyword: return keywords;
+    case sk_macro: return macros;
+    case sk_label: return labels;
+    case sk_extern_variable: case sk_extern_routine: return externs;
+    case sk_class_or_struct: case sk_union: case sk_enum: return is_cplusplus() ? ordinary : tags;
+    case sk_field: case sk_static_data_member: case sk_member_function: return is_cplusplus() ? ordinary : members;
+    default: return ordinary;
+  }
+}
+
 // Long names are hashed on nine characters: the first, the middle and the last three.
 uint32_t hash_name(const char* name, uint32_t length) {
   uint32_t hash = 0;

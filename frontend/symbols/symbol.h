@@ -24,6 +24,9 @@ enum symbol_kind : uint8_t {
   sk_last
 };
 const char* symbol_kind_name(symbol_kind kind);          // "static data member"
+// Two symbols of one name and scope conflict when their kinds are in the same name space: in C, tags,
+// fields, labels and macros each have their own.
+uint8_t symbol_kind_name_space(symbol_kind kind);
 
 // The symbols declared in one scope. File, namespace and class scopes also have a table by name.
 struct scope_symbol_list {

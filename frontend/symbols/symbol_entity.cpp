@@ -53,7 +53,7 @@ void link_entity_to_symbol(source_corresp* entity, symbol* s) {
       supplement->declarator = {s->position, s->position};
     }
   }
-  entity->is_unlinked = false;
+  entity->is_referenced = false;
   entity->is_local = is_function_or_block_scope_symbol(s);
 }
 

@@ -47,6 +47,8 @@ il_type* base_type_of_derived(il_type* type) {
   }
 }
 
+il_type* skip_typerefs_base_type(const il_type* type) { return base_type_of_derived(skip_typerefs(type)); }
+
 il_type* innermost_base_type(il_type* type) {
   while (il_type* base = base_type_of_derived(type)) type = base;
   return type;

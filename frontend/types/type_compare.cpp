@@ -5,6 +5,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
@@ -241,6 +242,28 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
     if (!opt.gnu_c_mode || !(transparent_union_accepts(p_type, q_type) || transparent_union_accepts(q_type, p_type))) return false;
   }
   return !p && !q;
+}
+
+bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message) {
+  const il_routine_type_supplement& added = *skip_typerefs(new_type)->routine_supplement;
+  bool is_set = existing->kind == sk_overloaded_function;
+  for (symbol* member = is_set ? existing->overloads : existing; member; member = is_set ? member->next_in_scope : nullptr) {
+    const il_type* type = routine_type_of_symbol(member);
+    if (!type || new_is_template || member->kind == sk_projection || member->kind == sk_namespace_projection) continue;
+    const il_routine_type_supplement& present = *type->routine_supplement;
+    bool both_members = added.this_class && present.this_class;
+    if (both_members && (added.this_qualifiers != present.this_qualifiers || !f_identical_types(added.this_class, present.this_class))) continue;
+    if (added.has_ellipsis != present.has_ellipsis) continue;
+    const il_param_type *p = added.param_types, *q = present.param_types;
+    while (p && q && p->is_pack == q->is_pack && f_types_are_compatible(p->type, q->type, cf_compare_typeof)) {
+      p = p->next;
+      q = q->next;
+    }
+    if (p || q) continue;
+    message = !added.this_class == !present.this_class ? msg_cannot_overload_functions_distinguished : msg_static_and_nonstatic_member_functions;
+    return false;
+  }
+  return true;
 }
 
 bool interchangeable_types(il_type* a, il_type* b) {

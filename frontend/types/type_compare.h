@@ -6,6 +6,7 @@
 //   int[], int[10]             compatible; the composite type is int[10]
 #pragma once
 #include <vector>
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/type.h"
 
 namespace fe {
@@ -32,6 +33,10 @@ bool f_types_are_compatible_full(il_type* a, il_type* b, uint32_t flags, incompa
 inline bool f_types_are_compatible(il_type* a, il_type* b, uint32_t flags = 0) { return f_types_are_compatible_full(a, b, flags, nullptr); }
 il_type* composite_type(il_type* a, il_type* b);
 bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompatible_conventions* list);
+
+// May a function of the new type be declared beside the existing one (or overload set)? If not, `message`
+// says why.
+bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message);
 bool interchangeable_types(il_type* a, il_type* b);      // accepted for each other with at most a warning
 bool integer_kinds_same_ignoring_sign(const il_type* a, const il_type* b);
 bool array_bounds_equal(const il_type* a, const il_type* b);

@@ -15,6 +15,7 @@ inline il_type* skip_typerefs(const il_type* t) {
   while (t->kind == tk_typeref) t = t->referenced_type;
   return const_cast<il_type*>(t);
 }
+il_type* skip_typerefs_base_type(const il_type* t);      // what the first type behind typerefs is derived from
 template <class Stop> il_type* skip_typerefs_until(const il_type* t, Stop stop) {
   while (t->kind == tk_typeref && !stop(t)) t = t->referenced_type;
   return const_cast<il_type*>(t);

@@ -2,6 +2,7 @@
 
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/type_size.h"
@@ -103,6 +104,15 @@ bool type_contains_vla_anywhere(il_type* type) { return contains_vla(type, twf_r
 bool type_contains_vla_bound(il_type* type) {
   return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
                                                   twf_return | twf_skip_typerefs);
+}
+
+// Looks at the first name on each way down: what a typedef hides was reported where it was declared.
+void check_type_for_deprecated_use(il_type* type, const source_position& position) {
+  traverse_type_tree(type, [&](il_type* t, bool& stop) {
+    warn_if_deprecated(t, position);
+    stop = t->kind == tk_typeref && t->name;
+    return false;
+  }, twf_return | twf_params);
 }
 
 bool is_template_dependent_type(il_type* type) {

@@ -6,6 +6,7 @@
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 using namespace fe;
 
@@ -155,4 +156,33 @@ TEST_F(FrontEnd, AddressSpacesInclude) {
   EXPECT_FALSE(qualifiers_not_included(TypeReader::read("__global const int"), TypeReader::read("__global int")));
   EXPECT_TRUE(qualifiers_not_included(TypeReader::read("__global int"), TypeReader::read("__global const int")));
   EXPECT_TRUE(qualifiers_not_included(TypeReader::read("int"), TypeReader::read("__local int")));
+}
+
+TEST_F(FrontEnd, OverloadsDifferInTheirParameters) {
+  symbol_header* header;
+  find_symbol("f", 1, header);
+  symbol* existing = alloc_symbol(sk_routine, header, {1, 1});
+  existing->routine = alloc_routine();
+  existing->routine->type = TypeReader::read("int(__global int*,float)");
+  struct { const char* type; bool distinguishable; } cases[] = {{"int(__global int*,float)", false}, {"float(__global int*,float)", false},
+      {"int(__local int*,float)", true}, {"int(__global int*)", true}, {"int(__global int*,float,...)", true}, {"int(__global int*,double)", true}};
+  message_id message = msg_unknown_error;
+  for (auto& c : cases) EXPECT_EQ(overload_distinguishable(existing, TypeReader::read(c.type), false, message), c.distinguishable) << c.type;
+  EXPECT_EQ(message, 314);
+}
+
+TEST_F(FrontEnd, UsesOfDeprecatedTypesAreReported) {
+  il_type* named = alloc_type(tk_typeref);
+  named->referenced_type = integer_type(ik_int);
+  named->name = "old_int";
+  named->is_deprecated = true;
+  il_type* outer = alloc_type(tk_typeref);
+  outer->referenced_type = named;
+  outer->name = "newer";
+  testing::internal::CaptureStderr();
+  check_type_for_deprecated_use(outer, {1, 1});          // reported where `newer` was declared
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  testing::internal::CaptureStderr();
+  check_type_for_deprecated_use(make_pointer_type(named), {1, 1});
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("was declared deprecated"), std::string::npos);
 }

@@ -1,0 +1,28 @@
+#include "frontend/declarations/pending_attributes.h"
+
+#include "frontend/scopes/scope_stack.h"
+
+namespace fe {
+
+void set_pending_attributes(il_attribute* list) {
+  attributes.pending = list;
+  attributes.is_pending = true;
+}
+
+bool take_pending_attributes(uint8_t location, il_attribute*& list) {
+  if (!attributes.is_pending) return false;
+  list = attributes.pending;
+  for (il_attribute* attribute = list; attribute; attribute = attribute->next) attribute->location = location;
+  attributes.pending = nullptr;
+  attributes.is_pending = false;
+  return true;
+}
+
+void set_default_visibility(uint8_t& visibility, bool in_class) {
+  if (visibility) return;
+  if (in_class && scopes.scope_depth >= 0 && scopes.top().kind == sck_class) visibility = scopes.top().default_visibility;
+  else if (scopes.namespace_scope_index >= 0 && scopes.function_scope_index < 0 && !attributes.ELF_visibility_stack.empty())
+    visibility = attributes.ELF_visibility_stack.back();
+}
+
+} // namespace fe

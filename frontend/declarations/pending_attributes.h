@@ -1,0 +1,22 @@
+// Attributes read too early, and the visibility of what gives none.
+//
+// The parser sometimes reads an attribute list before it knows what the attributes belong to. It hands
+// the list back, and the next scan of attributes gets it instead of reading tokens.
+#pragma once
+#include <vector>
+#include "frontend/il/entity.h"
+
+namespace fe {
+
+struct attribute_state {               // of a translation unit
+  il_attribute* pending = nullptr;
+  bool is_pending = false;             // also for an empty list
+  std::vector<uint8_t> ELF_visibility_stack; // of the GCC visibility pragma
+};
+extern attribute_state& attributes;
+
+void set_pending_attributes(il_attribute* list);
+bool take_pending_attributes(uint8_t location, il_attribute*& list); // false: read tokens
+void set_default_visibility(uint8_t& visibility, bool in_class);     // 0: not set yet
+
+} // namespace fe
