@@ -16,6 +16,7 @@
 #include <llvm/MC/MCContext.h>
 #include <llvm/MC/MCSymbol.h>
 #include <llvm/MC/TargetRegistry.h>
+#include <llvm/Object/ObjectFile.h>
 #include <llvm/Support/raw_ostream.h>
 #include <llvm/Target/TargetMachine.h>
 
@@ -37,6 +38,7 @@ class CodeGenPhase final : public LlvmCompilerPhase {
   bool generateCode();
   bool emitAssembly(llvm::TargetMachine& machine);
   bool jitCompile(llvm::TargetMachine& machine);
+  void warnOfUndefined(std::string_view object);
 };
 
 // LLVM writes into it; nothing is copied afterwards.
@@ -184,8 +186,23 @@ bool CodeGenPhase::jitCompile(llvm::TargetMachine& machine) {
   if (machine.addPassesToEmitMC(passes, symbols, stream)) return false;
   passes.add(new LinkRuntime(*symbols));
   passes.run(*module);
+  warnOfUndefined(object);
   text = encodeObjectImage(object);
   return true;
+}
+
+// Such an object can be stored but not loaded, and then nobody would say why.
+void CodeGenPhase::warnOfUndefined(std::string_view object) {
+  if (!compileOptions.logText) return;
+  const auto file =
+      llvm::cantFail(llvm::object::ObjectFile::createELFObjectFile({{object.data(), object.size()}, ""}));
+  for (const auto& symbol : file->symbols()) {
+    const uint32_t flags = llvm::cantFail(symbol.getFlags());
+    const llvm::StringRef name = llvm::cantFail(symbol.getName());
+    if (flags & llvm::object::SymbolRef::SF_Undefined && !(flags & llvm::object::SymbolRef::SF_Weak) &&
+        name != "__main")
+      *compileOptions.logText += "Warning: '" + name.str() + "' is called but not defined.\n";
+  }
 }
 
 bool CodeGenPhase::emitAssembly(llvm::TargetMachine& machine) {

@@ -190,3 +190,65 @@ double fmin(double x, double y) { return x < y || y != y ? x : y; }
 float fminf(float x, float y) { return x < y || y != y ? x : y; }
 double fmax(double x, double y) { return x > y || y != y ? x : y; }
 float fmaxf(float x, float y) { return x > y || y != y ? x : y; }
+
+static double power(double x, int n) {
+  double result = 1;
+  for (u32 bits = n < 0 ? -(u32)n : n; bits; bits >>= 1, x *= x)
+    if (bits & 1) result *= x;
+  return n < 0 ? 1 / result : result;
+}
+
+double __powidf2(double x, int n) { return power(x, n); }
+float __powisf2(float x, int n) { return power(x, n); }
+
+// ---- Multiply and add with one rounding
+//
+// The exact result is a sum of 80-bit numbers. We add them so that an inexact sum ends in an odd bit: with
+// more than two bits to spare, the last rounding, to double or float, then goes the right way.
+
+// Adds in full precision, without rounding: what is lost sets the last bit.
+static long double addToOdd(long double a, long double b) {
+  u16 old, status;
+  union {
+    long double value;
+    u64 mantissa;
+  } sum;
+  __asm__ volatile("fnstcw %0" : "=m"(old));
+  const u16 exactly = old | TOWARDS_ZERO | 0x33F;  // 64-bit mantissa, no traps
+  __asm__ volatile("fnclex\n\tfldcw %3\n\tfadd %4, %0\n\tfnstsw %1\n\tfldcw %2"
+                   : "=t"(sum.value), "=a"(status)
+                   : "m"(old), "m"(exactly), "f"(b), "0"(a));
+  if (status & 0x20 && !(status & 1)) sum.mantissa |= 1;  // inexact, and a number
+  return sum.value;
+}
+
+// a + b == the result + *rest, exactly.
+static long double addExactly(long double a, long double b, long double* rest) {
+  const long double sum = a + b, fromB = sum - a;
+  *rest = (a - (sum - fromB)) + (b - fromB);
+  return sum;
+}
+
+float fmaf(float a, float b, float c) { return addToOdd((long double)a * b, c); }
+
+double fma(double a, double b, double c) {
+  const long double high = (long double)a * b;
+  if (high - high != 0 || c - c != 0) return high + c;  // an infinity or NaN
+  u16 old;
+  __asm__ volatile("fnstcw %0" : "=m"(old));
+  const u16 nearest = (old & ~TOWARDS_ZERO) | 0x33F;
+  __asm__ volatile("fldcw %0" : : "m"(nearest));
+  union {
+    double value;
+    u64 bits;
+  } aTop = {a}, bTop = {b};  // halves of 26 and 27 bits, whose products are exact
+  aTop.bits &= -1ull << 27;
+  bTop.bits &= -1ull << 27;
+  const long double aLow = (long double)a - aTop.value, bLow = (long double)b - bTop.value;
+  const long double low = (((long double)aTop.value * bTop.value - high) + aTop.value * bLow + aLow * bTop.value) + aLow * bLow;
+  long double rest1, rest2;
+  const long double sum1 = addExactly(c, low, &rest1), sum2 = addExactly(high, sum1, &rest2);
+  const double result = addToOdd(sum2, addToOdd(rest1, rest2));
+  __asm__ volatile("fldcw %0" : : "m"(old));
+  return result;
+}

@@ -14,7 +14,7 @@ namespace {
 class Dll {
  public:
   explicit Dll(const std::string& file) {
-    const auto at = [&](size_t offset) { return *reinterpret_cast<const uint32_t*>(&file.at(offset)); };
+    const auto at = [&](size_t offset) { return *reinterpret_cast<const Word*>(&file.at(offset)); };
     const uint32_t headers = at(0x3C), sections = headers + 24 + (at(headers + 20) & 0xFFFF);
     size = at(headers + 24 + 56);
     base = static_cast<char*>(
@@ -45,7 +45,8 @@ class Dll {
   }
 
  private:
-  uint32_t& word(uint32_t offset) { return *reinterpret_cast<uint32_t*>(base + offset); }
+  typedef uint32_t __attribute__((aligned(1))) Word;
+  Word& word(uint32_t offset) { return *reinterpret_cast<Word*>(base + offset); }
   char* base;
   uint32_t size, exports;
 };
@@ -58,6 +59,7 @@ class Kernels {
     EXPECT_EQ(vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr),
               VTC_SUCCESS)
         << compiler.log();
+    compileLog = compiler.log();
     const std::string product = binary.section(compiler, VTC_SEC_ISA);
     if (product.substr(0, 2) == "MZ")
       dll = std::make_unique<Dll>(product);
@@ -82,6 +84,7 @@ class Kernels {
 
   Compiler compiler;
   Binary binary;
+  std::string compileLog;
   void* image = nullptr;
   std::unique_ptr<Dll> dll;
   std::map<std::string, uint32_t> symbols;
@@ -213,13 +216,56 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
     EXPECT_EQ(got, expected) << #name;                     \
   } while (0)
       SAME(here::u64, 2 * count, toUnsigned, doubles, out, count);
-      SAME(double, 14 * count, roundings, doubles, out, count);
+      SAME(double, 16 * count, roundings, doubles, out, count);
       SAME(int, 10, reduce, ints, out, 5);
       SAME(float, 48, transform, (here::float4*)floats, (here::float4*)floats + 4, (here::float4*)out, 12);
       SAME(int64_t, 16, divideVectors, (here::long2*)longs, (here::long2*)out, 8);
       SAME(double, 96, spill, wide, out);
       EXPECT_EQ(there.get<int(int)>("largeFrame")(5), here::largeFrame(5));
     }
+}
+
+TEST(X86Kernels, Halves) {
+  Kernels kernels(R"(
+define void @widen(i16* %in, float* %out) {
+  %p = bitcast i16* %in to half*
+  %h = load half, half* %p
+  %f = fpext half %h to float
+  store float %f, float* %out
+  ret void
+}
+define i16 @narrow(double %x) {
+  %h = fptrunc double %x to half
+  %i = bitcast half %h to i16
+  ret i16 %i
+})");
+  auto* widen = kernels.get<void(uint16_t*, float*)>("widen");
+  auto* narrow = kernels.get<uint16_t(double)>("narrow");
+  for (uint32_t bits = 0; bits < 0x10000; ++bits) {
+    uint16_t half = bits;
+    float value;
+    widen(&half, &value);
+    if (value == value)
+      ASSERT_EQ(narrow(value), bits);
+    else
+      ASSERT_GT(bits & 0x7FFF, 0x7C00u);
+  }
+  const struct {
+    double value;
+    uint16_t half;
+  } cases[] = {{1, 0x3C00},
+               {-2, 0xC000},
+               {0x1p-24, 1},
+               {0x1p-14, 0x400},
+               {65519.99, 0x7BFF},
+               {65520, 0x7C00},
+               {0x1p-25, 0},
+               {0x1.0001p-25, 1},
+               {1 + 0x1p-11, 0x3C00},
+               {1 + 0x3p-11, 0x3C02},
+               {1 + 0x1.00001p-11, 0x3C01},
+               {-1e300, 0xFC00}};
+  for (const auto& c : cases) EXPECT_EQ(narrow(c.value), c.half) << c.value;
 }
 
 TEST(X86Kernels, ToolsThatAreMissingOrFail) {
@@ -321,8 +367,10 @@ define i64 @half(i64 %x, i64 %y) {
     }
 }
 
-TEST(X86Kernels, UnknownFunctionsAreFoundWhenLoading) {
+TEST(X86Kernels, UndefinedFunctions) {
   const std::string ir =
       "declare i32 @elsewhere()\ndefine i32 @call() {\n  %r = call i32 @elsewhere()\n  ret i32 %r\n}\n";
-  EXPECT_FALSE(Kernels(ir).image);
+  Kernels kernels(ir);
+  EXPECT_FALSE(kernels.image);
+  EXPECT_EQ(kernels.compileLog, "Warning: 'elsewhere' is called but not defined.\n");
 }
