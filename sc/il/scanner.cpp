@@ -165,6 +165,13 @@ uint32_t floatBits(const char* begin, const char* end) {
   return bitsOf(value);
 }
 
+// Reads decimal digits and returns how many there are. The value wraps at 32 bits.
+size_t readDigits(const char* text, uint32_t& value) {
+  size_t length = 0;
+  for (value = 0; isDigit(text[length]); ++length) value = value * 10 + uint32_t(text[length] - '0');
+  return length;
+}
+
 // Reads the longest number: hexadecimal, decimal or float. Integers wrap at 32 bits.
 Number readNumber(const char* begin, bool asFloat) {
   const char* p = begin;
@@ -181,8 +188,8 @@ Number readNumber(const char* begin, bool asFloat) {
     return {skipInteger(p), UINTEGER_LITERAL, value};
   }
   const char* digits = p;
-  uint32_t value = 0;
-  for (; isDigit(*p); ++p) value = value * 10 + uint32_t(*p - '0');
+  uint32_t value;
+  p += readDigits(p, value);
   const char* integerEnd = p;
   if (*p == '.' && isDigit(p[1]))
     for (++p; isDigit(*p);) ++p;
@@ -200,10 +207,9 @@ Number readNumber(const char* begin, bool asFloat) {
 }
 
 // A texel offset: a signed byte in half texels.
-uint32_t halfTexels(const Number& number) {
+uint32_t halfTexels(uint32_t bits) {
   float value;
-  if (number.cls == FLOAT_LITERAL) memcpy(&value, &number.bits, sizeof value);
-  else value = float(int32_t(number.bits));
+  memcpy(&value, &bits, sizeof value);
   if (!(value > -64.0f)) value = -64.0f;
   return uint32_t(int32_t(std::min(value, 63.0f) * 2)) & 0xff;
 }
@@ -335,8 +341,8 @@ TokenClass Scanner::takeRegister(const RegisterText& found) {
   const Word& word = *found.word;
   const char* digits = at_ + found.letters;
   if (word.effects & NAMED && !(word.effects & NUMBERED)) return accept(word, found.length);
-  uint32_t number = 0;
-  for (const char* p = digits; isDigit(*p); ++p) number = number * 10 + uint32_t(*p - '0');
+  uint32_t number;
+  readDigits(digits, number);
 
   uint32_t type = word.value;
   if (declarationMode) type = type == 5 ? 33 : type == 11 ? 34 : type;
@@ -391,9 +397,8 @@ TokenClass Scanner::header() {
   const Mode mode = modes_[depth_];
   if (!*at_) return END_OF_TEXT;
   if (mode == Mode::Header && isDigit(*at_)) {
-    uint32_t value = 0;
-    size_t length = 0;
-    for (; isDigit(at_[length]); ++length) value = value * 10 + uint32_t(at_[length] - '0');
+    uint32_t value;
+    const size_t length = readDigits(at_, value);
     return take(INTEGER_LITERAL, value, length);
   }
   const Run run(at_, mode);
@@ -432,20 +437,23 @@ TokenClass Scanner::argument(Mode mode) {
     return rule.silent ? take(kNoToken, 0, 1) : character();
   }
 
-  const bool digit = isDigit(*at_);
-  if (digit || *at_ == '-' || *at_ == '.') {
-    const Number number = readNumber(at_, false);
-    auto result = [&](TokenClass cls, uint32_t value) { return take(cls, value, size_t(number.end - at_)); };
-    const bool integer = digit && number.cls == INTEGER_LITERAL;
-    switch (number.end ? mode : Mode::Initial) {
-    case Mode::Integer:      if (integer) return result(INTEGER_LITERAL, number.bits); break;
-    case Mode::Number:       if (integer) return result(CONTROLOP, number.bits << shift_); break;
-    case Mode::Usage:        if (integer) return result(CONTROLOP, number.bits << shift_); break;
-    case Mode::CompareValue: if (number.cls == FLOAT_LITERAL) return result(CMPVALUE, number.bits); break;
-    case Mode::TexelOffset:  return result(SECMOD, halfTexels(number) << shift_);
-    case Mode::Offsets:      return result(INTEGER_LITERAL, halfTexels(number));
-    default: break;
-    }
+  switch (mode) {
+  case Mode::Integer: case Mode::Number: case Mode::Usage: {
+    uint32_t value;
+    const size_t length = readDigits(at_, value);
+    if (!length) break;
+    return mode == Mode::Integer ? take(INTEGER_LITERAL, value, length) : take(CONTROLOP, value << shift_, length);
+  }
+  case Mode::CompareValue: case Mode::TexelOffset: case Mode::Offsets: {
+    const Number number = readNumber(at_, true);
+    if (!number.end || number.cls != FLOAT_LITERAL) break;
+    const size_t length = size_t(number.end - at_);
+    if (mode == Mode::CompareValue) return take(CMPVALUE, number.bits, length);
+    const uint32_t halves = halfTexels(number.bits);
+    return mode == Mode::Offsets ? take(INTEGER_LITERAL, halves, length) : take(SECMOD, halves << shift_, length);
+  }
+  default:
+    break;
   }
 
   const bool extended = mode == Mode::ExtResourceType;

@@ -123,6 +123,19 @@ class Translation {
     return false;
   }
 
+  // "(eq)", "(2d,unnorm)": ORs the second argument into its place.
+  bool oneOrTwo(uint32_t& first, uint32_t& second) {
+    uint32_t bits = 0;
+    if (!skip('(') || !read(CONTROLOP, first) || (skip(',') && !read(CONTROLOP, bits)) || !skip(')')) return false;
+    second |= bits;
+    return true;
+  }
+
+  // A number that its field must hold.
+  bool within(uint32_t value, uint32_t most, const char* what = "number") {
+    return value <= most || fatal("The %s (%d) is not in range [0 - %d].\n", what, int(value), int(most));
+  }
+
   // Statements.
   static bool startsStatement(int cls);
   bool statement();
@@ -252,7 +265,7 @@ bool Translation::instruction(TokenClass cls, uint32_t row) {
   if (cls == OPCODE00INT) {                             // its modifiers mean nothing, its integer is one
     uint32_t value;
     if (!specifiers() || !read(INTEGER_LITERAL, value)) return false;
-    if (value > 0x3fff) return fatal("The number (%d) is not in range [0 - %d].\n", int(value), 0x3fff);
+    if (!within(value, 0x3fff)) return false;
     now_ = {};
     xlt_begin_instruction(row);
     now_.control = value << 16;
@@ -357,7 +370,8 @@ bool Translation::literalInstruction(uint32_t word) {
   uint32_t type;
   if (counts.dsts) {
     if (!destination(&type)) return false;
-    scanner_.floatLiterals = type != 0 && type != 2;    // but for boolean and integer constants
+    // Floats but for boolean and integer constants, and buffers.
+    scanner_.floatLiterals = type != 0 && type != 2 && type != 30 && type != 31 && type != 35 && type != 38;
   }
   if (counts.srcs && !source()) return false;
   return (counts.dsts + counts.srcs == 0 || skip(',')) && literals(counts.data);
@@ -382,8 +396,7 @@ bool Translation::macroDefinition() {
       !argument(INTEGER_LITERAL, inputs))
     return false;
   const bool outline = skip(Kw_outline);
-  if (id > 0x3fff) return fatal("The id (%d) is not in range [0 - %d].\n", int(id), 0x3fff);
-  if (inputs > 0xff || outputs > 0xff) return fatal("A macro takes and gives 255 values at most");
+  if (!within(id, 0x3fff, "id") || !within(outputs, 0xff) || !within(inputs, 0xff)) return false;
   scanner_.declarationMode = true;
   xlt_emit_word(now_.token | id << 16);
   xlt_emit_word(inputs | outputs << 8 | (outline ? 1u << 16 : 0));
@@ -393,8 +406,7 @@ bool Translation::macroDefinition() {
 // "mcall(3)(r0),(r1, r2)"
 bool Translation::macroCall() {
   uint32_t id;
-  if (!argument(INTEGER_LITERAL, id)) return false;
-  if (id > 0x3fff) return fatal("The id (%d) is not in range [0 - %d].\n", int(id), 0x3fff);
+  if (!argument(INTEGER_LITERAL, id) || !within(id, 0x3fff, "id")) return false;
   xlt_emit_word(now_.token | id << 16);
   const uint32_t countsAt = out_.wordCount();
   xlt_emit_word(0);
@@ -407,7 +419,7 @@ bool Translation::macroCall() {
     } while (skip(','));
     if (!skip(')')) return false;
   }
-  if (counts[0] > 0x3fff || counts[1] > 0xffff) return fatal("A macro takes and gives 255 values at most");
+  if (!within(counts[0], 0x3fff) || !within(counts[1], 0xffff)) return false;
   if (!out_.failed()) out_.words()[countsAt] = counts[0] << 16 | counts[1];
   return true;
 }
@@ -488,7 +500,9 @@ bool Translation::specifiers() {
       break;
     }
     case Kw_relop: case Kw_zeroop:
-      fits = valued(at(Kw_relop) ? _relop : _zeroop, CONTROLOP, value);
+      now_.missing &= ~(at(Kw_relop) ? _relop : _zeroop);
+      take();
+      fits = oneOrTwo(value, value);
       now_.control |= value;
       break;
     case Kw_uint:          now_.control |= 0x1000000; fits = flag(_uint); break;
@@ -525,8 +539,8 @@ bool Translation::specifiers() {
     case Kw_size:          fits = valued(_size, DATA_SIZE, value); now_.control |= value << 26; break;
     case Kw_wvflag:        fits = valued(_wvflag, WVFLAG, value); now_.control |= value << 24; break;
     case Kw_cntop:         fits = valued(_cntop, CNTOP, value); now_.control |= value << 26; break;
-    case Kw_offset:        fits = valued(_offset, INTEGER_LITERAL, value); now_.control |= value << 16; break;
-    case Kw_num:           fits = valued(_num, INTEGER_LITERAL, value); now_.control |= value << 16; break;
+    case Kw_offset:        fits = valued(_offset, INTEGER_LITERAL, value) && within(value, 0xff); now_.control |= value << 16; break;
+    case Kw_num:           fits = valued(_num, INTEGER_LITERAL, value) && within(value, 0x3fff); now_.control |= value << 16; break;
     case Kw_addr_mode:
       fits = valued(0, INTEGER_LITERAL, value);
       if (value == 64) now_.given |= _addr;
@@ -537,9 +551,9 @@ bool Translation::specifiers() {
       now_.control |= (value ? value : 8191) << 16;     // 0: don't unroll
       break;
     case Kw_type: {                                     // "_type(2d)", "_type(2d,unnorm)"
-      take();
       uint32_t unnormalized = 0;
-      if (!skip('(') || !read(CONTROLOP, value) || (skip(',') && !read(CONTROLOP, unnormalized)) || !skip(')')) return false;
+      take();
+      if (!oneOrTwo(value, unnormalized)) return false;
       now_.given |= _type;
       now_.type = value >> 24;
       if (!IsUavOpcode(now_.token)) now_.control |= value | unnormalized;
@@ -589,7 +603,7 @@ bool Translation::imageControl(int cls, bool& known) {
       now_.samplerId = value;
       now_.hasSamplerId = true;
     } else {
-      return fatal("The id (%d) is not in range [0 - %d].\n", int(value), 15);
+      return within(value, 15, "id");
     }
     return true;
   case Kw_restype:
@@ -650,7 +664,7 @@ bool Translation::resourceId(uint32_t id) {
     now_.resourceId = id;
     now_.hasResourceId = true;
   } else {
-    return fatal("The id (%d) is not in range [0 - %d].\n", int(id), int(most));
+    return within(id, most, "id");
   }
   return true;
 }

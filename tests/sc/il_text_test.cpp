@@ -1,6 +1,7 @@
 // IL text becomes exactly the tokens that the compiler reads.
 #include <gtest/gtest.h>
 #include "sc/il/layout.h"
+#include "sc/il_lines.h"
 #include "sc/il_translation.h"
 
 namespace {
@@ -37,6 +38,7 @@ TEST(IlText, Words) {
       {"dcl_input_generic v0", "6007E 210000"},
       {"dcl_input_position_interp(linear_noperspective) v0.xy__\nmov r0, v0", "80007E 610000 5 47 40000 210000"},
       {"mov r0, v0", "47 40000 50000"},
+      {"mov R0, vCoverageMask1", "47 40000 3A0000"},
       {"dcl_output_position o0", "7D 220000"},
       {"dcl_input_interp(custom) v1", "60279 210001"},
 
@@ -53,6 +55,7 @@ TEST(IlText, Words) {
       // literals and lists
       {"def c1, 1, 2.5, -0x1", nullptr},
       {"def c1, 1, 2.5, .01, 1e3f", "1C 10001 3F800000 40200000 3C23D70A 447A0000"},
+      {"def x1[2], 1, 2, 3, 4", "1C 41E0001 2 1 2 3 4"},
       {"def i1, 1, -2, 0x3u, 4", "1C 20001 1 FFFFFFFE 3 4"},
       {"defb b1, 1", "1D 1 1"},
       {"mov_lit r0, 0x1, 0x2, 0x3, 0x4", "2E1 40000 1 2 3 4"},
@@ -72,6 +75,8 @@ TEST(IlText, Words) {
       {"cmp_relop(ge)_cmpval(-0.5) r0, r1, r2, r3", "C2000D 40000 40001 40002 40003"},
       {"whileloop_unroll(0)", "1FFF0071"},
       {"fence_threads_lds_gds", "4300DA"},
+      {"kill_stage(3)_sample r0.x", "1030037 440000 0"},
+      {"dclpt_type(3d)_coordmode(normalized)_stage(2)", "B020019"},
       {"dcl_global_flags refactoringAllowed | enableDoubleOps", "9015D"},
       {"dcl_resource_id(5)_type(2d,unnorm)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(uint)", "82050080 96D00000"},
       {"dcl_output_topology_triangle_strip", "2007C"},
@@ -202,6 +207,33 @@ TEST(IlText, MemoryThatRunsOutFailsTheTranslation) {
   IlTranslation later(text, 1);
   EXPECT_FALSE(later.good);
   EXPECT_EQ(later.blocks, 0);
+}
+
+// Each opcode with each modifier that its row allows: a stream that can be walked to its end, or one of
+// the refusals that the grammar adds.
+TEST(IlText, EveryOpcodeWithEveryModifier) {
+  const struct { const char* modifier; const char* message; } refusals[] = {
+      {"_arena", "_arena modifier not allowed"},       {"_cached", "_cached modifier not allowed"},
+      {"_uncached", "_uncached modifier not allowed"}, {"_volatile", "_volatile modifier not allowed"},
+      {"_prt", "_prt modifier not allowed"},           {"_d16", "_d16 modifier not allowed"},
+      {"_stride", "should not specify stride"},        {"_type", "syntax error"},        // images take "_resourcetype",
+      {"_resourcetype", "syntax error"},               {"_view", "syntax error"},        // and all others "_type"
+      {"_fmtx", "syntax error"}, {"_fmty", "syntax error"}, {"_fmtz", "syntax error"}, {"_fmtw", "syntax error"}};
+  int translated = 0;
+  for (const IlLine& line : makeIlLines()) {
+    const IlTranslation t(line.text);
+    if (!t.messages.empty()) {
+      bool known = false;
+      for (const auto& r : refusals) known |= line.modifier == r.modifier && t.messages.find(r.message) != std::string::npos;
+      EXPECT_TRUE(known) << line.text << "\n" << t.messages;
+      continue;
+    }
+    ++translated;
+    const uint32_t* end = t.words.data() + t.words.size();
+    EXPECT_TRUE(t.good) << line.text;
+    EXPECT_EQ(sc::il::skipInstruction(t.words.data(), end, line.modifier == "_arena"), end) << line.text << "\n" << hexWords(t.words);
+  }
+  EXPECT_GT(translated, 3000);
 }
 
 // Any text gives an answer, and what a good one gives can be walked to its end.
