@@ -9,7 +9,7 @@
 //            -> settings from the command line -> file -> tokens -> parser -> IL -> translator
 //
 //   module          header                      holds
-//   driver/         settings.h, trace.h         every option and language switch (`opt`); the trace
+//   driver/         settings.h trace.h exit.h   every option and language switch (`opt`); the trace
 //   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
 //   lexer/          token.h                     token kinds, the current token, the cached token
 //   il/             entry.h                     what all IL records share: prefix, names, the IL header
@@ -31,6 +31,7 @@
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //   operands/       operand.h expr_stack.h      values while an expression is being read
 //   declarations/   decl_state.h                what is known while a declaration is being read
+//                   pending_attributes.h
 //   opencl/         opencl_type.h               the types that OpenCL adds
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for

@@ -1,8 +1,9 @@
 // The front end's state in one place: what outlives a run, what a run has, what a translation unit has.
 //
 // A module that needs state declares a struct with default values in its own header, with the name it
-// is used by, and gets one line in state.cpp:
+// is used by. state.cpp gets a member of run_state or unit_state, and the name:
 //     struct lex_state { token_kind curr_token = tok_error; ... };   extern lex_state& lex;
+//     struct unit_state { lex_state lex; ... } unit;                 lex_state& lex = unit.lex;
 #pragma once
 #include "frontend/fe.h"
 

@@ -343,16 +343,10 @@ struct il_source_file {
   uint32_t first_seq, last_seq;      // its lines and those of what it includes; last_seq all ones while open
   uint32_t first_line_number;
   il_list<il_source_file> included_files;
-  unsigned : 1;
-  bool flag_5 : 1;                   // 0x2
-  bool is_pseudo_file : 1;           // 0x4
-  bool flag_2 : 1;                   // 0x8
-  bool is_never_primary : 1;         // 0x10
-  bool flag_4 : 1;                   // 0x20
-  bool is_system_header : 1;         // 0x40
-  bool is_top_level : 1;             // 0x80
-  unsigned : 1;
-  bool flag_7 : 1;                   // 0x200
+  bool is_pseudo_file : 1;           // takes sequence numbers but is no source text
+  bool is_never_primary : 1;         // passed over when the primary source file is looked for
+  bool is_system_header : 1;
+  bool is_top_level : 1;
 };
 struct il_seq_number_lookup_entry {  // a run of lines of one file
   il_seq_number_lookup_entry* next;

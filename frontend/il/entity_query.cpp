@@ -200,6 +200,11 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
   warning_at_entity(msg_declared_deprecated, position, entity->symbol);
 }
 
+il_entity_list_entry* find_list_entry_of_kind(il_entry_kind kind, il_entity_list_entry* list) {
+  while (list && list->kind != kind) list = list->next;
+  return list;
+}
+
 int compare_positions(const source_position& a, const source_position& b) {
   if (a.seq != b.seq) return a.seq < b.seq ? -1 : 1;
   return a.column < b.column ? -1 : a.column > b.column;

@@ -35,6 +35,7 @@ void remove_local_scope_ref(source_corresp* entity);
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges);
 void warn_if_deprecated(const source_corresp* entity, const source_position& position); // of its use
 
+il_entity_list_entry* find_list_entry_of_kind(il_entry_kind kind, il_entity_list_entry* list);
 int compare_positions(const source_position& a, const source_position& b);   // -1, 0, 1
 
 } // namespace fe

@@ -86,12 +86,8 @@ il_source_file* record_start_of_source_file(il_source_file* including_file, uint
   file->first_seq = first_seq;
   file->first_line_number = first_line;
   file->is_pseudo_file = flags.is_pseudo_file;
-  file->flag_2 = flags.flag_2;
   file->is_never_primary = flags.is_never_primary;
-  file->flag_4 = flags.flag_4;
-  file->flag_5 = flags.flag_5;
   file->is_system_header = flags.is_system_header;
-  file->flag_7 = flags.flag_7;
   if (including_file) {
     including_file->included_files.append(file);
     if (including_file == il.header.source_files.first) including_file->last_seq = kOpen;

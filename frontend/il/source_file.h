@@ -22,9 +22,7 @@ struct source_file_state {             // of a translation unit
 };
 extern source_file_state& source_files;
 
-struct source_file_flags {
-  bool is_pseudo_file, flag_5, flag_2, is_never_primary, flag_4, is_system_header, flag_7;
-};
+struct source_file_flags { bool is_pseudo_file, is_never_primary, is_system_header; }; // as in il_source_file
 
 il_source_file* record_start_of_source_file(il_source_file* including_file, uint32_t first_seq, uint32_t first_line,
                                             const char* file_name, const char* full_name, const char* display_name,

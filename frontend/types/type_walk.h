@@ -24,6 +24,7 @@ bool type_contains_vla(il_type* type);
 bool type_contains_vla_anywhere(il_type* type);          // not into typedefs
 bool type_contains_vla_bound(il_type* type);
 bool is_template_dependent_type(il_type* type);          // false in C
+inline bool is_template_dependent_underlying_type(il_type* type) { return is_template_dependent_type(type); }
 void check_type_for_deprecated_use(il_type* type, const source_position& position);
 
 } // namespace fe

@@ -190,7 +190,7 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
 // a.c includes b.h in its third line; a #line in b.h calls the rest z.c from line 100.
 TEST_F(FrontEnd, SequenceNumbersMapToFilesAndLines) {
   il_source_file* a = record_start_of_source_file(nullptr, 1, 1, "a.c", "/s/a.c", nullptr, {});
-  il_source_file* b = record_start_of_source_file(a, 4, 1, "b.h", "/s/b.h", nullptr, {false, false, false, false, false, true, false});
+  il_source_file* b = record_start_of_source_file(a, 4, 1, "b.h", "/s/b.h", nullptr, {false, false, true});
   il_source_file* z = record_start_of_source_file(b, 6, 100, "z.c", nullptr, nullptr, {});
   record_end_of_source_file(z, 8);
   record_end_of_source_file(b, 8);
