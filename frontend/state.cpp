@@ -69,9 +69,14 @@ source_file_state& source_files = unit.source_files;
 opencl_type_state& opencl_types = unit.opencl_types;
 attribute_state& attributes = unit.attributes;
 
-void reset_run_state() {
+void reset_run_state(const run_request& request) {
   renew(unit);
   renew(run);
+  opt.spir_mode = request.spir_mode;
+  opt.force_disable_spir = request.force_disable_spir;
+  opt.emit_kind = request.emit_kind;
+  opt.emit_spir = request.emit_kind >= 3;
+  opt.spir_size_t_bits = request.spir_size_t_bits;
   init_memory_management();
 }
 

@@ -16,6 +16,15 @@ struct process_state {                 // kept from run to run
 };
 extern process_state process;
 
-void reset_run_state();                // every member of the run and of the unit gets its default value
+// What the caller of a run decides before the command line is read.
+struct run_request {
+  bool spir_mode = false;
+  bool force_disable_spir = false;
+  uint32_t emit_kind = 1;              // as settings::emit_kind
+  uint32_t spir_size_t_bits = 32;
+};
+
+// The start of a run: every member of the run and of the unit gets its default value, then the request's.
+void reset_run_state(const run_request& request = {});
 
 } // namespace fe

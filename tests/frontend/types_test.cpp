@@ -41,8 +41,11 @@ TEST_F(FrontEnd, SizesAndAlignments) {
 TEST_F(FrontEnd, PointersFollowTheTarget) {
   target.pointer = {8, 8};
   EXPECT_EQ(TypeReader::read("__global int*")->size, 8u);
-  opt.spir_mode = true;
-  EXPECT_EQ(TypeReader::read("__local int*")->size, 4u);
+  run_request spir;
+  spir.spir_mode = true;
+  spir.spir_size_t_bits = 64;
+  reset_run_state(spir);
+  EXPECT_EQ(TypeReader::read("__local int*")->size, 8u);
 }
 
 TEST_F(FrontEnd, ArrayBeyondTheLargestObjectIsAnError) {
