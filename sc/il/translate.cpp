@@ -305,7 +305,7 @@ bool Translation::instruction(TokenClass cls, uint32_t row) {
 bool Translation::fixedInstruction(uint32_t word) {
   now_.token = word;
   if (!specifiers()) return false;
-  now_.token |= now_.control;
+  now_.token |= now_.control & 0xffff0000;
   emitOpcode();
   return !fatal_ && operands(operandCounts(word));
 }
@@ -682,7 +682,7 @@ bool Translation::finishOpcode() {
       report("%s", row.message);
     }
 
-  now_.token |= now_.control;
+  now_.token |= now_.control & 0xffff0000;
   const uint32_t opcode = opcodeOf(now_.token);
   const OpcodeRow& row = opcodeRow(opcode);
   const bool srv = row.layout == Layout::Srv;

@@ -28,6 +28,7 @@ TEST(IlText, Words) {
       {";abc", "F 1 636261"},
       {";abcd", "F 2 64636261 0"},
 
+      {"mov_interp(custom) r0, r1", "47 40000 40001"},
       {"mov r0.x, r1.y", "47 440000 1 440001 1111"},
       {"mov_sat r0, r1", "47 440000 155 40001"},
       {"mov_x4_rtz_fnone_ovflclamp r0.xy_1, r1", "47 440000 4484C5 40001"},
