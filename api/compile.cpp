@@ -183,10 +183,9 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
 VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
                        std::string_view text) {
   std::lock_guard lock(driverLock());
-  const std::unique_ptr<GpuBackEndPhase> phase(makeGpuBackEndPhase(compiler, binary, log));
-  if (!phase) return VTC_FRONTEND_FAILURE;
-  const int failed = phase->compileKernel(std::string(text), "main");
-  phase->flushLog();
+  GpuBackEndPhase phase(compiler, binary, log);
+  const int failed = phase.compileKernel(std::string(text), "main");
+  phase.flushLog();
   if (failed) return VTC_FRONTEND_FAILURE;
   if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL))
     compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);

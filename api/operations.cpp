@@ -1,11 +1,13 @@
 // What a program binary holds, piece by piece: sections, symbols, the items of one kernel, and the
 // conversion of an item between its text and its binary form.
+#include <cstring>
+
 #include "api/phases/ir_reader_phase.h"
 #include "api/pipeline.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
 #include "common/targets.h"
+#include "gpu_backend/gpu_back_end_phase.h"
 
 namespace {
 
@@ -83,16 +85,23 @@ VtcError convertDebugIl(CompilerHandle* compiler, BinaryHandle* binary, bool toT
                                                     symbolName(toText ? tokens : text).c_str(), &error);
   if (error) return error;
 
-  std::unique_ptr<GpuBackEndPhase> phase(makeGpuBackEndPhase(compiler, binary, nullptr));
-  if (!phase) return VTC_UNSUPPORTED;
-  IlBlob converted =
-      toText ? phase->ilBinaryToText(il, size) : phase->ilTextToBinary({static_cast<const char*>(il), size});
-  phase->flushLog();
-  if (!converted.data) return VTC_CODEGEN_FAILURE;
-  error = compiler->clLoader.insertSymbol(compiler, binary, converted.data, converted.size, section,
-                                          symbolName(toText ? text : tokens).c_str());
-  freeFuncOf(compiler)(converted.data);
-  return error;
+  GpuBackEndPhase phase(compiler, binary, nullptr);
+  const std::string stored(static_cast<const char*>(il), size);
+  std::string converted;
+  bool done = false;
+  if (toText) {
+    IlTokens words(size / 4);
+    memcpy(words.data(), stored.data(), 4 * words.size());
+    done = phase.ilBinaryToText(words, converted);
+  } else {
+    IlTokens words;
+    done = phase.ilTextToBinary(stored, words);
+    converted.assign(reinterpret_cast<const char*>(words.data()), 4 * words.size());
+  }
+  phase.flushLog();
+  if (!done) return VTC_CODEGEN_FAILURE;
+  return compiler->clLoader.insertSymbol(compiler, binary, converted.data(), converted.size(), section,
+                                         symbolName(toText ? text : tokens).c_str());
 }
 
 }  // namespace

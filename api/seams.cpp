@@ -15,7 +15,6 @@ bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
 
 bool loadSpirModule(llvm::Module& module) { return !llvm::Triple(module.getTargetTriple()).isSPIR(); }
 bool transformForeignKernels(llvm::Module&) { return false; }
-GpuBackEndPhase* makeGpuBackEndPhase(CompilerHandle*, BinaryHandle*, VtcLogFunc) { return nullptr; }
 
 // ---- Nothing to do for x86
 

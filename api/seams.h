@@ -9,7 +9,6 @@
 
 #include "common/llvm_compile_options.h"
 #include "common/phase.h"
-#include "gpu_backend/gpu_back_end_phase.h"
 
 namespace llvm {
 class Module;
@@ -54,6 +53,3 @@ struct PipelineRequest {
 };
 void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPassManager& functionPasses,
                        llvm::legacy::PassManager& modulePasses);
-
-// ---- GPU back end: IL text to device code. Null until it is built.
-GpuBackEndPhase* makeGpuBackEndPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log);

@@ -74,6 +74,7 @@ enum DumpFlag : uint32_t {
   DUMP_IL = 0x20,           // "_KERNEL.il"
   DUMP_ISA = 0x40,          // "_KERNEL.isa"
   DUMP_CODEGEN = 0x800,     // ".il"
+  DUMP_DEBUGIL = 0x1000,    // ".debugil", with line numbers
 };
 
 // What one parse fills; the next one starts from a fresh record.

@@ -1,7 +1,7 @@
 // The back end of the two GPU architectures: a program's IL text in, device code into the binary.
 //
-//     IL text ─▶ ILProgram ─▶ per kernel: metadata record, IL text ─▶ IL binary ─▶ macros expanded
-//                                         ─▶ shader compiler ─▶ ISA image and its metadata
+//     IL text ─▶ ILProgram ─▶ per kernel: metadata record, IL text ─▶ IL tokens ─▶ macros expanded
+//                                         ─▶ shader compiler ─▶ ISA image and its options
 //
 // One phase object serves one call. Its messages are in `log`.
 #pragma once
@@ -10,25 +10,34 @@
 #include <string_view>
 
 #include "common/phase.h"
+#include "gpu_backend/sc_driver.h"
 
-// Bytes from the compiler's allocation callback.
-struct IlBlob {
-  uint8_t* data;
-  uint32_t size;
-};
+class ILProgram;
+struct KernelMetadata;
 
-class GpuBackEndPhase : public BackEndPhase {
+class GpuBackEndPhase final : public BackEndPhase {
  public:
   using BackEndPhase::BackEndPhase;
 
-  // These return 0 on success, 1 on failure.
+  // These return 0 on success, 1 on failure. What a failed one has stored stays in the binary.
   int assemble(std::string_view programText) override;
-  virtual int compileKernel(const std::string& ilText, const std::string& kernel);
-  virtual int compileIlBinaryKernel(const IlBlob& il, const std::string& kernel);
+  int compileKernel(const std::string& ilText, const std::string& kernel);  // IL text that came as input
 
-  // These return a null `data` on failure; else the bytes are the caller's. A NUL follows a text.
-  virtual IlBlob ilTextToBinary(std::string_view text);
-  virtual IlBlob ilBinaryToText(const void* il, uint32_t size);
+  // False: the log says why.
+  bool ilTextToBinary(const std::string& text, IlTokens& il);
+  bool ilBinaryToText(const IlTokens& il, std::string& text);
 
-  virtual std::string disassembleIsa(const void* isa, uint32_t size);
+  std::string disassembleIsa(const void* isa, size_t size);  // empty: no image of this chip's
+
+ private:
+  bool storeProgram(ILProgram& program);
+  bool assembleKernel(const std::string& ilText, const std::string& kernel, ScDriver& driver);
+  bool compileIlBinary(const IlTokens& il, const std::string& kernel, ScDriver& driver);
+  bool storeMetadata(const KernelMetadata& metadata, const std::string& kernel);
+  bool storeSymbol(VtcSymbolKind kind, const std::string& kernel, std::string_view data);
+  void dump(DumpFlag flag, const std::string& suffix, std::string_view content);
+  bool fail(const std::string& message) {
+    log += message;
+    return false;
+  }
 };

@@ -76,7 +76,8 @@ std::string ILProgram::getKernelStr(uint32_t i) const {
   if (reservedMacro) printMacro(out, *reservedMacro);
   const std::string call = "call " + std::to_string(kernel.number);
   if (main)
-    for (std::string_view statement : main->statements) printLine(out, statement == kCallPlace ? call : statement);
+    for (std::string_view statement : main->statements)
+      printLine(out, statement == kCallPlace ? call : statement);
   for (uint32_t number : reachableFunctions(&kernel)) printStatements(out, *functionMap.at(number));
   for (const ILMacro* macro : macros) printMacro(out, *macro);
   printLine(out, "end");

@@ -272,12 +272,6 @@ struct DataSegment {
   std::string bytes;
 };
 
-// A kernel as the back end keeps it.
-struct KernelIlEntry {
-  std::string ilText;
-  KernelMetadata metadata;
-};
-
 class ILProgram {
  public:
   explicit ILProgram(std::string text) : text(std::move(text)) {}

@@ -14,21 +14,21 @@ struct LegacyMachine {
   uint32_t revisions[9];  // 0 ends the list
 };
 constexpr LegacyMachine kMachines[] = {
-    { 4,  81, {1, 2, 10, 61, 62}},
-    { 9,  90, {1, 2}},
-    {11,  81, {41, 42, 51}},
-    {12,  81, {21, 22, 23}},
-    {13,  90, {20, 21}},
-    {14,  90, {40, 41}},
-    {15,  90, {60, 61}},
+    {4, 81, {1, 2, 10, 61, 62}},
+    {9, 90, {1, 2}},
+    {11, 81, {41, 42, 51}},
+    {12, 81, {21, 22, 23}},
+    {13, 90, {20, 21}},
+    {14, 90, {40, 41}},
+    {15, 90, {60, 61}},
     {17, 100, {1}},
     {18, 100, {80}},
     {19, 100, {20}},
     {20, 100, {40, 50}},
     {21, 100, {60}},
-    {22,  95, {17, 18}},
-    {23,  95, {1, 2}},
-    {24,  95, {33, 34, 35, 36, 65}},
+    {22, 95, {17, 18}},
+    {23, 95, {1, 2}},
+    {24, 95, {33, 34, 35, 36, 65}},
     {26, 110, {1, 5, 6}},
     {27, 110, {20, 21}},
     {28, 110, {40, 41}},
@@ -53,7 +53,8 @@ constexpr LegacyMachine kMachines[] = {
     {48, 141, {1}},
     {49, 135, {97}},
     {50, 130, {100}},
-    {51, 130, {110}},};
+    {51, 130, {110}},
+};
 
 bool legacyMachineMatches(const TargetInfo& target, uint32_t machine) {
   const uint32_t revision = chipRevision(target);
@@ -112,10 +113,18 @@ std::string convertQel(const ScImageEncoding& encoding, SCShaderOutputCS record)
       if (word >= kUserElementsInKeys * 4) continue;
       UserDataElement& element = elements[word / 4];
       switch (word % 4) {
-        case 0: element.dataClass = pair.value; break;
-        case 1: element.id = (element.id & 0xFF000000) | (pair.value & 0xFFFFFF); break;
-        case 2: element.start = pair.value; break;
-        case 3: element.countAndTable = (element.countAndTable & 0xFF000000) | (pair.value & 0xFFFFFF); break;
+        case 0:
+          element.dataClass = pair.value;
+          break;
+        case 1:
+          element.id = (element.id & 0xFF000000) | (pair.value & 0xFFFFFF);
+          break;
+        case 2:
+          element.start = pair.value;
+          break;
+        case 3:
+          element.countAndTable = (element.countAndTable & 0xFF000000) | (pair.value & 0xFFFFFF);
+          break;
       }
     }
   }
@@ -132,7 +141,8 @@ std::string convertQel(const ScImageEncoding& encoding, SCShaderOutputCS record)
 
 // record | three tables of internal constants | three tables of defined constants | code
 std::string convertOlder(const ScImageEncoding& encoding, SCShaderOutputCS record) {
-  constexpr size_t kInternalTable = 256 * sizeof(SCInternalConst), kDefinedTable = 256 * sizeof(SCDefinedConst);
+  constexpr size_t kInternalTable = 256 * sizeof(SCInternalConst),
+                   kDefinedTable = 256 * sizeof(SCDefinedConst);
   size_t end = sizeof record;
   for (int i = 0; i < 3; ++i) {
     record.internalConstCapacity[i] = 256;
@@ -152,7 +162,8 @@ std::string convertOlder(const ScImageEncoding& encoding, SCShaderOutputCS recor
     for (const auto& pair : encoding.keyValues()) {
       for (const auto& row : kOlderFields)
         if (row.key == pair.key) memcpy(bytes + row.offset, &pair.value, sizeof pair.value);
-      if (pair.key - kByteKeys < kByteKeyCount) bytes[kByteFields + 4 * (pair.key - kByteKeys)] = char(pair.value);
+      if (pair.key - kByteKeys < kByteKeyCount)
+        bytes[kByteFields + 4 * (pair.key - kByteKeys)] = char(pair.value);
     }
   } else if (encoding.type == kPixelType) {
     constexpr size_t kInputs = 2700;
@@ -172,8 +183,9 @@ std::string convertOlder(const ScImageEncoding& encoding, SCShaderOutputCS recor
 
 std::string convertLegacyIsaImage(const ScImageReader& reader, const TargetInfo& target) {
   const uint32_t family = chipHardwareFamily(target);
-  auto encoding = std::find_if(reader.encodings.begin(), reader.encodings.end(),
-                               [&](const ScImageEncoding& e) { return legacyMachineMatches(target, e.machine); });
+  auto encoding =
+      std::find_if(reader.encodings.begin(), reader.encodings.end(),
+                   [&](const ScImageEncoding& e) { return legacyMachineMatches(target, e.machine); });
   SCExportTable sc;
   if (family < 90 || encoding == reader.encodings.end() || SCCheckCompatibility(kSCVersion, sizeof sc) ||
       SCGetExportFunctions(&sc))

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr unsigned char kIdentification[] = {0x7F, 'E', 'L', 'F', ELFCLASS32, ELFDATA2LSB, EV_CURRENT, 100, 1};
+constexpr unsigned char kIdentification[] = {0x7F,        'E',        'L', 'F', ELFCLASS32,
+                                             ELFDATA2LSB, EV_CURRENT, 100, 1};
 constexpr uint16_t kMachine = 125;
 constexpr uint32_t kDictionarySegment = 0x70000002;
 
@@ -101,8 +102,10 @@ void readEncodings(std::vector<ScImageEncoding>& encodings, Image& image) {
   if (memcmp(header.e_ident, kIdentification, sizeof kIdentification) || header.e_type != ET_EXEC ||
       header.e_machine != kMachine || !header.e_phoff || !header.e_shoff)
     return;
-  const auto segments = recordsOf<Elf32_Phdr>(image.range(header.e_phoff, header.e_phnum * sizeof(Elf32_Phdr)));
-  const auto sections = recordsOf<Elf32_Shdr>(image.range(header.e_shoff, header.e_shnum * sizeof(Elf32_Shdr)));
+  const auto segments =
+      recordsOf<Elf32_Phdr>(image.range(header.e_phoff, header.e_phnum * sizeof(Elf32_Phdr)));
+  const auto sections =
+      recordsOf<Elf32_Shdr>(image.range(header.e_shoff, header.e_shnum * sizeof(Elf32_Shdr)));
   auto bytesOf = [&](uint32_t section) {
     return section < sections.size() ? image.range(sections[section].sh_offset, sections[section].sh_size)
                                      : std::string_view();
@@ -111,7 +114,8 @@ void readEncodings(std::vector<ScImageEncoding>& encodings, Image& image) {
 
   for (const Elf32_Phdr& segment : segments) {
     if (segment.p_type != kDictionarySegment) continue;
-    for (const DictionaryEntry& entry : recordsOf<DictionaryEntry>(image.range(segment.p_offset, segment.p_filesz)))
+    for (const DictionaryEntry& entry :
+         recordsOf<DictionaryEntry>(image.range(segment.p_offset, segment.p_filesz)))
       encodings.push_back({entry.machine, entry.type, entry.offset, entry.size});
   }
 
@@ -135,7 +139,8 @@ void readEncodings(std::vector<ScImageEncoding>& encodings, Image& image) {
         const std::string_view symbolNames = bytesOf(section.sh_link);
         encoding.symbols.clear();
         for (const Elf32_Sym& symbol : recordsOf<Elf32_Sym>(image.range(section.sh_offset, section.sh_size)))
-          encoding.symbols.push_back({image.string(symbolNames, symbol.st_name), symbol.st_value, symbol.st_shndx});
+          encoding.symbols.push_back(
+              {image.string(symbolNames, symbol.st_name), symbol.st_value, symbol.st_shndx});
         if (!encoding.symbols.empty()) encoding.symbols.erase(encoding.symbols.begin());  // the null symbol
       }
     }
@@ -144,7 +149,9 @@ void readEncodings(std::vector<ScImageEncoding>& encodings, Image& image) {
 
 }  // namespace
 
-std::vector<ScImageEncoding::KeyValue> ScImageEncoding::keyValues() const { return recordsOf<KeyValue>(notes[1]); }
+std::vector<ScImageEncoding::KeyValue> ScImageEncoding::keyValues() const {
+  return recordsOf<KeyValue>(notes[1]);
+}
 
 bool scImageParse(ScImageReader& reader, std::string_view image) {
   reader.encodings.clear();

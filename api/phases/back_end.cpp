@@ -8,10 +8,10 @@
 
 #include "api/phases/llvm_phase.h"
 #include "api/phases/object_text.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "binary/kinds.h"
 #include "builtins/builtins.h"
+#include "gpu_backend/gpu_back_end_phase.h"
 #include "platform/host.h"
 
 namespace {
@@ -101,10 +101,8 @@ bool X86BackEndPhase::buildDll(std::string_view assembly) {
 
 void* create(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log, VtcError* err) {
   if (isHsailTarget(binary->target)) return setError(err, VTC_SYS_ERROR), nullptr;
-  if (!isZorilTarget(binary->target)) return createPhase<X86BackEndPhase>(compiler, binary, log, err);
-  CompilerPhase* phase = makeGpuBackEndPhase(compiler, binary, log);
-  setError(err, phase ? VTC_SUCCESS : VTC_UNSUPPORTED);
-  return phase;
+  if (isZorilTarget(binary->target)) return createPhase<GpuBackEndPhase>(compiler, binary, log, err);
+  return createPhase<X86BackEndPhase>(compiler, binary, log, err);
 }
 
 VtcError destroy(void* object) { return object ? destroyPhase(object) : VtcError(VTC_ERROR); }
@@ -128,15 +126,13 @@ VtcError disassembleIsa(void* object, const char* kernel, const void* isa, size_
   if (!kernel || !isa || !size) return VTC_INVALID_ARG;
 
   const std::string text = static_cast<GpuBackEndPhase*>(phase)->disassembleIsa(isa, size);
-  VtcError result = VTC_SUCCESS;
-  if (!text.empty()) {
-    const SymbolKindInfo& kind = *findSymbolKind(VTC_SYM_ISA_TEXT);
-    result = phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(),
-                                                    kind.gpuSection, kind.nameFor(kernel).c_str());
-    if (phase->options->values.dumpFlags & DUMP_ISA)
-      host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(),
-                      text.size());
-  }
+  if (text.empty()) return VTC_INVALID_BINARY;
+  const SymbolKindInfo& kind = *findSymbolKind(VTC_SYM_ISA_TEXT);
+  const VtcError result =
+      phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(), kind.gpuSection,
+                                             kind.nameFor(kernel).c_str());
+  if (phase->options->values.dumpFlags & DUMP_ISA)
+    host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(), text.size());
   if (phase->logCallback) phase->logCallback(text.data(), text.size());
   return result;
 }

@@ -1,0 +1,172 @@
+#include "gpu_backend/gpu_back_end_phase.h"
+
+#include <map>
+
+#include "binary/binary_container.h"
+#include "binary/kernel_metadata_record.h"
+#include "gpu_backend/debug_sections.h"
+#include "gpu_backend/il_program.h"
+#include "platform/host.h"
+
+namespace {
+
+// Whether a line of the text says ";membound:1" and nothing else.
+bool hasMemboundLine(std::string_view text) {
+  constexpr std::string_view parts[] = {";", "membound", ":", "1"};
+  constexpr const char* blanks = " \t\v\f\r";
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    bool matches = true;
+    for (std::string_view part : parts) {
+      line.remove_prefix(std::min(line.find_first_not_of(blanks), line.size()));
+      matches = matches && line.substr(0, part.size()) == part;
+      line.remove_prefix(std::min(part.size(), line.size()));
+    }
+    if (matches && line.find_first_not_of(blanks) == line.npos) return true;
+  }
+  return false;
+}
+
+std::string withLineNumbers(std::string_view text) {
+  std::string numbered;
+  if (text.empty()) return numbered;
+  for (unsigned line = 0;; line++) {
+    char number[16];
+    snprintf(number, sizeof number, "%5x:  ", line);
+    const size_t end = text.find('\n');
+    (numbered += number) += text.substr(0, end == text.npos ? end : end + 1);
+    if (end == text.npos) return numbered;
+    text.remove_prefix(end + 1);
+  }
+}
+
+}  // namespace
+
+// ---- A whole program
+
+int GpuBackEndPhase::assemble(std::string_view programText) {
+  const std::unique_ptr<ILProgram> program = parseZorilProgram(std::string(programText));
+  if (program->parseError) return !fail("Error reading the IL text: " + program->parseErrorMessage + ".\n");
+  if (!storeProgram(*program)) return 1;
+
+  const std::unique_ptr<ScDriver> driver = createScDriver(*this);
+  if (!driver) return 1;
+
+  // By name, so that the binary doesn't depend on the order in the text.
+  std::map<std::string_view, uint32_t> kernels;
+  for (uint32_t i = 0; i < program->kernelCount(); i++) kernels[program->getKernelName(i)] = i;
+  for (const auto& [function, index] : kernels) {
+    const std::string kernel(kernelNameFromFunctionName(function));
+    if (options->values.useDebugil && options->values.justKernel && kernel != options->values.justKernel)
+      continue;
+
+    const KernelMetadata metadata = program->getKernelMetadata(index);
+    const std::string ilText = program->getKernelStr(index);
+    if ((hasFlag(binary, VTC_BIF_KEEP_CG) || hasFlag(binary, VTC_BIF_KEEP_ZORIL)) &&
+        !storeMetadata(metadata, kernel))
+      return !fail("Error inserting IL metadata into ELF for " + kernel + ".\n");
+    if (hasFlag(binary, VTC_BIF_KEEP_ZORIL) && !storeSymbol(VTC_SYM_ZORIL_TEXT, kernel, ilText))
+      return !fail("Error inserting IL binary into ELF for " + kernel + ".\n");
+
+    for (const std::string& warning : metadata.warnings) log += warning;
+    if (options->values.Werror && !metadata.warnings.empty()) return 1;
+    for (const std::string& error : metadata.errors) log += error;
+    if (!metadata.errors.empty()) return 1;
+
+    if (!assembleKernel(ilText, kernel, *driver))
+      return !fail("Error in compiling IL file for " + kernel + ".\n");
+  }
+  return 0;
+}
+
+// What belongs to no kernel: debug sections, debug IL, constant data.
+bool GpuBackEndPhase::storeProgram(ILProgram& program) {
+  if (hasFlag(binary, VTC_BIF_KEEP_CG) && binary->container && !program.debugBlocks.empty()) {
+    const DebugSectionAssembler& sections = program.getDebugSectionAssembler();
+    for (VtcSectionKind kind = VTC_SEC_DEBUG_INFO; kind <= VTC_SEC_DEBUG_FRAME; kind++)
+      if (const std::string& data = sections.section(kind - VTC_SEC_DEBUG_INFO); !data.empty())
+        binary->container->insertSection(kind, data.data(), data.size());
+  }
+  if (options->values.g) {
+    const std::string debugIl = program.getProgramText();
+    if (!storeSymbol(VTC_SYM_DEBUGIL_TEXT, "", debugIl)) return fail("Error inserting debugil into ELF.");
+    if (options->values.dumpFlags & DUMP_DEBUGIL) dump(DUMP_DEBUGIL, ".debugil", withLineNumbers(debugIl));
+  }
+  if (hasFlag(binary, VTC_BIF_KEEP_EXE))
+    for (const DataSegment& segment : program.getDataSegments()) {
+      const std::string id = std::to_string(segment.id);
+      if (!storeSymbol(VTC_SYM_GLOBAL, id, segment.bytes))
+        return fail("Error inserting global data section into ELF for " + symbolName(VTC_SYM_GLOBAL, id) +
+                    ".\n");
+    }
+  return true;
+}
+
+bool GpuBackEndPhase::storeMetadata(const KernelMetadata& metadata, const std::string& kernel) {
+  uint32_t size = 0;
+  encodeKernelMetadata(&binary->target, metadata, nullptr, &size);
+  std::string record(size, '\0');
+  encodeKernelMetadata(&binary->target, metadata, record.data(), &size);
+  return storeSymbol(VTC_SYM_KERNEL_METADATA, kernel, record);
+}
+
+bool GpuBackEndPhase::storeSymbol(VtcSymbolKind kind, const std::string& kernel, std::string_view data) {
+  return compiler->clLoader.insertSymbol(compiler, binary, data.data(), data.size(),
+                                         findSymbolKind(kind)->gpuSection,
+                                         symbolName(kind, kernel).c_str()) == VTC_SUCCESS;
+}
+
+void GpuBackEndPhase::dump(DumpFlag flag, const std::string& suffix, std::string_view content) {
+  if (options->values.dumpFlags & flag)
+    host::writeFile(options->dumpFileName(suffix.c_str()), content.data(), content.size());
+}
+
+// ---- One kernel
+
+bool GpuBackEndPhase::assembleKernel(const std::string& ilText, const std::string& kernel, ScDriver& driver) {
+  if (options->values.dumpFlags & DUMP_IL)
+    dumpIlFile(options->dumpFileName(("_" + kernel + ".il").c_str()), ilText, options);
+
+  IlTokens il;
+  if (!ilTextToBinary(ilText, il))
+    return fail("Error converting from IL text 2 IL Binary for " + kernel + ".\n");
+  if (!driver.expandMacros(il)) return fail("Error expanding macros for " + kernel + ".\n");
+  return compileIlBinary(il, kernel, driver);
+}
+
+bool GpuBackEndPhase::compileIlBinary(const IlTokens& il, const std::string& kernel, ScDriver& driver) {
+  if (!driver.compile(il)) return fail("Error compiling program for " + kernel + ".\n");
+  if (options->values.dumpFlags & DUMP_ISA) dump(DUMP_ISA, "_" + kernel + ".isa", driver.isaText());
+  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
+  if (!storeSymbol(VTC_SYM_ISA_BINARY, kernel, driver.isaBinary()))
+    return fail("Error inserting EXE binary into ELF for " + kernel + ".\n");
+  if (!storeSymbol(VTC_SYM_ISA_METADATA, kernel, driver.isaMetadata()))
+    return fail("Error inserting EXE metadata into ELF for " + kernel + ".\n");
+  return true;
+}
+
+int GpuBackEndPhase::compileKernel(const std::string& ilText, const std::string& kernel) {
+  // The strategy "automatic" looks at what the code generator says about the kernel.
+  uint32_t& strategy = options->values.scras;
+  if (strategy == 4) strategy = hasMemboundLine(ilText) ? 2 : 0;
+  const std::unique_ptr<ScDriver> driver = createScDriver(*this);
+  return !driver || !assembleKernel(ilText, kernel, *driver);
+}
+
+// ---- Conversions and listings
+
+bool GpuBackEndPhase::ilTextToBinary(const std::string& text, IlTokens& il) {
+  return translateIlText(text, il) || fail("Error converting from IL text 2 IL Binary.");
+}
+
+bool GpuBackEndPhase::ilBinaryToText(const IlTokens& il, std::string& text) {
+  const std::unique_ptr<ScDriver> driver = createScDriver(*this);
+  return (driver && driver->ilBinaryToText(il, text)) || fail("Error converting from IL binary 2 IL text.");
+}
+
+std::string GpuBackEndPhase::disassembleIsa(const void* isa, size_t size) {
+  const std::unique_ptr<ScDriver> driver = createScDriver(*this);
+  if (!driver || !driver->loadIsa({static_cast<const char*>(isa), size})) return {};
+  return driver->isaText();
+}

@@ -1,0 +1,282 @@
+#include "gpu_backend/sc_driver.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr uint32_t kIlMacroOpcode = 345;  // "mdef": programs with macros start with one
+constexpr uint32_t kCodeAlignment = 256;
+constexpr uint32_t kConstTableSize = 256;  // entries
+
+// Every address in an output record, and what counts the things behind it.
+constexpr struct {
+  unsigned addressWord, countWord;
+} kAddresses[] = {
+    {SC_OUTPUT_WORD(internalConsts[0]), SC_OUTPUT_WORD(internalConstCount[0])},
+    {SC_OUTPUT_WORD(internalConsts[1]), SC_OUTPUT_WORD(internalConstCount[1])},
+    {SC_OUTPUT_WORD(internalConsts[2]), SC_OUTPUT_WORD(internalConstCount[2])},
+    {SC_OUTPUT_WORD(definedConsts[0]), SC_OUTPUT_WORD(definedConstCount[0])},
+    {SC_OUTPUT_WORD(definedConsts[1]), SC_OUTPUT_WORD(definedConstCount[1])},
+    {SC_OUTPUT_WORD(definedConsts[2]), SC_OUTPUT_WORD(definedConstCount[2])},
+    {SC_OUTPUT_WORD(auxiliary), SC_OUTPUT_WORD(auxiliarySize)},
+    {SC_OUTPUT_WORD(code), SC_OUTPUT_WORD(codeLenInByte)},
+    {SC_OUTPUT_WORD(debugText), SC_OUTPUT_WORD(debugSize)},
+    {SC_OUTPUT_WORD(scratchName), SC_OUTPUT_WORD(scratchRegsSize)},
+    {SC_OUTPUT_WORD(scratchRegs), SC_OUTPUT_WORD(scratchRegsSize)},
+    {SC_OUTPUT_WORD(userElements), SC_OUTPUT_WORD(userElementCount)},
+    {SC_OUTPUT_WORD(extUserElements), SC_OUTPUT_WORD(extUserElementCount)},
+    {SC_OUTPUT_WORD(transform.userElements), SC_OUTPUT_WORD(transform.userElementCount)},
+};
+
+}  // namespace
+
+// What the shader compiler calls back; the client is the driver.
+struct ScDriver::Callbacks {
+  static ScDriver& driver(void* client) { return *static_cast<ScDriver*>(client); }
+
+  static void* allocate(void* client, uint32_t size) { return driver(client).allocateZeroed(size); }
+  static int free(void* client, void* block) {
+    if (!block) return 1;
+    driver(client).release(block);
+    return 0;
+  }
+  static int notify(void*) { return 0; }
+  static void* allocateAt(void* client, uint32_t size, void** place) {
+    return *place = driver(client).allocateZeroed(size);
+  }
+  static void* allocateCode(void* client, uint32_t size, void* slot) {
+    const uint32_t rounded = (size + kCodeAlignment - 1) / kCodeAlignment * kCodeAlignment;
+    void* code = rounded >= size ? aligned_alloc(kCodeAlignment, rounded) : nullptr;
+    if (code) driver(client).memory.emplace(memset(code, 0, rounded), ::free);
+    return *static_cast<void**>(slot) = code;
+  }
+
+  static uint32_t print(void* client, const char*, const char* format, va_list arguments) {
+    va_list again;
+    va_copy(again, arguments);
+    const int length = vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    if (length <= 0) return 0;
+    std::string& text = driver(client).printedText;
+    const size_t end = text.size();
+    text.resize(end + length + 1);
+    vsnprintf(&text[end], length + 1, format, arguments);
+    text.pop_back();
+    return length;
+  }
+
+  static void* openFile(void*, const char* name, int mode) {
+    const char* modes[] = {"r", "w", "r+"};
+    return mode >= 1 && mode <= 3 ? fopen(name, modes[mode - 1]) : nullptr;
+  }
+  static bool closeFile(void*, void* file) { return file && fclose(static_cast<FILE*>(file)) == 0; }
+  static uint32_t writeFile(void*, void* file, const void* data, uint32_t size, uint32_t) {
+    return file && data ? fwrite(data, 1, size, static_cast<FILE*>(file)) : 0;
+  }
+  static uint32_t readFile(void*, void* file, void* data, uint32_t size) {
+    return file && data ? fread(data, 1, size, static_cast<FILE*>(file)) : 0;
+  }
+};
+
+ScDriver::ScDriver(const CompilerPhase& phase, uint32_t outputSize, const std::vector<Block>& blocks)
+    : compiler(phase.compiler),
+      values(phase.options->values),
+      chip(chipInfoOf(phase.binary->target)),
+      sc(*phase.compiler->scLoader.exports),
+      outputWords(outputSize / 4),
+      output(*reinterpret_cast<SCShaderOutput*>(outputWords.data())),
+      blocks(blocks) {
+  output.size = outputSize;
+  output.shaderKind = SCStageCS;
+  output.chipId = sc.SCMapChipId(chip.hwFamily, chip.revision, 0);
+  output.code = reinterpret_cast<uint32_t*>(&output.code);  // no buffer yet
+
+  // What every generation sets; an option by its value otherwise.
+  setOption(SCOption_FLOAT_DO_NOT_REASSOC, true);
+  setOption(SCOption_FLOAT_DO_NOT_DIST, true);
+  setOption(SCOption_DISABLE_LOOP_UNROLLING, values.scDisableLoopUnroll || values.unrollCount);
+  setOption(SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, values.scBiasScheduleToMinimizeRegs);
+  setOption(SCOption_BIAS_SCHEDULE_TO_MINIMIZE_INSTS, values.scBiasScheduleToMinimizeInsts);
+  setOption(SCOption_SCHEDULE_NO_REORDER, values.scScheduleNoReorder);
+  setOption(SCOption_DISABLE_MERGE_MEMORY, values.scDisableMergeMemory);
+  setOption(SCOption_LIVENESS_BASED_INSTRUCTION_SCHEDULING, values.scLiveSched);
+  setOption(SCOption_POST_RA_INSTRUCTION_SCHEDULING, values.scPostRaSched);
+
+  // The level: 3, the default, is the shader compiler's own.
+  if (values.clInternalKernel) return;
+  const char levels[] = {'0', '1', '2', '3', '4'};
+  int level = values.scopt;
+  if (level < 0) level = values.O == 'g' ? 2 : std::find(levels, std::end(levels), values.O) - levels;
+  if (level <= 4 && (level != 3 || values.scopt == 3)) setOption(SCOption(SCOption_C0 + level), true);
+}
+
+ScDriver::~ScDriver() {
+  if (handle) sc.SCDestroy(handle);
+  for (const auto& [block, freeBlock] : memory) freeBlock(block);
+}
+
+void ScDriver::createCompiler() {
+  source.description = reinterpret_cast<SCShaderDescription*>(description.data());
+  SCCreateInfo info{};
+  info.hwFamily = chip.hwFamily;
+  info.hwRevision = chip.revision;
+  info.chipId = output.chipId;
+  info.one = 1;
+  info.client = this;
+  info.allocate = Callbacks::allocate;
+  info.free = Callbacks::free;
+  info.notify = Callbacks::notify;
+  info.print = Callbacks::print;
+  info.openFile = Callbacks::openFile;
+  info.closeFile = Callbacks::closeFile;
+  info.writeFile = Callbacks::writeFile;
+  info.readFile = Callbacks::readFile;
+  info.allocateCode = Callbacks::allocateCode;
+  info.allocateZeroed = Callbacks::allocateAt;
+  uint32_t spare = 0;
+  handle = sc.SCCreate(&info, &spare, 0);
+}
+
+// ---- Memory
+
+void* ScDriver::allocateZeroed(uint32_t size) {
+  void* block = allocFuncOf(compiler)(size);
+  if (block) memory.emplace(memset(block, 0, size), freeFuncOf(compiler));
+  return block;
+}
+
+void ScDriver::release(void* block) {
+  auto owned = memory.find(block);
+  if (owned == memory.end()) return;
+  owned->second(block);
+  memory.erase(owned);
+}
+
+// What the last kernel left in the output record.
+void ScDriver::releaseResults() {
+  release(output.auxiliary);
+  output.auxiliary = nullptr;
+  output.auxiliarySize = 0;
+  release(output.code);
+  output.code = reinterpret_cast<uint32_t*>(&output.code);
+  output.codeLenInByte = 0;
+  release(output.extUserElements);
+  output.extUserElements = nullptr;
+  output.extUserElementCount = 0;
+}
+
+// ---- IL
+
+bool translateIlText(const std::string& text, IlTokens& il) {
+  SCExportTable builtIn;
+  if (SCCheckCompatibility(kSCVersion, sizeof builtIn) != 0) return false;
+  SCGetExportFunctions(&builtIn);
+
+  xlt_client_callbacks callbacks{};
+  callbacks.client = &il;
+  callbacks.allocate = [](void*, uint32_t size) { return malloc(size); };
+  callbacks.free = [](void*, void* block) { ::free(block); };
+  callbacks.deliver_output = [](void* client, const void* data, uint32_t size) {
+    auto* words = static_cast<const uint32_t*>(data);
+    static_cast<IlTokens*>(client)->assign(words, words + size / 4);
+    return 0;
+  };
+  il.clear();
+  const xlt_source source{text.c_str(), uint32_t(text.size() + 1)};
+  uint8_t flagA = 0, flagB = 0;
+  return builtIn.SCTranslateIlText(&source, &callbacks, &flagA, &flagB) && !il.empty();
+}
+
+bool ScDriver::ilBinaryToText(const IlTokens& il, std::string& text) {
+  printedText.clear();
+  if (sc.SCDisassembleIl) sc.SCDisassembleIl(this, il.data(), 4 * il.size(), Callbacks::print);
+  text.swap(printedText);
+  printedText.clear();
+  return !text.empty();
+}
+
+bool ScDriver::expandMacros(IlTokens& il) {
+  if (il.empty() || (il[0] & 0xFFFF) != kIlMacroOpcode) return true;
+  if (!sc.SCExpandIlMacros) return false;
+  SCExpandResult result{-1, 0, nullptr, 0};
+  sc.SCExpandIlMacros(this, il.data(), il.size(), Callbacks::allocate, 0, &result);
+  const bool expanded = (result.status == 0 || result.status == 1) && result.il;
+  if (expanded) il.assign(result.il, result.il + result.size / 4);
+  release(result.il);
+  return expanded;
+}
+
+bool ScDriver::compile(const IlTokens& il) {
+  releaseResults();
+  source.il = il.data();
+  source.ilSize = 4 * il.size();
+  return sc.SCCompile(handle, &source, &output) == SCErrorNone;
+}
+
+// ---- Results
+
+std::string ScDriver::isaText() {
+  printedText.clear();
+  if (sc.SCDumpSourceShader) sc.SCDumpSourceShader(this, &source, Callbacks::print);
+  if (sc.SCDumpHwState) sc.SCDumpHwState(this, &output, output.code, nullptr, Callbacks::print);
+  if (sc.SCDumpShaderData) sc.SCDumpShaderData(this, &output, Callbacks::print);
+  std::string text =
+      "ShaderType = IL_SHADER_COMPUTE\nTargetChip = " + std::string(chipTag) + "\n" + printedText;
+  printedText.clear();
+  return text;
+}
+
+// Addresses mean nothing outside the process; only those of blocks that go along have a place in an image.
+void ScDriver::dropAddresses(std::vector<uint32_t>& record) const {
+  for (const auto& [address, count] : kAddresses)
+    if (std::none_of(blocks.begin(), blocks.end(), [&](const Block& b) { return b.addressWord == address; }))
+      record[address] = record[count] = 0;
+}
+
+// The record, then its blocks; the record's addresses become offsets in the image.
+std::string ScDriver::isaBinary() const {
+  std::vector<uint32_t> record = outputWords;
+  std::string image(output.size, '\0');
+  for (const Block& block : blocks) {
+    record[block.addressWord] = image.size();
+    const uint32_t size = block.unit * (block.countWord ? outputWords[block.countWord] : 1);
+    if (const auto* data = reinterpret_cast<const char*>(outputWords[block.addressWord]); data && size)
+      image.append(data, size);
+    else
+      image.append(size, '\0');
+  }
+  dropAddresses(record);
+  memcpy(image.data(), record.data(), output.size);
+  return image;
+}
+
+bool ScDriver::loadIsa(std::string_view image) {
+  releaseResults();
+  uint32_t recordSize = 0;
+  if (image.size() < output.size) return false;
+  memcpy(&recordSize, image.data(), 4);
+  if (recordSize != output.size) return false;
+
+  memcpy(outputWords.data(), image.data(), recordSize);
+  dropAddresses(outputWords);
+  for (const Block& block : blocks) outputWords[block.addressWord] = 0;
+  for (int i = 0; i < 3; i++)
+    if (output.internalConstCount[i] > kConstTableSize || output.definedConstCount[i] > kConstTableSize)
+      return false;
+  image.remove_prefix(recordSize);
+  for (const Block& block : blocks) {
+    const uint32_t count = block.countWord ? outputWords[block.countWord] : 1;
+    if (count > image.size() / block.unit || (block.capacity && count * block.unit > block.capacity))
+      return false;
+    const uint32_t size = count * block.unit;
+    void* copy = allocateZeroed(std::max({size, block.capacity, 1u}));
+    if (!copy) return false;
+    memcpy(copy, image.data(), size);
+    outputWords[block.addressWord] = reinterpret_cast<uintptr_t>(copy);
+    image.remove_prefix(size);
+  }
+  return true;
+}

@@ -1,0 +1,87 @@
+// What the GPU back end asks of the shader compiler, for one chip.
+//
+//     IL text ─ translateIlText ─▶ IL tokens ─ expandMacros ─▶ ─ compile ─▶ the output record
+//     output record ─ isaBinary ─▶ ISA image, as stored          ─ loadIsa ─▶ output record
+//                   ─ isaText   ─▶ listing
+//
+// The shader compiler itself is a table of functions (sc/interface/export_table.h), the built-in one's or
+// that of an external library. A driver holds the records that it reads and fills and gives it memory; it
+// compiles any number of kernels, one after the other, and its results are those of the last one.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "common/phase.h"
+#include "sc/interface/export_table.h"
+
+using IlTokens = std::vector<uint32_t>;
+
+#define SC_OUTPUT_WORD(field) (offsetof(SCShaderOutput, field) / 4)
+
+class ScDriver {
+ public:
+  virtual ~ScDriver();
+  ScDriver(const ScDriver&) = delete;
+  ScDriver& operator=(const ScDriver&) = delete;
+
+  // False: failed.
+  bool ilBinaryToText(const IlTokens& il, std::string& text);
+  bool expandMacros(IlTokens& il);
+  virtual bool compile(const IlTokens& il);
+
+  virtual std::string isaText();
+  std::string isaBinary() const;
+  virtual bool loadIsa(std::string_view image);  // false: not an image of this chip's generation
+  // The options of the compile, one bit an SCOption.
+  std::string_view isaMetadata() const {
+    return {reinterpret_cast<const char*>(source.u32SCOptions), sizeof source.u32SCOptions};
+  }
+
+ protected:
+  // A part of the output record that lies in a block of its own: behind the record in an ISA image.
+  struct Block {
+    unsigned addressWord;  // of the record
+    unsigned countWord;    // 0: one unit
+    uint32_t unit;         // bytes
+    uint32_t capacity;     // bytes that there is always room for; 0: as many as there are
+  };
+
+  ScDriver(const CompilerPhase& phase, uint32_t outputSize, const std::vector<Block>& blocks);
+
+  // With all options and records ready. Keeps a null handle: the compile then says why.
+  void createCompiler();
+  void setOption(SCOption option, bool value) { sc.SCSetOptionBit(source.u32SCOptions, option, value); }
+  void* allocateZeroed(uint32_t size);
+
+  CompilerHandle* const compiler;
+  const OptionValues& values;
+  const ChipInfo& chip;
+  const SCExportTable& sc;
+  const char* chipTag = "c";  // names the chip's generation in listings
+  SC_SRCSHADER source{};
+  std::vector<uint32_t> description;  // the shader description; its layout goes by generation
+  std::vector<uint32_t> outputWords;
+  SCShaderOutput& output;
+  std::string printedText;
+
+ private:
+  struct Callbacks;
+  void dropAddresses(std::vector<uint32_t>& record) const;
+  void releaseResults();
+  void release(void* block);
+
+  const std::vector<Block>& blocks;
+  std::unordered_map<void*, VtcFreeFunc> memory;  // all that the shader compiler has, and what frees it
+  void* handle = nullptr;
+};
+
+// False: the text has an error. Always by the built-in translator: an external shader compiler has none.
+bool translateIlText(const std::string& text, IlTokens& il);
+
+// Null: no driver for the phase's chip can be made with this shader compiler.
+std::unique_ptr<ScDriver> createScDriver(const CompilerPhase& phase);
