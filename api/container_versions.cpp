@@ -193,10 +193,8 @@ BinaryHandle* cloneBinaryHandle(BinaryHandle* source) {
   if (!binary) return nullptr;
   std::unique_ptr<BinaryHandle, DestroyBinary> owned(binary);
   flagsOf(binary) = flagsOf(source);
-  buildOptionsOf(binary);
-  if (!binary->buildOptions) return nullptr;
-  if (source->buildOptions)
-    parseBuildOptions(source->buildOptions->optionText.c_str(), *binary->buildOptions, false);
+  BuildOptions& options = buildOptionsOf(binary);
+  if (source->buildOptions) parseBuildOptions(source->buildOptions->optionText.c_str(), options, false);
   return owned.release();
 }
 

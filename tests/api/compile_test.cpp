@@ -3,6 +3,10 @@
 #include <atomic>
 #include <thread>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 #include "api/fixture.h"
 
 namespace {
@@ -113,7 +117,19 @@ TEST(Compile, LlvmOptions) {
 
 // ---- Programs that LLVM refuses
 
+// A fatal error for LLVM, which leaves behind what it was working on.
+const char kForeignInstruction[] =
+    "declare i32 @llvm.aarch64.crc32b(i32, i32)\n"
+    "define i32 @f(i32 %x) { %y = call i32 @llvm.aarch64.crc32b(i32 %x, i32 %x)\n ret i32 %y }";
+
+#ifdef __SANITIZE_ADDRESS__
+using AllowLeaks = __lsan::ScopedDisabler;
+#else
+struct AllowLeaks {};
+#endif
+
 TEST(Compile, BadPrograms) {
+  [[maybe_unused]] const AllowLeaks allowLeaks;
   const struct {
     const char* ir;
     VtcError expected;
@@ -124,9 +140,7 @@ TEST(Compile, BadPrograms) {
        "may reference their own value"},
       {"define void @f() { call void asm sideeffect \"nonsense\", \"\"()\n ret void }", VTC_CODEGEN_FAILURE,
        "invalid instruction mnemonic"},
-      {"declare i32 @llvm.aarch64.crc32b(i32, i32)\n"
-       "define i32 @f(i32 %x) { %y = call i32 @llvm.aarch64.crc32b(i32 %x, i32 %x)\n ret i32 %y }",
-       VTC_CODEGEN_FAILURE, "Cannot select"},
+      {kForeignInstruction, VTC_CODEGEN_FAILURE, "Cannot select"},
       {kAdd, VTC_SUCCESS, ""},
   };
   Compiler compiler;
