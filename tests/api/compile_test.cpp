@@ -1,6 +1,10 @@
 // The driver's decisions: which types can be compiled into which, what the binary notes about a compile, and
 // how LLVM's own options and errors come back.
+#include <unistd.h>
+
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -87,6 +91,39 @@ TEST(Compile, Options) {
     vtcCompile(compiler, x86, options, 1, 3, nullptr);
     EXPECT_EQ(x86.symbol(compiler, VTC_SEC_COMMENT, "__OpenCL_compiler_options"), options);
   }
+}
+
+TEST(Compile, Source) {
+  Compiler compiler;
+  const std::string prefix = testing::TempDir() + "vtc_dump" + std::to_string(getpid());
+  const struct {
+    std::string options;
+    bool kept;
+    const char* log;
+  } cases[] = {
+      {"", false, ""},
+      {"-fbin-source", true, ""},
+      {"-cl-std=CL3.0", false, "Warning: invalid value for -cl-std, defaulting to CL1.2\n"},
+      {"-dump-flags=1 -dump-prefix=" + prefix, false, ""},
+  };
+  for (const auto& c : cases) {
+    Binary binary("x86", "Generic");
+    ASSERT_EQ(insert(compiler, binary, "not a program", VTC_SEC_SOURCE), 0u);
+    EXPECT_EQ(vtcCompile(compiler, binary, c.options.c_str(), 1, 14, nullptr), VTC_FRONTEND_FAILURE);
+    EXPECT_EQ(compiler.log().find(c.log), 0u) << compiler.log();
+    EXPECT_EQ(binary.section(compiler, VTC_SEC_SOURCE), c.kept ? "not a program" : "") << c.options;
+    EXPECT_EQ(binary.section(compiler, VTC_SEC_LLVMIR), "");
+  }
+
+  // The name has a number that is new for each binary.
+  std::string dumps;
+  for (const auto& file : std::filesystem::directory_iterator(testing::TempDir())) {
+    if (file.path().string().compare(0, prefix.size(), prefix) != 0) continue;
+    std::ifstream stream(file.path());
+    dumps.append(std::istreambuf_iterator<char>(stream), {});
+    std::filesystem::remove(file.path());
+  }
+  EXPECT_EQ(dumps, "/* Compiler options:\n" + cases[3].options + "\n*/\n\nnot a program");
 }
 
 // ---- LLVM's options, which belong to the whole process
