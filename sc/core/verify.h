@@ -1,0 +1,27 @@
+// Checks a graph between two steps: what every pass may count on, and must leave behind.
+//
+//   - edges stand in both blocks' lists, once; a phi has a source for each predecessor (in a function's entry
+//     block: for each block that calls it) and stands before everything else
+//   - an instruction is in the block that it names, has the class of its opcode, and isn't removed
+//   - regions lie in functions, and hold their entries and exits
+//   - up to register allocation: a temporary is defined once, and its definition dominates its readers
+#ifndef SC_CORE_VERIFY_H
+#define SC_CORE_VERIFY_H
+
+#include <string>
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+enum class CodeForm {
+  Ssa,         // temporaries are single definitions
+  Registers,   // hardware registers, written as often as needed
+};
+
+// Empty when the graph is sound; else the first ten problems, one a line.
+std::string VerifyCFG(const SCCFG* cfg, CodeForm form);
+
+}  // namespace sc
+
+#endif
