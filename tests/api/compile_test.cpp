@@ -93,6 +93,32 @@ TEST(Compile, Options) {
   }
 }
 
+TEST(Compile, WhatABinaryKeeps) {
+  const struct {
+    const char* options;
+    bool executableOnly;
+    const char* kept;
+  } cases[] = {
+      {"", false, "ir cg isa version"},
+      {"-fno-bin-llvmir", false, "cg isa version"},
+      {"-fno-bin-cg -fno-bin-exe", false, "ir version"},
+      {"", true, "isa version"},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    Binary binary("x86", "Generic");
+    binary->flags.executableOnly = c.executableOnly;
+    ASSERT_EQ(insert(compiler, binary, kAdd, VTC_SEC_LLVMIR), 0u);
+    ASSERT_EQ(vtcCompile(compiler, binary, c.options, 2, 14, nullptr), 0u) << compiler.log();
+    std::string kept;
+    if (!binary.section(compiler, VTC_SEC_LLVMIR).empty()) kept += "ir ";
+    if (!binary.section(compiler, VTC_SEC_CG).empty()) kept += "cg ";
+    if (!binary.section(compiler, VTC_SEC_ISA).empty()) kept += "isa ";
+    if (!binary.symbol(compiler, VTC_SEC_COMMENT, "vtc_version_string").empty()) kept += "version";
+    EXPECT_EQ(kept, c.kept) << c.options;
+  }
+}
+
 TEST(Compile, Source) {
   Compiler compiler;
   const std::string prefix = testing::TempDir() + "vtc_dump" + std::to_string(getpid());
