@@ -4,6 +4,9 @@
 // there; here stands what the table itself decides: chip ids, option bits, error texts, handles.
 #include "sc/interface/export_table.h"
 
+#include <cstring>
+
+#include "sc/il/macro_expander.h"
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
 
@@ -57,7 +60,7 @@ const char* GetErrorString(uint32_t code) {
   return kErrors[code < sizeof kErrors / sizeof kErrors[0] ? code : SCErrorUnknown].text;
 }
 
-// The listings and the macro expander aren't there yet.
+// The listings aren't there yet.
 void DisassembleIl(void*, const uint32_t*, uint32_t, SCPrintCallback) {}
 void DumpSourceShader(void*, const SC_SRCSHADER*, SCPrintCallback) {}
 void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
@@ -65,9 +68,19 @@ void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
 void DisassembleIsa(void*, const void*, uint32_t, uint32_t, SCPrintCallback) {}
 void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
 
-void ExpandIlMacros(void*, const uint32_t*, uint32_t, void* (*)(void*, uint32_t), uint32_t,
+void ExpandIlMacros(void* client, const uint32_t* il, uint32_t count, void* (*allocate)(void*, uint32_t), uint32_t,
                     SCExpandResult* result) {
-  *result = {-1, 0, nullptr, 0};
+  const sc::il::ExpandedProgram program = sc::il::ExpandMacroProgram(il, count);
+  const uint32_t size = 4 * program.tokens.size();
+  *result = {int32_t(program.result), int32_t(program.detail), nullptr, 0};
+  if (!size) return;
+  result->il = static_cast<uint32_t*>(allocate(client, size));
+  if (!result->il) {
+    result->status = int32_t(sc::il::Expansion::OutOfMemory);
+    return;
+  }
+  result->size = size;
+  memcpy(result->il, program.tokens.data(), size);
 }
 
 }  // namespace

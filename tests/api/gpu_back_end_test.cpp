@@ -105,7 +105,9 @@ TEST(GpuBackEnd, EveryKernelReachesTheShaderCompiler) {
   Compiler compiler(&options);
   Binary binary(kLunden);
   const char* buildOptions = "-fbin-zoril -g -set-scalar-registers=100 -limit-vector-registers=300";
-  ASSERT_EQ(compileText(compiler, binary, program("mov r0, r1") + ";#DATASTART:4\n;#x:0:2:7:8\n;#DATAEND\n",
+  ASSERT_EQ(compileText(compiler, binary,
+                        kDivisionMacro + program("mcall(16383)(r0),(r1, r2)") +
+                            ";#DATASTART:4\n;#x:0:2:7:8\n;#DATAEND\n",
                         buildOptions),
             VTC_SUCCESS)
       << compiler.log();
