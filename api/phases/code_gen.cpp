@@ -112,15 +112,11 @@ llvm::CodeGenOpt::Level levelForSize(const llvm::Module& module, llvm::CodeGenOp
 
 llvm::CodeGenOpt::Level levelOf(char o) {
   switch (o) {
-    case '0':
-      return llvm::CodeGenOpt::None;
-    case '1':
-      return llvm::CodeGenOpt::Less;
+    case '0': return llvm::CodeGenOpt::None;
+    case '1': return llvm::CodeGenOpt::Less;
     case '3':
-    case '4':
-      return llvm::CodeGenOpt::Aggressive;
-    default:
-      return llvm::CodeGenOpt::Default;
+    case '4': return llvm::CodeGenOpt::Aggressive;
+    default: return llvm::CodeGenOpt::Default;
   }
 }
 
@@ -137,6 +133,7 @@ class LinkRuntime final : public llvm::FunctionPass {
     llvm::Module& module = *function.getParent();
     const auto isDefinition = [](const llvm::Function& f) { return !f.isDeclaration(); };
     if (std::any_of(std::next(function.getIterator()), module.end(), isDefinition)) return false;
+    if (!callsUndefined(module)) return false;
 
     std::unique_ptr<llvm::Module> runtime = openLibraryModule(builtins::x86Runtime, module.getContext());
     bool isCalled = false;
@@ -159,6 +156,16 @@ class LinkRuntime final : public llvm::FunctionPass {
   }
 
  private:
+  bool callsUndefined(const llvm::Module& module) const {
+    for (const auto& entry : symbols.getSymbols()) {
+      const llvm::MCSymbol& symbol = *entry.getValue();
+      if (symbol.isTemporary() || !symbol.isUndefined(/*SetUsed=*/false)) continue;
+      const llvm::GlobalValue* known = module.getNamedValue(entry.getKey());
+      if (!known || known->isDeclaration()) return true;
+    }
+    return false;
+  }
+
   const llvm::MCContext& symbols;
 };
 char LinkRuntime::ID;

@@ -37,8 +37,8 @@ static u64 divide(u64 n, u64 d, u64* remainder) {
   // more: halving the dividend keeps the estimate within a word.
   const int shift = __builtin_clz(dHigh);
   u32 unused;
-  const u32 estimate = divide96(n >> 33, n >> 1, (d << shift) >> 32, &unused);
-  u32 q = ((u64)estimate << shift) >> 31;
+  const u32 top = dHigh << shift | (u32)d >> 1 >> (31 - shift);
+  u32 q = divide96(nHigh >> 1, n >> 1, top, &unused) >> (31 - shift);
   if (q) --q;
   u64 rest = n - q * d;
   if (rest >= d) ++q, rest -= d;
