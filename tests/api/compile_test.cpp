@@ -206,6 +206,7 @@ TEST(Compile, BadPrograms) {
       {kForeignInstruction, VTC_CODEGEN_FAILURE, "Cannot select"},
       {kAdd, VTC_SUCCESS, ""},
   };
+  FatalErrorsLeak leak;
   Compiler compiler;
   for (const auto& c : cases) {
     Binary binary("x86", "Generic");

@@ -15,6 +15,21 @@
 
 #include "vtc.h"
 
+// LLVM's frames are left without being taken apart when it meets a fatal error: what they held is lost, and
+// the leak checker shouldn't count it.
+#ifdef __SANITIZE_ADDRESS__
+extern "C" void __lsan_disable();
+extern "C" void __lsan_enable();
+struct FatalErrorsLeak {
+  FatalErrorsLeak() { __lsan_disable(); }
+  ~FatalErrorsLeak() { __lsan_enable(); }
+};
+#else
+struct FatalErrorsLeak {
+  FatalErrorsLeak() {}
+};
+#endif
+
 class Compiler {
  public:
   explicit Compiler(const CompilerOptions* options = nullptr) : handle(vtcCompilerInit(options, &error)) {}
