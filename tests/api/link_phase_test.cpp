@@ -1,0 +1,49 @@
+// What linking does to a binary and its program, seen through whole compiles.
+#include "api/fixture.h"
+
+namespace {
+
+std::string moduleFor(const char* triple) {
+  return std::string("target triple = \"") + triple + "\"\ndefine void @nothing() {\n  ret void\n}\n";
+}
+
+// Compiles to the code generator's output; only the part before it counts here.
+void compile(Compiler& compiler, Binary& binary, const std::string& ir) {
+  vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
+  vtcCompile(compiler, binary, "", VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_CG, nullptr);
+}
+
+}  // namespace
+
+// A 32-bit module makes the binary one for the 32-bit form of the same chip, also when it is read back.
+TEST(LinkPhase, TargetFollowsTheModule) {
+  const struct {
+    const char *arch, *chip, *triple;
+    VtcArch expected;
+  } cases[] = {
+      {"zoril64", "Lunden", "zoril-pc-unknown-zoropencl", VTC_ARCH_ZORIL},
+      {"zoril64", "Lunden", "zoril64-pc-unknown-zoropencl", VTC_ARCH_ZORIL64},
+      {"zoril", "Lunden", "zoril-pc-unknown-zoropencl", VTC_ARCH_ZORIL},
+      {"x86", "Atom", "i686-pc-mingw32-zoropencl", VTC_ARCH_X86},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.arch) + " " + c.triple);
+    Compiler compiler;
+    Binary binary(c.arch, c.chip);
+    compile(compiler, binary, moduleFor(c.triple));
+    EXPECT_EQ(binary->target.arch, c.expected);
+    EXPECT_STREQ(vtcGetChip(&binary->target), c.chip);
+    const std::string image = binary.image();
+    Binary copy(vtcReadFromMem(image.data(), image.size(), nullptr));
+    EXPECT_EQ(copy->target.arch, c.expected);
+    EXPECT_STREQ(vtcGetChip(&copy->target), c.chip);
+  }
+}
+
+TEST(LinkPhase, TargetsWithoutALibrary) {
+  Compiler compiler;
+  Binary binary(TargetInfo{sizeof(TargetInfo), VTC_ARCH_ZORIL, 1});
+  compile(compiler, binary, moduleFor(""));
+  EXPECT_NE(compiler.log().find("Internal Error: finding libraries failed!\n"), std::string::npos)
+      << compiler.log();
+}
