@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "sc/il/disassembler.h"
 #include "sc/il/macro_expander.h"
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
@@ -61,12 +62,15 @@ const char* GetErrorString(uint32_t code) {
 }
 
 // The listings aren't there yet.
-void DisassembleIl(void*, const uint32_t*, uint32_t, SCPrintCallback) {}
 void DumpSourceShader(void*, const SC_SRCSHADER*, SCPrintCallback) {}
 void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
 void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
 void DisassembleIsa(void*, const void*, uint32_t, uint32_t, SCPrintCallback) {}
 void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
+
+void DisassembleIl(void* printHandle, const uint32_t* il, uint32_t size, SCPrintCallback print) {
+  if (print) sc::il::DisassembleIlTokens(printHandle, il, size, &print);
+}
 
 void ExpandIlMacros(void* client, const uint32_t* il, uint32_t count, void* (*allocate)(void*, uint32_t), uint32_t,
                     SCExpandResult* result) {

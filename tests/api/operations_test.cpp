@@ -74,6 +74,20 @@ TEST(Operations, ConvertType) {
   }
 }
 
+TEST(Operations, ConvertDebugIl) {
+  Compiler compiler;
+  Binary binary("zoril", "Lunden");
+  const std::string text = "il_cs_2_0\nmov r0, r1\nend\n";
+  EXPECT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_TEXT), VTC_ELF_ERROR);
+  vtcInsertSymbol(compiler, binary, text.data(), text.size(), VTC_SEC_INTERNAL, "__debugil_text");
+  ASSERT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_TEXT), VTC_SUCCESS) << compiler.log();
+  EXPECT_EQ(binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_binary").size(), 24u);
+  vtcInsertSymbol(compiler, binary, "no IL", 5, VTC_SEC_INTERNAL, "__debugil_text");
+  EXPECT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_TEXT), VTC_CODEGEN_FAILURE);
+  ASSERT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_BINARY), VTC_SUCCESS) << compiler.log();
+  EXPECT_EQ(binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_text"), text);
+}
+
 TEST(Operations, Link) {
   Compiler compiler;
   Binary program("x86", "Generic"), library("x86", "Generic"), empty("x86", "Generic"),
