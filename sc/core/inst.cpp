@@ -781,7 +781,7 @@ void SCInst::SetSetting81(int32_t offset) {
 
 bool SCInst::QuerySetting82(int32_t offset) const {
   const SCTargetInfo* target = compiler()->targetInfo;
-  if (IsBuffer()) return SCTargetInfo::IsLegalBufferOffset(offset);
+  if (IsBuffer()) return target->IsLegalBufferOffset(offset);
   if (IsGlobal()) return target->IsLegalGlobalOffset(offset);
   if (IsScratch()) return target->IsLegalScratchOffset(offset);
   if (IsFlatBase()) return target->IsLegalFlatOffset(offset);

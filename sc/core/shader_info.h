@@ -38,6 +38,8 @@ struct UserElementRecord {
 
 class SCShaderInfo {
  public:
+  // The object of the current stage's class, in the compile arena.
+  static SCShaderInfo* Create(Compiler* compiler);
   explicit SCShaderInfo(Compiler* compiler);
   virtual uint32_t FillOutput(SCShaderOutput* output);                  // 1: 0, or an error
   virtual uint32_t GetThreadsPerGroup() const;                          // 2: 0: unknown, may exceed a wave
@@ -97,6 +99,9 @@ class SCShaderInfo {
   // ---- Recording
   void AddInterfaceEntry(uint32_t exportIndex, uint32_t usage, uint32_t usageIndex, uint32_t mask, bool d16,
                          bool d16Pair, uint32_t paramSlot);
+  // The same for whatever the stage passes on: an output, or an input of a pixel shader.
+  void AddStageInterfaceEntry(uint32_t index, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
+                              uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot);
   void AddPixelInput(uint32_t attribute, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
                      uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot);
   void AddVertexInput(uint32_t usage, uint32_t usageIndex, uint32_t reg, uint32_t channelsMinusOne,
@@ -135,7 +140,7 @@ class SCShaderInfo {
 
 class SCShaderInfoVS : public SCShaderInfo {
  public:
-  explicit SCShaderInfoVS(Compiler* compiler);
+  using SCShaderInfo::SCShaderInfo;
   uint32_t FillOutput(SCShaderOutput* output) override;
   SC_SRCSHADER* GetMergedPartnerInput() const override;
   void WriteInterfaceMappings() override;
@@ -164,7 +169,7 @@ class SCShaderInfoDS : public SCShaderInfoVS {
 
 class SCShaderInfoGS : public SCShaderInfoVS {
  public:
-  explicit SCShaderInfoGS(Compiler* compiler);
+  using SCShaderInfoVS::SCShaderInfoVS;
   uint32_t FillOutput(SCShaderOutput* output) override;
   void WriteInterfaceMappings() override;
 
@@ -186,7 +191,7 @@ class SCShaderInfoGS : public SCShaderInfoVS {
 
 class SCShaderInfoHS : public SCShaderInfo {
  public:
-  explicit SCShaderInfoHS(Compiler* compiler);
+  using SCShaderInfo::SCShaderInfo;
   uint32_t FillOutput(SCShaderOutput* output) override;
   uint32_t GetThreadsPerGroup() const override { return 0; }
   SC_SRCSHADER* GetMergedPartnerInput() const override;
@@ -229,7 +234,7 @@ class SCShaderInfoPS : public SCShaderInfo {
 
 class SCShaderInfoCS : public SCShaderInfo {
  public:
-  explicit SCShaderInfoCS(Compiler* compiler);
+  using SCShaderInfo::SCShaderInfo;
   uint32_t FillOutput(SCShaderOutput* output) override;
   uint32_t GetThreadsPerGroup() const override;
   void WriteInterfaceMappings() override {}

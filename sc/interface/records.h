@@ -166,7 +166,8 @@ struct SCShaderDescription {
   uint32_t hwStageMode;             // 9   0 local, 2 export, 7 export merged with geometry; else plain
   uint32_t stageFlags;              // 10  SCStageFlag
   uint32_t scheduleVgprLimit;       // 11  0: none
-  uint32_t word12[4];               // 12
+  uint32_t scheduleSgprLimit;       // 12
+  uint32_t word13[3];               // 13
   uint32_t scheduleStrategy;        // 16  0 default, 1 to 12 a named one, 13 the six windows below
   uint32_t regAllocStrategy;        // 17
   uint32_t minVgprStrategy;         // 18  one bit a measure, bits 0 to 8

@@ -1,15 +1,28 @@
 // What a chip is like, as machine-level passes see it. No pass tests the family itself: it asks here.
 //
 // Answers that are a value alone stand in target_constants.def, one row a question. What takes arguments or
-// looks at the stage being compiled is an operation of SCTargetInfo; where chips differ, a later family's class
-// overrides an earlier one's. The number behind a question is the one that the team knows it by.
+// looks at the stage being compiled is an operation of SCTargetInfo:
+//
+//     encodings.cpp        operands, immediates, offsets, fixed words
+//     opcodes.cpp          which opcodes a chip has, compares, related opcodes
+//     registers.cpp        register budgets and waves
+//     stage_values.cpp     registers that a stage starts with, and the hardware registers that set it up
+//     factories.cpp        the objects of the chip's passes
+//
+// The number behind a question is the one that the team knows it by.
 #ifndef SC_TARGET_TARGET_INFO_H
 #define SC_TARGET_TARGET_INFO_H
 
-#include "sc/core/compiler.h"
+#include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
+#include "sc/core/shader_info.h"
 
 namespace sc {
+
+// The chip families, by their numbers.
+namespace chip {
+enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel };
+}
 
 class InstList;
 class SCAssembler;
@@ -42,169 +55,217 @@ class SCTargetConstants {
 
 class SCTargetInfo : public SCTargetConstants {
  public:
-  // The object of the compiler's family, in its compile arena, ready for use. Family 0 is a fatal error.
+  // The object of the compiler's family, in its compile arena, ready for use. An unknown family is a fatal error.
   static SCTargetInfo* Create(Compiler* compiler);
 
-  // ---- Registers. The client's limits and reservations are part of the stage's description.
-  uint32_t GetWaveSize() const { return compiler_->description()->waveSize; }                      // 1
-  uint32_t GetDescWord1() const { return compiler_->description()->setupValue; }                   // 2
+  // ---- Register budgets. The client's limits and reservations are part of the stage's description.
+  uint32_t GetWaveSize() const { return desc()->waveSize; }                                        // 1: lanes
+  uint32_t GetDescWord1() const { return desc()->setupValue; }                                     // 2
   uint32_t GetVgprBudget() const;                                                                  // 6
-  virtual uint32_t GetSgprBudget() const = 0;             // 7: too few is a fatal error
-  virtual uint32_t GetReservedSgprCount() const = 0;      // 8: by the hardware
-  uint32_t GetClientReservedVgprs() const { return compiler_->description()->numVGPRsReserved; }   // 9
-  uint32_t GetTotalReservedSgprs() const {                                                         // 10
-    return GetReservedSgprCount() + compiler_->description()->numSGPRsReserved;
-  }
-  uint32_t GetUserDataLimit() const { return compiler_->description()->numUserDataAvailable; }     // 11
+  uint32_t GetSgprBudget() const;                         // 7: too few are a fatal error
+  uint32_t GetReservedSgprCount() const;                  // 8: by the hardware
+  uint32_t GetClientReservedVgprs() const { return desc()->numVGPRsReserved; }                     // 9
+  uint32_t GetTotalReservedSgprs() const { return GetReservedSgprCount() + desc()->numSGPRsReserved; }   // 10
+  uint32_t GetUserDataLimit() const { return desc()->numUserDataAvailable; }                       // 11
   uint32_t WavesForVgprs(uint32_t count) const;           // 12: waves that fit a vector unit
   uint32_t WavesForSgprs(uint32_t count) const;           // 13
-  uint32_t WavesForRegisters(uint32_t sgprs, uint32_t vgprs) const;   // 14
-  uint32_t VgprBudgetForWaves(uint32_t waves) const;      // 15
+  uint32_t WavesForRegisters(uint32_t sgprs, uint32_t vgprs) const {                               // 14
+    uint32_t a = WavesForSgprs(sgprs), b = WavesForVgprs(vgprs);
+    return a < b ? a : b;
+  }
+  uint32_t VgprBudgetForWaves(uint32_t waves) const;      // 15: 0 waves: the whole budget
   uint32_t SgprBudgetForWaves(uint32_t waves) const;      // 16
   uint32_t WavesForLds() const;                           // 202
-  uint32_t RoundDownRegs(uint32_t count, bool vector) const { return count & ~(vector ? 3u : 7u); }     // 204
-  uint32_t RoundUpRegs(uint32_t count, bool vector) const { return RoundDownRegs(count + (vector ? 3 : 7), vector); }  // 205
-  virtual uint32_t GetSpecialSgprCount() const = 0;       // 49
-  virtual uint32_t GetInputVgprCount() const = 0;         // 114: that the hardware fills
-  virtual uint32_t GetMergedStageOffset() const = 0;      // 113: first user register of a merged stage
+  static uint32_t RoundDownRegs(uint32_t count, bool vector) { return count & ~(vector ? 3u : 7u); }     // 204
+  static uint32_t RoundUpRegs(uint32_t count, bool vector) {                                       // 205
+    return RoundDownRegs(count + (vector ? 3 : 7), vector);
+  }
+  uint32_t GetSpecialSgprCount() const;                   // 49
   static uint32_t GetTypeSize(uint32_t k) { return RegisterKindSize(k); }                          // 249
 
   // ---- Opcodes
   bool IsOpcodeAvailable(uint32_t opcode) const {                                                  // 63
     return !(SCOpcodeTable::Get(opcode).unavailableOn & SCOpcodeTable::kGenerationBit[family()]);
   }
-  // Whether the opcode is one hardware instruction; longForm: one of the three-operand encoding.
+  // Whether the opcode is one hardware instruction; longForm: one of the three-operand encoding alone.
   bool HasHardwareOpcode(uint32_t opcode, bool longForm) const;                                    // 64
-  uint32_t GetOpcodeLatency(uint32_t opcode) const { return SCOpcodeTable::Get(opcode).latency; }  // 253
+  static uint32_t GetOpcodeLatency(uint32_t opcode) { return SCOpcodeTable::Get(opcode).latency; }  // 253: cycles
 
   struct CompareEntry {
-    uint16_t opcode;             // 0xFFFF: no such compare
-    uint16_t swappedOpcode;      // the same with its sources exchanged
-    const char* name;
+    uint16_t opcode = 0xFFFF;         // of the hardware; 0xFFFF: no such compare
+    uint16_t swappedOpcode = 0xFFFF;  // the compare that does the same with its sources exchanged
+    const char* name = nullptr;
   };
   const CompareEntry* GetCompareEntry(uint32_t hwOpcode) const { return &compares_[hwOpcode]; }    // 57
-  // The hardware opcode of a compare opcode with a condition, or -1.
-  virtual int32_t GetCompareOpcode(uint32_t opcode, uint32_t condition) const = 0;                 // 58
+  // The hardware opcode of a compare opcode with an SCCondition, or -1.
+  int32_t GetCompareOpcode(uint32_t opcode, uint32_t condition) const;                             // 58
 
-  struct Signature {             // what the 32- and 64-bit forms of an operation share, and what not
+  // What the 32- and 64-bit forms of a scalar operation share, and in what they differ.
+  struct Signature {
     uint32_t operation, group, size, type;
   };
-  Signature GetOpcodeSignature(uint32_t opcode) const;                                             // 59
-  uint32_t FindOpcodeBySignature(const Signature& signature) const;   // 60: op::NONE when there is none
+  static Signature GetOpcodeSignature(uint32_t opcode);                                            // 59
+  uint32_t FindOpcodeBySignature(const Signature& signature) const;   // 60: the lowest, or op::NONE
   uint32_t FindSignatureVariant(uint32_t opcode) const;   // 61: the 64-bit form of a lane-mask operation
-  virtual uint32_t GetVariantOpcode(uint32_t opcode) const = 0;   // 83: flat form of a buffer access. These
-  virtual uint32_t Get32BitOpcode(uint32_t opcode, bool check) const = 0;   // 254: packed form of a 16-bit one
-  virtual uint32_t Get16BitOpcode(uint32_t opcode) const = 0;               // 255: … give op::Absent for none
+  // Related opcodes; op::Absent: none.
+  uint32_t GetVariantOpcode(uint32_t opcode) const;       // 83: the flat or global form of a buffer access
+  uint32_t Get32BitOpcode(uint32_t opcode, bool check) const;   // 254: packed form of a 16-bit one; check: if it has code
+  uint32_t Get16BitOpcode(uint32_t opcode) const;         // 255: and back
+
   bool IsSpecialFlagOpcode(uint32_t opcode) const;        // the denormal mode matters
-  bool HonoursDenormMode(uint32_t opcode) const;          // … or minimum and maximum follow it
-  virtual bool Slot138(uint32_t opcode) const = 0;
+  bool HonoursDenormMode(uint32_t opcode) const;          // … also to minimum and maximum
+  static bool Slot137(uint32_t opcode) { return SCOpcodeTable::Get(opcode).canClamp; }
+  bool Slot138(uint32_t opcode) const;                    // likewise, as far as this chip can
   struct FloatModeClasses {
-    uint32_t src, dst;           // 0 none, 1 the 32-bit setting, 2 the other
+    uint32_t src, dst;                // 0 none, 1 the 32-bit setting of the mode register, 2 the other
   };
   FloatModeClasses GetFloatModeClasses(uint32_t opcode) const;                                     // 145
+  bool FractRoundsTowardZero() const { return compiler_->IsSwitchOn(57); }
 
-  // ---- Features by bit mask
-  virtual bool HasDppFeature(uint32_t mask) const = 0;        // 71
-  virtual bool HasSubDwordFeature(uint32_t mask) const = 0;   // 72
-  virtual bool HasDsSwizzleFeature(uint32_t mask) const = 0;  // 73
-  virtual bool ScalarLoadHasFeature(uint32_t mask) const = 0; // 99
-  virtual bool ScalarMemHasFeature(uint32_t mask) const = 0;  // 100
+  // ---- Features: whether the chip has one of those in the mask
+  bool HasDppFeature(uint32_t mask) const { return GetDppFeatures() & mask; }                      // 71
+  bool HasSubDwordFeature(uint32_t mask) const { return GetSubDwordFeatures() & mask; }            // 72
+  bool HasDsSwizzleFeature(uint32_t mask) const { return GetDsSwizzleFeatures() & mask; }          // 73
+  bool ScalarLoadHasFeature(uint32_t mask) const { return GetScalarLoadFeatures() & mask; }        // 99
+  bool ScalarMemHasFeature(uint32_t mask) const { return GetScalarMemFeatures() & mask; }          // 100
 
-  // ---- Immediates and offsets
+  // ---- Immediates: the code of a constant that needs no literal word, or 255
   bool IsInlineConstant16(uint32_t bits) const { return InlineConstantCode16(bits) != 255; }       // 104
   bool IsInlineConstant32(uint32_t bits) const { return InlineConstantCode32(bits) != 255; }       // 105
   bool IsInlineConstant64(uint32_t low, uint32_t high) const { return InlineConstantCode64(low, high) != 255; }  // 106
-  virtual uint32_t InlineConstantCode16(uint32_t bits) const = 0;                                  // 107
-  virtual uint32_t InlineConstantCode32(uint32_t bits) const = 0;                                  // 108
-  virtual uint32_t InlineConstantCode64(uint32_t low, uint32_t high) const = 0;                    // 109
-  uint32_t GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high) const;   // 110: 0 when there is none
-  virtual bool AllowsDsOffsetFold(uint32_t opcode, bool flag) const = 0;                           // 88
-  virtual bool IsLegalFlatOffset(int32_t offset) const = 0;                                        // 91
-  virtual bool IsLegalGlobalOffset(int32_t offset) const = 0;                                      // 94
-  virtual bool IsLegalScratchOffset(int32_t offset) const = 0;                                     // 97
-  virtual bool IsLegalScalarMemOffset(int32_t offset) const = 0;                                   // 98
-  static bool IsLegalBufferOffset(int32_t offset) { return offset >= 0 && offset < 4096; }
-  int32_t EncodeOutputModifier(int32_t modifier) const;                                            // 112
+  uint32_t InlineConstantCode16(uint32_t bits) const;                                              // 107
+  uint32_t InlineConstantCode32(uint32_t bits) const;                                              // 108
+  uint32_t InlineConstantCode64(uint32_t low, uint32_t high) const;                                // 109
+  // The literal word that stands for a 64-bit constant of a data type; 0: none does.
+  static uint32_t GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high);                    // 110
+  static uint32_t EncodeOutputModifier(int32_t modifier) {                                         // 112
+    return modifier == -1 ? 3 : modifier == 1 || modifier == 2 ? modifier : 0;
+  }
 
-  // ---- Operands of instructions that name a hardware register's field
-  uint32_t EncodeHwIdField(uint32_t size, uint32_t offset) const { return EncodeHwField(4, size, offset); }   // 33, 34
-  uint32_t EncodeModeField(uint32_t size, uint32_t offset) const { return EncodeHwField(1, size, offset); }   // 37
-  virtual uint32_t GetHwIdFieldWidth(uint32_t field) const = 0;                                    // 35
+  // ---- Byte offsets that an instruction can hold
+  bool AllowsDsOffsetFold(uint32_t opcode, bool flag) const;                                       // 88
+  bool IsLegalFlatOffset(int32_t offset) const {                                                   // 91
+    return offset == 0 ? IsGeneration2OrLater() : offset > 0 && offset < GetFlatOffsetLimit();
+  }
+  bool IsLegalGlobalOffset(int32_t offset) const {                                                 // 94
+    return offset >= GetGlobalOffsetMin() && offset < GetGlobalOffsetLimit();
+  }
+  bool IsLegalScratchOffset(int32_t offset) const {                                                // 97
+    return offset >= GetScratchOffsetMin() && offset < GetScratchOffsetLimit();
+  }
+  bool IsLegalScalarMemOffset(int32_t offset) const {                                              // 98
+    return offset >= GetScalarMemOffsetMin() && offset < GetScalarMemOffsetLimit();
+  }
+  bool IsLegalBufferOffset(int32_t offset) const { return offset >= 0 && offset < GetBufferOffsetLimit(); }
+
+  // ---- Operands that name a field of a hardware register
+  static uint32_t EncodeHwIdField(uint32_t size, uint32_t offset) { return EncodeHwField(4, size, offset); }   // 33, 34
+  static uint32_t EncodeModeField(uint32_t size, uint32_t offset) { return EncodeHwField(1, size, offset); }   // 37
+  // Fields of the register that says where a wave runs: 0 wave, 1 vector unit, 2 compute unit, 3 shader array,
+  // 4 shader engine, 5 thread group, 6 queue, 7 state.
+  uint32_t GetHwIdFieldWidth(uint32_t field) const;                                                // 35
   uint32_t GetHwIdFieldOffset(uint32_t field) const;                                               // 36
-  // Puts the change to a new floating-point mode in front of an instruction; whether it wrote one.
+  // Puts the change to another floating-point mode in front of an instruction; whether it wrote one.
+  // skipEqual: the old mode is known; half: only the bits that rounding and denormals take.
   struct FloatMode {
-    uint32_t low, high;
+    uint32_t low, high;               // SCShaderInfo's floatMode and modeFlags
   };
-  virtual bool EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) = 0;  // 38
+  bool EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) const;     // 38
 
   // ---- Fixed words
-  uint32_t GetEndProgramEncoding() const { return 0xBF810000; }                                    // 134
-  uint32_t GetRawBufferFormatWord(bool fourChannels) const { return fourChannels ? 0x74FAC : 0x24FAC; }   // 158
-  virtual void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
-                                   uint32_t bufferKind) const = 0;                                 // 111
-  virtual uint32_t GetMaxWaitCount(uint32_t counter) const = 0;   // 159: 0 vector memory, 1 scalar and LDS, 2 exports
+  static constexpr uint32_t GetEndProgramEncoding() { return 0xBF810000; }                         // 134
+  static uint32_t GetRawBufferFormatWord(bool fourChannels) { return fourChannels ? 0x74FAC : 0x24FAC; }       // 158
+  // Keeps what the fourth word has in its bits 19 to 29, as far as the chip leaves them to the caller.
+  void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag, uint32_t bufferKind) const;  // 111
+  uint32_t GetMaxWaitCount(uint32_t counter) const {      // 159: 0 vector memory, 1 scalar memory and LDS, 2 exports
+    return counter == 0 ? GetMaxVectorMemoryCount() : counter == 1 ? 15 : counter == 2 ? 7 : 0;
+  }
 
   // ---- Values that the hardware leaves in registers: the register, or -1, and the bits in it
   struct Place {
     int32_t reg = -1;
     uint32_t offset = 0, width = 32;
   };
-  virtual Place LocateSystemValue(uint32_t index) const = 0;                                       // 226
-  virtual Place LocateWaveValue(uint32_t index) const = 0;                                         // 227
-  int32_t GetSystemValueRegisters(uint32_t index) const;                                           // 228
+  Place LocateSystemValue(uint32_t index) const;          // 226: in the vector registers of the current stage
+  Place LocateWaveValue(uint32_t index) const;            // 227: channels of the miscellaneous position export
+  int32_t GetSystemValueRegisters(uint32_t index) const;  // 228: which position export takes an output, or -1
+  uint32_t GetInputVgprCount() const;                     // 114: that the hardware fills
+  uint32_t GetMergedStageOffset() const;                  // 113: first user register of a merged stage
   struct SampleInfoField {
     uint32_t dword, offset, width;
   };
-  virtual SampleInfoField GetSampleInfoField() const = 0;                                          // 116
-  int32_t GetImmedConstBufferId() const;                                                           // 115
+  SampleInfoField GetSampleInfoField() const {            // 116: sample count in an image descriptor
+    return family() == chip::Hestel ? SampleInfoField{6, 0, 4} : SampleInfoField{4, 27, 4};
+  }
+  int32_t GetImmedConstBufferId() const {                                                          // 115
+    return desc()->launchModeFlags & SCLaunchExternalLogicalBinding ? -1 : int32_t(desc()->bufferIds[0]);
+  }
 
-  // ---- Register values of the stages
-  virtual uint32_t PackVsOutControl(const SCShaderInfo* info) const = 0;                           // 117
-  virtual uint32_t PackVsResources(bool scratch, uint32_t userSgprs, bool a1, bool a2, bool streamOut,
-                                   uint32_t buffers, bool domain, bool a8) const = 0;              // 118
-  virtual uint32_t PackGsResources(bool scratch, uint32_t userSgprs, uint32_t vgprs, bool domain) const = 0;   // 119
-  virtual uint32_t PackHsResources(bool scratch, uint32_t userSgprs, bool offChip, bool a3) const = 0;         // 120
-  virtual uint32_t PackPsResources(bool scratch, bool a1, uint32_t userSgprs, uint32_t ldsSize) const = 0;     // 121
-  uint32_t PackCsResources(bool groupX, bool groupY, bool groupZ, uint32_t threadIds, bool scratch,
-                           uint32_t userSgprs, uint32_t ldsSize, bool groupSize) const;            // 122
-  uint32_t PackPsInputEnables(const SCShaderInfo* info) const;                                     // 123
-  uint32_t PackPsInputControl(bool paramGen, bool hasOffset, int32_t offset, int32_t count) const; // 124
-  uint32_t PackZFormat(uint32_t format) const { return format & 15; }                              // 125
-  uint32_t PackPositionFormat(uint32_t exports) const;                                             // 126
-  uint32_t PackGsOutPrimType(const SCShaderInfo* info, bool uniqueTypes) const;                    // 127
-  uint32_t PackGsInstanceCount(int32_t count) const;                                               // 128
-  uint32_t PackVsOutConfig(uint32_t exports) const { return (exports & 31) << 1; }                 // 129
-  uint32_t PackColorMask(const uint32_t masks[8]) const;                                           // 130
-  uint32_t PackStreamOutConfig(const bool enable[4], uint32_t mask, uint32_t stream, bool maskMode) const;   // 131
-  virtual uint32_t PackDepthControl(const bool flags[10]) const = 0;                               // 132
+  // ---- Values of the hardware registers that set a stage up
+  uint32_t PackVsOutControl(const SCShaderInfoVS* info) const;                                     // 117
+  struct VsResources {
+    bool waveCount, streams, streamOut, scratch;
+    uint32_t userSgprs, streamOutBuffers;
+    bool offChip, paramSlots;
+  };
+  uint32_t PackVsResources(const VsResources& r) const;                                            // 118
+  uint32_t PackGsResources(bool scratch, uint32_t userSgprs, uint32_t exportVgprs, bool offChip) const;        // 119
+  uint32_t PackHsResources(bool scratch, uint32_t userSgprs, bool offChip, bool tessFactors) const;      // 120
+  uint32_t PackPsResources(bool scratch, bool waveCount, uint32_t userSgprs, uint32_t ldsGranules) const;      // 121
+  struct CsResources {
+    bool groupIdX, groupIdY, groupIdZ;
+    uint32_t threadIds;               // beyond the first
+    bool scratch;
+    uint32_t userSgprs, ldsGranules;
+    bool groupSize;
+  };
+  static uint32_t PackCsResources(const CsResources& r);                                           // 122
+  static uint32_t PackPsInputEnables(const SCShaderInfoPS* info);                                  // 123
+  static uint32_t PackPsInputControl(bool paramGen, bool hasOffset, int32_t offset, int32_t count);            // 124
+  static uint32_t PackZFormat(uint32_t format) { return format & 15; }                             // 125
+  static uint32_t PackPositionFormat(uint32_t exports) {                                           // 126
+    return 0x4444 & ((1u << 4 * (exports < 4 ? exports : 4)) - 1);
+  }
+  static uint32_t PackGsOutPrimType(const SCShaderInfoGS* info, bool uniqueTypes);                 // 127
+  static uint32_t PackGsInstanceCount(int32_t count) { return count < 1 ? 0 : (count & 127) << 2 | 1; }        // 128
+  static uint32_t PackVsOutConfig(uint32_t exports) { return (exports & 31) << 1; }                // 129
+  static uint32_t PackColorMask(const uint32_t masks[8]);                                          // 130
+  static uint32_t PackStreamOutConfig(const bool enable[4], uint32_t mask, uint32_t stream, bool maskMode);    // 131
+  struct DepthControl {
+    bool stencilTestExport, stencilOpExport, depthExport, maskExport, kill, earlyDepthStencil, execOnHierFail;
+    bool depthLess, depthGreater;     // than the interpolated one, promised
+    bool pops;
+  };
+  uint32_t PackDepthControl(const DepthControl& c) const;                                          // 132
 
   // ---- What the stage is
-  virtual bool Slot161() const = 0;
-  virtual bool Slot165() const = 0;
-  virtual bool AllowsParamMemoryStage() const = 0;                                                 // 229
-  virtual bool IsDescFlag9Set() const = 0;                // 230: geometry outputs lie on the chip
-  virtual SCInst* GetRingDescriptorInst() = 0;                                                     // 231
-  virtual bool Slot233() const = 0;
-  virtual bool IsSystemValueOutput(uint32_t usage) const = 0;                                      // 234
-  virtual bool IsMiscVectorOutput(uint32_t usage) const = 0;                                       // 235
-  bool IsExtraPositionOutput(uint32_t usage) const { return usage == 7 || usage == 8; }            // 236
+  bool DeclaresUserSgprRange() const;                     // 161
+  bool DeclaresFixedSgprBlock() const;                    // 165: for the second of two merged stages
+  bool AllowsParamMemoryStage() const;                                                             // 229
+  bool IsDescFlag9Set() const;                            // 230: geometry inputs lie on the chip
+  bool Slot233() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
+  bool IsSystemValueOutput(uint32_t usage) const;         // 234: goes to a position export
+  bool IsMiscVectorOutput(uint32_t usage) const;          // 235: … the miscellaneous one
+  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }           // 236: clip distances
 
   // ---- The inputs of a hardware stage, by mode 0 to 7 (2 and 7 are alike). Create puts their definitions at
   // the top of the program; Collect numbers their registers in the hardware's order.
-  virtual void CreatePrologue(uint32_t mode, InstList& definitions) = 0;   // 211 to 223, odd
-  virtual void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) = 0;   // 212 to 224, even
-  virtual uint32_t AdjustLiveInCount(uint32_t count) const = 0;                                    // 225
+  void CreatePrologue(uint32_t mode, InstList& definitions);   // 211 to 223, odd
+  void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);   // 212 to 224, even
+  uint32_t AdjustLiveInCount(uint32_t count) const;                                                // 225
+  SCInst* GetRingDescriptorInst(SCBlock* block);                                                   // 231
 
   // ---- Access to private memory
-  virtual void PrepareScratchSetup() = 0;                                                          // 239
-  virtual void FinishScratchSetup() = 0;                                                           // 240
-  virtual bool UsesFlatScratch() const = 0;                                                        // 241
-  virtual void SetupScratchLoad(SCInst* load) = 0;                                                 // 242
-  virtual void SetupScratchStore(SCInst* store) = 0;                                               // 243
-  virtual uint32_t GetScratchLoadOpcode(uint32_t dataKind, bool flag) const = 0;   // 244: 1 byte, 2 half, else dword
-  virtual uint32_t GetScratchStoreOpcode(uint32_t dataKind) const = 0;                             // 245
+  bool UsesFlatScratch() const;                                                                    // 241
+  void PrepareScratchSetup();                                                                      // 239
+  void FinishScratchSetup();                                                                       // 240
+  SCInst* CreateScratchSetup();                           // 258: the program's base address, made once
+  void SetupScratchLoad(SCInst* load) { SetupScratchAccess(load, 2); }                             // 242
+  void SetupScratchStore(SCInst* store) { SetupScratchAccess(store, 3); }                          // 243
+  uint32_t GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const;   // 244: 1 byte, 2 half, else dword
+  uint32_t GetScratchStoreOpcode(uint32_t dataKind) const;                                         // 245
 
-  // ---- The chip's pass objects, in the pass arena
+  // ---- The chip's pass objects
   SCEmitter* CreateEmitter();                                                                      // 50
   SCAssembler* CreateAssembler();                                                                  // 51
   SCLegalizer* CreateLegalizer();                                                                  // 52
@@ -213,20 +274,29 @@ class SCTargetInfo : public SCTargetConstants {
   SCHandleLargeBranch* CreateHandleLargeBranch();                                                  // 55
   SCScheduler* CreateRegisterLimits(bool postAllocation);                                          // 56
 
- protected:
-  explicit SCTargetInfo(Compiler* compiler);
-  virtual void FillCompareTable() = 0;                                                             // 103
-
-  Compiler* compiler_;
-  CompareEntry compares_[256];   // by hardware opcode
-
  private:
+  explicit SCTargetInfo(Compiler* compiler);
+  const SCShaderDescription* desc() const { return compiler_->description(); }
+  uint32_t stage() const { return compiler_->stage(); }
+  uint32_t mode() const { return desc()->hwStageMode; }
+  bool RunsOnExportStage() const { return mode() == 2 || mode() == 7; }
+
   static uint32_t EncodeHwField(uint32_t id, uint32_t size, uint32_t offset) {
     return ((size - 1) & 31) << 11 | (offset & 31) << 6 | id;
   }
+  void FillCompareTable();                                                                         // 103
   void BuildSignatureMap();                                                                        // 62
+  void SetupScratchAccess(SCInst* access, uint32_t resourceSrc);
 
-  struct SignatureMap* signatures_ = nullptr;   // opcodes by signature
+  Compiler* compiler_;
+  CompareEntry compares_[256];        // by hardware opcode
+  struct SignatureTraits {
+    static uint32_t Hash(const Signature& s) { return HashInt(s.operation | s.group << 8 | s.size << 16 | s.type << 24); }
+    static bool Equal(const Signature& a, const Signature& b) {
+      return a.operation == b.operation && a.group == b.group && a.size == b.size && a.type == b.type;
+    }
+  };
+  HashMap<Signature, uint32_t, SignatureTraits> signatures_;
 };
 
 }  // namespace sc

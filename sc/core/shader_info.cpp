@@ -1,0 +1,200 @@
+#include "sc/core/shader_info.h"
+
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// Places in Compiler::stageOutputs.
+enum HwStage { HwPixel, HwVertex, HwGeometry, HwCompute, HwHull, HwLocal, HwExport, HwLocalHull, HwExportGeometry };
+
+HwStage GetHwStage(const SCShaderInfo* info) {
+  const Compiler* compiler = info->compiler;
+  bool merged = compiler->groupCompile && SCTargetConstants(compiler->family).SupportsMergedStages();
+  switch (compiler->stage()) {
+    case SCStagePS: return HwPixel;
+    case SCStageCS: return HwCompute;
+    case SCStageGS: return merged ? HwExportGeometry : HwGeometry;
+    case SCStageHS: return merged ? HwLocalHull : HwHull;
+  }
+  if (info->IsLocalVertexShader()) return merged ? HwLocalHull : HwLocal;
+  if (info->IsHardwareVertexStage()) return HwVertex;
+  return merged ? HwExportGeometry : HwExport;
+}
+
+template <uint32_t capacity>
+InterfaceEntry* NewEntry(Compiler* compiler, InterfaceEntry (&table)[capacity], uint32_t& count, uint32_t mask) {
+  if (count == capacity) compiler->FatalError(SCFatalInternal);
+  InterfaceEntry* entry = &table[count++];
+  *entry = {};
+  entry->valid = true;
+  entry->mask = mask;
+  entry->channelsMinusOne = __builtin_popcount(mask) - 1;
+  return entry;
+}
+
+}  // namespace
+
+SCShaderInfo* SCShaderInfo::Create(Compiler* compiler) {
+  Arena* arena = compiler->compileArena();
+  switch (compiler->stage()) {
+    case SCStageVS: return new (arena) SCShaderInfoVS(compiler);
+    case SCStagePS: return new (arena) SCShaderInfoPS(compiler);
+    case SCStageGS: return new (arena) SCShaderInfoGS(compiler);
+    case SCStageCS: return new (arena) SCShaderInfoCS(compiler);
+    case SCStageHS: return new (arena) SCShaderInfoHS(compiler);
+    case SCStageDS: return new (arena) SCShaderInfoDS(compiler);
+  }
+  compiler->FatalError(SCFatalInternal);
+}
+
+SCShaderInfo::SCShaderInfo(Compiler* c)
+    : compiler(c), userElements(c->compileArena()), scratchRecords(c->compileArena()) {
+  constexpr uint32_t kClamp = 1 << 8;
+  floatMode = kClamp | (c->IsSwitchOn(105) ? 3 << 4 : 0) | (c->IsSwitchOn(104) ? 3 << 6 : 0);
+  modeFlags = c->IsSwitchOn(109) ? 1 << 13 : 0;
+  if (SCShaderOutput* output = c->stageOutputs[GetHwStage(this)]) {
+    stats = &output->stats;
+    *stats = {};
+  }
+}
+
+// ---- Recording
+
+void SCShaderInfo::AddInterfaceEntry(uint32_t exportIndex, uint32_t usage, uint32_t usageIndex, uint32_t mask,
+                                     bool d16, bool d16Pair, uint32_t paramSlot) {
+  InterfaceEntry* entry = NewEntry(compiler, outputs, outputCount, mask);
+  entry->exportIndex = exportIndex;
+  entry->usage = usage;
+  entry->usageIndex = usageIndex;
+  entry->d16 = d16;
+  entry->d16Pair = d16Pair;
+  entry->paramSlot = paramSlot;
+}
+
+void SCShaderInfo::AddStageInterfaceEntry(uint32_t index, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
+                                          uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair,
+                                          uint32_t paramSlot) {
+  if (compiler->stage() == SCStageCS) return;
+  if (compiler->stage() == SCStagePS) {
+    AddPixelInput(index, usage, usageIndex, flat, custom, mask, defaultValue, d16, d16Pair, paramSlot);
+    return;
+  }
+  AddInterfaceEntry(index, usage, usageIndex, mask, d16, d16Pair, paramSlot);
+  if (int32_t(index) > maxExportIndex) maxExportIndex = index;
+}
+
+void SCShaderInfo::AddPixelInput(uint32_t attribute, uint32_t usage, uint32_t usageIndex, bool flat, bool custom,
+                                 uint32_t mask, uint32_t defaultValue, bool d16, bool d16Pair, uint32_t paramSlot) {
+  InterfaceEntry* entry = NewEntry(compiler, inputs, inputCount, mask);
+  entry->reg = attribute;
+  entry->usage = usage;
+  entry->usageIndex = usageIndex;
+  entry->flat = flat;
+  entry->custom = custom;
+  entry->defaultValue = defaultValue;
+  entry->d16 = d16;
+  entry->d16Pair = d16Pair;
+  entry->paramSlot = paramSlot;
+}
+
+void SCShaderInfo::AddVertexInput(uint32_t usage, uint32_t usageIndex, uint32_t reg, uint32_t channelsMinusOne,
+                                  uint32_t mask, bool fetchManaged) {
+  InterfaceEntry* entry = NewEntry(compiler, inputs, inputCount, mask);
+  entry->usage = usage;
+  entry->usageIndex = usageIndex;
+  entry->reg = reg;
+  entry->channelsMinusOne = channelsMinusOne;
+  entry->fetchManaged = fetchManaged;
+}
+
+void SCShaderInfo::MarkUavUse(uint32_t view, bool written) {
+  assert(view < 32 * 32);
+  uavUsed[view / 32] |= 1u << view % 32;
+  if (written) uavWritten[view / 32] |= 1u << view % 32;
+}
+
+void SCShaderInfo::MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar) {
+  assert(first + count <= (scalar ? 128 : 256));
+  uint32_t* words = scalar ? sgprMod : vgprMod;
+  for (uint32_t reg = first; reg < first + count; ++reg) words[reg / 32] |= 1u << reg % 32;
+}
+
+void SCShaderInfo::AddUserElement(const UserDataElement& element, bool flag, bool emit) {
+  userElements.PushBack(new (compiler->compileArena()) UserElementRecord{element, flag, emit});
+}
+
+void SCShaderInfoGS::MarkStreamExport(uint32_t stream, uint32_t index) {
+  streamExportMask[stream] |= 1u << index;
+  if (int32_t(index) > streamMaxExportIndex[stream]) streamMaxExportIndex[stream] = index;
+}
+
+// ---- Questions about the stage
+
+bool SCShaderInfo::UsesParamSlots() const {
+  return description()->stageFlags & SCStageFlagParamSlots && compiler->targetInfo->AllowsParamMemoryStage();
+}
+
+bool SCShaderInfo::UsesMergedStage() const {
+  return compiler->targetInfo->HasMergedStageFields() && (description()->mergedStage || GetHwStageMode() == 7);
+}
+
+uint32_t SCShaderInfo::GetMergedWord(uint32_t n) const {
+  return compiler->targetInfo->HasMergedStageFields() ? description()->word(n) : 0;
+}
+
+uint32_t SCShaderInfo::GetThreadsPerGroup() const { return description()->waveSize; }
+
+uint32_t SCShaderInfoCS::GetThreadsPerGroup() const {
+  return numThreadX * (numThreadY ? numThreadY : 1) * (numThreadZ ? numThreadZ : 1);
+}
+
+bool SCShaderInfoPS::UsesPopsTransform() const {
+  return compiler->targetInfo->SupportsPops() && compiler->IsSwitchOn(186);
+}
+
+SC_SRCSHADER* SCShaderInfoVS::GetMergedPartnerInput() const {
+  if (!compiler->targetInfo->SupportsMergedStages()) return nullptr;
+  SC_SRCSHADER* const* inputs = compiler->stageInputs;
+  auto exportHalf = [inputs](SCStage stage) {
+    return inputs[stage] && inputs[stage]->description->hwStageMode == 2 ? inputs[stage] : nullptr;
+  };
+  switch (compiler->stage()) {
+    case SCStageVS:
+      if (GetHwStageMode() == 0) return inputs[SCStageHS];
+      return GetHwStageMode() == 2 ? inputs[SCStageGS] : nullptr;
+    case SCStageDS: return GetHwStageMode() == 2 ? inputs[SCStageGS] : nullptr;
+    case SCStageGS: return exportHalf(SCStageVS) ? exportHalf(SCStageVS) : exportHalf(SCStageDS);
+  }
+  return nullptr;
+}
+
+SC_SRCSHADER* SCShaderInfoHS::GetMergedPartnerInput() const {
+  return compiler->targetInfo->SupportsMergedStages() ? compiler->stageInputs[SCStageVS] : nullptr;
+}
+
+// ---- Constructors of the stages
+
+SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {
+  for (SCExportPatch(&patches)[8] : exportPatch)
+    for (SCExportPatch& patch : patches) {
+      patch.position = ~0u;
+      for (uint32_t(&words)[10] : patch.words)
+        for (uint32_t& word : words) word = SCTargetConstants(c->family).GetNopEncoding();
+    }
+}
+
+// ---- What isn't built yet
+
+uint32_t SCShaderInfo::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record"); }
+uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
+uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
+uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
+uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
+uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
+void SCShaderInfoVS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
+void SCShaderInfoGS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
+void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
+void SCShaderInfoPS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
+
+}  // namespace sc

@@ -1,0 +1,222 @@
+// Small values as instructions hold them: constants, offsets, fields of hardware registers; and the
+// instructions that the target writes itself.
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// Codes of source operands that stand for constants: 128 to 192 are 0 to 64, 193 to 208 are -1 to -16, then come
+// the floats 0.5, -0.5, 1, -1, 2, -2, 4, -4 and, from the Orbeck family on, 1 / 2 pi.
+constexpr uint32_t kNoCode = 255;
+
+uint32_t IntegerCode(int64_t value) {
+  return value >= 0 && value <= 64 ? 128 + value : value < 0 && value >= -16 ? 192 - value : kNoCode;
+}
+
+template <class Bits>
+uint32_t FloatCode(Bits bits, const Bits (&floats)[9], bool hasInverse2Pi) {
+  for (uint32_t i = 0; i < (hasInverse2Pi ? 9 : 8); ++i)
+    if (floats[i] == bits) return 240 + i;
+  return kNoCode;
+}
+
+}  // namespace
+
+uint32_t SCTargetInfo::InlineConstantCode16(uint32_t bits) const {
+  static constexpr uint16_t kFloats[9] = {0x3800, 0xB800, 0x3C00, 0xBC00, 0x4000, 0xC000, 0x4400, 0xC400, 0x3118};
+  if (Lacks16BitSupport() || bits > 0xFFFF) return kNoCode;
+  uint32_t code = IntegerCode(int16_t(bits));
+  return code != kNoCode ? code : FloatCode(uint16_t(bits), kFloats, true);
+}
+
+uint32_t SCTargetInfo::InlineConstantCode32(uint32_t bits) const {
+  static constexpr uint32_t kFloats[9] = {0x3F000000, 0xBF000000, 0x3F800000, 0xBF800000, 0x40000000,
+                                          0xC0000000, 0x40800000, 0xC0800000, 0x3E22F983};
+  uint32_t code = IntegerCode(int32_t(bits));
+  return code != kNoCode ? code : FloatCode(bits, kFloats, family() >= chip::Orbeck);
+}
+
+uint32_t SCTargetInfo::InlineConstantCode64(uint32_t low, uint32_t high) const {
+  static constexpr uint64_t kFloats[9] = {0x3FE0000000000000, 0xBFE0000000000000, 0x3FF0000000000000,
+                                          0xBFF0000000000000, 0x4000000000000000, 0xC000000000000000,
+                                          0x4010000000000000, 0xC010000000000000, 0x3FC45F306DC9C882};
+  uint64_t bits = uint64_t(high) << 32 | low;
+  uint32_t code = IntegerCode(int64_t(bits));
+  return code != kNoCode ? code : FloatCode(bits, kFloats, family() >= chip::Orbeck);
+}
+
+uint32_t SCTargetInfo::GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high) {
+  switch (type) {
+    case SCTypeFloat: return low == 0 ? high : 0;
+    case SCTypeUnsigned: return high == 0 ? low : 0;
+    case SCTypeSigned: return high == uint32_t(int32_t(low) >> 31) ? low : 0;
+  }
+  return 0;
+}
+
+bool SCTargetInfo::AllowsDsOffsetFold(uint32_t opcode, bool flag) const {
+  if (!IsFennicGeneration()) return !IsEskelGeneration();
+  switch (opcode) {
+    case op::DS_READ2ST64_B32: case op::DS_READ2ST64_B64: case op::DS_WRITE2ST64_B32: case op::DS_WRITE2ST64_B64:
+    case op::DS_WRXCHG2ST64_RTN_B32: case op::DS_WRXCHG2ST64_RTN_B64: return false;
+  }
+  return !flag;
+}
+
+void SCTargetInfo::BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
+                                       uint32_t bufferKind) const {
+  words[0] = baseLow;
+  words[1] = baseHigh & 0xFFFF;
+  words[2] = 0xFFFFFFFF;                                    // records
+  words[3] = (words[3] & 0x3FF80000) | 0x27FAC;             // channels x, y, z, w; untyped dwords
+  if (!IsGeneration2OrLater()) return;
+  words[3] = (words[3] & ~(1u << 24)) | uint32_t(flag) << 24;
+  constexpr int8_t kMemoryTypes[5] = {3, 2, -1, 1, 0};
+  if (bufferKind < 5 && kMemoryTypes[bufferKind] >= 0)
+    words[3] = (words[3] & ~(7u << 27)) | uint32_t(kMemoryTypes[bufferKind]) << 27;
+  if (family() == chip::Hestel) words[3] &= ~(1u << 27);
+}
+
+// ---- Fields of hardware registers
+
+uint32_t SCTargetInfo::GetHwIdFieldWidth(uint32_t field) const {
+  constexpr uint8_t kWidths[8] = {4, 2, 4, 1, 2, 4, 3, 3};
+  if (field == 4 && IsEskelGeneration()) return 1;
+  return field < 8 ? kWidths[field] : 0;
+}
+
+uint32_t SCTargetInfo::GetHwIdFieldOffset(uint32_t field) const {
+  constexpr uint8_t kOffsets[8] = {0, 4, 8, 12, 13, 16, 24, 27};
+  return field < 8 ? kOffsets[field] : 0;
+}
+
+bool SCTargetInfo::EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) const {
+  auto insert = [&](uint32_t opcode) {
+    SCInst* inst = SCInst::Create(compiler_, opcode);
+    inst->origin = before->origin;
+    before->block->InsertBefore(before, inst);
+    return inst;
+  };
+  auto writeMode = [&](uint32_t size, uint32_t offset, uint32_t value) {
+    SCInst* constant = nullptr;
+    if (!IsOpcodeAvailable(op::S_SETREG_IMM32_B32)) {
+      constant = insert(op::S_MOV_B32);
+      constant->SetDstReg(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp));
+      constant->SetSrcImm(0, value);
+    }
+    SCInst* write = insert(constant ? op::S_SETREG_B32 : op::S_SETREG_IMM32_B32);
+    write->SetDstReg(0, kind::HwRegister, GetModeRegisterId());
+    write->SetSrcImm(0, EncodeModeField(size, offset));
+    if (constant) write->SetSrc(1, constant->GetDst(0)); else write->SetSrcImm(1, value);
+  };
+
+  constexpr uint32_t kModeBits = 0x3FF;
+  bool wrote = !skipEqual || ((now.low ^ old.low) & kModeBits);
+  if (wrote) writeMode(half ? 8 : 10, 0, now.low & kModeBits);
+
+  constexpr uint32_t kOverflowBit = 1 << 13;   // 16-bit results that overflow are clamped
+  if (Has16BitDataPath() && (!skipEqual || ((now.high ^ old.high) & kOverflowBit))) {
+    if (wrote) insert(op::S_NOP)->SetSrcImm(0, 0);
+    writeMode(GetExtraModeBitSize(), GetExtraModeBitOffset(), now.high & kOverflowBit ? 1 : 0);
+    wrote = true;
+  }
+  return wrote;
+}
+
+// ---- Private memory: a buffer with a part for each wave, or, on the Hestel family, a range of flat addresses
+
+bool SCTargetInfo::UsesFlatScratch() const {
+  return family() == chip::Hestel && compiler_->IsSwitchOn(143) && HasHardwareOpcode(op::SCRATCH_LOAD_DWORD, false);
+}
+
+uint32_t SCTargetInfo::GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const {
+  bool flat = UsesFlatScratch();
+  switch (dataKind) {
+    case 1:
+      if (flat) return isSigned ? op::SCRATCH_LOAD_SBYTE : op::SCRATCH_LOAD_UBYTE;
+      return isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
+    case 2:
+      if (flat) return isSigned ? op::SCRATCH_LOAD_SSHORT : op::SCRATCH_LOAD_USHORT;
+      return isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
+  }
+  return flat ? op::SCRATCH_LOAD_DWORD : op::BUFFER_LOAD_DWORD;
+}
+
+uint32_t SCTargetInfo::GetScratchStoreOpcode(uint32_t dataKind) const {
+  bool flat = UsesFlatScratch();
+  switch (dataKind) {
+    case 1: return flat ? op::SCRATCH_STORE_BYTE : op::BUFFER_STORE_BYTE;
+    case 2: return flat ? op::SCRATCH_STORE_SHORT : op::BUFFER_STORE_SHORT;
+  }
+  return flat ? op::SCRATCH_STORE_DWORD : op::BUFFER_STORE_DWORD;
+}
+
+// An access whose address stands in source 0 gets the rest of what it needs.
+void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
+  if (UsesFlatScratch()) {
+    access->SetSrc(0, CreateScratchSetup()->GetDst(0));
+    return;
+  }
+  SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
+  buffer->addTid = 1;
+  buffer->idxen = 0;
+  const SCOperand* address = buffer->GetSrc(0);
+  buffer->offen = !(address->IsImm() && address->imm == 0);
+  buffer->SetSrc(1, compiler_->cfg->known.scratchOffset->GetDst(0));
+  buffer->SetSrc(resourceSrc, compiler_->cfg->known.scratchResource->GetDst(0));
+  if (compiler_->IsSwitchOn(129)) buffer->rangeCheck = 1;
+  if (compiler_->IsSwitchOn(169) && (access->opcode == op::BUFFER_STORE_BYTE || access->opcode == op::BUFFER_STORE_SHORT))
+    buffer->glc = 1;
+}
+
+// base = 48 bits of the buffer's descriptor + the wave's offset
+SCInst* SCTargetInfo::CreateScratchSetup() {
+  SCWellKnownValues& known = compiler_->cfg->known;
+  if (known.flatScratchSetup) return known.flatScratchSetup;
+
+  SCInst* last = known.scratchResource;   // both must be defined
+  for (SCInst* inst = last; inst; inst = inst->GetNextInst())
+    if (inst == known.scratchOffset) last = inst;
+  auto insert = [&](uint32_t opcode, uint32_t size) {
+    SCInst* inst = SCInst::Create(compiler_, opcode);
+    inst->SetDstRegSized(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp), size);
+    last->block->InsertAfter(last, inst);
+    return last = inst;
+  };
+  SCInst* halves[2];
+  for (uint32_t i = 0; i < 2; ++i) {
+    halves[i] = insert(op::DESCRIPTOR_BFE, 4);
+    halves[i]->SetSrc(0, known.scratchResource->GetDst(0));
+    SCInstDescriptorInfo* info = halves[i]->As<SCInstDescriptorInfo>();
+    info->descriptorSize = 16;
+    info->dwordIndex = i;
+    info->bitWidth = i == 0 ? 32 : 16;
+  }
+  SCInst* base = insert(op::MERGE, 8);
+  base->SetSrc(0, halves[0]->GetDst(0));
+  base->SetSrc(1, halves[1]->GetDst(0));
+  SCInst* offset = insert(op::MERGE, 8);
+  offset->SetSrc(0, known.scratchOffset->GetDst(0));
+  offset->SetSrcImm(1, 0);
+  SCInst* sum = insert(op::S_ADD_U64, 8);
+  sum->SetDstRegSized(0, kind::SpecialSgprs, 0, 8);
+  sum->SetSrc(0, base->GetDst(0));
+  sum->SetSrc(1, offset->GetDst(0));
+  return known.flatScratchSetup = sum;
+}
+
+void SCTargetInfo::PrepareScratchSetup() {
+  if (UsesFlatScratch()) CreateScratchSetup();
+}
+
+void SCTargetInfo::FinishScratchSetup() {
+  if (!UsesFlatScratch()) return;
+  SCInst* keep = SCInst::Create(compiler_, op::KEEP_ALIVE);
+  keep->SetSrc(0, CreateScratchSetup()->GetDst(0));
+  compiler_->cfg->GetMainExitBlock()->Append(keep);
+  compiler_->cfg->AddToInstSet(keep);
+}
+
+}  // namespace sc

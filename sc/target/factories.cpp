@@ -1,0 +1,33 @@
+// The target object itself, and the objects that passes get from it.
+//
+// Where the pass isn't built yet, the compile ends with its name.
+#include "sc/emit/scheduler.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+SCTargetInfo::SCTargetInfo(Compiler* compiler)
+    : SCTargetConstants(compiler->family), compiler_(compiler), signatures_(compiler->compileArena(), 64) {
+  FillCompareTable();
+  BuildSignatureMap();
+}
+
+SCTargetInfo* SCTargetInfo::Create(Compiler* compiler) {
+  if (compiler->family < chip::Deverel || compiler->family > chip::Hestel) compiler->FatalError(SCFatalChip);
+  return new (compiler->compileArena()) SCTargetInfo(compiler);
+}
+
+SCScheduler* SCTargetInfo::CreateRegisterLimits(bool postAllocation) {
+  return new (compiler_->compileArena()) SCScheduler(compiler_, postAllocation);
+}
+
+SCEmitter* SCTargetInfo::CreateEmitter() { compiler_->MissingStep("emitter"); }
+SCAssembler* SCTargetInfo::CreateAssembler() { compiler_->MissingStep("assembler"); }
+SCLegalizer* SCTargetInfo::CreateLegalizer() { compiler_->MissingStep("legalizer"); }
+SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }
+SCCleanCFExec* SCTargetInfo::CreateCleanCFExec(bool) { compiler_->MissingStep("clean-up of lane masks"); }
+SCHandleLargeBranch* SCTargetInfo::CreateHandleLargeBranch() { compiler_->MissingStep("large branches"); }
+void SCTargetInfo::CreatePrologue(uint32_t, InstList&) { compiler_->MissingStep("stage prologue"); }
+void SCTargetInfo::CollectLiveIns(uint32_t, SCLiveInList&) { compiler_->MissingStep("stage prologue"); }
+
+}  // namespace sc

@@ -1,0 +1,247 @@
+// Which opcodes a chip has, and the opcodes that stand for each other.
+#include "sc/core/inst_classes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+using namespace op;
+
+class OpcodeSet {
+ public:
+  template <class... T>
+  explicit constexpr OpcodeSet(T... opcodes) {
+    for (uint32_t opcode : {uint32_t(opcodes)...}) words_[opcode / 32] |= 1u << opcode % 32;
+  }
+  constexpr bool Has(uint32_t opcode) const { return words_[opcode / 32] >> opcode % 32 & 1; }
+
+ private:
+  uint32_t words_[(kOpcodeCount + 31) / 32] = {};
+};
+
+// ---- Compares. A compare opcode with its condition is one of a run of hardware instructions, which stand in
+// hw_insts.def in this order:
+enum CompareRun { FloatRun, IntegerRun, ScalarRun, ScalarEqualityRun, ClassRun };
+
+struct CompareFamily {
+  uint16_t first = hw::none;   // row of the run's first instruction
+  CompareRun run = ClassRun;
+};
+
+CompareFamily GetCompareFamily(uint32_t opcode) {
+  switch (opcode) {
+    case S_CMPSEL_I32_B32: case S_CMPSEL_I32_B64: case S_CMP_I32:
+      return {hw::s_cmp_eq_i32, ScalarRun};
+    case S_CMPSEL_U32_B32: case S_CMPSEL_U32_B64: case S_CMP_U32: case V_SCMP_MAD_U32:
+      return {hw::s_cmp_eq_u32, ScalarRun};
+    case S_CMPSEL_U64_B32: case S_CMPSEL_U64_B64: case S_CMP_U64:
+      return {hw::s_cmp_eq_u64, ScalarEqualityRun};
+    case V_CMPX_CLASS_F16: return {hw::v_cmpx_class_f16, ClassRun};
+    case V_CMPX_CLASS_F32: return {hw::v_cmpx_class_f32, ClassRun};
+    case V_CMPX_CLASS_F64: return {hw::v_cmpx_class_f64, ClassRun};
+    case V_CMPX_F16: return {hw::v_cmpx_f_f16, FloatRun};
+    case V_CMPX_F32: return {hw::v_cmpx_f_f32, FloatRun};
+    case V_CMPX_F64: return {hw::v_cmpx_f_f64, FloatRun};
+    case V_CMPX_I16: return {hw::v_cmpx_f_i16, IntegerRun};
+    case V_CMPX_I32: return {hw::v_cmpx_f_i32, IntegerRun};
+    case V_CMPX_I64: return {hw::v_cmpx_f_i64, IntegerRun};
+    case V_CMPX_U16: return {hw::v_cmpx_f_u16, IntegerRun};
+    case V_CMPX_U32: return {hw::v_cmpx_f_u32, IntegerRun};
+    case V_CMPX_U64: return {hw::v_cmpx_f_u64, IntegerRun};
+    case V_CMP_CLASS_F16: return {hw::v_cmp_class_f16, ClassRun};
+    case V_CMP_CLASS_F32: return {hw::v_cmp_class_f32, ClassRun};
+    case V_CMP_CLASS_F64: return {hw::v_cmp_class_f64, ClassRun};
+    case V_CMP_F16: return {hw::v_cmp_f_f16, FloatRun};
+    case V_CMP_F32: return {hw::v_cmp_f_f32, FloatRun};
+    case V_CMP_F64: return {hw::v_cmp_f_f64, FloatRun};
+    case V_CMP_I16: return {hw::v_cmp_f_i16, IntegerRun};
+    case V_CMP_I32: return {hw::v_cmp_f_i32, IntegerRun};
+    case V_CMP_I64: return {hw::v_cmp_f_i64, IntegerRun};
+    case V_CMP_U16: return {hw::v_cmp_f_u16, IntegerRun};
+    case V_CMP_U32: return {hw::v_cmp_f_u32, IntegerRun};
+    case V_CMP_U64: return {hw::v_cmp_f_u64, IntegerRun};
+  }
+  return {};
+}
+
+// Place of each SCCondition in a run; -1: the run lacks it.
+constexpr int8_t kConditionPlaces[][13] = {
+    //              eq  ne  gt  ge  lt  le  lg ngt nge nlt nle nlg
+    /* Float */ {-1, 2, 13,  4,  6,  1,  3,  5, 11,  9, 14, 12, 10},
+    /* Integer */ {-1, 2, 5, 4,  6,  1,  3, -1, -1, -1, -1, -1, -1},
+    /* Scalar */ {-1, 0,  1,  2,  3,  4,  5, -1, -1, -1, -1, -1, -1},
+    /* Equality */ {-1, 0, 1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1},
+};
+
+// The place in a float or integer run of the same compare with its sources exchanged: less and greater change
+// places, with what contains them.
+constexpr uint8_t kSwappedPlaces[16] = {0, 4, 2, 6, 1, 5, 3, 7, 8, 12, 10, 14, 9, 13, 11, 15};
+
+// ---- Buffer accesses, and what they become with a 64-bit address instead of a descriptor
+struct AddressForms {
+  uint16_t buffer, flat, global;
+};
+constexpr AddressForms kAddressForms[] = {
+    {BUFFER_ATOMIC_CMPSWAP,     FLAT_ATOMIC_CMPSWAP,    GLOBAL_ATOMIC_CMPSWAP},
+    {BUFFER_ATOMIC_CMPSWAP_X2,  FLAT_ATOMIC_CMPSWAP_X2, GLOBAL_ATOMIC_CMPSWAP_X2},
+    {BUFFER_ATOMIC_F32,         FLAT_ATOMIC_F32,        GLOBAL_ATOMIC_F32},
+    {BUFFER_ATOMIC_F64,         FLAT_ATOMIC_F64,        GLOBAL_ATOMIC_F64},
+    {BUFFER_ATOMIC_I32,         FLAT_ATOMIC_I32,        GLOBAL_ATOMIC_I32},
+    {BUFFER_ATOMIC_I64,         FLAT_ATOMIC_I64,        GLOBAL_ATOMIC_I64},
+    {BUFFER_ATOMIC_U32,         FLAT_ATOMIC_U32,        GLOBAL_ATOMIC_U32},
+    {BUFFER_ATOMIC_U64,         FLAT_ATOMIC_U64,        GLOBAL_ATOMIC_U64},
+    {BUFFER_LOAD_DWORD,         FLAT_LOAD_DWORD,        GLOBAL_LOAD_DWORD},
+    {BUFFER_LOAD_DWORDX2,       FLAT_LOAD_DWORDX2,      GLOBAL_LOAD_DWORDX2},
+    {BUFFER_LOAD_DWORDX3,       FLAT_LOAD_DWORDX3,      GLOBAL_LOAD_DWORDX3},
+    {BUFFER_LOAD_DWORDX4,       FLAT_LOAD_DWORDX4,      GLOBAL_LOAD_DWORDX4},
+    {BUFFER_LOAD_SBYTE,         FLAT_LOAD_SBYTE,        GLOBAL_LOAD_SBYTE},
+    {BUFFER_LOAD_SSHORT,        FLAT_LOAD_SSHORT,       GLOBAL_LOAD_SSHORT},
+    {BUFFER_LOAD_UBYTE,         FLAT_LOAD_UBYTE,        GLOBAL_LOAD_UBYTE},
+    {BUFFER_LOAD_USHORT,        FLAT_LOAD_USHORT,       GLOBAL_LOAD_USHORT},
+    {BUFFER_STORE_BYTE,         FLAT_STORE_BYTE,        GLOBAL_STORE_BYTE},
+    {BUFFER_STORE_DWORD,        FLAT_STORE_DWORD,       GLOBAL_STORE_DWORD},
+    {BUFFER_STORE_DWORDX2,      FLAT_STORE_DWORDX2,     GLOBAL_STORE_DWORDX2},
+    {BUFFER_STORE_DWORDX3,      FLAT_STORE_DWORDX3,     GLOBAL_STORE_DWORDX3},
+    {BUFFER_STORE_DWORDX4,      FLAT_STORE_DWORDX4,     GLOBAL_STORE_DWORDX4},
+    {BUFFER_STORE_SHORT,        FLAT_STORE_SHORT,       GLOBAL_STORE_SHORT},
+    {TBUFFER_LOAD_FORMAT_X,     FLAT_LOAD_DWORD,        GLOBAL_LOAD_DWORD},
+    {TBUFFER_LOAD_FORMAT_XY,    FLAT_LOAD_DWORDX2,      GLOBAL_LOAD_DWORDX2},
+    {TBUFFER_LOAD_FORMAT_XYZ,   FLAT_LOAD_DWORDX3,      GLOBAL_LOAD_DWORDX3},
+    {TBUFFER_LOAD_FORMAT_XYZW,  FLAT_LOAD_DWORDX4,      GLOBAL_LOAD_DWORDX4},
+    {TBUFFER_STORE_FORMAT_X,    FLAT_STORE_DWORD,       GLOBAL_STORE_DWORD},
+    {TBUFFER_STORE_FORMAT_XY,   FLAT_STORE_DWORDX2,     GLOBAL_STORE_DWORDX2},
+    {TBUFFER_STORE_FORMAT_XYZ,  FLAT_STORE_DWORDX3,     GLOBAL_STORE_DWORDX3},
+    {TBUFFER_STORE_FORMAT_XYZW, FLAT_STORE_DWORDX4,     GLOBAL_STORE_DWORDX4},
+};
+
+// ---- 16-bit opcodes, and the opcode that does the same to both halves of a register. A reversed subtraction
+// becomes an addition: whoever packs negates its first source.
+struct PackedForm {
+  uint16_t single, packed;
+  bool twin = false;   // another opcode is the packed one's 16-bit form
+};
+constexpr PackedForm kPackedForms[] = {
+    {V_ADD_F16, V_PK_ADD_F16}, {V_SUBREV_F16, V_PK_ADD_F16, true}, {V_ADD_I16, V_PK_ADD_I16},
+    {V_ADD_U16, V_PK_ADD_U16}, {V_ASHRREV_I16, V_PK_ASHRREV_I16}, {V_FMA_F16, V_PK_FMA_F16, true},
+    {V_FMA_LEGACY_F16, V_PK_FMA_F16}, {V_LSHLREV_B16, V_PK_LSHLREV_B16}, {V_LSHRREV_B16, V_PK_LSHRREV_B16},
+    {V_MAD_F16, V_PK_MAD_F16, true}, {V_MAD_LEGACY_F16, V_PK_MAD_F16}, {V_MAD_I16, V_PK_MAD_I16, true},
+    {V_MAD_LEGACY_I16, V_PK_MAD_I16}, {V_MAD_LEGACY_U16, V_PK_MAD_U16}, {V_MAD_U16, V_PK_MAD_U16, true},
+    {V_MAX_F16, V_PK_MAX_F16}, {V_MAX_I16, V_PK_MAX_I16}, {V_MAX_U16, V_PK_MAX_U16}, {V_MIN_F16, V_PK_MIN_F16},
+    {V_MIN_I16, V_PK_MIN_I16}, {V_MIN_U16, V_PK_MIN_U16}, {V_MUL_F16, V_PK_MUL_F16}, {V_MUL_LO_U16, V_PK_MUL_LO_U16},
+    {V_SUB_I16, V_PK_SUB_I16}, {V_SUB_U16, V_PK_SUB_U16},
+};
+
+// ---- Integer opcodes whose result can be clamped
+constexpr OpcodeSet kClamped(
+    V_ADDC_CO_U32, V_ADD_CO_U32, V_ADD_U32, V_ADD_U16, V_SCMP_MAD_U32, V_MAD_I16, V_MAD_I32_I24, V_MAD_I64_I32,
+    V_MAD_LEGACY_I16, V_MAD_LEGACY_U16, V_MAD_U16, V_MAD_U32_U24, V_MAD_U64_U32, V_MQSAD_PK_U16_U8, V_MQSAD_U32_U8,
+    V_MSAD_U8, V_MUL_I32_I24, V_MUL_U32_U24, V_QSAD_PK_U16_U8, V_SAD_HI_U8, V_SAD_U16, V_SAD_U32, V_SAD_U8,
+    V_SUBB_CO_U32, V_SUB_CO_U32, V_SUB_U32, V_SUB_U16);
+constexpr OpcodeSet kClampedOnHestel(
+    V_ADD_I16, V_ADD_I32, V_MAD_I32_I16, V_MAD_U32_U16, V_PK_ADD_I16, V_PK_ADD_U16, V_PK_MAD_I16, V_PK_MAD_U16,
+    V_PK_SUB_I16, V_PK_SUB_U16, V_SAT_PK_U8_I16, V_SUB_I16, V_SUB_I32);
+
+}  // namespace
+
+bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
+  int32_t number = kHwInsts[SCOpcodeTable::Get(opcode).hwInst].Number(family());
+  if (number < 0 || !longForm) return number >= 0;
+  // Numbers of the long encoding alone. Below 448, or 512, lie the forms of instructions that have a short one.
+  return family() >= chip::Orbeck ? number >= 448 : number >= 512 || (number >= 320 && number < 384);
+}
+
+int32_t SCTargetInfo::GetCompareOpcode(uint32_t opcode, uint32_t condition) const {
+  CompareFamily compare = GetCompareFamily(opcode);
+  int32_t place = 0;
+  if (compare.run != ClassRun) place = condition <= CondNotLessGreater ? kConditionPlaces[compare.run][condition] : -1;
+  return place < 0 ? -1 : kHwInsts[compare.first + place].Number(family());
+}
+
+void SCTargetInfo::FillCompareTable() {
+  constexpr uint16_t kFloats[] = {hw::v_cmp_f_f16, hw::v_cmpx_f_f16, hw::v_cmp_f_f32,
+                                  hw::v_cmpx_f_f32, hw::v_cmp_f_f64, hw::v_cmpx_f_f64};
+  constexpr uint16_t kIntegers[] = {hw::v_cmp_f_i32, hw::v_cmpx_f_i32, hw::v_cmp_f_i64, hw::v_cmpx_f_i64,
+                                    hw::v_cmp_f_u32, hw::v_cmpx_f_u32, hw::v_cmp_f_u64, hw::v_cmpx_f_u64};
+  auto fill = [this](uint32_t first, uint32_t count) {
+    int32_t base = kHwInsts[first].Number(family());
+    if (base < 0) return;
+    for (uint32_t i = 0; i < count; ++i)
+      compares_[base + i] = {uint16_t(base + i), uint16_t(base + kSwappedPlaces[i]), kHwInsts[first + i].name};
+  };
+  for (uint32_t first : kFloats) fill(first, 16);
+  for (uint32_t first : kIntegers) fill(first, 8);
+}
+
+SCTargetInfo::Signature SCTargetInfo::GetOpcodeSignature(uint32_t opcode) {
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+  return {row.scalarOperation, row.scalarGroup, row.dstSize, row.dstType};
+}
+
+void SCTargetInfo::BuildSignatureMap() {
+  for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
+    Signature s = GetOpcodeSignature(opcode);
+    if (s.operation && s.group && s.size && s.type && !signatures_.Contains(s)) signatures_.InsertPair(s, opcode);
+  }
+}
+
+uint32_t SCTargetInfo::FindOpcodeBySignature(const Signature& signature) const {
+  return signatures_.Contains(signature) ? signatures_.Lookup(signature) : uint32_t(op::NONE);
+}
+
+uint32_t SCTargetInfo::FindSignatureVariant(uint32_t opcode) const {
+  Signature s = GetOpcodeSignature(opcode);
+  if (!s.operation || !s.size || !s.type || s.group != 2) return op::NONE;
+  return FindOpcodeBySignature({s.operation, 1, GetTypeSize(kind::MaskTemp), SCTypeUnsigned});
+}
+
+uint32_t SCTargetInfo::GetVariantOpcode(uint32_t opcode) const {
+  if (family() >= chip::Orbeck)
+    for (const AddressForms& forms : kAddressForms)
+      if (forms.buffer == opcode) return family() == chip::Hestel ? forms.global : forms.flat;
+  return op::Absent;
+}
+
+uint32_t SCTargetInfo::Get32BitOpcode(uint32_t opcode, bool check) const {
+  if (family() >= chip::Orbeck)
+    for (const PackedForm& form : kPackedForms)
+      if (form.single == opcode && (!check || HasHardwareOpcode(form.packed, false))) return form.packed;
+  return op::Absent;
+}
+
+uint32_t SCTargetInfo::Get16BitOpcode(uint32_t opcode) const {
+  if (family() >= chip::Orbeck)
+    for (const PackedForm& form : kPackedForms)
+      if (form.packed == opcode && !form.twin) return form.single;
+  return op::Absent;
+}
+
+bool SCTargetInfo::IsSpecialFlagOpcode(uint32_t opcode) const {
+  if (SCOpcodeTable::Get(opcode).usesDenormMode) return true;
+  return HasF16DenormControl() && (opcode == V_CVT_F16_F32 || opcode == V_CVT_F32_F16 ||
+                                   opcode == V_CVT_PKRTZ_F16_F32);
+}
+
+bool SCTargetInfo::HonoursDenormMode(uint32_t opcode) const {
+  constexpr OpcodeSet kMinMax(V_MAX3_F16, V_MAX3_F32, V_MAX_F16, V_MAX_F32, V_MAX_F64, V_MED3_F16, V_MED3_F32,
+                              V_MIN3_F16, V_MIN3_F32, V_MIN_F16, V_MIN_F32, V_MIN_F64);
+  return kMinMax.Has(opcode) ? MinMaxHonoursDenormalMode() : IsSpecialFlagOpcode(opcode);
+}
+
+bool SCTargetInfo::Slot138(uint32_t opcode) const {
+  return family() >= chip::Orbeck &&
+         (kClamped.Has(opcode) || (family() == chip::Hestel && kClampedOnHestel.Has(opcode)));
+}
+
+SCTargetInfo::FloatModeClasses SCTargetInfo::GetFloatModeClasses(uint32_t opcode) const {
+  auto classOf = [this](uint32_t size) -> uint32_t {
+    switch (size) {
+      case 2: return Lacks16BitSupport() ? 1 : 2;
+      case 4: return 1;
+      case 8: return 2;
+    }
+    return 0;
+  };
+  return {classOf(SCOpcodeTable::GetSrcElementSize(opcode)), classOf(SCOpcodeTable::GetElementSize(opcode))};
+}
+
+}  // namespace sc
