@@ -117,14 +117,4 @@ uint32_t SCOpcodeTable::Find(const char* name, uint32_t length) {
   return op::Absent;
 }
 
-namespace {
-constexpr int16_t x = -1;
-}
-const HwInstRow kHwInsts[hw::Count] = {
-    {"", HwFormat::SOPP, {x, x, x, x, x}},
-#define SC_HW_INST(name, format, ...) {#name, HwFormat::format, {__VA_ARGS__}},
-#include "sc/core/hw_insts.def"
-#undef SC_HW_INST
-};
-
 }  // namespace sc

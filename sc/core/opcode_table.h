@@ -23,12 +23,12 @@ enum : uint32_t {
 
 constexpr uint32_t kOpcodeCount = 996;
 
-// The hardware instructions, by name: hw::s_add_u32.
+// The hardware instructions, by name: hw::s_add_u32. sc/target/hw_tables.h tells all about them.
 namespace hw {
 enum Inst : uint16_t {
   none,
 #define SC_HW_INST(name, ...) name,
-#include "sc/core/hw_insts.def"
+#include "sc/target/hw_insts.def"
 #undef SC_HW_INST
   Count
 };
@@ -105,25 +105,6 @@ class SCOpcodeTable {
  private:
   static const Row kRows[kOpcodeCount];
 };
-
-// Formats of machine code. A number in hw_insts.def counts within its format.
-enum class HwFormat : uint8_t {
-  SOP2, SOPK, SOP1, SOPC, SOPP, SMEM, VOP2, VOP1, VOPC, VINTERP, VOP3, VOP3P, DS, MUBUF, MTBUF, MIMG, FLAT, GLOBAL,
-  SCRATCH, EXP
-};
-
-struct HwInstRow {
-  const char* name;
-  HwFormat format;
-  int16_t numbers[5];   // by generation of chips: family 1, 2-3, 4-5, 6, 7; -1: it lacks the instruction
-
-  int32_t Number(uint32_t family) const {
-    constexpr uint8_t kColumn[8] = {0, 0, 1, 1, 2, 2, 3, 4};
-    return numbers[kColumn[family]];
-  }
-};
-
-extern const HwInstRow kHwInsts[hw::Count];
 
 }  // namespace sc
 

@@ -1,5 +1,6 @@
 // Which opcodes a chip has, and the opcodes that stand for each other.
 #include "sc/core/inst_classes.h"
+#include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -19,63 +20,26 @@ class OpcodeSet {
   uint32_t words_[(kOpcodeCount + 31) / 32] = {};
 };
 
-// ---- Compares. A compare opcode with its condition is one of a run of hardware instructions, which stand in
-// hw_insts.def in this order:
-enum CompareRun { FloatRun, IntegerRun, ScalarRun, ScalarEqualityRun, ClassRun };
+// ---- Compares
 
-struct CompareFamily {
-  uint16_t first = hw::none;   // row of the run's first instruction
-  CompareRun run = ClassRun;
-};
-
-CompareFamily GetCompareFamily(uint32_t opcode) {
-  switch (opcode) {
-    case S_CMPSEL_I32_B32: case S_CMPSEL_I32_B64: case S_CMP_I32:
-      return {hw::s_cmp_eq_i32, ScalarRun};
-    case S_CMPSEL_U32_B32: case S_CMPSEL_U32_B64: case S_CMP_U32: case V_SCMP_MAD_U32:
-      return {hw::s_cmp_eq_u32, ScalarRun};
-    case S_CMPSEL_U64_B32: case S_CMPSEL_U64_B64: case S_CMP_U64:
-      return {hw::s_cmp_eq_u64, ScalarEqualityRun};
-    case V_CMPX_CLASS_F16: return {hw::v_cmpx_class_f16, ClassRun};
-    case V_CMPX_CLASS_F32: return {hw::v_cmpx_class_f32, ClassRun};
-    case V_CMPX_CLASS_F64: return {hw::v_cmpx_class_f64, ClassRun};
-    case V_CMPX_F16: return {hw::v_cmpx_f_f16, FloatRun};
-    case V_CMPX_F32: return {hw::v_cmpx_f_f32, FloatRun};
-    case V_CMPX_F64: return {hw::v_cmpx_f_f64, FloatRun};
-    case V_CMPX_I16: return {hw::v_cmpx_f_i16, IntegerRun};
-    case V_CMPX_I32: return {hw::v_cmpx_f_i32, IntegerRun};
-    case V_CMPX_I64: return {hw::v_cmpx_f_i64, IntegerRun};
-    case V_CMPX_U16: return {hw::v_cmpx_f_u16, IntegerRun};
-    case V_CMPX_U32: return {hw::v_cmpx_f_u32, IntegerRun};
-    case V_CMPX_U64: return {hw::v_cmpx_f_u64, IntegerRun};
-    case V_CMP_CLASS_F16: return {hw::v_cmp_class_f16, ClassRun};
-    case V_CMP_CLASS_F32: return {hw::v_cmp_class_f32, ClassRun};
-    case V_CMP_CLASS_F64: return {hw::v_cmp_class_f64, ClassRun};
-    case V_CMP_F16: return {hw::v_cmp_f_f16, FloatRun};
-    case V_CMP_F32: return {hw::v_cmp_f_f32, FloatRun};
-    case V_CMP_F64: return {hw::v_cmp_f_f64, FloatRun};
-    case V_CMP_I16: return {hw::v_cmp_f_i16, IntegerRun};
-    case V_CMP_I32: return {hw::v_cmp_f_i32, IntegerRun};
-    case V_CMP_I64: return {hw::v_cmp_f_i64, IntegerRun};
-    case V_CMP_U16: return {hw::v_cmp_f_u16, IntegerRun};
-    case V_CMP_U32: return {hw::v_cmp_f_u32, IntegerRun};
-    case V_CMP_U64: return {hw::v_cmp_f_u64, IntegerRun};
-  }
-  return {};
+// The outcomes that make a condition true: form::Less, …; -1: there is no such compare.
+int32_t OutcomesOf(uint32_t condition, bool isFloat) {
+  //                                   eq  ne  gt  ge  lt  le  lg ngt nge nlt nle nlg
+  constexpr int8_t kFloat[13] =   {-1, 2, 13,  4,  6,  1,  3,  5, 11,  9, 14, 12, 10};
+  constexpr int8_t kInteger[7] =  {-1, 2,  5,  4,  6,  1,  3};
+  if (isFloat) return condition <= CondNotLessGreater ? kFloat[condition] : -1;
+  return condition <= CondLessEqual ? kInteger[condition] : -1;
 }
 
-// Place of each SCCondition in a run; -1: the run lacks it.
-constexpr int8_t kConditionPlaces[][13] = {
-    //              eq  ne  gt  ge  lt  le  lg ngt nge nlt nle nlg
-    /* Float */ {-1, 2, 13,  4,  6,  1,  3,  5, 11,  9, 14, 12, 10},
-    /* Integer */ {-1, 2, 5, 4,  6,  1,  3, -1, -1, -1, -1, -1, -1},
-    /* Scalar */ {-1, 0,  1,  2,  3,  4,  5, -1, -1, -1, -1, -1, -1},
-    /* Equality */ {-1, 0, 1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1},
-};
-
-// The place in a float or integer run of the same compare with its sources exchanged: less and greater change
-// places, with what contains them.
-constexpr uint8_t kSwappedPlaces[16] = {0, 4, 2, 6, 1, 5, 3, 7, 8, 12, 10, 14, 9, 13, 11, 15};
+// The opcode that compares alone what this one compares and uses at once.
+uint32_t PlainCompareOf(uint32_t opcode) {
+  switch (opcode) {
+    case S_CMPSEL_I32_B32: case S_CMPSEL_I32_B64: return S_CMP_I32;
+    case S_CMPSEL_U32_B32: case S_CMPSEL_U32_B64: case V_SCMP_MAD_U32: return S_CMP_U32;
+    case S_CMPSEL_U64_B32: case S_CMPSEL_U64_B64: return S_CMP_U64;
+  }
+  return opcode;
+}
 
 // ---- Buffer accesses, and what they become with a 64-bit address instead of a descriptor
 struct AddressForms {
@@ -151,25 +115,29 @@ bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
 }
 
 int32_t SCTargetInfo::GetCompareOpcode(uint32_t opcode, uint32_t condition) const {
-  CompareFamily compare = GetCompareFamily(opcode);
-  int32_t place = 0;
-  if (compare.run != ClassRun) place = condition <= CondNotLessGreater ? kConditionPlaces[compare.run][condition] : -1;
-  return place < 0 ? -1 : kHwInsts[compare.first + place].Number(family());
+  opcode = PlainCompareOf(opcode);
+  int32_t outcomes = OutcomesOf(condition, SCOpcodeTable::Get(opcode).srcType == SCTypeFloat);
+  switch (opcode) {
+    case V_CMP_CLASS_F16: case V_CMP_CLASS_F32: case V_CMP_CLASS_F64:
+    case V_CMPX_CLASS_F16: case V_CMPX_CLASS_F32: case V_CMPX_CLASS_F64: outcomes = form::Class;
+  }
+  hw::Inst inst = outcomes < 0 ? hw::none : SelectHwInst(opcode, outcomes);
+  HwFormat format = kHwInsts[inst].format;
+  return format == HwFormat::VOPC || format == HwFormat::SOPC ? kHwInsts[inst].Number(family()) : -1;
 }
 
+// Exchanging the sources exchanges less and greater. Integers of 16 bits have no entries.
 void SCTargetInfo::FillCompareTable() {
-  constexpr uint16_t kFloats[] = {hw::v_cmp_f_f16, hw::v_cmpx_f_f16, hw::v_cmp_f_f32,
-                                  hw::v_cmpx_f_f32, hw::v_cmp_f_f64, hw::v_cmpx_f_f64};
-  constexpr uint16_t kIntegers[] = {hw::v_cmp_f_i32, hw::v_cmpx_f_i32, hw::v_cmp_f_i64, hw::v_cmpx_f_i64,
-                                    hw::v_cmp_f_u32, hw::v_cmpx_f_u32, hw::v_cmp_f_u64, hw::v_cmpx_f_u64};
-  auto fill = [this](uint32_t first, uint32_t count) {
-    int32_t base = kHwInsts[first].Number(family());
-    if (base < 0) return;
-    for (uint32_t i = 0; i < count; ++i)
-      compares_[base + i] = {uint16_t(base + i), uint16_t(base + kSwappedPlaces[i]), kHwInsts[first + i].name};
-  };
-  for (uint32_t first : kFloats) fill(first, 16);
-  for (uint32_t first : kIntegers) fill(first, 8);
+  for (uint32_t i = hw::v_cmp_class_f16; kHwInsts[i].format == HwFormat::VOPC; ++i) {
+    const HwInstRow& row = kHwInsts[i];
+    int32_t number = row.Number(family());
+    if (number < 0 || row.form == form::Class) continue;
+    if (row.opcode == V_CMP_I16 || row.opcode == V_CMP_U16 || row.opcode == V_CMPX_I16 || row.opcode == V_CMPX_U16)
+      continue;
+    uint32_t swapped = (row.form & (form::Equal | form::Unordered)) | (row.form & form::Less ? form::Greater : 0) |
+                       (row.form & form::Greater ? form::Less : 0);
+    compares_[number] = {uint16_t(number), uint16_t(number - row.form + swapped), row.name};
+  }
 }
 
 SCTargetInfo::Signature SCTargetInfo::GetOpcodeSignature(uint32_t opcode) {

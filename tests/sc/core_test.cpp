@@ -2,6 +2,7 @@
 #include "sc/core/bitset.h"
 #include "sc/core/hash_table.h"
 #include "sc/core/opcode_table.h"
+#include "sc/target/hw_tables.h"
 #include "sc/target/shader_interface.h"
 #include "sc/test_client.h"
 
