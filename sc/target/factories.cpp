@@ -27,7 +27,5 @@ SCLegalizer* SCTargetInfo::CreateLegalizer() { compiler_->MissingStep("legalizer
 SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }
 SCCleanCFExec* SCTargetInfo::CreateCleanCFExec(bool) { compiler_->MissingStep("clean-up of lane masks"); }
 SCHandleLargeBranch* SCTargetInfo::CreateHandleLargeBranch() { compiler_->MissingStep("large branches"); }
-void SCTargetInfo::CreatePrologue(uint32_t, InstList&) { compiler_->MissingStep("stage prologue"); }
-void SCTargetInfo::CollectLiveIns(uint32_t, SCLiveInList&) { compiler_->MissingStep("stage prologue"); }
 
 }  // namespace sc

@@ -7,6 +7,7 @@
 //     opcodes.cpp          which opcodes a chip has, compares, related opcodes
 //     registers.cpp        register budgets and waves
 //     stage_values.cpp     registers that a stage starts with, and the hardware registers that set it up
+//     prologue.cpp         definitions of those registers
 //     factories.cpp        the objects of the chip's passes
 //
 // The number behind a question is the one that the team knows it by.
@@ -248,10 +249,12 @@ class SCTargetInfo : public SCTargetConstants {
   bool IsMiscVectorOutput(uint32_t usage) const;          // 235: … the miscellaneous one
   static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }           // 236: clip distances
 
-  // ---- The inputs of a hardware stage, by mode 0 to 7 (2 and 7 are alike). Create puts their definitions at
-  // the top of the program; Collect numbers their registers in the hardware's order.
+  // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
+  // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
+  static constexpr uint32_t kComputeMode = 6;
   void CreatePrologue(uint32_t mode, InstList& definitions);   // 211 to 223, odd
   void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);   // 212 to 224, even
+  SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit
   uint32_t AdjustLiveInCount(uint32_t count) const;                                                // 225
   SCInst* GetRingDescriptorInst(SCBlock* block);                                                   // 231
 

@@ -2,6 +2,7 @@
 #include "sc/core/inst_classes.h"
 #include "sc/core/text.h"
 #include "sc/emit/scheduler.h"
+#include "sc/target/live_ins.h"
 #include "sc/target/target_info.h"
 #include "sc/test_client.h"
 
@@ -396,6 +397,30 @@ TEST(Target, ScratchAccess) {
     EXPECT_EQ(flat, code.find(setup) != std::string::npos) << code;
     EXPECT_EQ(flat, code.find("  KEEP_ALIVE %7.0") != std::string::npos) << code;
   }
+}
+
+TEST(Target, ComputeInputs) {
+  Target target(4);
+  std::string error;
+  ASSERT_TRUE(ReadCFG(&target.compiler,
+                      "func main b0 b0\n"
+                      "b0 in main:\n"
+                      "  s0:12 = INPUT_REGISTER\n"
+                      "  s1 = INPUT_REGISTER\n"
+                      "  s2 = INPUT_REGISTER\n"
+                      "known 2.28 = s0\n"
+                      "known 2.27 = s1\n"
+                      "known 1.1 = s2\n",
+                      &error))
+      << error;
+  const SCWellKnownValues& known = target.compiler.cfg->known;
+  SCLiveInList liveIns(5);
+  target->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
+  EXPECT_EQ(5, known.run2[28]->GetDst()->reg);
+  EXPECT_EQ(8, known.run2[27]->GetDst()->reg);
+  EXPECT_EQ(9, known.scratchOffset->GetDst()->reg);
+  EXPECT_EQ(10u, liveIns.next);
+  EXPECT_THROW(target->CollectLiveIns(4, liveIns), CompileAborted);
 }
 
 }  // namespace

@@ -1,0 +1,35 @@
+// The scalar registers that a hardware stage starts with, behind those of the user data.
+//
+// The hardware fills a fixed sequence of registers: ids, and the wave's offsets in memories. Values that the program
+// may need are defined at its top and kept among the graph's well-known values. When all user data has its place,
+// the live-in list numbers the definitions in the hardware's order.
+#include "sc/core/cfg.h"
+#include "sc/core/retry.h"
+#include "sc/target/live_ins.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+SCInst* SCTargetInfo::EmitLdsLimitInit() {
+  SCInst* limit = SCInst::Create(compiler_, op::S_MOV_B32);
+  limit->SetDstReg(0, kind::M0Temp, compiler_->NewRegister(kind::M0Temp));
+  limit->SetSrcImm(0, GetLdsBytesPerCU());
+  limit->flags |= SCFlagSetUp;
+  compiler_->cfg->GetMainEntryBlock()->Append(limit);
+  return compiler_->cfg->known.run2[25] = limit;
+}
+
+void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
+  if (mode != kComputeMode) compiler_->MissingStep("prologue of graphics stages");
+  bool throughOldIr = compiler_->retry->Has(CompileRetryState::OldIrRoute);   // its translation does this when needed
+  if (!throughOldIr && NeedsLdsLimitInit()) EmitLdsLimitInit();
+}
+
+void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
+  if (mode != kComputeMode) compiler_->MissingStep("prologue of graphics stages");
+  const SCWellKnownValues& known = compiler_->cfg->known;
+  for (SCInst* input : {known.run2[28], known.run2[27], known.scratchOffset})   // group ids, group size
+    if (input) liveIns.Append(input);
+}
+
+}  // namespace sc
