@@ -1,6 +1,7 @@
 // The target object itself, and the objects that passes get from it.
 //
 // Where the pass isn't built yet, the compile ends with its name.
+#include "sc/emit/emitter.h"
 #include "sc/emit/scheduler.h"
 #include "sc/target/target_info.h"
 
@@ -21,7 +22,10 @@ SCScheduler* SCTargetInfo::CreateRegisterLimits(bool postAllocation) {
   return new (compiler_->compileArena()) SCScheduler(compiler_, postAllocation);
 }
 
-SCEmitter* SCTargetInfo::CreateEmitter() { compiler_->MissingStep("emitter"); }
+SCEmitter* SCTargetInfo::CreateEmitter(SCEmitListener* listener) {
+  return new (compiler_->compileArena()) SCEmitter(compiler_, listener);
+}
+
 SCAssembler* SCTargetInfo::CreateAssembler() { compiler_->MissingStep("assembler"); }
 SCLegalizer* SCTargetInfo::CreateLegalizer() { compiler_->MissingStep("legalizer"); }
 SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }

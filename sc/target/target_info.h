@@ -28,6 +28,7 @@ enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel 
 class InstList;
 class SCAssembler;
 class SCCleanCFExec;
+class SCEmitListener;
 class SCEmitter;
 class SCHandleLargeBranch;
 class SCLegalizer;
@@ -269,7 +270,7 @@ class SCTargetInfo : public SCTargetConstants {
   uint32_t GetScratchStoreOpcode(uint32_t dataKind) const;                                         // 245
 
   // ---- The chip's pass objects
-  SCEmitter* CreateEmitter();                                                                      // 50
+  SCEmitter* CreateEmitter(SCEmitListener* listener);                                              // 50
   SCAssembler* CreateAssembler();                                                                  // 51
   SCLegalizer* CreateLegalizer();                                                                  // 52
   SCWaveCFGen* CreateWaveCFGen();                                                                  // 53
