@@ -9,7 +9,10 @@
 //            -> settings from the command line -> file -> tokens -> parser -> IL -> translator
 //
 //   module          header                      holds
-//   driver/         settings.h trace.h exit.h   every option and language switch (`opt`); the trace
+//   driver/         run.h                       the entry: one run from start to end
+//                   settings.h command_line.h   every option and language switch (`opt`); how they are given
+//                   host_file.h file_name.h     files, and the directories that are searched
+//                   trace.h exit.h printable.h  the trace; leaving early; escaped and encoded text
 //   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
 //   lexer/          token.h                     token kinds, the current token, the cached token
 //   il/             entry.h                     what all IL records share: prefix, names, the IL header

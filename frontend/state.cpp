@@ -1,10 +1,15 @@
 // All state of a run and of a translation unit, and the names by which modules reach it.
 #include "frontend/state.h"
 
+#include <cstdlib>
 #include <new>
 
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/command_line.h"
+#include "frontend/driver/file_name.h"
+#include "frontend/driver/host_file.h"
+#include "frontend/driver/run.h"
 #include "frontend/driver/settings.h"
 #include "frontend/driver/trace.h"
 #include "frontend/il/constant.h"
@@ -14,6 +19,7 @@
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/token.h"
 #include "frontend/opencl/opencl_type.h"
+#include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/target.h"
@@ -23,11 +29,16 @@ namespace {
 
 struct run_state {
   settings opt;
+  command_line_state command_line;
+  host_file_state host_files;
+  file_name_state file_names;
+  run_progress progress;
   trace_state trace;
   diag_state diag;
   region_state regions;
   target_description target;
   symbol_state symbols;
+  work_group_state work_groups;
 } run;
 
 struct unit_state {
@@ -53,6 +64,11 @@ process_state process;
 
 region_state& regions = run.regions;
 settings& opt = run.opt;
+command_line_state& command_line = run.command_line;
+host_file_state& host_files = run.host_files;
+file_name_state& file_names = run.file_names;
+run_progress& progress = run.progress;
+work_group_state& work_groups = run.work_groups;
 trace_state& trace = run.trace;
 target_description& target = run.target;
 diag_state& diag = run.diag;
@@ -77,6 +93,7 @@ void reset_run_state(const run_request& request) {
   opt.emit_kind = request.emit_kind;
   opt.emit_spir = request.emit_kind >= 3;
   opt.spir_size_t_bits = request.spir_size_t_bits;
+  if (const char* level = getenv("ZOR_TAV_DEBUG_LEVEL")) opt.initial_debug_level = int32_t(strtol(level, nullptr, 10));
   init_memory_management();
 }
 

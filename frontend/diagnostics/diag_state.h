@@ -15,6 +15,7 @@ struct diag_state {
   int strict_mode_severity = sev_warning;                // of strict-mode violations
   int strict_mode_discretionary_severity = sev_warning;
   int anachronism_severity = sev_error;
+  int last_diagnostic_severity = 0;
   uint32_t remark_count = 0, warning_count = 0, error_count = 0, catastrophe_count = 0;
 };
 

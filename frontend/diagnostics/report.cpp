@@ -2,13 +2,14 @@
 #include "frontend/diagnostics/report.h"
 
 #include <cstring>
+#include <string>
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/exit.h"
 
 namespace fe {
 
-static const char* message_text(message_id m) {
+const char* message_text(message_id m) {
   switch (m) {
 #define FE_MESSAGE(number, name, tag, text) case number: return text;
 #include "frontend/diagnostics/messages.def"
@@ -26,14 +27,51 @@ bool message_has_inserts(message_id m) {
 bool diag_would_be_error(message_id, int sev) { return sev >= sev_soft_error; }
 
 void report(int sev, message_id m, const source_position*, int mode, std::initializer_list<diag_insert> inserts) {
-  if (mode > rm_first_line) return;
-  if (sev >= sev_soft_error) ++diag.error_count;
-  fprintf(diag.error_output_file, "%d: %s", m, message_text(m));
-  for (const diag_insert& insert : inserts)
-    if (insert.kind == diag_insert::string) fprintf(diag.error_output_file, " [%s]", static_cast<const char*>(insert.value));
-  fputc('\n', diag.error_output_file);
-  if (sev >= sev_catastrophe) exit_front_end(sev);
+  static constexpr const char* kWords[] = {"", "", "", "Remark", "Warning", "Error", "Error", "Catastrophic error", "Command-line error", "Internal error"};
+  FILE* out = diag.error_output_file;
+  if (mode != rm_supplement && mode != rm_end) {
+    diag.last_diagnostic_severity = sev;
+    if (sev < diag.min_reported_severity) return;
+    (sev >= sev_catastrophe ? diag.catastrophe_count : sev >= sev_soft_error ? diag.error_count
+     : sev == sev_warning ? diag.warning_count : diag.remark_count) += 1;
+    fprintf(out, "%s: ", kWords[sev]);
+  }
+  if (mode == rm_supplement) fprintf(out, "%12s", "");
+  if (mode != rm_end) {
+    auto insert = inserts.begin();
+    for (const char* p = message_text(m); *p; ++p) {
+      if (p[0] != '%' || p[1] != 's' || insert == inserts.end()) {
+        fputc(*p, out);
+        continue;
+      }
+      const char* quote = p[2] == 'q' ? "\"" : "";
+      fprintf(out, "%s%s%s", quote, static_cast<const char*>(insert++->value), quote);
+      p += 1 + (p[2] == 'q');
+      if (p[1] >= '1' && p[1] <= '3') ++p;
+    }
+    fputc('\n', out);
+  }
+  if (mode != rm_complete && mode != rm_end) return;
+  fputc('\n', out);
+  if (diag.last_diagnostic_severity >= sev_catastrophe) exit_front_end_with_summary(diag.last_diagnostic_severity);
 }
+
+static void write_command_line_message(message_id m, const char* text, int sev) {
+  error_position = command_line_position;
+  (sev == sev_warning ? diag.warning_count : diag.catastrophe_count) += 1;
+  std::string message = *message_text(m) ? message_text(m) : std::to_string(m);
+  fprintf(diag.error_output_file, "%s: %s%s\n\n", sev == sev_warning ? "Warning" : "Command-line error", message.c_str(), text);
+  if (sev == sev_command_line) exit_front_end_with_summary(sev);
+}
+
+void command_line_error_text(message_id m, const char* text) {
+  write_command_line_message(m, text, sev_command_line);
+  unreachable_after_fatal();
+}
+
+void command_line_error(message_id m) { command_line_error_text(m, ""); }
+
+void command_line_warning_text(message_id m, const char* text) { write_command_line_message(m, text, sev_warning); }
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 

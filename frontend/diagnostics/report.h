@@ -44,6 +44,7 @@ enum report_mode : int {
 // Behind all of the calls below. `at` null: where the message that this one continues was. Each kind of
 // insert is numbered on its own, in the order given.
 void report(int sev, message_id m, const source_position* at, int mode, std::initializer_list<diag_insert> inserts = {});
+const char* message_text(message_id m);  // "": none is known
 bool message_has_inserts(message_id m);
 bool diag_would_be_error(message_id m, int sev);
 [[noreturn]] void unreachable_after_fatal();
@@ -51,6 +52,7 @@ bool diag_would_be_error(message_id m, int sev);
 struct diag_state;                       // diagnostics/diag_state.h
 extern diag_state& diag;
 extern source_position& error_position;  // of the current token: where the _here calls report
+inline constexpr source_position command_line_position{0, 1}; // of what has no place in the source
 
 inline void diag_at(int sev, message_id m, const source_position& at) { report(sev, m, &at, 0); }
 inline void diag_at_entity(int sev, message_id m, const source_position& at, symbol* n1) { report(sev, m, &at, 0, {n1}); }
@@ -145,7 +147,10 @@ void error_here_and_flush_tokens(message_id m);
 
 // Command line: no file and no line. The _text forms append any text to the message's own.
 [[noreturn]] void command_line_error(message_id m);
-[[noreturn]] void command_line_error_str(message_id m, const char* s1);
+inline void command_line_error_str(message_id m, const char* s1) {  // further lines follow; end_diagnostic ends the run
+  error_position = command_line_position;
+  report(sev_command_line, m, &error_position, rm_first_line, {s1});
+}
 [[noreturn]] void command_line_error_text(message_id m, const char* text);
 void command_line_warning_text(message_id m, const char* text);
 

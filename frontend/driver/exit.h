@@ -10,5 +10,7 @@ struct front_end_exit {
 
 // By the worst severity met: says why the run ends when it ends early, and throws front_end_exit.
 [[noreturn]] void exit_front_end(int severity);
+[[noreturn]] void exit_front_end_with_summary(int severity);
+void write_error_summary();            // "2 errors detected in the compilation of "k.cl"."; nothing without errors
 
 } // namespace fe

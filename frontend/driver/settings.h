@@ -2,7 +2,8 @@
 // them as opt.name and never write them.
 //
 // An option without a comment turns on what its name says. Options whose names are no C++ names are
-// called bool_enabled, cplusplus11_sfinae and so on. driver/options.def has the command line's spelling.
+// called bool_enabled, cplusplus11_sfinae and so on. driver/options.def has the command line's spelling;
+// driver/language_modes.cpp decides what a dialect turns on and off.
 #pragma once
 #include "frontend/fe.h"
 
@@ -66,17 +67,42 @@ struct settings {
   bool type_reflection = false;
   bool precise_fp32_divide_sqrt = false;
 
+  // Files. A null name: none.
+  const char* primary_source_file_name = nullptr; // "-": standard input
+  const char* output_name = nullptr;   // of the module, or of the preprocessed text
+  const char* raw_listing_name = nullptr;
+  const char* xref_name = nullptr;
+  const char* error_output_name = nullptr;
+  const char* tav_base_dir = "";
+  const char* import_dir = nullptr;    // of #import
+  const char* incl_suffixes = "::stdh:";
+
+  // Preprocessing.
+  bool preprocessing_only = false;     // stop behind the preprocessor
+  bool no_preproc_only = false;        // preprocess, then compile as well
+  bool pp_output_wanted = false;       // open a file for it, or use the standard output
+  bool write_preprocessed_text = false;
+  bool write_line_commands = false;    // in the preprocessed text
+  bool list_dependencies = false;
+  bool trace_includes = false;
+  bool list_macros = false;
+
+  // Precompiled headers.
+  bool create_pch = false, use_pch = false, automatic_pch = false; // at most one
+  const char* pch_file_name = nullptr;
+  const char* pch_dir = nullptr;
+  bool pch_messages = true;
+
   // Run.
   bool warnings_are_errors = false;
-  int32_t initial_debug_level = 0;
+  int32_t initial_debug_level = 0;     // of the trace, when the modules start
   bool timing = false;
   bool no_code_gen = false;
   uint32_t instantiation_mode = 2;     // 0 none, 1 all, 2 used, 3 local
   int32_t pending_instantiations_limit = 64; // -1: none
-  const char* incl_suffixes = "::stdh:";
-  uint8_t default_calling_convention = 1;
-  uint32_t default_pack_alignment = 0;
-  const char* primary_source_file_name = nullptr; // "-": standard input
+  enum : uint8_t { vtbl_automatic, vtbl_suppressed, vtbl_forced } vtbl_mode = vtbl_automatic;
+  uint8_t default_calling_convention = 1; // calling_convention of il/type.h
+  uint32_t default_pack_alignment = 0; // bytes; 0: natural
 
   // Switches that follow from the modes and have no option of their own.
   bool c99_inlining = false;           // C99 inline semantics
@@ -109,6 +135,7 @@ struct settings {
   bool alternative_tokens = false;
   bool inlining = true;
   bool brief_diagnostics = false;
+  bool wrap_diagnostics = true;
   bool nonconst_ref_anachronism = false;
   bool rtti = false;
   bool bool_enabled = true;
@@ -167,6 +194,19 @@ struct settings {
   bool cplusplus11_sfinae = false;
   bool cplusplus11_sfinae_ignore_access = false;
   bool variadic_templates = false;
+
+  // Flags of set_flag and clear_flag.
+  bool suppress_inline_corresp_check = false;
+  bool allow_anon_types_in_anon_unions = false;
+  bool packing_applies_to_base_classes = false;
+  bool stack_referenced_include_directories = false; // search the directories of all including files
+  bool space_used = false;             // print memory statistics
+  bool use_nonstd_partial_ordering = false;
+  bool no_checking_pragmas = false;
+  bool warn_on_try_statement = false;
+  bool disable_access_checking_in_microsoft_enum_bases = false;
+  bool pending_generic_constraint_specifier_enabled = false;
+  bool generic_arity_overload_allowed = false;
 
   // Options that only turn something on.
   bool comments = false;

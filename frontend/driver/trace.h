@@ -1,21 +1,34 @@
 // The trace for the front end's own developers: functions announce entry and exit, nested, and named
-// flags switch dumps on. The options db_ocl and db_ocl_name drive it. A traced function begins with
+// flags switch dumps on. The options db_ocl and db_ocl_name drive it:
+//
+//     --db_ocl=3                                  everything up to level 3
+//     --db_ocl=get_token,pp_directive+=2!,-tokens 2 levels more inside these two, whose entry and exit are
+//                                                 not announced; and the flag "tokens"
+//     --db_ocl=#tokens                            the flag off again
+//
+// A traced function begins with
 //
 //     traced t(4, "scan_expr");
 //
 // and prints more with `if (trace.debug_level >= 5) fprintf(diag.debug_output_file, ...)`.
 #pragma once
+#include <string>
 #include <vector>
 #include "frontend/fe.h"
 
 namespace fe {
 
-struct debug_request;                  // driver/trace.cpp
+struct debug_request {
+  enum action_kind : int { set_level = 1, raise_level, lower_level, flag, entity_name } action;
+  std::string name;
+  int32_t level;                       // of the first three
+  bool quiet;                          // don't print entry and exit
+};
 
 struct trace_state {
   int32_t debug_level = 0;
   bool debug_tracing = false;          // anything was requested
-  debug_request* debug_requests = nullptr;
+  std::vector<debug_request> debug_requests;             // the newest last; it counts first
   struct entry { const char* name; int32_t saved_level; bool printed; };
   std::vector<entry> debug_trace_stack;
 };
@@ -39,6 +52,6 @@ bool debug_entity_requested(const void* entity, uint8_t entity_kind);
 bool debug_flag_is_set_for_entity(const char* flag, const void* entity, uint8_t entity_kind);
 bool debug_flag_is_set_for_symbol(const char* flag, const symbol* s);
 void add_debug_entity_request(const char* name);
-bool proc_debug_option(const char* text);                // true: a syntax error
+bool proc_debug_option(const char* text);                // true: a syntax error; what came before it counts
 
 } // namespace fe

@@ -1,0 +1,187 @@
+#include "frontend/driver/host_file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/file_errors.h"
+#include "frontend/driver/file_name.h"
+#include "frontend/driver/trace.h"
+
+namespace fe {
+
+FILE* open_file_with_status(const char* name, const char* mode, file_open_status& status) {
+  status = {};
+  if (!*name) {
+    status.problems = file_open_status::invalid_name;
+    return nullptr;
+  }
+  FILE* file = fopen(name, mode);
+  struct stat facts;
+  if (!file) {
+    status.error_number = errno;
+    status.problems = errno == ENOENT ? file_open_status::not_found
+                    : errno == EISDIR ? file_open_status::directory : file_open_status::other_error;
+    return nullptr;
+  }
+  if (fstat(fileno(file), &facts) == 0) {
+    if (S_ISREG(facts.st_mode)) return file;
+    status.problems = S_ISDIR(facts.st_mode) ? file_open_status::directory : file_open_status::not_regular;
+  } else {
+    status.problems = file_open_status::not_regular;
+  }
+  fclose(file);
+  return nullptr;
+}
+
+FILE* open_source_file(const char* name, file_open_status& status) {
+  if (trace.debug_level >= 2 || (trace.debug_tracing && debug_flag_is_set("open_source_file")))
+    fprintf(diag.debug_output_file, "About to open %s\n", name);
+  return open_file_with_status(name, "rb", status);
+}
+
+FILE* open_input_file(const char* name, file_open_status& status) {
+  if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "About to open input file %s\n", name);
+  return open_file_with_status(name, "rb", status);
+}
+
+FILE* open_output_file(const char* name, bool binary, bool update, file_open_status& status) {
+  if (is_primary_source_file(name)) {
+    status = {file_open_status::invalid_name, 0};
+    return nullptr;
+  }
+  return open_file_with_status(name, update ? binary ? "w+b" : "w+" : binary ? "wb" : "w", status);
+}
+
+bool close_file_with_status(FILE* file, int& error_number) {
+  error_number = 0;
+  if (!file) return false;
+  errno = 0;
+  bool failed = fflush(file) != 0 || ferror(file);
+  if (failed) error_number = errno;
+  if (file != stdout && fclose(file) != 0 && !failed) {
+    failed = true;
+    error_number = errno;
+  }
+  return failed;
+}
+
+void remove_file(const char* name) {
+  if (remove(name) != 0) catastrophe_at_str2(msg_error_while_deleting_file, name, strerror(errno), error_position);
+}
+
+FILE* open_temporary_file(bool binary) {
+  std::string& dir = host_files.temp_file_dir;
+  if (dir.empty()) {
+    const char* chosen = getenv("TMP");
+    if (!chosen) chosen = getenv("TMPDIR");
+    dir = chosen && *chosen ? chosen : "/tmp/";
+    if (dir.back() != '/') dir += '/';
+    if (dir.size() + 24 > 150) catastrophe_at_str(msg_name_of_directory_for_temporary, error_position, std::string(dir).c_str());
+  }
+  std::string name;
+  file_open_status status;
+  for (int attempt = 0; attempt <= 20; ++attempt) {
+    name = dir + "tav" + std::to_string(host_files.temp_file_counter++) + "_" + std::to_string(getpid());
+    if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "Opening temporary file %s\n", name.c_str());
+    int descriptor = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    FILE* file = descriptor >= 0 ? fdopen(descriptor, binary ? "w+b" : "w+") : nullptr;
+    if (file) {
+      host_files.temp_files.push_back({name, file});
+      return file;
+    }
+    status = {file_open_status::other_error, errno};
+    if (descriptor >= 0) close(descriptor);
+  }
+  report_file_error(sev_catastrophe, msg_temporary, name.c_str(), status, error_position);
+  return nullptr;
+}
+
+void close_and_remove_temporary_file(FILE* file) {
+  fclose(file);
+  auto& files = host_files.temp_files;
+  auto found = std::find_if(files.begin(), files.end(), [&](const auto& temporary) { return temporary.file == file; });
+  if (found == files.end()) return;
+  std::string name = std::move(found->name);
+  files.erase(found);
+  remove_file(name.c_str());
+}
+
+host_file_state::~host_file_state() {
+  for (const temporary_file& temporary : temp_files) {
+    fclose(temporary.file);
+    remove(temporary.name.c_str());
+  }
+}
+
+bool is_regular_file(const char* name) {
+  struct stat facts;
+  return stat(name, &facts) == 0 && S_ISREG(facts.st_mode);
+}
+
+bool is_directory(const char* name) {
+  struct stat facts;
+  return stat(name, &facts) == 0 && S_ISDIR(facts.st_mode);
+}
+
+bool file_modification_time(const char* name, int64_t& time) {
+  struct stat facts;
+  bool regular = stat(name, &facts) == 0 && S_ISREG(facts.st_mode);
+  time = regular ? int64_t(facts.st_mtime) : 0;
+  return regular;
+}
+
+std::string file_modification_time_text(const char* name) {
+  int64_t time;
+  return file_modification_time(name, time) ? time_text(time) : "";
+}
+
+std::string time_text(int64_t time) {
+  time_t seconds = time_t(time);
+  char text[64];
+  std::string result = ctime_r(&seconds, text) ? text : "";
+  if (!result.empty() && result.back() == '\n') result.pop_back();
+  return result;
+}
+
+std::vector<std::string> files_in_directory(const char* directory, const char* suffix) {
+  std::vector<std::string> names;
+  size_t length = strlen(suffix);
+  if (DIR* open_directory = opendir(directory)) {
+    while (dirent* entry = readdir(open_directory)) {
+      std::string name = entry->d_name;
+      if (name.size() >= length && name.compare(name.size() - length, length, suffix) == 0) names.push_back(std::move(name));
+    }
+    closedir(open_directory);
+  }
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+std::string current_directory() {
+  std::string name(256, '\0');
+  while (!getcwd(&name[0], name.size()))
+    if (errno == ERANGE) name.resize(name.size() + 256);
+    else return "";
+  name.resize(strlen(name.c_str()));
+  return name;
+}
+
+bool read_line(FILE* file, std::string& line) {
+  line.clear();
+  int c;
+  while ((c = getc(file)) != EOF && c != '\n') line += char(c);
+  if (c == EOF && line.empty()) return false;
+  while (!line.empty() && line.back() == ' ') line.pop_back();
+  return true;
+}
+
+} // namespace fe

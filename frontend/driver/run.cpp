@@ -1,0 +1,96 @@
+#include "frontend/driver/run.h"
+
+#include <chrono>
+#include <cstring>
+#include <ctime>
+#include <new>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/file_errors.h"
+#include "frontend/driver/command_line.h"
+#include "frontend/driver/exit.h"
+#include "frontend/driver/host_file.h"
+#include "frontend/driver/trace.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+struct time_stamp {
+  clock_t processor = clock();
+  std::chrono::steady_clock::time_point wall = std::chrono::steady_clock::now();
+};
+
+void print_timing_line(const char* label, const time_stamp& start) {
+  time_stamp end;
+  std::chrono::duration<double> elapsed = end.wall - start.wall;
+  fprintf(diag.error_output_file, "%-30s %10.2f (CPU) %10.2f (elapsed)\n", label,
+          double(end.processor - start.processor) / CLOCKS_PER_SEC, elapsed.count());
+}
+
+void fe_init_modules() {
+  error_position = null_source_position;
+  trace.debug_level = opt.initial_debug_level;
+  derive_target_configuration();
+}
+
+void process_translation_unit(const char* file_name) {
+  if (trace.debug_level >= 1 || (trace.debug_tracing && debug_flag_is_set("trans_unit")))
+    fprintf(diag.debug_output_file, "Processing translation unit %s\n", file_name);
+  if (strcmp(file_name, "-") != 0) {
+    file_open_status status;
+    fclose(open_source_file_or_report(file_name, 0, status));
+  }
+  not_supported("reading source text");
+}
+
+[[noreturn]] void fe_run_compilation(int argc, const char* const* argv) {
+  time_stamp start;
+  progress.compilation_time = time_text(time(nullptr));
+  process_command_line(argc, argv);
+  command_line.macros.push_back({"kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
+                                 "__attribute__((vec_type_hint(typen)))", false});
+  fe_init_modules();
+
+  time_stamp front_end_start;
+  progress.display_address_spaces = true;
+  process_translation_unit(opt.primary_source_file_name);
+  if (opt.timing) print_timing_line("Front end time", front_end_start);
+
+  if (diag.error_count) opt.no_code_gen = true;
+  if (!opt.no_code_gen) {
+    time_stamp back_end_start;
+    not_supported("code generation");
+    if (opt.timing) print_timing_line("Back end time", back_end_start);
+  }
+
+  write_error_summary();
+  if (opt.timing) print_timing_line("Total compilation time", start);
+  exit_front_end(diag.error_count ? sev_error : diag.warning_count ? sev_warning : sev_none);
+}
+
+void close_front_end_files() {
+  if (diag.error_output_file != stderr) fclose(diag.error_output_file);
+  diag.error_output_file = diag.debug_output_file = stderr;
+}
+
+} // namespace
+
+const char* compilation_time_text() { return progress.compilation_time.c_str(); }
+
+int fe_run_compilation_guarded(int argc, const char* const* argv, const run_request& request) {
+  int code = 4;
+  reset_run_state(request);
+  try {
+    fe_run_compilation(argc, argv);
+  } catch (const front_end_exit& exit) {
+    code = exit.code;
+  } catch (const std::bad_alloc&) {
+    fputs("out of memory\n", diag.error_output_file);
+  }
+  close_front_end_files();
+  reset_run_state();                   // gives the memory back
+  return code;
+}
+
+} // namespace fe

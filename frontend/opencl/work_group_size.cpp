@@ -1,0 +1,16 @@
+#include "frontend/opencl/work_group_size.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace fe {
+
+void set_max_work_group_size(device_class device) {
+  constexpr long kLargest = 1024;
+  const char* text = getenv(device == device_cpu ? "CPU_MAX_WORKGROUP_SIZE" : "GPU_MAX_WORKGROUP_SIZE");
+  long limit = device == device_cpu ? kLargest : device == device_gpu ? 256 : 128;
+  if (text) limit = std::max(std::min(strtol(text, nullptr, 10), kLargest), 0l);
+  work_groups.max_work_group_size = int32_t(limit);
+}
+
+} // namespace fe
