@@ -31,7 +31,9 @@
 //                   type_walk.h promotion.h     what a type is built from
 //                   int_value.h float_value.h   the target's arithmetic
 //   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
+//                   symbol_entry.h predeclared.h  entering and removing symbols; those no source declares
 //   scopes/         scope_stack.h               the open scopes, innermost on top
+//                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
 //   operands/       operand.h expr_stack.h      values while an expression is being read
 //   declarations/   decl_state.h                what is known while a declaration is being read
 //                   pending_attributes.h

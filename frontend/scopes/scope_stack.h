@@ -122,8 +122,41 @@ struct scope_stack_state {           // of a translation unit
   il_scope* curr_function_il_scope = nullptr;
   pack_expansion_stack_entry* pack_expansion_stack = nullptr;
 
+  scope_symbol_list file_scope_symbols{};
+
+  // References inside C99 inline definitions that are errors if the function stays one.
+  struct inline_reference { il_routine* routine; source_position position; bool is_static_variable; };
+  std::vector<inline_reference> inline_references;
+
   scope_stack_entry& top() { return stack[scope_depth]; }
 };
 extern scope_stack_state& scopes;
+
+// Opening a scope. Its number is fresh unless the scope is opened again. The IL scope that is made or used
+// for it comes back, null when the kind makes one on demand.
+struct scope_opening {
+  scope_kind kind;
+  int32_t number = -1;
+  il_type* type = nullptr;             // class, enum; the routine type of a prototype
+  il_routine* routine = nullptr;       // function scope
+  fe::il_scope* block = nullptr;       // an existing block's
+  scope_symbol_list* symbol_list = nullptr; // null: the kind's own
+  bool is_reopened_file_scope = false;
+  bool is_for_init = false;            // holds what a for statement declares
+};
+fe::il_scope* push_scope(const scope_opening& opening);
+void push_file_scope(bool reopened = false);
+void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
+
+// Closing the top scope: its symbols are checked and leave the look-up, its IL goes to the parent's, and
+// what it saved comes back.
+void pop_scope(bool check_symbols = true);
+
+scope_stack_entry* scope_stack_entry_of_number(int32_t number);     // null: not open
+int32_t depth_of_il_scope(const fe::il_scope* scope);               // -1: not open
+scope_symbol_list* symbol_list_of_il_scope(const fe::il_scope* scope); // null: not open
+void scope_stack_dump();
+
+inline scope_symbol_list& symbol_list_of(scope_stack_entry& entry) { return entry.symbol_list ? *entry.symbol_list : entry.inline_symbols; }
 
 } // namespace fe

@@ -117,8 +117,8 @@ struct symbol {
         bool is_injected_class_name; // sk_type
       };
     };
-    struct { il_variable* variable; uint8_t variable_flags : 3; };  // also static data member
-    il_field* field;
+    struct { il_variable* variable; bool value_set : 1, value_used : 1; }; // also static data member
+    struct { il_field* field; symbol* anonymous_parent; }; // the unnamed object whose anonymous union holds the field
     il_routine* routine;
     il_label* label;
     extern_symbol_descr* extern_descr;
@@ -235,6 +235,7 @@ struct symbol_state {
   symbol_header* opname_symbol_table[46] = {};
   symbol_header *error_header = nullptr, *unnamed_tag_header = nullptr, *anonymous_parent_object_header = nullptr,
                 *unnamed_field_header = nullptr, *unnamed_namespace_header = nullptr;
+  symbol* unnamed_field = nullptr;
   int32_t next_scope_number = 0;
   int32_t file_scope_number = 0;
   uint32_t decl_seq_counter = 1;

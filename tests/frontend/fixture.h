@@ -21,21 +21,9 @@ class FrontEnd : public ::testing::Test {
     using namespace fe;
     reset_run_state();
     derive_target_configuration();
-    il.header.primary_scope = alloc_scope(sck_file, 0, nullptr);
-    push(sck_file, il.header.primary_scope);
-    scopes.namespace_scope_index = 0;
-  }
-
-  void push(fe::scope_kind kind, fe::il_scope* scope) {
-    using namespace fe;
-    scopes.stack.push_back({});
-    ++scopes.scope_depth;
-    scopes.top().number = scopes.scope_depth;
-    scopes.top().kind = kind;
-    scopes.top().il_scope = scope;
-    scopes.top().il_region = il.curr_il_region;
-    if (scope) scope->scope_stack_index = scopes.scope_depth;
-    scopes.decl_scope_index = scopes.scope_depth;
+    symbols.file_scope_number = alloc_scope_number();
+    il.header.primary_scope = alloc_scope(sck_file, symbols.file_scope_number, nullptr);
+    push_file_scope();
   }
 
   // Opens the body of a function `void name(void)`.
@@ -44,20 +32,11 @@ class FrontEnd : public ::testing::Test {
     il_routine* routine = alloc_routine();
     routine->name = name;
     routine->type = make_routine_type(void_type());
-    il_scope* body = new_il_scope_in_region(true, sck_function, routine);
-    routine->body_region = il.curr_il_region;
-    push(sck_function, body);
-    scopes.function_scope_index = scopes.scope_depth;
-    scopes.curr_function_il_scope = body;
+    scope_opening opening{sck_function};
+    opening.routine = routine;
+    push_scope(opening);
     return routine;
   }
 
-  void close_function() {
-    using namespace fe;
-    scopes.stack.pop_back();
-    scopes.decl_scope_index = --scopes.scope_depth;
-    scopes.function_scope_index = -1;
-    scopes.curr_function_il_scope = nullptr;
-    set_curr_il_region(il.file_scope_region_number);
-  }
+  void close_function() { fe::pop_scope(); }
 };

@@ -150,8 +150,7 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
 
   il_routine* f = open_function("f");
   il_scope* body = function_scope_of_routine(f);
-  push(sck_block, nullptr);
-  scopes.top().il_region = il.curr_il_region;
+  push_scope({sck_block});
   auto named = [&](const char* name, storage_class storage) {
     il_variable* v = make_variable(i, storage, scopes.decl_scope_index);
     v->name = name;
@@ -178,8 +177,7 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   make_local_static_variable_init(counter, block, zero, nullptr);
   EXPECT_EQ(get_variable_initializer(counter, nullptr, constant, dynamic), initk_static);
   EXPECT_EQ(constant, zero);
-  scopes.stack.pop_back();
-  --scopes.scope_depth;
+  pop_scope();
   close_function();
 
   uint32_t orphans = 0;

@@ -1,0 +1,105 @@
+#include "frontend/scopes/lookup.h"
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/expr.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+constexpr uint8_t kTags = 1, kOrdinary = 2;              // of symbol_kind_name_space
+
+struct lookup_state {
+  uint32_t options;
+  uint8_t name_space;
+
+  bool accepts(const symbol* s) const {
+    return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
+  }
+};
+
+symbol* first_accepted(symbol* s, const lookup_state& state) {
+  while (s && !state.accepts(s)) s = s->next_homonym;
+  return s;
+}
+
+symbol* first_of_scope(symbol* s, int32_t scope_number, const lookup_state& state) {
+  while (s && (s->scope_number != scope_number || !state.accepts(s))) s = s->next_homonym;
+  return s;
+}
+
+symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state) {
+  if (symbol* s = first_of_scope(header->symbols, symbols.file_scope_number, state)) return s;
+  symbol* s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
+  while (s && !state.accepts(s)) s = s->next_in_hash_entry;
+  return s;
+}
+
+// Needed while the file scope is open again: its symbols are not in the names' own lists.
+symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& state) {
+  for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
+    const scope_stack_entry& entry = scopes.stack[depth];
+    symbol* found = entry.skip_in_lookup ? nullptr
+                  : entry.is_reopened_file_scope ? file_scope_symbol(header, state)
+                  : first_of_scope(header->symbols, entry.number, state);
+    if (found) return found;
+  }
+  return nullptr;
+}
+
+// A block that is closed declared the name extern: the declaration counts here too.
+symbol* out_of_scope_declaration(const locator& name, const lookup_state& state) {
+  locator found;
+  if (state.name_space != kOrdinary || !find_external_symbol(name, nullptr, found) || (found.symbol->extern_descr->flags & 1)) return nullptr;
+  symbol* declared = found.symbol;
+  warning_here_entity(msg_using_out_of_scope_declaration, declared);
+  locator copy = name;
+  bool is_routine = declared->kind == sk_extern_routine;
+  symbol* s = enter_symbol(is_routine ? sk_routine : sk_variable, copy, scopes.decl_scope_index, true);
+  if (is_routine) s->routine = static_cast<il_routine*>(declared->extern_descr->entity);
+  else s->variable = static_cast<il_variable*>(declared->extern_descr->entity);
+  return s;
+}
+
+symbol* final_symbol(locator& name) {
+  symbol* s = name.symbol;
+  if (!s) return nullptr;
+  s = underlying_symbol(s);
+  if (s->lookup_substitute && !s->keep_from_substitution) s = s->lookup_substitute;
+  if (s->kind == sk_routine && s->lazy_builtin_pending) {
+    s->lazy_builtin_pending = false;
+    not_supported("further overloads of a built-in function");
+  }
+  return s;
+}
+
+} // namespace
+
+symbol* normal_id_lookup(locator& name, uint32_t options) {
+  traced t(4, "normal_id_lookup");
+  if (is_cplusplus()) not_supported("name look-up in C++");
+  if (!name.symbol && !name.is_error) {
+    lookup_state state{options, options & lo_tag ? kTags : kOrdinary};
+    bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && name.header->inactive_symbols;
+    name.symbol = slow ? scope_stack_lookup(name.header, state) : first_accepted(name.header->symbols, state);
+    if (!name.symbol && opt.source_dialect == dialect_c && !(options & (lo_invisible | lo_no_fallback)))
+      name.symbol = out_of_scope_declaration(name, state);
+  }
+  symbol* found = final_symbol(name);
+  if (trace.debug_level >= 4) {
+    if (found) fprintf(diag.debug_output_file, "normal_id_lookup: found %s\n", found->header->name);
+    else fprintf(diag.debug_output_file, "normal_id_lookup: not found\n");
+  }
+  return found;
+}
+
+symbol* file_scope_id_lookup(locator& name, uint32_t options) {
+  if (!name.symbol && !name.is_error) name.symbol = file_scope_symbol(name.header, {options, options & lo_tag ? kTags : kOrdinary});
+  if (trace.debug_level >= 4)
+    fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name, name.symbol ? "found" : "not found");
+  return final_symbol(name);
+}
+
+} // namespace fe

@@ -1,0 +1,18 @@
+// Which declaration a name denotes. In C the innermost visible symbol of the right name space is the first
+// in the name's own list, so a look-up rarely touches the scope stack.
+#pragma once
+#include "frontend/scopes/scope_stack.h"
+
+namespace fe {
+
+enum lookup_option : uint32_t {
+  lo_tag = 0x2,                        // struct, union and enum names
+  lo_no_fallback = 0x4,                // not what a closed block declared extern
+  lo_invisible = 0x20                  // invisible symbols too; no fallback either
+};
+
+// Null: not declared. The result is also in name.symbol, and a symbol already there is taken as found.
+symbol* normal_id_lookup(locator& name, uint32_t options = 0);
+symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only what the file scope declares
+
+} // namespace fe

@@ -1,0 +1,245 @@
+#include "frontend/scopes/scope_stack.h"
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_wrapup.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_cplusplus_kind(scope_kind kind) {
+  switch (kind) {
+    case sck_file: case sck_function_prototype: case sck_block: case sck_class: case sck_pragma: case sck_condition:
+    case sck_enum: case sck_function:
+      return false;
+    default:
+      return true;
+  }
+}
+
+bool keeps_given_number(scope_kind kind) {
+  return kind == sck_file || kind == sck_function || kind == sck_block || kind == sck_function_prototype;
+}
+
+// Makes the scope's region current, and its IL scope unless the kind makes one on demand.
+il_scope* open_il_scope(const scope_opening& opening, scope_stack_entry& entry, int32_t enclosing_region) {
+  int32_t file_region = il.file_scope_region_number;
+  il_scope* scope = nullptr;
+  switch (opening.kind) {
+    case sck_file:
+      set_curr_il_region(file_region);
+      scope = il.header.primary_scope;
+      break;
+    case sck_function_prototype:
+      set_curr_il_region(file_region);
+      break;
+    case sck_class: case sck_enum:
+      set_curr_il_region(file_region);
+      scope = alloc_scope(opening.kind, entry.number, opening.type);
+      break;
+    case sck_condition:
+      scope = alloc_scope(sck_condition, entry.number, nullptr);
+      add_nested_scope(scope, scopes.scope_depth - 1);
+      scope->parent = il_scope_for_scope_stack_entry(scopes.scope_depth - 1);
+      break;
+    case sck_function:
+      scope = new_il_scope_in_region(true, sck_function, opening.routine);
+      scope->number = entry.number;
+      scope->parent = il.header.primary_scope;
+      opening.routine->body_region = il.curr_il_region;
+      break;
+    default:
+      set_curr_il_region(enclosing_region);
+      scope = opening.block;
+  }
+  entry.il_region = il.curr_il_region;
+  if (scope && scope->scope_stack_index < 0) scope->scope_stack_index = scopes.scope_depth;
+  return scope;
+}
+
+scope_symbol_list* own_symbol_list(const scope_opening& opening) {
+  if (opening.symbol_list) return opening.symbol_list;
+  if (opening.kind == sck_file) return &scopes.file_scope_symbols;
+  if (opening.kind != sck_class) return nullptr;
+  symbol* class_symbol = skip_typerefs(opening.type)->symbol;
+  return class_symbol ? &class_symbol->class_supplement->members : nullptr;
+}
+
+} // namespace
+
+il_scope* push_scope(const scope_opening& opening) {
+  traced t(3, "push_scope_full");
+  if (is_cplusplus_kind(opening.kind)) not_supported("namespaces and templates");
+  scopes.stack.emplace_back();
+  int32_t depth = ++scopes.scope_depth;
+  scope_stack_entry& entry = scopes.top();
+  scope_stack_entry* enclosing = depth > 0 ? &scopes.stack[depth - 1] : nullptr;
+
+  entry.number = opening.number >= 0 && keeps_given_number(opening.kind) ? opening.number : alloc_scope_number();
+  entry.kind = opening.kind;
+  entry.region_at_push = il.curr_il_region;
+  entry.assoc_type = opening.type;
+  entry.routine = opening.routine;
+  entry.default_linkage = lk_c;
+  entry.is_for_init = opening.is_for_init;
+  entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
+  entry.saved_fp_contract = il.curr_fp_contract_state;
+  entry.saved_fenv_access = il.curr_fenv_access_state;
+  entry.saved_cx_limited_range = il.curr_cx_limited_range_state;
+  if (enclosing && opening.kind != sck_file) {
+    entry.sees_inactive_symbols = enclosing->sees_inactive_symbols;
+    entry.template_decl_context = enclosing->template_decl_context;
+    if (opening.kind != sck_pragma) {
+      entry.no_statement_expressions = enclosing->no_statement_expressions;
+      entry.option_flag_23 = enclosing->option_flag_23;
+      entry.context_flag_24 = enclosing->context_flag_24;
+    }
+    if (opening.kind == sck_block) entry.inherited_by_blocks = enclosing->inherited_by_blocks;
+  }
+  entry.symbol_list = own_symbol_list(opening);
+  entry.position_at_push = lex.curr_token_position;
+  entry.il_scope = open_il_scope(opening, entry, enclosing ? enclosing->il_region : il.file_scope_region_number);
+
+  entry.saved_decl_scope_index = scopes.decl_scope_index;
+  entry.saved_lookup_scope_index = entry.previous_lookup_scope = scopes.lookup_scope_index;
+  entry.template_decl_scope_index = scopes.template_decl_scope_index;
+  entry.saved_instantiation_scope_index = scopes.instantiation_scope_index;
+  entry.saved_access_context_scope_index = scopes.access_context_scope_index;
+  entry.saved_access_error_scope_index = scopes.access_error_scope_index;
+  entry.reactivation_depth = entry.reactivation_access_context = -1;
+  scopes.lookup_scope_index = depth;
+  // A struct leaves the tags declared in it to the scope around it.
+  if (opening.kind != sck_pragma && (opening.kind != sck_class || is_cplusplus())) scopes.decl_scope_index = depth;
+  if (opening.kind == sck_function) {
+    scopes.function_scope_index = depth;
+    scopes.curr_function_il_scope = entry.il_scope;
+  }
+  if (opening.kind == sck_file) scopes.namespace_scope_index = depth;
+  entry.function_scope_index = scopes.function_scope_index;
+  entry.namespace_scope_index = scopes.namespace_scope_index;
+  if (trace.debug_level >= 3) scope_stack_dump();
+  return entry.il_scope;
+}
+
+void push_file_scope(bool reopened) {
+  scope_opening opening{sck_file, symbols.file_scope_number};
+  opening.is_reopened_file_scope = reopened;
+  push_scope(opening);
+}
+
+void push_existing_block_scope(il_scope* block, symbol* symbols_to_reenter) {
+  scope_opening opening{sck_block, block->number};
+  opening.block = block;
+  push_scope(opening);
+  reenter_symbol_list(symbols_to_reenter);
+}
+
+void pop_scope(bool check_symbols) {
+  traced t(3, "pop_scope");
+  int32_t depth = scopes.scope_depth;
+  scope_stack_entry& entry = scopes.top();
+  scope_symbol_list& list = symbol_list_of(entry);
+  if (trace.debug_level >= (list.first ? 3 : 4))
+    fprintf(diag.debug_output_file, "pop_scope: number = %d, depth = %d, kind = %s%s\n", entry.number, depth,
+            entry.is_for_init ? "for-init " : "", scope_kind_name(entry.kind));
+
+  if (!entry.is_reopened_file_scope) {
+    if (entry.kind == sck_file) {
+      for (symbol* s = symbols.symbols_with_no_scope; s; s = s->next_in_scope) {
+        unlink_symbol_from_symbol_table(s);
+        add_symbol_to_inactive_list(s);
+      }
+      symbols.file_scope_symbols_are_on_inactive_list = true;
+    }
+    wrapup_scope(entry.il_scope, entry.kind, list, false, check_symbols);
+    if (entry.kind == sck_file) report_c99_inline_definitions();
+  }
+  if (entry.kind == sck_file) {
+    list.is_completed = true;
+  } else {
+    il.curr_fp_contract_state = stdc_pragma_state(entry.saved_fp_contract);
+    il.curr_fenv_access_state = stdc_pragma_state(entry.saved_fenv_access);
+    il.curr_cx_limited_range_state = stdc_pragma_state(entry.saved_cx_limited_range);
+  }
+
+  // Scopes nested in this one go into its IL scope, or further out when it has none.
+  if (il_scope* first = entry.pending_child_scopes) {
+    il_scope* parent = entry.il_scope;
+    bool outer_prototype = entry.kind == sck_function_prototype && (depth == 0 || scopes.stack[depth - 1].kind != sck_function_prototype);
+    if (!parent && outer_prototype) parent = il_scope_for_scope_stack_entry(depth);
+    il_list<il_scope>& receiver = parent ? parent->nested_scopes : scopes.stack[depth - 1].pending_child_scopes;
+    (receiver.last ? receiver.last->next : receiver.first) = first;
+    receiver.last = entry.pending_child_scopes.last;
+  }
+
+  if (entry.kind == sck_function) {
+    finish_function_body_processing(entry.il_scope);
+    check_for_done_with_memory_region(entry.il_region);
+  }
+  if (entry.il_scope && entry.il_scope->scope_stack_index == depth) entry.il_scope->scope_stack_index = -1;
+
+  if (entry.region_at_push != entry.il_region) set_curr_il_region(entry.region_at_push);
+  scopes.lookup_scope_index = entry.saved_lookup_scope_index;
+  scopes.decl_scope_index = entry.saved_decl_scope_index;
+  scopes.instantiation_scope_index = entry.saved_instantiation_scope_index;
+  scopes.access_context_scope_index = entry.saved_access_context_scope_index;
+  scopes.access_error_scope_index = entry.saved_access_error_scope_index;
+  scopes.stack.pop_back();
+  scopes.scope_depth = depth - 1;
+  scopes.function_scope_index = depth > 0 ? scopes.top().function_scope_index : -1;
+  scopes.namespace_scope_index = depth > 0 ? scopes.top().namespace_scope_index : -1;
+  scopes.curr_function_il_scope = scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].il_scope : nullptr;
+}
+
+// --- Questions ---
+
+scope_stack_entry* scope_stack_entry_of_number(int32_t number) {
+  for (int32_t depth = scopes.scope_depth; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope)
+    if (scopes.stack[depth].number == number) return &scopes.stack[depth];
+  return nullptr;
+}
+
+int32_t depth_of_il_scope(const il_scope* scope) {
+  int32_t depth = scopes.scope_depth;
+  while (depth >= 0 && scopes.stack[depth].il_scope != scope) --depth;
+  return depth;
+}
+
+scope_symbol_list* symbol_list_of_il_scope(const il_scope* scope) {
+  if (scope->kind == sck_file) return &scopes.file_scope_symbols;
+  int32_t depth = depth_of_il_scope(scope);
+  return depth >= 0 ? &symbol_list_of(scopes.stack[depth]) : nullptr;
+}
+
+const char* scope_kind_name(scope_kind kind) {
+  static constexpr const char* kNames[] = {
+      "file", "function prototype", "block", "namespace", "namespace extension", "namespace reactivation",
+      "class/struct/union", "class reactivation", "template declaration", "template instantiation",
+      "instantiation context", "pragma", "function access", "condition", "enum", "function"};
+  return kind <= sck_function ? kNames[kind] : "***UNKNOWN SCOPE KIND***";
+}
+
+void scope_stack_dump() {
+  FILE* out = diag.debug_output_file;
+  if (scopes.scope_depth < 0) fputs("Scope stack is empty.\n", out);
+  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
+    const scope_stack_entry& entry = scopes.stack[depth];
+    fprintf(out, "%s%3d %3d %-25sprev=%3d ", depth == scopes.decl_scope_index ? "**" : "  ", entry.number, depth,
+            scope_kind_name(entry.kind), entry.previous_lookup_scope);
+    const char* name = entry.kind == sck_function ? entry.routine->name
+                     : entry.kind == sck_class || entry.kind == sck_enum ? entry.assoc_type->name
+                     : entry.kind == sck_block && !entry.il_scope ? "null IL scope" : nullptr;
+    fprintf(out, "%s\n", name ? name : "");
+    if (entry.kind == sck_file) return;
+  }
+}
+
+} // namespace fe

@@ -1,0 +1,145 @@
+#include "frontend/scopes/scope_wrapup.h"
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/source_file.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// A warning in the user's own source; a remark in what it includes.
+void report_unused(message_id m, symbol* s, bool as_remark = false) {
+  bool foreign = scopes.scope_depth <= 0 && s->position &&
+                 (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
+  diag_at_entity(as_remark || foreign ? sev_remark : sev_warning, m, s->position, s);
+}
+
+void check_routine(symbol* s, il_routine* routine) {
+  bool referenced = s->is_referenced || routine->is_referenced;
+  if (routine->storage_class == sc_unspecified) {
+    if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
+  } else if (routine->storage_class == sc_static) {
+    if (referenced && !routine->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
+    bool from_header = routine->is_inline && routine->is_defined && s->position &&
+                       (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
+    bool exempt = routine->is_unused || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr ||
+                  routine->is_compiler_generated || from_header;
+    if (!referenced && !exempt) report_unused(msg_declared_but_never_referenced, s);
+  }
+}
+
+void check_variable(symbol* s) {
+  il_variable* v = s->variable;
+  if (!v || v->storage_class == sc_unspecified || v->storage_class == sc_extern) return;
+  bool exempt = v->is_unused || v->is_used || v->type->kind == tk_error || is_incomplete_type(v->type);
+  if (exempt) {
+  } else if (v->param_type) {
+    if (!s->is_referenced) report_unused(msg_never_referenced, s, true);
+  } else if (!s->is_referenced) {
+    report_unused(msg_declared_but_never_referenced, s);
+  } else if (s->value_set && !s->value_used) {
+    report_unused(msg_set_but_never_used, s);
+  }
+  if (symbol* first = v->symbol) {
+    first->is_referenced |= s->is_referenced;
+    first->value_set |= s->value_set;
+    first->value_used |= s->value_used;
+  }
+}
+
+void check_label(symbol* s) {
+  if (s->is_referenced && !s->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
+  if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_never_referenced, s);
+}
+
+// `int a[];` at the end of the file is one element; other incomplete types can't be laid out.
+void check_extern_variable(symbol* s) {
+  auto* v = static_cast<il_variable*>(s->extern_descr->entity);
+  if (!v || v->storage_class == sc_extern || !is_incomplete_type(v->type) || v->type->kind == tk_error) return;
+  il_type* array = is_array_type(v->type) ? skip_typerefs(v->type) : nullptr;
+  if (array && !is_incomplete_type(array->element_type)) {
+    v->type = type_with_qualifiers_of(make_array_type(array->element_type, 1), v->type);
+    remark_at_entity(msg_array_assumed_to_one_element, s->position, s);
+  } else {
+    error_at_str(msg_variable_declared_with_never_completed, s->position, s->header->name);
+  }
+}
+
+void check_extern_routine(symbol* s) {
+  auto* routine = static_cast<il_routine*>(s->extern_descr->entity);
+  if (!routine || !s->is_referenced || routine->storage_class != sc_static || routine->is_defined) return;
+  if (opt.source_dialect == dialect_old_c) {
+    routine->storage_class = sc_extern;
+    warning_at_entity(msg_static_treated_as_extern_because, s->position, s);
+  } else {
+    error_at_entity(msg_referenced_but_not_defined, s->position, s);
+  }
+}
+
+void check_symbol(symbol* s) {
+  switch (s->kind) {
+    case sk_routine: return s->routine ? check_routine(s, s->routine) : void();
+    case sk_variable: return check_variable(s);
+    case sk_label: return check_label(s);
+    case sk_extern_variable: return check_extern_variable(s);
+    case sk_extern_routine: return check_extern_routine(s);
+    case sk_overloaded_function:
+      for (symbol* member = s->overloads; member; member = member->next_in_scope) check_symbol(member);
+    default: return;
+  }
+}
+
+bool is_c99_inline_definition(const il_routine* routine) {
+  return opt.c99_inlining && routine && routine->is_inline && routine->storage_class == sc_unspecified && routine->linkage != lk_internal;
+}
+
+} // namespace
+
+void wrapup_scope(il_scope*, scope_kind kind, scope_symbol_list& list, bool end_of_unit, bool check_symbols) {
+  traced t(3, "wrapup_scope");
+  bool is_file = kind == sck_file;
+  bool check = check_symbols && (!is_file || end_of_unit) && kind != sck_function_prototype && kind != sck_class;
+  for (symbol *s = list.first, *next; s; s = next) {
+    next = s->next_in_scope;
+    if (check) check_symbol(s);
+    if (end_of_unit || s->kind == sk_extern_variable || s->kind == sk_extern_routine) continue;
+    unlink_symbol_from_symbol_table(s);
+    if (is_file || kind == sck_class || kind == sck_enum) add_symbol_to_inactive_list(s);
+  }
+}
+
+void wrapup_file_scope(il_scope* scope) { wrapup_scope(scope, sck_file, scopes.file_scope_symbols, true); }
+
+// The lowering of the body and the marking of what it needs belong here.
+void finish_function_body_processing(il_scope* function_scope) {
+  traced t(1, "finish_function_body_processing");
+  il_routine* routine = function_scope->assoc_routine;
+  if (trace.debug_level >= 1 || (trace.debug_tracing && debug_entity_requested(routine, iek_routine)))
+    fprintf(diag.debug_output_file, "Finishing function body processing for %s\n", routine->name);
+}
+
+void note_reference_in_inline_definition(const source_corresp* entity, const source_position& at) {
+  il_routine* routine = curr_function_scope_routine();
+  if (entity->linkage == lk_internal && is_c99_inline_definition(routine)) scopes.inline_references.push_back({routine, at, false});
+}
+
+void note_static_variable_in_inline_definition(const il_variable* variable, const source_position& at) {
+  il_routine* routine = curr_function_scope_routine();
+  if (!(type_qualifiers(variable->type, false) & tq_const) && is_c99_inline_definition(routine)) scopes.inline_references.push_back({routine, at, true});
+}
+
+void report_c99_inline_definitions() {
+  for (const auto& reference : scopes.inline_references)
+    if (is_c99_inline_definition(reference.routine))
+      soft_error_at(reference.position, reference.is_static_variable ? msg_variable_with_static_storage_duration
+                                                                     : msg_entity_with_internal_linkage_cannot);
+  scopes.inline_references.clear();
+}
+
+} // namespace fe

@@ -1,0 +1,427 @@
+#include "frontend/symbols/symbol_entry.h"
+
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/region.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// --- The list of a scope ---
+
+uint32_t table_size_for(scope_kind kind) {               // 0: lists of this kind have no table
+  switch (kind) {
+    case sck_file: case sck_namespace: case sck_namespace_extension: return 100;
+    case sck_class: return 30;
+    case sck_class_reactivation: return 5;
+    default: return 0;
+  }
+}
+
+uint32_t hash_of_header(const void* key) { return static_cast<const symbol_header*>(key)->hash; }
+bool entry_is_for_header(const void* value, const void* key) { return static_cast<const symbol_header_lookup_entry*>(value)->header == key; }
+
+symbol_header_lookup_entry& lookup_entry(scope_symbol_list& list, symbol_header* header) {
+  void** place = hash_table_lookup(list.by_name, header, true);
+  if (!*place) *place = new (alloc_in_region(0, sizeof(symbol_header_lookup_entry))) symbol_header_lookup_entry{header, nullptr};
+  return *static_cast<symbol_header_lookup_entry*>(*place);
+}
+
+void append_to_scope(scope_symbol_list& list, symbol* s, uint32_t table_size) {
+  s->next_in_scope = nullptr;
+  s->previous_in_scope = list.last;
+  (list.last ? list.last->next_in_scope : list.first) = s;
+  list.last = s;
+  if (!table_size) return;
+  if (!list.by_name) list.by_name = alloc_hash_table(0, table_size, hash_of_header, entry_is_for_header);
+  symbol*& newest = lookup_entry(list, s->header).symbols;
+  s->next_in_hash_entry = newest;
+  newest = s;
+}
+
+void add_symbol_to_scope_list(symbol* s, int32_t depth) {
+  s->next_in_scope = s->previous_in_scope = nullptr;
+  if (depth >= 0) {
+    scope_stack_entry& entry = scopes.stack[depth];
+    s->scope_number = entry.number;
+    if (!s->is_error) append_to_scope(symbol_list_of(entry), s, table_size_for(entry.kind));
+  } else if (s->is_class_member) {
+    scope_symbol_list& members = skip_typerefs(s->parent_class)->symbol->class_supplement->members;
+    if (!s->is_error) append_to_scope(members, s, table_size_for(sck_class));
+  } else if (!s->is_error) {
+    s->scope_number = -1;
+    s->previous_in_scope = symbols.last_symbol_with_no_scope;
+    (s->previous_in_scope ? s->previous_in_scope->next_in_scope : symbols.symbols_with_no_scope) = s;
+    symbols.last_symbol_with_no_scope = s;
+  }
+}
+
+// --- The list of a name ---
+
+void push_homonym(symbol*& list, symbol* s) {
+  s->next_homonym = list;
+  list = s;
+}
+
+bool remove_homonym(symbol*& list, symbol* s) {
+  for (symbol** link = &list; *link; link = &(*link)->next_homonym)
+    if (*link == s) {
+      *link = s->next_homonym;
+      s->next_homonym = nullptr;
+      return true;
+    }
+  return false;
+}
+
+bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
+
+// Can a second symbol of this name and name space stand in the scope?
+bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
+  if (existing->kind == sk_undefined) return true;
+  if (is_cplusplus()) {
+    not_supported("redeclarations in C++");
+    return true;
+  }
+  bool lenient = opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
+  if (lenient && is_parameter(existing) && !is_parameter(added)) {
+    if (!quiet) error_at_str(msg_declaration_of_hides_function_parameter, added->position, added->header->name);
+    return true;
+  }
+  if (existing->kind == sk_field && added->kind == sk_field && opt.gnu_c_mode && (existing->anonymous_parent || quiet)) {
+    if (!added->is_invisible) warning_at_entity(msg_this_anonymous_union_struct_field, added->position, existing);
+    added->is_invisible = true;
+    return true;
+  }
+  return false;
+}
+
+// Reports the first conflict among the symbols of `scope_number` from `s` on.
+bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool quiet) {
+  uint8_t name_space = symbol_kind_name_space(added->kind);
+  for (; s && s->scope_number == scope_number; s = s->next_homonym) {
+    if (symbol_kind_name_space(s->kind) != name_space || check_redeclaration(s, added, quiet)) continue;
+    if (!quiet) {
+      if (s->kind == sk_type && added->kind == sk_type) error_at_entity(msg_invalid_redeclaration_of_type_name, added->position, s);
+      else error_at_str(msg_id_already_declared, added->position, added->header->name);
+    }
+    return true;
+  }
+  return quiet;
+}
+
+void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
+  if (s->is_error) return;
+  symbol_header& header = *s->header;
+  if (depth < 0) {
+    bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
+    return push_homonym(inactive ? header.inactive_symbols : header.symbols, s);
+  }
+  scope_stack_entry& entry = scopes.stack[depth];
+  if (entry.kind == sck_file && symbol_list_of(entry).is_completed) {
+    report_redeclaration(header.inactive_symbols, entry.number, s, quiet);
+    return push_homonym(header.inactive_symbols, s);
+  }
+
+  symbol* hidden_local = nullptr;
+  symbol* head = header.symbols;
+  if (head && scopes.function_scope_index >= 0 && head->kind == sk_variable && s->kind == sk_variable && head->variable &&
+      head->variable->is_local && head->scope_number >= scopes.stack[scopes.function_scope_index].number)
+    hidden_local = head;
+  symbol** place = &header.symbols;    // behind the symbols of scopes nested deeper
+  for (int32_t level = scopes.scope_depth; level > depth; --level)
+    while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
+  if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local) remark_at_entity(msg_declaration_hides, s->position, hidden_local);
+  push_homonym(*place, s);
+}
+
+} // namespace
+
+// --- Entering ---
+
+locator make_locator_for_symbol(symbol* s) {
+  locator name = null_locator;
+  name.header = s->header;
+  name.position = s->position;
+  name.symbol = s;
+  name.is_class_qualified = s->is_class_member;
+  name.is_error = s->is_error;
+  if (s->is_class_member) name.qualifier_class = s->parent_class;
+  else name.qualifier_namespace = s->parent_namespace;
+  return name;
+}
+
+symbol* make_symbol_from_locator(symbol_kind kind, locator& name) {
+  symbol* s = alloc_symbol(kind, name.header, name.position);
+  s->is_error = name.is_error;
+  if (s->is_error) {
+    s->is_class_member = name.is_class_qualified && name.qualifier_class;
+    if (s->is_class_member) s->parent_class = name.qualifier_class;
+    else s->parent_namespace = name.qualifier_namespace;
+  }
+  name.is_unentered = false;
+  name.symbol = s;
+  return s;
+}
+
+void link_symbol_into_scope(symbol* s, int32_t depth, bool quiet) {
+  add_symbol_to_scope_list(s, depth);
+  add_symbol_to_header_list(s, depth, quiet);
+}
+
+symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet) {
+  traced t(4, "enter_symbol");
+  symbol* s = make_symbol_from_locator(kind, name);
+  link_symbol_into_scope(s, depth, quiet);
+  return s;
+}
+
+symbol* full_enter_symbol(const char* text, uint32_t length, symbol_kind kind, int32_t depth) {
+  locator name = null_locator;
+  find_symbol(text, length, name.header);
+  return enter_symbol(kind, name, depth);
+}
+
+symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet) {
+  traced t(4, "enter_copy_of_symbol");
+  symbol* copy = alloc_symbol(sk_undefined, s->header, s->position);
+  *copy = *s;
+  copy->next_homonym = nullptr;
+  copy->next_in_hash_entry = nullptr;
+  link_symbol_into_scope(copy, depth, quiet);
+  return copy;
+}
+
+void reenter_symbol_list(symbol* first) {
+  while (symbol* s = first) {
+    first = s->next_in_scope;
+    link_symbol_into_scope(s, scopes.scope_depth, true);
+    s->is_reentered = true;
+  }
+}
+
+symbol* enter_keyword(const char* text, token_kind token) {
+  symbol* s = full_enter_symbol(text, strlen(text), sk_keyword, -1);
+  s->keyword = token;
+  return s;
+}
+
+symbol* enter_named_address_space(const char* text, uint8_t code) {
+  symbol* s = full_enter_symbol(text, strlen(text), sk_named_address_space, 0);
+  s->address_space_code = code;
+  return s;
+}
+
+symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth, bool quiet) {
+  traced t(4, "enter_typedef_symbol");
+  if (depth >= 0 && scopes.stack[depth].kind == sck_function_prototype && !name.is_error && type->kind != tk_error)
+    warning_at(msg_decl_in_prototype_scope, name.position);
+  symbol* s = make_symbol_from_locator(sk_type, name);
+  s->type = type;
+  link_symbol_into_scope(s, depth, quiet);
+  return s;
+}
+
+symbol* make_undefined_symbol(locator& name) {
+  symbol_header* header = name.header;
+  name = null_locator;
+  name.header = header;
+  name.position = error_position;
+  symbol* s = make_symbol_from_locator(sk_undefined, name);
+  link_symbol_into_scope(s, 0, true);
+  name.is_error = name.is_undefined_name = true;
+  return s;
+}
+
+// --- Extern declarations in blocks ---
+
+symbol* enter_extern_symbol(symbol_kind kind, locator& name) {
+  traced t(4, "enter_extern_symbol");
+  symbol* s = make_symbol_from_locator(kind, name);
+  add_symbol_to_scope_list(s, 0);
+  if (!s->is_error) push_homonym(s->header->extern_symbols, s);
+  return s;
+}
+
+symbol* find_external_symbol(const locator& name, il_type* type, locator& result) {
+  traced t(4, "find_external_symbol");
+  result = name;
+  result.symbol = nullptr;
+  if (name.is_error) return nullptr;
+  if (is_cplusplus()) {
+    not_supported("extern declarations in blocks");
+    return nullptr;
+  }
+  // Functions declared by the front end itself match by their parameters, as they may be overloaded.
+  bool strict = type && type->kind == tk_routine && type->routine_supplement->linkage == lk_cplusplus;
+  symbol* fallback = nullptr;
+  for (symbol* s = name.header->extern_symbols; s && !result.symbol; s = s->next_homonym) {
+    if (s->scope_number != symbols.file_scope_number) continue;
+    if (s->kind == sk_extern_variable) {
+      if (!type) result.symbol = s;
+      else if (!fallback) fallback = s;
+    } else if (s->kind == sk_extern_routine) {
+      il_type* declared = s->extern_descr->type;
+      if (!type || !strict || (declared->kind != tk_error && equivalent_param_type_lists(declared, type, 0, nullptr))) result.symbol = s;
+    }
+  }
+  if (!result.symbol) result.symbol = fallback;
+  return result.symbol;
+}
+
+// --- Overload sets ---
+
+symbol* add_overload_of(symbol_kind kind, locator& name, symbol* existing, symbol*& overloaded) {
+  symbol* s = make_symbol_from_locator(kind, name);
+  s->scope_number = existing->scope_number;
+  overloaded = add_to_overload_set(s, existing);
+  return s;
+}
+
+symbol* add_to_overload_set(symbol* added, symbol* existing) {
+  if (existing->kind != sk_overloaded_function) {
+    symbol* set = alloc_symbol(sk_overloaded_function, existing->header, existing->position);
+    symbol* first = existing;
+    set->scope_number = existing->scope_number;
+    set->decl_seq = existing->decl_seq;
+    set->is_class_member = existing->is_class_member;
+    set->parent_class = existing->parent_class;
+    set->coexists_in_template_class = existing->coexists_in_template_class;
+
+    // The set takes the place of its first member in every list.
+    for (symbol** list : {&existing->header->symbols, &existing->header->inactive_symbols})
+      for (symbol** link = list; *link; link = &(*link)->next_homonym)
+        if (*link == first) {
+          set->next_homonym = first->next_homonym;
+          *link = set;
+          break;
+        }
+    set->next_in_scope = first->next_in_scope;
+    set->previous_in_scope = first->previous_in_scope;
+    scope_symbol_list* list = nullptr;
+    for (int32_t depth = scopes.scope_depth; depth >= 0 && !list; --depth)
+      if (scopes.stack[depth].number == first->scope_number) list = &symbol_list_of(scopes.stack[depth]);
+    if (set->next_in_scope) set->next_in_scope->previous_in_scope = set;
+    else if (list && list->last == first) list->last = set;
+    if (set->previous_in_scope) set->previous_in_scope->next_in_scope = set;
+    else if (list && list->first == first) list->first = set;
+    if (list && list->by_name)
+      for (symbol** link = &lookup_entry(*list, first->header).symbols; *link; link = &(*link)->next_in_hash_entry)
+        if (*link == first) {
+          set->next_in_hash_entry = first->next_in_hash_entry;
+          *link = set;
+          break;
+        }
+    first->next_homonym = first->next_in_scope = first->previous_in_scope = first->next_in_hash_entry = nullptr;
+    first->is_overload_member = true;
+    set->overloads = first;
+    existing = set;
+  }
+  added->next_in_scope = existing->overloads;
+  added->is_overload_member = true;
+  existing->overloads = added;
+  return existing;
+}
+
+void remove_from_overload_list(symbol* member, symbol* overloaded) {
+  for (symbol** link = &overloaded->overloads; *link; link = &(*link)->next_in_scope)
+    if (*link == member) {
+      *link = member->next_in_scope;
+      member->next_in_scope = nullptr;
+      return;
+    }
+}
+
+// --- Finding by kind ---
+
+symbol* find_macro_symbol(const symbol_header* header) {
+  symbol* s = symbols.file_scope_symbols_are_on_inactive_list ? header->inactive_symbols : header->symbols;
+  while (s && s->kind != sk_macro) s = s->next_homonym;
+  return s;
+}
+
+struct saved_macro_state {
+  saved_macro_state* next;
+  symbol* macro;                       // null: there was none
+  macro_def* definition;
+};
+
+void push_macro(symbol_header* header) {
+  symbol* macro = find_macro_symbol(header);
+  header->saved_macros = new (alloc_in_region(0, sizeof(saved_macro_state)))
+      saved_macro_state{header->saved_macros, macro, macro ? macro->macro : nullptr};
+}
+
+bool pop_macro(symbol_header* header) {
+  saved_macro_state* saved = header->saved_macros;
+  if (!saved) return false;
+  header->saved_macros = saved->next;
+  symbol* macro = find_macro_symbol(header);
+  if (macro != saved->macro) {
+    if (macro) remove_symbol(macro);
+    if (saved->macro) link_symbol_into_scope(saved->macro, -1, true);
+  }
+  if (saved->macro) saved->macro->macro = saved->definition;
+  return true;
+}
+
+symbol* find_label_symbol(const symbol_header* header) {
+  if (scopes.function_scope_index < 0) return nullptr;
+  int32_t function = scopes.stack[scopes.function_scope_index].number;
+  for (symbol* s = header->symbols; s; s = s->next_homonym) {
+    if (s->kind != sk_label) continue;
+    if (s->scope_number == function) return s;
+    if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) continue;
+    for (int32_t depth = scopes.decl_scope_index; depth > scopes.function_scope_index; --depth)
+      if (scopes.stack[depth].number == s->scope_number) return s;    // declared by __label__ in an open block
+  }
+  return nullptr;
+}
+
+// --- Removing ---
+
+void add_symbol_to_inactive_list(symbol* s) {
+  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "add_symbol_to_inactive_list: %s\n", s->header->name);
+  push_homonym(s->header->inactive_symbols, s);
+}
+
+void unlink_symbol_from_symbol_table(symbol* s) {
+  if (s->is_error || s->kind == sk_extern_variable || s->kind == sk_extern_routine) return;
+  if (!remove_homonym(s->header->symbols, s)) remove_homonym(s->header->inactive_symbols, s);
+}
+
+void remove_from_scope_list(symbol* s) {
+  if (s->is_error) return;
+  symbol **first = &symbols.symbols_with_no_scope, **last = &symbols.last_symbol_with_no_scope;
+  if (s->scope_number != -1) {
+    int32_t depth = scopes.scope_depth;
+    while (depth >= 0 && scopes.stack[depth].number != s->scope_number) --depth;
+    if (depth < 0) return;
+    scope_symbol_list& list = symbol_list_of(scopes.stack[depth]);
+    first = &list.first;
+    last = &list.last;
+    if (list.by_name)
+      for (symbol** link = &lookup_entry(list, s->header).symbols; *link; link = &(*link)->next_in_hash_entry)
+        if (*link == s) {
+          *link = s->next_in_hash_entry;
+          break;
+        }
+  }
+  (s->previous_in_scope ? s->previous_in_scope->next_in_scope : *first) = s->next_in_scope;
+  (s->next_in_scope ? s->next_in_scope->previous_in_scope : *last) = s->previous_in_scope;
+  s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
+}
+
+void remove_symbol(symbol* s) {
+  traced t(4, "remove_symbol");
+  unlink_symbol_from_symbol_table(s);
+  remove_from_scope_list(s);
+}
+
+} // namespace fe
