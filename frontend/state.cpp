@@ -17,7 +17,11 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
-#include "frontend/lexer/token.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
@@ -43,6 +47,12 @@ struct run_state {
 
 struct unit_state {
   lex_state lex;
+  scan_state scan;
+  input_stack_state input_stack;
+  macro_state macros;
+  directive_state directives;
+  pp_output_state pp_output;
+  opencl_extension_state extensions;
   il_state il;
   scope_stack_state scopes;
   expr_stack_state exprs;
@@ -76,6 +86,12 @@ source_position& error_position = run.diag.error_position;
 symbol_state& symbols = run.symbols;
 
 lex_state& lex = unit.lex;
+scan_state& scan = unit.scan;
+input_stack_state& input_stack = unit.input_stack;
+macro_state& macros = unit.macros;
+directive_state& directives = unit.directives;
+pp_output_state& pp_output = unit.pp_output;
+opencl_extension_state& extensions = unit.extensions;
 il_state& il = unit.il;
 scope_stack_state& scopes = unit.scopes;
 expr_stack_state& exprs = unit.exprs;

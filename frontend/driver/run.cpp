@@ -1,16 +1,15 @@
 #include "frontend/driver/run.h"
 
 #include <chrono>
-#include <cstring>
 #include <ctime>
 #include <new>
 
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/diagnostics/file_errors.h"
 #include "frontend/driver/command_line.h"
 #include "frontend/driver/exit.h"
 #include "frontend/driver/host_file.h"
 #include "frontend/driver/trace.h"
+#include "frontend/driver/trans_unit.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -34,16 +33,6 @@ void fe_init_modules() {
   derive_target_configuration();
 }
 
-void process_translation_unit(const char* file_name) {
-  if (trace.debug_level >= 1 || (trace.debug_tracing && debug_flag_is_set("trans_unit")))
-    fprintf(diag.debug_output_file, "Processing translation unit %s\n", file_name);
-  if (strcmp(file_name, "-") != 0) {
-    file_open_status status;
-    fclose(open_source_file_or_report(file_name, 0, status));
-  }
-  not_supported("reading source text");
-}
-
 [[noreturn]] void fe_run_compilation(int argc, const char* const* argv) {
   time_stamp start;
   progress.compilation_time = time_text(time(nullptr));
@@ -55,6 +44,7 @@ void process_translation_unit(const char* file_name) {
   time_stamp front_end_start;
   progress.display_address_spaces = true;
   process_translation_unit(opt.primary_source_file_name);
+  fe_wrapup();
   if (opt.timing) print_timing_line("Front end time", front_end_start);
 
   if (diag.error_count) opt.no_code_gen = true;

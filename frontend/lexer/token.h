@@ -59,8 +59,11 @@ struct lex_state {                   // of a translation unit
   pending_pragma* curr_token_pragmas = nullptr;
   uint32_t last_token_sequence_number_used = 0;
   uint32_t curr_seq_number = 0;                          // of the current line
+  bool double_is_keyword = false;                        // from the start, not by an extension
 };
 extern lex_state& lex;
+
+void keyword_init();                                     // enters the keywords of the run's dialect
 
 token_kind get_token();                                  // reads the next token into lex
 

@@ -106,7 +106,7 @@ struct symbol {
   // What the kind needs (set_symbol_kind), to the record's end.
   union {
     uint32_t kind_part[1];
-    uint16_t keyword;                // a token_kind
+    struct { uint16_t keyword; bool is_operator_word; }; // a token_kind; operator words count in directives too
     macro_def* macro;
     il_constant* constant;
     struct {                         // type, class or struct, union, enum

@@ -365,7 +365,7 @@ bool pop_macro(symbol_header* header) {
   symbol* macro = find_macro_symbol(header);
   if (macro != saved->macro) {
     if (macro) remove_symbol(macro);
-    if (saved->macro) link_symbol_into_scope(saved->macro, -1, true);
+    if (saved->macro) link_symbol_into_scope(saved->macro, scopes.scope_depth >= 0 ? 0 : -1, true);
   }
   if (saved->macro) saved->macro->macro = saved->definition;
   return true;

@@ -1,0 +1,118 @@
+#include "frontend/driver/trans_unit.h"
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/file_errors.h"
+#include "frontend/driver/command_line.h"
+#include "frontend/driver/file_name.h"
+#include "frontend/driver/run.h"
+#include "frontend/driver/trace.h"
+#include "frontend/driver/version.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/scopes/scope_wrapup.h"
+#include "frontend/symbols/predeclared.h"
+
+namespace fe {
+namespace {
+
+bool tracing_units() { return trace.debug_level >= 1 || (trace.debug_tracing && debug_flag_is_set("trans_unit")); }
+
+// What readers of the IL need to know of the settings.
+void describe_language_in_il_header() {
+  il_header_record& header = il.header;
+  header.il_version = front_end_version;
+  header.compile_time = copy_string_to_il(true, compilation_time_text());
+  header.plain_char_is_signed = opt.signed_chars;
+  header.not_cplusplus = !is_cplusplus();
+  header.is_old_c = opt.source_dialect == dialect_old_c;
+  header.c99_mode = opt.c99_mode;
+  header.microsoft_mode = opt.microsoft_mode;
+  header.microsoft_version = opt.microsoft_version;
+  header.gnu_c_mode = opt.gnu_c_mode;
+  header.gnu_cplusplus_mode = opt.gnu_cplusplus_mode;
+  header.gnu_version = opt.gnu_version;
+  header.short_enums = opt.short_enums;
+  header.default_nocommon_tentative_definitions = opt.default_nocommon_tentative_definitions;
+  header.far_data_pointers = opt.far_data_pointers;
+  header.far_code_pointers = opt.far_code_pointers;
+}
+
+void open_preprocessing_output() {
+  if (!opt.pp_output_wanted) return;
+  command_line.pp_output_file = opt.output_name ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_preprocessing_output) : stdout;
+  pp_output.is_open = true;
+}
+
+void declare_predeclared_entities() {
+  if (is_cplusplus() && !opt.preprocessing_only) not_supported("the predeclared entities of C++");
+  if (!opt.opencl_level) return;
+  opencl_environment_init();
+  enable_default_extensions();
+  declare_predeclared_typedef(bool_type(), "bool");
+}
+
+void init_translation_unit() {
+  int32_t level = trace.debug_level;
+  if (!process.db_ocl_predef) trace.debug_level = 0;
+  describe_language_in_il_header();
+  lexical_analysis_init();
+  keyword_init();
+  define_predefined_macros();
+  symbols.file_scope_number = alloc_scope_number();
+  il.header.primary_scope = alloc_scope(sck_file, symbols.file_scope_number, nullptr);
+  push_file_scope();
+  declare_predeclared_entities();
+  trace.debug_level = level;
+  error_position = null_source_position;
+}
+
+void preinclude_macros() {
+  pp_token t;
+  for (const char* name : command_line.macro_preincludes) {
+    push_include(name, include_quoted, false, command_line_position);
+    while (!input_stack_is_primary()) next_pp_token(t);    // only the definitions count
+  }
+}
+
+} // namespace
+
+void process_translation_unit(const char* file_name) {
+  if (tracing_units()) fprintf(diag.debug_output_file, "Processing translation unit %s\n", file_name);
+  open_preprocessing_output();
+  init_translation_unit();
+  push_primary_source(file_name);
+  preinclude_macros();
+  open_next_preinclude_file();
+  pp_output.is_open &= opt.write_preprocessed_text || opt.list_dependencies;
+  if (opt.preprocessing_only) {
+    preprocess_only_output_loop();
+  } else {
+    while (get_token() != tok_end_of_source) {}
+    not_supported("parsing");
+  }
+  pop_scope();
+  make_module_id();
+  if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
+}
+
+void fe_wrapup() {
+  traced t(1, "fe_wrapup");
+  if (opt.list_macros) list_macro_definitions();
+  if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
+  flush_preprocessed_text();
+  if (command_line.pp_output_file == stdout) fflush(stdout);
+  close_output_file(command_line.pp_output_file, msg_preprocessing_output);
+  close_output_file(command_line.raw_listing_file, msg_raw_listing);
+  close_output_file(command_line.xref_file, msg_cross_reference);
+  if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
+    print_memory_management_table_use(print_il_table_use(0));
+}
+
+} // namespace fe

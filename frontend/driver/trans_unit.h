@@ -1,0 +1,10 @@
+// One translation unit: from its source file to its finished IL. Programs here have one; the secondary units
+// that exported templates would open are not built.
+#pragma once
+
+namespace fe {
+
+void process_translation_unit(const char* file_name);
+void fe_wrapup();                      // the end of the compilation, behind the last unit
+
+} // namespace fe

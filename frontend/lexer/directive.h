@@ -1,0 +1,34 @@
+// Directives: what stands on a line that begins with "#".
+#pragma once
+#include <string>
+#include <unordered_map>
+#include <vector>
+#include "frontend/lexer/lexer.h"
+
+namespace fe {
+
+enum directive_kind : uint8_t {
+  dk_if, dk_ifdef, dk_ifndef, dk_elif, dk_else, dk_endif, dk_include, dk_define, dk_undef, dk_line, dk_error, dk_pragma,
+  dk_null, dk_line_marker, dk_ident, dk_assert, dk_unassert, dk_import, dk_using, dk_include_next, dk_warning, dk_not_valid
+};
+
+struct directive_state {               // of a translation unit
+  struct open_group { source_position position; bool else_seen; };
+  std::vector<open_group> if_stack;    // a file closes only what it opened
+  std::unordered_map<std::string, std::string> include_aliases; // names with their delimiters
+  std::unordered_map<std::string, std::vector<std::string>> assertions; // #assert: answers by predicate
+  bool rest_was_reported = false;      // say nothing of extra text
+};
+extern directive_state& directives;
+
+void pp_directive(const source_position& at);            // the "#" was read; leaves the cursor at the line's end
+void skip_rest_of_directive();                           // after an error
+void report_unclosed_conditionals();                     // of the file on top
+std::string rest_of_directive_text();                    // tokens, with single blanks where there was white space
+
+bool evaluate_pp_condition();                            // of #if; pp_condition.cpp
+bool scan_pragma_operator();                             // _Pragma("..."); false: it stays an identifier
+
+void preprocess_only_output_loop();
+
+} // namespace fe

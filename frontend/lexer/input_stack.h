@@ -1,0 +1,81 @@
+// The files being read: the primary source at the bottom, the innermost include on top. A file is read into
+// memory once in a run and closed at once.
+//
+// An include that would add nothing is skipped without touching the file: one that says "#pragma once", and
+// one whose whole text lies in "#ifndef NAME ... #endif" while NAME is defined.
+#pragma once
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+#include "frontend/driver/file_name.h"
+#include "frontend/il/source_file.h"
+
+namespace fe {
+
+struct source_text {
+  std::string content;                 // ends with a newline; carriage returns before newlines are gone
+  bool may_have_trigraphs;
+  bool has_nulls;
+
+  const char* end() const { return content.data() + content.size(); }
+};
+
+enum include_guard_state : uint8_t {
+  igs_nothing_yet,                     // only white space and comments so far
+  igs_closed,                          // the guarding group has ended
+  igs_not_guarded,
+  igs_inside,                          // in the guarding group
+  igs_once                             // #pragma once
+};
+
+struct include_history {               // what is known of a file that was read before
+  bool is_guarded = false;             // its guard holds its whole text
+  bool is_once = false;
+  bool guard_is_ifndef = false;
+  symbol_header* guard_macro = nullptr;
+};
+
+struct input_stack_entry {
+  source_text* text;
+  const char* next_line;
+  const char* full_name;               // as it was found
+  const char* directory;               // with its final slash
+  const char* includer_directory;      // to go back to
+  include_dir_list::iterator found_in; // where #include_next goes on; end(): not found by searching
+  uint32_t line_number;                // lines read
+  il_source_file* source_file;
+  il_source_file* current_source_file; // differs after #line
+  int32_t conditional_depth;           // when the file was entered
+  include_guard_state guard_state;
+  include_history* history;
+  bool is_include, is_system, is_preinclude;
+};
+
+struct input_stack_state {
+  std::vector<input_stack_entry> files;
+  std::unordered_map<std::string, std::unique_ptr<source_text>> texts; // by name; null: no such file
+  std::unordered_map<std::string, include_history> histories;
+  size_t next_preinclude = 0;
+  bool warned_of_trigraphs = false;
+
+  input_stack_entry& top() { return files.back(); }
+  bool is_at_end_of_file() { return files.empty() || top().next_line == top().text->end(); }
+  const char* end_of_current_text() { return files.empty() ? nullptr : top().text->end(); }
+
+  input_stack_state() = default;
+  input_stack_state(const input_stack_state&) = delete;
+};
+extern input_stack_state& input_stack;
+
+void push_primary_source(const char* name);              // "-": standard input; a catastrophe when it can't be read
+enum include_kind : uint8_t { include_quoted, include_angle, include_next };
+void push_include(const std::string& name, include_kind kind, bool is_angle, const source_position& at); // an error when it isn't found
+bool pop_input_stack();                                  // at the end of a file; false: nothing is left
+void open_next_preinclude_file();
+bool input_stack_is_primary();
+
+// The text of a line for messages; null: it can't be shown.
+const char* source_line_text(uint32_t seq, uint32_t& length);
+
+} // namespace fe

@@ -1,0 +1,372 @@
+#include "frontend/lexer/literal.h"
+
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/printable.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/types/float_value.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
+
+namespace fe {
+namespace {
+
+bool gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
+bool c99_features() { return opt.c99_mode || opt.cplusplus11_mode; }
+
+source_position place_in(const pp_token& t, const char* p) { return t.from_macro ? scan.invocation_position : position_of(p); }
+
+int hex_digit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  c |= 0x20;
+  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+// --- Integers ---
+
+struct integer_text {
+  uint64_t value = 0;
+  bool overflow = false, is_decimal = true, is_unsigned = false;
+  int longs = 0;
+  integer_kind sized_kind = ik_none;   // of the suffixes i8 to i64
+};
+
+bool fits(const integer_text& number, integer_kind kind) { return int64_value_fits_kind(int64_t(number.value), false, kind); }
+
+// Finds the first kind that can hold the value.
+integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_if_expression) {
+  auto too_large = [&](int sev) { diag_at(sev, msg_integer_too_large, position_of(t)); };
+  if (in_if_expression && (c99_features() || gnu_mode())) {
+    if (n.overflow) too_large(sev_error);
+    return n.is_unsigned || (!n.is_decimal && !fits(n, ik_long_long)) ? ik_unsigned_long_long : ik_long_long;
+  }
+  if (n.sized_kind != ik_none) {
+    if (n.overflow || !fits(n, n.sized_kind)) too_large(sev_warning);
+    return n.sized_kind;
+  }
+  if (opt.source_dialect == dialect_old_c && !n.is_unsigned && n.longs < 2) {
+    if (n.longs == 0 && (n.is_decimal ? fits(n, ik_int) : fits(n, ik_unsigned_int))) return ik_int;
+    if (fits(n, ik_unsigned_long)) return ik_long;
+    if (n.overflow) too_large(sev_warning);
+    return ik_long_long;
+  }
+  if (n.overflow) {
+    too_large(sev_error);
+    return ik_unsigned_long_long;
+  }
+  bool skips_unsigned = n.is_decimal && c99_features();  // C99: an unsuffixed decimal constant stays signed
+  if (!n.longs) {
+    if (!n.is_unsigned && fits(n, ik_int)) return ik_int;
+    if ((n.is_unsigned || !n.is_decimal) && fits(n, ik_unsigned_int)) return ik_unsigned_int;
+  }
+  if (n.longs < 2) {
+    if (!n.is_unsigned && fits(n, ik_long)) return ik_long;
+    if ((n.is_unsigned || !skips_unsigned) && fits(n, ik_unsigned_long)) return ik_unsigned_long;
+    if (opt.strict_mode && !opt.long_long) {
+      too_large(sev_error);
+      return ik_unsigned_long;
+    }
+  }
+  if (!n.is_unsigned && fits(n, ik_long_long)) return ik_long_long;
+  if (!n.is_unsigned && n.is_decimal && opt.c99_mode) warning_at(msg_constant_too_large_for_long, position_of(t));
+  return ik_unsigned_long_long;
+}
+
+// `p` is behind the digits. False: the suffix is none.
+bool read_integer_suffix(const char* p, const pp_token& t, integer_text& n) {
+  if (opt.microsoft_mode && (*p == 'i' || *p == 'I')) {
+    static constexpr const char* kSizes[] = {"8", "16", "32", "64"};
+    std::string size(p + 1, t.end);
+    for (int i = 0; i < 4; ++i)
+      if (size == kSizes[i]) n.sized_kind = target.int_kind_of_bits[i][n.is_unsigned];
+    return n.sized_kind != ik_none;
+  }
+  for (; p < t.end; ++p) {
+    if ((*p | 0x20) == 'u' && !n.is_unsigned) n.is_unsigned = true;
+    else if ((*p | 0x20) == 'l' && n.longs < 2 && !(opt.strict_mode && n.longs == 1 && *p != p[-1])) ++n.longs;
+    else if (opt.microsoft_mode && (*p | 0x20) == 'i') return read_integer_suffix(p, t, n);
+    else return false;
+  }
+  if (n.longs == 2 && opt.strict_mode && !opt.long_long) diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_long_long, position_of(t));
+  return true;
+}
+
+// --- Floating constants ---
+
+void make_floating_constant(const pp_token& t, const char* digits_end, bool is_hex, il_constant& constant) {
+  bool is_imaginary = false;
+  char suffix = 0;
+  for (const char* p = digits_end; p < t.end; ++p) {
+    char c = char(*p | 0x20);
+    if ((c == 'i' || c == 'j') && gnu_mode() && !is_imaginary) is_imaginary = true;
+    else if ((c == 'f' || c == 'l') && !suffix) suffix = c;
+    else {
+      error_at(msg_extra_text_after_expected_end_of, place_in(t, p));
+      return set_error_constant(&constant);
+    }
+  }
+  float_kind kind = suffix == 'f' ? fk_float : suffix == 'l' ? fk_long_double : fk_double;
+  if (!suffix && opt.single_precision_constant) {
+    kind = fk_float;
+  } else if (!suffix && opt.opencl_level && !double_is_enabled()) {
+    kind = fk_float;
+    warning_at(msg_opencl_sema_doubleliteral_notexact, position_of(t));
+  }
+  std::string text(t.start, digits_end);
+  double value = 0;
+  bool inexact = false;
+  bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact) : decimal_string_to_float(kind, text.c_str(), value);
+  if (!in_range) {
+    error_at(msg_floating_constant_out_of_range, position_of(t));
+    return set_error_constant(&constant);
+  }
+  if (inexact) warning_at(msg_floating_point_value_cannot_represented, position_of(t));
+  set_constant_kind(&constant, is_imaginary ? ck_imaginary : ck_float);
+  constant.type = is_imaginary ? imaginary_type(kind) : float_type(kind);
+  constant.float_value = value;
+  constant.is_literal = true;
+}
+
+// --- Characters ---
+
+struct character_reader {
+  const pp_token& t;
+  const char *p, *end;
+  char_kind kind;
+
+  character_reader(const pp_token& token) : t(token), p(token.start), end(token.end - 1), kind(chk_plain) {
+    if (*p == 'L') kind = chk_wide;
+    if (*p == 'u') kind = chk_char16;
+    if (*p == 'U') kind = chk_char32;
+    p += kind == chk_plain ? 1 : 2;
+  }
+  uint32_t largest() const { return kind == chk_plain ? 0xff : kind == chk_char32 ? 0xffffffff : 0xffff; }
+
+  // A byte, an escape's value, or a code point (`is_code_point`).
+  uint32_t next(bool& is_code_point) {
+    is_code_point = false;
+    if (*p != '\\') return uint8_t(*p++);
+    const char* escape = p++;
+    char c = *p++;
+    uint64_t value;
+    switch (c) {
+      case '0': case '1': case '2': case '3': case '4': case '5': case '6': case '7':
+        value = c - '0';
+        for (int i = 0; i < 2 && p < end && *p >= '0' && *p <= '7'; ++i) value = value * 8 + (*p++ - '0');
+        return in_range(value, escape);
+      case 'x':
+        if (p == end || hex_digit(*p) < 0) {
+          diag_at(opt.source_dialect == dialect_old_c || opt.svr4_mode ? sev_warning : sev_error, msg_invalid_hexadecimal_number, place_in(t, escape));
+          return 'x';
+        }
+        for (value = 0; p < end && hex_digit(*p) >= 0; ++p) value = value > 0xffffffff ? value : value * 16 + hex_digit(*p);
+        return in_range(value, escape);
+      case 'u': case 'U': {
+        uint32_t code = 0;
+        int digits = c == 'u' ? 4 : 8;
+        for (; digits && p < end && hex_digit(*p) >= 0; --digits) code = code * 16 + hex_digit(*p++);
+        if (digits) error_at(msg_incorrectly_formed_universal_character_name, place_in(t, p));
+        is_code_point = true;
+        return code;
+      }
+      case 'a': return opt.source_dialect == dialect_old_c ? unknown(c, escape) : 7;
+      case 'b': return 8;
+      case 't': return 9;
+      case 'n': return 10;
+      case 'v': return 11;
+      case 'f': return 12;
+      case 'r': return 13;
+      case 'e': case 'E': return gnu_mode() ? 27 : unknown(c, escape);
+      case '\'': case '"': case '?': case '\\': return c;
+      default: return unknown(c, escape);
+    }
+  }
+
+ private:
+  uint32_t unknown(char c, const char* escape) {
+    warning_at(msg_unrecognized_character_escape_sequence, place_in(t, escape));
+    return uint8_t(c);
+  }
+  uint32_t in_range(uint64_t value, const char* escape) {
+    if (value > largest())
+      diag_at(opt.strict_mode && !is_cplusplus() ? diag.strict_mode_severity : sev_warning, msg_character_value_out_of_range, place_in(t, escape));
+    return uint32_t(value) & largest();
+  }
+};
+
+// A code point in a narrow literal: UTF-8 in GNU modes, else one byte.
+int narrow_bytes(uint32_t code, const pp_token& t, char bytes[4]) {
+  if (gnu_mode()) return utf8_encode_code_point(code, bytes);
+  if (code > 0xff) warning_at(msg_unicode_character_not_latin_1, position_of(t));
+  bytes[0] = char(code);
+  return 1;
+}
+
+il_type* element_type_of(char_kind kind) {
+  return kind == chk_wide ? wchar_t_type() : kind == chk_char16 ? char16_t_type() : char32_t_type();
+}
+
+} // namespace
+
+token_kind make_number_constant(const pp_token& t, bool in_if_expression, il_constant& constant) {
+  const char* p = t.start;
+  bool is_hex = p[0] == '0' && (p[1] | 0x20) == 'x', is_float = false;
+  if (is_hex) p += 2;
+  const char* first = p;
+  for (; p < t.end; ++p) {
+    if (*p == '.') is_float = true;
+    else if (is_hex ? hex_digit(*p) < 0 : *p < '0' || *p > '9') break;
+  }
+  char exponent = p < t.end ? char(*p | 0x20) : 0;
+  if (exponent == (is_hex ? 'p' : 'e')) {
+    is_float = true;
+    ++p;
+    if (p < t.end && (*p == '+' || *p == '-')) ++p;
+    const char* digits = p;
+    while (p < t.end && *p >= '0' && *p <= '9') ++p;
+    if (p == digits) {
+      error_at(msg_invalid_floating_constant, place_in(t, p));
+      set_error_constant(&constant);
+      return tok_float_constant;
+    }
+  } else if (is_hex && is_float) {
+    error_at(msg_invalid_floating_constant, place_in(t, p));
+    set_error_constant(&constant);
+    return tok_float_constant;
+  }
+  bool float_suffix = !is_hex && (exponent == 'f' || exponent == 'j' || (exponent == 'i' && gnu_mode()));
+  if (is_float) {
+    make_floating_constant(t, p, is_hex, constant);
+    return tok_float_constant;
+  }
+  if (is_hex && p == first) {
+    error_at(msg_invalid_hexadecimal_number, position_of(t));
+    set_error_constant(&constant);
+    return tok_int_constant;
+  }
+
+  integer_text n;
+  bool is_octal = !is_hex && *t.start == '0' && p > t.start + 1;
+  n.is_decimal = !is_hex && *t.start != '0';
+  uint64_t radix = is_hex ? 16 : is_octal ? 8 : 10;
+  for (const char* digit = first; digit < p; ++digit) {
+    uint64_t d = hex_digit(*digit);
+    if (d >= radix && opt.source_dialect != dialect_old_c) {
+      error_at(msg_invalid_octal_digit, place_in(t, digit));
+      set_error_constant(&constant);
+      return tok_int_constant;
+    }
+    n.overflow |= n.value > (~0ull - d) / radix;
+    n.value = n.value * radix + d;
+  }
+  if (!read_integer_suffix(p, t, n)) {
+    error_at(float_suffix && exponent != 'f' ? msg_complex_integral_types_are : msg_extra_text_after_expected_end_of, place_in(t, p));
+    set_error_constant(&constant);
+    return tok_int_constant;
+  }
+  set_constant_kind(&constant, ck_integer);
+  integer_kind kind = integer_kind_of(n, t, in_if_expression);
+  set_integer_constant(&constant, int64_t(n.value), kind);
+  constant.is_literal = true;
+  return tok_int_constant;
+}
+
+void make_character_constant(const pp_token& t, il_constant& constant) {
+  character_reader reader(t);
+  if (reader.p == reader.end) {
+    error_at(msg_quoted_string_should_contain, position_of(t));
+    return set_error_constant(&constant);
+  }
+  const size_t kIntBytes = target.int_type.size;
+  int64_t value = 0;
+  size_t count = 0;
+  while (reader.p < reader.end) {
+    bool is_code_point;
+    uint32_t c = reader.next(is_code_point);
+    if (reader.kind == chk_plain) {
+      char bytes[4] = {char(c)};
+      int length = is_code_point ? narrow_bytes(c, t, bytes) : 1;
+      for (int i = 0; i < length; ++i, ++count)
+        value = count ? int64_t(uint64_t(value) << 8) | uint8_t(bytes[i]) : target.plain_char_is_signed ? int64_t(int8_t(bytes[i])) : uint8_t(bytes[i]);
+    } else if (count++ == 0) {
+      value = c;
+    }
+  }
+  auto reject = [&](message_id m) {
+    error_at(m, position_of(t));
+    set_error_constant(&constant);
+  };
+  if (reader.kind == chk_plain) {
+    if (count > kIntBytes && !gnu_mode()) return reject(msg_too_many_characters_in_character);
+    if (count > 1) {
+      warning_at(count > kIntBytes ? msg_too_many_characters_in_character_literal : msg_multicharacter_character_literal_potential_portability, position_of(t));
+      value = int32_t(value);
+    }
+    bool is_char = is_cplusplus() && count == 1;
+    set_integer_constant(&constant, value, is_char ? ik_char : ik_int);
+  } else {
+    if (count > 1 && reader.kind != chk_wide) return reject(msg_too_many_characters_in_character);
+    if (count > 1) warning_at(msg_too_many_characters_in_character, position_of(t));
+    if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_invalid_character_for_char16_t_literal);
+    integer_kind kind = reader.kind == chk_wide ? target.wchar_t_int_kind : reader.kind == chk_char16 ? target.char16_t_int_kind : target.char32_t_int_kind;
+    set_integer_constant(&constant, value, kind);
+    constant.type = element_type_of(reader.kind);
+  }
+  constant.char_kind = reader.kind;
+  constant.is_literal = true;
+}
+
+void string_literal_builder::add(const pp_token& t) {
+  character_reader reader(t);
+  if (reader.kind != kind_ && literals_ && reader.kind != chk_plain && kind_ != chk_plain) {
+    error_at(msg_string_literals_with_different_character, position_of(t));
+    is_error_ = true;
+  } else if (reader.kind != kind_ && literals_ && !c99_features() && !gnu_mode()) {
+    soft_error_at(position_of(t), msg_string_literals_with_different_character);
+  }
+  if (reader.kind != chk_plain && kind_ == chk_plain) {
+    for (char c : narrow_) wide_.push_back(uint8_t(c));
+    narrow_.clear();
+    kind_ = reader.kind;
+  }
+  ++literals_;
+  while (reader.p < reader.end) {
+    bool is_code_point;
+    uint32_t c = reader.next(is_code_point);
+    if (kind_ == chk_plain) {
+      char bytes[4] = {char(c)};
+      narrow_.append(bytes, is_code_point ? narrow_bytes(c, t, bytes) : 1);
+    } else if (uint16_t units[2]; is_code_point && c > 0xffff && kind_ != chk_char32) {
+      for (int i = 0, count = utf16_encode_code_point(c, units); i < count; ++i) wide_.push_back(units[i]);
+    } else {
+      wide_.push_back(c);
+    }
+  }
+}
+
+void string_literal_builder::finish(il_constant& constant) {
+  if (is_error_) return set_error_constant(&constant);
+  size_t size = kind_ == chk_plain ? 1 : kind_ == chk_char32 ? 4 : 2;
+  size_t count = (kind_ == chk_plain ? narrow_.size() : wide_.size()) + 1;
+  char* text = alloc_string_literal_text(count * size);
+  if (kind_ == chk_plain) {
+    memcpy(text, narrow_.c_str(), count);
+  } else {
+    wide_.push_back(0);
+    for (size_t i = 0; i < count; ++i) memcpy(text + i * size, &wide_[i], size); // both are little-endian
+  }
+  set_constant_kind(&constant, ck_string);
+  constant.type = string_literal_type(count, kind_);
+  constant.string_text = text;
+  constant.string_length = count * size;
+  constant.char_kind = kind_;
+  constant.is_literal = true;
+}
+
+} // namespace fe

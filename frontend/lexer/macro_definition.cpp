@@ -1,0 +1,307 @@
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+template <class T> T* alloc_array(size_t count) { return static_cast<T*>(alloc_in_region(0, count * sizeof(T))); }
+
+const char* copy_text(const char* text, size_t length) {
+  auto* copy = alloc_array<char>(length + 1);
+  memcpy(copy, text, length);
+  copy[length] = 0;
+  return copy;
+}
+
+bool is_va_args(const pp_token& t) { return opt.variadic_macros && t.header->length == 11 && !strcmp(t.header->name, "__VA_ARGS__"); }
+
+// Reads "(a, b, ...)". False: not closed by ")".
+bool read_parameters(macro_def& def, std::vector<macro_param>& params) {
+  auto add = [&](const char* name) { params.push_back({name, false}); };
+  symbol_header* va_args;
+  find_symbol("__VA_ARGS__", 11, va_args);
+  pp_token t;
+  next_raw_token(t);                   // "("
+  next_raw_token(t);
+  if (t.kind == tok_rparen) return true;
+  for (;; next_raw_token(t)) {
+    if (t.kind == tok_ellipsis && opt.variadic_macros) {
+      add(va_args->name);
+      def.is_variadic = true;
+      next_raw_token(t);
+      break;
+    }
+    if (t.kind == tok_identifier) {
+      bool duplicate = false;
+      for (const macro_param& p : params) duplicate |= p.name == t.header->name;
+      if (duplicate) error_at(msg_duplicate_macro_parameter_name, position_of(t));
+      else add(t.header->name);
+      if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+      next_raw_token(t);
+      if (t.kind == tok_ellipsis && opt.extended_variadic_macros) {
+        def.is_variadic = true;
+        next_raw_token(t);
+        break;
+      }
+    } else {
+      error_at(msg_exp_identifier, position_of(t));
+      if (t.kind == tok_newline || t.kind == tok_rparen) break;
+      next_raw_token(t);
+    }
+    if (t.kind != tok_comma) break;
+  }
+  if (t.kind == tok_rparen) return true;
+  error_at(msg_exp_rparen, position_of(t));
+  return false;
+}
+
+struct item_list {
+  std::vector<replacement_item> items;
+  std::string text;                    // of all rk_text items; they hold offsets until the end
+  std::vector<size_t> offsets;
+
+  void add(replacement_kind kind, uint32_t param = 0) {
+    items.push_back({kind, param, nullptr, 0});
+    offsets.push_back(text.size());
+  }
+  void add_text(const char* bytes, size_t count) {
+    if (items.empty() || items.back().kind != rk_text) add(rk_text);
+    text.append(bytes, count);
+    items.back().length += uint32_t(count);
+  }
+  bool ends_in_paste() const { return !items.empty() && items.back().kind == rk_paste; }
+};
+
+int parameter_number(const std::vector<macro_param>& params, const pp_token& t) {
+  if (t.kind == tok_identifier)
+    for (size_t i = 0; i < params.size(); ++i)
+      if (params[i].name == t.header->name) return int(i);
+  return -1;
+}
+
+void read_replacement(const macro_def& def, std::vector<macro_param>& params, item_list& list, pp_token& t) {
+  static constexpr char kSeparator[] = {0, mark_sep};
+  const char* previous_end = nullptr;  // of the text token before this one
+  for (;; next_raw_token(t)) {
+    if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
+    if (t.kind == tok_hash_hash) {
+      if (list.items.empty()) error_at(msg_may_not_first_in_macro, position_of(t));
+      else if (!list.ends_in_paste()) list.add(rk_paste);
+      continue;
+    }
+    // Tokens that don't follow each other directly in the source must not grow together here.
+    bool after_paste = list.ends_in_paste();
+    if (!list.items.empty() && !after_paste) {
+      if (t.blank_before) list.add_text(" ", 1);
+      else if (t.start != previous_end) list.add_text(kSeparator, 2);
+    }
+    previous_end = nullptr;
+    bool charize = opt.microsoft_mode && t.kind == tok_hash && *t.end == '@';
+    if (t.kind == tok_hash && !def.is_object_like) {
+      source_position hash = position_of(t);
+      if (charize) ++scan.cursor;
+      next_raw_token(t);
+      if (int param = parameter_number(params, t); param >= 0) {
+        list.add(charize ? rk_charized : rk_stringized, param);
+        continue;
+      }
+      error_at(msg_expected_macro_parameter_name, hash);
+      if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
+    }
+    if (int param = parameter_number(params, t); param >= 0) {
+      // Whether ## follows decides the argument's form.
+      const char* p = t.end;
+      while (*p == ' ' || *p == '\t') ++p;
+      bool pasted = after_paste || (p[0] == '#' && p[1] == '#');
+      list.add(pasted ? rk_raw_argument : rk_expanded_argument, param);
+      if (!pasted) params[param].needs_expansion = true;
+      continue;
+    }
+    if (t.kind == tok_identifier && is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+    list.add_text(t.start, t.end - t.start);
+    previous_end = t.end;
+  }
+  if (list.ends_in_paste()) {
+    error_at(msg_may_not_last_in_macro, position_of(t));
+    list.items.pop_back();
+  }
+}
+
+void store(macro_def& def, const std::vector<macro_param>& params, const item_list& list) {
+  def.param_count = uint32_t(params.size());
+  def.params = alloc_array<macro_param>(params.size());
+  std::copy(params.begin(), params.end(), def.params);
+  const char* text = copy_text(list.text.data(), list.text.size());
+  def.item_count = uint32_t(list.items.size());
+  def.items = alloc_array<replacement_item>(list.items.size());
+  for (uint32_t i = 0; i < def.item_count; ++i) {
+    def.items[i] = list.items[i];
+    if (def.items[i].kind == rk_text) def.items[i].text = text + list.offsets[i];
+  }
+}
+
+bool same_definition(const macro_def& a, const macro_def& b) {
+  if (a.special || b.special || a.is_object_like != b.is_object_like || a.is_variadic != b.is_variadic ||
+      a.param_count != b.param_count || a.item_count != b.item_count)
+    return false;
+  for (uint32_t i = 0; i < a.param_count; ++i)
+    if (strcmp(a.params[i].name, b.params[i].name)) return false;
+  for (uint32_t i = 0; i < a.item_count; ++i) {
+    const replacement_item &x = a.items[i], &y = b.items[i];
+    if (x.kind != y.kind || x.param != y.param || x.length != y.length || (x.length && memcmp(x.text, y.text, x.length))) return false;
+  }
+  return true;
+}
+
+// Reports a redefinition. True: the new definition counts.
+bool replaces(symbol* macro, const macro_def& added, const source_position& at) {
+  const macro_def& old = *macro->macro;
+  bool command_line = macros.command_line_text, same = same_definition(old, added);
+  const char* text = macros.command_line_text;
+  if (!old.is_protected) {
+    if (command_line) return true;
+    if (!same) diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_redefinition_of_macro, at, macro);
+    return !same;
+  }
+  if (same && command_line) return false;
+  bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
+  macros.command_line_text = nullptr;  // these are warnings there too
+  if (!same && gnu && !opt.microsoft_mode) {
+    warning_at_entity(msg_predefined_meaning_of_discarded, at, macro);
+  } else {
+    int sev = opt.microsoft_mode ? sev_warning : command_line ? sev_error : sev_soft_error;
+    diag_at_entity(sev, msg_predefined_attempted_redefinition_ignored, at, macro);
+  }
+  macros.command_line_text = text;
+  return !same && !opt.microsoft_mode && (gnu || command_line);
+}
+
+symbol* enter_macro(const char* name, uint32_t length) {
+  return full_enter_symbol(name, length, sk_macro, scopes.scope_depth >= 0 ? 0 : -1);
+}
+
+} // namespace
+
+void proc_define() {
+  traced t(3, "proc_define");
+  pp_token name;
+  next_raw_token(name);
+  source_position at = position_of(name);
+  if (name.kind != tok_identifier) {
+    error_at(msg_exp_identifier, at);
+    return skip_rest_of_directive();
+  }
+  if (is_va_args(name)) error_at(msg_identifier_va_args_can_only_appear, at);
+
+  macro_def def{};
+  std::vector<macro_param> params;
+  def.is_object_like = *name.end != '(';
+  if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
+  if (macros.command_line_text) {
+    if (*scan.cursor == '=' || *scan.cursor == ' ') ++scan.cursor;
+    else if (opt.gnu_c_mode || opt.gnu_cplusplus_mode) warning_at_str(msg_assumed_following_macro_name, at, name.header->name);
+    else command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
+  }
+
+  pp_token token;
+  next_raw_token(token);
+  if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !macros.command_line_text)
+    diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning, msg_white_space_required_between_macro, position_of(token), name.header->name);
+  item_list list;
+  read_replacement(def, params, list, token);
+  store(def, params, list);
+
+  if (symbol* macro = find_macro_symbol(name.header)) {
+    if (replaces(macro, def, at)) {
+      // The old record stays for those who saved it or are expanding it.
+      macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
+      macro->position = at;
+    }
+    return;
+  }
+  symbol* macro = enter_macro(name.header->name, name.header->length);
+  macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
+  macro->position = at;
+}
+
+symbol* define_predefined_macro(const char* value, const char* name, bool is_protected, bool no_pch) {
+  macro_def def{};
+  def.is_object_like = def.is_predefined = true;
+  def.is_protected = is_protected;
+  def.no_pch = no_pch;
+  if (value && *value) {
+    def.item_count = 1;
+    def.items = alloc_array<replacement_item>(1);
+    uint32_t length = strlen(value);
+    def.items[0] = {rk_text, 0, copy_text(value, length), length};
+  }
+  symbol_header* header;
+  uint32_t length = strlen(name);
+  find_symbol(name, length, header);
+  if (symbol* macro = find_macro_symbol(header)) {
+    if (!same_definition(*macro->macro, def)) catastrophe_here_str(msg_incompatible_redefinition_of_predefined_macro, name);
+    return macro;
+  }
+  symbol* macro = enter_macro(name, length);
+  macro->macro = new (alloc_in_region(0, sizeof def)) macro_def(def);
+  return macro;
+}
+
+bool is_macro_defined(const char* name) {
+  symbol_header* header;
+  find_symbol(name, strlen(name), header);
+  if (find_macro_symbol(header)) return true;
+  define_predefined_macro("", name, false);
+  return false;
+}
+
+// --- Listing ---
+
+static std::string format_macro_definition(const symbol* macro) {
+  const macro_def& def = *macro->macro;
+  std::string line = std::string("#define ") + macro->header->name;
+  if (!def.is_object_like) {
+    line += '(';
+    for (uint32_t i = 0; i < def.param_count; ++i) {
+      bool rest = def.is_variadic && i + 1 == def.param_count, named = strcmp(def.params[i].name, "__VA_ARGS__") != 0;
+      line += std::string(i ? "," : "") + (rest && !named ? "" : def.params[i].name) + (rest ? "..." : "");
+    }
+    line += ')';
+  }
+  line += ' ';
+  for (uint32_t i = 0; i < def.item_count; ++i) {
+    const replacement_item& item = def.items[i];
+    switch (item.kind) {
+      case rk_text:
+        for (uint32_t at = 0; at < item.length; ++at)
+          if (item.text[at]) line += item.text[at];
+          else ++at;
+        break;
+      case rk_paste: line += "##"; break;
+      case rk_stringized: line += '#'; line += def.params[item.param].name; break;
+      case rk_charized: line += "#@"; line += def.params[item.param].name; break;
+      default: line += def.params[item.param].name;
+    }
+  }
+  return line + '\n';
+}
+
+void list_macro_definitions() {
+  auto list = [](const symbol* s) {
+    for (; s; s = s->next_in_scope)
+      if (s->kind == sk_macro && !s->macro->special && !s->macro->no_pch) write_preprocessed_text(format_macro_definition(s));
+  };
+  list(symbols.symbols_with_no_scope);
+  list(scopes.file_scope_symbols.first);
+}
+
+} // namespace fe

@@ -1,0 +1,279 @@
+// Expanding macros.
+//
+// The arguments of an invocation are collected as text, then expanded by themselves where the replacement
+// needs that, and the replacement is put together as a new layer of text. Reading it expands what it holds.
+//
+//     #define f(a) a*g          f(2)(9):  f's text is 2*g; g takes its argument from behind it, so f's layer
+//     #define g(a) f(a)                   is done and f may be expanded again: 2*9*g
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/host_file.h"
+#include "frontend/driver/printable.h"
+#include "frontend/driver/settings.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t kMaxArgumentDepth = 1000;
+constexpr size_t kMaxProducedText = 64 << 20;            // by one invocation in the source
+
+struct macro_argument {
+  std::string raw;                     // both end with mark_end
+  std::string expanded;
+  bool may_expand = false;             // names a macro
+};
+
+size_t text_length(const std::string& text) { return text.size() - 2; }
+
+// Appends a token so that it stays one.
+void append_token(std::string& text, const pp_token& t, const char*& previous_end) {
+  if (!text.empty()) {
+    if (t.blank_before) text += ' ';
+    else if (t.start != previous_end) append_mark(text, mark_sep);
+  }
+  if (t.is_inert) append_mark(text, mark_inert);
+  text.append(t.start, t.end);
+  previous_end = t.end;
+}
+
+void count_text(size_t bytes) {
+  scan.produced_text += bytes;
+  if (scan.produced_text > kMaxProducedText) catastrophe_here(msg_internal_buffer_would_too_large);
+}
+
+bool names_macro(const pp_token& t) { return t.kind == tok_identifier && find_macro_symbol(t.header); }
+
+// Reads "(...)" behind a function-like macro's name.
+void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
+  const macro_def& def = *macro->macro;
+  source_position start = scan.invocation_position;
+  pp_token t;
+  next_raw_token(t);                   // "("
+  bool closed = false;
+  while (!closed) {
+    arguments.emplace_back();
+    macro_argument& argument = arguments.back();
+    bool takes_commas = def.is_variadic && arguments.size() == def.param_count;
+    const char* previous_end = nullptr;
+    for (int nesting = 0;;) {
+      next_raw_token(t);
+      if (t.kind == tok_end_of_source || t.kind == tok_newline) {
+        error_at(msg_exp_rparen, start);
+        error_at(msg_improperly_terminated_macro_invocation, start);
+        closed = true;
+        break;
+      }
+      if (t.kind == tok_rparen && nesting-- == 0) {
+        closed = true;
+        break;
+      }
+      if (t.kind == tok_lparen) ++nesting;
+      if (t.kind == tok_comma && nesting == 0 && !takes_commas) break;
+      if (names_macro(t)) {
+        argument.may_expand = true;
+        t.is_inert |= find_macro_symbol(t.header)->macro->active != 0;
+      }
+      append_token(argument.raw, t, previous_end);
+    }
+    count_text(argument.raw.size());
+    append_mark(argument.raw, mark_end);
+  }
+  scan.invocation_last_seq = lex.curr_seq_number;
+
+  // f() has one empty argument, or none.
+  if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
+  bool lenient = opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.microsoft_mode;
+  if (arguments.size() > def.param_count) diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_arguments_in_invocation, start, macro);
+  bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count && (opt.extended_variadic_macros || opt.microsoft_mode);
+  if (arguments.size() < def.param_count && !only_rest_missing)
+    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_few_arguments_in_invocation, start, macro);
+  while (arguments.size() < def.param_count) {
+    arguments.emplace_back();
+    append_mark(arguments.back().raw, mark_end);
+  }
+}
+
+void expand_argument(macro_argument& argument) {
+  if (!argument.may_expand) {
+    argument.expanded = argument.raw;
+    return;
+  }
+  if (++scan.argument_depth > kMaxArgumentDepth) catastrophe_here(msg_program_too_large_or_complicated);
+  text_layer& layer = push_layer(nullptr);
+  layer.stops = true;
+  start_layer(layer, argument.raw.c_str());
+  const char* previous_end = nullptr;
+  pp_token t;
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) append_token(argument.expanded, t, previous_end);
+  pop_layer();
+  --scan.argument_depth;
+  count_text(argument.expanded.size());
+  append_mark(argument.expanded, mark_end);
+}
+
+// "a \"b\"" from the argument a "b".
+void append_stringized(std::string& text, const std::string& raw, char quote) {
+  text += quote;
+  char literal = 0;                    // the quote that opened the literal we are in
+  for (size_t i = 0; i < text_length(raw); ++i) {
+    char c = raw[i];
+    if (c == 0) {
+      ++i;
+      continue;
+    }
+    if (literal ? c == '\\' || c == quote : c == quote) text += '\\';
+    text += c;
+    if (literal && c == '\\') {
+      char escaped = raw[++i];
+      if (escaped == '\\' || escaped == quote) text += '\\';
+      text += escaped;
+    } else if (literal) {
+      if (c == literal) literal = 0;
+    } else if (c == '"' || c == '\'') {
+      literal = c;
+    }
+  }
+  text += quote;
+}
+
+// Pasting takes the mark off the last identifier, as it becomes part of another.
+void append_left_operand(std::string& text, const std::string& raw) {
+  size_t start = text.size();
+  text.append(raw, 0, text_length(raw));
+  size_t name = text.size();
+  while (name > start && is_identifier_char(text[name - 1])) --name;
+  if (name >= start + 2 && text[name - 2] == 0 && text[name - 1] == mark_inert) text[name - 1] = mark_sep;
+}
+
+// Drops "," and what follows it at the end of the text.
+void delete_comma(std::string& text, size_t start) {
+  size_t end = text.size();
+  while (end > start && (text[end - 1] == ' ' || text[end - 1] == '\t')) --end;
+  if (end > start && text[end - 1] == ',') text.resize(end - 1);
+}
+
+void build_replacement(const macro_def& def, std::vector<macro_argument>& arguments, text_layer& layer) {
+  std::string& text = layer.text;
+  std::vector<size_t> pastes;
+  for (uint32_t i = 0; i < def.item_count; ++i) {
+    const replacement_item& item = def.items[i];
+    size_t start = text.size();
+    bool after_paste = i > 0 && def.items[i - 1].kind == rk_paste;
+    bool before_paste = i + 1 < def.item_count && def.items[i + 1].kind == rk_paste;
+    switch (item.kind) {
+      case rk_text: {
+        text.append(item.text, item.length);
+        // GNU: in `, ## args` the comma goes when there are no more arguments.
+        const replacement_item* rest = before_paste && i + 2 < def.item_count ? &def.items[i + 2] : nullptr;
+        if (rest && (opt.extended_variadic_macros || opt.microsoft_mode) && def.is_variadic && rest->kind == rk_raw_argument &&
+            rest->param + 1 == def.param_count && text_length(arguments[rest->param].raw) == 0)
+          delete_comma(text, start);
+        break;
+      }
+      case rk_paste: continue;
+      case rk_raw_argument: {
+        const std::string& raw = arguments[item.param].raw;
+        size_t skipped = after_paste && raw[0] == 0 && raw[1] == mark_inert ? 2 : 0;
+        if (before_paste) append_left_operand(text, skipped ? raw.substr(skipped) : raw);
+        else text.append(raw, skipped, text_length(raw) - skipped);
+        break;
+      }
+      case rk_stringized: append_stringized(text, arguments[item.param].raw, '"'); break;
+      case rk_charized: append_stringized(text, arguments[item.param].raw, '\''); break;
+      case rk_expanded_argument: {
+        const std::string& expanded = arguments[item.param].expanded;
+        text.append(expanded, 0, text_length(expanded));
+      }
+    }
+    bool is_rest = def.is_variadic && item.kind == rk_raw_argument && item.param + 1 == def.param_count;
+    if (after_paste && opt.check_concatenations && start > 0 && text.size() > start && !is_rest) pastes.push_back(start);
+  }
+  count_text(text.size());
+  append_mark(text, mark_end);
+  for (size_t at : pastes) layer.pastes.push_back(text.c_str() + at);
+}
+
+std::string quoted(const char* text) { return '"' + printable_string(text, escape_unprintable | escape_quotes) + '"'; }
+
+// The text of a macro that is computed. False: it stays an identifier.
+bool special_text(const macro_def& def, const pp_token& name, std::string& text) {
+  const char *file, *full_name;
+  uint32_t line;
+  bool at_end;
+  switch (def.special) {
+    case sm_line:
+      conv_seq_to_file_and_line(scan.depth ? scan.invocation_last_seq : position_of(name).seq, file, full_name, line, at_end);
+      text = std::to_string(line);
+      return true;
+    case sm_file:
+      conv_seq_to_file_and_line(scan.invocation_position.seq, file, full_name, line, at_end);
+      text = quoted(file ? file : "");
+      return true;
+    case sm_base_file: text = quoted(opt.primary_source_file_name); return true;
+    case sm_counter: text = std::to_string(macros.counter++); return true;
+    case sm_timestamp: {
+      std::string time = input_stack.files.empty() ? "" : file_modification_time_text(input_stack.top().full_name);
+      text = '"' + (time.empty() ? "<unknown>" : time) + '"';
+      return true;
+    }
+    case sm_stdc: text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value); return true;
+    case sm_pragma: return scan.argument_depth == 0 && scan_pragma_operator();
+    default: return false;             // `defined` is read by #if itself
+  }
+}
+
+} // namespace
+
+bool is_defined_macro(const symbol_header* header) {
+  symbol* macro = find_macro_symbol(header);
+  if (!macro) return false;
+  special_macro special = macro->macro->special;
+  return special != sm_defined && special != sm_pragma && special != sm_microsoft_pragma;
+}
+
+bool expand_macro(symbol* macro, pp_token& name) {
+  const macro_def& def = *macro->macro;
+  if (def.active) {
+    name.is_inert = true;
+    return false;
+  }
+  if (!def.is_object_like && !next_is_paren()) return false;
+  bool from_source = !scan.depth;
+  if (from_source) {
+    scan.invocation_position = position_of(name);
+    scan.invocation_last_seq = scan.invocation_position.seq;
+    scan.produced_text = 0;
+    output_until(name.start, false);
+  }
+  if (def.special) {
+    std::string text;
+    if (!special_text(def, name, text)) {
+      if (from_source) resume_output_at(name.start);
+      return false;
+    }
+    insert_text(text);
+    return true;
+  }
+
+  std::vector<macro_argument> arguments;
+  if (!def.is_object_like) {
+    hold_output(true);
+    collect_arguments(macro, arguments);
+    hold_output(false);
+    for (uint32_t i = 0; i < def.param_count; ++i)
+      if (def.params[i].needs_expansion) expand_argument(arguments[i]);
+  }
+  text_layer& layer = push_layer(macro);
+  build_replacement(def, arguments, layer);
+  start_layer(layer, layer.text.c_str());
+  return true;
+}
+
+} // namespace fe

@@ -1,0 +1,241 @@
+// The value of an #if: an integer expression of 64 bits, signed or not. What can't be reached is read but
+// says nothing: `defined X && X / 0`.
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/literal.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+
+namespace fe {
+namespace {
+
+constexpr int kMaxNesting = 1000;
+
+struct pp_value {
+  int64_t value;
+  bool is_unsigned;
+  explicit operator bool() const { return value != 0; }
+};
+
+struct syntax_error {};                // reported where it was found
+
+int precedence(token_kind kind) {      // of binary operators; 0: none
+  switch (kind) {
+    case tok_star: case tok_slash: case tok_percent: return 10;
+    case tok_plus: case tok_minus: return 9;
+    case tok_shl: case tok_shr: return 8;
+    case tok_lt: case tok_gt: case tok_le: case tok_ge: return 7;
+    case tok_eq: case tok_ne: return 6;
+    case tok_amp: return 5;
+    case tok_caret: return 4;
+    case tok_bar: return 3;
+    case tok_and_and: return 2;
+    case tok_or_or: return 1;
+    default: return 0;
+  }
+}
+
+class condition {
+ public:
+  bool evaluate() {
+    next();
+    pp_value result = comma();
+    if (!at_end()) fail(msg_extra_text_after_expected_end);
+    return bool(result);
+  }
+
+ private:
+  pp_token t_;
+  bool dead_ = false;                  // the value doesn't count
+  int nesting_ = 0;
+
+  void next() {
+    next_pp_token(t_);
+    if (t_.kind == tok_identifier && is_cplusplus())     // and, or, not ...
+      for (symbol* s = t_.header->symbols; s; s = s->next_homonym)
+        if (s->kind == sk_keyword && s->is_operator_word) t_.kind = token_kind(s->keyword);
+  }
+  bool at_end() const { return t_.kind == tok_newline || t_.kind == tok_end_of_source; }
+  bool skip(token_kind kind) { return t_.kind == kind ? (next(), true) : false; }
+  [[noreturn]] void fail(message_id m) {
+    error_at(m, position_of(t_));
+    throw syntax_error{};
+  }
+
+  pp_value comma() {
+    pp_value value = conditional();
+    while (skip(tok_comma)) value = conditional();
+    return value;
+  }
+
+  pp_value conditional() {
+    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_large_or_complicated);
+    pp_value test = binary(1);
+    if (skip(tok_question)) {
+      bool dead = dead_;
+      dead_ |= !test;
+      pp_value yes = comma();
+      if (!skip(tok_colon)) fail(msg_exp_colon);
+      dead_ = dead || test;
+      pp_value no = conditional();
+      dead_ = dead;
+      bool is_unsigned = yes.is_unsigned || no.is_unsigned;
+      test = {test ? yes.value : no.value, is_unsigned};
+    }
+    --nesting_;
+    return test;
+  }
+
+  pp_value binary(int lowest) {
+    pp_value left = unary();
+    while (int level = precedence(t_.kind)) {
+      if (level < lowest) break;
+      token_kind op = t_.kind;
+      next();
+      bool dead = dead_;
+      dead_ |= (op == tok_and_and && !left) || (op == tok_or_or && left);
+      pp_value right = binary(level + 1);
+      dead_ = dead;
+      left = apply(op, left, right);
+    }
+    return left;
+  }
+
+  pp_value apply(token_kind op, pp_value a, pp_value b) {
+    bool is_unsigned = a.is_unsigned || b.is_unsigned;
+    int order = is_unsigned ? (uint64_t(a.value) > uint64_t(b.value)) - (uint64_t(a.value) < uint64_t(b.value)) : (a.value > b.value) - (a.value < b.value);
+    bool overflow = false;
+    int64_t value = a.value;
+    switch (op) {
+      case tok_star: overflow = int64_mul(value, b.value, !is_unsigned); break;
+      case tok_slash: case tok_percent:
+        if (b.value == 0) {
+          if (!dead_) fail(op == tok_slash ? msg_division_by_zero : msg_right_operand_of_zero);
+          return {0, is_unsigned};
+        }
+        overflow = op == tok_slash ? int64_div(value, b.value, !is_unsigned) : int64_rem(value, b.value, !is_unsigned);
+        break;
+      case tok_plus: overflow = int64_add(value, b.value, !is_unsigned); break;
+      case tok_minus: overflow = int64_sub(value, b.value, !is_unsigned); break;
+      case tok_shl: return {b.value < 0 || b.value > 63 ? 0 : int64_t(uint64_t(value) << b.value), a.is_unsigned};
+      case tok_shr:
+        if (b.value < 0 || b.value > 63) return {a.is_unsigned || value >= 0 ? 0 : -1, a.is_unsigned};
+        return {a.is_unsigned ? int64_t(uint64_t(value) >> b.value) : value >> b.value, a.is_unsigned};
+      case tok_lt: return {order < 0, false};
+      case tok_gt: return {order > 0, false};
+      case tok_le: return {order <= 0, false};
+      case tok_ge: return {order >= 0, false};
+      case tok_eq: return {order == 0, false};
+      case tok_ne: return {order != 0, false};
+      case tok_amp: return {value & b.value, is_unsigned};
+      case tok_caret: return {value ^ b.value, is_unsigned};
+      case tok_bar: return {value | b.value, is_unsigned};
+      case tok_and_and: return {a && b, false};
+      default: return {a || b, false};
+    }
+    if (overflow && !is_unsigned && !dead_) warning_at(msg_integer_operation_result_out, position_of(t_));
+    return {value, is_unsigned};
+  }
+
+  pp_value unary() {
+    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_large_or_complicated);
+    pp_value value = operand();
+    --nesting_;
+    return value;
+  }
+
+  pp_value operand() {
+    switch (t_.kind) {
+      case tok_plus: next(); return unary();
+      case tok_minus: {
+        next();
+        pp_value v = unary();
+        return {int64_t(0 - uint64_t(v.value)), v.is_unsigned};
+      }
+      case tok_tilde: {
+        next();
+        pp_value v = unary();
+        return {~v.value, v.is_unsigned};
+      }
+      case tok_not: next(); return {!unary(), false};
+      case tok_lparen: {
+        next();
+        pp_value v = comma();
+        if (!skip(tok_rparen)) fail(msg_exp_rparen);
+        return v;
+      }
+      case tok_pp_number: case tok_char_constant: {
+        il_constant constant{};
+        if (t_.kind == tok_char_constant) make_character_constant(t_, constant);
+        else make_number_constant(t_, true, constant);
+        if (constant.kind == ck_error) throw syntax_error{};
+        if (constant.kind != ck_integer) fail(msg_expression_must_integral_type);
+        next();
+        return {constant.integer_value, !is_signed_integer_constant(&constant)};
+      }
+      case tok_identifier: {
+        const char* name = t_.header->name;
+        if (!strcmp(name, "defined")) return defined_operator();
+        bool is_true = is_cplusplus() && !strcmp(name, "true");
+        next();
+        return {is_true, false};
+      }
+      case tok_hash: return assertion();
+      default: fail(msg_exp_primary_expr);
+    }
+  }
+
+  pp_value defined_operator() {
+    scan.macro_expansion_enabled = false;
+    next();
+    bool in_parentheses = skip(tok_lparen);
+    scan.macro_expansion_enabled = true;
+    if (t_.kind != tok_identifier) fail(msg_exp_identifier);
+    bool value = is_defined_macro(t_.header);
+    next();
+    if (in_parentheses && !skip(tok_rparen)) fail(msg_exp_rparen);
+    return {value, false};
+  }
+
+  // #machine(x86)
+  pp_value assertion() {
+    scan.macro_expansion_enabled = false;
+    next();
+    if (t_.kind != tok_identifier) fail(msg_exp_identifier);
+    auto found = directives.assertions.find(t_.header->name);
+    next();
+    if (!skip(tok_lparen)) fail(msg_exp_lparen);
+    std::string answer;
+    for (int nesting = 0; !at_end() && !(t_.kind == tok_rparen && nesting == 0); next()) {
+      nesting += t_.kind == tok_lparen ? 1 : t_.kind == tok_rparen ? -1 : 0;
+      answer += spelling(t_) + ' ';
+    }
+    scan.macro_expansion_enabled = true;
+    if (!skip(tok_rparen)) fail(msg_exp_rparen);
+    if (found == directives.assertions.end()) return {0, false};
+    for (const std::string& known : found->second)
+      if (known == answer) return {1, false};
+    return {0, false};
+  }
+};
+
+} // namespace
+
+bool evaluate_pp_condition() {
+  bool expansion = scan.macro_expansion_enabled, result = false;
+  scan.macro_expansion_enabled = true;
+  try {
+    result = condition().evaluate();
+  } catch (const syntax_error&) {
+  }
+  directives.rest_was_reported = true;
+  scan.macro_expansion_enabled = expansion;
+  while (scan.depth) pop_layer();                        // the rest of a macro behind an error
+  return result;
+}
+
+} // namespace fe

@@ -1,0 +1,38 @@
+// The preprocessed text. Lines go out as they were read, with macros replaced and comments gone:
+//
+//     int a = MAX(x, 2); // big          copied up to MAX
+//             ^^^^^^^^^                  its tokens, as they are read
+//                      ^                copied again from here
+#pragma once
+#include <string>
+#include "frontend/lexer/lexer.h"
+
+namespace fe {
+
+struct pp_output_state {
+  std::string buffer;
+  const char* copied = nullptr;        // the line's text up to here is written; null: what is read isn't copied
+  char last = '\n';                    // character written
+  bool is_open = false;
+  bool on_hold = false;                // arguments are being collected: they come out with their macro
+  uint32_t next_seq = 1;               // line that a reader of the output takes the next line for
+};
+extern pp_output_state& pp_output;
+
+// The scanner tells where it is. All do nothing while no text is wanted.
+void begin_output_line();
+void end_output_line();
+void discard_output_line();                              // it is a directive
+void output_until(const char* p, bool to_line_end);      // what follows is replaced, or dropped to the line's end
+void resume_output(bool after_comment);                  // from the cursor on
+void resume_output_at(const char* p);
+void hold_output(bool hold);
+
+void output_token(const pp_token& t);                    // of a macro
+void write_preprocessed_text(const std::string& text);   // whole lines
+void write_line_marker(bool file_changed);               // #line
+void flush_preprocessed_text();
+
+void note_dependency(const char* file_name);             // for --dependencies
+
+} // namespace fe

@@ -1,0 +1,448 @@
+#include <cstring>
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/driver/settings.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/lexer.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+enum char_class_code : uint8_t {
+  cc_other, cc_blank, cc_newline, cc_mark, cc_letter, cc_digit, cc_quote, cc_slash, cc_hash, cc_dot, cc_return, cc_punctuator
+};
+
+constexpr uint32_t kMaxLayers = 1000;
+
+bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\v' || c == '\f'; }
+
+} // namespace
+
+void lexical_analysis_init() {
+  for (const char* c = " \t\v\f"; *c; ++c) scan.char_class[uint8_t(*c)] = cc_blank;
+  for (const char* c = "!%&()*+,-:;<=>?[]^{|}~"; *c; ++c) scan.char_class[uint8_t(*c)] = cc_punctuator;
+  for (int c = 'a'; c <= 'z'; ++c) scan.char_class[c] = scan.char_class[c - 'a' + 'A'] = cc_letter;
+  for (int c = '0'; c <= '9'; ++c) scan.char_class[c] = cc_digit;
+  scan.char_class['_'] = cc_letter;
+  if (opt.dollar) scan.char_class['$'] = cc_letter;
+  scan.char_class['\n'] = cc_newline;
+  scan.char_class['\r'] = cc_return;
+  scan.char_class[0] = cc_mark;
+  scan.char_class['"'] = scan.char_class['\''] = cc_quote;
+  scan.char_class['/'] = cc_slash;
+  scan.char_class['#'] = cc_hash;
+  scan.char_class['.'] = cc_dot;
+  for (int c = 0; c < 256; ++c) scan.is_identifier_char[c] = scan.char_class[c] == cc_letter || scan.char_class[c] == cc_digit;
+  scan.line_comments = is_cplusplus() || opt.c99_mode || opt.gnu_c_mode || opt.microsoft_mode;
+}
+
+// --- Positions and text ---
+
+source_position position_of(const char* p) {
+  uint32_t seq = lex.curr_seq_number;
+  size_t column = p - scan.line_start + 1;
+  if (!scan.line_changes.empty())
+    for (const line_change& change : scan.line_changes) {
+      if (change.at > p) break;
+      seq = change.seq;
+      column = p - change.at + change.columns + 1;
+    }
+  return {seq, uint16_t(column < 0xffff ? column : 0xffff)};
+}
+
+source_position position_of(const pp_token& t) { return t.from_macro ? scan.invocation_position : position_of(t.start); }
+
+std::string spelling(const pp_token& t) { return std::string(t.start, t.end); }
+
+// --- Layers ---
+
+text_layer& push_layer(symbol* macro) {
+  if (scan.depth == kMaxLayers) catastrophe_here(msg_program_too_large_or_complicated);
+  if (scan.depth == scan.layers.size()) scan.layers.emplace_back();
+  text_layer& layer = scan.layers[scan.depth];
+  layer.macro = macro;
+  layer.definition = macro ? macro->macro : nullptr;
+  layer.stops = false;
+  layer.text.clear();
+  layer.pastes.clear();
+  layer.next_paste = 0;
+  return layer;
+}
+
+void start_layer(text_layer& layer, const char* text) {
+  layer.resume = scan.cursor;
+  scan.cursor = text;
+  if (layer.definition) ++layer.definition->active;
+  ++scan.depth;
+}
+
+void pop_layer() {
+  text_layer& layer = scan.layers[--scan.depth];
+  if (layer.definition) --layer.definition->active;
+  scan.cursor = layer.resume;
+}
+
+void insert_text(const std::string& text) {
+  text_layer& layer = push_layer(nullptr);
+  layer.text = text;
+  append_mark(layer.text, mark_end);
+  start_layer(layer, layer.text.c_str());
+}
+
+bool next_is_paren() {
+  const char* p = scan.cursor;
+  for (uint32_t depth = scan.depth; depth > 0;) {
+    if (is_blank(*p)) ++p;
+    else if (*p == 0 && p[1] == mark_sep) p += 2;
+    else if (*p == 0 && p[1] == mark_end) {
+      const text_layer& layer = scan.layers[--depth];
+      if (layer.stops) return false;
+      p = layer.resume;
+    } else {
+      return *p == '(';
+    }
+  }
+  const char* file_end = scan.newline_is_token ? nullptr : input_stack.end_of_current_text();
+  for (;;) {
+    if (is_blank(*p) || *p == '\r') {
+      ++p;
+    } else if (*p == '\n') {
+      if (!file_end) return false;
+      if (p == scan.line_end) p = input_stack.top().next_line;
+      else ++p;
+      if (p >= file_end) return false;
+    } else if (*p == '\\' && p[1] == '\n') {
+      p += 2;
+    } else if (*p == '/' && p[1] == '*') {
+      const char* end = strstr(p + 2, "*/");
+      // A comment that the line doesn't end goes on in the file.
+      if (!end && file_end && scan.line_changes.size()) end = strstr(input_stack.top().next_line, "*/");
+      if (!end) return false;
+      p = end + 2;
+    } else if (*p == '/' && p[1] == '/' && scan.line_comments) {
+      p = strchr(p, '\n');
+    } else {
+      return *p == '(';
+    }
+  }
+}
+
+// --- Lines ---
+
+// Copies the physical lines of a continued line together, and replaces trigraphs.
+static const char* join_line(const char* start, const char* newline, const char* file_end, bool trigraphs) {
+  static constexpr const char kTrigraphs[] = "=(/)'<!>-", kMeant[] = "#[\\]^{|}~";
+  std::string& line = scan.joined_line;
+  struct change { size_t at; uint32_t seq; uint16_t columns; };
+  std::vector<change> changes;
+  line.clear();
+  for (;;) {
+    const char* from = start;
+    for (const char* p = start; trigraphs && p + 2 < newline; ++p) {
+      const char* meant = p[0] == '?' && p[1] == '?' && p[2] ? strchr(kTrigraphs, p[2]) : nullptr;
+      if (!meant) continue;
+      if (!opt.trigraphs) {
+        if (!input_stack.warned_of_trigraphs) warning_at(msg_support_for_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
+        input_stack.warned_of_trigraphs = true;
+        break;
+      }
+      line.append(from, p);
+      line += kMeant[meant - kTrigraphs];
+      from = p + 3;
+      changes.push_back({line.size(), scan.seq_number_last_read, uint16_t(from - start)});
+      p += 2;
+    }
+    line.append(from, newline);
+    size_t end = line.size();
+    while (end > 0 && is_blank(line[end - 1])) --end;
+    if (!end || line[end - 1] != '\\') break;
+    if (end < line.size()) {
+      source_position at{scan.seq_number_last_read, uint16_t(newline - start)};
+      if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) {
+        warning_at(msg_followed_by_white_space, at);
+        break;
+      }
+      warning_at(msg_white_space_between_backslash, at);
+    }
+    line.resize(end - 1);
+    start = newline + 1;
+    if (start >= file_end) {
+      bool lenient = opt.gnu_c_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode;
+      diag_at(lenient ? sev_warning : sev_error, msg_last_line_of_file_ends, {scan.seq_number_last_read, 1});
+      break;
+    }
+    newline = static_cast<const char*>(memchr(start, '\n', file_end - start));
+    ++scan.seq_number_last_read;
+    ++input_stack.top().line_number;
+    changes.push_back({line.size(), scan.seq_number_last_read, 0});
+  }
+  line += '\n';
+  for (const change& c : changes) scan.line_changes.push_back({line.c_str() + c.at, c.seq, c.columns});
+  scan.line_start = line.c_str();
+  scan.line_end = line.c_str() + line.size() - 1;
+  return newline + 1 < file_end ? newline + 1 : file_end;
+}
+
+bool next_line() {
+  end_output_line();
+  for (;;) {
+    if (scan.after_end_of_all_source) return false;
+    input_stack_entry& file = input_stack.top();
+    const char* end = file.text->end();
+    if (file.next_line == end) {
+      if (!pop_input_stack()) return false;
+      continue;
+    }
+    const char* start = file.next_line;
+    auto* newline = static_cast<const char*>(memchr(start, '\n', end - start));
+    lex.curr_seq_number = ++scan.seq_number_last_read;
+    ++file.line_number;
+    scan.line_changes.clear();
+    scan.token_seen_on_line = false;
+    scan.line_start = start;
+    scan.line_end = newline;
+    file.next_line = newline + 1;
+    const char* last = newline;
+    while (last > start && is_blank(last[-1])) --last;
+    if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)
+      file.next_line = join_line(start, newline, end, file.text->may_have_trigraphs);
+    scan.cursor = scan.line_start;
+    begin_output_line();
+    return true;
+  }
+}
+
+// --- Comments ---
+
+// The cursor is at "/*" in the line. Reads as many lines as the comment has.
+static void skip_block_comment() {
+  source_position start = position_of(scan.cursor);
+  output_until(scan.cursor, false);
+  const char* p = scan.cursor + 2;
+  for (;;) {
+    while (*p != '*' && *p != '\n') ++p;
+    if (*p == '*') {
+      if (*++p != '/') continue;
+      scan.cursor = p + 1;
+      return resume_output(true);
+    }
+    scan.cursor = scan.line_end;
+    bool seen = scan.token_seen_on_line;
+    if (input_stack.is_at_end_of_file() || !next_line()) {
+      if (!scan.skipping_conditional_group) error_at(msg_comment_unclosed_at_end, start);
+      return resume_output(false);
+    }
+    scan.token_seen_on_line = seen;
+    output_until(scan.cursor, false);
+    p = scan.cursor;
+  }
+}
+
+// --- Tokens ---
+
+static const char* end_of_quoted(const char* p, char quote) {      // null: the text ends first
+  for (;; ++p) {
+    if (*p == quote) return p + 1;
+    if (*p == '\n' || *p == 0) return nullptr;
+    if (*p == '\\' && p[1] != '\n' && p[1] != 0) ++p;
+  }
+}
+
+static const char* end_of_number(const char* p) {
+  for (; is_identifier_char(*p) || *p == '.'; ++p)
+    if ((*p == 'e' || *p == 'E' || *p == 'p' || *p == 'P') && (p[1] == '+' || p[1] == '-')) ++p;
+  return p;
+}
+
+static token_kind punctuator(const char*& p) {
+  char c = *p++;
+  auto follows = [&](char next) { return *p == next ? (++p, true) : false; };
+  switch (c) {
+    case '!': return follows('=') ? tok_ne : tok_not;
+    case '%':
+      if (opt.alternative_tokens) {
+        if (follows('>')) return tok_rbrace;
+        if (p[0] == ':' && p[1] == '%' && p[2] == ':') return p += 3, tok_hash_hash;
+        if (follows(':')) return tok_hash;
+      }
+      return follows('=') ? tok_percent_assign : tok_percent;
+    case '&': return follows('&') ? tok_and_and : follows('=') ? tok_amp_assign : tok_amp;
+    case '(': return tok_lparen;
+    case ')': return tok_rparen;
+    case '*': return follows('=') ? tok_star_assign : tok_star;
+    case '+': return follows('+') ? tok_incr : follows('=') ? tok_plus_assign : tok_plus;
+    case ',': return tok_comma;
+    case '-':
+      if (follows('>')) return is_cplusplus() && follows('*') ? tok_arrow_star : tok_arrow;
+      return follows('-') ? tok_decr : follows('=') ? tok_minus_assign : tok_minus;
+    case ':':
+      if (opt.alternative_tokens && follows('>')) return tok_rbracket;
+      return is_cplusplus() && follows(':') ? tok_colon_colon : tok_colon;
+    case ';': return tok_semicolon;
+    case '<':
+      if (opt.alternative_tokens && follows('%')) return tok_lbrace;
+      if (opt.alternative_tokens && follows(':')) return tok_lbracket;
+      if (opt.gnu_cplusplus_mode && follows('?')) return tok_gnu_min;
+      if (follows('<')) return follows('=') ? tok_shl_assign : tok_shl;
+      return follows('=') ? tok_le : tok_lt;
+    case '=': return follows('=') ? tok_eq : tok_assign;
+    case '>':
+      if (opt.gnu_cplusplus_mode && follows('?')) return tok_gnu_max;
+      if (follows('>')) return follows('=') ? tok_shr_assign : tok_shr;
+      return follows('=') ? tok_ge : tok_gt;
+    case '?': return tok_question;
+    case '[': return tok_lbracket;
+    case ']': return tok_rbracket;
+    case '^': return follows('=') ? tok_caret_assign : tok_caret;
+    case '{': return tok_lbrace;
+    case '|': return follows('|') ? tok_or_or : follows('=') ? tok_bar_assign : tok_bar;
+    case '}': return tok_rbrace;
+    default: return tok_tilde;
+  }
+}
+
+static void check_pastes(const pp_token& t) {
+  text_layer& layer = scan.layers[scan.depth - 1];
+  while (layer.next_paste < layer.pastes.size() && layer.pastes[layer.next_paste] < t.end)
+    if (layer.pastes[layer.next_paste++] == t.start)
+      report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete, {spelling(t).c_str(), layer.macro});
+}
+
+void next_raw_token(pp_token& t) {
+  const char* p = scan.cursor;
+  t.blank_before = t.comment_before = t.is_inert = false;
+  t.header = nullptr;
+  for (;;) {
+    switch (scan.char_class[uint8_t(*p)]) {
+      case cc_blank:
+        t.blank_before = true;
+        do ++p; while (is_blank(*p));
+        continue;
+      case cc_return:                                     // the one before a newline was dropped
+        if (!scan.depth) remark_at(msg_carriage_return_character_in_source, position_of(p));
+        t.blank_before = true;
+        ++p;
+        continue;
+      case cc_newline:
+        scan.cursor = t.start = t.end = p;
+        t.from_macro = false;
+        t.kind = tok_newline;
+        if (scan.newline_is_token) return;
+        t.blank_before = true;
+        t.kind = tok_end_of_source;
+        if (!next_line()) return;
+        p = scan.cursor;
+        continue;
+      case cc_mark:
+        if (p[1] == mark_end) {
+          scan.cursor = t.start = t.end = p;
+          t.from_macro = true;
+          t.kind = tok_end_of_source;
+          if (scan.layers[scan.depth - 1].stops) return;
+          pop_layer();
+          if (!scan.depth) resume_output(false);
+          p = scan.cursor;
+          continue;
+        }
+        t.is_inert = p[1] == mark_inert;
+        p += 2;
+        continue;
+      case cc_slash:
+        if (!scan.depth && p[1] == '*') {
+          scan.cursor = p;
+          skip_block_comment();
+          p = scan.cursor;
+          t.blank_before = t.comment_before = true;
+          continue;
+        }
+        if (!scan.depth && p[1] == '/' && scan.line_comments) {
+          if (!opt.comments) output_until(p, true);
+          p = scan.line_end;
+          t.comment_before = true;
+          continue;
+        }
+        t.start = p++;
+        t.kind = *p == '=' ? (++p, tok_slash_assign) : tok_slash;
+        break;
+      case cc_hash:
+        t.start = p;
+        if (!scan.depth && !scan.token_seen_on_line && !scan.newline_is_token) {
+          scan.cursor = p + 1;
+          pp_directive(position_of(p));
+          p = scan.cursor;
+          continue;
+        }
+        ++p;
+        t.kind = *p == '#' ? (++p, tok_hash_hash) : tok_hash;
+        break;
+      case cc_letter:
+        t.start = p;
+        if ((p[1] == '"' || p[1] == '\'') && (*p == 'L' || (opt.uliterals && (*p == 'u' || *p == 'U')))) {
+          ++p;
+          goto quoted;
+        }
+        do ++p; while (is_identifier_char(*p));
+        t.kind = tok_identifier;
+        break;
+      case cc_digit:
+        t.start = p;
+        p = end_of_number(p + 1);
+        t.kind = tok_pp_number;
+        break;
+      case cc_dot:
+        t.start = p++;
+        if (*p >= '0' && *p <= '9') {
+          p = end_of_number(p);
+          t.kind = tok_pp_number;
+        } else if (p[0] == '.' && p[1] == '.') {
+          p += 2;
+          t.kind = tok_ellipsis;
+        } else {
+          t.kind = is_cplusplus() && *p == '*' ? (++p, tok_dot_star) : tok_dot;
+        }
+        break;
+      case cc_quote:
+        t.start = p;
+      quoted:
+        if (const char* end = end_of_quoted(p + 1, *p)) {
+          t.kind = *p == '"' ? tok_string_literal : tok_char_constant;
+          p = end;
+        } else {
+          ++p;                                            // a lone quote
+          t.kind = tok_error;
+        }
+        break;
+      case cc_punctuator:
+        t.start = p;
+        t.kind = punctuator(p);
+        break;
+      default:
+        t.start = p++;
+        t.kind = tok_error;
+    }
+    break;
+  }
+  t.end = scan.cursor = p;
+  t.from_macro = scan.depth != 0;
+  scan.token_seen_on_line = true;
+  if (t.kind == tok_identifier) find_symbol(t.start, t.end - t.start, t.header);
+  if (t.from_macro && !scan.layers[scan.depth - 1].pastes.empty()) check_pastes(t);
+}
+
+void next_pp_token(pp_token& t) {
+  bool blank = false, comment = false;
+  for (;;) {
+    next_raw_token(t);
+    t.blank_before = blank |= t.blank_before;
+    t.comment_before = comment |= t.comment_before;
+    if (t.kind != tok_identifier || t.is_inert || !scan.macro_expansion_enabled) return;
+    symbol* macro = find_macro_symbol(t.header);
+    if (!macro || !expand_macro(macro, t)) return;
+  }
+}
+
+} // namespace fe

@@ -1,0 +1,122 @@
+#include "frontend/opencl/extension.h"
+
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/command_line.h"
+#include "frontend/driver/trace.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+struct extension_row { const char* name; uint8_t default_level, core_level; };
+constexpr extension_row kExtensions[] = {
+#define FE_EXTENSION(name, default_level, core_level) {#name, default_level, core_level},
+#include "frontend/opencl/extensions.def"
+#undef FE_EXTENSION
+};
+
+void define(const char* name, const char* value) { define_predefined_macro(value, name, true); }
+
+void support(opencl_extension e) {
+  extensions.rows[e].supported = true;
+  if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "supported extension %s\n", kExtensions[e].name);
+}
+
+// The declarations of built-in functions that extensions add belong here too.
+void on_first_enabled(opencl_extension e) {
+  if ((e != ext_cl_khr_fp64 && e != ext_cl_zor_fp64) || lex.double_is_keyword) return;
+  if (extensions.rows[e == ext_cl_khr_fp64 ? ext_cl_zor_fp64 : ext_cl_khr_fp64].was_enabled) return;
+  enter_keyword("double", tok_double);
+  define("DBL_RADIX", "2");
+#define FE_OPENCL_MACRO(name, value)
+#define FE_DOUBLE_MACRO(name, value) define(name, value);
+#include "frontend/opencl/environment.def"
+#undef FE_OPENCL_MACRO
+#undef FE_DOUBLE_MACRO
+}
+
+} // namespace
+
+bool double_is_enabled() { return lex.double_is_keyword || extension_is_enabled(ext_cl_khr_fp64) || extension_is_enabled(ext_cl_zor_fp64); }
+
+const char* opencl_extension_name(opencl_extension e) { return kExtensions[e].name; }
+
+void opencl_environment_init() {
+  define("true", "1");
+  define("false", "0");
+#define FE_OPENCL_MACRO(name, value) define(name, value);
+#define FE_DOUBLE_MACRO(name, value)
+#include "frontend/opencl/environment.def"
+#undef FE_OPENCL_MACRO
+#undef FE_DOUBLE_MACRO
+  define("global", "__global");
+  define("constant", "__constant");
+  define("local", "__local");
+  if (!is_cplusplus()) define("private", "__private");
+  define("_ZOR_OPENCL", "1");
+  define("__kernel_exec", "kernel_exec");
+  define("__read_only", "__attribute__((annotate(\"__read_only\")))");
+  define("__write_only", "__attribute__((annotate(\"__write_only\")))");
+  define("read_only", "__read_only");
+  define("write_only", "__write_only");
+  define("__ROUNDING_MODE__", "rte");
+  if (opt.spir_mode) return not_supported("the macros of SPIR programs");
+  const opencl_level_row& level = opencl_levels[opt.opencl_level];
+  define("__ENDIAN_LITTLE__", "1");
+  define("__OPENCL_VERSION__", level.macro_value);
+  if (opt.opencl_level >= 3) define("__OPENCL_C_VERSION__", level.macro_value);
+  define(level.macro, level.macro_value);
+  if (opt.target_kind == 6) define("__hsail64__", "1");
+  if (opt.target_kind == 5) define("__hsail__", "1");
+}
+
+void find_supported_extensions() {
+  auto is_defined = [](const char* name) {
+    symbol_header* header;
+    find_symbol(name, strlen(name), header);
+    return find_macro_symbol(header) != nullptr;
+  };
+  for (int e = 1; e < ext_count; ++e)
+    if (opt.support_all_extensions || is_defined(kExtensions[e].name)) support(opencl_extension(e));
+  extensions.image_support = opt.support_all_extensions || is_defined("__IMAGE_SUPPORT__");
+}
+
+void enable_default_extensions() {
+  if (opt.opencl_level < 2) return;
+  for (int e = 0; e < ext_count; ++e) {
+    uint32_t level = kExtensions[e].default_level;
+    if (!level || level > opt.opencl_level) continue;
+    extensions.rows[e].supported = true;
+    enable_opencl_extension(opencl_extension(e));
+  }
+  if (opt.opencl_level >= 3) enable_opencl_extension(ext_cl_khr_fp64);
+}
+
+void enable_opencl_extension(opencl_extension e) {
+  auto& row = extensions.rows[e];
+  if (!row.supported || row.enabled) return;
+  if (!row.was_enabled) on_first_enabled(e);
+  row.was_enabled = row.enabled = true;
+}
+
+opencl_extension find_opencl_extension(const char* name) {
+  for (int e = 0; e < ext_count; ++e)
+    if (!strcmp(name, kExtensions[e].name) && (e == ext_all || extensions.rows[e].supported)) return opencl_extension(e);
+  return ext_count;
+}
+
+void enable_opencl_extension_by_pragma(opencl_extension e) {
+  if (e == ext_all) return error_here(msg_opencl_unrecognized_extension_enable);
+  enable_opencl_extension(e);
+  extensions.rows[e].enabled_by_pragma = true;
+}
+
+void disable_opencl_extension(opencl_extension e) {
+  for (int i = 0; i < ext_count; ++i)
+    if (e == ext_all || i == e) extensions.rows[i].enabled = extensions.rows[i].enabled_by_pragma = false;
+}
+
+} // namespace fe

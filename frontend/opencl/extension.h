@@ -1,0 +1,42 @@
+// OpenCL extensions and the macros of the language.
+//
+// The target's extensions are those whose macro is defined when the source begins (-Dcl_khr_fp64). A program
+// turns them on and off by pragma; some are on by default, some have become part of the language.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+enum opencl_extension : uint8_t {
+#define FE_EXTENSION(name, default_level, core_level) ext_##name,
+#include "frontend/opencl/extensions.def"
+#undef FE_EXTENSION
+  ext_count
+};
+
+struct opencl_extension_state {        // of a translation unit
+  struct row {
+    bool supported = false, enabled = false;
+    bool was_enabled = false;          // what it declares is declared once
+    bool enabled_by_pragma = false;
+  } rows[ext_count];
+  bool image_support = false;
+  uint32_t spir_fp_contract = 1;       // of the pragma FP_CONTRACT
+};
+extern opencl_extension_state& extensions;
+
+inline bool extension_is_enabled(opencl_extension e) { return extensions.rows[e].enabled; }
+bool double_is_enabled();
+const char* opencl_extension_name(opencl_extension e);
+
+void opencl_environment_init();        // the macros, before the source begins
+void find_supported_extensions();      // once the command line's macros are defined
+void enable_default_extensions();
+
+void enable_opencl_extension(opencl_extension e);        // when it is supported
+// "#pragma OPENCL EXTENSION name : state"; ext_count: no such extension here
+opencl_extension find_opencl_extension(const char* name);
+void enable_opencl_extension_by_pragma(opencl_extension e);
+void disable_opencl_extension(opencl_extension e);
+
+} // namespace fe
