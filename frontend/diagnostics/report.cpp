@@ -6,6 +6,7 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/exit.h"
+#include "frontend/lexer/macro.h"
 
 namespace fe {
 
@@ -32,6 +33,7 @@ void report(int sev, message_id m, const source_position*, int mode, std::initia
   if (mode != rm_supplement && mode != rm_end) {
     diag.last_diagnostic_severity = sev;
     if (sev < diag.min_reported_severity) return;
+    if (macros.command_line_text) command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
     (sev >= sev_catastrophe ? diag.catastrophe_count : sev >= sev_soft_error ? diag.error_count
      : sev == sev_warning ? diag.warning_count : diag.remark_count) += 1;
     fprintf(out, "%s: ", kWords[sev]);

@@ -51,7 +51,6 @@ void open_preprocessing_output() {
 }
 
 void declare_predeclared_entities() {
-  if (is_cplusplus() && !opt.preprocessing_only) not_supported("the predeclared entities of C++");
   if (!opt.opencl_level) return;
   opencl_environment_init();
   enable_default_extensions();
@@ -95,7 +94,7 @@ void process_translation_unit(const char* file_name) {
     preprocess_only_output_loop();
   } else {
     while (get_token() != tok_end_of_source) {}
-    not_supported("parsing");
+    not_supported(is_cplusplus() ? "C++" : "parsing");
   }
   pop_scope();
   make_module_id();

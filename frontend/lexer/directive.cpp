@@ -408,7 +408,8 @@ void pp_directive(const source_position& at) {
   switch (kind) {
     case dk_if: {
       bool is_ifndef = false;
-      note_guard(input_stack.top().guard_state == igs_nothing_yet ? guard_of_if(is_ifndef) : nullptr, is_ifndef);
+      symbol_header* guard = guard_of_if(is_ifndef);
+      note_guard(guard, is_ifndef);
       perform_if(evaluate_pp_condition(), at);
       handles_guard = true;
       break;

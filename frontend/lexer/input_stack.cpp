@@ -73,7 +73,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
   input_stack_entry* includer = input_stack.files.empty() ? nullptr : &input_stack.top();
   source_file_flags flags{false, false, entry.is_system};
   entry.source_file = entry.current_source_file = record_start_of_source_file(
-      includer ? includer->current_source_file : nullptr, scan.seq_number_last_read + 1, 1, lasting(given_name), entry.full_name, entry.full_name, flags);
+      includer ? includer->current_source_file : nullptr, scan.seq_number_last_read + 1, 1, entry.full_name, entry.full_name, lasting(given_name), flags);
   if (includer) {
     push_primary_include_search_dir(entry.directory, entry.is_system);
     if (opt.trace_includes)

@@ -74,6 +74,10 @@ void push_include(const std::string& name, include_kind kind, bool is_angle, con
 bool pop_input_stack();                                  // at the end of a file; false: nothing is left
 void open_next_preinclude_file();
 bool input_stack_is_primary();
+inline void note_text_outside_directives() {             // a guard that doesn't hold it is none
+  include_guard_state& state = input_stack.top().guard_state;
+  if (state == igs_nothing_yet || state == igs_closed) state = igs_not_guarded;
+}
 
 // The text of a line for messages; null: it can't be shown.
 const char* source_line_text(uint32_t seq, uint32_t& length);

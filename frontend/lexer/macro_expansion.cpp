@@ -225,7 +225,7 @@ bool special_text(const macro_def& def, const pp_token& name, std::string& text)
     }
     case sm_stdc: text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value); return true;
     case sm_pragma: return scan.argument_depth == 0 && scan_pragma_operator();
-    default: return false;             // `defined` is read by #if itself
+    default: return false;
   }
 }
 
@@ -244,7 +244,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
     name.is_inert = true;
     return false;
   }
-  if (!def.is_object_like && !next_is_paren()) return false;
+  if (def.special == sm_defined || (!def.is_object_like && !next_is_paren())) return false; // #if reads `defined` itself
   bool from_source = !scan.depth;
   if (from_source) {
     scan.invocation_position = position_of(name);

@@ -189,6 +189,7 @@ static const char* join_line(const char* start, const char* newline, const char*
 
 bool next_line() {
   end_output_line();
+  if (scan.token_seen_on_line) note_text_outside_directives();
   for (;;) {
     if (scan.after_end_of_all_source) return false;
     input_stack_entry& file = input_stack.top();

@@ -28,9 +28,11 @@ std::pair<int, std::string> run(std::vector<const char*> arguments) {
 }
 
 TEST(Run, ThousandRunsInOneProcess) {
+  std::string source = "/tmp/fe_driver_" + std::to_string(getpid()) + ".cl";
+  std::ofstream(source) << "#define F(a, b) a + b\nint x = F(F(1, 2), X);\n#if 1\n#include <nowhere.h>\n";
   const std::vector<std::vector<const char*>> lines = {
     {}, {"--version"}, {"--c++", "--no_rtti", "/nowhere.cl"}, {"--rtti", "k.cl"}, {"--strict", "-Ix", "--gcc", "k.cl"},
-    {"--opencl=2", "k.cl"}, {"--db_ocl=f=3,-g", "/nowhere.cl"}, {"--error_limit=1", "--timing", "/nowhere.cl"},
+    {"--opencl=2", "k.cl"}, {"--dependencies", "-DX", source.c_str()}, {"--output=/dev/null/x", "-P", source.c_str()}, {source.c_str()}, {"--db_ocl=f=3,-g", "/nowhere.cl"}, {"--error_limit=1", "--timing", "/nowhere.cl"},
   };
   std::vector<std::pair<int, std::string>> alone;
   for (const auto& line : lines) alone.push_back(run(line));
@@ -45,6 +47,7 @@ TEST(Run, ThousandRunsInOneProcess) {
     ASSERT_EQ(run(lines[line]), alone[line]) << "run " << i;
   }
   EXPECT_LE(mallinfo2().uordblks, memory + 4096);
+  unlink(source.c_str());
 }
 
 struct HostFiles : FrontEnd {};

@@ -1,0 +1,187 @@
+// Preprocessing through the front end's entry: what comes out, what is reported.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "frontend/driver/run.h"
+
+namespace {
+
+struct Outcome {
+  int code;
+  std::string text, messages;
+};
+
+struct Preprocess : ::testing::Test {
+  const std::string directory = "/tmp/fe_preprocess_" + std::to_string(getpid()) + "/";
+  std::vector<std::string> files;
+
+  Preprocess() { EXPECT_EQ(system(("mkdir -p " + directory).c_str()), 0); }
+  ~Preprocess() override { EXPECT_EQ(system(("rm -r " + directory).c_str()), 0); }
+
+  void file(const std::string& name, const std::string& text) { std::ofstream(directory + name) << text; }
+
+  Outcome run(const std::string& text, std::vector<std::string> options = {"-P"}) {
+    file("k.cl", text);
+    options.push_back(directory + "k.cl");
+    std::vector<const char*> arguments{"fe"};
+    for (const std::string& option : options) arguments.push_back(option.c_str());
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    int code = fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data());
+    std::string messages = testing::internal::GetCapturedStderr();
+    return {code, testing::internal::GetCapturedStdout(), messages};
+  }
+};
+
+TEST_F(Preprocess, Text) {
+  const struct { const char *source, *expected; } cases[] = {
+    {"__GNUC__ __GNUC_MINOR__ __VERSION__ __STDC_VERSION__ __TAV_VERSION__", "4 4 \"TAV gcc 4.4 mode\" 199901L 404\n"},
+    {"#define e(f, ...) g(f, ## __VA_ARGS__)\ne(1) e(1,2)", "g(1) g(1,2)\n"},
+    {"__COUNTER__ __COUNTER__\n__COUNTER__ __LINE__", "0 1\n2 2\n"},
+    // The standard's own examples.
+    {"#define x 3\n#define f(a) f(x * (a))\n#undef x\n#define x 2\n#define g f\n#define z z[0]\n#define h g(~\n#define m(a) a(w)\n"
+     "#define w 0,1\n#define t(a) a\n#define p() int\n#define q(x) x\n#define r(x,y) x ## y\n#define str(x) # x\n"
+     "f(y+1) + f(f(z)) % t(t(g)(0) + t)(1);\ng(x+(3,4)-w) | h 5) & m\n(f)^m(m);\np() i[q()] = { q(1), r(2,3), r(4,), r(,5), r(,) };\n"
+     "char c[2][6] = { str(hello), str() };",
+     "f(2 * (y+1)) + f(2 * (f(2 * (z[0])))) % f(2 * (0)) + t(1);\nf(2 * (2+(3,4)-0,1)) | f(2 * (~ 5)) & f(2 * (0,1))^m(0,1);\n"
+     "int i[] = { 1, 23, 4, 5,  };\nchar c[2][6] = { \"hello\", \"\" };\n"},
+    {"#define str(s) # s\n#define xstr(s) str(s)\n#define debug(s, t) printf(\"x\" # s \"= %d, x\" # t \"= %s\", x ## s, x ## t)\n#define INCFILE(n) vers ## n\n"
+     "#define glue(a, b) a ## b\n#define xglue(a, b) glue(a, b)\n#define HIGHLOW \"hello\"\n#define LOW LOW \", world\"\n"
+     "debug(1, 2);\nfputs(str(strncmp(\"abc\\0d\", \"abc\", '\\4') // this goes away\n== 0) str(: @\\n), s);\nxstr(INCFILE(2).h)\nglue(HIGH, LOW);\nxglue(HIGH, LOW)",
+     "printf(\"x\" \"1\" \"= %d, x\" \"2\" \"= %s\", x1, x2);\n"
+     "fputs(\"strncmp(\\\"abc\\\\0d\\\", \\\"abc\\\", '\\\\4') == 0\" \": @\\n\", s);\n\"vers2.h\"\n\"hello\";\n\"hello\" \", world\"\n"},
+    {"#define hash_hash # ## #\n#define mkstr(a) # a\n#define in_between(a) mkstr(a)\n#define join(c, d) in_between(c hash_hash d)\njoin(x, y);", "\"x ## y\";\n"},
+    {"#define t(x,y,z) x ## y ## z\nint j[] = { t(1,2,3), t(,4,5), t(6,,7), t(8,9,), t(10,,), t(,11,), t(,,12), t(,,) };", "int j[] = { 123, 45, 67, 89, 10, 11, 12,  };\n"},
+    {"#define debug(...) fprintf(stderr, __VA_ARGS__)\n#define showlist(...) puts(#__VA_ARGS__)\ndebug(\"X = %d\\n\", x);\nshowlist(The first, second, and third items.);",
+     "fprintf(stderr, \"X = %d\\n\", x);\nputs(\"The first, second, and third items.\");\n"},
+    // What was being expanded stays as it is, unless its text is done when the arguments are found.
+    {"#define f(a) a*g\n#define g(a) f(a)\nf(2)(9)\n#define s s\ns", "2*9*g\ns\n"},
+    {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
+    // Tokens stay apart.
+    {"#define m -\n-m m-1 +m+ x/**/y\n#define c(x) x\nc(a)c(b) c(+)+ c(.)1", "- - - -1 + - + x y\na b + + . 1\n"},
+    // An invocation over several lines; comments; continued lines.
+    {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
+    {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
+    // Conditions.
+    {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 && (2,1)\ne\n#endif", "b\ne\n"},
+    {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == 0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif", "a\nc\n"},
+    {"#if 0\n#if 1\n#else\n#endif\n/* \n#endif */ #else\nx\n#endif", "x\n"},
+    {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if #machine(x86)\nb\n#endif", "a\n"},
+    {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
+    {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
+    {"", ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
+}
+
+TEST_F(Preprocess, Messages) {
+  const struct { const char* source; int code; const char* message; } cases[] = {
+    {"#error no  luck", 4, "#error directive: no luck"},
+    {"#if 1\n#else\n#else\n#endif", 2, "directive is not allowed -- an #else has already appeared"},
+    {"#else", 2, "the #if for this directive is missing"},
+    {"#if 1\n#if 1\n#endif", 2, "the #endif for this directive is missing"},
+    {"#define f(a) a\nf(1", 2, "expected a \")\""},
+    {"#define f(a) a\nf(1,2)", 2, "too many arguments in invocation of"},
+    {"#define f(a, b) a\nf(1)", 2, "too few arguments in invocation of"},
+    {"#define f(x,x) x", 2, "duplicate macro parameter name"},
+    {"#define f(x) #y", 2, "expected a macro parameter name"},
+    {"#define a ## b", 2, "\"##\" may not be first in a macro definition"},
+    {"#define a b ##", 2, "\"##\" may not be last in a macro definition"},
+    {"#define a 1\n#define a 2", 0, "incompatible redefinition of macro"},
+    {"#define a 1 +  2\n#define a 1 + 2", 0, ""},
+    {"#define c(a,b) a##b\nc(+,x)", 0, "does not create a valid token"},
+    {"#include <nowhere.h>\na", 2, "cannot open source file \"nowhere.h\""},
+    {"#include", 4, "expected a file name"},
+    {"#if 1/0\n#endif", 2, "division by zero"},
+    {"#if 1 +\n#endif", 2, "expected an expression"},
+    {"#if 08\n#endif", 2, "invalid octal digit"},
+    {"#line 0", 2, "invalid line number"},
+    {"#nothing", 2, "unrecognized preprocessing directive"},
+    {"#endif x", 2, "the #if for this directive is missing"},
+    {"#if 1\n#endif x", 0, "extra text after expected end of preprocessing directive"},
+    {"/* x", 2, "comment unclosed at end of file"},
+    {"#warning w", 0, "#warning directive: w"},
+  };
+  for (const auto& c : cases) {
+    Outcome outcome = run(c.source);
+    EXPECT_EQ(outcome.code, c.code) << c.source << "\n" << outcome.messages;
+    EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << "\n" << outcome.messages;
+    EXPECT_TRUE(*c.message || outcome.messages.empty()) << c.source;
+  }
+}
+
+TEST_F(Preprocess, Includes) {
+  EXPECT_EQ(system(("mkdir -p " + directory + "inc/sub " + directory + "sys").c_str()), 0);
+  file("inc/guarded.h", "/* c */\n#ifndef G\n#define G\nguarded\n#endif\n");
+  file("inc/formula.h", "#if !defined(F)\n#define F\nformula\n#endif\n");
+  file("inc/once.h", "#pragma once\nonce\n");
+  file("inc/spoiled.h", "#ifndef S\n#define S\n#endif\nspoiled\n");
+  file("inc/sub/a.h", "#include \"b.h\"\n");
+  file("inc/sub/b.h", "sub\n");
+  file("sys/next.h", "sys\n");
+  file("inc/next.h", "inc\n#include_next <next.h>\n");
+  file("self.h", "#include \"self.h\"\n");
+  std::string inc = "-I" + directory + "inc", sys = "-I" + directory + "sys";
+  auto text = [&](const char* source) { return run(source, {"-P", inc, sys}).text; };
+  EXPECT_EQ(text("#include \"guarded.h\"\n#include <guarded.h>\nx"), "\nguarded\nx\n");
+  EXPECT_EQ(text("#include \"formula.h\"\n#include \"formula.h\"\n#undef F\n#include \"formula.h\""), "formula\nformula\n");
+  EXPECT_EQ(text("#include \"once.h\"\n#include \"once.h\""), "#pragma once\nonce\n");
+  EXPECT_EQ(text("#include \"spoiled.h\"\n#include \"spoiled.h\""), "spoiled\nspoiled\n");
+  EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
+  EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
+
+  // A guarded file isn't opened again.
+  Outcome traced = run("#include \"guarded.h\"\n#include \"guarded.h\"\n#include \"spoiled.h\"\n#include \"spoiled.h\"", {"-P", "--db_ocl=2", inc});
+  size_t opened = 0;
+  for (size_t at = 0; (at = traced.messages.find("About to open " + directory + "inc/guarded.h", at)) != std::string::npos; ++at) ++opened;
+  EXPECT_EQ(opened, 1u);
+
+  Outcome self = run("#include \"self.h\"");
+  EXPECT_EQ(self.code, 4);
+  EXPECT_NE(self.messages.find("includes itself"), std::string::npos);
+  for (int i = 0; i < 20; ++i) file("n" + std::to_string(i) + ".h", "#include \"n" + std::to_string(i + 1) + ".h\"\n" + std::to_string(i) + "\n");
+  file("n20.h", "deep\n");
+  EXPECT_EQ(run("#include \"n0.h\"").text.substr(0, 8), "deep\n19\n");
+}
+
+TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
+  file("a.h", "in_a __LINE__\n");
+  std::string first = run("one\n\n\n\ntwo\n\n\n\n\n\n\n\n#include \"a.h\"\nthree __LINE__ /*\n\n*/ four __LINE__\n", {"-E"}).text;
+  EXPECT_EQ(first.substr(0, 13), "one\n\n\n\ntwo\n\n\n");
+  EXPECT_NE(first.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n#line 14 \""), std::string::npos) << first;
+  EXPECT_NE(first.find("four 16"), std::string::npos) << first;
+  EXPECT_EQ(run(first, {"-E"}).text.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n"), first.find("#line 1 \""));
+}
+
+TEST_F(Preprocess, CommandLineMacros) {
+  EXPECT_EQ(run("A B F(1) D", {"-P", "-DA", "-DB=", "-DF(a)=a+1", "-DD=x", "-UD", "-DA=1"}).text, "1  1+1 D\n");
+  EXPECT_EQ(run("kernel_exec(64, float4)", {"-P", "-Ukernel_exec"}).text,
+            "kernel __attribute__((work_group_size_hint(64, 1, 1))) __attribute__((vec_type_hint(float4)))\n");
+  EXPECT_EQ(run("", {"-P", "-D1=2"}).code, 4);
+  EXPECT_EQ(run("", {"-P", "-U1"}).code, 4);
+  EXPECT_EQ(run("", {"-P", "-U__TAV__"}).code, 4);
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2", {"-P", "--opencl=1.0"}).text,
+            "100 __OPENCL_C_VERSION__ 100 CL_VERSION_1_2\n");
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2").text, "120 120 CL_VERSION_1_0 120\n");
+  std::string list = run("#define f(a, ...) a ## __VA_ARGS__ #a\n#define g(x...) x + x\n", {"--list_macros"}).text;
+  EXPECT_NE(list.find("#define f(a,...) a##__VA_ARGS__ #a\n#define g(x...) x + x\n"), std::string::npos);
+  EXPECT_EQ(list.find("__DATE__"), std::string::npos);
+}
+
+TEST_F(Preprocess, Limits) {
+  std::string brackets(100000, '(');
+  EXPECT_EQ(run(brackets).text, brackets + "\n");
+  EXPECT_EQ(run("#if " + brackets + "\n#endif").code, 4);
+  EXPECT_EQ(run("#if " + std::string(100000, '!') + "1\n#endif").code, 4);
+  std::string nested, bomb = "#define a0 xxxxxxxxxxxxxxxx\n", calls = "x";
+  for (int i = 0; i < 1001; ++i) nested += "#if 1\n";
+  EXPECT_EQ(run(nested).code, 4);
+  for (int i = 1; i < 40; ++i) bomb += "#define a" + std::to_string(i) + " a" + std::to_string(i - 1) + " a" + std::to_string(i - 1) + "\n";
+  EXPECT_EQ(run(bomb + "a39").code, 4);
+  for (int i = 0; i < 1100; ++i) calls = "f(" + calls + ")";
+  EXPECT_EQ(run("#define f(a) a\n" + calls).code, 4);
+}
+
+} // namespace
