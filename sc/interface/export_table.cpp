@@ -10,6 +10,7 @@
 #include "sc/il/macro_expander.h"
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
+#include "sc/interface/dumps.h"
 
 namespace {
 
@@ -62,7 +63,6 @@ const char* GetErrorString(uint32_t code) {
 }
 
 // The listings aren't there yet.
-void DumpSourceShader(void*, const SC_SRCSHADER*, SCPrintCallback) {}
 void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
 void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
 void DisassembleIsa(void*, const void*, uint32_t, uint32_t, SCPrintCallback) {}
@@ -97,7 +97,7 @@ uint32_t SCGetExportFunctions(SCExportTable* table) {
   if (!table) return SCErrorNotCreated;
   *table = {Create,           Destroy,     Compile,        nullptr,        nullptr,
             DisassembleIl,    ValidateHandle, MapChipId,   TestOptionBit,  SetOptionBit,
-            DumpSourceShader, DumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
+            sc::SCDumpSourceShader, DumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
             GetErrorString,   ReleaseCompileState, sc::il::SCTranslateIlText, DumpConstants};
   return 0;
 }

@@ -137,7 +137,10 @@ TEST(GpuBackEnd, EveryKernelReachesTheShaderCompiler) {
   LogCapture log;
   Compiler other(&options);
   ASSERT_EQ(vtcDisassemble(other, binary, "add", log.callback), VTC_SUCCESS);
-  EXPECT_EQ(log.text().substr(0, 48), "ShaderType = IL_SHADER_COMPUTE\nTargetChip = t\nch");
+  const std::string heading =
+      "ShaderType = IL_SHADER_COMPUTE\nTargetChip = t\n; ------------- SC_SRCSHADER Dump";
+  EXPECT_EQ(log.text().substr(0, heading.size()), heading);
+  EXPECT_NE(log.text().find("\nchip 12 stage 3 options"), std::string::npos);
   EXPECT_NE(log.text().find("\nNumSgprs = 100;\n; Register allocation strategy = 0\n"), std::string::npos);
 }
 
