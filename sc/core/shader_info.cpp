@@ -53,7 +53,8 @@ SCShaderInfo::SCShaderInfo(Compiler* c)
   constexpr uint32_t kClamp = 1 << 8;
   floatMode = kClamp | (c->IsSwitchOn(105) ? 3 << 4 : 0) | (c->IsSwitchOn(104) ? 3 << 6 : 0);
   modeFlags = c->IsSwitchOn(109) ? 1 << 13 : 0;
-  if (SCShaderOutput* output = c->stageOutputs[GetHwStage(this)]) {
+  output = c->stageOutputs[GetHwStage(this)];
+  if (output) {
     stats = &output->stats;
     *stats = {};
   }
@@ -122,6 +123,13 @@ void SCShaderInfo::MarkModifiedRegisters(uint32_t first, uint32_t count, bool sc
 
 void SCShaderInfo::AddUserElement(const UserDataElement& element, bool flag, bool emit) {
   userElements.PushBack(new (compiler->compileArena()) UserElementRecord{element, flag, emit});
+}
+
+uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
+  const SCCreateInfo& client = compiler->info;
+  void* buffer = output && client.allocateCode ? client.allocateCode(client.client, bytes, &output->code) : nullptr;
+  if (!buffer) compiler->FatalError(SCFatalMemory);
+  return static_cast<uint32_t*>(buffer);
 }
 
 void SCShaderInfoGS::MarkStreamExport(uint32_t stream, uint32_t index) {

@@ -48,7 +48,8 @@ class SCShaderInfo {
   virtual void WriteInterfaceMappings() = 0;                            // 7
 
   Compiler* compiler;
-  ShaderStats* stats = nullptr;          // in the output record that this stage fills
+  SCShaderOutput* output = nullptr;      // the record that this stage fills, and
+  ShaderStats* stats = nullptr;          // … its counters
   bool mergeIntoOutput = false;          // its other half has written there
 
   // ---- Memory
@@ -108,6 +109,8 @@ class SCShaderInfo {
                       uint32_t mask, bool fetchManaged);
   void MarkUavUse(uint32_t view, bool written);
   void MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar);
+  // The client's buffer for machine code. Having none ends the compile.
+  uint32_t* RequestCode(uint32_t bytes);
   void AddUserElement(const UserDataElement& element, bool flag, bool emit);
 
   // ---- The stage's description

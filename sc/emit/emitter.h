@@ -70,6 +70,7 @@ class SCEmitter {
   void SetLiteral(uint32_t value) { literal_ = value, literalPending_ = true; }
   void ClearLiteral() { literalPending_ = false; }
   bool IsLiteralPending() const { return literalPending_; }
+  uint32_t literal() const { return literal_; }
 
   // ---- Instructions
   HwCode Begin(hw::Inst inst) const { return Begin(inst, kHwInsts[inst].format); }

@@ -1,7 +1,7 @@
 // The target object itself, and the objects that passes get from it.
 //
 // Where the pass isn't built yet, the compile ends with its name.
-#include "sc/emit/emitter.h"
+#include "sc/emit/assembler.h"
 #include "sc/emit/scheduler.h"
 #include "sc/target/target_info.h"
 
@@ -26,7 +26,7 @@ SCEmitter* SCTargetInfo::CreateEmitter(SCEmitListener* listener) {
   return new (compiler_->compileArena()) SCEmitter(compiler_, listener);
 }
 
-SCAssembler* SCTargetInfo::CreateAssembler() { compiler_->MissingStep("assembler"); }
+SCAssembler* SCTargetInfo::CreateAssembler() { return new (compiler_->compileArena()) SCAssembler(compiler_); }
 SCLegalizer* SCTargetInfo::CreateLegalizer() { compiler_->MissingStep("legalizer"); }
 SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }
 SCCleanCFExec* SCTargetInfo::CreateCleanCFExec(bool) { compiler_->MissingStep("clean-up of lane masks"); }

@@ -114,7 +114,7 @@ bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
   return family() >= chip::Orbeck ? number >= 448 : number >= 512 || (number >= 320 && number < 384);
 }
 
-int32_t SCTargetInfo::GetCompareOpcode(uint32_t opcode, uint32_t condition) const {
+hw::Inst SCTargetInfo::GetCompareInst(uint32_t opcode, uint32_t condition) {
   opcode = PlainCompareOf(opcode);
   int32_t outcomes = OutcomesOf(condition, SCOpcodeTable::Get(opcode).srcType == SCTypeFloat);
   switch (opcode) {
@@ -123,10 +123,27 @@ int32_t SCTargetInfo::GetCompareOpcode(uint32_t opcode, uint32_t condition) cons
   }
   hw::Inst inst = outcomes < 0 ? hw::none : SelectHwInst(opcode, outcomes);
   HwFormat format = kHwInsts[inst].format;
-  return format == HwFormat::VOPC || format == HwFormat::SOPC ? kHwInsts[inst].Number(family()) : -1;
+  return format == HwFormat::VOPC || format == HwFormat::SOPC ? inst : hw::none;
 }
 
-// Exchanging the sources exchanges less and greater. Integers of 16 bits have no entries.
+int32_t SCTargetInfo::GetCompareOpcode(uint32_t opcode, uint32_t condition) const {
+  return kHwInsts[GetCompareInst(opcode, condition)].Number(family());
+}
+
+// Exchanging the sources exchanges less and greater.
+static uint32_t SwappedForm(uint32_t itsForm) {
+  return (itsForm & (form::Equal | form::Unordered)) | (itsForm & form::Less ? form::Greater : 0) |
+         (itsForm & form::Greater ? form::Less : 0);
+}
+
+hw::Inst SCTargetInfo::GetSwappedCompare(hw::Inst compare) const {
+  const HwInstRow& row = kHwInsts[compare];
+  int32_t number = row.Number(family());
+  if (row.format != HwFormat::VOPC || number < 0 || compares_[number].swappedOpcode == 0xFFFF) return hw::none;
+  return SelectHwInst(row.opcode, SwappedForm(row.form));
+}
+
+// Integers of 16 bits have no entries.
 void SCTargetInfo::FillCompareTable() {
   for (uint32_t i = hw::v_cmp_class_f16; kHwInsts[i].format == HwFormat::VOPC; ++i) {
     const HwInstRow& row = kHwInsts[i];
@@ -134,9 +151,7 @@ void SCTargetInfo::FillCompareTable() {
     if (number < 0 || row.form == form::Class) continue;
     if (row.opcode == V_CMP_I16 || row.opcode == V_CMP_U16 || row.opcode == V_CMPX_I16 || row.opcode == V_CMPX_U16)
       continue;
-    uint32_t swapped = (row.form & (form::Equal | form::Unordered)) | (row.form & form::Less ? form::Greater : 0) |
-                       (row.form & form::Greater ? form::Less : 0);
-    compares_[number] = {uint16_t(number), uint16_t(number - row.form + swapped), row.name};
+    compares_[number] = {uint16_t(number), uint16_t(number - row.form + SwappedForm(row.form)), row.name};
   }
 }
 

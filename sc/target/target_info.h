@@ -99,7 +99,11 @@ class SCTargetInfo : public SCTargetConstants {
     const char* name = nullptr;
   };
   const CompareEntry* GetCompareEntry(uint32_t hwOpcode) const { return &compares_[hwOpcode]; }    // 57
-  // The hardware opcode of a compare opcode with an SCCondition, or -1.
+  // What a compare opcode with an SCCondition becomes, and the compare that does the same with its sources
+  // exchanged; hw::none: there is none.
+  static hw::Inst GetCompareInst(uint32_t opcode, uint32_t condition);
+  hw::Inst GetSwappedCompare(hw::Inst compare) const;
+  // The first one's hardware opcode, or -1.
   int32_t GetCompareOpcode(uint32_t opcode, uint32_t condition) const;                             // 58
 
   // What the 32- and 64-bit forms of a scalar operation share, and in what they differ.

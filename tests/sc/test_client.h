@@ -11,11 +11,12 @@
 
 namespace sctest {
 
-// A client that counts what it gives, and can run out of memory at a chosen allocation.
+// A client that counts what it gives, can run out of memory at a chosen allocation, and keeps the machine code.
 struct Client {
   std::vector<uint32_t> sizes;
   int live = 0;
   int failAt = -1;
+  std::vector<uint32_t> code;
 
   SCCreateInfo Info() {
     SCCreateInfo info = {};
@@ -31,6 +32,11 @@ struct Client {
       --static_cast<Client*>(client)->live;
       free(block);
       return 0;
+    };
+    info.allocateCode = [](void* client, uint32_t size, void*) -> void* {
+      Client* self = static_cast<Client*>(client);
+      self->code.resize(size / 4);
+      return self->code.data();
     };
     return info;
   }

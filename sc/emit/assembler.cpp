@@ -1,0 +1,171 @@
+#include "sc/emit/assembler.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/emit/waits.h"
+
+namespace sc {
+
+using namespace op;
+
+SCAssembler::SCAssembler(Compiler* c)
+    : compiler(c), target(c->targetInfo), info(c->shaderInfo), emitter_(c->targetInfo->CreateEmitter(this)),
+      hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()) {}
+
+bool SCAssembler::Run() {
+  DList<SCBlock>& blocks = compiler->cfg->blocks;
+  compiler->cfg->ResetPhaseData();
+  for (SCBlock* block : blocks)
+    for (SCInst* inst : block->insts) inst->phaseWord = 0;
+  for (SCBlock* block : blocks) OrderMemory(block);
+  InsertWaits(compiler);
+  Prepare();
+  emitter_->SetWords(&words_);
+  for (SCBlock* block : blocks) EncodeBlock(block);
+  Layout();
+  RecordRegisterCounts();
+  return failed;
+}
+
+// ---- Estimates
+
+void SCAssembler::Prepare() {
+  for (SCBlock* block : compiler->cfg->blocks) {
+    BlockData* data = new (compiler->passArena()) BlockData(compiler->passArena());
+    block->phaseData = data;
+    for (SCInst* inst : block->insts) {
+      if (!IsEncoded(inst)) continue;
+      if (TakesTwoWords(inst)) inst->phaseWord |= MarkTwoWords;
+      data->words += inst->phaseWord & MarkTwoWords ? 2 : 1;
+
+      // Relative moves in a row share the index mode.
+      SCInst* before = inst->GetPrevInst();
+      auto moves = [this](const SCInst* i) {
+        return i && (i->opcode == V_MOVRELD_B32 || i->opcode == V_MOVRELS_B32) && !target->HasHardwareOpcode(i->opcode, false);
+      };
+      if (!moves(inst) || !moves(before)) continue;
+      before->phaseWord |= MarkIndexModeStays;
+      if (inst->opcode == before->opcode && SameSource(inst, 1, before, 1)) inst->phaseWord |= MarkIndexModeOn;
+    }
+  }
+  for (SCBlock* block : compiler->cfg->blocks) {
+    if (!block->IsLoopHeader()) continue;
+    for (const CFRegion* around = block->region->parent; around; around = around->parent)
+      if (around->IsWhileLoop()) DataOf(around->entry)->hasInnerLoop = true;
+  }
+}
+
+bool SCAssembler::TakesTwoWords(const SCInst* inst) const {
+  if (inst->IsMemory() || inst->IsDataShare() || inst->IsExport())
+    return !inst->IsScalar() || HwBytes(compiler->family, HwFormat::SMEM) == 8;
+  const SCInstVectorAlu* alu = inst->AsVectorAlu();
+  if (!alu) return false;
+  if (inst->IsVectorOp3()) return !HasShortVop2(compiler->family, Select(inst));
+  return IsPartial(alu) || inst->NeedsVop3() || inst->CarryNotVcc() || inst->Src1NotVectorReg() || inst->IsDpp() ||
+         inst->TestSrcOperand(0);
+}
+
+// Markers, and moves of a register to itself, have no code.
+bool SCAssembler::IsEncoded(const SCInst* inst) const {
+  if (inst->opcode == FENCE) return inst->As<SCInstInternalMisc>()->waits;
+  return !inst->IsPhi() && inst->opcode != MERGE && inst->opcode != MEMORY_MERGE && !(inst->flags & SCFlagSelfMove);
+}
+
+// Instructions of two words are fetched faster from even addresses.
+void SCAssembler::MarkLongRuns(SCBlock* block) {
+  constexpr uint32_t kLongRun = 8;
+  SCInst* first = nullptr;
+  uint32_t length = 0;
+  for (SCInst* inst : block->insts) {
+    if (!IsEncoded(inst)) continue;
+    if (!(inst->phaseWord & MarkTwoWords)) length = 0;
+    else if (++length == 1) first = inst;
+    else if (length == kLongRun + 1) first->phaseWord |= MarkAlign;
+  }
+}
+
+// ---- Encoding
+
+// Short loops begin with a fetched line, long ones not at its very end. As if all branches so far were short.
+void SCAssembler::AlignLoop(SCBlock* header) {
+  constexpr uint32_t kLine = 8;
+  uint32_t body = 0;
+  for (SCBlock* block = header->GetSuccessor(0); block && !body; block = block->GetNextBlock()) body = DataOf(block)->words;
+  uint32_t past = (emitter_->endIndex + longWords_) % kLine;
+  if (past == 0 || (body >= 32 && past <= 4)) return;
+  for (; past < kLine; ++past) emitter_->EncodeNops(1);
+}
+
+void SCAssembler::EncodeBlock(SCBlock* block) {
+  BlockData* data = DataOf(block);
+  block_ = block;
+  if (block->IsLoopHeader() && !data->hasInnerLoop && emitter_->endIndex) AlignLoop(block);
+  data->first = emitter_->endIndex;
+  if (target->AlignsLongInstructionRuns()) MarkLongRuns(block);
+
+  // Memory clauses: from a note to the next, memory instructions stand together. The notes have no code.
+  struct Before {
+    bool clause, scalarClause, memory, scalarMemory;
+  } before = {};
+  bool open = false, scalarOpen = false, afterBarrier = false;
+  hazards_.Clear();
+  for (SCBlock* from : block->preds) {
+    const BlockData* end = DataOf(from);
+    hazards_.Take(end->openHazards);
+    afterBarrier |= end->endsWithBarrier;
+    if (!before.clause && !before.scalarClause) before.clause = end->endsInClause, before.scalarClause = end->endsInScalarClause;
+  }
+
+  for (SCInst* inst : block->insts) {
+    if (!IsEncoded(inst)) continue;
+    uint32_t missing = 0;
+    bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;
+    if (barrier && afterBarrier && compiler->IsSwitchOn(112)) missing = 1;
+    afterBarrier = barrier;
+
+    uint32_t note = inst->opcode == NOTE ? inst->As<SCInstInternalNote>()->noteKind : 0;
+    bool clause = note == 2 || note == 3 || note == 8 || note == 9, scalarClause = note == 4 || note == 5;
+    if (clause) open = note % 2 == 0;
+    if (scalarClause) scalarOpen = note == 4;
+    Before now = {clause, scalarClause, !open && inst->IsVectorMemory(), !scalarOpen && inst->Is<SCInstScalarMem>()};
+    if (((clause || scalarClause) && (before.clause || before.scalarClause)) || (before.clause && now.memory) ||
+        (before.memory && clause) || (before.scalarClause && now.scalarMemory) || (before.scalarMemory && scalarClause))
+      missing = 1;
+    if (inst->opcode != UNDEFINED) before = now;
+
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (const SCOperand* result = inst->GetDst(i))
+        missing = std::max(missing, hazards_.Missing(Hazard::StoreData, result, 0, result->size));
+    Pause(missing);
+    if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
+    if ((inst->phaseWord & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
+
+    assert(!emitter_->IsLiteralPending());
+    if (SCBlock* to = GetJumpTarget(inst)) {
+      AddJump(inst, to);
+      if (inst->IsControlFlow() && inst->opcode != CALL) break;
+    } else {
+      inst->Accept(this);
+    }
+    Check(!emitter_->IsLiteralPending());
+    emitter_->ClearLiteral();
+  }
+  hazards_.Save(data->openHazards);
+  data->endsInClause = before.clause;
+  data->endsInScalarClause = before.scalarClause;
+  data->endsWithBarrier = afterBarrier;
+}
+
+// ---- Register counts: with what the hardware and the client keep for themselves
+
+void SCAssembler::RecordRegisterCounts() {
+  info->firstReservedVgpr = info->numVgprs;
+  info->firstReservedSgpr = info->numSgprs;
+  uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(), sgprs = info->numSgprs + target->GetTotalReservedSgprs();
+  uint32_t threads = info->GetThreadsPerGroup();
+  if (compiler->IsSwitchOn(184) && threads > 256)
+    vgprs = target->RoundDownRegs(target->GetMaxVgprs() / (threads <= 512 ? 2 : threads <= 768 ? 3 : 4), true);
+  info->numVgprs = std::max(info->numVgprs, vgprs);
+  info->numSgprs = std::max(info->numSgprs, sgprs);
+}
+
+}  // namespace sc

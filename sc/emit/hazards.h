@@ -1,0 +1,73 @@
+// Registers that were written too shortly ago for some readers.
+//
+// The hardware doesn't hold back every reader of a register until its value is there: some kinds of instructions
+// must come a number of instructions later. Who encodes a writer records its result here; who encodes such a
+// reader asks how many instructions are missing, and puts no-operations there.
+//
+//     v5 = V_ADD_U32 …      Write(Hazard::LaneRead, v5)         on family 4, closes after 2 instructions
+//     v6 = V_DPP_OP1 v5     Missing(Hazard::LaneRead, v5) = 2   S_NOP 1 comes in between
+#ifndef SC_EMIT_HAZARDS_H
+#define SC_EMIT_HAZARDS_H
+
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+enum class Hazard : uint8_t {
+  LaneRead,          // vector register, read from another lane
+  LaneReadExec,      // EXEC, before such a read
+  Interpolated,      // vector register written by an interpolation, read by one lane's read
+  StoreData,         // vector registers that a wide store may still read: not to be written
+  ScalarAddress,     // scalar register written by a vector instruction, read by a buffer or image access
+  ScalarLoad,        // … by a scalar memory access
+  M0,                // read by messages, global data share, relative moves and interpolations
+  Vcc,               // read by the last step of a division; not followed from block to block
+  Count
+};
+
+// What a block leaves to the blocks behind it.
+struct OpenHazard {
+  Hazard hazard;
+  uint8_t missing;
+  uint16_t first, count;     // registers
+};
+
+class SCHazards {
+ public:
+  SCHazards(const SCTargetInfo* target, Arena* arena);
+
+  void Advance(uint32_t instructions) { now_ += instructions; }
+
+  // The kinds of operands that a hazard is about are the only ones that count.
+  void Write(Hazard hazard, const SCOperand* result);
+  void WriteM0() { Open(Hazard::M0, 0, 1); }
+  void WriteVcc() { Open(Hazard::Vcc, 0, 1); }
+  uint32_t Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size) const;
+  uint32_t Missing(Hazard hazard, const SCSource& source) const {
+    return Missing(hazard, source.opnd, source.subloc / 4, source.size);
+  }
+  uint32_t MissingForExec() const { return Longest(Hazard::LaneReadExec, 0, 1); }
+  uint32_t MissingForVcc() const { return Longest(Hazard::Vcc, 0, 1); }
+
+  void Clear() { writes_.Clear(); }
+  void Save(Vector<OpenHazard>& to);
+  void Take(const Vector<OpenHazard>& from);
+
+ private:
+  struct Record {
+    Hazard hazard;
+    uint16_t first, count;
+    uint32_t until;
+  };
+  void Open(Hazard hazard, uint32_t first, uint32_t count);
+  void DropClosed();
+  uint32_t Longest(Hazard hazard, uint32_t first, uint32_t count) const;
+
+  uint8_t depths_[uint32_t(Hazard::Count)];
+  uint32_t now_ = 0;
+  Vector<Record> writes_;     // mostly closed ones; swept now and then
+};
+
+}  // namespace sc
+
+#endif

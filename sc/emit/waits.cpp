@@ -1,0 +1,427 @@
+#include "sc/emit/waits.h"
+
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+enum Counter : uint32_t { VectorMemory, ScalarAndLds, Exports, Counters };
+
+// What is under way: events of several kinds, and the registers that they still write (or, for exports, read). Each
+// has a place in one table of stamps. A counter's events are stamped in order, so that the newest one's stamp less an
+// event's own is the count that can be left when that event is over.
+enum Place : uint16_t {
+  VectorAccess, UnsureFlat,                      // of VectorMemory. Unsure: may go to the LDS, and so be over early or late
+  UnsureFlatLds, Lds, Gds, OrderedCount, Message, ScalarAccess,                   // of ScalarAndLds
+  ColorExport, GdsData, PositionExport, ParamExport, StoreData, MixedExports,     // of Exports
+  Events,
+  VectorRegisters = Events,                      // for each counter
+  ScalarRegisters = VectorRegisters + Counters * 256,
+  Places = ScalarRegisters + 128
+};
+
+constexpr Counter CounterOf(uint32_t place) {
+  if (place >= ScalarRegisters) return ScalarAndLds;
+  if (place >= VectorRegisters) return Counter((place - VectorRegisters) / 256);
+  return place < UnsureFlatLds ? VectorMemory : place < ColorExport ? ScalarAndLds : Exports;
+}
+
+// What is under way at a block's end: `age` newer events have followed on the same counter.
+struct Pending {
+  uint16_t place;
+  uint16_t age;
+};
+
+struct BlockState : SCBlockPhaseData {
+  explicit BlockState(Arena* arena) : atStart(arena), atEnd(arena), atKills(arena) {}
+  Vector<Pending> atStart;       // kept from the third visit on
+  Vector<Pending> atEnd;
+  Vector<Pending> atKills;       // where lanes may leave for the program's end
+  uint32_t visits = 0;
+  bool dirty = true;
+};
+
+class WaitPass {
+ public:
+  explicit WaitPass(Compiler* compiler)
+      : compiler_(compiler), target_(compiler->targetInfo), cfg_(compiler->cfg), arena_(compiler->passArena()),
+        used_(arena_), spare_(arena_) {}
+  void Run();
+
+ private:
+  void MarkBranchConditions();
+  static BlockState* StateOf(SCBlock* block) { return static_cast<BlockState*>(block->phaseData); }
+  void VisitBlock(SCBlock* block);
+  void Enter(SCBlock* block);
+  bool Leave(BlockState* state);
+
+  // ---- The table
+  void Stamp(uint32_t place, int32_t stamp) {
+    if (!stamps_[place]) used_.PushBack(place);
+    if (stamp > stamps_[place]) stamps_[place] = stamp;
+  }
+  bool IsPending(uint32_t place) const { return stamps_[place] > over_[CounterOf(place)]; }
+  int32_t AgeOf(uint32_t place) const {
+    int32_t age = newest_[CounterOf(place)] - stamps_[place];
+    return age < kStart ? age : kStart - 1;
+  }
+  // Whether events may end in another order than they began in.
+  bool IsMixed(Counter c) const {
+    if (c == VectorMemory) return IsPending(UnsureFlat) || IsPending(UnsureFlatLds);
+    if (c == Exports) return IsPending(MixedExports);
+    return IsPending(ScalarAccess) || CountPending(Lds, ScalarAccess) > 1;
+  }
+  uint32_t CountPending(uint32_t first, uint32_t end) const {
+    uint32_t n = 0;
+    for (uint32_t place = first; place < end; ++place) n += IsPending(place);
+    return n;
+  }
+  void Merge(const Vector<Pending>& from, bool exportsOnly = false);
+  void Save(Vector<Pending>& to) const;
+  // Calls visit(place) for the registers of an operand.
+  template <class F>
+  void ForRegisters(Counter c, const SCOperand* operand, uint32_t subloc, uint32_t size, F visit) const;
+
+  // ---- One instruction
+  void WaitForAll(Counter c) {
+    constexpr uint32_t kEvents[Counters + 1] = {VectorAccess, UnsureFlatLds, ColorExport, Events};
+    if (CountPending(kEvents[c], kEvents[c + 1])) left_[c] = 0;
+  }
+  void WaitFor(uint32_t place) { if (IsPending(place)) WaitUntil(CounterOf(place), stamps_[place]); }
+  void WaitUntil(Counter c, int32_t stamp) {
+    int32_t left = IsMixed(c) ? 0 : newest_[c] - stamp;
+    if (left < left_[c]) left_[c] = left;
+  }
+  void CollectWaits(const SCInst* inst);
+  void CollectFenceWaits(const SCInst* fence);
+  void CollectRegisterWaits(const SCInst* inst);
+  void PlaceWait(SCInst* inst);
+  void Record(const SCInst* inst);
+  void Begin(Place event, const SCInst* inst);
+  void SetOver(Counter c) { over_[c] = newest_[c]; }
+
+  Compiler* compiler_;
+  const SCTargetInfo* target_;
+  SCCFG* cfg_;
+  Arena* arena_;
+
+  static constexpr int32_t kStart = 256, kNone = 0x7FFFFFFF;   // stamps of a block begin behind kStart
+  int32_t stamps_[Places] = {};
+  int32_t newest_[Counters], over_[Counters];      // the last stamp given, and the last one known to be over
+  int32_t left_[Counters];                         // what the next wait may leave under way
+  bool unknown_ = false;                           // a function begins: anything may be under way
+  Vector<uint16_t> used_;                          // places with a stamp
+  Vector<SCInst*> spare_;                          // waits taken out
+};
+
+// ---- Blocks
+
+// On chips with switch 111, a branch on VCC may go wrong when scalar loads come back between the write of VCC and the
+// branch. So none may be under way at the write …
+void WaitPass::MarkBranchConditions() {
+  for (SCBlock* block : cfg_->blocks) {
+    SCInst* branch = block->GetBranchInst();
+    if (!branch || !branch->IsOpcode380Or381()) continue;
+    for (const SCSource& source : branch->srcs()) {
+      SCOperand* vcc = source.opnd;
+      while (vcc && vcc->kind == kind::Vcc && vcc->def) {
+        vcc->def->phaseWord |= MarkWaitScalarLoads;
+        vcc = vcc->def->opcode == op::S_MOV_B64 ? vcc->def->GetSrc(0) : nullptr;
+      }
+    }
+  }
+}
+
+void WaitPass::Run() {
+  if (compiler_->IsSwitchOn(111)) MarkBranchConditions();
+  for (SCBlock* block : cfg_->blocks) block->phaseData = new (arena_) BlockState(arena_);
+  // In layout order most blocks come behind their predecessors; loops bring a block up again when they change what is
+  // under way at its start.
+  for (bool again = true; again;) {
+    again = false;
+    for (SCBlock* block : cfg_->blocks) {
+      if (!StateOf(block)->dirty) continue;
+      VisitBlock(block);
+      again = true;
+    }
+  }
+}
+
+void WaitPass::VisitBlock(SCBlock* block) {
+  BlockState* state = StateOf(block);
+  state->dirty = false;
+  ++state->visits;
+  state->atKills.Clear();
+  Enter(block);
+  for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+    next = inst->GetNextInst();
+    if (inst->opcode == op::S_WAITCNT) {
+      inst->Remove();
+      spare_.PushBack(inst);
+      continue;
+    }
+    if (inst->IsPhi() || inst->opcode == op::MERGE || inst->opcode == op::KEEP_ALIVE || (inst->flags & SCFlagSelfMove))
+      continue;
+    const SCInstInternalMisc* misc = inst->As<SCInstInternalMisc>();
+    if (target_->BarrierWaitsImplicitly() &&
+        (inst->opcode == op::S_BARRIER || (inst->opcode == op::FENCE && misc->waits)))
+      for (Counter c : {VectorMemory, ScalarAndLds, Exports}) SetOver(c);
+    if (inst->IsMiscOpcode299Or300()) {
+      Save(state->atKills);
+      if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) StateOf(exit)->dirty = true;
+    }
+    if (inst->IsOpcode380Or381() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(111)) {
+      // … and where one began since then, VCC is written again.
+      SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
+      again->SetDstReg(0, kind::Vcc, 0);
+      again->SetSrc(0, again->GetDst());
+      again->phaseWord = MarkWaitScalarLoads;
+      block->InsertBefore(inst, again);
+      next = again;
+      continue;
+    }
+    CollectWaits(inst);
+    PlaceWait(inst);
+    Record(inst);
+    if (SkipsByDescriptor(inst)) SetOver(VectorMemory);
+    if (inst->IsGlobalWaveSync() && target_->NeedsGwsRetryLoop())
+      for (Counter c : {VectorMemory, ScalarAndLds, Exports}) SetOver(c);
+  }
+  if (!Leave(state)) return;
+  for (SCBlock* next : block->succs) StateOf(next)->dirty = true;
+  for (SCBlock* next : block->extraSuccs) StateOf(next)->dirty = true;
+}
+
+void WaitPass::Enter(SCBlock* block) {
+  for (uint16_t place : used_) stamps_[place] = 0;
+  used_.Clear();
+  for (Counter c : {VectorMemory, ScalarAndLds, Exports}) newest_[c] = kStart, over_[c] = 0;
+  unknown_ = block->IsFuncEntry() && !block->IsMainEntry();
+  if (unknown_) return;
+  for (SCBlock* before : block->preds) Merge(StateOf(before)->atEnd);
+  for (SCBlock* before : block->extraPreds) Merge(StateOf(before)->atEnd, true);
+  if (block->IsMainExit())
+    for (SCBlock* other : cfg_->blocks) Merge(StateOf(other)->atKills);
+  // Nothing is taken back any more, so that the visits come to an end.
+  BlockState* state = StateOf(block);
+  if (state->visits < 3) return;
+  Merge(state->atStart);
+  state->atStart.Clear();
+  Save(state->atStart);
+}
+
+// Whether something else is under way now than after the last visit.
+bool WaitPass::Leave(BlockState* state) {
+  uint32_t count = 0;
+  for (uint16_t place : used_) count += IsPending(place);
+  bool changed = count != state->atEnd.size();
+  for (const Pending& old : state->atEnd) changed |= !IsPending(old.place) || AgeOf(old.place) != old.age;
+  if (!changed) return false;
+  state->atEnd.Clear();
+  Save(state->atEnd);
+  return true;
+}
+
+void WaitPass::Merge(const Vector<Pending>& from, bool exportsOnly) {
+  for (const Pending& p : from)
+    if (!exportsOnly || p.place == ColorExport || p.place == GdsData) Stamp(p.place, kStart - p.age);
+}
+
+void WaitPass::Save(Vector<Pending>& to) const {
+  for (uint16_t place : used_)
+    if (IsPending(place)) to.PushBack({place, uint16_t(AgeOf(place))});
+}
+
+// ---- Waits
+
+template <class F>
+void WaitPass::ForRegisters(Counter c, const SCOperand* operand, uint32_t subloc, uint32_t size, F visit) const {
+  if (!operand) return;
+  uint32_t base, limit = 128, first = operand->reg;
+  switch (operand->kind) {
+    case kind::Vgpr: base = VectorRegisters + c * 256, limit = 256; break;
+    case kind::Sgpr: base = ScalarRegisters; break;
+    case kind::Vcc: base = ScalarRegisters, first = target_->GetVccCode(); break;
+    case kind::M0: base = ScalarRegisters, first = target_->GetM0Code(); break;
+    case kind::Exec: base = ScalarRegisters, first = target_->GetExecLoCode(); break;
+    case kind::SpecialSgprs: base = ScalarRegisters, first = target_->GetFlatScratchLoCode(); break;
+    default: return;
+  }
+  if (base == ScalarRegisters && c != ScalarAndLds) return;
+  first += subloc / 4;
+  for (uint32_t i = first; i < first + (size + 3) / 4 && i < limit; ++i) visit(base + i);
+}
+
+void WaitPass::CollectWaits(const SCInst* inst) {
+  for (int32_t& left : left_) left = kNone;
+  if (unknown_) {
+    for (int32_t& left : left_) left = 0;
+    unknown_ = false;
+    return;
+  }
+  if (inst->phaseWord & (MarkWaitAll | MarkWaitScalarAndLds)) WaitForAll(ScalarAndLds);
+  if (inst->phaseWord & (MarkWaitAll | MarkWaitVector)) WaitForAll(VectorMemory);
+  if (inst->phaseWord & MarkWaitAll) WaitForAll(Exports);
+
+  if ((inst->phaseWord & MarkWaitScalarLoads) && IsPending(ScalarAccess)) WaitForAll(ScalarAndLds);
+
+  const SCOperand* result = inst->GetDst();
+  switch (inst->opcode) {
+    case op::FENCE: return CollectFenceWaits(inst);
+    case op::RETURN:
+      for (Counter c : {VectorMemory, ScalarAndLds, Exports}) WaitForAll(c);
+      return;
+    case op::CALL: WaitForAll(Exports); break;
+    case op::DS_ORDERED_COUNT:
+      if (IsPending(OrderedCount)) WaitForAll(ScalarAndLds);
+      break;
+    case op::S_SENDMSG:
+      if (inst->As<SCInstScalarOppMisc>()->mode == 1) WaitForAll(VectorMemory);
+      break;
+    case op::EXPORT:
+      if (IsPending(Message)) WaitForAll(ScalarAndLds);
+      if (result && result->kind == kind::ParamTarget && compiler_->stage() == SCStageVS &&
+          compiler_->shaderInfo->UsesParamSlots())
+        WaitForAll(VectorMemory);                // parameters lie in memory
+      break;
+  }
+  CollectRegisterWaits(inst);
+}
+
+void WaitPass::CollectFenceWaits(const SCInst* fence) {
+  uint32_t threads = compiler_->shaderInfo->GetThreadsPerGroup();
+  bool severalWaves = !threads || threads > target_->GetWaveSize();
+  bool beyondGroup = !fence->As<SCInstInternalMisc>()->secondWait;
+  for (const SCSource& source : fence->srcs()) {
+    if (!source.opnd) continue;
+    switch (source.opnd->kind) {
+      case kind::LdsState:
+        if (!severalWaves && !compiler_->IsSwitchOn(120)) break;
+        if (IsPending(UnsureFlat)) WaitForAll(VectorMemory);
+        WaitForAll(ScalarAndLds);
+        break;
+      case kind::GdsState:
+        if (!severalWaves && !beyondGroup) break;
+        WaitForAll(Exports);
+        WaitForAll(ScalarAndLds);
+        break;
+      case 21: case 22: case 23: case 25:
+        if (!severalWaves && !beyondGroup) break;
+        WaitForAll(Exports);
+        WaitForAll(VectorMemory);
+        break;
+    }
+  }
+}
+
+void WaitPass::CollectRegisterWaits(const SCInst* inst) {
+  // The other half of a register that memory writes in part stays as it is, and needs no wait.
+  int32_t kept = inst->IsVectorMemory() || inst->IsDataShare() ? inst->GetTiedSrcIndex() : -1;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+    const SCSource& source = inst->src(i);
+    if (int32_t(i) == kept) continue;
+    for (Counter c : {VectorMemory, ScalarAndLds})
+      ForRegisters(c, source.opnd, source.subloc, source.size, [this](uint32_t place) { WaitFor(place); });
+  }
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+    const SCOperand* result = inst->GetDst(i);
+    if (!result) continue;
+    if (result->kind == kind::Exec)              // exports of lanes that are about to be switched off
+      for (Place event : {ColorExport, GdsData, PositionExport, ParamExport}) WaitFor(event);
+    for (Counter c : {VectorMemory, ScalarAndLds, Exports}) {
+      if (i == 0 && kept >= 0 && c != Exports) continue;
+      ForRegisters(c, result, 0, result->size, [this](uint32_t place) { WaitFor(place); });
+    }
+  }
+}
+
+void WaitPass::PlaceWait(SCInst* inst) {
+  bool wait = false;
+  for (Counter c : {VectorMemory, ScalarAndLds, Exports}) {
+    // More than that many are never under way.
+    if (left_[c] >= int32_t(target_->GetMaxWaitCount(c))) left_[c] = -1;
+    wait |= left_[c] >= 0;
+  }
+  if (!wait) return;
+  if (compiler_->description()->word(15) == 2)
+    for (int32_t& left : left_) left = 0;
+  SCInst* waiting = spare_.empty() ? SCInst::Create(compiler_, op::S_WAITCNT) : spare_.PopBack();
+  for (Counter c : {VectorMemory, ScalarAndLds, Exports}) {
+    waiting->SetSrcImm(c, left_[c]);
+    if (left_[c] >= 0 && newest_[c] - left_[c] > over_[c]) over_[c] = newest_[c] - left_[c];
+  }
+  inst->block->InsertBefore(inst, waiting);
+}
+
+// ---- What an instruction starts
+
+void WaitPass::Begin(Place event, const SCInst* inst) {
+  Counter c = CounterOf(event);
+  int32_t stamp = ++newest_[c];
+  Stamp(event, stamp);
+  auto mark = [this, stamp](uint32_t place) { Stamp(place, stamp); };
+  if (c == Exports) {
+    if (IsPending(MixedExports) || CountPending(ColorExport, MixedExports) > 1) Stamp(MixedExports, stamp);
+    bool all = event != StoreData;               // a store's address is read at once
+    for (uint32_t i = all ? 0 : 2; i < inst->GetSrcCount() && (all || i == 2); ++i)
+      ForRegisters(c, inst->GetSrc(i), inst->src(i).subloc, inst->src(i).size, mark);
+    if (!inst->IsExport()) return;
+  }
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (const SCOperand* result = inst->GetDst(i)) ForRegisters(c, result, 0, result->size, mark);
+  // Scalar stores read their data late.
+  if (event == ScalarAccess && (inst->IsStore() || inst->IsAtomic()) && inst->GetSrcCount() > 3)
+    ForRegisters(c, inst->GetSrc(3), inst->src(3).subloc, inst->src(3).size, mark);
+}
+
+void WaitPass::Record(const SCInst* inst) {
+  if (const SCInstDataShare* access = inst->As<SCInstDataShare>()) {
+    if (inst->opcode == op::DS_ORDERED_COUNT) Begin(OrderedCount, inst);
+    Begin(access->gds ? Gds : Lds, inst);
+    if (access->gds) Begin(GdsData, inst);
+  } else if (inst->IsVectorMemory()) {
+    Begin(VectorAccess, inst);
+    if (inst->IsFlatBase() && !inst->IsGlobal() && !inst->IsScratch()) {
+      Begin(Lds, inst);
+      bool lds = false, memory = false;
+      for (const SCSource& source : inst->srcs()) {
+        if (!source.opnd) continue;
+        lds |= source.opnd->kind == kind::LdsState;
+        memory |= source.opnd->kind != kind::LdsState && source.opnd->IsSpecialRegKind();
+      }
+      if (lds && memory) {
+        Stamp(UnsureFlat, newest_[VectorMemory]);
+        Stamp(UnsureFlatLds, newest_[ScalarAndLds]);
+      }
+    } else if (!inst->IsFlatBase() && target_->StoresUseExportCounter() && (inst->IsStore() || inst->IsAtomic())) {
+      Begin(StoreData, inst);
+    }
+  } else if (inst->IsExport()) {
+    uint32_t to = inst->GetDst() ? inst->GetDst()->kind : 0;
+    Begin(to == kind::ParamTarget ? ParamExport : to == kind::PositionTarget ? PositionExport : ColorExport, inst);
+  } else if (inst->Is<SCInstScalarMem>() || inst->opcode == op::S_MEMTIME || inst->opcode == op::S_MEMREALTIME) {
+    Begin(ScalarAccess, inst);
+  } else if (inst->opcode == op::S_SENDMSG) {
+    Begin(Message, inst);
+  }
+}
+
+}  // namespace
+
+void InsertWaits(Compiler* compiler) { WaitPass(compiler).Run(); }
+
+bool SkipsByDescriptor(const SCInst* inst) {
+  // 21: memory of a kind that another engine may write.
+  constexpr uint32_t kSharedState = 21, kMaySkip = 1 << 8;
+  if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetResourceSrcIndex() < 0 || inst->GetSamplerSrcIndex() >= 0)
+    return false;
+  Compiler* compiler = inst->compiler();
+  if (inst->IsLoad() && (inst->flags & kMaySkip) && !compiler->IsSwitchOn(113)) return true;
+  if (!compiler->IsSwitchOn(141)) return false;
+  const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetSrcIndex72());
+  return state && state->kind == kSharedState;
+}
+
+}  // namespace sc

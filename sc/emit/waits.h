@@ -1,0 +1,42 @@
+// Waits for memory: what the hardware doesn't do by itself.
+//
+// A load's result comes later, and a store reads its data later; the hardware only counts what is under way, in
+// three counters. This pass knows for each register which access still owes it or needs it, and puts an S_WAITCNT
+// in front of the first instruction that would notice, with the highest counts that are safe:
+//
+//     v1 = BUFFER_LOAD_DWORD …
+//     v2 = BUFFER_LOAD_DWORD …
+//          S_WAITCNT vector memory 1       the older of two is there when one is left
+//     v3 = V_ADD_U32 v1, v4
+//
+// Waits that stand in the code already are replaced.
+#ifndef SC_EMIT_WAITS_H
+#define SC_EMIT_WAITS_H
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+// What the emission says of an instruction, in its phaseWord.
+enum SCInstMark : uint32_t {
+  MarkWaitAll = 1 << 0,         // before it, wait for everything,
+  MarkWaitScalarAndLds = 1 << 1,   // … for this counter
+  MarkWaitVector = 1 << 2,
+  MarkWaitScalarLoads = 1 << 7,    // … for it, when scalar loads are among what it counts
+  MarkTwoWords = 1 << 3,        // its code probably takes two words
+  MarkAlign = 1 << 4,           // starts a long run of those
+  MarkIndexModeOn = 1 << 5,     // relative moves: the instruction before has left the index mode on
+  MarkIndexModeStays = 1 << 6,  // … this one does
+};
+
+// Turns the order that memory accesses ask for into marks, cache bits and cache invalidations.
+void OrderMemory(SCBlock* block);
+
+void InsertWaits(Compiler* compiler);
+
+// Buffer and image accesses that are skipped when their descriptor says so. They wait for their own result.
+bool SkipsByDescriptor(const SCInst* inst);
+
+}  // namespace sc
+
+#endif

@@ -1,0 +1,394 @@
+// Machine-level code as the client gets it: from a graph to words.
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+#include "sc/core/text.h"
+#include "sc/emit/assembler.h"
+#include "sc/test_client.h"
+
+using namespace sc;
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+struct Assembly {
+  bool failed = false;
+  uint32_t fatal = 0;
+  Words words;
+  ShaderStats stats;
+  uint32_t vgprs = 0, sgprs = 0;
+  std::string graph;
+  std::vector<UserDataElement> userData;
+};
+
+// The program of a compute shader. `text` is a graph, or the instructions of one block.
+Assembly Assemble(uint32_t family, std::string text, std::vector<uint32_t> switches = {}) {
+  if (text.find("func ") == std::string::npos) text = "func main b0 b0\n\nb0 in main:\n" + text + "\n";
+  sctest::Client client;
+  Compiler compiler(client.Info(), family);
+  std::vector<SCShaderDescription> description(1);
+  description[0].waveSize = 64;
+  description[0].numVGPRsAvailable = 256;
+  description[0].numSGPRsAvailable = 104;
+  description[0].numUserDataAvailable = 16;
+  SC_SRCSHADER input = {};
+  input.description = description.data();
+  SCShaderOutputCS output = {};
+  compiler.stageInputs[SCStageCS] = &input;
+  compiler.stageOutputs[3] = &output;
+  compiler.switches.SetupDefaultSwitches();
+  compiler.switches.currentStage = SCStageCS;
+  for (uint32_t n : switches) compiler.switches.SetSwitch(n);
+  Assembly result;
+  try {
+    compiler.targetInfo = SCTargetInfo::Create(&compiler);
+    compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+    std::string error;
+    SCCFG* cfg = ReadCFG(&compiler, text, &error);
+    EXPECT_TRUE(cfg) << error << "\n" << text;
+    if (!cfg) return result;
+    result.failed = compiler.targetInfo->CreateAssembler()->Run();
+    result.graph = PrintCFG(cfg);
+    for (const UserElementRecord* record : compiler.shaderInfo->userElements) result.userData.push_back(record->element);
+  } catch (const CompileAborted&) {
+    result.fatal = compiler.errorCode;
+  }
+  result.words = client.code;
+  result.stats = output.stats;
+  if (compiler.shaderInfo) result.vgprs = compiler.shaderInfo->numVgprs, result.sgprs = compiler.shaderInfo->numSgprs;
+  return result;
+}
+
+std::string Hex(const Words& words) {
+  std::string text;
+  char word[10];
+  for (uint32_t w : words) snprintf(word, sizeof word, "%08X ", w), text += word;
+  return text.substr(0, text.size() - !text.empty());
+}
+
+TEST(Assembler, OneProgramOnTwoFamilies) {
+  const char* text = R"(
+  v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {immOffset=16}
+  v[2] = V_ADD_CO_U32 v[1], v[0]
+  TBUFFER_STORE_FORMAT_X v[0], 0, v[2], s[8]:16
+  S_ENDPGM)";
+  EXPECT_EQ("E0301010 80020100 BF8C0F70 4A040101 EBA41000 80020200 BF810000", Hex(Assemble(1, text).words));
+  EXPECT_EQ("E0501010 80020100 BF8C0F70 32040101 EBA21000 80020200 BF810000", Hex(Assemble(4, text).words));
+}
+
+// Worked out from the formats by hand. On families 1, 4 and 7; empty: as on the one before; 33: the family lacks it.
+TEST(Assembler, Words) {
+  const struct {
+    const char* text;
+    const char* words[3];
+  } cases[] = {
+      {"s[5] = S_MOV_B32 32767", {"B0057FFF"}},
+      {"s[5] = S_MOV_B32 32768", {"BE8503FF 00008000", "BE8500FF 00008000"}},
+      {"s[5] = S_MOV_B32 0x3E22F983", {"BE8503FF 3E22F983", "BE8500F8"}},
+      {"s[5] = S_ADD_I32 s[5], 7", {"B7850007", "B7050007"}},
+      {"s[5] = S_ADD_I32 s[4], 7", {"81058704"}},
+      {"s[5] = S_MUL_I32 s[4], 65", {"9305FF04 00000041", "9205FF04 00000041"}},
+      {"exec = S_MOV_B64 vcc", {"BEFE046A", "BEFE016A"}},
+      {"s[4]:8 = S_MOV_B64 s[10]:8", {"BE84040A", "BE84010A"}},
+      {"s[5] = S_MOV_B32 s[10]:8[4:4]", {"BE85030B", "BE85000B"}},
+      {"s[4]:8 = S_ADD_U64 s[6]:8, 0x100000000:8", {"80848006 80058107"}},
+      {"s[4]:8 = S_SUB_U64 s[6]:8, 0x1000000001:8", {"92048106 91059007", "91048106 90059007"}},
+      {"s[1] = S_CMPSEL_I32_B32 s[2], s[3], -5, s[1] {condition=3}", {"BF020302 B101FFFB", "BF020302 B081FFFB"}},
+      {"s[1] = S_CMPSEL_U32_B32 s[2], s[3], s[4], s[5] {condition=5}", {"BF0A0302 88010504", "BF0A0302 87010504"}},
+      {"s[7] = S_GETREG_B32 0x203", {"B9070203", "B8870203"}},
+      {"S_SETREG_B32 0x203, s[7]", {"B9870203", "B9070203"}},
+      {"S_SETREG_IMM32_B32 0x203, 9", {"33", "BA000203 00000009"}},
+      {"S_BARRIER", {"BF8A0000"}},
+      {"S_ENDPGM", {"BF810000"}},
+      {"S_NOP 3", {"BF800003"}},
+      {"s[4]:8 = S_LOAD_DWORD s[2]:8, 8", {"C0420302", "C0060101 00000008"}},
+      {"s[4] = S_LOAD_DWORD s[2]:8, 1024", {"C00202FF 00000100", "C0020101 00000400"}},
+      {"s[4] = S_LOAD_DWORD s[2]:8, s[9]", {"C0020209", "C0000101 00000009"}},
+      {"s[4]:16 = S_BUFFER_LOAD_DWORD s[8]:16, 16 {glc=1}", {"C2820904", "C02B0104 00000010"}},
+      {"S_DCACHE_INV", {"C3400000", "C0340000 00000000"}},
+      {"v[1] = V_MOV_B32 v[2]", {"7E020302"}},
+      {"v[1] = V_CVT_F32_F16 v[2]", {"7E020D02"}},
+      {"v[1] = V_MOV_B32 -v[2]", {"D3020001 20000102", "D1410001 20000102"}},
+      {"v[2] = V_ADD_F32 v[0], v[1]", {"04040300", "06040300"}},
+      {"v[2] = V_ADD_F32 s[3], v[1]", {"04040203", "06040203"}},
+      {"v[2] = V_ADD_F32 v[1], s[3]", {"D2040002 00000701", "D1030002 00000701"}},
+      {"v[2] = V_ADD_F32 -v[0], |v[1]| {clamp=1 outputModifier=-1}", {"D2040A02 38020300", "D1038202 38020300"}},
+      {"v[2] = V_ADD_F32 0x40490FDB, v[1]", {"040402FF 40490FDB", "060402FF 40490FDB"}},
+      {"v[2] = V_ADD_CO_U32 v[0], s[3]", {"D24A6A02 00000700", "D1196A02 00000700"}},
+      {"v[2], vcc = V_ADD_CO_U32 v[0], v[3]", {"4A040700", "32040700"}},
+      {"v[2], s[6]:8 = V_ADD_CO_U32 v[0], v[3]", {"D24A0602 00020700", "D1190602 00020700"}},
+      {"v[2], vcc = V_ADDC_CO_U32 v[0], v[3], vcc", {"02040700"}},
+      {"v[2], s[6]:8 = V_ADDC_CO_U32 v[0], v[3], s[8]:8", {"D2020602 00220700", "D1010602 00220700"}},
+      {"v[2] = V_CNDMASK_B32 v[0], v[3], vcc", {"00040700"}},
+      {"v[2] = V_CNDMASK_B32 v[0], v[3], s[8]:8", {"D2000002 00220700", "D1000002 00220700"}},
+      {"v[2] = V_CNDMASK_B32 0, 1, vcc", {"D2000002 01A90280", "D1000002 01A90280"}},
+      {"vcc = V_CMP_U32 v[0], v[1] {condition=5}", {"7D820300", "7D920300"}},
+      {"vcc = V_CMP_U32 v[0], s[4] {condition=5}", {"7D880004", "7D980004"}},
+      {"s[6]:8 = V_CMP_U32 v[0], v[1] {condition=5}",
+       {"D1820006 00020300", "D0C90006 00020300", "7D9202F9 06068600"}},
+      {"vcc = V_CMP_F32 -v[0], v[1] {condition=3}", {"D008006A 20020300", "D044006A 20020300"}},
+      {"s[3] = V_READFIRSTLANE_B32 v[1]", {"7E065901"}},
+      {"s[3] = V_READLANE_B32 v[1], s[2]", {"50060501", "D28F0003 00000501"}},
+      {"v[3] = V_WRITELANE_B32 s[1], 5", {"5E070A01", "D2900003 00010A01"}},
+      {"v[3] = V_MADAK_F32 v[1], v[2], 0x40490FDB", {"26060501 40490FDB", "1E060501 40490FDB"}},
+      {"v[3] = V_MADMK_F32 v[1], 0x40490FDB, v[2]", {"28060501 40490FDB", "22060501 40490FDB"}},
+      {"v[3] = V_MAD_F32 v[0], s[1], -v[2]", {"D2B80003 84080300", "D1DC0003 84080300"}},
+      {"v[2]:8 = V_FMA_F64 v[0]:8, v[4]:8, v[6]:8", {"D2AE0002 041A0900", "D1D70002 041A0900"}},
+      {"v[2]:8 = V_MOV_B64 0x100000000:8", {"D2B40002 00014081", "D28B0002 000102A0"}},
+      {"v[2]:8 = V_MOV_B64 0x123456789:8", {"7E0402FF 23456789 7E060281"}},
+      {"v[2]:8 = V_MOV_B64 v[4]:8", {"D2B40002 00010104", "D28B0002 00020880"}},
+      {"v[2]:8, vcc = V_MAD_U64_U32 v[0], v[1], v[4]:8", {"33", "D1E96A02 04120300"}},
+      {"v[2] = V_PK_ADD_F16 v[0][0:2], v[0][2:2], v[1][0:2], v[1][2:2]", {"33", "", "D3840002 1C020300"}},
+      {"v[2] = V_DIV_FMAS_F32 v[0], v[1], v[3], s[4]:8",
+       {"BEEA0404 D2A40002 040E0300", "BEEA0104 D1D20002 040E0300", "BEEA0104 BF800003 D1D20002 040E0300"}},
+      {"v[2] = V_MOVRELS_B32 v[4], s[3]", {"7E047104", "BF110103 7E040304 BF8F0000"}},
+      {"v[2] = V_ADD_U32 v[0], v[1][2:2]", {"33", "", "680402F9 05060600"}},
+      {"v[2] = V_DPP_OP1_B32 v[0], 15, 15, 1, v[2] {aluOpcode=821 controlKind=2 direction=1 keepOld=1}",
+       {"33", "7E0402FA FF011100"}},
+      {"v[2] = LANE_ID", {"D2460002 000100C1 480404C1", "D28C0002 000100C1 D28D0002 000204C1"}},
+      {"v[2] = ACTIVE_LANE_INDEX", {"D2460002 0001007E 4804047F", "D28C0002 0001007E D28D0002 0002047F"}},
+      {"s[2] = ACTIVE_LANE_COUNT", {"BE820B7E", "BE82087E"}},
+      {"v[2] = INDEXED_READ_UNIFORM s[3], v[8]", {"BEFC0303 7E047108", "BF110103 7E040308 BF8F0000"}},
+      {"v[2] = DS_READ_B32 v[0] {offset0=4096}", {"D8D81000 02000000", "D86C1000 02000000"}},
+      {"v[2]:8 = DS_READ2_B32 v[0] {offset0=1 offset1=2}", {"D8DC0201 02000000", "D86E0201 02000000"}},
+      {"DS_WRITE2_B32 v[0], v[1], v[2] {offset1=3}", {"D8380300 00020100", "D81C0300 00020100"}},
+      {"DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}", {"D8000000 00000100"}},
+      {"v[3] = DS_ATOMIC_U32 v[0], v[1] {atomicKind=3 gds=1}", {"D8820000 03000100", "D8410000 03000100"}},
+      {"DS_ATOMIC_SRC2_U32 v[0] {atomicKind=3}", {"DA000000 00000000", "D9000000 00000000"}},
+      {"v[2] = DS_APPEND {gds=1}", {"D8F60000 02000000", "D87B0000 02000000"}},
+      {"v[2]:16 = BUFFER_LOAD_DWORDX4 v[0]:8, s[3], s[4]:16 {idxen=1 glc=1 slc=1}",
+       {"E03C7000 03410200", "E05E7000 03010200"}},
+      {"v[2] = BUFFER_LOAD_DWORD v[9], 0, s[4]:16 {offen=0 immOffset=4095 tfe=1}",
+       {"E0300FFF 80810200", "E0500FFF 80810200"}},
+      {"BUFFER_STORE_DWORDX2 v[0], 0, v[2]:8, s[4]:16", {"E0701000 80010200", "E0741000 80010200"}},
+      {"BUFFER_ATOMIC_U32 v[0], 0, v[2], s[4]:16 {atomicKind=3}", {"E0C81000 80010200", "E1081000 80010200"}},
+      {"v[2] = BUFFER_ATOMIC_U32 v[0], 0, v[2], s[4]:16 {atomicKind=3}", {"E0C85000 80010200", "E1085000 80010200"}},
+      {"BUFFER_WRITEBACK_INVALIDATE", {"E1C40000 00000000"}},
+      {"v[2]:16 = TBUFFER_LOAD_FORMAT_XYZW v[0], 0, s[4]:16", {"EBF31000 80010200", "EBF19000 80010200"}},
+      {"v[2] = FLAT_LOAD_DWORD v[0]:8", {"33", "DC500000 02000000"}},
+      {"v[4] = FLAT_ATOMIC_U32 v[0]:8, _, v[2] {atomicKind=3}", {"33", "DD090000 04000200"}},
+      {"v[2] = GLOBAL_LOAD_DWORD v[0]:8 {immOffset=-8}", {"33", "", "DC509FF8 027F0000"}},
+      {"v[2] = GLOBAL_LOAD_DWORD s[4]:8, v[1] {immOffset=8}", {"33", "", "DC508008 02040001"}},
+      {"v[2] = SCRATCH_LOAD_DWORD _, s[6] {immOffset=16}", {"33", "", "DC504010 02060000"}},
+      {"v[2]:8 = IMAGE_LOAD v[0]:8, _, s[8]:32 {channels=1/0/1/0 dimension=2}", {"F0000500 00020200"}},
+      {"IMAGE_STORE v[0]:8, _, v[4]:16, s[8]:16 {channels=1/1/1/1 dimension=9}",
+       {"F008DF00 00020400", "", "F0085F00 00020400"}},
+      {"v[4]:16 = IMAGE_SAMPLE v[0]:8, _, s[8]:32, s[16]:16 {channels=1/1/1/1 hasOffsets=1 extraDword2=1}",
+       {"F0E00F00 00820400"}},
+      {"s[4]:8 = S_MEMTIME", {"C4820000", "C0480100 00000000"}},
+      {"S_SENDMSG m0 {mode=1}", {"BF900003"}},
+      {"s[4] = S_BUFFER_ATOMIC_U32 s[8]:16, 0, 0, s[4] {atomicKind=3}", {"33", "", "C10B0104 00000000"}},
+      {"v[2] = V_INTERP_P1_F32 %41.5, v[1]", {"C8090501", "D4090501"}},
+      {"v[2] = V_CVT_F32_F16 v[1][2:2]", {"failed", "7E040CF9 00050601"}},
+      {"v[2] = V_MAD_F16 v[0][2:2], v[1][0:2], v[3][0:2]", {"33", "", "D20B0802 040E0300"}},
+      {"v[2] = V_MOV_B16 v[1][2:2]", {"D2920002 02412101", "D1C90002 02412101"}},
+      {"v[2] = V_MOV_B16 0x12345:2", {"7E0402FF 00002345"}},
+  };
+  for (const auto& c : cases) {
+    const char* expected = nullptr;
+    for (uint32_t i = 0; i < 3; ++i) {
+      if (c.words[i] && *c.words[i]) expected = c.words[i];
+      Assembly a = Assemble(i * 3 + 1, c.text);
+      EXPECT_EQ(expected, a.fatal ? std::to_string(a.fatal) : a.failed ? "failed" : Hex(a.words)) << c.text << " " << i;
+    }
+  }
+}
+
+// What no field can hold.
+TEST(Assembler, Failures) {
+  const char* const cases[] = {
+      "s[4] = S_LOAD_DWORD s[3]:8, 0",
+      "s[4] = S_LOAD_DWORD s[2]:8, -4",
+      "s[104] = S_MOV_B32 0",
+      "s[4] = S_ADD_U32 0x12345, 0x54321",
+      "DS_WRITE_B32 v[0], v[1] {offset0=65536}",
+      "v[2] = BUFFER_LOAD_DWORD v[0], 0, s[6]:16",
+      "v[2] = BUFFER_LOAD_DWORD v[0], 1000, s[4]:16",
+      "v[2] = BUFFER_LOAD_DWORD v[0], 0, s[4]:16 {immOffset=4096}",
+      "v[3] = BUFFER_ATOMIC_U32 v[0], 0, v[2], s[4]:16 {atomicKind=3}",
+      "v[4]:16 = IMAGE_GATHER4 v[0]:8, _, s[8]:32, s[16]:16 {channels=1/1/0/0}",
+      "v[2]:8 = V_ADD_F64 v[0]:8, 0x3FF8000000000000:8",
+      "v[2] = V_ADD_F32 v[0], v[1], v[3] {write=2/2}",
+      "v[2] = V_DPP_OP1_B32 v[0], 15, 15, 1, v[2] {aluOpcode=821 clamp=1}",
+  };
+  for (const char* text : cases) EXPECT_TRUE(Assemble(4, text).failed) << text;
+}
+
+// Where waits are put, and what each leaves: vector memory, scalar memory and LDS, exports; -: any number.
+std::string WaitsIn(const std::string& graph) {
+  std::string waits;
+  for (size_t at = 0; (at = graph.find("S_WAITCNT ", at)) != std::string::npos;) {
+    at += 10;
+    size_t end = graph.find('\n', at), next = graph.find('\n', end + 1);
+    std::string counts = graph.substr(at, end - at), behind = graph.substr(end + 3, next - end - 3);
+    for (size_t any; (any = counts.find("0xffffffff")) != std::string::npos;) counts.replace(any, 10, "-");
+    if (size_t equals = behind.find(" = "); equals != std::string::npos) behind = behind.substr(equals + 3);
+    waits += (waits.empty() ? "" : "; ") + counts + " " + behind.substr(0, behind.find(' '));
+  }
+  return waits;
+}
+
+const char kLoad1[] = "v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n";
+const char kLoad2[] = "v[2] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n";
+const char kUse1[] = "v[3] = V_ADD_F32 v[1], v[0]\n";
+const char kUse2[] = "v[4] = V_MUL_F32 v[2], v[0]\n";
+
+TEST(Assembler, Waits) {
+  std::string sixteen;
+  for (uint32_t i = 1; i <= 16; ++i) sixteen += "v[" + std::to_string(i) + "] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n";
+  sixteen += "v[20] = V_ADD_F32 v[1], v[0]\n";
+  auto loop = [](std::string before, std::string header, std::string latch) {
+    return "func main b0 b3\nloop r1 b1 b3 latch b2 in main\n\nb0 in main:\n" + before + "-> b1\nb1 in r1 from b0, b2:\n" +
+           header + "S_CBRANCH_SCC1 b3\n-> b3, b2\nb2 in r1 from b1:\n" + latch +
+           "S_BRANCH b1\n-> b1\nb3 in main from b1:\nS_ENDPGM\n";
+  };
+  const std::string load1 = kLoad1, load2 = kLoad2, use1 = kUse1, use2 = kUse2;
+  const struct {
+    uint32_t family;
+    std::string text;
+    const char* waits;
+  } cases[] = {
+      {4, load1 + use1, "0, -, - V_ADD_F32"},
+      {4, load1 + load2 + use1 + use2, "1, -, - V_ADD_F32; 0, -, - V_MUL_F32"},
+      {4, load1 + load2 + use2 + use1, "0, -, - V_MUL_F32"},
+      {6, sixteen, ""},
+      {7, sixteen, "15, -, - V_ADD_F32"},
+      // A result that comes late must not fall on a newer one.
+      {4, load1 + "v[1] = V_MOV_B32 0\n", "0, -, - V_MOV_B32"},
+      {4, "v[1] = DS_READ_B32 v[0]\nv[2] = DS_READ_B32 v[0]\n" + use1, "-, 1, - V_ADD_F32"},
+      // Scalar loads come back in any order.
+      {4, "v[1] = DS_READ_B32 v[0]\ns[4] = S_LOAD_DWORD s[2]:8, 0\n" + use1, "-, 0, - V_ADD_F32"},
+      {4, "s[4] = S_LOAD_DWORD s[2]:8, 0\ns[6] = S_LOAD_DWORD s[2]:8, 0\ns[5] = S_MOV_B32 s[4]", "-, 0, - S_MOV_B32"},
+      {4, "vcc = S_LOAD_DWORD s[2]:8, 0\ns[4]:8 = S_MOV_B64 vcc", "-, 0, - S_MOV_B64"},
+      // The oldest chips read what they store late.
+      {1, "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16\nv[1] = V_MOV_B32 0\n", "-, -, 0 V_MOV_B32"},
+      {2, "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16\nv[1] = V_MOV_B32 0\n", ""},
+      {4, "S_WAITCNT 0, 0, 0\n" + use1, ""},
+      {4, load1 + "S_WAITCNT 0, 0, 0\n" + use1, "0, -, - V_ADD_F32"},
+      {4, load1 + "FENCE %22.0 {waits=1}\n", "0, -, - FENCE"},
+      {7, load1 + "FENCE %22.0 {waits=1}\n" + use1, ""},
+      {4, load1 + "S_SENDMSG m0 {mode=1}", "0, -, - S_SENDMSG"},
+      {4, "S_SENDMSG m0 {mode=1}", ""},
+      // Orders of memory
+      {4, load2 + "v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {memoryOrder=2 memoryScope=3}\n" + use1,
+       "0, -, - BUFFER_LOAD_DWORD; 0, -, - BUFFER_WRITEBACK_INVALIDATE"},
+      {4, load2 + "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {memoryOrder=3 memoryScope=4}\n", "0, -, - BUFFER_STORE_DWORD"},
+      {4, load2 + "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {memoryOrder=2 memoryScope=4}\n", ""},
+      // Loops: what is under way at the latch is so at the header, too.
+      {4, loop(load1, use1, use2), "0, -, - V_ADD_F32"},
+      {4, loop("", use1, load1 + load2), "1, -, - V_ADD_F32; 1, -, - BUFFER_LOAD_DWORD"},
+      {4, loop(load1 + load2, use1, load1 + "v[5] = DS_READ_B32 v[0]\n"), "0, -, - V_ADD_F32; -, 0, - DS_READ_B32"},
+  };
+  for (const auto& c : cases) {
+    Assembly a = Assemble(c.family, c.text);
+    EXPECT_FALSE(a.failed || a.fatal) << c.text;
+    EXPECT_EQ(c.waits, WaitsIn(a.graph)) << c.family << "\n" << a.graph;
+  }
+}
+
+// Instructions that come too soon behind a write. The words of interest: pauses, and what they stand before.
+TEST(Assembler, Hazards) {
+  const std::string write = "v[5] = V_ADD_F32 v[0], v[1]\n", other = "v[9] = V_ADD_F32 v[0], v[1]\n";
+  const std::string lanes = "v[6] = V_DPP_OP1_B32 v[5], 15, 15, 1, v[6] {aluOpcode=821}\n";
+  const std::string store = "BUFFER_STORE_DWORDX4 v[0], 0, v[4]:16, s[8]:16\n", load = "v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16\n";
+  const struct {
+    uint32_t family;
+    std::string text;
+    uint32_t pause;      // in instructions
+  } cases[] = {
+      {4, write + lanes, 2},
+      {4, write + other + lanes, 1},
+      {4, write + other + other + lanes, 0},
+      {4, other + lanes, 0},
+      {4, "exec, vcc = V_CMPX_I32 v[0], v[1] {condition=1}\n" + lanes, 5},
+      {4, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 5},
+      {3, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 0},
+      {4, "m0 = S_MOV_B32 s[1]\nS_SENDMSG m0 {mode=5}\n", 1},
+      {3, "m0 = S_MOV_B32 s[1]\nS_SENDMSG m0 {mode=5}\n", 0},
+      {4, store + "v[6] = V_MOV_B32 0\n", 1},
+      {4, store + "v[8] = V_MOV_B32 0\n", 0},
+      {4, "BUFFER_STORE_DWORDX2 v[0], 0, v[4]:8, s[8]:16\nv[5] = V_MOV_B32 0\n", 0},
+  };
+  for (const auto& c : cases) {
+    uint32_t pause = 0;
+    for (uint32_t word : Assemble(c.family, c.text).words)
+      if (word >> 16 == 0xBF80) pause += (word & 15) + 1;
+    EXPECT_EQ(c.pause, pause) << c.family << "\n" << c.text;
+  }
+  // The block behind knows what the one before has written.
+  EXPECT_EQ("060A0300 BF800001 7E0C02FA FF080105",
+            Hex(Assemble(4, "func main b0 b1\n\nb0 in main:\n" + write + "-> b1\nb1 in main from b0:\n" + lanes).words));
+}
+
+// The instructions of a block that jumps over `words` words.
+std::string Jump(uint32_t words, bool back) {
+  std::string fill;
+  for (uint32_t i = 0; i < words; ++i) fill += "S_SLEEP 1\n";
+  std::string branch = "s[4]:8 = S_CBRANCH_SCC1 " + std::string(back ? "b0" : "b2") + "\n";
+  return back ? "func main b0 b2\nloop r1 b0 b2 latch b1 in main\nb0 in r1 from b1:\n" + fill + "-> b1\nb1 in r1 from b0:\n" +
+                    branch + "-> b0, b2\nb2 in main from b1:\nS_ENDPGM\n"
+              : "func main b0 b2\nb0 in main:\n" + branch + "-> b2, b1\nb1 in main from b0:\n" + fill +
+                    "-> b2\nb2 in main from b0, b1:\nS_ENDPGM\n";
+}
+
+TEST(Assembler, Branches) {
+  EXPECT_EQ("BF850002 BF920001 BF920001 BF810000", Hex(Assemble(1, Jump(2, false)).words));
+  EXPECT_EQ("BF920001 BF920001 BF85FFFD BF810000", Hex(Assemble(1, Jump(2, true)).words));
+  const struct {
+    uint32_t words;
+    bool back;
+    uint32_t size;
+  } cases[] = {{32767, false, 1}, {32768, false, 7}, {32767, true, 1}, {32768, true, 7}};
+  for (const auto& c : cases) {
+    Words words = Assemble(4, Jump(c.words, c.back)).words;
+    ASSERT_EQ(c.words + c.size + 1, words.size());
+    if (c.size == 1) continue;
+    Words jump(words.begin() + (c.back ? c.words : 0), words.begin() + (c.back ? c.words : 0) + 7);
+    EXPECT_EQ(c.back ? "BF840006 BF800000 BE841C00 9104FF04 0002000C 90058005 BE801D04"
+                     : "BF840006 BF800000 BE841C00 8084FF04 00020010 80058005 BE801D04", Hex(jump));
+  }
+}
+
+TEST(Assembler, AlignsLoops) {
+  auto loop = [](uint32_t before, uint32_t body) {
+    std::string text = "func main b0 b2\nloop r1 b1 b2 latch b1 in main\nb0 in main:\n";
+    for (uint32_t i = 0; i < before; ++i) text += "S_SLEEP 1\n";
+    text += "-> b1\nb1 in r1 from b0, b1:\n";
+    for (uint32_t i = 0; i < body; ++i) text += "S_SLEEP 2\n";
+    text += "S_CBRANCH_SCC1 b1\n-> b1, b2\nb2 in main from b1:\nS_ENDPGM\n";
+    Words words = Assemble(4, text).words;
+    return std::find(words.begin(), words.end(), 0xBF920002) - words.begin();
+  };
+  EXPECT_EQ(8, loop(1, 5));
+  EXPECT_EQ(8, loop(8, 5));
+  EXPECT_EQ(1, loop(1, 40));
+  EXPECT_EQ(8, loop(5, 40));
+}
+
+TEST(Assembler, LaneLoop) {
+  const char* text = "v[2]:16, s[20], s[22]:8, s[24]:8, s[26]:8 = INDEXED_READ_DIVERGENT v[0], v[8]:16";
+  EXPECT_EQ("BF89000F BE9A017E 7E285900 BE96017E D0D20018 00020014 82161816 BF110114 7E040308 7E060309 7E08030A 7E0A030B "
+            "BF8F0000 BEFE0116 BF88FFF3 BEFE011A", Hex(Assemble(4, text).words));
+  EXPECT_EQ(15u, Assemble(1, text).words.size());
+}
+
+TEST(Assembler, WhatTheDriverLearns) {
+  Assembly a = Assemble(4, R"(
+  s[2]:8 = INPUT_VALUE {markerKind=12 markerValue=3}
+  s[4] = INPUT_VALUE {markerKind=6 markerValue=16}
+  v[0] = INPUT_VALUE
+  S_ENDPGM)");
+  EXPECT_FALSE(a.failed);
+  ASSERT_EQ(2u, a.userData.size());
+  EXPECT_EQ(17u, a.userData[0].dataClass);
+  EXPECT_EQ(2u, a.userData[0].start);
+  EXPECT_EQ(2u, a.userData[0].countAndTable);
+  EXPECT_EQ(64u, a.userData[1].id);
+  EXPECT_TRUE(Assemble(4, "s[15]:8 = INPUT_VALUE {markerKind=1}\nS_ENDPGM").failed);
+  EXPECT_EQ(1u, a.stats.uNumCFlowInst);
+  // An opcode that the family lacks ends the compile, by the opcode's row or when it is to be encoded.
+  EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_PACK_B32_B8 v[0], v[1], v[2], v[3]").fatal);
+  EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_ADD_U32 v[0], v[1]").fatal);
+}
+
+}  // namespace
