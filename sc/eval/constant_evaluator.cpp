@@ -1,0 +1,90 @@
+#include "sc/eval/constant_evaluator.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/target/hw_tables.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+bool ReadSource(const SCInst* inst, uint32_t i, uint64_t* value) {
+  const SCOperand* operand = inst->GetSrc(i);
+  if (!operand || !operand->IsImm()) return false;
+  const SCSource& source = inst->src(i);
+  *value = source.size == 8 ? operand->imm : source.subloc >= 4 ? operand->immHigh : operand->immLow;
+  if (source.size < 4 && inst->GetSrcExtend(i))
+    *value = ExtractPart(*value, source.subloc, source.size, inst->GetSrcExtend(i) == 2);
+  return true;
+}
+
+bool EvaluateCompare(const SCInst* inst, const SCOperation& operation, SCValue* result) {
+  hw::Inst compare = SCTargetInfo::GetCompareInst(operation.opcode, inst->GetCondition());
+  int32_t outcome = CompareValues(operation);
+  if (compare == hw::none || outcome < 0) return false;
+  result->cond = kHwInsts[compare].form & outcome;
+  return true;
+}
+
+bool EvaluateVectorAlu(const SCInstVectorAlu* inst, SCValue* result) {
+  SCOperation operation = {inst->opcode};
+  uint32_t sources = inst->GetNumSrcOperands(), values = 0;
+  for (uint32_t i = 0; i < sources; ++i) {
+    uint64_t value;
+    if (!ReadSource(inst, i, &value)) return false;
+    if (inst->IsSrcLaneMask(i)) {
+      if (value != 0 && value != ~uint64_t(0)) return false;   // another bit in each lane
+      operation.lane = value;
+    } else {
+      if (values == 3) return false;
+      operation.src[values] = value;
+      operation.neg |= (inst->srcNeg >> i & 1) << values;
+      operation.abs |= (inst->srcAbs >> i & 1) << values++;
+    }
+  }
+  operation.clamp = inst->clamp;
+  operation.outputModifier = inst->outputModifier;
+  operation.modes = FloatModesOf(inst);
+  if (inst->IsCompare()) return EvaluateCompare(inst, operation, result);
+  if (!EvaluateVector(operation, result)) return false;
+
+  if (inst->dstWidth < 4) {
+    uint64_t old = 0;
+    if (!ReadSource(inst, inst->GetTiedSrcIndex(), &old)) return false;
+    result->bits = InsertPart(old, result->bits, inst->dstByte, inst->dstWidth);
+  } else if (inst->resultExtend) {
+    result->bits = ExtractPart(result->bits, 0, abs(inst->resultExtend) / 8, inst->resultExtend < 0);
+  }
+  return true;
+}
+
+}  // namespace
+
+SCFloatModes FloatModesOf(const SCInstVectorAlu* inst) {
+  const Compiler* compiler = inst->compiler();
+  constexpr uint8_t kKept[10] = {0, 0, 1, 2, 3, 0, 0, 2, 0, 1};   // 1 denormal inputs, 2 results
+  uint32_t kept = inst->denormMode < 10 ? kKept[inst->denormMode] : 0;
+  bool ieee = compiler->shaderInfo && compiler->shaderInfo->floatMode >> 9 & 1;
+  SCFloatModes modes;
+  modes.SetDenormals(kept, kept);
+  for (FloatRules* rules : {&modes.f16, &modes.f32, &modes.f64}) rules->round = inst->roundMode, rules->ieee = ieee;
+  modes.f16.overflowToMax = inst->highHalfMode == 1 && inst->row().dstSize == 2;
+  modes.AdaptTo(compiler->targetInfo);
+  if (inst->opcode == op::V_FRACT_RAW_F32 || inst->opcode == op::V_FRACT_RAW_F64)
+    if (compiler->targetInfo->FractRoundsTowardZero()) modes.f32.round = modes.f64.round = RoundToZero;
+  return modes;
+}
+
+bool EvaluateConstant(const SCInst* inst, SCValue* result) {
+  *result = {};
+  if (const SCInstVectorAlu* alu = inst->AsVectorAlu()) return EvaluateVectorAlu(alu, result);
+  uint32_t sources = inst->GetNumSrcOperands();
+  uint64_t a = 0, b = 0, carry = 0;
+  if (!inst->IsScalarAlu() || sources < 1 || sources > 2 || !ReadSource(inst, 0, &a)) return false;
+  if (sources == 2 && !ReadSource(inst, 1, &b)) return false;
+  if (inst->IsCompare()) return EvaluateCompare(inst, {inst->opcode, {a, b}}, result);
+  bool carries = inst->opcode == op::S_ADDC_U32 || inst->opcode == op::S_SUBB_U32;
+  if (carries && !ReadSource(inst, 2, &carry)) return false;
+  return EvaluateScalar(inst->opcode, a, b, carry, result);
+}
+
+}  // namespace sc
