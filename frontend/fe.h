@@ -14,7 +14,13 @@
 //                   host_file.h file_name.h     files, and the directories that are searched
 //                   trace.h exit.h printable.h  the trace; leaving early; escaped and encoded text
 //   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
-//   lexer/          token.h                     token kinds, the current token, the cached token
+//                   trans_unit.h                the translation unit: its start, its tokens, its end
+//   lexer/          token.h                     the current token; reading on, recovery, token caches
+//                   lexer.h                     how source text becomes tokens
+//                   input_stack.h macro.h       open source files; macros, their definition and expansion
+//                   directive.h pragma.h        # lines; pragmas, which wait for the construct they belong to
+//                   literal.h keywords.def      constants and strings; which names are keywords
+//                   pp_output.h                 preprocessed text and dependencies
 //   il/             entry.h                     what all IL records share: prefix, names, the IL header
 //                   type.h expr.h stmt.h        the records: types; constants and expressions; statements
 //                   entity.h                    and scopes; variables, routines and the small ones
@@ -37,7 +43,8 @@
 //   operands/       operand.h expr_stack.h      values while an expression is being read
 //   declarations/   decl_state.h                what is known while a declaration is being read
 //                   pending_attributes.h
-//   opencl/         opencl_type.h               the types that OpenCL adds
+//   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
+//                   work_group_size.h           the sizes that options demand of kernels
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
 // what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields; the mask

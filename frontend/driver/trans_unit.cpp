@@ -14,6 +14,7 @@
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/scopes/scope_wrapup.h"
@@ -47,7 +48,7 @@ void describe_language_in_il_header() {
 void open_preprocessing_output() {
   if (!opt.pp_output_wanted) return;
   command_line.pp_output_file = opt.output_name ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_preprocessing_output) : stdout;
-  pp_output.is_open = true;
+  pp_output.is_open = opt.write_preprocessed_text;
 }
 
 void declare_predeclared_entities() {
@@ -89,11 +90,13 @@ void process_translation_unit(const char* file_name) {
   push_primary_source(file_name);
   preinclude_macros();
   open_next_preinclude_file();
-  pp_output.is_open &= opt.write_preprocessed_text || opt.list_dependencies;
   if (opt.preprocessing_only) {
     preprocess_only_output_loop();
   } else {
-    while (get_token() != tok_end_of_source) {}
+    while (get_token() != tok_end_of_source) {
+      process_stdc_pragmas();
+      process_curr_token_pragmas();
+    }
     not_supported(is_cplusplus() ? "C++" : "parsing");
   }
   pop_scope();

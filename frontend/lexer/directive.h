@@ -18,6 +18,7 @@ struct directive_state {               // of a translation unit
   std::unordered_map<std::string, std::string> include_aliases; // names with their delimiters
   std::unordered_map<std::string, std::vector<std::string>> assertions; // #assert: answers by predicate
   bool rest_was_reported = false;      // say nothing of extra text
+  bool in_map_region = false;          // between "#pragma start_map_region" and its end
 };
 extern directive_state& directives;
 
@@ -27,7 +28,6 @@ void report_unclosed_conditionals();                     // of the file on top
 std::string rest_of_directive_text();                    // tokens, with single blanks where there was white space
 
 bool evaluate_pp_condition();                            // of #if; pp_condition.cpp
-bool scan_pragma_operator();                             // _Pragma("..."); false: it stays an identifier
 
 void preprocess_only_output_loop();
 

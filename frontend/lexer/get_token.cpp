@@ -1,11 +1,180 @@
+// The parser's tokens.
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
 #include "frontend/lexer/lexer.h"
+#include "frontend/lexer/literal.h"
+#include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
+namespace {
 
-token_kind get_token() {
+constexpr uint32_t kLinesBeforeWarning = 3;
+
+// The keyword that a name is, or tok_identifier.
+token_kind keyword_of(const pp_token& t) {
+  if (lex.pp_token_mode || lex.keywords_disabled || scan.newline_is_token) return tok_identifier;
+  symbol* s = symbols.file_scope_symbols_are_on_inactive_list ? t.header->inactive_symbols : t.header->symbols;
+  for (; s; s = s->next_homonym) {
+    if (s->kind != sk_keyword) continue;
+    if (s->keyword != tok_unimplemented) return token_kind(s->keyword);
+    diag_at_str(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_for_future_use, position_of(t), t.header->name);
+  }
+  return tok_identifier;
+}
+
+void set_boolean(bool value) {
+  set_integer_constant(&lex.curr_token_constant, value, ik_int);
+  lex.curr_token_constant.type = bool_type();
+}
+
+void read_string(const pp_token& first, source_position& end) {
+  string_literal_builder literal;
+  literal.add(first);
+  pp_token t;
+  for (next_pp_token(t); t.kind == tok_string_literal; next_pp_token(t)) {
+    literal.add(t);
+    end = position_of(t);
+    end.column = uint16_t(end.column + (t.end - t.start) - 1);
+  }
+  unread_pp_token(t);
+  literal.finish(lex.curr_token_constant);
+}
+
+void reject(const pp_token& t) {
+  bool quote = *t.start == '"' || *t.start == '\'' || t.end - t.start == 2;
+  error_at(quote ? msg_missing_closing_quote : msg_unrecognized_token, position_of(t));
+  if (quote && !t.from_macro) scan.cursor = scan.line_end;             // the rest would only confuse
+}
+
+void read_token_from_source() {
   pp_token t;
   next_pp_token(t);
-  return lex.curr_token = t.kind;
+  lex.curr_token_position = error_position = position_of(t);
+  lex.curr_token_start = t.start;
+  lex.curr_token_end = t.end - 1;
+  lex.curr_token_length = uint32_t(t.end - t.start);
+  lex.curr_token_is_inert = t.is_inert;
+  lex.blank_before_token = t.blank_before;
+  lex.comment_before_token = t.comment_before;
+  lex.last_token_sequence_number_used += 2;
+  lex.curr_token_sequence_number = lex.curr_token_origin_sequence_number = lex.last_token_sequence_number_used;
+  lex.curr_token_cached_entry = nullptr;
+  source_position end = lex.curr_token_position;
+  if (!t.from_macro && t.end > t.start) end.column = uint16_t(end.column + lex.curr_token_length - 1);
+
+  switch (t.kind) {
+    case tok_identifier:
+      t.kind = keyword_of(t);
+      if (t.kind == tok_true || t.kind == tok_false) set_boolean(t.kind == tok_true);
+      lex.curr_token_locator = null_locator;
+      lex.curr_token_locator.header = t.header;
+      lex.curr_token_locator.position = lex.curr_token_position;
+      lex.curr_token_locator.is_unentered = true;
+      break;
+    case tok_pp_number:
+      if (!lex.pp_token_mode) t.kind = make_number_constant(t, false, lex.curr_token_constant);
+      break;
+    case tok_char_constant:
+      if (!lex.pp_token_mode) make_character_constant(t, lex.curr_token_constant);
+      break;
+    case tok_string_literal:
+      if (!lex.pp_token_mode) {
+        read_string(t, end);
+        lex.curr_token_start = nullptr;
+      }
+      break;
+    case tok_hash: case tok_hash_hash:
+      if (lex.pp_token_mode || scan.newline_is_token) break;
+      error_at(msg_not_expected_here, lex.curr_token_position);
+      t.kind = tok_error;
+      break;
+    case tok_error:
+      if (!lex.pp_token_mode) reject(t);
+      break;
+    default: break;
+  }
+  lex.curr_token = t.kind;
+  lex.curr_token_end_position = end;
+}
+
+void trace_token(bool from_cache) {
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "get_token%s: pos = %u/%2d, %-10s", from_cache ? " (from cache)" : "", lex.curr_token_position.seq,
+            lex.curr_token_position.column, token_kind_names[lex.curr_token]);
+  else if (!trace.debug_tracing || !debug_flag_is_set("tokens"))
+    return;
+  fprintf(diag.debug_output_file, "%s\n", curr_token_text().c_str());
+}
+
+bool opens_bracket(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
+
+token_kind partner_of(token_kind open) { return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace; }
+
+} // namespace
+
+token_kind get_token() {
+  bool from_cache = lex.token_sources_pending && get_token_from_caches();
+  if (!from_cache) read_token_from_source();
+  if (trace.debug_tracing || trace.debug_level) trace_token(from_cache);
+  return lex.curr_token;
+}
+
+bool match_token(token_kind kind) {
+  error_position = lex.curr_token_position;
+  if (lex.curr_token != kind) return false;
+  get_token();
+  return true;
+}
+
+bool required_token_no_advance(token_kind kind, message_id missing) {
+  if (lex.curr_token == kind) return true;
+  ++stop_count(kind);
+  error_position = lex.curr_token_position;
+  error_here(missing);
+  flush_tokens();
+  --stop_count(kind);
+  return lex.curr_token == kind;
+}
+
+bool required_token(token_kind kind, message_id missing) {
+  if (!required_token_no_advance(kind, missing)) return false;
+  get_token();
+  return true;
+}
+
+void error_here_and_flush_tokens(message_id m) {
+  error_here(m);
+  flush_tokens();
+}
+
+void flush_tokens(bool warn) { flush_tokens_with_stop_tokens(lex.stop_tokens.back(), warn); }
+
+void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
+  uint32_t first_line = lex.curr_token_position.seq;
+  while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && !stop.counts[lex.curr_token]) {
+    if (opens_bracket(lex.curr_token)) flush_until_matching_token();
+    if (lex.curr_token != tok_end_of_source) get_token();
+  }
+  error_position = lex.curr_token_position;
+  if (warn && lex.curr_token_position.seq >= first_line + kLinesBeforeWarning) warning_here(msg_parsing_restarts_here_after_previous);
+}
+
+// Gives up soon: the partner may be what is missing.
+void flush_until_matching_token() {
+  token_kind open = lex.curr_token, close = partner_of(open);
+  uint32_t last_line = lex.curr_token_position.seq + (open == tok_lbrace ? 20 : 2);
+  int nesting = 0;
+  do {
+    get_token();
+    if (opens_bracket(lex.curr_token)) ++nesting;
+    else if (nesting == 0 && lex.curr_token == close) return;
+    else if (lex.curr_token == tok_rparen || lex.curr_token == tok_rbracket || lex.curr_token == tok_rbrace) nesting -= nesting > 0;
+  } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && lex.curr_token_position.seq <= last_line);
 }
 
 } // namespace fe

@@ -44,6 +44,7 @@ struct text_layer {
   symbol* macro;                       // being expanded; null for arguments and other texts
   macro_def* definition;               // of the macro, when its expansion began
   bool stops;                          // reading ends at its end, until it is removed
+  source_position origin;              // of its first character, when its tokens have places of their own
   std::string text;                    // of an expansion; keeps its memory for the next one
   std::vector<const char*> pastes;     // where ## joined two operands: a token that starts there wasn't joined
   size_t next_paste;
@@ -67,6 +68,9 @@ struct scan_state {
   bool token_seen_on_line = false;
   bool after_end_of_all_source = false;
 
+  bool has_unread = false;             // a token that was read too early
+  pp_token unread;
+
   // How to read.
   bool newline_is_token = false;       // in directives
   bool macro_expansion_enabled = true;
@@ -84,9 +88,11 @@ struct scan_state {
 extern scan_state& scan;
 
 void lexical_analysis_init();                            // after the command line
+bool get_token_from_caches();                            // for get_token; false: the source's comes next
 bool next_line();                                        // false: no more source for whoever reads
 void next_raw_token(pp_token& t);
 void next_pp_token(pp_token& t);
+inline void unread_pp_token(const pp_token& t) { scan.unread = t; scan.has_unread = true; } // right after reading it
 
 source_position position_of(const char* p);              // of a place in the current line
 source_position position_of(const pp_token& t);

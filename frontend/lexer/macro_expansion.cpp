@@ -15,6 +15,7 @@
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/symbols/symbol_entry.h"
 

@@ -97,7 +97,7 @@ void output_token(const pp_token& t) {
 void write_preprocessed_text(const std::string& text) { put(text); }
 
 void write_line_marker(bool file_changed) {
-  if (!pp_output.is_open || !opt.write_line_commands || !opt.write_preprocessed_text || input_stack.files.empty()) return;
+  if (!pp_output.is_open || !opt.write_line_commands || input_stack.files.empty()) return;
   if (pp_output.last != '\n') put("\n");
   uint32_t seq = file_changed ? scan.seq_number_last_read + 1 : lex.curr_seq_number;
   const char *file, *full_name;
@@ -119,7 +119,7 @@ void flush_preprocessed_text() {
 }
 
 void note_dependency(const char* file_name) {
-  if (!opt.list_dependencies || !pp_output.is_open) return;
+  if (!opt.list_dependencies) return;
   put(derive_file_name(opt.primary_source_file_name, ".obj") + ": " + file_name + "\n");
 }
 

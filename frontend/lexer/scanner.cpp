@@ -6,6 +6,7 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/symbols/symbol_entry.h"
 
@@ -54,7 +55,14 @@ source_position position_of(const char* p) {
   return {seq, uint16_t(column < 0xffff ? column : 0xffff)};
 }
 
-source_position position_of(const pp_token& t) { return t.from_macro ? scan.invocation_position : position_of(t.start); }
+source_position position_of(const pp_token& t) {
+  if (!t.from_macro) return position_of(t.start);
+  if (scan.depth && scan.layers[scan.depth - 1].origin) {
+    const text_layer& layer = scan.layers[scan.depth - 1];
+    return {layer.origin.seq, uint16_t(layer.origin.column + (t.start - layer.text.c_str()))};
+  }
+  return scan.invocation_position;
+}
 
 std::string spelling(const pp_token& t) { return std::string(t.start, t.end); }
 
@@ -67,6 +75,7 @@ text_layer& push_layer(symbol* macro) {
   layer.macro = macro;
   layer.definition = macro ? macro->macro : nullptr;
   layer.stops = false;
+  layer.origin = null_source_position;
   layer.text.clear();
   layer.pastes.clear();
   layer.next_paste = 0;
@@ -187,11 +196,20 @@ static const char* join_line(const char* start, const char* newline, const char*
   return newline + 1 < file_end ? newline + 1 : file_end;
 }
 
+// A zero byte would be taken for a mark.
+static void replace_nulls(char* start, const char* newline) {
+  bool reported = false;
+  for (char* p = start; (p = static_cast<char*>(memchr(p, 0, newline - p))); *p = ' ') {
+    if (!reported) error_at(msg_invalid_character_in_input_line, position_of(p));
+    reported = true;
+  }
+}
+
 bool next_line() {
+  if (scan.after_end_of_all_source || input_stack.files.empty()) return false;
   end_output_line();
   if (scan.token_seen_on_line) note_text_outside_directives();
   for (;;) {
-    if (scan.after_end_of_all_source) return false;
     input_stack_entry& file = input_stack.top();
     const char* end = file.text->end();
     if (file.next_line == end) {
@@ -207,6 +225,7 @@ bool next_line() {
     scan.line_start = start;
     scan.line_end = newline;
     file.next_line = newline + 1;
+    if (file.text->has_nulls) replace_nulls(const_cast<char*>(start), newline);
     const char* last = newline;
     while (last > start && is_blank(last[-1])) --last;
     if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)
@@ -222,6 +241,7 @@ bool next_line() {
 // The cursor is at "/*" in the line. Reads as many lines as the comment has.
 static void skip_block_comment() {
   source_position start = position_of(scan.cursor);
+  if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only) note_lint_comment(scan.cursor + 2, start);
   output_until(scan.cursor, false);
   const char* p = scan.cursor + 2;
   for (;;) {
@@ -435,6 +455,11 @@ void next_raw_token(pp_token& t) {
 }
 
 void next_pp_token(pp_token& t) {
+  if (scan.has_unread) {
+    scan.has_unread = false;
+    t = scan.unread;
+    return;
+  }
   bool blank = false, comment = false;
   for (;;) {
     next_raw_token(t);

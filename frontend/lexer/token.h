@@ -1,5 +1,8 @@
 // Tokens. The lexer hands out one token at a time: `lex` holds the current one. get_token replaces it.
 #pragma once
+#include <string>
+#include <vector>
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/expr.h"
 #include "frontend/symbols/symbol.h"
 
@@ -39,32 +42,90 @@ struct cached_token {
   };
 };
 
+// Tokens kept for later. Read by one rescan (rescan_cached_tokens) or many (rescan_reusable_cache).
+struct token_cache {
+  cached_token *first, *last;
+};
+
+struct reusable_cache_entry {          // a cache being read that stays
+  cached_token* saved_rescan_list;     // comes after it
+  cached_token* cursor;
+  token_cache cache;
+  bool discard_at_end;
+};
+
+// Where error recovery stops: kinds whose counter is positive.
+struct stop_token_set { uint8_t counts[tok_last]; };
+
 struct lex_state {                   // of a translation unit
   token_kind curr_token = tok_error;
   source_position curr_token_position{};
   source_position curr_token_end_position{};             // of the last character
-  const char* curr_token_start = nullptr;                // first character in the line buffer; null from a cache
+  const char* curr_token_start = nullptr;                // first character of its text; null from a cache
   const char* curr_token_end = nullptr;                  // last character
   uint32_t curr_token_length = 0;                        // set when curr_token_start is
   locator curr_token_locator{};                          // identifiers
   il_constant curr_token_constant{};                     // literals
   const char* curr_token_asm_text = nullptr;
-  bool curr_token_is_inert = false;                      // never macro-expanded again
-  bool curr_token_is_temporarily_inert = false;          // not in the expansion that made it
+  bool curr_token_is_inert = false;                      // met while its macro was being expanded
   uint32_t curr_token_sequence_number = 0;               // grows by 2 a source token, so that ">>" can be split
   uint32_t curr_token_origin_sequence_number = 0;
   cached_token* curr_token_cached_entry = nullptr;
   bool comment_before_token = false;
   bool blank_before_token = false;
-  pending_pragma* curr_token_pragmas = nullptr;
+  pending_pragma* curr_token_pragmas = nullptr;          // read before it and not yet dealt with
   uint32_t last_token_sequence_number_used = 0;
   uint32_t curr_seq_number = 0;                          // of the current line
   bool double_is_keyword = false;                        // from the start, not by an extension
+
+  // How tokens are read.
+  bool pp_token_mode = false;                            // texts stay as they are: no constants, no messages
+  bool keywords_disabled = false;
+  bool in_token_cache_scan = false;
+
+  // Tokens that come before the source's.
+  bool token_sources_pending = false;                    // there may be some
+  cached_token* rescan_list = nullptr;
+  std::vector<reusable_cache_entry> reusable_caches;
+  cached_token* avail_cached_tokens = nullptr;
+  std::vector<stop_token_set> stop_tokens{1};            // the innermost last
 };
 extern lex_state& lex;
 
 void keyword_init();                                     // enters the keywords of the run's dialect
 
 token_kind get_token();                                  // reads the next token into lex
+
+// Looking ahead. The current token stays.
+token_kind next_token();
+token_kind next_token(symbol_header*& name);             // name: of an identifier, else null
+token_kind next_two_tokens(token_kind kind, token_kind& second); // second: only when the next is `kind`, else tok_error
+void unget_token();                                      // get_token delivers the current one again
+
+bool match_token(token_kind kind);                       // skips it when it is there
+bool required_token(token_kind kind, message_id missing); // or else reports it, recovers, and is true when it came after all
+bool required_token_no_advance(token_kind kind, message_id missing);
+
+// Skipping after an error.
+inline uint8_t& stop_count(token_kind kind) { return lex.stop_tokens.back().counts[kind]; }
+inline void push_stop_token_set() { lex.stop_tokens.emplace_back(); }
+inline void pop_stop_token_set() { lex.stop_tokens.pop_back(); }
+void flush_tokens(bool warn = true);
+void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
+void flush_until_matching_token();                       // from an opening bracket to its partner
+
+// Token caches.
+void cache_curr_token(token_cache& cache);
+void terminate_token_cache(token_cache& cache);          // an end of source behind its tokens
+void discard_token_cache(token_cache& cache);
+void rescan_cached_tokens(token_cache& cache);           // its tokens come first, then the current one; empties it
+void rescan_reusable_cache(token_cache& cache);          // the same, and the cache stays
+void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets
+void cache_token_stream_until_matching_token(token_cache& cache);
+bool curr_token_is_identifier_named(const char* text);
+bool convert_identifier_to_keyword(token_kind kind, const char* text); // true: the current token is `kind`
+
+std::string curr_token_text();                           // for messages
+std::string token_cache_text(const token_cache& cache);
 
 } // namespace fe

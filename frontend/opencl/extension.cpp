@@ -44,6 +44,8 @@ bool double_is_enabled() { return lex.double_is_keyword || extension_is_enabled(
 
 const char* opencl_extension_name(opencl_extension e) { return kExtensions[e].name; }
 
+uint32_t opencl_extension_core_level(opencl_extension e) { return kExtensions[e].core_level; }
+
 void opencl_environment_init() {
   define("true", "1");
   define("false", "0");

@@ -28,6 +28,7 @@ extern opencl_extension_state& extensions;
 inline bool extension_is_enabled(opencl_extension e) { return extensions.rows[e].enabled; }
 bool double_is_enabled();
 const char* opencl_extension_name(opencl_extension e);
+uint32_t opencl_extension_core_level(opencl_extension e); // 0: it isn't part of the language
 
 void opencl_environment_init();        // the macros, before the source begins
 void find_supported_extensions();      // once the command line's macros are defined

@@ -83,7 +83,7 @@ struct scope_stack_entry {
   source_position position_at_push;
   int32_t function_scope_index;      // in effect after the push
   fe::template_info* template_info;
-  void *pragma_state, *second_pragma_state;
+  pending_pragma* construct_pragmas; // for the declaration or statement being read
   int32_t saved_access_context_scope_index;
   access_error_descr *access_errors, *last_access_error; // checks that wait for the scope's end
   int32_t saved_access_error_scope_index;

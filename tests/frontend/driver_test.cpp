@@ -22,9 +22,11 @@ namespace {
 
 std::pair<int, std::string> run(std::vector<const char*> arguments) {
   arguments.insert(arguments.begin(), "fe");
+  testing::internal::CaptureStdout();
   testing::internal::CaptureStderr();
   int code = fe_run_compilation_guarded(int(arguments.size()), arguments.data());
-  return {code, testing::internal::GetCapturedStderr()};
+  std::string output = testing::internal::GetCapturedStdout();
+  return {code, output + testing::internal::GetCapturedStderr()};
 }
 
 TEST(Run, ThousandRunsInOneProcess) {
@@ -120,7 +122,9 @@ TEST_F(HostFiles, IncludeDirectories) {
   for (const char* name : {"a", "/usr/include/", "b"}) add_include_search_dir(name, false);
   add_default_include_dir();
   file_names.angle_bracket_search_start = std::next(file_names.include_search_list.begin());
+  testing::internal::CaptureStderr();
   remove_duplicate_include_dirs();
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("specified as both"), std::string::npos);
   EXPECT_EQ(names(), "a b /usr/include* ");
   EXPECT_STREQ(file_names.angle_bracket_search_start->name, "b");
 

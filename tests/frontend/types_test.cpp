@@ -49,7 +49,9 @@ TEST_F(FrontEnd, PointersFollowTheTarget) {
 }
 
 TEST_F(FrontEnd, ArrayBeyondTheLargestObjectIsAnError) {
+  testing::internal::CaptureStderr();
   il_type* type = make_array_type(integer_type(ik_long), ~uint64_t(0) / 4);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "Error: array is too large\n\n");
   EXPECT_EQ(type->kind, tk_error);
   EXPECT_EQ(make_array_type(type, 2)->kind, tk_array);   // no second message for what contains it
 }

@@ -1,0 +1,300 @@
+// Tokens that are read again.
+//
+// Two sources come before the text: the rescan list, whose tokens are used up, and caches that stay, innermost
+// last. A cache that stays keeps the rescan list aside until it is done:
+//
+//     rescan_reusable_cache(body)      body's tokens, then the token that was current, then the source
+#include <cstring>
+
+#include "frontend/driver/printable.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/lexer.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/types/float_value.h"
+#include "frontend/types/int_value.h"
+
+namespace fe {
+namespace {
+
+bool has_constant(token_kind kind) {
+  return kind == tok_float_constant || kind == tok_fixed_point_constant || kind == tok_int_constant || kind == tok_char_constant ||
+         kind == tok_string_literal || kind == tok_uuid || kind == tok_true || kind == tok_false;
+}
+
+cached_token* alloc_cached_token() {
+  cached_token* token = lex.avail_cached_tokens;
+  if (token) lex.avail_cached_tokens = token->next;
+  else token = static_cast<cached_token*>(alloc_in_region(0, sizeof(cached_token)));
+  memset(static_cast<void*>(token), 0, sizeof *token);
+  return token;
+}
+
+void free_cached_token(cached_token* token) {
+  token->next = lex.avail_cached_tokens;
+  lex.avail_cached_tokens = token;
+}
+
+void append(token_cache& cache, cached_token* token) {
+  (cache.last ? cache.last->next : cache.first) = token;
+  cache.last = token;
+}
+
+// The current token, without pragmas.
+cached_token* copy_of_curr_token() {
+  cached_token* token = alloc_cached_token();
+  token->position = lex.curr_token_position;
+  token->end_position = lex.curr_token_end_position;
+  token->kind = lex.curr_token;
+  token->sequence_number = lex.curr_token_sequence_number;
+  token->origin_sequence_number = lex.curr_token_origin_sequence_number;
+  token->cached_entry = lex.curr_token_cached_entry;
+  if (lex.pp_token_mode && lex.curr_token_start) {
+    token->variant = ctv_pp_token;
+    auto* text = static_cast<char*>(alloc_in_region(0, lex.curr_token_length + 1));
+    memcpy(text, lex.curr_token_start, lex.curr_token_length);
+    text[lex.curr_token_length] = 0;
+    token->text_start = text;
+    token->text_end = text + lex.curr_token_length - 1;
+  } else if (lex.curr_token == tok_identifier) {
+    token->variant = ctv_identifier;
+    token->locator = lex.curr_token_locator;
+  } else if (has_constant(lex.curr_token)) {
+    token->variant = ctv_constant;
+    token->constant = static_cast<cached_constant*>(alloc_in_region(0, sizeof(cached_constant)));
+    memcpy(static_cast<void*>(token->constant), &lex.curr_token_constant, sizeof lex.curr_token_constant);
+  }
+  return token;
+}
+
+void make_current(const cached_token& token) {
+  lex.curr_token = token.kind;
+  lex.curr_token_position = error_position = token.position;
+  lex.curr_token_end_position = token.end_position;
+  lex.curr_token_sequence_number = token.sequence_number;
+  lex.curr_token_origin_sequence_number = token.origin_sequence_number;
+  lex.curr_token_cached_entry = token.cached_entry;
+  lex.curr_token_start = lex.curr_token_end = nullptr;
+  lex.curr_token_length = 0;
+  if (token.variant == ctv_identifier) lex.curr_token_locator = token.locator;
+  if (token.variant == ctv_constant) lex.curr_token_constant = token.constant->constant;
+  if (token.variant == ctv_pp_token) {
+    lex.curr_token_start = token.text_start;
+    lex.curr_token_end = token.text_end;
+    lex.curr_token_length = uint32_t(token.text_end - token.text_start + 1);
+  }
+}
+
+void leave_finished_caches() {
+  auto& caches = lex.reusable_caches;
+  while (!caches.empty() && (!caches.back().cursor || caches.back().cursor->kind == tok_end_of_source)) {
+    reusable_cache_entry done = caches.back();
+    caches.pop_back();
+    lex.rescan_list = done.saved_rescan_list;
+    if (done.discard_at_end) discard_token_cache(done.cache);
+  }
+}
+
+void prepend_to_rescan_list(token_cache& cache) {
+  if (!cache.first) return;
+  cache.last->next = lex.rescan_list;
+  lex.rescan_list = cache.first;
+  cache = {};
+  lex.token_sources_pending = true;
+}
+
+bool is_open(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
+bool is_close(token_kind kind) { return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace; }
+
+} // namespace
+
+bool get_token_from_caches() {
+  if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) process_immediate_once_pragmas();
+  for (;;) {
+    if (cached_token* token = lex.rescan_list) {
+      lex.rescan_list = token->next;
+      if (token->variant == ctv_pragma) append_pending_pragmas(token->pragmas);
+      else make_current(*token);
+      bool is_pragma = token->variant == ctv_pragma;
+      free_cached_token(token);
+      if (is_pragma) continue;
+      return true;
+    }
+    if (lex.reusable_caches.empty()) {
+      lex.token_sources_pending = false;
+      return false;
+    }
+    reusable_cache_entry& entry = lex.reusable_caches.back();
+    cached_token* token = entry.cursor;
+    if (!token || token->kind == tok_end_of_source) {
+      leave_finished_caches();
+      continue;
+    }
+    entry.cursor = token->next;
+    if (token->variant == ctv_pragma) {
+      append_pending_pragmas(copy_pragma_list(token->pragmas));
+      continue;
+    }
+    make_current(*token);
+    return true;
+  }
+}
+
+void cache_curr_token(token_cache& cache) {
+  if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) {
+    cached_token* pragmas = alloc_cached_token();
+    pragmas->variant = ctv_pragma;
+    pragmas->pragmas = lex.curr_token_pragmas;
+    lex.curr_token_pragmas = nullptr;
+    append(cache, pragmas);
+  }
+  append(cache, copy_of_curr_token());
+}
+
+void terminate_token_cache(token_cache& cache) {
+  cached_token* end = alloc_cached_token();
+  end->kind = tok_end_of_source;
+  end->position = end->end_position = lex.curr_token_position;
+  if (cache.last) end->sequence_number = end->origin_sequence_number = cache.last->sequence_number;
+  append(cache, end);
+}
+
+void discard_token_cache(token_cache& cache) {
+  for (reusable_cache_entry& entry : lex.reusable_caches)
+    if (cache.first && entry.cache.first == cache.first) {             // still being read
+      entry.discard_at_end = true;
+      cache = {};
+      return;
+    }
+  while (cached_token* token = cache.first) {
+    cache.first = token->next;
+    free_cached_token(token);
+  }
+  cache = {};
+}
+
+void rescan_cached_tokens(token_cache& cache) {
+  if (!cache.first) return;
+  append(cache, copy_of_curr_token());
+  prepend_to_rescan_list(cache);
+  get_token();
+}
+
+void rescan_reusable_cache(token_cache& cache) {
+  if (!cache.first) return;
+  token_cache current{};
+  append(current, copy_of_curr_token());
+  prepend_to_rescan_list(current);
+  lex.reusable_caches.push_back({lex.rescan_list, cache.first, cache, false});
+  lex.rescan_list = nullptr;
+  get_token();
+}
+
+// --- Looking ahead ---
+
+void unget_token() {
+  token_cache current{};
+  append(current, copy_of_curr_token());
+  prepend_to_rescan_list(current);
+}
+
+token_kind next_token(symbol_header*& name) {
+  source_position saved = error_position;
+  token_cache current{};
+  append(current, copy_of_curr_token());
+  token_kind next = get_token();
+  name = next == tok_identifier ? lex.curr_token_locator.header : nullptr;
+  rescan_cached_tokens(current);
+  error_position = saved;
+  return next;
+}
+
+token_kind next_token() {
+  symbol_header* name;
+  return next_token(name);
+}
+
+token_kind next_two_tokens(token_kind kind, token_kind& second) {
+  source_position saved = error_position;
+  token_cache cache{};
+  append(cache, copy_of_curr_token());
+  token_kind next = get_token();
+  second = next == kind ? next_token() : tok_error;
+  rescan_cached_tokens(cache);
+  error_position = saved;
+  return next;
+}
+
+bool curr_token_is_identifier_named(const char* text) {
+  return lex.curr_token == tok_identifier && !strcmp(lex.curr_token_locator.header->name, text);
+}
+
+bool convert_identifier_to_keyword(token_kind kind, const char* text) {
+  if (curr_token_is_identifier_named(text)) lex.curr_token = kind;
+  return lex.curr_token == kind;
+}
+
+// --- Caching streams ---
+
+void cache_token_stream_until_matching_token(token_cache& cache) {
+  int nesting = 0;
+  do {
+    if (is_open(lex.curr_token)) ++nesting;
+    if (is_close(lex.curr_token) && --nesting == 0) break;
+    cache_curr_token(cache);
+    get_token();
+  } while (lex.curr_token != tok_end_of_source);
+}
+
+void cache_token_stream(token_cache& cache, const stop_token_set& stop) {
+  bool saved = lex.in_token_cache_scan;
+  lex.in_token_cache_scan = true;
+  while (lex.curr_token != tok_end_of_source && !stop.counts[lex.curr_token]) {
+    if (is_open(lex.curr_token)) cache_token_stream_until_matching_token(cache);
+    if (lex.curr_token == tok_end_of_source) break;
+    cache_curr_token(cache);
+    get_token();
+  }
+  lex.in_token_cache_scan = saved;
+  error_position = lex.curr_token_position;
+}
+
+// --- Text ---
+
+static std::string token_text(const cached_token& token) {
+  switch (token.variant) {
+    case ctv_pp_token: return std::string(token.text_start, token.text_end + 1);
+    case ctv_identifier: return token.locator.header->name;
+    case ctv_pragma: return "";
+    case ctv_constant: {
+      const il_constant& constant = token.constant->constant;
+      if (constant.kind == ck_integer) return std::string(integer_constant_to_string(&constant));
+      if (constant.kind == ck_float) return std::string(fp_value_to_text(constant.type->float_kind, constant.float_value));
+      if (constant.kind == ck_string) return '"' + printable_string(constant.string_text, escape_unprintable | escape_quotes) + '"';
+      return token_kind_names[token.kind];
+    }
+    default: return token_kind_names[token.kind];
+  }
+}
+
+std::string curr_token_text() {
+  if (lex.curr_token == tok_identifier) return lex.curr_token_locator.header->name;
+  if (lex.curr_token == tok_error) return "<placeholder error token>";
+  if (lex.curr_token_start) return std::string(lex.curr_token_start, lex.curr_token_length);
+  cached_token* token = copy_of_curr_token();
+  std::string text = token_text(*token);
+  free_cached_token(token);
+  return text;
+}
+
+std::string token_cache_text(const token_cache& cache) {
+  std::string text;
+  for (const cached_token* token = cache.first; token; token = token->next) {
+    if (token->kind == tok_end_of_source) break;
+    if (!text.empty() && token->kind != tok_comma && token->kind != tok_semicolon) text += ' ';
+    text += token_text(*token);
+  }
+  return text;
+}
+
+} // namespace fe

@@ -1,0 +1,211 @@
+// Tokens as the parser gets them: constants, look-ahead, caches, pragmas.
+#include <functional>
+
+#include "fixture.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/lexer.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/types/float_value.h"
+#include "frontend/types/int_value.h"
+
+using namespace fe;
+
+namespace {
+
+struct Tokens : FrontEnd {
+  source_text text;
+
+  void read(const char* source, void (*settings)() = nullptr, const std::function<void()>& before_source = nullptr) {
+    start();
+    opt.opencl_level = 0;
+    opt.gnu_c_mode = opt.extended_variadic_macros = opt.variadic_macros = true;
+    if (settings) settings();
+    lexical_analysis_init();
+    keyword_init();
+    text = {std::string(source) + "\n", false, false};
+    input_stack_entry entry{};
+    entry.text = &text;
+    entry.next_line = text.content.data();
+    entry.source_file = entry.current_source_file = record_start_of_source_file(nullptr, 1, 1, "t.c", "t.c", "t.c", {});
+    entry.history = &input_stack.histories["t.c"];
+    input_stack.files.push_back(entry);
+    if (before_source) before_source();
+    testing::internal::CaptureStderr();
+    get_token();
+    messages = testing::internal::GetCapturedStderr();
+  }
+  std::string kinds() {
+    std::string all;
+    for (; lex.curr_token != tok_end_of_source; get_token()) all += curr_token_text() + " ";
+    return all;
+  }
+  std::string messages;
+};
+
+TEST_F(Tokens, IntegerConstants) {
+  const struct { const char* text; integer_kind kind; uint64_t value; const char* message; } cases[] = {
+    {"0", ik_int, 0, ""}, {"2147483647", ik_int, 2147483647, ""}, {"2147483648", ik_long, 2147483648, ""}, {"0x80000000", ik_unsigned_int, 0x80000000, ""},
+    {"017", ik_int, 15, ""}, {"1u", ik_unsigned_int, 1, ""}, {"1L", ik_long, 1, ""}, {"1llU", ik_unsigned_long_long, 1, ""}, {"1lu", ik_unsigned_long, 1, ""},
+    {"0xffffffffffffffff", ik_unsigned_long, ~0ull, ""}, {"18446744073709551615", ik_unsigned_long_long, ~0ull, "too large for long long"},
+    {"18446744073709551616", ik_unsigned_long_long, 0, "integer constant is too large"},
+    {"'a'", ik_int, 97, ""}, {"'\\377'", ik_int, ~0ull, ""}, {"'ab'", ik_int, 24930, "multicharacter"}, {"L'\\x1234'", ik_unsigned_short, 0x1234, ""},
+    {"'\\n'", ik_int, 10, ""}, {"'\\q'", ik_int, 'q', "unrecognized character escape"}, {"'\\400'", ik_int, 0, "out of range"},
+  };
+  for (const auto& c : cases) {
+    read(c.text);
+    const il_constant& constant = lex.curr_token_constant;
+    ASSERT_EQ(constant.kind, ck_integer) << c.text;
+    EXPECT_EQ(constant.type->integer_kind, c.kind) << c.text;
+    EXPECT_EQ(uint64_t(constant.integer_value), c.value) << c.text;
+    EXPECT_NE(messages.find(c.message), std::string::npos) << c.text << messages;
+    EXPECT_TRUE(*c.message || messages.empty()) << c.text << messages;
+  }
+  for (const char* wrong : {"08", "0x", "1lll", "1abc", "''", "1e", "0x1.5", "1.0q"}) {
+    read(wrong);
+    EXPECT_EQ(lex.curr_token_constant.kind, ck_error) << wrong;
+    EXPECT_EQ(diag.error_count, 1u) << wrong;
+  }
+}
+
+TEST_F(Tokens, FloatingConstants) {
+  const struct { const char* text; float_kind kind; double value; } cases[] = {
+    {"1.5", fk_double, 1.5}, {".5f", fk_float, 0.5}, {"1e3L", fk_long_double, 1000}, {"0x1.8p1", fk_double, 3}, {"0x1.fffffep127f", fk_float, 3.4028234663852886e38}, {"1.", fk_double, 1},
+  };
+  for (const auto& c : cases) {
+    read(c.text);
+    ASSERT_EQ(lex.curr_token_constant.kind, ck_float) << c.text;
+    EXPECT_EQ(lex.curr_token_constant.type->float_kind, c.kind) << c.text;
+    EXPECT_EQ(lex.curr_token_constant.float_value, c.value) << c.text;
+  }
+  read("1.0", [] { opt.opencl_level = 3; });
+  EXPECT_EQ(lex.curr_token_constant.type->float_kind, fk_float);
+  EXPECT_NE(messages.find("double is not enabled"), std::string::npos);
+  read("1.0", [] { opt.single_precision_constant = true; });
+  EXPECT_EQ(lex.curr_token_constant.type->float_kind, fk_float);
+  EXPECT_EQ(messages, "");
+}
+
+TEST_F(Tokens, Strings) {
+  auto bytes = [] { return std::string(lex.curr_token_constant.string_text, lex.curr_token_constant.string_length); };
+  read("\"a\\0b\" /* c */\n#define M \"c\"\n M ;");
+  EXPECT_EQ(bytes(), std::string("a\0bc", 5));
+  get_token();
+  EXPECT_EQ(lex.curr_token, tok_semicolon);
+  read("\"a\" L\"b\"");
+  EXPECT_EQ(bytes(), std::string("a\0b\0\0", 6));
+  EXPECT_EQ(lex.curr_token_constant.type->array_bound, 3u);
+  read("\"\\u00e9\"");
+  EXPECT_EQ(bytes(), std::string("\xc3\xa9", 3));
+  read("U\"\\U0001F600\" u\"x\"", [] { opt.uliterals = true; });
+  EXPECT_EQ(lex.curr_token_constant.kind, ck_error);
+  read("u\"\\U0001F600\"", [] { opt.uliterals = true; });
+  EXPECT_EQ(lex.curr_token_constant.string_length, 6u);
+}
+
+TEST_F(Tokens, PositionsAndSequenceNumbers) {
+  read("a  bc\\\nd\n#define M x y\n  M e");
+  EXPECT_EQ(lex.curr_token_position, (source_position{1, 1}));
+  uint32_t first = lex.curr_token_sequence_number;
+  get_token();
+  EXPECT_EQ(lex.curr_token_position, (source_position{1, 4}));
+  EXPECT_EQ(lex.curr_token_sequence_number, first + 2);
+  EXPECT_STREQ(lex.curr_token_locator.header->name, "bcd");
+  get_token();
+  get_token();
+  EXPECT_STREQ(lex.curr_token_locator.header->name, "y");
+  EXPECT_EQ(lex.curr_token_position, (source_position{4, 3}));
+  get_token();
+  EXPECT_EQ(lex.curr_token_position, (source_position{4, 5}));
+}
+
+TEST_F(Tokens, LookAheadAndCaches) {
+  read("a ( b , ( c ) ) \"s\" 1 ; d");
+  symbol_header* name;
+  token_kind second;
+  EXPECT_EQ(next_token(), tok_lparen);
+  EXPECT_EQ(next_two_tokens(tok_lparen, second), tok_lparen);
+  EXPECT_EQ(second, tok_identifier);
+  EXPECT_EQ(curr_token_text(), "a");
+  get_token();
+  EXPECT_EQ(next_token(name), tok_identifier);
+  EXPECT_STREQ(name->name, "b");
+
+  token_cache cache{};
+  stop_token_set stop{};
+  stop.counts[tok_semicolon] = 1;
+  cache_token_stream(cache, stop);
+  EXPECT_EQ(token_cache_text(cache), "( b, ( c ) ) \"s\" 1");
+  EXPECT_EQ(lex.curr_token, tok_semicolon);
+  terminate_token_cache(cache);
+  rescan_reusable_cache(cache);
+  EXPECT_EQ(lex.curr_token, tok_lparen);
+  EXPECT_EQ(kinds(), "( b , ( c ) ) \"s\" 1 ; d ");
+  rescan_cached_tokens(cache);
+  EXPECT_EQ(lex.curr_token, tok_lparen);
+}
+
+TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {
+  read("a b ( ; ) c ] d");
+  testing::internal::CaptureStderr();
+  ++stop_count(tok_rbracket);
+  EXPECT_FALSE(required_token(tok_semicolon, msg_exp_semicolon));
+  EXPECT_EQ(lex.curr_token, tok_rbracket);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "Error: expected a \";\"\n\n");
+}
+
+TEST_F(Tokens, PragmasWaitForTheirConstruct) {
+  read("#define N 4\n#pragma unroll N\nx");
+  il_statement loop{}, other{};
+  il_for_loop info{};
+  loop.kind = stmk_for;
+  loop.for_loop = &info;
+  other.kind = stmk_while;
+  ASSERT_TRUE(select_curr_construct_pragmas(false));
+  process_curr_construct_pragmas(nullptr, iek_none, &loop);
+  EXPECT_EQ(info.unroll_factor, 4);
+  const struct { const char* factor; const char* message; } wrong[] = {
+    {"0", "invalid unroll factor"}, {"2147483647", "invalid unroll factor"}, {"x", "invalid unroll factor"}, {"1 2", "extra text"}};
+  for (const auto& c : wrong) {
+    read(("#pragma unroll " + std::string(c.factor) + "\nx").c_str());
+    testing::internal::CaptureStderr();
+    select_curr_construct_pragmas(false);
+    process_curr_construct_pragmas(nullptr, iek_none, &loop);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find(c.message), std::string::npos) << c.factor;
+  }
+  read("#pragma unroll\nx");
+  testing::internal::CaptureStderr();
+  select_curr_construct_pragmas(false);
+  process_curr_construct_pragmas(nullptr, iek_none, &other);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately precede a for loop"), std::string::npos);
+  read("#pragma unroll\nx");
+  testing::internal::CaptureStderr();
+  process_curr_token_pragmas();
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately precede a statement"), std::string::npos);
+}
+
+TEST_F(Tokens, OpenclExtensions) {
+  auto run = [&](const char* pragma, uint32_t level, bool supported) {
+    read((std::string("#pragma OPENCL EXTENSION ") + pragma + "\nx").c_str(), nullptr, [&] {
+      opt.opencl_level = level;
+      extensions = {};
+      if (supported) define_predefined_macro("1", "cl_khr_fp64", false);
+      find_supported_extensions();
+      enable_default_extensions();
+    });
+    return messages;
+  };
+  EXPECT_EQ(run("cl_khr_fp64 : enable", 2, true), "");
+  EXPECT_TRUE(double_is_enabled());
+  EXPECT_NE(run("cl_khr_fp64 : enable", 2, false).find("can't enable all OpenCL extensions"), std::string::npos);
+  EXPECT_NE(run("cl_khr_fp64 : enable", 3, true).find("now part of core"), std::string::npos);
+  EXPECT_NE(run("all : enable", 3, true).find("can't enable all OpenCL extensions"), std::string::npos);
+  EXPECT_EQ(run("all : disable", 3, true), "");
+  EXPECT_FALSE(extension_is_enabled(ext_cl_khr_fp64));
+  EXPECT_FALSE(extension_is_enabled(ext_cl_zor_printf));
+}
+
+} // namespace
