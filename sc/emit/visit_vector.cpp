@@ -20,6 +20,11 @@ constexpr uint32_t kPartsFollow = 249, kLanesFollow = 250;   // in the first sou
 uint32_t PartCode(uint32_t size, uint32_t byte) {
   return size >= 4 ? 6 : size == 1 ? byte % 4 : 4 + (byte >> 1 & 1);
 }
+// Newer three-source instructions of 16 bits leave the other half of the result's register as it is.
+bool KeepsOtherHalf(uint32_t opcode) {
+  return opcode == V_MAD_F16 || opcode == V_MAD_I16 || opcode == V_MAD_U16 || opcode == V_FMA_F16 || opcode == V_DIV_FIXUP_F16;
+}
+
 uint32_t UpperHalf(const SCInst* inst, uint32_t i) { return i < inst->GetSrcCount() ? inst->src(i).subloc >> 1 & 1 : 0; }
 
 }  // namespace
@@ -88,12 +93,14 @@ uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
       put(fld::SDWA_sdst, EncodeCarryDst(inst, 0));
       put(fld::SDWA_sd, 1);
     }
-  } else if (inst->resultExtend) {
-    put(fld::SDWA_dst_sel, abs(inst->resultExtend) == 16 ? 4 : 0);
-    put(fld::SDWA_dst_unused, inst->resultExtend < 0 ? kPadWithSign : kPadWithZero);
   } else {
-    put(fld::SDWA_dst_sel, PartCode(inst->dstWidth, inst->dstByte));
-    put(fld::SDWA_dst_unused, inst->dstWidth >= 4 ? kPadWithZero : kKeepRest);
+    if (inst->resultExtend) {
+      put(fld::SDWA_dst_sel, abs(inst->resultExtend) == 16 ? 4 : 0);
+      put(fld::SDWA_dst_unused, inst->resultExtend < 0 ? kPadWithSign : kPadWithZero);
+    } else {
+      put(fld::SDWA_dst_sel, PartCode(inst->dstWidth, inst->dstByte));
+      put(fld::SDWA_dst_unused, inst->dstWidth >= 4 ? kPadWithZero : kKeepRest);
+    }
     put(fld::SDWA_clamp, inst->clamp);
     put(fld::SDWA_omod, target->EncodeOutputModifier(inst->outputModifier));
     Check(!inst->outputModifier || target->HasSubDwordFeature(8));
@@ -127,6 +134,14 @@ void SCAssembler::EncodeLong(hw::Inst hwInst, const SCInstVectorAlu* inst, uint3
                              uint32_t halves) {
   constexpr fld::Field kSources[3] = {fld::VOP3_src0, fld::VOP3_src1, fld::VOP3_src2};
   if (sources > 3) sources = 3;
+  // Of registers' parts, this form knows halves alone, for operations of 16 bits.
+  for (uint32_t i = 0; i < sources; ++i)
+    Check(!inst->SrcNeedsExtension(i) || (inst->GetSrcSizeLimit(i) == 2 && inst->src(i).size == 2 && inst->GetSrcExtend(i) != 2));
+  Check(!inst->resultExtend);
+  if (inst->dstWidth < 4) {
+    Check(inst->row().dstSize == 2 && inst->dstWidth == 2 && (inst->dstByte || KeepsOtherHalf(inst->opcode)));
+    CheckTiedSource(inst);
+  }
   HwCode code = emitter_->Begin(hwInst, HwFormat::VOP3);
   code.Put(fld::VOP3_vdst, vdst);
   for (uint32_t i = 0; i < sources; ++i) code.Put(kSources[i], EncodeSrc(inst, i));
@@ -186,6 +201,8 @@ void SCAssembler::EncodeTwoSources(const SCInstVectorAlu* inst) {
   bool hasShort = HasShortVop2(compiler->family, hwInst);
   bool vector1 = inst->GetSrc(1) && inst->GetSrc(1)->kind == kind::Vgpr;
   bool partial = IsPartial(inst);
+  bool accumulates = inst->opcode == V_MAC_F32 || inst->opcode == V_MAC_F16 || inst->opcode == V_MAC_LEGACY_F32;
+  if (accumulates) Check(inst->GetSrcCount() > 2 && SameRegister(inst->GetDst(), inst->src(2)));
   uint32_t vdst = EncodeVectorDst(inst);
   if (partial && hasShort) {
     Check(!inst->CarryNotVcc());
@@ -237,7 +254,8 @@ void SCAssembler::VisitVectorOp2MadXk(SCInstVectorOp2MadXk* inst) {
   bool half = inst->opcode == V_MADAK_F16 || inst->opcode == V_MADMK_F16;
   uint32_t constant = inst->opcode == V_MADAK_F16 || inst->opcode == V_MADAK_F32 ? 2 : 1;
   const SCOperand* operand = inst->GetSrc(constant);
-  Check(operand && operand->IsImm() && !inst->NeedsVop3());
+  Check(operand && operand->IsImm() && !IsPartial(inst) && !UpperHalf(inst, 3 - constant));
+  Check(!inst->srcNeg && !inst->srcAbs && !inst->clamp && !inst->outputModifier);
   Literal(operand ? operand->immLow & (half ? 0xFFFF : ~0u) : 0);
   emitter_->EncodeVOP2(Select(inst), EncodeVectorDst(inst), EncodeSrc(inst, 0), EncodeVectorSrc(inst, 3 - constant));
   FinishVector(inst);

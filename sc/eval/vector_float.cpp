@@ -11,6 +11,8 @@ using namespace op;
 
 namespace {
 
+uint64_t MagnitudeOf(int64_t x) { return x < 0 ? -uint64_t(x) : x; }
+
 // ---- After the operation
 
 template <class F>
@@ -181,7 +183,7 @@ bool Approximate(Approximation what, uint64_t x, uint64_t zero, const FloatRules
     case Reciprocal: return isPower && is(F::Pack(sign, 1, -power, false, exact));
     case ReciprocalRoot: return isPower && power % 2 == 0 && is(F::Pack(false, 1, -power / 2, false, exact));
     case Root: return isPower && power % 2 == 0 && is(F::Pack(false, 1, power / 2, false, exact));
-    case Log2: return isPower && is(F::FromInteger(abs(power), power < 0, exact));
+    case Log2: return isPower && is(F::FromInteger(MagnitudeOf(power), power < 0, exact));
     case Exp2: {
       if (F::Round(x, RoundToZero, r) != x) return false;
       int64_t n = F::ToInteger(x, -100000, 100000);
@@ -344,17 +346,17 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     case V_CVT_F32_F16: return f32(widen(a & 0xFFFF));
     case V_CVT_F32_F64: return f32(ConvertFloat<Float32, Float64>(a, d, s));
     case V_CVT_F64_F32: return f64(ConvertFloat<Float64, Float32>(a32, s, d));
-    case V_CVT_F16_I16: return f16(Float16::FromInteger(abs(int16_t(a)), int16_t(a) < 0, h));
+    case V_CVT_F16_I16: return f16(Float16::FromInteger(MagnitudeOf(int16_t(a)), int16_t(a) < 0, h));
     case V_CVT_F16_U16: return f16(Float16::FromInteger(a & 0xFFFF, false, h));
-    case V_CVT_F32_I32: return f32(Float32::FromInteger(abs(int64_t(int32_t(a))), int32_t(a) < 0, s));
+    case V_CVT_F32_I32: return f32(Float32::FromInteger(MagnitudeOf(int32_t(a)), int32_t(a) < 0, s));
     case V_CVT_F32_U32: return f32(Float32::FromInteger(a32, false, s));
     case V_CVT_F32_UBYTE0: case V_CVT_F32_UBYTE1: case V_CVT_F32_UBYTE2: case V_CVT_F32_UBYTE3:
       return f32(Float32::FromInteger(a32 >> 8 * (o.opcode - V_CVT_F32_UBYTE0) & 255, false, s));
-    case V_CVT_F64_I32: return f64(Float64::FromInteger(abs(int64_t(int32_t(a))), int32_t(a) < 0, d));
+    case V_CVT_F64_I32: return f64(Float64::FromInteger(MagnitudeOf(int32_t(a)), int32_t(a) < 0, d));
     case V_CVT_F64_U32: return f64(Float64::FromInteger(a32, false, d));
     case V_CVT_OFF_F32_I4: {
       int32_t value = int32_t(a32 << 28) >> 28;
-      return f32(Float32::FromInteger(abs(value), value < 0, s, -4));
+      return f32(Float32::FromInteger(MagnitudeOf(value), value < 0, s, -4));
     }
     case V_CVT_I32_F32: return plain(uint32_t(Float32::ToInteger(a32, INT32_MIN, INT32_MAX)));
     case V_CVT_U32_F32: return plain(uint32_t(Float32::ToInteger(a32, 0, UINT32_MAX)));

@@ -217,6 +217,11 @@ hw::Inst SelectHwInst(uint32_t opcode, uint32_t itsForm) {
     case S_BUFFER_ATOMIC_I64: return SelectHwInst(S_BUFFER_ATOMIC_U64, itsForm);
     case DS_ATOMIC_I32: case DS_ATOMIC_F32: return SelectHwInst(DS_ATOMIC_U32, itsForm);
     case DS_ATOMIC_I64: case DS_ATOMIC_F64: return SelectHwInst(DS_ATOMIC_U64, itsForm);
+    // An exchange whose old value nobody wants is a write.
+    case DS_ATOMIC_U32:
+      return atomic != form::Swap ? hw::none : itsForm & form::Returns ? hw::ds_wrxchg_rtn_b32 : hw::ds_write_b32;
+    case DS_ATOMIC_U64:
+      return atomic != form::Swap ? hw::none : itsForm & form::Returns ? hw::ds_wrxchg_rtn_b64 : hw::ds_write_b64;
     case DS_ATOMIC_SRC2_I32: case DS_ATOMIC_SRC2_F32: return SelectHwInst(DS_ATOMIC_SRC2_U32, itsForm);
     case DS_ATOMIC_SRC2_I64: case DS_ATOMIC_SRC2_F64: return SelectHwInst(DS_ATOMIC_SRC2_U64, itsForm);
   }

@@ -1,9 +1,5 @@
 // Machine-level code as the client gets it: from a graph to words.
-#include "sc/core/inst_classes.h"
-#include "sc/core/shader_info.h"
-#include "sc/core/text.h"
-#include "sc/emit/assembler.h"
-#include "sc/test_client.h"
+#include "sc/compute_shader.h"
 
 using namespace sc;
 
@@ -16,46 +12,20 @@ struct Assembly {
   uint32_t fatal = 0;
   Words words;
   ShaderStats stats;
-  uint32_t vgprs = 0, sgprs = 0;
   std::string graph;
   std::vector<UserDataElement> userData;
 };
 
-// The program of a compute shader. `text` is a graph, or the instructions of one block.
-Assembly Assemble(uint32_t family, std::string text, std::vector<uint32_t> switches = {}) {
-  if (text.find("func ") == std::string::npos) text = "func main b0 b0\n\nb0 in main:\n" + text + "\n";
-  sctest::Client client;
-  Compiler compiler(client.Info(), family);
-  std::vector<SCShaderDescription> description(1);
-  description[0].waveSize = 64;
-  description[0].numVGPRsAvailable = 256;
-  description[0].numSGPRsAvailable = 104;
-  description[0].numUserDataAvailable = 16;
-  SC_SRCSHADER input = {};
-  input.description = description.data();
-  SCShaderOutputCS output = {};
-  compiler.stageInputs[SCStageCS] = &input;
-  compiler.stageOutputs[3] = &output;
-  compiler.switches.SetupDefaultSwitches();
-  compiler.switches.currentStage = SCStageCS;
-  for (uint32_t n : switches) compiler.switches.SetSwitch(n);
+Assembly Assemble(uint32_t family, const std::string& text) {
+  sctest::ComputeShader shader(family);
+  SCCFG* cfg = shader.Read(text);
   Assembly result;
-  try {
-    compiler.targetInfo = SCTargetInfo::Create(&compiler);
-    compiler.shaderInfo = SCShaderInfo::Create(&compiler);
-    std::string error;
-    SCCFG* cfg = ReadCFG(&compiler, text, &error);
-    EXPECT_TRUE(cfg) << error << "\n" << text;
-    if (!cfg) return result;
-    result.failed = compiler.targetInfo->CreateAssembler()->Run();
-    result.graph = PrintCFG(cfg);
-    for (const UserElementRecord* record : compiler.shaderInfo->userElements) result.userData.push_back(record->element);
-  } catch (const CompileAborted&) {
-    result.fatal = compiler.errorCode;
-  }
-  result.words = client.code;
-  result.stats = output.stats;
-  if (compiler.shaderInfo) result.vgprs = compiler.shaderInfo->numVgprs, result.sgprs = compiler.shaderInfo->numSgprs;
+  result.failed = !shader.Assemble();
+  result.fatal = shader.compiler.errorCode;
+  result.words = shader.client.code;
+  result.stats = shader.output.stats;
+  result.graph = PrintCFG(cfg);
+  for (const UserElementRecord* record : shader.compiler.shaderInfo->userElements) result.userData.push_back(record->element);
   return result;
 }
 

@@ -117,7 +117,7 @@ TEST(HwTables, FormsOfAnOpcode) {
       {op::DS_ATOMIC_U64, Add | Returns, {96, 96, 96, 96, 96}},
       {op::DS_ATOMIC_F32, Add | Returns, {-1, -1, 53, 53, 53}},
       {op::DS_ATOMIC_SRC2_I64, Max, {198, 198, 198, 198, 198}},
-      {op::DS_ATOMIC_U32, Swap, {-1, -1, -1, -1, -1}},
+      {op::DS_ATOMIC_U32, Swap, {13, 13, 13, 13, 13}},               // a write
       {op::IMAGE_SAMPLE, Offsets | Bias | Compare | Clamp, {62, 62, 62, 62, 62}},
       {op::IMAGE_SAMPLE_LZ, Compare, {47, 47, 47, 47, 47}},
       {op::IMAGE_SAMPLE, Offsets | HighBank, {-1, -1, -1, -1, 176}},

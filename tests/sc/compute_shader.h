@@ -1,0 +1,56 @@
+// A compute shader in the middle of its compile: machine-level code as text goes in, machine code comes out.
+#ifndef TESTS_SC_COMPUTE_SHADER_H
+#define TESTS_SC_COMPUTE_SHADER_H
+
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+#include "sc/core/text.h"
+#include "sc/emit/assembler.h"
+#include "sc/test_client.h"
+
+namespace sctest {
+
+struct ComputeShader {
+  Client client;
+  std::vector<SCShaderDescription> description{1};
+  SC_SRCSHADER input = {};
+  SCShaderOutputCS output = {};
+  sc::Compiler compiler;
+
+  explicit ComputeShader(uint32_t family) : compiler(client.Info(), family) {
+    using namespace sc;
+    description[0].waveSize = 64;
+    description[0].numVGPRsAvailable = 256;
+    description[0].numSGPRsAvailable = 104;
+    description[0].numUserDataAvailable = 16;
+    input.description = description.data();
+    compiler.stageInputs[SCStageCS] = &input;
+    compiler.stageOutputs[3] = &output;
+    compiler.switches.SetupDefaultSwitches();
+    compiler.switches.currentStage = SCStageCS;
+    compiler.targetInfo = SCTargetInfo::Create(&compiler);
+    compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+  }
+
+  // A graph, or the instructions of its only block.
+  sc::SCCFG* Read(std::string text) {
+    if (text.find("func ") == std::string::npos) text = "func main b0 b0\n\nb0 in main:\n" + text + "\n";
+    std::string error;
+    sc::SCCFG* cfg = sc::ReadCFG(&compiler, text, &error);
+    EXPECT_TRUE(cfg) << error << "\n" << text;
+    return cfg;
+  }
+
+  // Into client.code. False: the code can't be encoded, or the compile ended; compiler.errorCode says why.
+  bool Assemble() {
+    try {
+      return !compiler.targetInfo->CreateAssembler()->Run();
+    } catch (const sc::CompileAborted&) {
+      return false;
+    }
+  }
+};
+
+}  // namespace sctest
+
+#endif

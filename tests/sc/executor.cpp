@@ -1,0 +1,878 @@
+#include "sc/executor.h"
+
+#include <math.h>
+#include <string.h>
+
+#include "sc/target/target_info.h"
+
+using namespace sc;
+using namespace sc::op;
+
+namespace sctest {
+
+namespace {
+
+constexpr uint32_t kScalar = 256;      // scalar registers behind the vector ones, where both are meant
+constexpr uint32_t kExec = 126, kVcc = 106, kM0 = 124;
+
+bool Contains(const char* text, const char* part) { return strstr(text, part); }
+
+uint64_t InlineConstant(uint32_t code, uint32_t bytes) {
+  if (code <= 192) return code - 128;
+  if (code <= 208) return bytes == 8 ? uint64_t(192 - int64_t(code)) : uint32_t(192 - code);
+  constexpr uint64_t kFloats[9][3] = {
+      {0x3800, 0x3F000000, 0x3FE0000000000000}, {0xB800, 0xBF000000, 0xBFE0000000000000},
+      {0x3C00, 0x3F800000, 0x3FF0000000000000}, {0xBC00, 0xBF800000, 0xBFF0000000000000},
+      {0x4000, 0x40000000, 0x4000000000000000}, {0xC000, 0xC0000000, 0xC000000000000000},
+      {0x4400, 0x40800000, 0x4010000000000000}, {0xC400, 0xC0800000, 0xC010000000000000},
+      {0x3118, 0x3E22F983, 0x3FC45F306DC9C882}};
+  return kFloats[code - 240][bytes == 2 ? 0 : bytes == 8 ? 2 : 1];
+}
+
+// What an atomic leaves in memory.
+template <class T>
+T Atomic(uint32_t kind, bool isSigned, T old, T value) {
+  using Signed = typename std::make_signed<T>::type;
+  bool less = isSigned ? Signed(old) < Signed(value) : old < value;
+  switch (kind & ~form::Returns) {
+    case form::Max: return less ? value : old;
+    case form::Min: return less ? old : value;
+    case form::Add: return old + value;
+    case form::Dec: return old == 0 || old > value ? value : old - 1;
+    case form::Inc: return old >= value ? 0 : old + 1;
+    case form::RevSub: return value - old;
+    case form::Sub: return old - value;
+    case form::Swap: return value;
+    case form::And: return old & value;
+    case form::Or: return old | value;
+    case form::Xor: return old ^ value;
+  }
+  throw std::string("an atomic without a meaning");
+}
+
+// Sources in their order; compare-and-swap has the new value first.
+uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t compared) {
+  uint64_t old = 0;
+  memcpy(&old, at, bytes);
+  bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") || Contains(row.name, "_i64");
+  uint64_t now;
+  if (Contains(row.name, "cmpswap")) now = old == compared ? value : old;
+  else if (Contains(row.name, "wrxchg")) now = value;
+  else now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value) : Atomic<uint32_t>(row.form, isSigned, old, value);
+  memcpy(at, &now, bytes);
+  return old;
+}
+
+}  // namespace
+
+uint8_t* GpuMemory::At(uint64_t address, uint32_t bytes) {
+  auto area = areas_.upper_bound(address);
+  if (area == areas_.begin()) return nullptr;
+  --area;
+  uint64_t offset = address - area->first;
+  return offset + bytes <= area->second.size() ? &area->second[offset] : nullptr;
+}
+
+Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCount)
+    : waves(waveCount), lds(65536), gds(65536), family_(family), code_(std::move(code)),
+      compiler_(client_.Info(), family) {
+  target_ = compiler_.targetInfo = SCTargetInfo::Create(&compiler_);
+  for (Wave& w : waves) {
+    w.scalar[kExec] = w.scalar[kExec + 1] = ~0u;
+    w.scalar[kM0] = 0x10000;
+    for (int32_t& t : w.written) t = -100;
+    for (int32_t& t : w.storeRead) t = -100;
+  }
+}
+
+std::string Executor::Run(uint32_t steps) {
+  for (bool running = true; running;) {
+    running = false;
+    for (Wave& w : waves) {
+      uint32_t at = 0;
+      try {
+        while (!w.ended && !w.atBarrier) {
+          at = w.pc;
+          if (!steps--) Fail("it doesn't end");
+          Step(w);
+        }
+      } catch (const std::string& what) {
+        char place[64];
+        snprintf(place, sizeof place, "wave %d, word %u: ", int(&w - waves.data()), at);
+        HwDecoded code = at < code_.size() ? DecodeHwInst(family_, code_[at]) : HwDecoded();
+        return place + std::string(kHwInsts[code.inst].name) + ": " + what;
+      }
+      running |= w.atBarrier;
+    }
+    for (Wave& w : waves) w.atBarrier = false;
+  }
+  return "";
+}
+
+SCFloatModes Executor::ModesOf(const Wave& w) const {
+  SCFloatModes modes;
+  modes.SetRounding(w.mode & 3, w.mode >> 2 & 3);
+  modes.SetDenormals(w.mode >> 4 & 3, w.mode >> 6 & 3);
+  for (FloatRules* rules : {&modes.f16, &modes.f32, &modes.f64}) rules->ieee = w.mode >> 9 & 1;
+  modes.f16.overflowToMax = target_->GetExtraModeBitSize() && w.mode >> target_->GetExtraModeBitOffset() & 1;
+  modes.AdaptTo(target_);
+  return modes;
+}
+
+void Executor::Step(Wave& w) {
+  if (w.pc >= code_.size()) Fail("behind the end of the program");
+  Inst inst;
+  inst.code = DecodeHwInst(family_, code_[w.pc]);
+  inst.row = &kHwInsts[inst.code.inst];
+  if (inst.code.inst == hw::none) Fail("no instruction");
+  if (w.pc + inst.code.words > code_.size()) Fail("its last word is missing");
+  inst.extra = inst.code.words > 1 ? code_[w.pc + 1] : 0;
+  inst.words = code_[w.pc] | (HwBytes(family_, inst.code.format) == 8 ? uint64_t(inst.extra) << 32 : 0);
+  w.pc += inst.code.words;
+  switch (inst.code.format) {
+    case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPK: case HwFormat::SOPC: RunScalar(w, inst); break;
+    case HwFormat::SOPP: RunProgramControl(w, inst); break;
+    case HwFormat::SMEM: RunScalarMemory(w, inst); break;
+    case HwFormat::VOP1: case HwFormat::VOP2: case HwFormat::VOPC: case HwFormat::VOP3: RunVector(w, inst); break;
+    case HwFormat::VOP3P: RunPacked(w, inst); break;
+    case HwFormat::DS: RunDataShare(w, inst); break;
+    case HwFormat::MUBUF: case HwFormat::MTBUF: case HwFormat::FLAT: case HwFormat::GLOBAL: case HwFormat::SCRATCH:
+      RunVectorMemory(w, inst);
+      break;
+    default: Fail("isn't executed");
+  }
+  ++w.now;
+}
+
+// ---- Registers
+
+void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) {
+  for (uint32_t i = reg; i < reg + count; ++i)
+    if (w.owed[i]) Fail((i < kScalar ? "v" : "s") + std::to_string(i % kScalar) + " is read before its load has ended");
+}
+
+void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter) {
+  for (uint32_t i = reg; i < reg + count; ++i) {
+    std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
+    // Loads on one counter end in order.
+    if (w.owed[i] && w.owner[i] != byCounter) Fail(name + " is written before its load has ended");
+    if (w.needed[i]) Fail(name + " is written before it is stored");
+    if (i < kScalar && byCounter < 0 && w.now - w.storeRead[i] <= target_->GetStoreDataHazardDepth() / 4)
+      Fail(name + " is written too soon behind a store");
+  }
+}
+
+void Executor::Require(Wave& w, uint32_t reg, int32_t distance, const char* what) {
+  if (w.now - w.written[reg] <= distance) Fail(std::string(what) + " too soon behind the write");
+}
+
+uint64_t Executor::ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type) {
+  if (code < 128) {
+    CheckRead(w, kScalar + code, bytes == 8 ? 2 : 1);
+    return w.scalar[code] | (bytes == 8 ? uint64_t(w.scalar[code + 1]) << 32 : 0);
+  }
+  if (code <= 208 || (code >= 240 && code <= 248)) return InlineConstant(code, bytes);
+  switch (code) {
+    case 251: return Vcc(w) == 0;
+    case 252: return Exec(w) == 0;
+    case 253: return w.scc;
+    case 255:
+      if (bytes != 8) return inst.extra;
+      return type == SCTypeFloat ? uint64_t(inst.extra) << 32 : type == SCTypeSigned ? int64_t(int32_t(inst.extra)) : inst.extra;
+  }
+  Fail("source " + std::to_string(code));
+}
+
+void Executor::WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords) {
+  CheckWrite(w, kScalar + code, dwords);
+  w.scalar[code] = value;
+  if (dwords == 2) w.scalar[code + 1] = value >> 32;
+}
+
+// ---- Accesses under way
+
+void Executor::Begin(Wave& w, uint32_t counter, Access access) {
+  for (uint16_t reg : access.writes) ++w.owed[reg], w.owner[reg] = counter;
+  for (uint16_t reg : access.reads) ++w.needed[reg];
+  w.counters[counter].push_back(std::move(access));
+  // The counter is full: the oldest one has ended.
+  if (w.counters[counter].size() > target_->GetMaxWaitCount(counter)) End(w, counter);
+}
+
+void Executor::End(Wave& w, uint32_t counter) {
+  Access access = std::move(w.counters[counter].front());
+  w.counters[counter].pop_front();
+  for (uint16_t reg : access.writes) --w.owed[reg];
+  for (uint16_t reg : access.reads) --w.needed[reg];
+  if (access.finish) access.finish();
+}
+
+void Executor::WaitFor(Wave& w, uint32_t counter, uint32_t left) {
+  bool unordered = false;
+  for (const Access& access : w.counters[counter]) unordered |= access.unordered;
+  if (unordered && left) return;             // nobody knows which ones are left
+  while (w.counters[counter].size() > left) End(w, counter);
+}
+
+// ---- The scalar unit
+
+void Executor::RunProgramControl(Wave& w, const Inst& inst) {
+  uint32_t simm16 = Field(inst, fld::SOPP_simm16);
+  bool taken = false;
+  switch (inst.code.inst) {
+    case hw::s_nop: w.now += simm16 & 15; return;
+    case hw::s_endpgm:
+      for (uint32_t c = 0; c < 3; ++c) WaitFor(w, c, 0);
+      w.ended = true;
+      return;
+    case hw::s_waitcnt:
+      WaitFor(w, 0, HwGet(family_, fld::WAITS_vmcnt, simm16) | HwGet(family_, fld::WAITS_vmcnt_hi, simm16) << 4);
+      WaitFor(w, 1, HwGet(family_, fld::WAITS_lgkmcnt, simm16));
+      WaitFor(w, 2, HwGet(family_, fld::WAITS_expcnt, simm16));
+      return;
+    case hw::s_barrier: w.atBarrier = true; return;
+    case hw::s_set_gpr_idx_off: w.indexMode = 0; return;
+    case hw::s_sleep: case hw::s_setprio: return;
+    case hw::s_branch: taken = true; break;
+    case hw::s_cbranch_scc0: taken = !w.scc; break;
+    case hw::s_cbranch_scc1: taken = w.scc; break;
+    case hw::s_cbranch_vccz: taken = Vcc(w) == 0; break;
+    case hw::s_cbranch_vccnz: taken = Vcc(w) != 0; break;
+    case hw::s_cbranch_execz: taken = Exec(w) == 0; break;
+    case hw::s_cbranch_execnz: taken = Exec(w) != 0; break;
+    default: Fail("isn't executed");
+  }
+  if (taken) w.pc += int16_t(simm16);
+}
+
+void Executor::RunScalar(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  HwFormat format = inst.code.format;
+  auto bytes = [&](uint32_t i) { return row.sources[i] == 2 ? 8u : 4u; };
+  uint32_t type = row.opcode == NONE ? SCTypeNone : SCOpcodeTable::Get(row.opcode).dstType, sdst = 0;
+  uint64_t a = 0, b = 0;
+  if (format == HwFormat::SOPK) {
+    sdst = Field(inst, fld::SOPK_sdst);
+    uint32_t simm16 = Field(inst, fld::SOPK_simm16);
+    b = row.opcode == S_CMP_U32 ? simm16 : uint32_t(int16_t(simm16));
+    a = row.form & form::ShortConstant && row.opcode != S_MOV_B32 && row.opcode != S_CMOV_B32 ? ReadScalar(w, inst, sdst, 4) : b;
+    if (inst.code.inst == hw::s_setreg_b32 || inst.code.inst == hw::s_setreg_imm32_b32 || inst.code.inst == hw::s_getreg_b32) {
+      if (HwGet(family_, fld::HWREG_id, simm16) != uint32_t(target_->GetModeRegisterId())) Fail("another hardware register");
+      uint32_t offset = HwGet(family_, fld::HWREG_offset, simm16), size = HwGet(family_, fld::HWREG_size, simm16) + 1;
+      uint32_t mask = size == 32 ? ~0u : (1u << size) - 1;
+      if (inst.code.inst == hw::s_getreg_b32) return WriteScalar(w, sdst, w.mode >> offset & mask, 1);
+      uint32_t value = inst.code.inst == hw::s_setreg_b32 ? ReadScalar(w, inst, sdst, 4) : inst.extra;
+      w.mode = (w.mode & ~(mask << offset)) | (value & mask) << offset;
+      return;
+    }
+    if (inst.code.inst == hw::s_call_b64) {
+      WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2);
+      w.pc += int16_t(simm16);
+      return;
+    }
+  } else {
+    fld::Field d0 = HwFieldAt(format, D0), s1 = HwFieldAt(format, S1);
+    if (d0 != fld::Count) sdst = Field(inst, d0);
+    if (row.sources[0]) a = ReadScalar(w, inst, Field(inst, HwFieldAt(format, S0)), bytes(0), type);
+    if (row.sources[1] == HwConstant4) b = Field(inst, s1);
+    else if (s1 != fld::Count && row.sources[1]) b = ReadScalar(w, inst, Field(inst, s1), bytes(1), type);
+  }
+  auto saveExec = [&](uint64_t exec) {
+    WriteScalar(w, sdst, Exec(w), 2);
+    WriteScalar(w, kExec, exec, 2);
+    w.scc = exec;
+  };
+  const uint64_t exec = Exec(w);
+  switch (inst.code.inst) {
+    case hw::s_getpc_b64: return WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2);
+    case hw::s_setpc_b64: w.pc = a / 4; return;
+    case hw::s_swappc_b64: WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2); w.pc = a / 4; return;
+    case hw::s_cselect_b32: return WriteScalar(w, sdst, w.scc ? a : b, 1);
+    case hw::s_cselect_b64: return WriteScalar(w, sdst, w.scc ? a : b, 2);
+    case hw::s_cmov_b32: case hw::s_cmovk_i32: if (w.scc) WriteScalar(w, sdst, a, 1); return;
+    case hw::s_cmov_b64: if (w.scc) WriteScalar(w, sdst, a, 2); return;
+    case hw::s_and_saveexec_b64: return saveExec(a & exec);
+    case hw::s_or_saveexec_b64: return saveExec(a | exec);
+    case hw::s_xor_saveexec_b64: return saveExec(a ^ exec);
+    case hw::s_andn2_saveexec_b64: return saveExec(a & ~exec);
+    case hw::s_orn2_saveexec_b64: return saveExec(a | ~exec);
+    case hw::s_nand_saveexec_b64: return saveExec(~(a & exec));
+    case hw::s_nor_saveexec_b64: return saveExec(~(a | exec));
+    case hw::s_xnor_saveexec_b64: return saveExec(~(a ^ exec));
+    case hw::s_andn1_saveexec_b64: return saveExec(~a & exec);
+    case hw::s_orn1_saveexec_b64: return saveExec(~a | exec);
+    case hw::s_bitset0_b32: case hw::s_bitset1_b32: {
+      uint32_t bit = 1u << (a & 31), old = w.scalar[sdst];
+      return WriteScalar(w, sdst, inst.code.inst == hw::s_bitset1_b32 ? old | bit : old & ~bit, 1);
+    }
+    case hw::s_bitcmp0_b32: case hw::s_bitcmp0_b64: w.scc = !(a >> (b & (bytes(0) * 8 - 1)) & 1); return;
+    case hw::s_bitcmp1_b32: case hw::s_bitcmp1_b64: w.scc = a >> (b & (bytes(0) * 8 - 1)) & 1; return;
+    case hw::s_set_gpr_idx_on: w.indexMode = b, w.index = a & 255; return;
+    case hw::s_set_gpr_idx_idx: w.index = a & 255; return;
+    case hw::s_movrels_b32: return WriteScalar(w, sdst, w.scalar[Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]], 1);
+    case hw::s_movreld_b32: return WriteScalar(w, sdst + w.scalar[kM0], a, 1);
+    default: break;
+  }
+  if (row.opcode == S_CMP_I32 || row.opcode == S_CMP_U32 || row.opcode == S_CMP_U64) {
+    w.scc = row.form & CompareValues({row.opcode, {a, b}});
+    return;
+  }
+  SCValue value;
+  if (!EvaluateScalar(row.opcode, a, b, w.scc, &value)) Fail("isn't executed");
+  WriteScalar(w, sdst, value.bits, row.result);
+  if (SCOpcodeTable::Get(row.opcode).setsScc) w.scc = value.cond;
+  if (sdst == kM0) w.written[kScalar + kM0] = w.now;
+}
+
+void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  uint32_t sdata = Field(inst, fld::SMEM_sdata), sbase = 2 * Field(inst, fld::SMEM_sbase), offset = Field(inst, fld::SMEM_offset);
+  if (inst.code.inst == hw::s_memtime || inst.code.inst == hw::s_memrealtime) {
+    CheckWrite(w, kScalar + sdata, 2);
+    return Begin(w, 1, {[&w, sdata] { w.scalar[sdata] = w.now, w.scalar[sdata + 1] = 0; },
+                        {uint16_t(kScalar + sdata), uint16_t(kScalar + sdata + 1)}, {}, true});
+  }
+  if (!row.sources[0]) return;                 // caches
+  bool buffer = row.sources[0] == 4;
+  for (uint32_t i = 0; i < (buffer ? 4u : 2u); ++i)
+    if (compiler_.IsSwitchOn(116)) Require(w, kScalar + sbase + i, 4, "the address is read");
+  CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
+  bool immediate = Field(inst, fld::SMEM_imm), old = family_ < 4;
+  if (old && immediate) offset *= 4;
+  else if (!immediate) offset = old && offset == 255 ? inst.extra * 4 : uint32_t(ReadScalar(w, inst, offset & 127, 4));
+  else if (family_ == 7) offset = int32_t(offset << 11) >> 11;
+  if (Field(inst, fld::SMEM_soe)) offset += ReadScalar(w, inst, Field(inst, fld::SMEM_soffset), 4);
+  uint64_t base = w.scalar[sbase] | uint64_t(w.scalar[sbase + 1] & 0xFFFF) << 32;
+  uint64_t address = (base + (buffer ? uint64_t(offset) : uint64_t(int64_t(int32_t(offset))))) & ~uint64_t(3);
+
+  uint32_t dwords = row.store ? row.sources[1] : row.atomic ? row.result : row.result;
+  bool outside = buffer && uint64_t(offset) + dwords * 4 > w.scalar[sbase + 2];
+  uint8_t* at = outside ? nullptr : memory.At(address, dwords * 4);
+  if (!at && !outside) Fail("no memory there");
+  if (row.store) {
+    CheckRead(w, kScalar + sdata, dwords);
+    if (at) memcpy(at, &w.scalar[sdata], dwords * 4);
+    Access access = {nullptr, {}, {}, true};
+    for (uint32_t i = 0; i < dwords; ++i) access.reads.push_back(kScalar + sdata + i);
+    return Begin(w, 1, std::move(access));
+  }
+  std::vector<uint32_t> data(dwords);
+  if (row.atomic) {
+    CheckRead(w, kScalar + sdata, dwords);
+    uint64_t value = w.scalar[sdata] | (dwords == 2 ? uint64_t(w.scalar[sdata + 1]) << 32 : 0), old64 = 0;
+    if (at) old64 = ApplyAtomic(row, at, dwords * 4, value, 0);
+    memcpy(data.data(), &old64, dwords * 4);
+    if (!Field(inst, fld::SMEM_glc)) return Begin(w, 1, {nullptr, {}, {}, true});
+  } else if (at) {
+    memcpy(data.data(), at, dwords * 4);
+  }
+  CheckWrite(w, kScalar + sdata, dwords);
+  Access access = {[&w, sdata, data] { memcpy(&w.scalar[sdata], data.data(), data.size() * 4); }, {}, {}, true};
+  for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(kScalar + sdata + i);
+  Begin(w, 1, std::move(access));
+}
+
+// ---- The vector unit
+
+// What the chip approximates, the host does: tests allow for the difference.
+bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
+  if (EvaluateVector(operation, value)) return true;
+  auto f32 = [&](double (*f)(double)) {
+    uint32_t bits = operation.src[0];
+    float x;
+    memcpy(&x, &bits, 4);
+    x = f(x);
+    memcpy(&bits, &x, 4);
+    return value->bits = bits, true;
+  };
+  auto f64 = [&](double (*f)(double)) {
+    double x;
+    memcpy(&x, &operation.src[0], 8);
+    x = f(x);
+    memcpy(&value->bits, &x, 8);
+    return true;
+  };
+  switch (operation.opcode) {
+    case V_RCP_F32: case V_RCP_INT_F32: case V_RCP_LEGACY_F32: case V_RCP_CLAMP_F32: return f32([](double x) { return 1 / x; });
+    case V_RSQ_F32: case V_RSQ_LEGACY_F32: case V_RSQ_CLAMP_F32: return f32([](double x) { return 1 / sqrt(x); });
+    case V_SQRT_F32: return f32(sqrt);
+    case V_LOG_F32: case V_LOG_CLAMP_F32: return f32(log2);
+    case V_EXP_F32: return f32(exp2);
+    case V_SIN_F32: return f32([](double x) { return sin(2 * M_PI * x); });
+    case V_COS_F32: return f32([](double x) { return cos(2 * M_PI * x); });
+    case V_RCP_F64: case V_RCP_CLAMP_F64: return f64([](double x) { return 1 / x; });
+    case V_RSQ_F64: case V_RSQ_CLAMP_F64: return f64([](double x) { return 1 / sqrt(x); });
+    case V_SQRT_F64: return f64(sqrt);
+  }
+  return false;
+}
+
+// The lane that a DPP word reads for `lane`.
+uint32_t Executor::LaneOf(const Inst& inst, uint32_t lane, bool* exists) const {
+  uint32_t control = HwGet(family_, fld::DPP_dpp_ctrl, inst.extra), row = lane & ~15u, n = control & 15;
+  *exists = true;
+  if (control < 0x100) return (lane & ~3u) + (control >> 2 * (lane & 3) & 3);
+  if (control <= 0x10F) return *exists = (lane & 15) + n < 16, lane + n;
+  if (control <= 0x11F) return *exists = (lane & 15) >= n, lane - n;
+  if (control <= 0x12F) return row + ((lane - n) & 15);
+  switch (control) {
+    case 0x130: return *exists = lane < 63, lane + 1;
+    case 0x134: return (lane + 1) & 63;
+    case 0x138: return *exists = lane > 0, lane - 1;
+    case 0x13C: return (lane - 1) & 63;
+    case 0x140: return row + 15 - (lane & 15);
+    case 0x141: return (lane & ~7u) + 7 - (lane & 7);
+    case 0x142: return *exists = lane >= 16, row - 1;
+    case 0x143: return *exists = lane >= 32, 31;
+  }
+  Fail("no such exchange between lanes");
+}
+
+void Executor::RunVector(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  switch (inst.code.inst) {
+    case hw::v_nop: return;
+    case hw::v_readlane_b32: case hw::v_readfirstlane_b32: case hw::v_writelane_b32: case hw::v_swap_b32: return RunLane(w, inst);
+    default: break;
+  }
+  if (row.opcode == NONE || row.interpolation) Fail("isn't executed");
+  HwFormat format = inst.code.format;
+  const bool isLong = format == HwFormat::VOP3, compares = row.format == HwFormat::VOPC;
+  const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
+  const uint32_t type = compares ? opcode.srcType : opcode.dstType;
+  const uint64_t exec = Exec(w), vcc = Vcc(w);
+
+  uint32_t code0 = Field(inst, HwFieldAt(format, S0));
+  const bool parts = !isLong && code0 == 249, lanes = !isLong && code0 == 250;
+  auto part = [&](fld::Field field) { return HwGet(family_, field, inst.extra); };
+
+  SCOperation operation = {row.opcode};
+  operation.modes = ModesOf(w);
+  uint32_t halves = 0;
+  if (isLong) {
+    operation.neg = Field(inst, fld::VOP3_neg);
+    if (!row.carryOut) operation.abs = Field(inst, fld::VOP3_abs), halves = Field(inst, fld::VOP3_op_sel);
+    if (!row.carryOut || family_ >= 4) operation.clamp = Field(inst, fld::VOP3_clamp);
+    constexpr int8_t kModifiers[4] = {0, 1, 2, -1};
+    operation.outputModifier = kModifiers[Field(inst, fld::VOP3_omod)];
+  } else if (parts) {
+    operation.neg = part(fld::SDWA_src0_neg) | part(fld::SDWA_src1_neg) << 1;
+    operation.abs = part(fld::SDWA_src0_abs) | part(fld::SDWA_src1_abs) << 1;
+    if (!compares) operation.clamp = part(fld::SDWA_clamp);
+  } else if (lanes) {
+    operation.neg = part(fld::DPP_src0_neg) | part(fld::DPP_src1_neg) << 1;
+    operation.abs = part(fld::DPP_src0_abs) | part(fld::DPP_src1_abs) << 1;
+  }
+
+  // Where the sources are: a vector register, or a value that all lanes share.
+  struct Source {
+    int32_t reg = -1;
+    uint64_t value = 0;
+    uint32_t bytes = 4;
+  } sources[3];
+  uint32_t count = 0, place = 0;
+  for (; count < 3 && row.sources[count]; ++count) {
+    Source& s = sources[count];
+    s.bytes = opcode.srcSize[count] == 8 || opcode.srcSize[count] == 2 ? opcode.srcSize[count] : 4;
+    if (row.sources[count] == HwLiteral) {
+      s.value = inst.extra;
+      continue;
+    }
+    fld::Field field = HwFieldAt(format, HwPlace(S0 + place++));
+    uint32_t code = Field(inst, field);
+    bool vectorOnly = kHwFields[field].kind == HwFieldKind::vgpr;
+    if (count == 0 && parts) code = part(fld::SDWA_src0) + (part(fld::SDWA_s0) ? 0 : 256);
+    else if (count == 0 && lanes) code = part(fld::DPP_src0) + 256;
+    else if (vectorOnly) code += parts && part(fld::SDWA_s1) ? 0 : 256;
+    if (code < 256) {
+      s.value = ReadScalar(w, inst, code, s.bytes, type);
+      continue;
+    }
+    s.reg = code - 256;
+    if (w.indexMode & (1 << count)) s.reg += w.index;
+    if (inst.code.inst == hw::v_movrels_b32) s.reg += w.scalar[kM0];
+    CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
+    if (lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
+  }
+  if (lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
+
+  // Masks: one bit a lane, in VCC or, in the long form, anywhere.
+  uint64_t maskIn = vcc;
+  if (row.carryIn && isLong) maskIn = ReadScalar(w, inst, Field(inst, fld::VOP3_src2), 8);
+  if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64)
+    Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
+  uint32_t vdst = compares && !isLong ? 0 : Field(inst, HwFieldAt(format, D0));
+  const bool accumulates = row.opcode == V_MAC_F32 || row.opcode == V_MAC_F16 || row.opcode == V_MAC_LEGACY_F32;
+  const bool keepsHalf = row.opcode == V_MAD_F16 || row.opcode == V_MAD_I16 || row.opcode == V_MAD_U16 || row.opcode == V_FMA_F16 ||
+                         row.opcode == V_DIV_FIXUP_F16;
+  const uint32_t dwords = compares ? 0 : row.result;
+  if (!compares) {
+    if (w.indexMode & 8) vdst += w.index;
+    if (inst.code.inst == hw::v_movreld_b32) vdst += w.scalar[kM0];
+    CheckWrite(w, vdst, dwords);
+  }
+
+  uint64_t maskOut = 0;
+  std::vector<uint64_t> results(kLanes);
+  std::vector<bool> writes(kLanes);
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(exec >> lane & 1)) continue;
+    uint32_t from = lane;
+    bool exists = true;
+    if (lanes) {
+      from = LaneOf(inst, lane, &exists);
+      bool enabled = part(fld::DPP_row_mask) >> (lane / 16) & 1 && part(fld::DPP_bank_mask) >> (lane % 16 / 4) & 1;
+      bool runs = exists && exec >> from & 1;
+      if (!enabled || (!runs && !part(fld::DPP_bound_ctrl))) continue;
+      exists = runs;
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+      const Source& s = sources[i];
+      uint32_t at = i == 0 ? from : lane;
+      uint64_t value = s.reg < 0 ? s.value : i == 0 && !exists ? 0 : w.vector[s.reg][at];
+      if (s.reg >= 0 && s.bytes == 8 && exists) value |= uint64_t(w.vector[s.reg + 1][at]) << 32;
+      if (parts && i < 2) {
+        uint32_t select = part(i ? fld::SDWA_src1_sel : fld::SDWA_src0_sel);
+        bool isSigned = part(i ? fld::SDWA_src1_sext : fld::SDWA_src0_sext);
+        if (select < 6) value = ExtractPart(value, select < 4 ? select : 2 * (select - 4), select < 4 ? 1 : 2, isSigned);
+      }
+      if (s.bytes == 2 && halves >> i & 1) value >>= 16;
+      operation.src[i] = s.bytes == 2 ? value & 0xFFFF : value;
+    }
+    if (accumulates) operation.src[2] = w.vector[vdst][lane];
+    operation.lane = maskIn >> lane & 1;
+    if (compares) {
+      int32_t outcome = CompareValues(operation);
+      if (outcome < 0) Fail("isn't executed");
+      maskOut |= uint64_t((row.form & outcome) != 0) << lane;
+      continue;
+    }
+    SCValue value;
+    if (row.opcode == V_MBCNT_LO_B32 || row.opcode == V_MBCNT_HI_B32) {
+      uint32_t before = row.opcode == V_MBCNT_LO_B32 ? (lane >= 32 ? ~0u : (1u << lane) - 1) : lane <= 32 ? 0 : (1u << (lane - 32)) - 1;
+      value.bits = uint32_t(operation.src[1]) + __builtin_popcount(uint32_t(operation.src[0]) & before);
+    } else {
+      if (row.opcode == V_MOVRELS_B32 || row.opcode == V_MOVRELD_B32) operation.opcode = V_MOV_B32;
+      if (!Evaluate(operation, &value)) Fail("isn't executed");
+    }
+    maskOut |= uint64_t(value.cond) << lane;
+    if (parts) {
+      uint32_t select = part(fld::SDWA_dst_sel), unused = part(fld::SDWA_dst_unused), bytes = select < 4 ? 1 : select < 6 ? 2 : 4;
+      uint32_t byte = select < 4 ? select : select < 6 ? 2 * (select - 4) : 0, old = unused == 2 ? w.vector[vdst][lane] : 0;
+      if (unused == 1) value.bits = ExtractPart(value.bits, 0, bytes, true) << 8 * byte;
+      else value.bits = InsertPart(old, value.bits, byte, bytes);
+    } else if (halves & 8 || (isLong && family_ == 7 && keepsHalf)) {
+      value.bits = InsertPart(w.vector[vdst][lane], value.bits, halves & 8 ? 2 : 0, 2);
+    }
+    results[lane] = value.bits;
+    writes[lane] = true;
+  }
+
+  auto writeMask = [&](uint32_t code) {
+    WriteScalar(w, code, maskOut, 2);
+    w.written[kScalar + code] = w.written[kScalar + code + 1] = w.now;
+  };
+  if (compares) {
+    writeMask(isLong ? vdst : parts && part(fld::SDWA_sd) ? part(fld::SDWA_sdst) : kVcc);
+    if (Contains(row.name, "cmpx")) writeMask(kExec);
+    return;
+  }
+  if (row.carryOut) writeMask(isLong ? Field(inst, fld::VOP3_sdst) : kVcc);
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    for (uint32_t i = 0; i < dwords && writes[lane]; ++i) w.vector[vdst + i][lane] = results[lane] >> 32 * i;
+  for (uint32_t i = 0; i < dwords; ++i) w.written[vdst + i] = w.now;
+}
+
+void Executor::RunLane(Wave& w, const Inst& inst) {
+  HwFormat format = inst.code.format;
+  uint32_t code0 = Field(inst, HwFieldAt(format, S0)), vdst = Field(inst, HwFieldAt(format, D0));
+  if (inst.code.inst == hw::v_swap_b32) {
+    CheckWrite(w, vdst, 1), CheckWrite(w, code0 - 256, 1);
+    for (uint32_t lane = 0; lane < kLanes; ++lane)
+      if (Exec(w) >> lane & 1) std::swap(w.vector[vdst][lane], w.vector[code0 - 256][lane]);
+    w.written[vdst] = w.written[code0 - 256] = w.now;
+    return;
+  }
+  uint32_t lane = Exec(w) ? __builtin_ctzll(Exec(w)) : 0;
+  if (inst.code.inst != hw::v_readfirstlane_b32) lane = ReadScalar(w, inst, Field(inst, HwFieldAt(format, S1)), 4) & 63;
+  if (inst.code.inst == hw::v_writelane_b32) {
+    CheckWrite(w, vdst, 1);
+    w.vector[vdst][lane] = ReadScalar(w, inst, code0, 4);
+    w.written[vdst] = w.now;
+    return;
+  }
+  CheckRead(w, code0 - 256, 1);
+  WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);
+  w.written[kScalar + vdst] = w.now;
+}
+
+// Two halves at once, or sources of 16 and 32 bits in one operation.
+void Executor::RunPacked(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  bool mixes = row.opcode == V_MAD_MIX_F16 || row.opcode == V_MAD_MIX_F32;
+  uint32_t vdst = Field(inst, fld::VOP3P_vdst), count = 0;
+  uint32_t codes[3] = {Field(inst, fld::VOP3P_src0), Field(inst, fld::VOP3P_src1), Field(inst, fld::VOP3P_src2)};
+  uint32_t sel[2] = {Field(inst, fld::VOP3P_op_sel), Field(inst, fld::VOP3P_op_sel_hi) | Field(inst, fld::VOP3P_op_sel_hi2) << 2};
+  uint32_t neg[2] = {Field(inst, fld::VOP3P_neg_lo), Field(inst, fld::VOP3P_neg_hi)};
+  for (; count < 3 && row.sources[count]; ++count)
+    if (codes[count] >= 256) CheckRead(w, codes[count] - 256, 1);
+  CheckWrite(w, vdst, 1);
+  SCOperation operation = {mixes ? uint32_t(V_MAD_F32) : target_->Get16BitOpcode(row.opcode)};
+  if (operation.opcode >= kOpcodeCount) Fail("isn't executed");
+  operation.clamp = Field(inst, fld::VOP3P_clamp);
+  operation.modes = ModesOf(w);
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(Exec(w) >> lane & 1)) continue;
+    uint32_t result = 0;
+    for (uint32_t half = 0; half < (mixes ? 1 : 2); ++half) {
+      for (uint32_t i = 0; i < count; ++i) {
+        bool narrow = !mixes || (sel[1] >> i & 1);
+        uint32_t value = codes[i] >= 256 ? w.vector[codes[i] - 256][lane] : ReadScalar(w, inst, codes[i], narrow ? 2 : 4);
+        if (narrow) value = sel[mixes ? 0 : half] >> i & 1 ? value >> 16 : value & 0xFFFF;
+        if (mixes && narrow) value = ConvertFloat<Float32, Float16>(value, operation.modes.f16, operation.modes.f32);
+        operation.src[i] = value;
+      }
+      operation.neg = neg[mixes ? 0 : half];
+      operation.abs = mixes ? neg[1] : 0;
+      SCValue value;
+      if (!Evaluate(operation, &value)) Fail("isn't executed");
+      result |= uint32_t(value.bits) << 16 * half;
+    }
+    if (row.opcode == V_MAD_MIX_F16) {
+      uint32_t narrowed = ConvertFloat<Float16, Float32>(result, operation.modes.f32, operation.modes.f16);
+      result = InsertPart(w.vector[vdst][lane], narrowed, row.form == form::UpperHalf ? 2 : 0, 2);
+    }
+    w.vector[vdst][lane] = result;
+  }
+  w.written[vdst] = w.now;
+}
+
+// ---- Memory
+
+namespace {
+
+// How a value of one or two bytes goes into its register.
+uint32_t Loaded(const HwInstRow& row, uint32_t old, uint32_t value, uint32_t bytes) {
+  if (bytes >= 4) return value;
+  bool isSigned = Contains(row.name, "sbyte") || Contains(row.name, "sshort") || Contains(row.name, "_i8") || Contains(row.name, "_i16");
+  value = ExtractPart(value, 0, bytes, isSigned);
+  if (!Contains(row.name, "d16")) return value;
+  return InsertPart(old, value, Contains(row.name, "d16_hi") ? 2 : 0, 2);
+}
+
+uint32_t ElementBytes(const HwInstRow& row, uint32_t bytes, uint32_t dwords) {
+  bool narrow = Contains(row.name, "byte") || Contains(row.name, "short") || Contains(row.name, "_b8") || Contains(row.name, "_b16") ||
+                Contains(row.name, "_i8") || Contains(row.name, "_u8") || Contains(row.name, "_i16") || Contains(row.name, "_u16");
+  return narrow ? bytes : 4 * dwords;
+}
+
+}  // namespace
+
+void Executor::RunDataShare(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  bool global = Field(inst, fld::DS_gds);
+  std::vector<uint8_t>& share = global ? gds : lds;
+  uint32_t vdst = Field(inst, fld::DS_vdst), addr = Field(inst, fld::DS_addr);
+  uint32_t data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
+  if (row.gdsOnly || Contains(row.name, "ordered") || Contains(row.name, "src2") || Contains(row.name, "mskor") || Contains(row.name, "wrap") ||
+      Contains(row.name, "condxchg"))
+    Fail("isn't executed");
+  if (row.sources[0]) CheckRead(w, addr, 1);
+  for (uint32_t i = 0; i < 2; ++i)
+    if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i]);
+  if (row.result) CheckWrite(w, vdst, row.result, 1);
+  if (target_->NeedsLdsLimitInit() || global) CheckRead(w, kScalar + kM0, 1);
+  if (global && target_->NeedsGdsM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
+
+  const uint64_t exec = Exec(w);
+  std::vector<uint32_t> results(row.result * kLanes);
+  auto word = [&](uint32_t i, uint32_t lane) -> uint32_t& { return results[i * kLanes + lane]; };
+  auto at = [&](uint32_t address, uint32_t bytes) -> uint8_t* {
+    if (target_->NeedsLdsLimitInit() && address + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
+    if (address + bytes > share.size()) Fail("beyond the data share");
+    return &share[address];
+  };
+  uint32_t offset = Field(inst, fld::DS_offset), memBytes = 4;
+  if (row.opcode != NONE) {
+    const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
+    memBytes = opcode.memReadBytes ? opcode.memReadBytes : opcode.memWriteBytes;
+  }
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(exec >> lane & 1)) continue;
+    uint32_t address = row.sources[0] ? w.vector[addr][lane] : 0;
+    auto value = [&](uint32_t i, uint32_t dwords) {
+      return w.vector[data[i]][lane] | (dwords == 2 ? uint64_t(w.vector[data[i] + 1][lane]) << 32 : 0);
+    };
+    switch (inst.code.inst) {
+      case hw::ds_swizzle_b32: {
+        uint32_t from = offset & 0x8000 ? (lane & ~3u) + (offset >> 2 * (lane & 3) & 3)
+                                        : (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31));
+        word(0, lane) = exec >> from & 1 ? w.vector[addr][from] : 0;
+        continue;
+      }
+      case hw::ds_bpermute_b32: {
+        uint32_t from = (address + offset) / 4 % kLanes;
+        word(0, lane) = exec >> from & 1 ? w.vector[data[0]][from] : 0;
+        continue;
+      }
+      case hw::ds_permute_b32: word(0, (address + offset) / 4 % kLanes) = w.vector[data[0]][lane]; continue;
+      case hw::ds_append: case hw::ds_consume: {
+        if (lane != uint32_t(__builtin_ctzll(exec))) continue;
+        uint32_t& counter = *reinterpret_cast<uint32_t*>(at(offset, 4));
+        for (uint32_t other = 0; other < kLanes; ++other) word(0, other) = counter;
+        counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
+        continue;
+      }
+      default: break;
+    }
+    if (row.twoOffsets) {
+      bool reads = !row.sources[1];
+      uint32_t dwords = reads ? row.result / 2 : row.sources[1], step = 4 * dwords * (Contains(row.name, "st64") ? 64 : 1);
+      for (uint32_t i = 0; i < 2; ++i) {
+        uint8_t* place = at(address + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords);
+        for (uint32_t d = 0; d < dwords; ++d) {
+          uint32_t* element = reinterpret_cast<uint32_t*>(place) + d;
+          if (row.result) word(i * dwords + d, lane) = *element;
+          if (!reads) *element = w.vector[data[i] + d][lane];
+        }
+      }
+    } else if (row.atomic || Contains(row.name, "cmpswap")) {
+      uint32_t dwords = row.sources[1];
+      // Here the value to compare with comes first.
+      bool compares = row.sources[2];
+      uint64_t old = ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(compares, dwords), value(0, dwords));
+      for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = old >> 32 * d;
+    } else if (row.result) {
+      uint32_t bytes = ElementBytes(row, memBytes, row.result), loaded[4] = {};
+      memcpy(loaded, at(address + offset, bytes), bytes);
+      for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = Loaded(row, w.vector[vdst + d][lane], loaded[d], bytes);
+    } else {
+      uint32_t bytes = ElementBytes(row, memBytes, row.sources[1]), stored[4];
+      for (uint32_t d = 0; d < row.sources[1]; ++d) stored[d] = w.vector[data[0] + d][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
+      memcpy(at(address + offset, bytes), stored, bytes);
+    }
+  }
+  Access access = {nullptr, {}, {}, false};
+  uint32_t dwords = row.result;
+  if (dwords) {
+    access.finish = [&w, exec, results, vdst, dwords] {
+      for (uint32_t i = 0; i < dwords * kLanes; ++i)
+        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
+    };
+    for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
+  }
+  Begin(w, 1, std::move(access));
+  if (global) Begin(w, 2, {});
+}
+
+void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  if (row.noData || (row.opcode != NONE && SCOpcodeTable::Get(row.opcode).kind == SCInstKind::MemBufOther)) return Begin(w, 0, {});
+  const HwFormat format = inst.code.format;
+  const bool typed = format == HwFormat::MTBUF, buffer = typed || format == HwFormat::MUBUF;
+  const uint64_t exec = Exec(w);
+  auto field = [&](fld::Field mubuf, fld::Field mtbuf) { return Field(inst, typed ? mtbuf : mubuf); };
+#define FIELD(name) field(fld::MUBUF_##name, fld::MTBUF_##name)
+
+  // ---- The address of each lane
+  uint64_t addresses[kLanes] = {};
+  bool inside[kLanes];
+  uint32_t data, vdst;
+  uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = 4 * dwords;
+  if (row.opcode != NONE) {
+    const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
+    bytes = ElementBytes(row, row.store ? opcode.memWriteBytes : opcode.memReadBytes, dwords);
+  }
+  if (buffer) {
+    vdst = data = FIELD(vdata);
+    uint32_t vaddr = FIELD(vaddr), srsrc = 4 * FIELD(srsrc), offen = FIELD(offen), idxen = FIELD(idxen), wide = FIELD(addr64);
+    uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
+    if (FIELD(soffset) < 128) Require(w, kScalar + FIELD(soffset), target_->GetScalarVmemHazardWindow() / 4, "the offset is read");
+    CheckRead(w, kScalar + srsrc, 4);
+    for (uint32_t i = 0; i < 4; ++i) Require(w, kScalar + srsrc + i, target_->GetScalarVmemHazardWindow() / 4, "the resource is read");
+    uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
+    uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2];
+    if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      uint32_t index = idxen ? w.vector[vaddr][lane] : 0, offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
+      addresses[lane] = base + soffset + offset + uint64_t(index) * stride;
+      if (wide) addresses[lane] += w.vector[vaddr][lane] | uint64_t(w.vector[vaddr + 1][lane]) << 32;
+      bool counted = stride && !target_->UsesByteRecordCount();
+      inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
+    }
+    if (typed && FIELD(tfe)) Fail("isn't executed");
+  } else {
+    vdst = Field(inst, fld::FLAT_vdst), data = Field(inst, fld::FLAT_data);
+    uint32_t addr = Field(inst, fld::FLAT_addr), saddr = Field(inst, fld::FLAT_saddr);
+    int32_t offset = Field(inst, fld::FLAT_offset);
+    if (format != HwFormat::FLAT) offset = int32_t(Field(inst, fld::FLAT_offset13) << 19) >> 19;
+    bool scratch = format == HwFormat::SCRATCH, based = format != HwFormat::FLAT && saddr != 127;
+    uint64_t base = 0;
+    if (based) base = ReadScalar(w, inst, saddr, scratch ? 4 : 8);
+    if (!scratch || !based) CheckRead(w, addr, scratch || based ? 1 : 2);
+    uint64_t priv = w.scalar[102] | uint64_t(w.scalar[103]) << 32;
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      uint64_t own = w.vector[addr][lane] | (based || scratch ? 0 : uint64_t(w.vector[addr + 1][lane]) << 32);
+      if (scratch && based) own = 0;
+      addresses[lane] = base + own + int64_t(offset);
+      // Private memory: the lanes' dwords side by side.
+      if (scratch) addresses[lane] = priv + (addresses[lane] & ~uint64_t(3)) * kLanes + 4 * lane + (addresses[lane] & 3);
+      inside[lane] = true;
+    }
+  }
+  bool glc = buffer ? FIELD(glc) : Field(inst, fld::FLAT_glc);
+  bool returns = row.atomic ? glc : !row.store;
+  if (buffer && !typed && Field(inst, fld::MUBUF_lds)) Fail("isn't executed");
+#undef FIELD
+
+  // ---- The data
+  bool compares = Contains(row.name, "cmpswap");
+  uint32_t stored = row.store ? dwords : row.atomic ? row.sources[0] : 0;
+  if (stored) CheckRead(w, data, stored);
+  if (returns) CheckWrite(w, vdst, dwords, 0);
+  std::vector<uint32_t> results(returns ? dwords * kLanes : 0);
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(exec >> lane & 1)) continue;
+    bool scattered = format == HwFormat::SCRATCH;
+    for (uint32_t d = 0; d < (scattered ? dwords : 1); ++d) {
+      uint32_t size = scattered && bytes > 4 ? 4 : bytes;
+      uint8_t* at = inside[lane] ? memory.At(addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
+      if (!at && inside[lane]) Fail("no memory there, lane " + std::to_string(lane));
+      uint32_t values[4] = {};
+      if (row.atomic) {
+        uint32_t each = compares ? stored / 2 : stored;
+        auto value = [&](uint32_t reg) { return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0); };
+        uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), compares ? value(data + each) : 0) : 0;
+        memcpy(values, &old, 8);
+      } else if (row.store) {
+        for (uint32_t i = 0; i < size; i += 4) values[i / 4] = w.vector[data + d + i / 4][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
+        if (at) memcpy(at, values, size);
+      } else if (at) {
+        memcpy(values, at, size);
+      }
+      for (uint32_t i = 0; returns && i < (scattered ? 1 : dwords); ++i)
+        results[(d + i) * kLanes + lane] = Loaded(row, w.vector[vdst + d + i][lane], values[i], bytes);
+    }
+  }
+
+  Access access = {nullptr, {}, {}, false};
+  if (returns) {
+    access.finish = [&w, exec, results, vdst] {
+      for (uint32_t i = 0; i < results.size(); ++i)
+        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
+    };
+    for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
+  }
+  Begin(w, 0, std::move(access));
+  if (format == HwFormat::FLAT) Begin(w, 1, {});
+  if (buffer && (row.store || row.atomic) && target_->StoresUseExportCounter()) {
+    Access reads = {nullptr, {}, {}, false};
+    for (uint32_t i = 0; i < stored; ++i) reads.reads.push_back(data + i);
+    Begin(w, 2, std::move(reads));
+  }
+  bool soon = row.atomic && (format == HwFormat::MUBUF || format == HwFormat::FLAT);
+  if (stored > (soon ? 1 : 2))
+    for (uint32_t i = 0; i < stored; ++i) w.storeRead[data + i] = w.now;
+}
+
+}  // namespace sctest

@@ -1,0 +1,116 @@
+// Runs the machine code of a compute shader: the judge of all that the compiler writes.
+//
+//     Executor run(4, words);
+//     run.memory.Map(0x1000, 256);
+//     run.waves[0].scalar[4] = 0x1000;
+//     EXPECT_EQ("", run.Run());
+//
+// It is stricter than a chip. What the program may not rely on is an error: a register read or written while a load
+// still owes it or a store still needs it, and a read too soon behind a write where the chip wants a pause. Results
+// of loads come as late as the waits allow.
+#ifndef TESTS_SC_EXECUTOR_H
+#define TESTS_SC_EXECUTOR_H
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "sc/eval/evaluate.h"
+#include "sc/target/hw_tables.h"
+#include "sc/test_client.h"
+
+namespace sctest {
+
+class GpuMemory {
+ public:
+  void Map(uint64_t address, uint32_t bytes) { areas_[address].resize(bytes); }   // zeros
+  uint8_t* At(uint64_t address, uint32_t bytes);      // null: outside of what is mapped
+  uint32_t& Word(uint64_t address) { return *reinterpret_cast<uint32_t*>(At(address, 4)); }
+
+ private:
+  std::map<uint64_t, std::vector<uint8_t>> areas_;
+};
+
+class Executor {
+ public:
+  Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCount = 1);
+  // All waves of one work-group, to their ends: empty, or what went wrong.
+  std::string Run(uint32_t steps = 1000000);
+
+  static constexpr uint32_t kLanes = 64;
+
+  // Something under way in one of the counters.
+  struct Access {
+    std::function<void()> finish;
+    std::vector<uint16_t> writes, reads;              // vector registers, and 256 + scalar ones
+    bool unordered;                                    // may end before older ones
+  };
+  struct Wave {
+    uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
+    uint32_t vector[256][kLanes] = {};
+    bool scc = false;
+    uint32_t pc = 0;
+    uint32_t mode = 0xF0 | 1 << 9;                     // rounding, denormals, IEEE
+    bool ended = false, atBarrier = false;
+
+    std::deque<Access> counters[3];                    // vector memory, scalar memory and LDS, exports
+    uint8_t owed[384] = {}, needed[384] = {};          // by how many accesses
+    uint8_t owner[384] = {};                           // the counter of the last one
+    uint32_t indexMode = 0, index = 0;                 // relative registers
+    // When registers were last written by a vector instruction (scalar ones: M0 by a scalar one); in instructions.
+    int32_t now = 0, written[384], storeRead[256];
+  };
+  std::vector<Wave> waves;
+  GpuMemory memory;
+  std::vector<uint8_t> lds, gds;
+  sc::SCFloatModes ModesOf(const Wave& wave) const;
+
+ private:
+  struct Inst {
+    sc::HwDecoded code;
+    const sc::HwInstRow* row;
+    uint64_t words;
+    uint32_t extra;                                    // a literal, or the word that selects parts or lanes
+  };
+  [[noreturn]] void Fail(const std::string& what) const { throw what; }
+  void Step(Wave& w);
+  uint32_t Field(const Inst& inst, sc::fld::Field field) const { return sc::HwGet(family_, field, inst.words); }
+
+  // ---- Registers
+  void CheckRead(Wave& w, uint32_t reg, uint32_t count);
+  void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
+  uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);
+  void WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords);
+  uint64_t Exec(const Wave& w) const { return w.scalar[126] | uint64_t(w.scalar[127]) << 32; }
+  uint64_t Vcc(const Wave& w) const { return w.scalar[106] | uint64_t(w.scalar[107]) << 32; }
+  void Require(Wave& w, uint32_t reg, int32_t distance, const char* what);
+
+  // ---- Accesses under way
+  void Begin(Wave& w, uint32_t counter, Access access);
+  void End(Wave& w, uint32_t counter);
+  void WaitFor(Wave& w, uint32_t counter, uint32_t left);
+
+  // ---- Instructions
+  void RunScalar(Wave& w, const Inst& inst);
+  void RunProgramControl(Wave& w, const Inst& inst);
+  void RunScalarMemory(Wave& w, const Inst& inst);
+  void RunVector(Wave& w, const Inst& inst);
+  void RunPacked(Wave& w, const Inst& inst);
+  void RunLane(Wave& w, const Inst& inst);
+  void RunDataShare(Wave& w, const Inst& inst);
+  void RunVectorMemory(Wave& w, const Inst& inst);
+  bool Evaluate(const sc::SCOperation& operation, sc::SCValue* value) const;
+  uint32_t LaneOf(const Inst& inst, uint32_t lane, bool* exists) const;
+
+  uint32_t family_;
+  std::vector<uint32_t> code_;
+  Client client_;
+  sc::Compiler compiler_;
+  const sc::SCTargetInfo* target_;
+};
+
+}  // namespace sctest
+
+#endif

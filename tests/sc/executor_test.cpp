@@ -1,0 +1,366 @@
+// Machine code, run: what the assembler writes does what the instructions say, with all waits and pauses in place.
+#include "sc/executor.h"
+
+#include <random>
+
+#include "sc/compute_shader.h"
+#include "sc/eval/constant_evaluator.h"
+
+using namespace sc;
+using sctest::Executor;
+
+namespace {
+
+std::vector<uint32_t> Assemble(uint32_t family, const std::string& text) {
+  sctest::ComputeShader shader(family);
+  shader.Read(text);
+  EXPECT_TRUE(shader.Assemble()) << family << text;
+  return shader.client.code;
+}
+
+// s[8:11]: a buffer at 0x1000.
+void GiveBuffer(Executor& run, uint32_t bytes) {
+  run.memory.Map(0x1000, bytes);
+  for (Executor::Wave& w : run.waves) w.scalar[8] = 0x1000, w.scalar[10] = bytes;
+}
+
+TEST(Executor, LoadsAndStores) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Executor run(family, Assemble(family, R"(
+  v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16
+  v[2] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {immOffset=256}
+  s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512
+  v[1] = V_ADD_CO_U32 v[1], v[2]
+  v[1] = V_ADD_CO_U32 s[4], v[1]
+  BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {immOffset=1024}
+  v[1] = V_MOV_B32 0
+  S_ENDPGM)"));
+    GiveBuffer(run, 2048);
+    run.memory.Word(0x1200) = 1000;
+    for (uint32_t i = 0; i < 64; ++i) {
+      run.waves[0].vector[0][i] = 4 * i;
+      run.memory.Word(0x1000 + 4 * i) = i;
+      run.memory.Word(0x1100 + 4 * i) = 100 * i;
+    }
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(1000 + 101 * i, run.memory.Word(0x1400 + 4 * i)) << family;
+  }
+}
+
+// Numbers to lane 0 .. 63 of the sum 1 + … + lane, in a loop that lanes leave one by one.
+TEST(Executor, LoopsAndMasks) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Executor run(family, Assemble(family, R"(func main b0 b3
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v[1] = V_MOV_B32 0
+  v[2] = V_MOV_B32 0
+  s[4]:8 = S_MOV_B64 exec
+  -> b1
+b1 in r1 from b0, b2:
+  vcc = V_CMP_U32 v[2], v[0] {condition=5}
+  exec = S_AND_B64 exec, vcc
+  S_CBRANCH_EXECZ b3
+  -> b3, b2
+b2 in r1 from b1:
+  v[2] = V_ADD_CO_U32 1, v[2]
+  v[1] = V_ADD_CO_U32 v[1], v[2]
+  S_BRANCH b1
+  -> b1
+b3 in main from b1:
+  exec = S_MOV_B64 s[4]:8
+  S_ENDPGM)"));
+    for (uint32_t i = 0; i < 64; ++i) run.waves[0].vector[0][i] = i;
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(i * (i + 1) / 2, run.waves[0].vector[1][i]) << family;
+  }
+}
+
+TEST(Executor, WavesShareMemory) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Executor run(family, Assemble(family, R"(
+  DS_WRITE_B32 v[0], v[1]
+  FENCE %19.0 {waits=1}
+  v[2] = DS_READ_B32 v[3]
+  v[2] = V_ADD_CO_U32 1, v[2]
+  S_ENDPGM)"), 2);
+    for (uint32_t w : {0, 1})
+      for (uint32_t i = 0; i < 64; ++i) {
+        run.waves[w].vector[0][i] = 4 * (64 * w + i);
+        run.waves[w].vector[1][i] = 1000 * w + i;
+        run.waves[w].vector[3][i] = 4 * (64 * (1 - w) + 63 - i);
+      }
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t w : {0, 1})
+      for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(1000 * (1 - w) + 63 - i + 1, run.waves[w].vector[2][i]) << family;
+  }
+}
+
+TEST(Executor, RegistersByIndex) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Executor run(family, Assemble(family, R"(
+  v[2]:8, s[20], s[22]:8, s[24]:8, s[26]:8 = INDEXED_READ_DIVERGENT v[0], v[8]:8
+  v[4] = LANE_ID
+  v[5] = INDEXED_READ_UNIFORM 3, v[8]
+  S_ENDPGM)"));
+    for (uint32_t i = 0; i < 64; ++i) {
+      run.waves[0].vector[0][i] = i % 5;
+      for (uint32_t r = 0; r < 8; ++r) run.waves[0].vector[8 + r][i] = 100 * r + i;
+    }
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t i = 0; i < 64; ++i) {
+      ASSERT_EQ(100 * (i % 5) + i, run.waves[0].vector[2][i]) << family;
+      ASSERT_EQ(100 * (i % 5 + 1) + i, run.waves[0].vector[3][i]) << family;
+      ASSERT_EQ(i, run.waves[0].vector[4][i]) << family;
+      ASSERT_EQ(300 + i, run.waves[0].vector[5][i]) << family;
+    }
+  }
+}
+
+// Ways out of registers and back: at the end, v3 and v4 hold what v1 and v2 do. v0 is the lane's place, v[6:7] its address.
+TEST(Executor, MemoryForms) {
+  const struct {
+    uint32_t firstFamily;
+    const char* text;
+  } cases[] = {
+      {1, "DS_WRITE2_B32 v[0], v[1], v[2] {offset1=1}\nv[3]:8 = DS_READ2_B32 v[0] {offset1=1}"},
+      {1, "DS_WRITE_B64 v[0], v[1]:8 {offset0=512}\nv[3]:8 = DS_READ_B64 v[0] {offset0=512}"},
+      {1, "DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}\nv[3] = DS_ATOMIC_U32 v[0], v[2] {atomicKind=8}\nv[4] = DS_READ_B32 v[0]"},
+      {1, "v[3] = V_MOV_B32 v[1]\nv[4] = DS_SWIZZLE_B32 v[2] {offset0=0x801B}\nv[4] = DS_SWIZZLE_B32 v[4] {offset0=0x801B}"},
+      {1, "BUFFER_STORE_DWORDX2 v[0], 0, v[1]:8, s[8]:16\nv[3]:8 = BUFFER_LOAD_DWORDX2 v[0], 0, s[8]:16"},
+      {1, "TBUFFER_STORE_FORMAT_XY v[0], 0, v[1]:8, s[8]:16\nv[3] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"
+          "v[4] = TBUFFER_LOAD_FORMAT_X v[0], 0, s[8]:16 {immOffset=4}"},
+      {1, "BUFFER_ATOMIC_U32 v[0], 0, v[1], s[8]:16 {atomicKind=10}\nv[3] = V_MOV_B32 v[2]\n"
+          "v[3] = BUFFER_ATOMIC_U32 v[0], 0, v[3], s[8]:16 {atomicKind=8}\nv[4] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16"},
+      {1, "BUFFER_STORE_SHORT v[0], 0, v[1], s[8]:16\nv[3] = BUFFER_LOAD_SSHORT v[0], 0, s[8]:16\nv[4] = V_MOV_B32 v[2]"},
+      {2, "FLAT_STORE_DWORDX2 v[6]:8, _, v[1]:8\nv[3]:8 = FLAT_LOAD_DWORDX2 v[6]:8"},
+      {7, "GLOBAL_STORE_DWORD v[6]:8, _, v[1] {immOffset=-8}\nGLOBAL_STORE_DWORD s[12]:8, v[0], v[2] {immOffset=4}\n"
+          "v[3] = GLOBAL_LOAD_DWORD s[12]:8, v[0] {immOffset=-8}\nv[4] = GLOBAL_LOAD_DWORD v[6]:8 {immOffset=4}"},
+      {7, "SCRATCH_STORE_DWORDX2 _, s[14], v[1]:8 {immOffset=16}\nv[3]:8 = SCRATCH_LOAD_DWORDX2 _, s[14] {immOffset=16}"},
+      {7, "v[3] = V_PK_ADD_U16 v[1][0:2], v[1][2:2], v[2][0:2], v[2][2:2]\n"
+          "v[3] = V_PK_SUB_U16 v[3][0:2], v[3][2:2], v[2][0:2], v[2][2:2]\nv[4] = V_MOV_B32 v[2]"},
+  };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const auto& c : cases) {
+      if (family < c.firstFamily) continue;
+      Executor run(family, Assemble(family, c.text + std::string("\nS_ENDPGM")));
+      GiveBuffer(run, 1024);
+      run.memory.Map(0x10000, 65536);
+      Executor::Wave& w = run.waves[0];
+      w.scalar[12] = 0x1000, w.scalar[102] = 0x10000, w.scalar[14] = 32;
+      for (uint32_t i = 0; i < 64; ++i) {
+        w.vector[0][i] = 8 + 8 * i;
+        w.vector[6][i] = 0x1000 + 8 + 8 * i;
+        w.vector[1][i] = 100 * i - 200;
+        w.vector[2][i] = 0x10001 * i;
+      }
+      EXPECT_EQ("", run.Run()) << family << " " << c.text;
+      for (uint32_t i = 0; i < 64; ++i) {
+        ASSERT_EQ(w.vector[1][i], w.vector[3][i]) << family << " " << c.text;
+        ASSERT_EQ(w.vector[2][i], w.vector[4][i]) << family << " " << c.text;
+      }
+    }
+}
+
+// What a chip would do silently wrong.
+TEST(Executor, FindsMistakes) {
+  const uint32_t load = 0xE0501000, operands = 0x80020100, use = 0x06040301, end = 0xBF810000;
+  const struct {
+    std::vector<uint32_t> code;
+    const char* error;
+  } cases[] = {
+      {{load, operands, 0xBF8C0F70, use, end}, ""},
+      {{load, operands, use, end}, "wave 0, word 2: v_add_f32: v1 is read before its load has ended"},
+      {{load, operands, 0x7E020280, end}, "wave 0, word 2: v_mov_b32: v1 is written before its load has ended"},
+      {{load, operands, load, 0x80020300, 0xBF8C0F71, use, end}, ""},
+      {{0x7E0A0300, 0x7E0C02FA, 0xFF080105, end}, "wave 0, word 1: v_mov_b32: another lane is read too soon behind the write"},
+      {{0x7E0A0300, 0xBF800001, 0x7E0C02FA, 0xFF080105, end}, ""},
+      {{0xBF820000}, "wave 0, word 1: : behind the end of the program"},
+      {{0xBF82FFFF}, "wave 0, word 0: s_branch: it doesn't end"},
+  };
+  for (const auto& c : cases) {
+    Executor run(4, c.code);
+    GiveBuffer(run, 256);
+    EXPECT_EQ(c.error, run.Run(1000));
+  }
+}
+
+// Arithmetic with random operands and modifiers, on a register file of random numbers: the machine code and the
+// instruction itself, evaluated lane by lane, must agree. What the chip can't encode is passed over.
+class RandomInsts {
+ public:
+  explicit RandomInsts(uint32_t family) : shader_(family), random_(family) {}
+  uint32_t tested = 0;                     // opcodes
+
+  void Test(uint32_t opcode) {
+    bool any = false;
+    for (uint32_t i = 0; i < 12; ++i) any |= TestOne(opcode);
+    tested += any;
+  }
+
+ private:
+  uint32_t Any(uint32_t n) { return random_() % n; }
+
+  SCOperand* Register(uint32_t k, int32_t reg, uint32_t size) {
+    return SCInst::Create(&shader_.compiler, op::INPUT_REGISTER)->SetDstRegSized(0, k, reg, size);
+  }
+
+  uint64_t AnyNumber() {
+    switch (Any(6)) {
+      case 0: return Any(80) - 16;
+      case 1: return 0x3F800000 | Any(4) << 22;
+      case 2: return Any(2) ? 0x7FC00000 : 0x80000000;
+      case 3: return 0x3C003C00 + Any(0x100);
+      default: return random_() | uint64_t(random_()) << 32;
+    }
+  }
+
+  SCInst* Make(uint32_t opcode) {
+    SCInst* inst = SCInst::Create(&shader_.compiler, opcode);
+    SCInstVectorAlu* alu = inst->AsVectorAlu();
+    const SCOpcodeTable::Row& row = inst->row();
+    bool masks = inst->kind == SCInstKind::VectorOpc;
+    if (masks) inst->SetDstRegSized(0, Any(2) ? kind::Vcc : kind::Sgpr, Any(2) * 20, 8);
+    else if (alu) inst->SetDstRegSized(0, kind::Vgpr, 100 + Any(10), std::max<uint32_t>(4, row.dstSize));
+    else if (!inst->IsCompare()) inst->SetDstRegSized(0, kind::Sgpr, 60 + 2 * Any(10), std::max<uint32_t>(4, row.dstSize == 8 ? 8 : 4));
+    if (alu && !masks && row.writesCarry && Any(2)) inst->SetDstRegSized(1, Any(2) ? kind::Vcc : kind::Sgpr, 30, 8);
+
+    for (uint32_t i = 0; i < inst->GetNumSrcOperands(); ++i) {
+      uint32_t size = inst->GetSrcSizeLimit(i);
+      if (size != 8 && size != 2) size = 4;
+      if (inst->IsSrcLaneMask(i) && alu) {
+        inst->SetSrc(i, Any(2) ? Register(kind::Vcc, 0, 8) : Register(kind::Sgpr, 40, 8));
+      } else if (Any(5) == 0) {
+        inst->SetSrcImmSized(i, size == 2 ? AnyNumber() & 0xFFFF : size == 4 ? AnyNumber() & 0xFFFFFFFF : AnyNumber(), size);
+      } else if (!alu || Any(5) == 0) {
+        inst->SetSrcFull(i, Register(kind::Sgpr, 2 * Any(20), size < 4 ? 4 : size), 0, size);
+      } else {
+        uint32_t half = size == 2 && shader_.compiler.family >= 4 && Any(3) == 0 ? 2 : 0;
+        inst->SetSrcFull(i, Register(kind::Vgpr, Any(50), size < 4 ? 4 : size), half, size);
+      }
+      if (alu && row.srcType == SCTypeFloat && Any(4) == 0) inst->SetSrcNeg(i, Any(2)), inst->SetSrcAbs(i, Any(2));
+    }
+    if (opcode == op::V_MAC_F32 || opcode == op::V_MAC_F16 || opcode == op::V_MAC_LEGACY_F32)
+      inst->SetSrc(2, Register(kind::Vgpr, inst->GetDst()->reg, 4));
+    if (inst->opcode == op::S_ADDC_U32 || inst->opcode == op::S_SUBB_U32) inst->SetSrc(2, Register(kind::Scc, 0, 8));
+    if (SCInstVectorOpc* compare = inst->As<SCInstVectorOpc>()) compare->condition = 1 + Any(12);
+    if (SCInstScalarOpc* compare = inst->As<SCInstScalarOpc>()) compare->condition = 1 + Any(6);
+    if (!alu) return inst;
+    alu->denormMode = 4;
+    if (Any(4) == 0 && inst->QueryOpcodeFeatureA()) alu->clamp = 1;
+    if (shader_.compiler.family >= 4 && Any(6) == 0 && row.dstSize == 4 && !masks) {
+      if (Any(2)) {
+        alu->resultExtend = Any(2) ? 16 : -8;
+      } else {
+        inst->dstWidth = 1 + Any(2), inst->dstByte = inst->dstWidth * Any(2);
+        inst->SetSrc(inst->GetTiedSrcIndex(), Register(kind::Vgpr, inst->GetDst()->reg, 4));
+      }
+    }
+    return inst;
+  }
+
+  // The instruction with constants in place of what its registers hold in a lane.
+  SCInst* WithConstants(const SCInst* inst, const Executor::Wave& w, uint32_t lane) {
+    SCInst* copy = inst->CloneSameRegisters(shader_.compiler.compileArena());
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCOperand* operand = inst->GetSrc(i);
+      const SCSource& source = inst->src(i);
+      uint64_t value;
+      auto scalar = [&w](uint32_t reg) { return w.scalar[reg] | uint64_t(w.scalar[reg + 1]) << 32; };
+      switch (operand->kind) {
+        case kind::Vgpr: value = w.vector[operand->reg][lane] | uint64_t(w.vector[operand->reg + 1][lane]) << 32; break;
+        case kind::Sgpr: value = scalar(operand->reg); break;
+        case kind::Vcc: value = scalar(106); break;
+        case kind::Scc: value = w.scc; break;
+        default: continue;
+      }
+      value >>= 8 * source.subloc;
+      if (inst->AsVectorAlu() && inst->IsSrcLaneMask(i)) value = value >> lane & 1 ? ~uint64_t(0) : 0;
+      if (source.size < 8) value &= (uint64_t(1) << 8 * source.size) - 1;
+      copy->SetSrcImmSized(i, value, source.size);
+      copy->SetSrcNeg(i, inst->GetSrcNeg(i));
+      copy->SetSrcAbs(i, inst->GetSrcAbs(i));
+    }
+    return copy;
+  }
+
+  bool TestOne(uint32_t opcode) {
+    SCCFG* cfg = shader_.compiler.cfg = new (shader_.compiler.compileArena()) SCCFG(&shader_.compiler);
+    SCInst* inst = Make(opcode);
+    cfg->NewBlock()->Append(inst);
+    cfg->blocks.First()->Append(SCInst::Create(&shader_.compiler, op::S_ENDPGM));
+    std::string text = PrintInst(inst);
+    shader_.compiler.errorCode = 0;
+    if (!shader_.Assemble()) return false;
+
+    Executor run(shader_.compiler.family, shader_.client.code);
+    Executor::Wave& w = run.waves[0];
+    w.mode = 0xF0;
+    for (uint32_t i = 0; i < 104; ++i) w.scalar[i] = AnyNumber();
+    w.scalar[106] = random_(), w.scalar[107] = random_();
+    w.scc = Any(2);
+    for (uint32_t i = 0; i < 120; ++i)
+      for (uint32_t lane : kTestLanes) w.vector[i][lane] = AnyNumber();
+    SCValue expected[3];
+    for (uint32_t i = 0; i < 3; ++i)
+      if (!EvaluateConstant(WithConstants(inst, w, kTestLanes[i]), &expected[i])) return false;
+
+    std::string error = run.Run();
+    EXPECT_EQ("", error) << shader_.compiler.family << " " << text;
+    if (!error.empty()) return true;
+    auto maskBit = [&w](const SCOperand* mask, uint32_t lane) {
+      uint32_t reg = !mask || mask->kind == kind::Vcc ? 106 : mask->reg;
+      return w.scalar[reg + lane / 32] >> lane % 32 & 1;
+    };
+    const SCOperand* result = inst->GetDst();
+    bool half = inst->row().dstSize == 2 && inst->dstWidth == 4, masks = inst->kind == SCInstKind::VectorOpc;
+    bool carries = inst->row().writesCarry && inst->IsVectorAlu();
+    for (uint32_t i = 0; i < 3; ++i) {
+      uint32_t lane = kTestLanes[i];
+      uint64_t bits = expected[i].bits, actual = bits;
+      if (masks) {
+        bits = expected[i].cond, actual = maskBit(result, lane);
+      } else if (!result) {
+        bits = expected[i].cond, actual = w.scc;
+      } else {
+        bool wide = result->size == 8;
+        actual = result->kind == kind::Vgpr ? w.vector[result->reg][lane] | (wide ? uint64_t(w.vector[result->reg + 1][lane]) << 32 : 0)
+                                            : w.scalar[result->reg] | (wide ? uint64_t(w.scalar[result->reg + 1]) << 32 : 0);
+        if (half) bits &= 0xFFFF, actual &= 0xFFFF;
+        EXPECT_TRUE(!carries || expected[i].cond == maskBit(inst->GetDst(1), lane)) << text;
+      }
+      EXPECT_EQ(bits, actual) << shader_.compiler.family << " " << text << " lane " << lane;
+      if (bits != actual) break;
+    }
+    return true;
+  }
+
+  static constexpr uint32_t kTestLanes[3] = {0, 17, 63};
+  sctest::ComputeShader shader_;
+  std::mt19937 random_;
+};
+constexpr uint32_t RandomInsts::kTestLanes[3];
+
+TEST(Executor, RandomArithmetic) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    RandomInsts insts(family);
+    for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
+      if (opcode == op::NONE || opcode == op::V_NOP) continue;
+      switch (SCOpcodeTable::Get(opcode).kind) {
+        case SCInstKind::VectorOp1: case SCInstKind::VectorOp2: case SCInstKind::VectorOp2CarryIn:
+        case SCInstKind::VectorOp2Cndmask: case SCInstKind::VectorOp2MadXk: case SCInstKind::VectorOp3:
+        case SCInstKind::VectorOp3WithTwoOperands: case SCInstKind::VectorOp3ReadsVcc: case SCInstKind::VectorMove:
+        case SCInstKind::VectorOp3WritesBool: case SCInstKind::VectorOpc: case SCInstKind::ScalarOp1:
+        case SCInstKind::ScalarOp2: case SCInstKind::ScalarOpc:
+          insts.Test(opcode);
+          break;
+        default: break;
+      }
+    }
+    // Most of the arithmetic that a family has; the rest is approximated, or depends on other lanes.
+    EXPECT_LE(family == 7 ? 300u : family >= 4 ? 265u : 220u, insts.tested) << family;
+  }
+}
+
+}  // namespace
