@@ -321,6 +321,7 @@ class ILLexer {
                  ? Token::Number
                  : Token::Word;
     }
+    if (mode == Mode::Data && c == '<') return takeLine(), Token::End;  // "<uninitalized constant>": zeros
     if (c && strchr(row.punctuation, c)) {
       take(1);
       if (mode == Mode::Head) push(Mode::HeadName);
@@ -551,6 +552,18 @@ struct ILParser::FieldReader final : MDFields {
   }
   void compound(std::string& text) override { words(text, ""); }
   void spaced(std::string& text) override { words(text, " "); }
+  // The name of a type may hold any character: "ns::A<int>*".
+  void rest(std::string& text) override {
+    parser.expect(Token::Colon);
+    std::string_view line = parser.lexer.takeLine();
+    text.clear();
+    while (!line.empty()) {
+      const size_t size = std::min(line.find_first_of(" \t"), line.size());
+      if (size && !text.empty()) text += ' ';
+      text += line.substr(0, size);
+      line.remove_prefix(std::min(size + 1, line.size()));
+    }
+  }
   void number(uint32_t& value) override {
     parser.expect(Token::Colon);
     value = numberOf(parser.expect(Token::Number));
@@ -581,6 +594,7 @@ struct ILParser::FieldReader final : MDFields {
   void words(std::string& text, const char* separator) {
     parser.expect(Token::Colon);
     text.clear();
+    if (parser.peek() == Token::Colon) return;  // an argument without a name
     do {
       if (!text.empty()) text += separator;
       if (parser.accept(Token::Number))

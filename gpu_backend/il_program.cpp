@@ -27,10 +27,35 @@ void printMacro(std::string& out, const ILMacro& macro) {
   printLine(out, macro.closing);
 }
 
-uint32_t decimal(std::string_view text) {
-  uint32_t value = 0;
+uint64_t decimal(std::string_view text) {
+  uint64_t value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value);
   return value;
+}
+
+// The half-precision number that a single-precision one stands for; exact, as it was a half before.
+uint16_t halfOf(uint32_t single) {
+  const uint32_t sign = single >> 16 & 0x8000, fraction = single & 0x7fffff;
+  const int exponent = int(single >> 23 & 0xff) - 112;
+  if (exponent >= 31) return sign | 0x7c00 | fraction >> 13;
+  if (exponent > 0) return sign | exponent << 10 | fraction >> 13;
+  return exponent < -10 ? sign : sign | (fraction | 0x800000) >> (14 - exponent);
+}
+
+// Bytes that a value of a data line takes. Structures, and what has no type, are written byte by byte.
+size_t valueSize(uint32_t dataType) {
+  switch (dataType) {
+    case VTC_DATA_I16:
+    case VTC_DATA_U16:
+    case VTC_DATA_HALF: return 2;
+    case VTC_DATA_I32:
+    case VTC_DATA_U32:
+    case VTC_DATA_FLOAT: return 4;
+    case VTC_DATA_I64:
+    case VTC_DATA_U64:
+    case VTC_DATA_DOUBLE: return 8;
+    default: return 1;
+  }
 }
 
 // Writes a metadata line's fields behind its keyword.
@@ -40,6 +65,7 @@ class FieldPrinter final : public MDFields {
   void word(std::string& text) override { out << ':' << text; }
   void compound(std::string& text) override { out << ':' << text; }
   void spaced(std::string& text) override { out << ':' << text; }
+  void rest(std::string& text) override { out << ':' << text; }
   void number(uint32_t& value) override { out << ':' << value; }
   void numbers(std::vector<uint32_t>& values) override {
     for (uint32_t value : values) out << ':' << value;
@@ -119,13 +145,17 @@ std::vector<DataSegment> ILProgram::getDataSegments() const {
   std::vector<DataSegment> segments;
   segments.reserve(dataBlocks.size());
   for (const DataBlock* block : dataBlocks) {
-    DataSegment segment{block->name == kSoftware ? 0 : decimal(block->name),
+    DataSegment segment{block->name == kSoftware ? 0 : uint32_t(decimal(block->name)),
                         std::string(block->number, '\0')};
     for (const DataEntry& entry : block->entries) {
+      const uint32_t type = argDataTypeCode(entry.type);
+      const size_t size = valueSize(type);
       size_t at = entry.offset;
-      for (std::string_view value : entry.values) {
-        if (at >= segment.bytes.size()) break;  // the announced size holds
-        segment.bytes[at++] = char(decimal(value));
+      for (std::string_view text : entry.values) {
+        uint64_t value = decimal(text);
+        if (type == VTC_DATA_HALF) value = halfOf(value);  // written as single precision
+        for (size_t i = 0; i < size && at < segment.bytes.size(); i++, value >>= 8)  // the announced size holds
+          segment.bytes[at++] = char(value);
       }
     }
     segments.push_back(std::move(segment));

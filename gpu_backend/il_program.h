@@ -113,6 +113,7 @@ struct MDFields {
   virtual void word(std::string& text) = 0;      // one word
   virtual void compound(std::string& text) = 0;  // words, joined
   virtual void spaced(std::string& text) = 0;    // words, a blank between them
+  virtual void rest(std::string& text) = 0;      // all that the line still holds
   virtual void number(uint32_t& value) = 0;
   virtual void numbers(std::vector<uint32_t>& values) = 0;
   virtual bool more() = 0;  // whether optional fields follow
@@ -176,7 +177,7 @@ struct MDPrintf : MDEntry {
 
 struct MDReflection : MDInteger {  // an argument's index; its type is the name
   using MDInteger::MDInteger;
-  void visit(MDFields& fields) override { fields.number(value), fields.spaced(name); }
+  void visit(MDFields& fields) override { fields.number(value), fields.rest(name); }
   void read(KernelMetadata& metadata) const override { metadata.reflections[value] = name; }
 };
 

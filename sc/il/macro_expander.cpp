@@ -103,6 +103,11 @@ class MacroExpander {
     if (++steps > kMostSteps || output.tokens.size() > kMostTokens) throw Stop();
     return after;
   }
+  // Whether the function ends here: its last return, of which what follows is no part.
+  bool endsFunction(const uint32_t* at) {
+    while (at != end && opcodeOf(*at) == IL_comment) at = next(at);
+    return at == end || opcodeOf(*at) == IL_endfunc || opcodeOf(*at) == IL_func || opcodeOf(*at) == IL_end;
+  }
   bool isArena(uint32_t token) const { return IsUavOpcode(token) && arenas[controlOf(token) % kUavIds]; }
   void noteUav(uint32_t token);
 
@@ -155,8 +160,8 @@ const uint32_t* MacroExpander::scan() {
       function = &(functions[id] = {after});
     } else if (opcode == IL_endfunc) {
       function = nullptr;
-    } else if (opcode == IL_ret_dyn && function) {
-      if (after == end || opcodeOf(*after) != IL_endfunc) function->inlinable = false;
+    } else if ((opcode == IL_ret || opcode == IL_ret_dyn) && function) {
+      function->inlinable = function->inlinable && endsFunction(after);
     }
     hasEndmain |= opcode == IL_endmain;
     at = after;
@@ -325,7 +330,7 @@ void MacroExpander::emitOutlined(Macro& macro) {
   if (!macro.outlined) return;
   place(macro);
   emit(IL_func);
-  emit(macro.functionId & 0xffff);
+  emit(macro.functionId);
   expand(macro.body, {Frame::MacroBody, &macro, macro.bases, 0});
   emit(IL_ret_dyn);
   emit(IL_endfunc);

@@ -195,6 +195,40 @@ TEST(ILProgram, FoldsLinesIntoOneRecord) {
   EXPECT_EQ(md.printfs[1].format, "");
 }
 
+// What an argument is called is the front end's business.
+TEST(ILProgram, NamesMayBeAnything) {
+  const KernelMetadata md = readBlock(
+      ";pointer::struct:1:1:0:uav:11:4:RW:0:0\n;value:n:i32:1:1:16\n"
+      ";reflection:0:ns::A<'x', {}>  *\n;reflection:1:");
+  ASSERT_EQ(md.args.size(), 2u);
+  EXPECT_EQ(md.args[0].name, "");
+  EXPECT_EQ(md.args[0].typeName, "ns::A<'x', {}> *");
+  EXPECT_EQ(md.args[1].typeName, "");
+}
+
+// A value takes as many bytes as its type has.
+TEST(ILProgram, DataHasTheSizeOfItsType) {
+  using namespace std::string_literals;
+  const struct {
+    const char* line;
+    std::string bytes;
+  } cases[] = {
+      {"float:0:2:1065353216:3212836864", "\0\0\x80\x3f\0\0\x80\xbf"s},
+      {"i16:2:3:258:65535:7", "\0\0\2\1\xff\xff\7\0"s},
+      {"i64:0:1:18446744073709551614", "\xfe\xff\xff\xff\xff\xff\xff\xff"s},
+      {"double:4:1:4607182418800017408", "\0\0\0\0\0\0\0\0"s},  // the announced size holds
+      {"half:0:4:1065353216:3347046400:864026624:2139095040", "\0\x3c\xff\xfb\1\0\0\x7c"s},
+      {"i8:6:1:255", "\0\0\0\0\0\0\xff\0"s},
+      {"struct:0:8:1:0:0:0:2:0:0:0", "\1\0\0\0\2\0\0\0"s},
+      {"i32:0:1 <uninitalized constant>", "\0\0\0\0\0\0\0\0"s},
+  };
+  for (const auto& c : cases) {
+    auto program = parseZorilProgram(";#DATASTART:8\n;#"s + c.line + "\n;#DATAEND\n");
+    ASSERT_FALSE(program->parseError) << c.line;
+    EXPECT_EQ(program->getDataSegments().at(0).bytes, c.bytes) << c.line;
+  }
+}
+
 TEST(ILProgram, RefusesWhatItCannotRead) {
   const std::string function = "func 1 ;f\nret\nendfunc ;f\n";
   const struct {

@@ -62,10 +62,12 @@ TEST(IlMacros, Expansion) {
        kMain + "endmain\nfunc 1\ndcl_literal l0, 1, 2, 3, 4\niadd r1, r0, l0\nret_dyn\nendfunc\nend\n"},
       {"functions are inlined, unless they return early",
        kAdd + kMain +
-           "call 5\ncall 6\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
-           "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\nend\n",
-       kMain + "mov r0, r1\ncall 6\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
-               "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\nend\n"},
+           "call 5\ncall 6\ncall 7\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
+           "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\n"
+           "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nend\n",
+       kMain + "mov r0, r1\ncall 6\ncall 7\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
+               "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\n"
+               "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nend\n"},
       {"an arena's atomics have no extended word",
        kAdd + kMain + "dcl_arena_uav_id(3)\nuav_add_id(3)_arena r0, r1\nmcall(1)(r0),(r0, r0)\nend\n",
        kMain +
