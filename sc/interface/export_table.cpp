@@ -6,11 +6,13 @@
 
 #include <cstring>
 
+#include "sc/il/client_print.h"
 #include "sc/il/disassembler.h"
 #include "sc/il/macro_expander.h"
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
 #include "sc/interface/dumps.h"
+#include "sc/listing/machine_code.h"
 
 namespace {
 
@@ -62,10 +64,23 @@ const char* GetErrorString(uint32_t code) {
   return kErrors[code < sizeof kErrors / sizeof kErrors[0] ? code : SCErrorUnknown].text;
 }
 
-// The listings aren't there yet.
-void DumpHwState(void*, const SCShaderOutput*, const void*, const void*, SCPrintCallback) {}
+void DumpHwState(void* printHandle, const SCShaderOutput* output, const void* code, const void* copyShader,
+                 SCPrintCallback print) {
+  if (!output || !print) return;
+  sc::PrintStageCode(printHandle, &print, sc::mapChipIdToFamily(output->chipId), output,
+                     static_cast<const uint32_t*>(code), static_cast<const uint32_t*>(copyShader));
+}
+
+// A program that the client made for itself.
+void DisassembleIsa(void* printHandle, const void* code, uint32_t size, uint32_t chipId, SCPrintCallback print) {
+  if (!print) return;
+  if (sc::PrintMachineCode(printHandle, &print, sc::mapChipIdToFamily(chipId), static_cast<const uint32_t*>(code), size,
+                           "FS", sc::ListedVertex))
+    sc::ClientPrintf(printHandle, &print, "", "\n");
+}
+
+// These aren't there yet.
 void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
-void DisassembleIsa(void*, const void*, uint32_t, uint32_t, SCPrintCallback) {}
 void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
 
 void DisassembleIl(void* printHandle, const uint32_t* il, uint32_t size, SCPrintCallback print) {

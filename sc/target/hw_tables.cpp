@@ -255,6 +255,8 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   code.inst = hw::Inst(IsVector(code.ownFormat)
                            ? kNumbers.vector[kColumn[family]][LongNumber(family >= 4, code.ownFormat, code.number)]
                            : kNumbers.other[kColumn[family]][uint32_t(code.format)][code.number]);
+  // Numbers from 128 on would mean instructions of the long form alone.
+  if (code.format == HwFormat::VOP1 && code.number >= 128) code.inst = hw::none;
 
   // A literal, or a word that says more of the operands, follows some of the short instructions.
   code.words = HwBytes(family, code.format) / 4;

@@ -147,11 +147,13 @@ void Executor::Step(Wave& w) {
 // ---- Registers
 
 void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) {
+  if (reg + count > (reg < kScalar ? kScalar : kScalar + 128)) Fail("a register that isn't there");
   for (uint32_t i = reg; i < reg + count; ++i)
     if (w.owed[i]) Fail((i < kScalar ? "v" : "s") + std::to_string(i % kScalar) + " is read before its load has ended");
 }
 
 void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter) {
+  if (reg + count > (reg < kScalar ? kScalar : kScalar + 128)) Fail("a register that isn't there");
   for (uint32_t i = reg; i < reg + count; ++i) {
     std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
     // Loads on one counter end in order.
@@ -309,8 +311,8 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     case hw::s_bitcmp1_b32: case hw::s_bitcmp1_b64: w.scc = a >> (b & (bytes(0) * 8 - 1)) & 1; return;
     case hw::s_set_gpr_idx_on: w.indexMode = b, w.index = a & 255; return;
     case hw::s_set_gpr_idx_idx: w.index = a & 255; return;
-    case hw::s_movrels_b32: return WriteScalar(w, sdst, w.scalar[Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]], 1);
-    case hw::s_movreld_b32: return WriteScalar(w, sdst + w.scalar[kM0], a, 1);
+    case hw::s_movrels_b32: return WriteScalar(w, sdst, ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4), 1);
+    case hw::s_movreld_b32: return WriteScalar(w, (sdst + w.scalar[kM0]) & 127, a, 1);
     default: break;
   }
   if (row.opcode == S_CMP_I32 || row.opcode == S_CMP_U32 || row.opcode == S_CMP_U64) {
@@ -479,6 +481,7 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
       continue;
     }
     fld::Field field = HwFieldAt(format, HwPlace(S0 + place++));
+    if (field == fld::Count) Fail("the format has no place for all its sources");
     uint32_t code = Field(inst, field);
     bool vectorOnly = kHwFields[field].kind == HwFieldKind::vgpr;
     if (count == 0 && parts) code = part(fld::SDWA_src0) + (part(fld::SDWA_s0) ? 0 : 256);

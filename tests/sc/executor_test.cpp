@@ -5,6 +5,7 @@
 
 #include "sc/compute_shader.h"
 #include "sc/eval/constant_evaluator.h"
+#include "sc/listing/machine_code.h"
 
 using namespace sc;
 using sctest::Executor;
@@ -294,7 +295,10 @@ class RandomInsts {
     shader_.compiler.errorCode = 0;
     if (!shader_.Assemble()) return false;
 
-    Executor run(shader_.compiler.family, shader_.client.code);
+    const std::vector<uint32_t>& code = shader_.client.code;
+    std::string listing = ListMachineCode(shader_.compiler.family, code.data(), code.size(), "", ListedCompute);
+    EXPECT_EQ(std::string::npos, listing.find("invalid")) << text << listing;
+    Executor run(shader_.compiler.family, code);
     Executor::Wave& w = run.waves[0];
     w.mode = 0xF0;
     for (uint32_t i = 0; i < 104; ++i) w.scalar[i] = AnyNumber();
@@ -360,6 +364,19 @@ TEST(Executor, RandomArithmetic) {
     }
     // Most of the arithmetic that a family has; the rest is approximated, or depends on other lanes.
     EXPECT_LE(family == 7 ? 300u : family >= 4 ? 265u : 220u, insts.tested) << family;
+  }
+}
+
+TEST(Executor, AnyWords) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    std::mt19937 random(family);
+    for (uint32_t i = 0; i < 500; ++i) {
+      std::vector<uint32_t> code(40);
+      for (uint32_t& word : code) word = random();
+      Executor run(family, code);
+      GiveBuffer(run, 256);
+      EXPECT_NE("", run.Run(200));
+    }
   }
 }
 
