@@ -5,6 +5,8 @@
 
 namespace fe {
 
+inline constexpr int kLastSettableMessage = 2362;        // options and pragmas reach 1 to this one
+
 struct diag_state {
   source_position error_position{};    // of the current token; reached as fe::error_position
   FILE* error_output_file = stderr;
@@ -15,8 +17,24 @@ struct diag_state {
   int strict_mode_severity = sev_warning;                // of strict-mode violations
   int strict_mode_discretionary_severity = sev_warning;
   int anachronism_severity = sev_error;
-  int last_diagnostic_severity = 0;
   uint32_t remark_count = 0, warning_count = 0, error_count = 0, catastrophe_count = 0;
+
+  struct message_control {
+    uint8_t default_severity = 0, current_severity = 0;  // 0: the reporter's holds
+    bool once = false;                 // shown the first time only, when it's no error
+    bool issued = false;
+  } messages[kLastSettableMessage + 3];
+
+  // The last message that isn't part of another: what later lines of the same message share.
+  source_position last_diagnostic_position{};
+  int last_diagnostic_severity = 0;
+  bool last_diagnostic_is_shown = false;
+  bool catastrophe_in_progress = false;
+
+  diag_state() {
+    auto& implicit_function = messages[msg_function_declared_implicitly];
+    implicit_function.default_severity = implicit_function.current_severity = sev_soft_error;
+  }
 };
 
 } // namespace fe

@@ -1,14 +1,226 @@
-// First version: number and text, without inserts, source line, filters or limits.
+// Whether a message is shown, and how it looks:
+//
+//     "k.cl", line 2: error: identifier "x" is undefined
+//         p[0] = x;
+//                ^
+//
+// A message is built as a whole and written at once. Lines break at 79 columns, before a quoted name rather
+// than in it, and go on indented by 10. Further lines of the same message stand 12 columns to the right.
+//
+// not_supported: "detected during instantiation of ..." lines, and leaving out what each instance of a
+// template repeats.
 #include "frontend/diagnostics/report.h"
 
 #include <cstring>
 #include <string>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
+#include "frontend/driver/command_line.h"
 #include "frontend/driver/exit.h"
+#include "frontend/driver/printable.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/source_file.h"
+#include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/state.h"
 
 namespace fe {
+namespace {
+
+constexpr size_t kLineWidth = 79, kContinuationIndent = 10, kSupplementIndent = 12;
+
+// Text in lines of limited width.
+class wrapped_text {
+ public:
+  wrapped_text(size_t indent, bool wraps) : indent_(indent), wraps_(wraps) { append_raw(std::string(indent, ' ')); }
+
+  void append_raw(const std::string& text) {
+    text_ += text;
+    column_ += text.size();
+  }
+
+  void append(const char* text, size_t length, bool keep_together) {
+    if (!wraps_) return append_raw(std::string(text, length));
+    while (column_ + held_blanks_ + length > kLineWidth) {
+      size_t start_of_line = indent_ + kContinuationIndent;
+      size_t room = column_ + held_blanks_ < kLineWidth ? kLineWidth - column_ - held_blanks_ : 0;
+      size_t cut = 0;                  // length of what still goes on this line
+      if (!keep_together || length > kLineWidth - start_of_line) {
+        for (cut = room; cut > 0 && text[cut - 1] != ' ';) --cut;
+        if (!cut && column_ <= start_of_line) cut = room;
+      }
+      size_t shown = cut;
+      while (shown > 0 && text[shown - 1] == ' ') --shown;
+      if (shown) append_raw(std::string(held_blanks_, ' ') + std::string(text, shown));
+      while (cut < length && text[cut] == ' ') ++cut;
+      text += cut;
+      length -= cut;
+      held_blanks_ = 0;
+      text_ += '\n';
+      column_ = 0;
+      append_raw(std::string(start_of_line, ' '));
+    }
+    size_t blanks = 0;                 // at the end they are held back: the line may break there
+    while (blanks < length && text[length - 1 - blanks] == ' ') ++blanks;
+    if (blanks < length) {
+      append_raw(std::string(held_blanks_, ' ') + std::string(text, length - blanks));
+      held_blanks_ = 0;
+    }
+    held_blanks_ += blanks;
+  }
+
+  std::string take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+  size_t indent_, column_ = 0, held_blanks_ = 0;
+  bool wraps_;
+};
+
+// --- The parts of a message ---
+
+const char* severity_word(int sev, bool capital) {
+  static constexpr message_id kWords[][2] = {
+      {msg_remark, msg_remark_1498}, {msg_warning, msg_warning_1500}, {msg_error, msg_error_1502}, {msg_error, msg_error_1502},
+      {msg_catastrophic_error, msg_catastrophic_error_1504}, {msg_command_line_error, msg_command_line_error_1506},
+      {msg_internal_error, msg_internal_error_1508}};
+  return message_text(kWords[sev - sev_remark][capital]);
+}
+
+void count_message(int sev) {
+  ++(sev >= sev_catastrophe ? diag.catastrophe_count : sev >= sev_soft_error ? diag.error_count : sev == sev_warning ? diag.warning_count : diag.remark_count);
+}
+
+std::string place_text(const source_position& at) {
+  source_line place = source_file_for_seq(at.seq);
+  if (place.at_end_of_source || !place.file) return "At end of source";
+  std::string text;
+  if (strcmp(place.file->file_name, "-") == 0) text = "Line " + std::to_string(place.line);
+  else text = '"' + printable_string(place.file->file_name) + '"' + (place.line ? ", line " + std::to_string(place.line) : "");
+  uint32_t length;
+  bool shows_column = opt.brief_diagnostics || !source_line_text(at.seq, length);
+  return shows_column && at.column ? text + " (col. " + std::to_string(at.column) + ")" : text;
+}
+
+std::string header_text(int sev, message_id m, const source_position& at) {
+  std::string text = at ? place_text(at) + ": " : "";
+  text += severity_word(sev, !at);
+  if (opt.display_error_number && m) text += " #" + std::to_string(m) + (sev < sev_error ? "-D" : "");
+  return text + ": ";
+}
+
+// The source line, and a caret under the column.
+std::string source_text(const source_position& at, size_t indent) {
+  uint32_t length;
+  const char* line = at ? source_line_text(at.seq, length) : nullptr;
+  if (!line) return "";
+  std::string margin(2 + indent, ' '), shown(line, length), caret;
+  for (char& c : shown)
+    if (c == '\r' || c == 0) c = ' ';
+  if (at.column) {
+    for (size_t i = 0; i + 1 < at.column && i < length; ++i) caret += line[i] == '\t' ? '\t' : ' ';
+    caret += '^';
+  }
+  return margin + shown + '\n' + margin + caret + '\n';
+}
+
+// One line for each message, for programs: E "k.cl" 2 9 identifier "x" is undefined
+void write_raw_diagnostic_line(int sev, const source_position& at, int mode, const std::string& text) {
+  if (!command_line.raw_listing_file) return;
+  char letter = "RWEECCC"[sev - sev_remark];
+  if (mode == rm_supplement || mode == rm_context) letter = char(letter | 0x20);
+  source_line place = source_file_for_seq(at.seq);
+  fprintf(command_line.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter, place.file ? printable_string(place.file->file_name).c_str() : "", place.line,
+          at ? at.column : 0, sev == sev_internal ? "(internal error) " : "", text.c_str());
+}
+
+// Writes one line of a message, and whatever ends the message when this was its last.
+void write_diagnostic(int sev, message_id m, const source_position& at, int mode, const std::vector<message_piece>& pieces) {
+  bool is_whole = mode == rm_complete || mode == rm_end, has_header = mode == rm_complete || mode == rm_first_line;
+  if (sev >= diag.min_reported_severity) {
+    size_t indent = mode == rm_supplement ? kSupplementIndent : 0;
+    wrapped_text text(indent, opt.wrap_diagnostics && !opt.brief_diagnostics);
+    if (has_header) {
+      text.append_raw(header_text(sev, m, at));
+      count_message(sev);
+    }
+    std::string plain;
+    for (const message_piece& piece : pieces) {
+      text.append(piece.text.data(), piece.text.size(), piece.keep_together);
+      plain += piece.text;
+    }
+    std::string output = text.take();
+    if (mode != rm_end) {
+      output += '\n';
+      write_raw_diagnostic_line(sev, at, mode, plain);
+    }
+    if (is_whole && !opt.brief_diagnostics) output += source_text(at, indent) + '\n';
+    fwrite(output.data(), 1, output.size(), diag.error_output_file);
+    fflush(diag.error_output_file);
+  }
+  if (!is_whole) return;
+  if (sev >= sev_catastrophe) exit_front_end_with_summary(sev);
+  if (diag.error_count + diag.catastrophe_count >= diag.error_limit) {
+    fprintf(diag.error_output_file, "%s\n", message_text(msg_error_limit_reached));
+    if (command_line.raw_listing_file) fprintf(command_line.raw_listing_file, "C \"\" 0 0 error limit reached\n");
+    exit_front_end_with_summary(sev_catastrophe);
+  }
+}
+
+// --- Which messages are shown ---
+
+int effective_severity(message_id m, int sev) {
+  int wanted = m <= kLastSettableMessage ? diag.messages[m].current_severity : 0;
+  return sev <= sev_soft_error && wanted ? wanted : sev;
+}
+
+bool passes_filters(message_id m, const source_position& at, int& sev) {
+  sev = effective_severity(m, sev);
+  if (opt.warnings_are_errors && sev == sev_warning) {
+    sev = sev_soft_error;
+    if (!process.warnings_as_errors_announced) fputs("Warnings being treated as errors\n", diag.error_output_file);
+    process.warnings_as_errors_announced = true;
+  }
+  int lowest = diag.min_reported_severity;
+  if (sev >= lowest) {
+    if (seq_is_in_system_header(at.seq)) lowest = sev_error;
+    else if (macros.command_line_text) lowest = sev_soft_error;
+  }
+  if (sev < lowest) return false;
+  diag_state::message_control& message = diag.messages[m];
+  if (sev <= sev_warning && message.once && message.issued) return false;
+  return message.issued = true;
+}
+
+} // namespace
+
+void report(int sev, message_id m, const source_position* at, int mode, std::initializer_list<diag_insert> inserts) {
+  if (mode == rm_supplement || mode == rm_end) {
+    if (!diag.last_diagnostic_is_shown) return;
+    sev = diag.last_diagnostic_severity;
+    at = &diag.last_diagnostic_position;
+  } else {
+    bool is_shown = passes_filters(m, *at, sev);
+    if (mode == rm_first_line) {
+      diag.last_diagnostic_position = *at;
+      diag.last_diagnostic_severity = sev;
+      diag.last_diagnostic_is_shown = is_shown;
+    }
+    if (!is_shown) return;
+    if (macros.command_line_text) command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
+    if (sev == sev_catastrophe) {
+      if (diag.catastrophe_in_progress) {
+        fprintf(diag.error_output_file, "%s\n", message_text(msg_loop_in_catastrophic_error_processing));
+        exit_front_end_with_summary(sev_catastrophe);
+      }
+      diag.catastrophe_in_progress = true;
+    }
+  }
+  std::vector<message_piece> pieces;
+  if (mode != rm_end) pieces = expand_message(*message_text(m) ? message_text(m) : std::to_string(m).c_str(), inserts, *at);
+  write_diagnostic(sev, m, *at, mode, pieces);
+}
 
 const char* message_text(message_id m) {
   switch (m) {
@@ -25,63 +237,32 @@ bool message_has_inserts(message_id m) {
   return false;
 }
 
-bool diag_would_be_error(message_id, int sev) { return sev >= sev_soft_error; }
+bool diag_would_be_error(message_id m, int sev) { return effective_severity(m, sev) >= sev_soft_error; }
 
-void report(int sev, message_id m, const source_position*, int mode, std::initializer_list<diag_insert> inserts) {
-  static constexpr const char* kWords[] = {"", "", "", "Remark", "Warning", "Error", "Error", "Catastrophic error", "Command-line error", "Internal error"};
-  FILE* out = diag.error_output_file;
-  if (mode != rm_supplement && mode != rm_end) {
-    diag.last_diagnostic_severity = sev;
-    if (sev < diag.min_reported_severity) return;
-    if (macros.command_line_text) command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
-    (sev >= sev_catastrophe ? diag.catastrophe_count : sev >= sev_soft_error ? diag.error_count
-     : sev == sev_warning ? diag.warning_count : diag.remark_count) += 1;
-    fprintf(out, "%s: ", kWords[sev]);
-  }
-  if (mode == rm_supplement) fprintf(out, "%12s", "");
-  if (mode != rm_end) {
-    auto insert = inserts.begin();
-    for (const char* p = message_text(m); *p; ++p) {
-      if (p[0] != '%' || p[1] != 's' || insert == inserts.end()) {
-        fputc(*p, out);
-        continue;
-      }
-      const char* quote = p[2] == 'q' ? "\"" : "";
-      fprintf(out, "%s%s%s", quote, static_cast<const char*>(insert++->value), quote);
-      p += 1 + (p[2] == 'q');
-      if (p[1] >= '1' && p[1] <= '3') ++p;
-    }
-    fputc('\n', out);
-  }
-  if (mode != rm_complete && mode != rm_end) return;
-  fputc('\n', out);
-  if (diag.last_diagnostic_severity >= sev_catastrophe) exit_front_end_with_summary(diag.last_diagnostic_severity);
-}
+// --- Messages that no setting holds back ---
 
-static void write_command_line_message(message_id m, const char* text, int sev) {
+static void write_command_line_message(int sev, message_id m, const char* text) {
   error_position = command_line_position;
-  (sev == sev_warning ? diag.warning_count : diag.catastrophe_count) += 1;
   std::string message = *message_text(m) ? message_text(m) : std::to_string(m);
-  fprintf(diag.error_output_file, "%s: %s%s\n\n", sev == sev_warning ? "Warning" : "Command-line error", message.c_str(), text);
-  if (sev == sev_command_line) exit_front_end_with_summary(sev);
+  write_diagnostic(sev, m, error_position, rm_complete, {{message, false}, {text, false}});
 }
 
 void command_line_error_text(message_id m, const char* text) {
-  write_command_line_message(m, text, sev_command_line);
+  write_command_line_message(sev_command_line, m, text);
   unreachable_after_fatal();
 }
 
 void command_line_error(message_id m) { command_line_error_text(m, ""); }
 
-void command_line_warning_text(message_id m, const char* text) { write_command_line_message(m, text, sev_warning); }
+void command_line_warning_text(message_id m, const char* text) { write_command_line_message(sev_warning, m, text); }
+
+void internal_error(const char* what) {
+  write_diagnostic(sev_internal, msg_unknown_error, error_position, rm_complete, {{what, false}});
+  unreachable_after_fatal();
+}
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 
 void not_supported(const char* what) { error_here_str(msg_not_supported, what); }
-
-void internal_error(const char* what) {
-  fprintf(diag.error_output_file, "internal error: %s\n", what);
-  exit_front_end(sev_internal);
-}
 
 } // namespace fe

@@ -337,9 +337,11 @@ TEST(Options, Refusals) {
   for (const refusal_row& row : kRefusals) {
     settled run(row.options);
     const char* text = message_text(message_id(row.message));
-    std::string expected = "Command-line error: " + (*text ? text : std::to_string(row.message)) + row.text + "\n";
+    std::string expected = "Command-line error: " + (*text ? text : std::to_string(row.message)) + row.text;
+    expected.erase(expected.find_last_not_of(' ') + 1);
+    for (size_t wrapped; (wrapped = run.output.find("\n          ")) != std::string::npos;) run.output.replace(wrapped, 11, " ");
     EXPECT_EQ(run.code, 4) << row.options;
-    EXPECT_EQ(run.output.substr(0, expected.size()), expected) << row.options;
+    EXPECT_EQ(run.output.substr(0, expected.size() + 2), expected + "\n\n") << row.options;
   }
   for (const char* unknown : {"--embedded_c", "--no_embedded_c", "--no_such_option", "-zP"}) {
     settled run(unknown);
@@ -350,7 +352,7 @@ TEST(Options, Refusals) {
 
 TEST(Options, MessagesOfSeveralLines) {
   settled abbreviation("--msse4");
-  EXPECT_EQ(abbreviation.output, "Command-line error: more than one command line option matches the abbreviation \"--msse4\":\n"
+  EXPECT_EQ(abbreviation.output, "Command-line error: more than one command line option matches the abbreviation\n          \"--msse4\":\n"
                                  "            --msse4.1\n            --msse4.2\n\n"
                                  "1 catastrophic error detected in this compilation.\nCompilation terminated.\n");
   settled convention("--default_calling_convention=fast");

@@ -25,7 +25,7 @@ struct Preprocess : ::testing::Test {
   Outcome run(const std::string& text, std::vector<std::string> options = {"-P"}) {
     file("k.cl", text);
     options.push_back(directory + "k.cl");
-    std::vector<const char*> arguments{"fe"};
+    std::vector<const char*> arguments{"fe", "--no_wrap_diagnostics"};
     for (const std::string& option : options) arguments.push_back(option.c_str());
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();

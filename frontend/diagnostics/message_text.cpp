@@ -1,0 +1,155 @@
+// Inserts of messages:
+//
+//     %s %sq     a text, quoted with q               %p    a position: at line 7 of "a.h"
+//     %t         a type, quoted                      %%    a percent sign
+//     %n         an entity: its kind and, quoted, its name. Letters behind it, in this order:
+//                one of  f full type   o without the kind   p parameters;   then d where it was declared
+//
+// Each kind of insert has up to three values; a digit behind an insert says which (first when missing).
+#include "frontend/diagnostics/message_text.h"
+
+#include <cstring>
+
+#include "frontend/driver/printable.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/source_file.h"
+#include "frontend/il/text.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+text_output_control insert_text_form() {
+  text_output_control out;
+  out.kr_c_form = opt.source_dialect == dialect_old_c;
+  out.c99_form = opt.c99_mode;
+  return out;
+}
+
+const char* name_of_file(const source_line& place) { return place.file ? place.file->file_name : ""; }
+
+std::string position_text(const source_position& position, const source_position& at, const char* prefix, const char* suffix, const char* at_end) {
+  if (!position) return "";
+  source_line place = source_file_for_seq(position.seq), own = source_file_for_seq(at.seq);
+  if (place.at_end_of_source) return at_end;
+  const char* file = name_of_file(place);
+  bool is_other = strcmp(file, own.at_end_of_source ? "" : name_of_file(own)) && strcmp(file, "-");
+  std::string text;
+  if (place.line) text = "at line " + std::to_string(place.line);
+  if (is_other) text += (place.line ? " of \"" : "in \"") + printable_string(file) + '"';
+  return text.empty() ? text : prefix + text + suffix;
+}
+
+message_id type_kind_word(const il_type* type) {
+  return type->kind == tk_union ? msg_kind_union : type->kind == tk_struct ? msg_kind_struct : type->kind == tk_integer ? msg_kind_enum : msg_kind_class;
+}
+
+message_id kind_word(const symbol* s) {
+  switch (s->kind) {
+    case sk_keyword: return msg_kind_keyword;
+    case sk_macro: return msg_kind_macro;
+    case sk_constant: return msg_kind_constant;
+    case sk_type: return is_template_param_type(s->type) ? msg_kind_template_parameter : msg_kind_type;
+    case sk_class_or_struct: case sk_union: case sk_enum: return type_kind_word(s->type);
+    case sk_variable:
+      return s->variable->is_handler_parameter ? msg_kind_handler_parameter : s->variable->param_type ? msg_kind_parameter : msg_kind_variable;
+    case sk_extern_variable: return msg_kind_variable;
+    case sk_parameter: return msg_kind_parameter;
+    case sk_field: return is_cplusplus() ? msg_kind_member : msg_kind_field;
+    case sk_static_data_member: return msg_kind_member;
+    case sk_member_function: case sk_routine: case sk_extern_routine: return msg_kind_function;
+    case sk_label: return msg_kind_label;
+    case sk_overloaded_function: return msg_kind_overloaded_function;
+    case sk_class_template: return msg_kind_class_template;
+    case sk_function_template: return msg_kind_function_template;
+    case sk_namespace: return msg_kind_namespace;
+    case sk_named_address_space: return msg_kind_named_address_space;
+    case sk_property_set: return msg_kind_property;
+    default: return msg_unknown_error;  // an undefined name has no kind
+  }
+}
+
+// What a declaration of the entity would say around its name; null when that isn't a type.
+const il_type* declared_type(const symbol* s) {
+  switch (s->kind) {
+    case sk_variable: case sk_static_data_member: return s->variable->type;
+    case sk_field: return s->field->type;
+    case sk_member_function: case sk_routine: return s->routine->type;
+    case sk_extern_variable: case sk_extern_routine: return s->extern_descr->type;
+    default: return nullptr;
+  }
+}
+
+struct entity_form { bool is_full, omits_kind, shows_params, shows_position; };
+
+void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
+  s = underlying_symbol(s);
+  const il_type* type = form.is_full ? declared_type(s) : nullptr;
+  if (message_id kind = kind_word(s); kind && !form.omits_kind && !type) pieces.push_back({message_text(kind) + std::string(" "), false});
+
+  text_output_control out = insert_text_form();
+  out.text = '"';
+  if (type) type_prefix_to_text(type, false, true, 0, out);
+  il_entry_kind entity_kind;
+  if (void* entity = symbol_il_entity(s, entity_kind)) entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
+  else out.text += s->header->name;
+  if (type) type_suffix_to_text(type, false, out);
+  else if (form.shows_params && routine_type_of_symbol(s)) param_list_to_text(skip_typerefs(routine_type_of_symbol(s)), out);
+  out.text += '"';
+  pieces.push_back({std::move(out.text), true});
+  if (form.shows_position) pieces.push_back({position_text(s->position, at, " (declared ", ")", "(at end of source)"), false});
+}
+
+} // namespace
+
+std::vector<message_piece> expand_message(const char* p, std::initializer_list<diag_insert> inserts, const source_position& at) {
+  auto insert_value = [&](diag_insert::insert_kind kind) -> const void* {
+    int wanted = *p >= '1' && *p <= '3' ? *p++ - '0' : 1;
+    for (const diag_insert& insert : inserts)
+      if (insert.kind == kind && --wanted == 0) return insert.value;
+    return nullptr;
+  };
+  auto take = [&](char letter) { return *p == letter ? ++p, true : false; };
+
+  std::vector<message_piece> pieces;
+  while (*p) {
+    if (*p != '%' || p[1] == '%' || !p[1]) {
+      if (*p == '%' && p[1]) ++p;
+      size_t length = 1 + strcspn(p + 1, "%");
+      pieces.push_back({std::string(p, length), false});
+      p += length;
+      continue;
+    }
+    char kind = p[1];
+    p += 2;
+    if (kind == 's') {
+      bool quoted = take('q');
+      const char* text = static_cast<const char*>(insert_value(diag_insert::string));
+      if (!text) text = "";
+      pieces.push_back({quoted ? '"' + std::string(text) + '"' : text, quoted});
+    } else if (kind == 't') {
+      text_output_control out = insert_text_form();
+      out.text = '"';
+      type_to_text(static_cast<const il_type*>(insert_value(diag_insert::type)), out);
+      pieces.push_back({std::move(out.text += '"'), true});
+    } else if (kind == 'p') {
+      auto* position = static_cast<const source_position*>(insert_value(diag_insert::position));
+      if (position) pieces.push_back({position_text(*position, at, "", "", ""), false});
+    } else if (kind == 'n') {
+      entity_form form{};
+      if (take('f')) form.is_full = true;
+      else if (take('o')) form.omits_kind = true;
+      else if (take('p')) form.shows_params = true;
+      else if (take('t')) form.is_full = true;           // templates: their arguments too
+      else if (take('a')) form.omits_kind = true;        // and here nothing else
+      form.shows_position = take('d');
+      take('T');                                         // the translation unit, when it isn't this one
+      if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity))) append_entity(const_cast<symbol*>(s), form, at, pieces);
+    }
+  }
+  return pieces;
+}
+
+} // namespace fe

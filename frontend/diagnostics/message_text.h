@@ -1,0 +1,18 @@
+// A message's text with its inserts filled in.
+#pragma once
+#include <initializer_list>
+#include <string>
+#include <vector>
+#include "frontend/diagnostics/report.h"
+
+namespace fe {
+
+struct message_piece {
+  std::string text;
+  bool keep_together;                  // a quoted insert: not broken over two lines when it fits in one
+};
+
+// `at`: where the message is reported; other positions are told relative to it.
+std::vector<message_piece> expand_message(const char* format, std::initializer_list<diag_insert> inserts, const source_position& at);
+
+} // namespace fe

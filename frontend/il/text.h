@@ -1,0 +1,50 @@
+// The IL as the text that people read: types, names, constants and expressions. Messages, function
+// signatures and dumps are made of it.
+//
+//     type_to_text         "__global const float4 *", "int (*)[10]"
+//     constant_to_text     "(1.5F)", "&x.m", "5U"
+//
+// A type is written in two halves, around the place where a declared name would stand:
+//
+//     int (*name)[10]      prefix "int (*", suffix ")[10]"
+#pragma once
+#include <string>
+#include "frontend/il/expr.h"
+#include "frontend/il/type.h"
+
+namespace fe {
+
+struct text_output_control {
+  std::string text;                    // everything is appended here
+  bool kr_c_form = false;              // K&R C: no qualifiers, no "signed", no suffixes of numbers
+  bool c99_form = false;               // "_Bool"
+  bool expand_typedefs = false;
+  bool debug_form = false;             // dumps: operations in full, addresses of what has no name
+};
+
+// Types.
+void type_to_text(const il_type* type, text_output_control& out);
+void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space, type_qualifier_set extra_qualifiers, text_output_control& out);
+void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out);
+void param_list_to_text(const il_type* routine_type, text_output_control& out);
+void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out);
+const char* integer_kind_name(integer_kind kind);        // "uchar", in every source language
+const char* float_kind_name(float_kind kind);            // "half"
+
+// Names. Qualified in C++, simple in C; `kind` tells what the entity is.
+void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out);
+void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out); // always simple
+
+// Values. `need_parens`: an operator or a cast stands before the text.
+void constant_to_text(const il_constant* constant, bool need_parens, text_output_control& out);
+void integer_constant_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out);
+void char_to_text(char c, text_output_control& out);     // escaped as in a literal
+void expr_to_text(const il_expr_node* expr, text_output_control& out);                 // "<expression>" but for the simplest, unless debug_form
+void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out);
+
+void print_expr_operator_kind_name(uint8_t op);          // "eok_comma", to the standard output
+
+// What only C++ or Microsoft code can make, and nothing does yet.
+inline void not_supported_text(const char* what, text_output_control& out) { out.text.append("<not supported: ").append(what) += '>'; }
+
+} // namespace fe

@@ -1,0 +1,284 @@
+// Types and names as text.
+//
+// Typedefs are written by name. One exception: a name for an OpenCL vector is written as the vector,
+// "float4", since that says more.
+#include <cstdio>
+
+#include "frontend/driver/run.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/text.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// A type as it is written: behind the qualifiers and the typedefs that don't show.
+struct written_type {
+  const il_type* type;
+  type_qualifier_set qualifiers = 0;
+  uint32_t may_alias = 0;              // levels with that attribute
+
+  written_type(const il_type* t, const text_output_control& out) : type(t) {
+    for (; type->kind == tk_typeref; type = type->referenced_type) {
+      if (type->name && !out.expand_typedefs && !(is_vector_type(type) && *type->name != '_')) break;
+      qualifiers |= type->qualifiers;
+      may_alias += type->may_alias;
+    }
+  }
+
+  void may_alias_to_text(text_output_control& out) const {
+    for (uint32_t i = 0; i < may_alias; ++i) out.text += " __attribute((__may_alias__))";
+  }
+};
+
+void tag_type_to_text(const il_type* type, text_output_control& out) {
+  if (!is_cplusplus() || !type->name || type->prints_as_unnamed)
+    out.text += type->kind == tk_integer ? "enum " : type->kind == tk_class ? "class " : type->kind == tk_struct ? "struct " : "union ";
+  entity_name_to_text(type, iek_type, out);
+}
+
+void integer_type_to_text(const il_type* type, text_output_control& out) {
+  if (type->is_enum) return tag_type_to_text(type, out);
+  if (type->is_wchar_t) {
+    out.text += opt.microsoft_mode && opt.microsoft_version >= 1300 ? "__wchar_t" : "wchar_t";
+  } else if (type->is_char16_t || type->is_char32_t) {
+    out.text += type->is_char16_t ? "char16_t" : "char32_t";
+  } else if (type->is_bool) {
+    out.text += out.c99_form ? "_Bool" : "bool";
+  } else if (type->is_microsoft_sized) {
+    not_supported_text("__int8 to __int64", out);
+  } else if (out.kr_c_form && (type->integer_kind == ik_signed_char || (type->integer_kind == ik_unsigned_char && !target.plain_char_is_signed))) {
+    out.text += "char";
+  } else {
+    if (type->is_explicitly_signed && !out.kr_c_form) out.text += "signed ";
+    out.text += integer_kind_name(type->integer_kind);
+  }
+}
+
+// A type that has no declarator part.
+void base_type_to_text(const il_type* type, text_output_control& out) {
+  switch (type->kind) {
+    case tk_error: out.text += "<error-type>"; break;
+    case tk_void: out.text += "void"; break;
+    case tk_unknown: out.text += "<unknown-type>"; break;
+    case tk_nullptr: out.text += "std::nullptr_t"; break;
+    case tk_integer: integer_type_to_text(type, out); break;
+    case tk_float: out.text += float_kind_name(type->float_kind); break;
+    case tk_imaginary: out.text.append(float_kind_name(type->float_kind)) += " _Imaginary"; break;
+    case tk_complex:
+      out.text.append(float_kind_name(type->float_kind)) += opt.gnu_c_mode || opt.gnu_cplusplus_mode ? " __complex__" : " _Complex";
+      break;
+    case tk_class: case tk_struct: case tk_union: tag_type_to_text(type, out); break;
+    case tk_typeref: entity_name_to_text(type, iek_type, out); break;
+    case tk_vector:
+      base_type_to_text(skip_typerefs(type->element_type), out);
+      out.text += std::to_string(type->element_count);
+      break;
+    case tk_template_param: not_supported_text("template parameters", out); break;
+    default: if (out.debug_form) out.text += "**BAD-TYPE-KIND**";
+  }
+}
+
+void array_bound_to_text(const il_type* array, text_output_control& out) {
+  out.text += '[';
+  if (array->param_array_qualifiers) qualifiers_to_text(array->param_array_qualifiers, true, out);
+  if (array->is_vla) {
+    const il_vla_dimension* dimension = array->has_vla_dimension ? vla_dimension_of_type(array) : nullptr;
+    if (!array->has_vla_dimension) out.text += '*';
+    else if (dimension && dimension->size_expr) expr_to_text(dimension->size_expr, out);
+    else out.text += "<expr>";
+  } else if (array->bound_is_expr) {
+    expr_to_text(array->array_bound_expr, out);
+  } else if (const il_expr_node* expr = array->bound_expr_in_scope ? function_scope_expression_for_type(array, 2) : nullptr) {
+    expr_to_text(expr, out);
+  } else if (array->bound_is_dependent_constant) {
+    not_supported_text("template-dependent bounds", out);
+  } else if (array->array_bound_constant) {
+    constant_to_text(array->array_bound_constant, false, out);
+  } else if (array->array_bound || array->bound_was_written) {
+    out.text += std::to_string(array->array_bound);
+  }
+  out.text += ']';
+}
+
+const char* calling_convention_name(calling_convention convention) {
+  static constexpr const char* kNames[] = {"", "__cdecl ", "__fastcall ", "__stdcall ", "__thiscall ", "__clrcall ", "CL_KERNEL_CALL "};
+  return kNames[convention];
+}
+
+void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
+  if (!scope) return;
+  if (scope->kind == sck_namespace) {
+    const il_namespace* inside = scope->assoc_namespace;
+    if (!inside->is_alias && inside->parent_scope && inside->parent_scope->kind == sck_namespace) scope_qualifier_to_text(inside->parent_scope, out);
+    entry_name_to_text(inside, iek_namespace, out);
+  } else if (scope->kind == sck_class || scope->kind == sck_enum) {
+    const il_type* type = scope->assoc_type;
+    scope_qualifier_to_text(type->parent_scope, out);
+    if (scope->kind == sck_class && type->class_supplement && type->class_supplement->anonymous_kind) return;
+    entry_name_to_text(type, iek_type, out);
+  } else {
+    return;
+  }
+  out.text += "::";
+}
+
+} // namespace
+
+// --- Types ---
+
+const char* integer_kind_name(integer_kind kind) {
+  if (kind == (target.plain_char_is_signed ? ik_signed_char : ik_unsigned_char)) return "char";
+  switch (kind) {
+    case ik_char: case ik_signed_char: return "char";
+    case ik_unsigned_char: return "uchar";
+    case ik_short: return "short";
+    case ik_unsigned_short: return "ushort";
+    case ik_int: return "int";
+    case ik_unsigned_int: return "uint";
+    case ik_long: return "long";
+    case ik_unsigned_long: return "ulong";
+    case ik_long_long: return opt.opencl_level ? "long" : "long long";
+    case ik_unsigned_long_long: return opt.opencl_level ? "ulong" : "unsigned long long";
+    case ik_none: break;
+  }
+  return "**BAD-INT-KIND**";
+}
+
+const char* float_kind_name(float_kind kind) {
+  static constexpr const char* kNames[] = {"half", "float", "double", "ldouble"};
+  return kind < std::size(kNames) ? kNames[kind] : "**BAD-FLOAT-KIND**";
+}
+
+void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out) {
+  if (out.kr_c_form) return;
+  bool any = false;
+  auto write = [&](const char* word) {
+    if (any) out.text += ' ';
+    out.text += word;
+    any = true;
+  };
+  if (qualifiers & tq_const) write("const");
+  if (qualifiers & tq_volatile) write("volatile");
+  if (qualifiers & tq_restrict) write(opt.gnu_c_mode || opt.gnu_cplusplus_mode ? "__restrict__" : "restrict");
+  if (qualifiers & tq_unaligned) write("__unaligned");
+  if (qualifiers & tq_near) write(opt.microsoft_mode ? "__near" : "near");
+  if (qualifiers & tq_far) write(opt.microsoft_mode ? "__far" : "far");
+  if (address_space_code space = address_space_of(qualifiers); space && progress.display_address_spaces) write(address_space_table[space].keyword);
+  if (any && trailing_space) out.text += ' ';
+}
+
+void type_to_text(const il_type* type, text_output_control& out) {
+  if (!type) {
+    out.text += "<null-type>";
+    return;
+  }
+  type_prefix_to_text(type, false, false, 0, out);
+  type_suffix_to_text(type, false, out);
+}
+
+void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space, type_qualifier_set extra_qualifiers, text_output_control& out) {
+  if (!type) {
+    out.text += out.debug_form ? "**NULL-TYPE-POINTER**" : "<something>";
+    return;
+  }
+  written_type t(type, out);
+  type_qualifier_set qualifiers = t.qualifiers | extra_qualifiers;
+  if (opencl_image_access_kind(type)) {
+    entity_name_to_text(skip_to_opencl_type_name(type), iek_type, out);
+    if (trailing_space) out.text += ' ';
+    return;
+  }
+  switch (t.type->kind) {
+    case tk_pointer:
+      type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
+      out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
+      if (t.type->based_variable || t.type->pointer_modifier || t.type->is_w64) not_supported_text("Microsoft pointers", out);
+      qualifiers_to_text(qualifiers, trailing_space, out);
+      break;
+    case tk_routine:
+      type_prefix_to_text(t.type->return_type, false, true, 0, out);
+      if (parenthesize) out.text += '(';
+      qualifiers_to_text(qualifiers, true, out);
+      if (t.type->routine_supplement->calling_convention_is_explicit) out.text += calling_convention_name(t.type->routine_supplement->calling_convention);
+      break;
+    case tk_array:
+      type_prefix_to_text(t.type->element_type, false, true, qualifiers, out);
+      if (parenthesize) out.text += '(';
+      break;
+    case tk_ptr_to_member:
+      not_supported_text("pointers to members", out);
+      break;
+    default:
+      qualifiers_to_text(qualifiers, true, out);
+      base_type_to_text(t.type, out);
+      t.may_alias_to_text(out);
+      if (trailing_space) out.text += ' ';
+  }
+}
+
+void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out) {
+  if (!type || opencl_image_access_kind(type)) return;
+  written_type t(type, out);
+  if (t.type->kind == tk_pointer) return type_suffix_to_text(t.type->pointed_type, true, out);
+  if (t.type->kind != tk_routine && t.type->kind != tk_array) return;
+  if (close_pending) out.text += ')';
+  if (t.type->kind == tk_routine) param_list_to_text(t.type, out);
+  else array_bound_to_text(t.type, out);
+  t.may_alias_to_text(out);
+  type_suffix_to_text(t.type->kind == tk_routine ? t.type->return_type : t.type->element_type, false, out);
+}
+
+void param_list_to_text(const il_type* routine_type, text_output_control& out) {
+  const il_routine_type_supplement& routine = *routine_type->routine_supplement;
+  out.text += '(';
+  if (routine.is_prototyped || is_cplusplus()) {
+    if (!routine.param_types) out.text += routine.has_ellipsis ? "..." : is_cplusplus() ? "" : "void";
+    for (const il_param_type* param = routine.param_types; param; param = param->next) {
+      if (param->is_pack_expansion) out.text += "... ";
+      type_to_text(param->type, out);
+      if (param->is_pack) out.text += "...";
+      if (param->next || routine.has_ellipsis) out.text += ", ";
+      if (!param->next && routine.has_ellipsis) out.text += "...";
+    }
+  }
+  out.text += ')';
+  if (routine.this_qualifiers) {
+    out.text += ' ';
+    qualifiers_to_text(routine.this_qualifiers, false, out);
+  }
+}
+
+// --- Names ---
+
+void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out) {
+  if (is_cplusplus()) scope_qualifier_to_text(entity->parent_scope, out);
+  entry_name_to_text(entity, kind, out);
+}
+
+void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out) {
+  const char* name = entity->prints_as_unnamed || !entity->name ? nullptr : entity->has_external_name ? entity->alt_name : entity->name;
+  if (kind == iek_routine && static_cast<const il_routine*>(entity)->special_kind == sfk_conversion) {
+    out.text += "operator ";
+    type_to_text(skip_typerefs(static_cast<const il_routine*>(entity)->type)->return_type, out);
+  } else if (name) {
+    out.text += name;
+  } else {
+    out.text += "<unnamed";
+    char address[24];
+    snprintf(address, sizeof address, "@%lx", reinterpret_cast<unsigned long>(entity));
+    if (out.debug_form) out.text += address;
+    out.text += '>';
+  }
+  if (is_cplusplus() && kind == iek_type) {
+    auto* type = static_cast<const il_type*>(entity);
+    if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args) not_supported_text("template arguments", out);
+  }
+}
+
+} // namespace fe

@@ -1,0 +1,548 @@
+// Constants and expressions as text.
+//
+// The hard part is addresses. The IL has an entity and a number of bytes; a reader wants the subobject:
+//     v + 8 bytes     ->  &v.position.x,  a + 2,  or, when nothing lies there, (int *)((char *)(&v) + 3)
+#include <cstdio>
+#include <cstring>
+
+#include "frontend/driver/printable.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/text.h"
+#include "frontend/types/float_value.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// Parentheses that are open: closed together at the end.
+class open_parens {
+ public:
+  explicit open_parens(text_output_control& out) : out_(out) {}
+  ~open_parens() { out_.text.append(count_, ')'); }
+  // Once a cast or an operator is written, what follows it needs parentheses of its own.
+  void open_if_needed(bool& need_parens) {
+    if (need_parens) open();
+    need_parens = true;
+  }
+  void open() {
+    out_.text += '(';
+    ++count_;
+  }
+
+ private:
+  text_output_control& out_;
+  size_t count_ = 0;
+};
+
+void cast_to_text(const il_type* type, text_output_control& out) {
+  out.text += '(';
+  type_to_text(type, out);
+  out.text += ')';
+}
+
+void hex_escape_to_text(uint32_t character, text_output_control& out) {
+  char text[16];
+  snprintf(text, sizeof text, "\\x%x", character);
+  out.text += text;
+}
+
+void float_value_to_text(double value, float_kind kind, text_output_control& out) {
+  if (out.kr_c_form && kind == fk_float) out.text += "(float)";
+  out.text += fp_value_to_text(kind, value);
+  if (!out.kr_c_form) out.text += kind == fk_float ? "F" : kind == fk_long_double ? "L" : "";
+}
+
+void string_to_text(const il_constant* constant, text_output_control& out) {
+  constexpr uint64_t kShown = 21, kLongest = 25;
+  static constexpr const char* kPrefix[] = {"\"", "L\"", "u\"", "U\""};
+  if (constant->is_braced) out.text += '{';
+  out.text += kPrefix[constant->char_kind];
+  uint64_t size = constant->char_kind == chk_plain ? 1 : character_type(constant->char_kind)->size;
+  uint64_t count = constant->string_length / size;
+  for (uint64_t i = 0; i < count; ++i) {
+    if (i >= kShown && count > kLongest) {
+      out.text += "...";
+      break;
+    }
+    uint32_t character = bytes_to_target_int(constant->string_text + i * size, int(size));
+    if (i + 1 == count && !character) break;
+    if (size == 1) char_to_text(char(character), out);
+    else hex_escape_to_text(character, out);
+  }
+  out.text += '"';
+  if (constant->is_braced) out.text += '}';
+}
+
+// --- Addresses ---
+
+bool designator_types_match(const il_type* a, const il_type* b) {
+  a = skip_typerefs(a);
+  b = skip_typerefs(b);
+  if (a == b) return true;
+  if (a->kind != b->kind) return false;
+  if (a->kind == tk_pointer) return a->is_reference == b->is_reference && a->is_handle == b->is_handle && designator_types_match(a->pointed_type, b->pointed_type);
+  if (a->kind == tk_array && is_cplusplus())
+    return !a->is_vla && !b->is_vla && a->array_bound == b->array_bound && designator_types_match(a->element_type, b->element_type);
+  return false;
+}
+
+// The member of a union that a pointer to `type` points to: one of that type, else one that is no struct.
+const il_field* union_member_for(const il_type* union_type, const il_type* type, bool allow_decay) {
+  const il_field *best = nullptr, *simple = nullptr;
+  for (const il_field* field = union_type->first_field; field; field = field->next) {
+    const il_type* t = skip_typerefs(field->type);
+    bool matches = designator_types_match(t, type) || (allow_decay && t->kind == tk_array && designator_types_match(t->element_type, type));
+    if (matches && (!best || field->access < best->access)) best = field;
+    if (!simple && !is_struct_or_class_type(t)) simple = field;
+  }
+  return best ? best : simple ? simple : union_type->first_field;
+}
+
+struct designated_object {
+  const il_type* type;
+  int64_t offset;                      // bytes left over
+  bool is_exact;                       // `type` is what the pointer points to
+  bool is_decayed;                     // an array, or a function, that is written by its name alone
+};
+
+// Finds the subobject that `address` points to, as a pointer to `wanted` (null: any type) sees it, and with
+// `print` writes its name: "v.position.x".
+designated_object address_designator_to_text(const il_constant* address, const il_type* wanted, bool walk, bool print, text_output_control& out) {
+  const il_type* object;
+  bool decayed = false;
+  const source_corresp* entity = nullptr;
+  il_entry_kind entity_kind = iek_variable;
+  switch (address->address_base_kind) {
+    case abk_routine:
+      object = address->address_routine->type;
+      entity = address->address_routine;
+      entity_kind = iek_routine;
+      decayed = true;
+      break;
+    case abk_variable:
+      object = address->address_variable->type;
+      entity = address->address_variable;
+      if (address->address_variable->is_anon_parent_object && is_union_type(object)) {
+        const il_field* member = union_member_for(skip_typerefs(object), wanted ? wanted : object, true);
+        object = member->type;
+        entity = member;
+        entity_kind = iek_field;
+      }
+      break;
+    case abk_constant:
+      object = address->address_constant->type;
+      if (print) constant_to_text(address->address_constant, false, out);
+      break;
+    case abk_label:
+      object = skip_typerefs(address->type)->kind == tk_pointer ? skip_typerefs(address->type)->pointed_type : void_type();
+      entity = address->address_label;
+      entity_kind = iek_label;
+      break;
+    default:
+      object = unknown_type();
+      if (print) not_supported_text("typeid and __uuidof", out);
+  }
+  if (entity && print) entity_name_to_text(entity, entity_kind, out);
+  if (!wanted) wanted = object;
+
+  designated_object whole{object, address->address_offset, false, decayed};
+  const il_type* type = object;
+  int64_t offset = address->address_offset;
+  auto matches = [&] {
+    if (designator_types_match(type, wanted)) return true;
+    const il_type* t = skip_typerefs(type);
+    if (t->kind != tk_array || !designator_types_match(t->element_type, wanted)) return false;
+    return decayed = true;
+  };
+  bool matched = !address->show_type || matches();
+  bool exact = matched && offset == 0;
+  while (!exact && walk) {
+    const il_type* t = skip_typerefs(type);
+    if (t->kind == tk_array) {
+      if (matched) {
+        exact = decayed = true;
+        break;
+      }
+      int64_t size = t->element_type->size ? int64_t(t->element_type->size) : 1, index = offset / size;
+      if (print) out.text += '[' + std::to_string(index) + ']';
+      offset -= index * size;
+      type = t->element_type;
+    } else if (is_class_kind(t->kind)) {
+      const il_field* member = nullptr;
+      if (t->kind == tk_union) {
+        if (offset == 0) member = union_member_for(t, wanted, true);
+      } else if (offset >= 0 && offset < int64_t(t->size)) {
+        for (member = t->first_field; member; member = member->next)
+          if (!member->is_bit_field && int64_t(member->offset) <= offset && offset < int64_t(member->offset + member->type->size)) break;
+      }
+      if (!member) break;
+      if (print && member->name) {
+        out.text += '.';
+        entry_name_to_text(member, iek_field, out);
+      }
+      offset -= int64_t(member->offset);
+      type = member->type;
+    } else {
+      break;
+    }
+    matched = matches() || matched;
+    exact = matched && offset == 0;
+  }
+  if (!exact) return whole;
+  if (decayed && address->address_base_kind != abk_routine) type = skip_typerefs(type)->element_type;
+  return {type, offset, true, decayed};
+}
+
+void address_constant_to_text(const il_constant* address, bool need_parens, text_output_control& out) {
+  const il_type* type = skip_typerefs(address->type);
+  const il_variable* variable = address->address_base_kind == abk_variable ? address->address_variable : nullptr;
+  bool converted_to_integer = address->show_type && type->kind != tk_pointer;
+  const il_type* wanted = nullptr;
+  if (type->kind == tk_pointer) {
+    const il_type* pointed = type->pointed_type;
+    const il_type* object = variable ? skip_typerefs(variable->type) : nullptr;
+    bool converted_object = object && (object->kind == tk_array || (is_class_kind(object->kind) && !f_identical_types(const_cast<il_type*>(object), skip_typerefs(pointed))));
+    if (out.debug_form || !address->show_type || address->is_braced || converted_object) wanted = pointed;
+  }
+
+  designated_object found = address_designator_to_text(address, wanted, true, false, out);
+  bool need_cast = converted_to_integer;
+  const il_type* reached = skip_typerefs(found.type);
+  if (!found.is_decayed && reached->kind == tk_array && (out.kr_c_form || found.offset)) {
+    found.is_decayed = need_cast = true;
+    found.type = reached->element_type;
+  }
+  int64_t offset = found.offset;
+  bool in_bytes = false;
+  if (offset) {
+    int64_t size = int64_t(skip_typerefs(found.type)->size);
+    if (size && offset % size == 0) offset /= size;
+    else in_bytes = need_cast = true;
+  }
+  bool same = !wanted || f_identical_types(skip_to_qualified_typeref(wanted), skip_to_qualified_typeref(found.type));
+  bool has_cast = need_cast;
+  if (!same) {
+    has_cast = has_cast || address->show_type || address->address_base_kind != abk_routine;
+  } else if (variable) {
+    const il_type* array = skip_typerefs(found.type);
+    if (array->kind == tk_array && array->array_bound) has_cast = has_cast || (own_qualifiers(innermost_array_element_type(array)) & tq_const);
+  }
+
+  open_parens outer(out);
+  if (has_cast) {
+    outer.open_if_needed(need_parens);
+    cast_to_text(address->type, out);
+    if (converted_to_integer && !(is_integral_type(type) && type->size >= target.pointer.size)) out.text += "(unsigned long)";
+  }
+  if (offset) outer.open_if_needed(need_parens);
+  {
+    open_parens base(out);
+    if (in_bytes) {
+      base.open_if_needed(need_parens);
+      out.text += "(char *)";
+    }
+    if (type->kind == tk_pointer && type->is_reference) {
+      out.text += type->is_rvalue_reference ? "rvalue reference to " : "reference to ";
+    } else if (!found.is_decayed) {
+      base.open_if_needed(need_parens);
+      out.text += address->address_base_kind == abk_label ? "&&" : "&";
+    }
+    address_designator_to_text(address, wanted, found.is_exact, true, out);
+  }
+  if (offset) out.text += (offset > 0 ? " + " : " ") + std::to_string(offset);
+}
+
+} // namespace
+
+// --- Constants ---
+
+void char_to_text(char c, text_output_control& out) {
+  static constexpr const char kEscaped[] = "\a\b\t\n\v\f\r", kLetters[] = "abtnvfr";
+  const char* escaped = c ? strchr(kEscaped, c) : nullptr;
+  if (c == '"' || c == '\'' || c == '\\') {
+    (out.text += '\\') += c;
+  } else if (c >= ' ' && c <= '~') {
+    out.text += c;
+  } else if (escaped && !(c == '\a' && out.kr_c_form)) {
+    (out.text += '\\') += kLetters[escaped - kEscaped];
+  } else {
+    char octal[8];
+    snprintf(octal, sizeof octal, "\\%03o", uint8_t(c));
+    out.text += octal;
+  }
+}
+
+void integer_constant_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out) {
+  const il_type* type = skip_typerefs(constant->type);
+  int64_t value = constant->integer_value;
+  bool is_integer = type->kind == tk_integer;
+  bool is_signed = is_integer ? int_kind_is_signed(type->integer_kind) : value == 0;
+  open_parens parens(out);
+  if (!cast_done && ((is_integer && (type->is_enum || type->integer_kind < ik_int)) || (!is_signed && out.kr_c_form))) {
+    parens.open_if_needed(need_parens);
+    cast_to_text(constant->type, out);
+  }
+  if (is_signed && value < 0 && need_parens) parens.open();
+  out.text += is_signed && is_integer ? std::to_string(value) : std::to_string(uint64_t(value));
+  if (!is_signed && !out.kr_c_form) out.text += 'U';
+  if (!is_integer) return;
+  if (type->integer_kind >= ik_long) out.text += type->integer_kind >= ik_long_long && opt.microsoft_mode ? "i64" : "LL";
+}
+
+static void integer_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out) {
+  const il_type* type = skip_typerefs(constant->type);
+  const il_constant* enumerator = is_enumeration_constant(constant) && constant->name ? constant : nullptr;
+  if (!enumerator && is_cplusplus() && !out.debug_form && is_enum_type(type) && !type->is_scoped_enum)
+    for (enumerator = type->enumerators; enumerator && enumerator->integer_value != constant->integer_value;) enumerator = enumerator->next;
+  if (enumerator) return entity_name_to_text(enumerator, iek_constant, out);
+  if (constant->is_gnu_null || constant->is_nullptr || constant->is_ms_nullptr) {
+    out.text += constant->is_gnu_null ? "__null" : constant->is_nullptr ? "nullptr" : "__nullptr";
+  } else if (is_cplusplus() && is_bool_type(type)) {
+    out.text += constant->integer_value ? "true" : "false";
+  } else if (is_cplusplus() && is_char_type(type)) {
+    open_parens parens(out);
+    if (type->integer_kind != ik_char) {
+      parens.open_if_needed(need_parens);
+      cast_to_text(constant->type, out);
+    }
+    out.text += '\'';
+    char_to_text(char(constant->integer_value), out);
+    out.text += '\'';
+  } else if (type->kind == tk_integer && constant->char_kind != chk_plain) {
+    (out.text += " LuU"[constant->char_kind]) += '\'';
+    hex_escape_to_text(uint32_t(constant->integer_value), out);
+    out.text += '\'';
+  } else {
+    integer_constant_to_text(constant, cast_done, need_parens, out);
+  }
+}
+
+static void aggregate_to_text(const il_constant* constant, text_output_control& out) {
+  bool is_vector = is_vector_type(constant->type);
+  out.text += "{{";
+  if (is_vector) type_to_text(constant->type, out);
+  out.text += is_vector ? '(' : '{';
+  for (const il_constant* element = constant->first_element; element; element = element->next) {
+    constant_to_text(element, false, out);
+    if (element->next && element->kind != ck_designator) out.text += ", ";
+  }
+  out.text += is_vector ? ")}}" : "}}}";
+}
+
+void constant_to_text(const il_constant* constant, bool need_parens, text_output_control& out) {
+  const il_type* type = constant->type ? skip_typerefs(constant->type) : nullptr;
+  open_parens parens(out);
+  bool has_cast = false;
+  if (type && constant->kind != ck_address && constant->kind != ck_ptr_to_member) {
+    bool is_null_pointer = constant->kind == ck_integer && constant->integer_value == 0 && type->kind == tk_pointer;
+    has_cast = constant->is_reinterpret_conversion || constant->is_braced ||
+               (constant->show_type && ((out.debug_form && type->kind != tk_nullptr) || is_null_pointer));
+    if (has_cast) {
+      parens.open_if_needed(need_parens);
+      if (constant->is_reinterpret_conversion) {
+        out.text += "reinterpret_cast<";
+        type_to_text(constant->type, out);
+        out.text += '>';
+        parens.open();
+      } else {
+        cast_to_text(constant->type, out);
+      }
+    }
+  }
+  switch (constant->kind) {
+    case ck_error: out.text += "<error-constant>"; break;
+    case ck_integer: integer_to_text(constant, has_cast, need_parens, out); break;
+    case ck_string: string_to_text(constant, out); break;
+    case ck_float:
+    case ck_imaginary:
+      out.text += '(';
+      float_value_to_text(constant->float_value, type->float_kind, out);
+      out.text += constant->kind == ck_float ? ")" : "*__I__)";
+      break;
+    case ck_complex:
+      out.text += '(';
+      float_value_to_text(constant->complex_value->real, type->float_kind, out);
+      out.text += " + ";
+      float_value_to_text(constant->complex_value->imag, type->float_kind, out);
+      out.text += "i)";
+      break;
+    case ck_address: address_constant_to_text(constant, need_parens, out); break;
+    case ck_label_difference:
+      if (need_parens) parens.open();
+      constant_to_text(constant->label_minuend, false, out);
+      out.text += " - ";
+      constant_to_text(constant->label_subtrahend, false, out);
+      break;
+    case ck_dynamic_init:
+      out.text += "dynamic-init: ";
+      dynamic_init_to_text(constant->dynamic_init, out);
+      break;
+    case ck_aggregate: aggregate_to_text(constant, out); break;
+    case ck_init_repeat:
+      out.text += '<' + std::to_string(constant->repeat_count) + " repetitions of ";
+      constant_to_text(constant->repeated_constant, false, out);
+      out.text += '>';
+      break;
+    case ck_designator:
+      if (constant->designated_field) {
+        out.text += '.';
+        entry_name_to_text(constant->designated_field, iek_field, out);
+      } else {
+        out.text += '[' + std::to_string(constant->designated_index) + ']';
+      }
+      out.text += " = ";
+      break;
+    case ck_ptr_to_member: not_supported_text("pointers to members", out); break;
+    case ck_template_param: not_supported_text("template parameters", out); break;
+    default: if (out.debug_form) out.text += "**BAD-CONSTANT-KIND**";
+  }
+}
+
+// --- Expressions ---
+
+const char* expr_operator_symbol(expr_operator_kind op) {
+  static constexpr const char* kSymbols[] = {
+#define FE_OPERATOR(value, name, symbol) symbol,
+#include "frontend/il/operators.def"
+#undef FE_OPERATOR
+  };
+  return kSymbols[op];
+}
+
+static void operands_to_text(const il_expr_node* operand, text_output_control& out) {
+  out.text += '(';
+  for (; operand; operand = operand->next) {
+    expr_to_text(operand, out);
+    if (operand->next) out.text += ", ";
+  }
+  out.text += ')';
+}
+
+static void operation_to_text(const il_expr_node* expr, text_output_control& out) {
+  const il_expr_node *first = expr->operands, *second = first ? first->next : nullptr;
+  const char* symbol = expr_operator_symbol(expr->op);
+  out.text += '(';
+  switch (expr->op) {
+    case eok_call: case eok_dot_member_call: case eok_points_to_member_call: case eok_dot_pm_call: case eok_points_to_pm_call:
+      expr_to_text(first, out);
+      operands_to_text(second, out);
+      break;
+    case eok_subscript:
+      expr_to_text(first, out);
+      out.text += '[';
+      expr_to_text(second, out);
+      out.text += ']';
+      break;
+    case eok_parens: case eok_class_rvalue_adjust: case eok_unbox_lvalue:
+      expr_to_text(first, out);
+      break;
+    default:
+      if (is_cast_operation(expr)) {
+        const char* keyword = expr->is_static_cast ? "static_cast<" : expr->is_safe_cast ? "safe_cast<" : expr->is_const_cast ? "const_cast<"
+                              : expr->is_reinterpret_cast ? "reinterpret_cast<" : nullptr;
+        out.text += keyword ? keyword : "(";
+        type_to_text(expr->type, out);
+        out.text += keyword ? ">(" : ")";
+        expr_to_text(first, out);
+        if (keyword) out.text += ')';
+      } else if (!second) {
+        out.text.append(symbol) += ' ';
+        if (first) expr_to_text(first, out);
+      } else if (!second->next) {
+        expr_to_text(first, out);
+        ((out.text += ' ') += symbol) += ' ';
+        expr_to_text(second, out);
+      } else {
+        out.text += symbol;
+        operands_to_text(first, out);
+      }
+  }
+  out.text += ')';
+}
+
+void expr_to_text(const il_expr_node* expr, text_output_control& out) {
+  static constexpr const char* kBuiltinNames[] = {
+#define FE_BUILTIN_OPERATION(value, name, text) text,
+#include "frontend/il/builtin_operations.def"
+#undef FE_BUILTIN_OPERATION
+  };
+  switch (expr->kind) {
+    case enk_error: out.text += "<error>"; break;
+    case enk_constant: constant_to_text(expr->constant, true, out); break;
+    case enk_variable: entity_name_to_text(expr->variable, iek_variable, out); break;
+    case enk_field: entity_name_to_text(expr->field, iek_field, out); break;
+    case enk_routine: entity_name_to_text(expr->routine, iek_routine, out); break;
+    case enk_param_ref:
+      if (!expr->param_num) {
+        out.text += "this";
+        break;
+      }
+      out.text += "<parameter #" + std::to_string(expr->param_num);
+      if (expr->levels_up == 2) out.text += " (one level up)";
+      if (expr->levels_up > 2) out.text += " (" + std::to_string(expr->levels_up - 1) + " levels up)";
+      out.text += '>';
+      break;
+    case enk_operation:
+      if (out.debug_form) operation_to_text(expr, out);
+      else out.text += "<expression>";
+      break;
+    case enk_builtin_operation:
+      if (out.debug_form) {
+        out.text += kBuiltinNames[expr->builtin_operation_kind];
+        operands_to_text(expr->builtin_operands, out);
+      } else {
+        out.text += "<expression>";
+      }
+      break;
+    case enk_temp_init: {
+      bool is_value_init = expr->dynamic_init->kind == dik_none || expr->dynamic_init->kind == dik_zero;
+      if (out.debug_form) {
+        out.text += "temp(";
+        type_to_text(expr->type, out);
+        out.text += "):(";
+        dynamic_init_to_text(expr->dynamic_init, out);
+        out.text += ')';
+      } else if (is_value_init && expr->type->name && !expr->type->prints_as_unnamed) {
+        type_to_text(expr->type, out);
+        out.text += "()";
+      } else {
+        out.text += "<expression>";
+      }
+      break;
+    }
+    default: out.text += "<expression>";
+  }
+  if (expr->is_pack_expansion) out.text += "...";
+}
+
+void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out) {
+  switch (init->kind) {
+    case dik_none: out.text += "<no-init>"; break;
+    case dik_zero: out.text += "<zero-init>"; break;
+    case dik_constructor: out.text += "<constructor-call>"; break;
+    case dik_bitwise_copy: out.text += "<bitwise-copy>"; break;
+    case dik_constant: case dik_nonconstant_aggregate: constant_to_text(init->constant, true, out); break;
+    case dik_call_returning_class_via_cctor: out.text += "call returning class: "; [[fallthrough]];
+    case dik_expression: expr_to_text(init->expr, out); break;
+  }
+}
+
+void print_expr_operator_kind_name(uint8_t op) {
+  static constexpr const char* kNames[] = {
+#define FE_OPERATOR(value, name, symbol) "eok_" #name,
+#include "frontend/il/operators.def"
+#undef FE_OPERATOR
+  };
+  printf("%s", op < std::size(kNames) ? kNames[op] : "**BAD EXPR OPERATOR KIND**");
+}
+
+} // namespace fe
