@@ -42,18 +42,18 @@ std::string position_text(const source_position& position, const source_position
   return text.empty() ? text : prefix + text + suffix;
 }
 
-message_id type_kind_word(const il_type* type) {
-  return type->kind == tk_union ? msg_kind_union : type->kind == tk_struct ? msg_kind_struct : type->kind == tk_integer ? msg_kind_enum : msg_kind_class;
-}
-
+// The symbol may have no entity yet: its declaration is still being read.
 message_id kind_word(const symbol* s) {
   switch (s->kind) {
     case sk_keyword: return msg_kind_keyword;
     case sk_macro: return msg_kind_macro;
     case sk_constant: return msg_kind_constant;
-    case sk_type: return is_template_param_type(s->type) ? msg_kind_template_parameter : msg_kind_type;
-    case sk_class_or_struct: case sk_union: case sk_enum: return type_kind_word(s->type);
+    case sk_type: return s->type && is_template_param_type(s->type) ? msg_kind_template_parameter : msg_kind_type;
+    case sk_class_or_struct: return !is_cplusplus() || (s->type && s->type->kind == tk_struct) ? msg_kind_struct : msg_kind_class;
+    case sk_union: return msg_kind_union;
+    case sk_enum: return msg_kind_enum;
     case sk_variable:
+      if (!s->variable) return msg_kind_variable;
       return s->variable->is_handler_parameter ? msg_kind_handler_parameter : s->variable->param_type ? msg_kind_parameter : msg_kind_variable;
     case sk_extern_variable: return msg_kind_variable;
     case sk_parameter: return msg_kind_parameter;
@@ -73,11 +73,12 @@ message_id kind_word(const symbol* s) {
 
 // What a declaration of the entity would say around its name; null when that isn't a type.
 const il_type* declared_type(const symbol* s) {
+  il_entry_kind kind;
+  if (!symbol_il_entity(s, kind)) return nullptr;
   switch (s->kind) {
     case sk_variable: case sk_static_data_member: return s->variable->type;
     case sk_field: return s->field->type;
     case sk_member_function: case sk_routine: return s->routine->type;
-    case sk_extern_variable: case sk_extern_routine: return s->extern_descr->type;
     default: return nullptr;
   }
 }
@@ -96,7 +97,7 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   if (void* entity = symbol_il_entity(s, entity_kind)) entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
   else out.text += s->header->name;
   if (type) type_suffix_to_text(type, false, out);
-  else if (form.shows_params && routine_type_of_symbol(s)) param_list_to_text(skip_typerefs(routine_type_of_symbol(s)), out);
+  else if (const il_type* routine = form.shows_params ? declared_type(s) : nullptr; routine && is_function_type(routine)) param_list_to_text(skip_typerefs(routine), out);
   out.text += '"';
   pieces.push_back({std::move(out.text), true});
   if (form.shows_position) pieces.push_back({position_text(s->position, at, " (declared ", ")", "(at end of source)"), false});
