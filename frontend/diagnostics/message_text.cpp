@@ -49,7 +49,7 @@ message_id kind_word(const symbol* s) {
     case sk_macro: return msg_kind_macro;
     case sk_constant: return msg_kind_constant;
     case sk_type: return s->type && is_template_param_type(s->type) ? msg_kind_template_parameter : msg_kind_type;
-    case sk_class_or_struct: return !is_cplusplus() || (s->type && s->type->kind == tk_struct) ? msg_kind_struct : msg_kind_class;
+    case sk_class_or_struct: return is_cplusplus() ? msg_kind_class : msg_kind_struct;
     case sk_union: return msg_kind_union;
     case sk_enum: return msg_kind_enum;
     case sk_variable:

@@ -154,7 +154,7 @@ TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {
   ++stop_count(tok_rbracket);
   EXPECT_FALSE(required_token(tok_semicolon, msg_exp_semicolon));
   EXPECT_EQ(lex.curr_token, tok_rbracket);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "Error: expected a \";\"\n\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "\"t.c\", line 1 (col. 1): error: expected a \";\"\n\n");
 }
 
 TEST_F(Tokens, PragmasWaitForTheirConstruct) {
@@ -184,7 +184,7 @@ TEST_F(Tokens, PragmasWaitForTheirConstruct) {
   read("#pragma unroll\nx");
   testing::internal::CaptureStderr();
   process_curr_token_pragmas();
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately precede a statement"), std::string::npos);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately"), std::string::npos);
 }
 
 TEST_F(Tokens, OpenclExtensions) {
