@@ -1,0 +1,93 @@
+// Machine-level graphs: what building, walking and releasing costs an instruction, and that it costs large
+// programs no more than small ones.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+
+#include "sc/core/cfg.h"
+#include "sc/core/text.h"
+#include "sc/core/verify.h"
+
+using namespace sc;
+
+namespace {
+
+uint64_t bytes;
+
+SCCreateInfo client() {
+  SCCreateInfo info = {};
+  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
+  info.free = [](void*, void* block) { return free(block), 0; };
+  return info;
+}
+
+double since(std::chrono::steady_clock::time_point start) {
+  return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Blocks of 20 instructions, each reading the two before it.
+SCCFG* build(Compiler* compiler, uint32_t count) {
+  Arena* arena = compiler->compileArena();
+  SCCFG* cfg = compiler->cfg = new (arena) SCCFG(compiler);
+  SCBlock* block = cfg->NewBlock();
+  FuncRegion* function = new (arena) FuncRegion(cfg, block, block);
+  function->isMain = true;
+  cfg->functions.Append(function);
+  SCInst* before[2] = {};
+  for (uint32_t i = 0; i < count; ++i) {
+    if (i && i % 20 == 0) {
+      SCBlock* next = cfg->NewBlock();
+      block->AddEdge(next);
+      function->exit = block = next;
+    }
+    block->region = function;
+    SCInst* inst = SCInst::Create(compiler, i % 3 ? op::V_ADD_U32 : op::V_MUL_F32);
+    inst->SetDstReg(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp));
+    for (uint32_t s = 0; s < 2; ++s) {
+      if (before[s]) inst->SetSrc(s, before[s]->GetDst());
+      else inst->SetSrcImm(s, i);
+    }
+    block->Append(inst);
+    before[1] = before[0];
+    before[0] = inst;
+  }
+  return cfg;
+}
+
+}  // namespace
+
+int main() {
+  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %10s\n", "instructions", "bytes", "ns build",
+         "ns walk", "ns check", "ns print", "ns release");
+  for (uint32_t count : {10000u, 100000u, 1000000u}) {
+    double best[5] = {1e18, 1e18, 1e18, 1e18, 1e18};
+    auto lap = [&best](int i, auto&& step) {
+      const auto start = std::chrono::steady_clock::now();
+      step();
+      best[i] = std::min(best[i], since(start));
+    };
+    for (uint32_t run = 0; run < 3 + 1000000 / count; ++run) {
+      bytes = 0;
+      Compiler* compiler = new Compiler(client(), 4);
+      SCCFG* cfg = nullptr;
+      uint64_t sum = 0;
+      lap(0, [&] { cfg = build(compiler, count); });
+      const uint64_t used = bytes;
+      lap(1, [&] {
+        for (SCBlock* block : cfg->blocks)
+          for (SCInst* inst : block->insts)
+            for (uint32_t s = 0; s < inst->GetSrcCount(); ++s) sum += inst->GetSrc(s)->reg;
+      });
+      if (run < 3) {
+        lap(2, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });
+        lap(3, [&] { sum += PrintCFG(cfg).size(); });
+      }
+      lap(4, [&] { delete compiler; });
+      bytes = used;
+      if (!sum) abort();
+    }
+    printf("%12u %8.0f %8.1f %8.1f %8.0f %8.0f %10.1f\n", count, double(bytes) / count, best[0] / count, best[1] / count,
+           best[2] / count, best[3] / count, best[4] / count);
+  }
+}
