@@ -129,7 +129,7 @@ std::string source_text(const source_position& at, size_t indent) {
 void write_raw_diagnostic_line(int sev, const source_position& at, int mode, const std::string& text) {
   if (!command_line.raw_listing_file) return;
   char letter = "RWEECCC"[sev - sev_remark];
-  if (mode == rm_supplement || mode == rm_context) letter = char(letter | 0x20);
+  if (mode == rm_supplement) letter = char(letter | 0x20);
   source_line place = source_file_for_seq(at.seq);
   fprintf(command_line.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter, place.file ? printable_string(place.file->file_name).c_str() : "", place.line,
           at ? at.column : 0, sev == sev_internal ? "(internal error) " : "", text.c_str());
@@ -260,6 +260,8 @@ void internal_error(const char* what) {
   write_diagnostic(sev_internal, msg_unknown_error, error_position, rm_complete, {{what, false}});
   unreachable_after_fatal();
 }
+
+void catastrophe_here_file_errno(message_id m, const char* s1, int error_number) { catastrophe_at_str2(m, s1, strerror(error_number), error_position); }
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 

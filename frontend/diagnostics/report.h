@@ -37,8 +37,7 @@ struct diag_insert {
 
 enum report_mode : int {
   rm_complete,                       // one whole message
-  rm_first_line, rm_supplement, rm_end,  // a message of several lines
-  rm_context, rm_context_end         // "detected during ..." lines
+  rm_first_line, rm_supplement, rm_end   // a message of several lines
 };
 
 // Behind all of the calls below. `at` null: where the message that this one continues was. Each kind of

@@ -204,8 +204,11 @@ const char* source_line_text(uint32_t seq, uint32_t& length) {
   if (!line.file || !line.line || line.at_end_of_source) return nullptr;
   auto text = input_stack.texts.find(line.file->full_name);
   if (text == input_stack.texts.end() || !text->second) return nullptr;
-  const char *p = text->second->content.data(), *end = text->second->end();
-  for (uint32_t n = 1; n < line.line && p < end; ++n) p = static_cast<const char*>(memchr(p, '\n', end - p)) + 1;
+  auto& last = input_stack.last_shown_line;
+  if (last.text != text->second.get() || last.line > line.line) last = {text->second.get(), 1, text->second->content.data()};
+  const char *p = last.start, *end = text->second->end();
+  for (; last.line < line.line && p < end; ++last.line) p = static_cast<const char*>(memchr(p, '\n', end - p)) + 1;
+  last.start = p;
   if (p >= end) return nullptr;
   length = uint32_t(static_cast<const char*>(memchr(p, '\n', end - p)) - p);
   return p;

@@ -58,6 +58,7 @@ struct input_stack_state {
   std::unordered_map<std::string, include_history> histories;
   size_t next_preinclude = 0;
   bool warned_of_trigraphs = false;
+  struct { const source_text* text; uint32_t line; const char* start; } last_shown_line{}; // the next one is usually behind it
 
   input_stack_entry& top() { return files.back(); }
   bool is_at_end_of_file() { return files.empty() || top().next_line == top().text->end(); }

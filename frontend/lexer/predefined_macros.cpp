@@ -6,6 +6,7 @@
 #include "frontend/driver/command_line.h"
 #include "frontend/driver/run.h"
 #include "frontend/driver/trace.h"
+#include "frontend/il/text.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -24,22 +25,6 @@ void define_if(bool condition, const char* name) {
 void define_special(const char* name, special_macro special) {
   symbol* macro = define_predefined_macro(nullptr, name, kProtected);
   macro->macro->special = special;
-}
-
-const char* spelled_kind(integer_kind kind) {
-  bool opencl = opt.opencl_level != 0;
-  switch (kind) {
-    case ik_char: case ik_signed_char: return "char";
-    case ik_unsigned_char: return "uchar";
-    case ik_short: return "short";
-    case ik_unsigned_short: return "ushort";
-    case ik_int: return "int";
-    case ik_unsigned_int: return "uint";
-    case ik_long: return "long";
-    case ik_unsigned_long: return "ulong";
-    case ik_long_long: return opencl ? "long" : "long long";
-    default: return opencl ? "ulong" : "unsigned long long";
-  }
 }
 
 // "Wed Jun 30 21:49:08 1993" gives "Jun 30 1993" and "21:49:08"; a day below 10 has a blank in front.
@@ -92,8 +77,8 @@ void define_gnu_macros() {
   std::string version = std::to_string(major) + "." + std::to_string(minor) + (patch ? "." + std::to_string(patch) : "");
   define("__VERSION__", "\"TAV " + std::string(opt.gnu_c_mode ? "gcc" : "g++") + " " + version + " mode\"", kProtected);
   if (v >= 40400) {
-    define("__CHAR16_TYPE__", spelled_kind(target.char16_t_int_kind), kProtected);
-    define("__CHAR32_TYPE__", spelled_kind(target.char32_t_int_kind), kProtected);
+    define("__CHAR16_TYPE__", integer_kind_name(target.char16_t_int_kind), kProtected);
+    define("__CHAR32_TYPE__", integer_kind_name(target.char32_t_int_kind), kProtected);
   }
 }
 
@@ -175,8 +160,8 @@ void define_predefined_macros() {
   define_if(opt.variadic_templates, "__VARIADIC_TEMPLATES");
   define_if(true, "__TAV__");
   define("__TAV_VERSION__", "404", kProtected);
-  define("__TAV_SIZE_TYPE__", spelled_kind(target.size_t_int_kind), kProtected);
-  define("__TAV_PTRDIFF_TYPE__", spelled_kind(target.ptrdiff_t_int_kind), kProtected);
+  define("__TAV_SIZE_TYPE__", integer_kind_name(target.size_t_int_kind), kProtected);
+  define("__TAV_PTRDIFF_TYPE__", integer_kind_name(target.ptrdiff_t_int_kind), kProtected);
   if (gnu) define_gnu_macros();
   if (opt.building_runtime) define_runtime_macros();
 
