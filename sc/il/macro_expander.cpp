@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bitset>
 #include <deque>
+#include <new>
 #include <unordered_map>
 
 #include "sc/il/layout.h"
@@ -69,6 +70,8 @@ class MacroExpander {
       emit(IL_end);
     } catch (const Stop&) {
       output.result = Expansion::Unreadable;
+    } catch (const std::bad_alloc&) {
+      output = {Expansion::OutOfMemory};
     }
     return std::move(output);
   }
