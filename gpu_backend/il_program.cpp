@@ -154,7 +154,8 @@ std::vector<DataSegment> ILProgram::getDataSegments() const {
       for (std::string_view text : entry.values) {
         uint64_t value = decimal(text);
         if (type == VTC_DATA_HALF) value = halfOf(value);  // written as single precision
-        for (size_t i = 0; i < size && at < segment.bytes.size(); i++, value >>= 8)  // the announced size holds
+        for (size_t i = 0; i < size && at < segment.bytes.size();
+             i++, value >>= 8)  // the announced size holds
           segment.bytes[at++] = char(value);
       }
     }

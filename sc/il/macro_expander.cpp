@@ -80,7 +80,7 @@ class MacroExpander {
   // ---- First pass: what is defined, and which numbers are taken
 
   const uint32_t* scan();  // the language token
-  const uint32_t* scanDefinition(const uint32_t* at);
+  const uint32_t* scanDefinition(const uint32_t* definition);
   void scanOperand(const uint32_t* at, Macro* macro);
   const uint32_t* scanInstruction(const uint32_t* at, Macro* macro);
   Macro& macroOf(uint32_t id);
@@ -116,8 +116,9 @@ class MacroExpander {
 
   const uint32_t* const begin;
   const uint32_t* const end;
-  std::deque<Macro> macros;                          // in the order in which they are met
-  std::unordered_map<uint32_t, size_t> macroIndex;   // by id
+  std::deque<Macro> macros;                         // in the order in which they are met
+  std::unordered_map<uint32_t, size_t> macroIndex;  // by id
+  std::unordered_map<const uint32_t*, const uint32_t*> definitionEnds;
   std::unordered_map<uint32_t, Function> functions;  // by id; the last one of each
   uint32_t highestTemp = ~0u, highestLiteral = ~0u;  // none yet
   uint32_t nextTemp = 0, nextLiteral = 0, nextFunctionId = 1;
@@ -173,20 +174,20 @@ const uint32_t* MacroExpander::scan() {
   return program;
 }
 
-const uint32_t* MacroExpander::scanDefinition(const uint32_t* at) {
-  const uint32_t* after = next(at);
-  const uint32_t id = controlOf(at[0]), shape = at[1];
+const uint32_t* MacroExpander::scanDefinition(const uint32_t* definition) {
+  const uint32_t* after = next(definition);
+  const uint32_t id = controlOf(definition[0]), shape = definition[1];
   if (Macro& macro = macroOf(id); !macro.body) {
     macro.body = after;
     macro.inputs = shape & 0xff;
     macro.outputs = shape >> 8 & 0xff;
     macro.outlined = shape >> 16 & 1;
   }
-  for (at = after; at != end; at = after) {
+  for (const uint32_t* at = after; at != end; at = after) {
     after = scanInstruction(at, &macroOf(id));  // a call in the body may add a macro
-    if (opcodeOf(*at) == IL_mend || opcodeOf(*at) == IL_end) return after;
+    if (opcodeOf(*at) == IL_mend || opcodeOf(*at) == IL_end) break;
   }
-  return end;
+  return definitionEnds[definition] = after;
 }
 
 const uint32_t* MacroExpander::scanInstruction(const uint32_t* at, Macro* macro) {
@@ -253,10 +254,12 @@ const uint32_t* MacroExpander::expand(const uint32_t* at, const Frame& frame) {
         // A program of one piece ends its main part here.
         if (frame.kind == Frame::Program && !hasEndmain && functions.empty()) emit(IL_endmain);
         return end;
-      case IL_mdef:  // scanned before
-        while (at != end && opcodeOf(*at) != IL_mend) at = next(at);
-        at = at == end ? end : next(at);
-        continue;
+      case IL_mdef: {  // scanned before, unless it stands inside another one
+        auto definition = definitionEnds.find(at);
+        if (definition == definitionEnds.end()) throw Stop();
+        after = definition->second;
+        break;
+      }
       case IL_mend: return after;
       case IL_mcall: expandCall(at, frame); break;
       case IL_call: {

@@ -1,5 +1,6 @@
 // A module as the code generator prints it, from its text to the tokens that the shader compiler gets. A
-// kernel is three pieces there: a wrapper, which the main block calls, a stub, and the body, an outlined macro.
+// kernel is three pieces there: a wrapper, which the main block calls, a stub, and the body, an outlined
+// macro.
 #include <gtest/gtest.h>
 
 #include "gpu_backend/il_program.h"

@@ -74,6 +74,12 @@ TEST(IlMacros, Expansion) {
            "dcl_arena_uav_id(3)\nuav_add_id(3)_arena r0, r1\nmov r2, r0\nmov r3, r0\nadd r5, r2, r3_neg(x)\n"
            "mov r4.x___, r5\nmov r0, r4\n" +
            kEnd},
+      {"a macro may declare the arena itself",
+       kAdd + kMain +
+           "mcall(2)(),()\nendmain\n"
+           "mdef(2)_out(0)_in(0)_outline\ndcl_arena_uav_id(8)\nuav_add_id(8)_arena r0, r1\nmend\nend\n",
+       kMain + "call 1\nendmain\nfunc 1\ndcl_arena_uav_id(8)\nuav_add_id(8)_arena r0, "
+               "r1\nret_dyn\nendfunc\nend\n"},
   };
   for (const auto& c : cases) {
     const MacroExpansion expansion(translate(c.text));
