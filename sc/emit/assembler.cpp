@@ -16,12 +16,18 @@ bool SCAssembler::Run() {
   compiler->cfg->ResetPhaseData();
   for (SCBlock* block : blocks)
     for (SCInst* inst : block->insts) inst->phaseWord = 0;
+  InsertExportMask();
   for (SCBlock* block : blocks) OrderMemory(block);
   InsertWaits(compiler);
   Prepare();
   emitter_->SetWords(&words_);
+  // A pixel shader may begin with a branch to its last instruction, for waves without lanes.
+  const bool skips = compiler->IsSwitchOn(52) && compiler->stage() == SCStagePS;
+  if (skips) emitter_->EncodeSOPP(hw::s_cbranch_execz, 0);
   for (SCBlock* block : blocks) EncodeBlock(block);
   Layout();
+  if (skips) SkipProgram();
+  FinishExports(info->code);
   RecordRegisterCounts();
   return failed;
 }
@@ -153,6 +159,14 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   data->endsInClause = before.clause;
   data->endsInScalarClause = before.scalarClause;
   data->endsWithBarrier = afterBarrier;
+}
+
+void SCAssembler::SkipProgram() {
+  constexpr uint32_t kTooFar = 39;
+  const SCBlock* next = compiler->cfg->GetMainExitBlock()->GetNextBlock();
+  uint32_t end = next ? DataOf(next)->address : info->codeLength / 4;
+  if (end - 1 > 32767) compiler->FatalError(kTooFar);
+  info->code[0] |= end - 2;                      // counted from the word behind the branch
 }
 
 // ---- Register counts: with what the hardware and the client keep for themselves

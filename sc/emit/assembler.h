@@ -56,6 +56,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void EncodeBlock(SCBlock* block);
   void AlignLoop(SCBlock* header);
   bool IsEncoded(const SCInst* inst) const;
+  void SkipProgram();
   void RecordRegisterCounts();
   void Pause(uint32_t instructions) { emitter_->EncodeNops(instructions); }
 
@@ -156,12 +157,28 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void VisitInternalOp0(SCInstInternalOp0* inst) override;
   void VisitInternalOp1(SCInstInternalOp1* inst) override;
   void VisitInternalOpn(SCInstInternalOpn* inst) override;
-  void VisitExport(SCInstExport*) override { compiler->MissingStep("exports"); }
   void EncodeIndexedMoves(const SCInst* inst, bool write, uint32_t index, uint32_t dwords);
   void EncodeLaneLoop(const SCInst* inst, bool write);
   void EncodeIndexed(const SCInst* inst, bool write);
   void EncodeKill(const SCInst* inst);
   void EncodeLaneIndex(const SCInst* inst, uint32_t lowMask, uint32_t highMask);
+
+  // ---- Exports (visit_export.cpp)
+  void VisitExport(SCInstExport* inst) override;
+  uint32_t EncodeExportTarget(const SCInstExport* inst);
+  void Export(uint32_t enabled, uint32_t target, bool compressed, bool validMask, const uint32_t sources[4], bool done);
+  uint32_t PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first, uint32_t second);
+  void EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask);
+  void InsertExportMask();
+  void FinishExports(uint32_t* code);
+  void GroupExports(SCShaderInfoPS* pixel, uint32_t* code, uint32_t size);
+
+  // Places in the stream; 0xFFFFFFFF: none.
+  struct {
+    uint32_t positionAt = 0xFFFFFFFF, depthAt = 0xFFFFFFFF, lastColor = 0;
+    uint32_t colorAt[8] = {0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF};
+    bool lastIsColor = false;
+  } exports_;
 
   SCEmitter* emitter_;
   SCHazards hazards_;

@@ -361,4 +361,62 @@ TEST(Assembler, WhatTheDriverLearns) {
   EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_ADD_U32 v[0], v[1]").fatal);
 }
 
+struct PixelShader : sctest::ComputeShader {
+  SCShaderOutputPS pixelOutput = {};
+  explicit PixelShader(uint32_t family) : ComputeShader(family) {
+    compiler.switches.currentStage = SCStagePS;
+    compiler.stageInputs[SCStagePS] = &input;
+    compiler.stageOutputs[0] = &pixelOutput;
+    compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+  }
+  const SCShaderInfoPS* info() const { return static_cast<const SCShaderInfoPS*>(compiler.shaderInfo); }
+};
+
+TEST(Assembler, Exports) {
+  const struct {
+    uint32_t family;
+    const char* text;
+    const char* words;
+  } cases[] = {
+      // Position 5 is the second of four; the last one is marked.
+      {4, "%15.5 = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM", "C40018DF 03020100 BF810000"},
+      {1, "%18.40 = EXPORT v[0], v[1], v[2], v[3] {channels=1/0/0/0}\nS_NOP 0\nS_ENDPGM", "F8000281 00000000 BF800000 BF810000"},
+      // Format 3 takes x and w.
+      {4, "%17.0 = EXPORT v[0], v[1], v[2], v[3] {channels=1/0/0/1 format=3}\nS_ENDPGM", "C4001803 00000300 BF810000"},
+      {4, "%17.1 = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1 format=5}\nS_ENDPGM", "C4001C1F 00000200 BF810000"},
+      // Depth: a block of six words.
+      {4, "%16.0 = EXPORT v[7], v[1], v[2], v[3] {channels=1/0/0/0}\nS_ENDPGM",
+       "BF800000 BF800000 BF800000 BF800000 C4001881 00000007 BF810000"},
+  };
+  for (const auto& c : cases) {
+    PixelShader shader(c.family);
+    shader.Read(c.text);
+    EXPECT_TRUE(shader.Assemble()) << c.text;
+    EXPECT_EQ(c.words, Hex(shader.client.code)) << c.text;
+  }
+
+  // The format comes later: a block in the code, and ten for the client.
+  PixelShader shader(4);
+  shader.Read("s[0] = S_MOV_B32 0\n%17.2, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
+  EXPECT_TRUE(shader.Assemble());
+  const SCExportPatch& patch = shader.info()->exportPatch[0][2];
+  EXPECT_EQ("B0000000 D2850008 00020300 D2850009 00020702 C400142F 00000908 BF810000", Hex(shader.client.code));
+  EXPECT_EQ("D2850008 00020300 D2850009 00020702 C4001C2F 00000908", Hex({patch.words[4], patch.words[4] + 6}));
+  EXPECT_EQ("BF800000 BF800000 BF800000 BF800000 C400182F 03020100", Hex({patch.words[9], patch.words[9] + 6}));
+  EXPECT_EQ(1u, patch.position);
+  EXPECT_EQ(0xFFFFFFFF, shader.info()->exportPatch[0][0].position);
+  EXPECT_EQ(6u, shader.info()->exportPatchCount[0]);
+
+  // Two in a row: first the conversions of both, then the exports.
+  PixelShader two(4);
+  two.compiler.switches.SetSwitch(54);
+  two.Read("%17.0, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\n"
+           "%17.1, v[11], v[12], v[13] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
+  EXPECT_TRUE(two.Assemble());
+  EXPECT_EQ("D2850008 00020300 D2850009 00020702 D285000B 00020300 D285000C 00020702 "
+            "C400140F 00000908 C4001C1F 00000C0B BF810000", Hex(two.client.code));
+  EXPECT_EQ(4u, two.info()->exportPatch[0][1].position);
+  EXPECT_EQ(10u, two.info()->exportPatch[1][1].position);
+}
+
 }  // namespace

@@ -1,0 +1,291 @@
+// Exports: what a pixel or vertex shader hands on.
+//
+// The client may choose a colour target's format only when it uses the shader. Then the export is a block of words of
+// fixed size: instructions that bring the channels into the format, pauses, the export itself. Such blocks for all ten
+// formats go into the output record, and the client puts the right one into the code.
+#include "sc/core/shader_info.h"
+#include "sc/emit/assembler.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+constexpr uint32_t kLaterFormat = 10, kNoTarget = 9, kNone = 0xFFFFFFFF;
+
+enum Channels : uint8_t { X = 1, Y = 2, Z = 4, W = 8, All = 15 };
+
+// What the formats carry, and the conversion of channels of 32 and of 16 bits. Those that pack make one register of two.
+struct ExportFormat {
+  uint8_t channels;
+  uint16_t convert, convert16;
+  bool packs;
+};
+constexpr ExportFormat kFormats[10] = {
+    {0,     NONE,                 NONE,                 false},
+    {X,     NONE,                 V_CVT_F32_F16,        false},
+    {X | Y, NONE,                 V_CVT_F32_F16,        false},
+    {X | W, NONE,                 V_CVT_F32_F16,        false},
+    {All,   V_CVT_PKRTZ_F16_F32,  V_LSHLREV_B32,        true},
+    {All,   V_CVT_PKNORM_U16_F32, V_CVT_PKNORM_U16_F16, true},
+    {All,   V_CVT_PKNORM_I16_F32, V_CVT_PKNORM_I16_F16, true},
+    {All,   V_CVT_PK_U16_U32,     NONE,                 true},
+    {All,   V_CVT_PK_I16_I32,     NONE,                 true},
+    {All,   NONE,                 V_CVT_F32_F16,        false},
+};
+
+uint32_t DepthFormat(uint32_t channels) {
+  if (!(channels & (Y | Z | W))) return channels;                    // 0 or 1
+  if (!(channels & (Z | W))) return 2;
+  return channels & (Y | Z) ? 9 : 3;
+}
+
+bool EndsProgram(const SCInst* inst) {
+  do inst = inst->GetNextInst();
+  while (inst && (inst->opcode == S_WAITCNT || inst->opcode == KEEP_ALIVE));
+  return inst && inst->opcode == S_ENDPGM;
+}
+
+}  // namespace
+
+uint32_t SCAssembler::EncodeExportTarget(const SCInstExport* inst) {
+  const SCOperand* target = inst->GetDst();
+  switch (target ? target->kind : 0) {
+    case kind::ColorTarget: return target->reg % 8;
+    case kind::DepthTarget: return 8;
+    case kind::PositionTarget: return 12 + target->reg % 4;
+    case kind::ParamTarget: return 32 + target->reg % 32;
+  }
+  return Fail(), kNoTarget;
+}
+
+void SCAssembler::Export(uint32_t enabled, uint32_t target, bool compressed, bool validMask, const uint32_t sources[4],
+                         bool done) {
+  emitter_->Emit(emitter_->Begin(hw::exp).Put(fld::EXP_en, enabled).Put(fld::EXP_target, target)
+                     .Put(fld::EXP_compr, compressed).Put(fld::EXP_vm, validMask).Put(fld::EXP_done, done)
+                     .Put(fld::EXP_vsrc0, sources[0]).Put(fld::EXP_vsrc1, sources[1])
+                     .Put(fld::EXP_vsrc2, sources[2]).Put(fld::EXP_vsrc3, sources[3]));
+}
+
+void SCAssembler::VisitExport(SCInstExport* inst) {
+  const SCOperand* target = inst->GetDst();
+  const uint32_t to = EncodeExportTarget(inst), at = emitter_->endIndex;
+  const bool color = target && target->kind == kind::ColorTarget, depth = target && target->kind == kind::DepthTarget;
+  const bool pixels = compiler->stage() == SCStagePS, exits = block_->IsMainExit();
+  uint32_t enabled = 0, registers[4] = {};
+  for (uint32_t i = 0; i < 4; ++i)
+    if (inst->channels[i]) enabled |= 1 << i, registers[i] = EncodeVectorSrc(inst, i);
+
+  if (color || depth) exports_.lastIsColor = color;
+  if (color) exports_.lastColor = to;
+  if (color && inst->format == kLaterFormat) {
+    EncodeExportBlock(inst, 4, exits && pixels);
+    if (!pixels) return;
+    exports_.colorAt[to] = at;
+    SCExportPatch& patch = static_cast<SCShaderInfoPS*>(info)->exportPatch[0][to];
+    for (uint32_t format = 0; format < 10; ++format) {
+      uint32_t words[32] = {};
+      emitter_->rawOutput = words;
+      EncodeExportBlock(inst, format, exits);
+      Check(emitter_->rawOutput - words <= 10);
+      emitter_->rawOutput = nullptr;
+      memcpy(patch.words[format], words, sizeof patch.words[format]);
+    }
+    return;
+  }
+  if (depth) {
+    EncodeExportBlock(inst, DepthFormat(enabled), exits && pixels);
+    exports_.depthAt = emitter_->startIndex;               // the export closes the block
+    return;
+  }
+  if (!color) {
+    if (target && target->kind == kind::PositionTarget) exports_.positionAt = at;
+    Export(enabled, to, false, pixels && EndsProgram(inst), registers, false);
+    return;
+  }
+  bool done = EndsProgram(inst), validMask = exits && inst->format;
+  if (done) exports_.depthAt = kNone;
+  const ExportFormat& format = kFormats[inst->format < 10 ? inst->format : 0];
+  if (format.packs) {                                       // the channels come in pairs already
+    const uint32_t pairs[4] = {registers[0], registers[2]};
+    Export(enabled, to, true, validMask, pairs, done);
+    return;
+  }
+  uint32_t sources[4] = {}, places = 0, count = 0;
+  for (uint32_t i = 0; i < 4; ++i)
+    if (format.channels >> i & 1) places |= (enabled >> i & 1) << count, sources[count++] = registers[i];
+  Export(places, to, false, validMask, sources, done);
+}
+
+// Two channels in one register. Returns the register.
+uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first, uint32_t second) {
+  const uint32_t sixteen = target->InlineConstantCode32(16);
+  auto emitLong = [this, to](hw::Inst hwInst, uint32_t src0, uint32_t src1, uint32_t src2) {
+    emitter_->Emit(emitter_->Begin(hwInst, HwFormat::VOP3).Put(fld::VOP3_vdst, to).Put(fld::VOP3_src0, src0)
+                       .Put(fld::VOP3_src1, src1).Put(fld::VOP3_src2, src2));
+  };
+  if (opcode == V_LSHLREV_B32) {                            // halves side by side, unless they are already
+    if (inst->src(0).size == 2) return first;
+    if (target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
+      emitLong(hw::v_lshl_or_b32, 256 + second, sixteen, 256 + first);
+    } else {
+      emitter_->EncodeVOP2(hw::v_lshlrev_b32, to, sixteen, second);
+      emitter_->EncodeVOP2(hw::v_or_b32, to, 256 + to, first);
+    }
+    return to;
+  }
+  if (!target->HasHardwareOpcode(opcode, false)) {          // widened, and then as for 32 bits
+    Check(opcode == V_CVT_PKNORM_I16_F16 || opcode == V_CVT_PKNORM_U16_F16);
+    opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
+    emitter_->EncodeVOP1(hw::v_cvt_f32_f16, first, 256 + first);
+    if (second != first) emitter_->EncodeVOP1(hw::v_cvt_f32_f16, second, 256 + second);
+  }
+  hw::Inst pack = SelectHwInst(opcode);
+  if (HasShortVop2(compiler->family, pack)) emitter_->EncodeVOP2(pack, to, 256 + first, second);
+  else emitLong(pack, 256 + first, 256 + second, 0);
+  return to;
+}
+
+void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask) {
+  const uint32_t budget = target->GetSpecialSgprCount();    // the block's size is this number, too
+  const ExportFormat& format = kFormats[formatCode];
+  const uint32_t opcode = inst->src16 ? format.convert16 : format.convert, to = EncodeExportTarget(inst);
+  uint32_t* const raw = emitter_->rawOutput;
+  const uint32_t start = emitter_->endIndex;
+  auto fill = [&] {                                         // the export takes two words
+    for (;;) {
+      uint32_t used = raw ? emitter_->rawOutput - raw : emitter_->endIndex - start;
+      if (used + 2 >= budget) return;
+      emitter_->EncodeNops(1);
+    }
+  };
+
+  uint32_t enabled = 0, registers[4] = {};
+  for (uint32_t i = 0; i < 4; ++i)
+    if (inst->channels[i]) enabled |= 1 << i, registers[i] = EncodeVectorSrc(inst, i);
+  for (uint32_t i = 0; i < 4; ++i)                          // a channel that isn't written takes its neighbour's value
+    if (!(enabled >> i & 1)) registers[i] = registers[i ^ 1];
+  if (compiler->IsSwitchOn(152) && enabled && !(enabled & X) && inst->GetDst()->kind == kind::DepthTarget)
+    enabled |= X, registers[0] = 0;
+  const uint32_t none[4] = {};
+
+  if (formatCode == 0) {
+    fill();
+    if (EndsProgram(inst)) Export(0, kNoTarget, false, true, none, false);
+    else emitter_->EncodeNops(1), emitter_->EncodeNops(1);
+  } else if (!format.packs || opcode == NONE) {
+    uint32_t sources[4] = {}, places = 0, count = 0;
+    for (uint32_t i = 0; i < 4; ++i) {
+      if (!(format.channels >> i & 1)) continue;
+      bool converted = false;
+      for (uint32_t j = 0; j < count; ++j) converted |= sources[j] == registers[i];
+      if (opcode != NONE && !converted) emitter_->EncodeVOP1(hw::v_cvt_f32_f16, registers[i], 256 + registers[i]);
+      places |= (enabled >> i & 1) << count;
+      sources[count++] = registers[i];
+    }
+    fill();
+    Export(places, to, false, validMask, sources, false);
+  } else {
+    uint32_t scratch[3] = {}, pairs[4] = {};
+    for (uint32_t i = 0; i < 3; ++i)
+      if (inst->GetDst(i + 1)) scratch[i] = EncodeVectorDst(inst, i + 1);
+    const bool low = enabled & (X | Y), high = enabled & (Z | W);
+    if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3]) {
+      pairs[0] = pairs[1] = PackChannels(inst, opcode, scratch[0], registers[0], registers[1]);
+    } else {
+      uint32_t first = scratch[0];                          // not one that the other pair still needs
+      if (low && high)
+        for (uint32_t i = 0; i < 3; ++i)
+          if (scratch[i] != registers[2] && scratch[i] != registers[3]) {
+            first = scratch[i];
+            break;
+          }
+      if (low) pairs[0] = PackChannels(inst, opcode, first, registers[0], registers[1]);
+      uint32_t second = low && first == scratch[0] ? scratch[1] : scratch[0];
+      if (high) pairs[1] = PackChannels(inst, opcode, second, registers[2], registers[3]);
+    }
+    fill();
+    Export((low ? X | Y : 0) | (high ? Z | W : 0), to, true, validMask, pairs, false);
+  }
+}
+
+// Lanes that a pixel shader exports: a fifth source of its first export at the end is the mask.
+void SCAssembler::InsertExportMask() {
+  SCBlock* exit = compiler->cfg->GetMainExitBlock();
+  if (!exit || compiler->stage() != SCStagePS) return;
+  for (SCInst* inst : exit->insts) {
+    if (inst->opcode == S_ENDPGM) return;
+    if (!inst->IsExport() || inst->GetSrcCount() <= 4) continue;
+    SCInst* mask = SCInst::Create(compiler, S_MOV_B64);
+    mask->SetDstRegSized(0, kind::Exec, 0, 8);
+    mask->SetSrc(0, inst->GetSrc(4));
+    exit->InsertBefore(inst, mask);
+    return;
+  }
+}
+
+// When the program has its place: the last export of each kind says so, and the client learns where colours are.
+void SCAssembler::FinishExports(uint32_t* code) {
+  auto address = [this](uint32_t index) {
+    uint32_t more = 0;
+    for (const Jump& jump : jumps_)
+      if (jump.at < index) more += jump.words - 1;
+    return index + more;
+  };
+  auto setDone = [this](uint32_t* word) {
+    if (DecodeHwInst(compiler->family, *word).format == HwFormat::EXP) SCEmitter::SetExportDone(word);
+  };
+  if (exports_.positionAt != kNone) setDone(&code[address(exports_.positionAt)]);
+  if (compiler->stage() != SCStagePS) return;
+  if (!exports_.lastIsColor && exports_.depthAt != kNone) setDone(&code[address(exports_.depthAt)]);
+
+  SCShaderInfoPS* pixel = static_cast<SCShaderInfoPS*>(info);
+  const uint32_t size = target->GetSpecialSgprCount();
+  bool any = false;
+  for (uint32_t i = 0; i < 8; ++i) {
+    bool there = exports_.colorAt[i] != kNone;
+    pixel->exportPatch[0][i].position = there ? address(exports_.colorAt[i]) : kNone;
+    any |= there;
+  }
+  if (!any) return;
+  pixel->exportPatchCount[0] = size;
+  if (!exports_.lastIsColor || exports_.colorAt[exports_.lastColor] == kNone) return;
+  for (uint32_t* words : pixel->exportPatch[0][exports_.lastColor].words) setDone(&words[size - 2]);
+  if (compiler->IsSwitchOn(54)) GroupExports(pixel, code, size);
+}
+
+// Blocks that stand in a row, of `size` words each: first all their conversions, then all exports.
+void SCAssembler::GroupExports(SCShaderInfoPS* pixel, uint32_t* code, uint32_t size) {
+  constexpr uint32_t kExportWords = 2, kCodeFormat = 4;
+  uint32_t order[8], count = 0;
+  for (uint32_t i = 0; i < 8; ++i) {
+    uint32_t position = pixel->exportPatch[0][i].position, at = count;
+    if (position == kNone) continue;
+    for (; at && pixel->exportPatch[0][order[at - 1]].position > position; --at) order[at] = order[at - 1];
+    order[at] = i;
+    ++count;
+  }
+  const uint32_t first = pixel->exportPatch[0][order[0]].position;
+  for (uint32_t k = 0; k < count; ++k)
+    if (pixel->exportPatch[0][order[k]].position != first + k * size) return;
+  if (count < 2) return;
+  const uint32_t exports = first + count * (size - kExportWords);
+  for (uint32_t k = 0; k < count; ++k) {
+    SCExportPatch &conversion = pixel->exportPatch[0][order[k]], &itsExport = pixel->exportPatch[1][order[k]];
+    conversion.position = first + k * (size - kExportWords);
+    itsExport.position = exports + k * kExportWords;
+    for (uint32_t format = 0; format < 10; ++format)
+      for (uint32_t i = 0; i < kExportWords; ++i) {
+        uint32_t& word = conversion.words[format][size - kExportWords + i];
+        itsExport.words[format][i] = word;
+        word = target->GetNopEncoding();
+      }
+    memcpy(code + conversion.position, conversion.words[kCodeFormat], 4 * (size - kExportWords));
+    memcpy(code + itsExport.position, itsExport.words[kCodeFormat], 4 * kExportWords);
+  }
+  pixel->exportPatchCount[0] = size - kExportWords;
+  pixel->exportPatchCount[1] = kExportWords;
+}
+
+}  // namespace sc
