@@ -142,6 +142,32 @@ TEST(IlDisassembler, WhatItPrintsReadsTheSame) {
   EXPECT_GT(same, 3000);
 }
 
+// Likewise for forms that have words of their own.
+TEST(IlDisassembler, WhatItPrintsOfDeclarationsReadsTheSame) {
+  const auto readsTheSame = [](const std::string& line) {
+    const IlTranslation first("il_vs_2_0\n" + line + "\n");
+    EXPECT_TRUE(first.good) << line;
+    return IlTranslation(disassemble(first.words)).words == first.words;
+  };
+  for (const char* line :
+       {"fence_threads_lds_gds_memory_group", "dcl_input_position_interp(linear_noperspective) v0.xyz_",
+        "dcl_input_generic_interp(custom) v1", "dcl_input v0", "dcl_output_generic o1.xy__",
+        "dcl_input_primitive_patch7", "dcl_output_topology_triangle_strip", "dcl_ts_domain_tri",
+        "dcl_ts_partition_pow2", "dcl_ts_output_primitive_triangle_cw", "dcl_max_output_vertex_count(12)",
+        "dcl_max_tessfactor 64.0", "dcl_num_icp 3", "dcl_function_table_id(1) = { 2, 3 }",
+        "dcl_interface_ptr_id(3)_dynamic(1)[4][5] = { 6, 7 }", "dcl_total_num_thread_group 1, 2, 3",
+        "dcl_global_flags enableDoubleOps | refactoringAllowed", "def c1, 1.5, 2.0, 3.0, -0.25",
+        "def i1, 1, 2, 3, 0", "dcl_user_data_api_slot(3) r1", "dclpin_usage(generic)_usageIndex(2) v1",
+        "dclpi_x(*)_y(*)_z(0)_w(1)_center v1", "dclpt_type(2d)_coordmode(normalized)_stage(3)",
+        "dclv_elem(3) v3", "kill_stage(2)_sample r1", "ffb_shi16 r0, r1", "add_prec(xz) r0, r1, r2",
+        "ordered_count_offset(4)_wvflag(done)_cntop(add) r0, r1, r2", "receivelane_wave r0, r1, r2, r3, r4",
+        "mov r0, icb[r2.x+5]", "mov r0, vicp[r1.x+2][4]", "mov g[3], r[a0.y+3]", "mov r70000, r70001.x"})
+    EXPECT_TRUE(readsTheSame(line)) << line;
+  // What isn't printed, or not in these words.
+  for (const char* line : {"fence_memory_mem_read_only", "fence_memory_mem_write_only", "mov o[r1.x+2], r0"})
+    EXPECT_FALSE(readsTheSame(line)) << line;
+}
+
 TEST(IlDisassembler, SurvivesDamagedStreams) {
   std::string text = "mdef(1)_out(1)_in(1)\nmov out0, in0\nmend\nil_cs_2_0\n";
   for (const IlLine& line : makeIlLines())
