@@ -106,9 +106,9 @@ class MacroExpander {
     if (++steps > kMostSteps || output.tokens.size() > kMostTokens) throw Stop();
     return after;
   }
-  // Whether the function ends here: its last return, of which what follows is no part.
+  // Whether nothing but the function's end follows: the code generator writes two returns there.
   bool endsFunction(const uint32_t* at) {
-    while (at != end && opcodeOf(*at) == IL_comment) at = next(at);
+    while (at != end && (opcodeOf(*at) == IL_comment || opcodeOf(*at) == IL_ret)) at = next(at);
     return at == end || opcodeOf(*at) == IL_endfunc || opcodeOf(*at) == IL_func || opcodeOf(*at) == IL_end;
   }
   bool isArena(uint32_t token) const { return IsUavOpcode(token) && arenas[controlOf(token) % kUavIds]; }
@@ -164,8 +164,10 @@ const uint32_t* MacroExpander::scan() {
       function = &(functions[id] = {after});
     } else if (opcode == IL_endfunc) {
       function = nullptr;
-    } else if ((opcode == IL_ret || opcode == IL_ret_dyn) && function) {
-      function->inlinable = function->inlinable && endsFunction(after);
+    } else if (opcode == IL_ret && function) {
+      if (!endsFunction(after)) function->inlinable = false;
+    } else if (opcode == IL_ret_dyn && function) {
+      if (after == end || opcodeOf(*after) != IL_endfunc) function->inlinable = false;
     }
     hasEndmain |= opcode == IL_endmain;
     at = after;

@@ -54,6 +54,7 @@ dcl_literal l11, 0x3F800000, 0x00000000, 0x00000000, 0x00000000; f128:i128 10653
 	mcall(16383)(r33.x___), (r33.x, l11.x)
 	mcall(10)(r33.x),(r33.x, r33.y) ;__umod_i32
 	uav_raw_store_id(11) mem0.x___, in0.x, r33.x
+	ret
 mend ; scale
 ;ARGSTART:scale
 ;uniqueid:1026
@@ -65,6 +66,7 @@ mend ; scale
 ;DEBUGEND
 func 1025 ; __OpenCL_scale_stub
 	mcall(1026) (), (r1) ; scale
+	ret
 ret
 endfunc ; __OpenCL_scale_stub
 ;ARGSTART:__OpenCL_scale_stub
@@ -103,6 +105,7 @@ func 1025
 mov r1024, r1
 call 1026
 ret
+ret
 endfunc
 func 1026
 dcl_typeless_uav_id(11)_access(read_write)_stride(4)_length(4)
@@ -123,6 +126,7 @@ udiv r1036.x___, r1034.x, r1035.x
 mov r1033, r1034
 mov r1025.x___, r1033
 uav_raw_store_id(11) mem.x___, r1024.x, r1025.x
+ret
 ret_dyn
 endfunc
 end
