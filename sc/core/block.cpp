@@ -161,6 +161,35 @@ void SCBlock::RemoveDomChild(SCBlock* child) {
     }
 }
 
+namespace {
+// `block` goes on the tree's link between two blocks, if there is one.
+void AddBetween(Tree tree, SCBlock* parent, SCBlock* child, SCBlock* block) {
+  SCBlock::TreeLinks &links = block->*tree, &below = child->*tree;
+  if (below.parent != parent) {
+    if (below.parent && (parent->*tree).parent) AddChild(tree, parent, block);
+    return;
+  }
+  SCBlock** at = &(parent->*tree).child;
+  while (*at != child) at = &(*at->*tree).sibling;
+  *at = block;
+  links = {parent, child, below.sibling};
+  below.parent = block;
+  below.sibling = nullptr;
+}
+}  // namespace
+
+SCBlock* SCBlock::SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
+  SCBlock* block = afterFrom ? from->cfg->NewBlockAfter(from) : from->cfg->NewBlockBefore(to);
+  block->origin = from->origin;
+  block->preds.PushBack(from);
+  block->succs.PushBack(to);
+  from->ReplaceSucc(to, block);
+  to->ReplacePred(from, block);
+  AddBetween(&SCBlock::dom, from, to, block);
+  AddBetween(&SCBlock::postDom, to, from, block);
+  return block;
+}
+
 bool SCBlock::Dominates(const SCBlock* other) const {
   while (other && other != this) other = other->dom.parent;
   return other;
@@ -281,47 +310,5 @@ void SCBlock::ClearCalleeRegion() {
   callee->callingBlocks.RemoveAt(i);
   callee = nullptr;
 }
-
-// ---- CFRegion -----------------------------------------------------------------------------------------
-
-uint32_t CFRegion::GetLoopValue() const {
-  for (const CFRegion* r = this; r; r = r->parent)
-    if (r->IsWhileLoop()) return static_cast<const WhileLoop*>(r)->depth;
-  return 0;
-}
-
-bool CFRegion::IsAncestorOf(const CFRegion* r) const {
-  if (!r) return false;
-  const CFRegion* at = this;
-  while (at && at != r) at = at->parent;
-  return at;
-}
-
-CFRegion::Markers CFRegion::FindMarkers() const {
-  Markers found = {};
-  for (SCInst* inst : entry->insts) {
-    if (inst->opcode == op::FUNCTION_ENTRY) found.entry = inst;
-    if (inst->opcode == op::RETURN_ADDRESS) found.returnAddress = inst;
-  }
-  for (SCInst* inst : exit->insts)
-    if (inst->opcode == op::FUNCTION_EXIT) found.exit = inst;
-  return found;
-}
-
-uint32_t WhileLoop::CountBreakBlocks() const {
-  uint32_t count = 0;
-  for (const SCBlock* pred : exit->preds)
-    count += (pred->region && pred->region->IsIfWithBreak()) || pred->IsLoopExitingBlock();
-  return count;
-}
-
-JumpTableRegion::JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock)
-    : SESERegion(entryBlock, exitBlock, Jump), caseSlots(entryBlock->compiler()->compileArena()) {}
-
-FuncRegion::FuncRegion(SCCFG* cfg, SCBlock* entryBlock, SCBlock* exitBlock)
-    : SESERegion(entryBlock, exitBlock, Func),
-      callingBlocks(cfg->compiler->compileArena()),
-      flaggedInsts(cfg->compiler->compileArena()),
-      orderedBegins(cfg->compiler->compileArena()) {}
 
 }  // namespace sc

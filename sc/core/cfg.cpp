@@ -45,6 +45,118 @@ void SCCFG::MoveBlockBefore(SCBlock* block, SCBlock* other) {
   block->LinkBefore(other);
 }
 
+SCBlock* SCCFG::SplitBlockAt(SCBlock* block, SCInst* inst) {
+  // Is there such a block already?
+  auto isOnlyWay = [](SCBlock* from, SCBlock* to) { return from->succs.size() == 1 && to->preds.size() == 1; };
+  if (!inst && block->succs.size() == 1 && isOnlyWay(block, block->succs[0])) return block->succs[0];
+  if (inst && inst == block->GetFirstInst() && block->preds.size() == 1 && isOnlyWay(block->preds[0], block)) return block;
+
+  SCBlock* tail = NewBlockAfter(block);
+  const SCInst* first = inst ? inst : block->GetLastInst();
+  tail->origin = first ? first->origin : block->origin;
+  tail->flags = block->flags & SCBlockDerivatives;
+  for (SCBlock* succ : block->succs) {
+    tail->succs.PushBack(succ);
+    succ->ReplacePred(block, tail);
+  }
+  block->succs.Clear();
+  block->AddEdge(tail);
+  for (SCBlock* succ : block->extraSuccs) {
+    tail->extraSuccs.PushBack(succ);
+    succ->ReplaceExtraPred(block, tail);
+  }
+  block->extraSuccs.Clear();
+
+  tail->dom = {block, block->dom.child, nullptr};
+  for (SCBlock* child = tail->dom.child; child; child = child->dom.sibling) child->dom.parent = tail;
+  block->dom.child = tail;
+
+  if (FuncRegion* callee = block->callee) {   // the call ends the block
+    block->ClearCalleeRegion();
+    tail->SetCalleeRegion(callee, -1);
+  }
+
+  // What decides where to go moves along; what is reached from several sides stays.
+  CFRegion* region = tail->region = block->region;
+  if (region) {
+    bool isEntry = region->entry == block, isExit = region->exit == block;
+    if (isEntry && (region->IsIf() || region->IsJumpTable())) {
+      block->region = region->parent;
+      region->entry = tail;
+    }
+    if (isExit && (region->IsIf() || region->IsJumpTable() || region->IsWhileLoop())) tail->region = region->parent;
+    else if (isExit) region->exit = tail;
+    if (region->IsWhileLoop() && static_cast<WhileLoop*>(region)->latch == block)
+      static_cast<WhileLoop*>(region)->latch = tail;
+  }
+
+  for (SCInst* moved = inst; moved;) {
+    SCInst* next = moved->GetNextInst();
+    moved->Unlink();
+    tail->Append(moved);
+    moved = next;
+  }
+  return tail;
+}
+
+void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* head, SCBlock* tail) {
+  CFRegion* region = at->region;
+  if (region && region->IsSESE() && region->exit == at) region = region->parent;
+  CFRegion* old = head->region;
+  if (old && old->entry == head && old->parent) old = old->parent;
+  SCBlock* behind = tail->succs[0];
+  SCBlock* before = head->preds[0];
+  at->succs[0]->MoveEdgeSource(at, tail);
+  tail->RemoveEdge(behind);
+  before->MoveEdgeTarget(head, behind);
+  at->AddEdge(head);
+  head->MoveRangeAfter(tail, at);
+  for (SCBlock* block : list) {
+    CFRegion* own = block->region;
+    if (own == old) block->region = region;
+    else if (own->entry == block && own->parent == old) own->parent = region;   // moves as a whole
+  }
+}
+
+// ---- Walks --------------------------------------------------------------------------------------------
+
+uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out,
+                                 bool loopsAsUnit) {
+  NewStamp();
+  Vector<SCBlock*> stack(compiler->passArena());
+  auto enter = [&](SCBlock* block) { return Visit(block) && (stack.PushBack(block), true); };
+  auto enterFirst = [&](const SCBlock* block, const CFRegion* inside) {
+    for (SCBlock* succ : block->succs)
+      if ((!inside || succ->region == inside) && enter(succ)) return true;
+    if (extraEdges)
+      for (SCBlock* succ : block->extraSuccs)
+        if ((!inside || succ->region == inside) && enter(succ)) return true;
+    return false;
+  };
+  uint32_t size = out.size();
+  enter(start);
+  while (!stack.empty()) {
+    SCBlock* block = stack.back();
+    if (block != stop) {
+      // The body of a loop is entered first and waits below the way out: it comes behind it.
+      bool entered = loopsAsUnit && block->IsLoopHeader() && block->succs.size() > 1 && enterFirst(block, block->region);
+      if (enterFirst(block, nullptr) || entered) continue;
+    }
+    out.PushBack(block);
+    stack.PopBack();
+  }
+  return out.size() - size;
+}
+
+uint32_t SCCFG::CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit) {
+  uint32_t count = 0;
+  for (FuncRegion* function = functions.Last(); function; function = functions.Prev(function))
+    count += CollectPostOrder(extraEdges, function->entry, function->exit, out, loopsAsUnit);
+  return count;
+}
+
+// ---- Functions ----------------------------------------------------------------------------------------
+
 namespace {
 FuncRegion* MainOf(const SCCFG* cfg) {
   for (FuncRegion* function : cfg->functions)

@@ -104,10 +104,11 @@ class SCCFG {
   uint32_t CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit);
 
   // ---- Dominators
-  void RebuildDominatorsAndLoops();
-  // The new immediate dominator of a block that lost an edge.
-  SCBlock* FindCommonDominator(SCBlock* block, SCBlock* stop);
-  // By block id: the blocks where its dominance ends. Entries may be null.
+  void RebuildDominatorsAndLoops();     // the blocks' dom links
+  // The new immediate dominator of a block that lost an edge; null when nothing leads there.
+  SCBlock* FindCommonDominator(const SCBlock* block) const;
+  // Into an empty list, by block id: the blocks where its dominance ends, in layout order, or null. A loop
+  // header is in its own frontier with keepSelf only.
   void ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf);
 
   // ---- Instructions that must not be removed by rewriting: tracked by identity

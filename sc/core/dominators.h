@@ -28,9 +28,24 @@ class SCDominatorBase {
   SCDominatorBase(SCCFG* cfg, Tree tree);
 
  private:
+  struct Edges {                  // two lists as one; the second may be null
+    const Vector<SCBlock*>* first;
+    const Vector<SCBlock*>* second;
+    uint32_t size() const { return first->size() + (second ? second->size() : 0); }
+    SCBlock* operator[](uint32_t i) const { return i < first->size() ? (*first)[i] : (*second)[i - first->size()]; }
+  };
+  Edges Out(const SCBlock* block) const {
+    return tree_ == PostDom ? Edges{&block->preds, nullptr}
+                            : Edges{&block->succs, tree_ == SeqDom ? &block->extraSuccs : nullptr};
+  }
+  Edges In(const SCBlock* block) const {
+    return tree_ == PostDom ? Edges{&block->succs, nullptr}
+                            : Edges{&block->preds, tree_ == SeqDom ? &block->extraPreds : nullptr};
+  }
   SCBlock::TreeLinks& Links(SCBlock* block) const {
     return tree_ == Dom ? block->dom : tree_ == PostDom ? block->postDom : block->seqDom;
   }
+  void Number(Vector<uint32_t>& parent);
 
   SCCFG* cfg_;
   Tree tree_;
@@ -53,7 +68,7 @@ class SCDominatorSeq : public SCDominatorBase {
 };
 
 // Answers in constant time what the links answer by walking. Built over the (post-)dominator tree as it
-// stands; stale after any edit.
+// stands; stale after any edit. A block outside the tree dominates itself alone.
 class SCLoopNest {
  public:
   explicit SCLoopNest(SCCFG* cfg, bool post = false);
@@ -62,26 +77,25 @@ class SCLoopNest {
   void BuildRangeMinimum();   // after Build; NearestCommonDominator needs it
 
   bool IsDfsAncestor(const SCBlock* a, const SCBlock* b) const {   // a is b or (post-)dominates it
-    int32_t first = preOrder_[a->id], n = preOrder_[b->id];
-    return first <= n && n <= first + descendants_[a->id];
+    int32_t first = number_[a->id], n = number_[b->id];
+    return a == b || (first <= n && n <= first + descendants_[a->id]);
   }
   int32_t GetDepth(const SCBlock* block) const { return depth_[block->id]; }   // 0: a root
-  SCBlock* NearestCommonDominator(SCBlock* a, SCBlock* b) const;   // b when a is null
+  // b when a is null; null between the trees of two functions.
+  SCBlock* NearestCommonDominator(SCBlock* a, SCBlock* b) const;
 
  private:
-  int32_t RangeMinimum(int32_t i, int32_t j) const;   // the shallowest place of the tour from i to j
+  const SCBlock::TreeLinks& Links(const SCBlock* block) const { return post_ ? block->postDom : block->dom; }
+  uint32_t Shallower(uint32_t a, uint32_t b) const { return depth_[order_[b]->id] < depth_[order_[a]->id] ? b : a; }
 
   SCCFG* cfg_;
   bool post_;
-  // By block id
-  Vector<int32_t> preOrder_;
+  // By block id; -1: not in the tree
+  Vector<int32_t> number_;          // in the tree's pre-order, from 0
   Vector<int32_t> descendants_;
-  Vector<int32_t> firstPosition_;   // in the tour
   Vector<int32_t> depth_;
-  // A walk along the tree that passes a parent between any two of its children
-  Vector<SCBlock*> tour_;
-  Vector<int32_t> tourDepth_;
-  Vector<int32_t*> minimum_;        // level k: by place, the shallowest of the next 2^k
+  Vector<SCBlock*> order_;          // by number
+  Vector<uint32_t*> shallowest_;    // level k, by number: the one nearest the root of the next 2^k
 };
 
 }  // namespace sc

@@ -1,0 +1,249 @@
+// Editing graphs, their regions, and dominators.
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "sc/core/dominators.h"
+#include "sc/core/text.h"
+#include "sc/core/verify.h"
+#include "sc/test_client.h"
+
+using namespace sc;
+
+namespace {
+
+struct Graph : testing::Test {
+  sctest::Client client;
+  Compiler compiler{client.Info(), 4};
+  SCCFG* cfg = nullptr;
+
+  void Read(const std::string& text) {
+    std::string error;
+    cfg = ReadCFG(&compiler, text, &error);
+    ASSERT_EQ("", error);
+    ASSERT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
+    cfg->RebuildDominatorsAndLoops();
+  }
+  SCBlock* B(uint32_t id) {
+    for (SCBlock* block : cfg->blocks)
+      if (block->id == id) return block;
+    return nullptr;
+  }
+  SCInst* First(uint32_t id) { return B(id)->GetFirstInst(); }
+  std::string Ids(const Vector<SCBlock*>& list) {
+    std::string out;
+    for (SCBlock* block : list) out += (out.empty() ? "" : " ") + std::to_string(block->id);
+    return out;
+  }
+  std::string DomChildren(SCBlock* block) {
+    std::string out;
+    for (SCBlock* child = block->dom.child; child; child = child->dom.sibling)
+      out += (out.empty() ? "" : " ") + std::to_string(child->id);
+    return out;
+  }
+  // The graph is sound, and its kept dominators are what a new computation gives.
+  void ExpectSound() {
+    EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa)) << PrintCFG(cfg);
+    std::vector<SCBlock*> kept;
+    for (SCBlock* block : cfg->blocks) kept.push_back(block->dom.parent);
+    cfg->RebuildDominatorsAndLoops();
+    size_t i = 0;
+    for (SCBlock* block : cfg->blocks) EXPECT_EQ(kept[i++], block->dom.parent) << "b" << block->id;
+  }
+};
+
+const char kDiamond[] = R"(func main b0 b3
+
+b0 in main:
+  p0 = V_CMP_U32 1, 2
+  v0 = V_MOV_B32 3
+  IF_TRUE p0
+  -> b1, b2
+
+b1 in main from b0:
+  -> b3
+
+b2 in main from b0:
+  -> b3
+
+b3 in main from b1, b2:
+  v1 = PHI v0, v0
+  v2 = V_MOV_B32 v1
+  v3 = V_MOV_B32 v2
+)";
+
+TEST_F(Graph, DominatorsOfADiamond) {
+  Read(kDiamond);
+  SCDominator dominators(cfg);
+  dominators.Compute();
+  std::string numbers;
+  for (uint32_t id : {0, 1, 3, 2}) numbers += std::to_string(dominators.GetNumber(B(id)));
+  EXPECT_EQ("1234", numbers);
+  EXPECT_EQ("3 1 2 0", Ids(dominators.GetPostOrder()));
+  EXPECT_EQ("1 3 2", DomChildren(B(0)));
+  Vector<Vector<SCBlock*>*> frontiers(compiler.passArena());
+  cfg->ComputeDominanceFrontiers(false, frontiers, true);
+  EXPECT_EQ("3", Ids(*frontiers[1]));
+  EXPECT_EQ("3", Ids(*frontiers[2]));
+  EXPECT_EQ(nullptr, frontiers[0]);
+  Vector<SCBlock*> order(compiler.passArena());
+  EXPECT_EQ(4u, cfg->CollectPostOrder(false, B(0), nullptr, order, false));
+  EXPECT_EQ("3 1 2 0", Ids(order));
+  EXPECT_EQ(B(0), cfg->FindCommonDominator(B(3)));
+}
+
+// Against plain definitions: a dominates b when b can't be reached around a.
+TEST_F(Graph, DominatorsOfRandomGraphs) {
+  std::mt19937 random(1);
+  for (uint32_t size : {1, 2, 3, 5, 8, 12, 30, 60, 100, 2000}) {
+    for (uint32_t round = 0; round < (size < 100 ? 30 : 1); ++round) {
+      cfg = new (compiler.compileArena()) SCCFG(&compiler);
+      std::vector<SCBlock*> blocks;
+      for (uint32_t i = 0; i < size; ++i) blocks.push_back(cfg->NewBlock());
+      cfg->functions.Append(new (compiler.compileArena()) FuncRegion(cfg, blocks[0], blocks[size - 1]));
+      for (uint32_t i = 0; i + 1 < size; ++i) {
+        // Mostly near by, so that trees are deep; a few blocks stay out of reach.
+        if (random() % 16) blocks[i]->AddEdge(blocks[i + 1]);
+        uint32_t to = random() % 4 ? i + random() % 8 : random() % size;
+        if (random() % 2 && to > 0 && to < size) blocks[i]->AddEdge(blocks[to]);
+        if (random() % 8 == 0) blocks[i]->AddExtraEdge(blocks[1 + random() % (size - 1)]);
+      }
+      SCDominator(cfg).Compute();
+      SCPostDominator(cfg).Compute();
+      SCDominatorSeq(cfg).Compute();
+
+      enum Tree { Dom, PostDom, SeqDom };
+      auto reach = [&](Tree tree, SCBlock* without) {
+        std::vector<bool> seen(size);
+        std::vector<SCBlock*> stack;
+        auto enter = [&](SCBlock* block) {
+          if (block != without && !seen[block->id]) seen[block->id] = true, stack.push_back(block);
+        };
+        enter(tree == PostDom ? blocks[size - 1] : blocks[0]);
+        while (!stack.empty()) {
+          SCBlock* block = stack.back();
+          stack.pop_back();
+          for (SCBlock* to : tree == PostDom ? block->preds : block->succs) enter(to);
+          if (tree == SeqDom)
+            for (SCBlock* to : block->extraSuccs) enter(to);
+        }
+        return seen;
+      };
+      for (Tree tree : {Dom, PostDom, SeqDom}) {
+        auto links = [&](SCBlock* b) { return tree == Dom ? b->dom : tree == PostDom ? b->postDom : b->seqDom; };
+        SCLoopNest nest(cfg, tree == PostDom);
+        nest.Build();
+        nest.BuildRangeMinimum();
+        std::vector<bool> all = reach(tree, nullptr);
+        std::vector<uint32_t> depth(size);   // how many blocks dominate it
+        std::vector<SCBlock*> nearest(size);
+        std::vector<std::vector<bool>> around;
+        for (SCBlock* a : blocks) around.push_back(reach(tree, a));
+        auto dominates = [&](SCBlock* a, SCBlock* b) { return a == b || (all[a->id] && all[b->id] && !around[a->id][b->id]); };
+        for (SCBlock* a : blocks)
+          for (SCBlock* b : blocks) depth[b->id] += a != b && dominates(a, b);
+        for (SCBlock* a : blocks)
+          for (SCBlock* b : blocks)
+            if (a != b && dominates(a, b) && (!nearest[b->id] || depth[a->id] > depth[nearest[b->id]->id])) nearest[b->id] = a;
+        for (SCBlock* b : blocks) ASSERT_EQ(nearest[b->id], links(b).parent) << size << ": b" << b->id;
+        if (tree == SeqDom) continue;
+        for (int i = 0; i < 2000; ++i) {
+          SCBlock *a = blocks[random() % size], *b = blocks[random() % size];
+          ASSERT_EQ(dominates(a, b), nest.IsDfsAncestor(a, b));
+          if (!all[a->id] || !all[b->id]) continue;
+          SCBlock* common = a;
+          while (!dominates(common, b)) common = nearest[common->id];
+          ASSERT_EQ(common, nest.NearestCommonDominator(a, b)) << size;
+          ASSERT_EQ(int32_t(depth[a->id]), nest.GetDepth(a));
+        }
+      }
+      // b is in a's frontier when a dominates a predecessor of b, but not b alone.
+      Vector<Vector<SCBlock*>*> frontiers(compiler.passArena());
+      cfg->ComputeDominanceFrontiers(false, frontiers, true);
+      for (SCBlock* a : blocks) {
+        std::string expected;
+        for (SCBlock* b : blocks) {
+          bool in = false;
+          for (SCBlock* pred : b->preds) in |= b->preds.size() > 1 && a->Dominates(pred) && (a == b || !a->Dominates(b));
+          if (in) expected += (expected.empty() ? "" : " ") + std::to_string(b->id);
+        }
+        ASSERT_EQ(expected, frontiers[a->id] ? Ids(*frontiers[a->id]) : "");
+      }
+    }
+    compiler.passArena()->ReleaseAll();
+  }
+}
+
+TEST_F(Graph, SplitsEdgesInPlace) {
+  Read(kDiamond);
+  SCBlock* block = SCBlock::SplitEdge(B(2), B(3), false);
+  EXPECT_EQ("1 4", Ids(B(3)->preds));
+  block->region = B(3)->region;
+  EXPECT_EQ("4", DomChildren(B(2)));
+  ExpectSound();
+  block = SCBlock::SplitEdge(B(0), B(1), true);
+  EXPECT_EQ("5 2", Ids(B(0)->succs));
+  EXPECT_EQ("5 3 2", DomChildren(B(0)));
+  block->region = B(0)->region;
+  ExpectSound();
+}
+
+TEST_F(Graph, SplitsBlocks) {
+  Read(kDiamond);
+  // Where such a block is already, nothing happens.
+  SCBlock* tail = cfg->SplitBlockAt(B(3), B(3)->GetLastInst());
+  EXPECT_EQ(tail, cfg->SplitBlockAt(B(3), nullptr));
+  EXPECT_EQ(tail, cfg->SplitBlockAt(tail, tail->GetFirstInst()));
+  EXPECT_EQ(tail, cfg->GetMainExitBlock());
+  ExpectSound();
+  cfg->SplitBlockAt(B(0), First(0)->GetNextInst());
+  EXPECT_EQ("5", Ids(B(0)->succs));
+  EXPECT_EQ("1 2", Ids(B(5)->succs));
+  ExpectSound();
+}
+
+TEST_F(Graph, NewRegions) {
+  Read(kDiamond);
+  SCInst* at = B(3)->GetLastInst();
+  IfThenElse* branch = cfg->CreateIfThenElse(B(3), at);
+  EXPECT_TRUE(branch->entry->IsIfHeader() && branch->exit->IsIfJoin());
+  EXPECT_TRUE(branch->entry->succs[1]->IsElseBlock());
+  ExpectSound();
+  WhileLoop* loop = cfg->CreateWhileLoop(branch->entry->succs[0], nullptr, true);
+  EXPECT_EQ(1u, loop->depth);
+  ExpectSound();
+  WhileLoop* inner = cfg->CreateWhileLoop(loop->entry->succs[0], nullptr, false);
+  EXPECT_EQ(2u, inner->entry->GetLoopValue());
+  EXPECT_EQ(nullptr, inner->exit->dom.parent);
+  IfWithBreak* leave = cfg->CreateIfWithBreak(inner, inner->entry->succs[0], nullptr);
+  EXPECT_EQ(leave->entry->succs[0], inner->exit->dom.parent);
+  EXPECT_EQ(1u, inner->CountBreakBlocks());
+  ExpectSound();
+  EXPECT_EQ(at, at->block->GetLastInst());
+  EXPECT_EQ(inner->entry, leave->entry->GetControlHeader());
+  EXPECT_EQ(branch->entry, loop->entry->GetControlHeader());
+
+  // All of that once more, behind itself.
+  Vector<SCBlock*> list(compiler.passArena());
+  cfg->CollectPostOrder(false, branch->entry, branch->exit, list, true);
+  std::reverse(list.begin(), list.end());
+  SCBlockMap blocks(compiler.passArena(), 16);
+  SCOperandMap operands(compiler.passArena(), 16);
+  uint32_t count = cfg->blocks.Count();
+  cfg->CloneBlocks(list, branch->exit, branch->entry, branch->exit, blocks, operands);
+  EXPECT_EQ(count + list.size(), cfg->blocks.Count());
+  cfg->RebuildDominatorsAndLoops();
+  ExpectSound();
+  SCBlock* copy = blocks.Lookup(inner->entry);
+  EXPECT_EQ(2u, copy->GetLoopValue());
+  EXPECT_TRUE(copy->IsLoopHeader() && copy->region != inner && copy->region->parent == blocks.Lookup(loop->entry)->region);
+  EXPECT_EQ(branch->parent, blocks.Lookup(branch->entry)->region->parent);
+
+  // And the copy away, to the front.
+  cfg->MoveBlockChain(list, B(0)->succs[0], branch->entry, branch->exit);
+  cfg->RebuildDominatorsAndLoops();
+  ExpectSound();
+  EXPECT_EQ(B(1), branch->entry->preds[0]);
+}
+
+}  // namespace
