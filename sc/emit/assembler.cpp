@@ -19,6 +19,8 @@ bool SCAssembler::Run() {
   InsertExportMask();
   for (SCBlock* block : blocks) OrderMemory(block);
   InsertWaits(compiler);
+  if (compiler->IsSwitchOn(129))
+    for (SCBlock* block : blocks) CheckRanges(block);
   Prepare();
   emitter_->SetWords(&words_);
   // A pixel shader may begin with a branch to its last instruction, for waves without lanes.
@@ -42,6 +44,7 @@ void SCAssembler::Prepare() {
       if (!IsEncoded(inst)) continue;
       if (TakesTwoWords(inst)) inst->phaseWord |= MarkTwoWords;
       data->words += inst->phaseWord & MarkTwoWords ? 2 : 1;
+      if (const SCInstImage* image = inst->As<SCInstImage>()) KeepSpareRegisters(image);
 
       // Relative moves in a row share the index mode.
       SCInst* before = inst->GetPrevInst();
@@ -58,6 +61,17 @@ void SCAssembler::Prepare() {
     for (const CFRegion* around = block->region->parent; around; around = around->parent)
       if (around->IsWhileLoop()) DataOf(around->entry)->hasInnerLoop = true;
   }
+}
+
+// Some chips touch registers behind the 16-bit data of these.
+void SCAssembler::KeepSpareRegisters(const SCInstImage* image) {
+  if (!(image->imageFlags & SCInstImage::D16)) return;
+  const bool stores = (image->opcode == IMAGE_STORE || image->opcode == IMAGE_STORE_MIP) && compiler->IsSwitchOn(200);
+  const bool gathers = (image->opcode == IMAGE_GATHER4H_PCK || image->opcode == IMAGE_GATHER8H_PCK) && compiler->IsSwitchOn(199);
+  const SCOperand* data = stores ? image->GetSrc(2) : gathers ? image->GetDst() : nullptr;
+  if (!data) return;
+  uint32_t flags = ((image->imageFlags & SCInstImage::Tfe) != 0) + ((image->imageFlags & SCInstImage::Lwe) != 0);
+  info->numVgprs = std::max(info->numVgprs, data->reg + (stores ? 4 : 3) + flags);
 }
 
 bool SCAssembler::TakesTwoWords(const SCInst* inst) const {

@@ -5,6 +5,10 @@
 //     Layout                       the branches, as short as they can be, and the client's code buffer
 //
 // Operands become numbers in operands.cpp. One that its field can't hold sets `failed`, and encoding goes on.
+//
+// Some operands must have one register: the result and the tied source of what writes a register in part; the result
+// and source 2 of V_MAC_* and of buffer and image atomics that return the old value. Whoever allocates registers sees
+// to that; here, anything else is a failure.
 #ifndef SC_EMIT_ASSEMBLER_H
 #define SC_EMIT_ASSEMBLER_H
 
@@ -51,6 +55,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
 
   // ---- The run (assembler.cpp)
   void Prepare();
+  void KeepSpareRegisters(const SCInstImage* image);
   bool TakesTwoWords(const SCInst* inst) const;
   void MarkLongRuns(SCBlock* block);
   void EncodeBlock(SCBlock* block);

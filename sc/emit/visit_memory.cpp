@@ -237,6 +237,8 @@ void SCAssembler::VisitImage(SCInstImage* inst) {
   int32_t resource = inst->GetResourceSrcIndex();
   bool array = inst->dimension == 8 || inst->dimension == 9 || inst->dimension == 10 || inst->dimension == 13;
 
+  if (inst->IsAtomic() && IsVgpr(inst->GetDst())) Check(SameRegister(inst->GetDst(), inst->src(2)));
+
   HwCode code = emitter_->Begin(Select(inst, itsForm));
   code.Put(fld::MIMG_dmask, channels).Put(fld::MIMG_vaddr, EncodeVectorSrc(inst, 0))
       .Put(fld::MIMG_vdata, writes ? EncodeVectorSrc(inst, 2) : EncodeVectorDst(inst))

@@ -335,6 +335,22 @@ TEST(Assembler, AlignsLoops) {
   EXPECT_EQ(8, loop(5, 40));
 }
 
+TEST(Assembler, ChecksRanges) {
+  sctest::ComputeShader shader(4);
+  shader.compiler.switches.SetSwitch(129);
+  SCCFG* cfg = shader.Read(R"(
+  v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16 {rangeCheck=1}
+  v[2]:8 = BUFFER_LOAD_DWORDX2 v[0], s[3], s[8]:16
+  BUFFER_STORE_DWORD v[0], s[3], v[1], s[8]:16 {rangeCheck=1}
+  S_ENDPGM)");
+  EXPECT_TRUE(shader.Assemble());
+  std::string order;
+  for (const SCInst* inst : cfg->blocks.First()->insts) order += inst->row().name + std::string(" ");
+  EXPECT_EQ("S_CMP_U32 S_SETVSKIP BUFFER_LOAD_DWORD BUFFER_LOAD_DWORDX2 S_CMP_U32 S_SETVSKIP V_MOV_B32 V_MOV_B32 V_MOV_B32 "
+            "S_SETVSKIP S_WAITCNT S_CMP_U32 S_SETVSKIP BUFFER_STORE_DWORD S_SETVSKIP S_ENDPGM ", order);
+  EXPECT_EQ(0xBF090A03u, shader.client.code[0]);
+}
+
 TEST(Assembler, LaneLoop) {
   const char* text = "v[2]:16, s[20], s[22]:8, s[24]:8, s[26]:8 = INDEXED_READ_DIVERGENT v[0], v[8]:16";
   EXPECT_EQ("BF89000F BE9A017E 7E285900 BE96017E D0D20018 00020014 82161816 BF110114 7E040308 7E060309 7E08030A 7E0A030B "
