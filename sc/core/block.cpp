@@ -1,5 +1,7 @@
 #include "sc/core/block.h"
 
+#include <utility>
+
 #include "sc/core/cfg.h"
 
 namespace sc {
@@ -36,15 +38,13 @@ void SCBlock::InsertAfterPhis(SCInst* inst) {
 
 void SCBlock::InsertAfterPhisAndMarkers(SCInst* inst) {
   for (SCInst* at : insts)
-    if (!at->IsPhi() && !at->IsEntryMarker()) return InsertBefore(at, inst);
+    if (!at->IsPhiOrMarker()) return InsertBefore(at, inst);
   Append(inst);
 }
 
 void SCBlock::InsertBeforeTerminators(SCInst* inst) {
   for (SCInst* at = GetLastInst(); at; at = at->GetPrevInst())
-    if (!at->IsControlFlow() && at->opcode != op::RETURN && at->opcode != op::FUNCTION_EXIT &&
-        at->opcode != op::KEEP_ALIVE)
-      return InsertAfter(at, inst);
+    if (!at->IsTerminatorLike()) return InsertAfter(at, inst);
   Prepend(inst);
 }
 
@@ -130,6 +130,18 @@ void SCBlock::SwapFirstPreds() {
   SCBlock* first = preds[0];
   preds[0] = preds[1];
   preds[1] = first;
+}
+
+void SCBlock::SwapPredsUnlessDominated(const SCBlock* dom, SCBlock*& x, SCBlock*& y) {
+  if (dom->Dominates(x)) return;
+  std::swap(x, y);
+  SwapFirstPreds();
+  for (SCInst* phi : insts) {
+    if (!phi->IsPhi()) break;
+    const SCSource first = phi->src(0);
+    phi->CopySrcFrom(0, 1, phi);
+    phi->SetSrcFull(1, first.opnd, first.subloc, first.size);
+  }
 }
 
 // ---- Dominators ---------------------------------------------------------------------------------------

@@ -27,6 +27,8 @@ enum SCBlockFlag : uint32_t {
   SCBlockDerivatives = 1u << 0,      // lanes of a quad read each other here; kept apart from other blocks
   SCBlockMark = 1u << 2,
   SCBlockDominatesExit = 1u << 3,
+  SCBlockLostAttribute = 1u << 4,    // on the main entry: pixel inputs were removed, the rest can be renumbered
+  SCBlockLostInput = 1u << 5,
   SCBlockKeepOrder = 1u << 8,        // the scheduler leaves it as it is
 };
 
@@ -100,6 +102,9 @@ class SCBlock : public DListNode {   // in the graph's layout
   void MoveEdgeSource(SCBlock* old, SCBlock* now);     // old → this becomes now → this
   void MoveEdgeTarget(SCBlock* old, SCBlock* now);     // this → old becomes this → now
   void SwapFirstPreds();
+  // The first two ways in change places, with the phis' sources and the two blocks that are given; unless x
+  // is behind `dom`.
+  void SwapPredsUnlessDominated(const SCBlock* dom, SCBlock*& x, SCBlock*& y);
   // A new block on the edge, laid out right after `from` or right before `to`. Keeps two dominator trees.
   static SCBlock* SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom);
 

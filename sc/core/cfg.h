@@ -134,7 +134,9 @@ class SCCFG {
   uint32_t GetScratchDwords() const;
 
   // ---- Passes over the whole graph
-  bool CleanupPhis();                   // removes dead code and needless phis
+  // Reads through copies, removes what instSet's instructions don't need, and phis of one value.
+  bool CleanupPhis();
+  bool FoldIfBranchConditions();        // a branch on (c ? ~0 : 0) != 0 tests c
 };
 
 }  // namespace sc

@@ -216,10 +216,11 @@ void SCInst::SetSrc(uint32_t i, SCOperand* operand) {
   SrcSlot(i) = {operand, operand ? operand->size : uint16_t(0), 0};
 }
 
-// Extends the low `size` bytes of a word.
-static uint32_t Extended(uint32_t value, uint32_t size, uint32_t mode) {
-  if (size == 1) return mode == 2 ? int32_t(int8_t(value)) : uint8_t(value);
-  if (size == 2) return mode == 2 ? int32_t(int16_t(value)) : uint16_t(value);
+uint32_t NarrowImmediate(uint32_t value, uint32_t extend, uint32_t subloc, uint32_t size) {
+  if (!extend) return value;
+  value >>= 8 * (subloc % 4);
+  if (size == 1) return extend == 2 ? int32_t(int8_t(value)) : uint8_t(value);
+  if (size == 2) return extend == 2 ? int32_t(int16_t(value)) : uint16_t(value);
   return value;
 }
 
@@ -227,8 +228,7 @@ void SCInst::SetSrcSubloc(uint32_t i, SCOperand* operand, uint32_t subloc, uint3
   if (operand && operand->IsImm() && operand->size > size && (operand->size == 4 || operand->size == 8)) {
     // The bytes that the source would read, as a word.
     uint32_t word = subloc < 4 ? operand->immLow : operand->immHigh;
-    word >>= 8 * (subloc % 4);
-    SetSrcImm(i, extend ? Extended(word, size, extend) : word);
+    SetSrcImm(i, extend ? NarrowImmediate(word, extend, subloc, size) : word >> 8 * (subloc % 4));
     return;
   }
   SetSrc(i, operand);

@@ -35,6 +35,9 @@ struct SCOrigin {
 };
 
 // Bits of SCInst::flags. Those without a name here belong to the passes that use them.
+// The bytes of a constant that a source reads, extended: 0 not at all (the whole value), 1 zero, 2 sign.
+uint32_t NarrowImmediate(uint32_t value, uint32_t extend, uint32_t subloc, uint32_t size);
+
 enum SCInstFlag : uint32_t {
   SCFlagRemoved = 1u << 0,         // taken out of its block
   SCFlagExactRulesOnly = 1u << 1,  // the peephole pass matches exact rules only
@@ -42,7 +45,7 @@ enum SCInstFlag : uint32_t {
   SCFlagSetUp = 1u << 4,           // defines a M0Temp in the entry block
   SCFlagSelfMove = 1u << 6,        // not encoded, unless it carries a line
   SCFlagLegaliserCopy = 1u << 10,
-  SCFlagCrossLane = 1u << 14,
+  SCFlagCrossLane = 1u << 14,      // reads other lanes, or copies a scalar out of a loop: not to be read through
   SCFlagOrderedBegin = 1u << 16,
   SCFlagOrderedEnd = 1u << 17,
 };
@@ -140,6 +143,7 @@ class SCInst : public DListNode {
   const SCSource& src(uint32_t i) const { return srcs_[i]; }
   const InlineVector<SCSource, 3>& srcs() const { return srcs_; }
   SCOperand* GetSrc(uint32_t i) const { return i < srcs_.size() ? srcs_[i].opnd : nullptr; }
+  SCInst* GetSrcDefInst(uint32_t i) const { return GetSrc(i) ? GetSrc(i)->GetDefInst() : nullptr; }
 
   void SetSrc(uint32_t i, SCOperand* operand);   // all of it
   // Part of an operand; an immediate is narrowed instead. extend: 0 none, 1 zero, 2 sign
@@ -181,7 +185,14 @@ class SCInst : public DListNode {
   void SetSrcNeg(uint32_t i, bool on);
   void SetSrcAbs(uint32_t i, bool on);
   void SetSrcExtend(uint32_t i, uint32_t mode);
-  void FoldSrcModifiersIntoImmediate(uint32_t i);
+  void FoldSrcModifiersIntoImmediate(uint32_t i);   // a negated 5 becomes -5
+
+  // ---- Copies
+  // Makes source i read what its definition copies, through moves, needless phis and merges. Whether it did.
+  bool PropagateSource(uint32_t i);
+  int32_t GetUniquePhiSource() const;        // of a phi that has one value beside its own, or -1
+  bool FoldImmediateCompose();               // a merge of two constants becomes one of 8 bytes
+  bool SrcContinues(uint32_t i, const SCInst* other, uint32_t j) const;   // source j: the bytes behind source i
 
   // ---- What the opcode does with its sources
   uint32_t GetNumSrcOperands() const;        // 16: regular ones; resources, samplers and tied ones follow
@@ -262,6 +273,10 @@ class SCInst : public DListNode {
   bool IsEntryMarker() const {
     return (opcode >= op::FUNCTION_ENTRY && opcode <= op::RETURN_ADDRESS) || opcode == op::INPUT_REGISTER;
   }
+  bool IsPhiOrMarker() const { return IsPhi() || IsEntryMarker(); }
+  bool IsTerminatorLike() const {   // stands at a block's end
+    return IsControlFlow() || opcode == op::RETURN || opcode == op::FUNCTION_EXIT || opcode == op::KEEP_ALIVE;
+  }
   bool IsNonGatherImageWithFlag() const;
 
   // ---- Its data types
@@ -291,6 +306,17 @@ class SCInst : public DListNode {
   bool IsTypedBuffer() const {                 // 84
     return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
   }
+
+  // ---- New instructions around this one
+  // In front: which lanes are active for source 1, as a mask and as a vector value.
+  SCInst* InsertLaneMaskToVector();
+  // Source 3, or a lane mask in front that also has the lanes that `other` defines not to run.
+  SCSource InsertMaskCombine(const SCInst* other);
+  // Behind: this result where the condition holds, source 2 elsewhere; or the other way round for a source.
+  SCInst* InsertCndmaskAfter(const SCInst* condition);
+  SCInst* InsertCndmaskAfter(const SCSource& inverseCondition);
+  // A scalar load of 12 bytes becomes one of 8 and one of 4; without switch 194, one of 16.
+  void SplitThreeDwordScalarLoad();
 
   // ---- The classes
   template <class T>

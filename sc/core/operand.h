@@ -94,6 +94,7 @@ struct SCOperand {
   bool IsConstant() const {
     return kind == kind::Imm || kind == kind::Block || kind == kind::Object || kind == kind::ILRegister;
   }
+  SCInst* GetDefInst() const { return IsConstant() ? nullptr : def; }   // null also for a value from outside
   bool IsVectorRegister() const { return kind == kind::Vgpr || kind == kind::VectorTemp; }
   bool IsScalarRegister() const {
     return kind == kind::Sgpr || kind == kind::SpecialSgprs || kind == kind::ScalarTemp || kind == kind::MaskTemp;

@@ -192,6 +192,20 @@ SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {
     }
 }
 
+void SCShaderInfoPS::ClearInputUsage(uint32_t markerValue) {
+  switch (markerValue) {
+    case 0: case 1: case 2: case 3: positionMask &= ~(1u << markerValue); break;
+    case 4: lineStipple = false; break;
+    case 5: sampleCoverage = false; break;
+    case 6: frontFace = false; break;
+    case 7: ancillary = sampleIndexRate = false; break;
+    case 8: case 9: case 10: case 11: case 12: case 13: case 14:
+      interpolationMask &= ~(1u << (markerValue - 8));
+      if (!(interpolationMask & 0x9)) sampleInterpolation = false;
+      break;
+  }
+}
+
 // ---- What isn't built yet
 
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record"); }

@@ -213,6 +213,7 @@ class SCShaderInfoPS : public SCShaderInfo {
   uint32_t FillOutput(SCShaderOutput* output) override;
   bool UsesPopsTransform() const override;
   void WriteInterfaceMappings() override;
+  void ClearInputUsage(uint32_t markerValue);   // of an input that nothing reads any longer
 
   bool hoistedSamples = false;
   int32_t maxInputIndex = -1;

@@ -1,0 +1,179 @@
+// What most passes leave behind: copies, code that nothing needs, phis of one value.
+#include "sc/core/bitset.h"
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+
+namespace sc {
+namespace {
+
+class Cleanup {
+ public:
+  explicit Cleanup(SCCFG* cfg)
+      : cfg_(cfg),
+        arena_(cfg->compiler->passArena()),
+        live_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
+        uses_(arena_),
+        phis_(arena_) {}
+
+  bool Run() {
+    PropagateAll();
+    MarkLive();
+    Sweep();
+    SimplifyPhis();
+    return changed_;
+  }
+
+ private:
+  // Who reads a phi, and whether it waits to be looked at.
+  struct PhiUses {
+    PhiUses(Arena* arena) : readers(arena) {}
+    Vector<SCInst*> readers;
+    bool listed = false;
+  };
+
+  PhiUses* UsesOf(const SCInst* phi) {
+    PhiUses*& uses = uses_.At(phi->id);
+    if (!uses) uses = new (arena_) PhiUses(arena_);
+    return uses;
+  }
+  void List(SCInst* phi) {
+    if (UsesOf(phi)->listed) return;
+    UsesOf(phi)->listed = true;
+    phis_.PushBack(phi);
+  }
+
+  void PropagateAll() {
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) changed_ |= inst->PropagateSource(i);
+        changed_ |= inst->FoldImmediateCompose();
+      }
+  }
+
+  // From the instructions that must stay, through everything that they read.
+  void MarkLive() {
+    Vector<SCInst*> worklist(arena_);
+    for (SCInst* root : cfg_->instSet) {
+      if (!root->IsLive()) continue;
+      live_->SetBit(root->id);
+      worklist.PushBack(root);
+    }
+    while (!worklist.empty()) {
+      SCInst* inst = worklist.PopBack();
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+        changed_ |= inst->PropagateSource(i);   // definitions that stand further down are done by now
+        SCInst* def = inst->GetSrcDefInst(i);
+        if (!def) continue;
+        if (!live_->TestBit(def->id)) worklist.PushBack(def);
+        live_->SetBit(def->id);
+        if (def->IsPhi()) UsesOf(def)->readers.PushBack(inst);
+      }
+    }
+  }
+
+  void Sweep() {
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (live_->TestBit(inst->id)) {
+          if (inst->IsPhi()) List(inst);
+          continue;
+        }
+        inst->Remove();
+        if (inst->opcode == op::CALL) block->ClearCalleeRegion();
+        if (inst->opcode == op::INPUT_REGISTER) RemovedInput(static_cast<SCInstInternalOp0*>(inst));
+        changed_ = true;
+      }
+  }
+
+  // The stage then asks for fewer inputs.
+  void RemovedInput(const SCInstInternalOp0* input) {
+    if (cfg_->compiler->stage() != SCStagePS || !cfg_->compiler->shaderInfo) return;
+    SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(cfg_->compiler->shaderInfo);
+    if (input->markerKind == 38) {
+      info->ClearInputUsage(input->markerValue);
+      cfg_->GetMainEntryBlock()->flags |= SCBlockLostInput;
+    } else if (input->markerKind == 39) {
+      info->paramGen = 0;
+    } else if (input->markerKind == 40) {
+      cfg_->GetMainEntryBlock()->flags |= SCBlockLostAttribute;
+    }
+  }
+
+  // Phis of one value go; their readers read that value, which may make other phis needless.
+  void SimplifyPhis() {
+    while (!phis_.empty()) {
+      SCInst* phi = phis_.PopBack();
+      PhiUses* uses = UsesOf(phi);
+      uses->listed = false;
+      int32_t k = phi->GetUniquePhiSource();
+      if (k < 0) continue;
+      if (phi->GetSrcCount() == 1 && phi->GetDst()->IsVectorRegister() && phi->GetSrc(0)->IsScalarRegister())
+        BecomeMove(phi);
+      else
+        for (uint32_t r = 0; r < uses->readers.size(); ++r) ReadInstead(uses->readers[r], phi, phi->src(k));
+      uses->readers.Clear();
+      phi->Remove();
+      changed_ = true;
+    }
+  }
+
+  // Behind a loop, each lane has the scalar's value of the round in which it left.
+  void BecomeMove(SCInst* phi) {
+    SCBlock* pred = phi->block->GetPredecessor(0);
+    SCInst* move = SCInst::Create(cfg_->compiler, phi->GetDst()->size <= 4 ? op::V_MOV_B32 : op::V_MOV_B64);
+    move->SetDst(0, phi->GetDst());
+    move->CopySrcFrom(0, 0, phi);
+    move->flags |= SCFlagCrossLane;
+    pred->InsertBeforeBranch(move);
+  }
+
+  void ReadInstead(SCInst* reader, const SCInst* phi, const SCSource& value) {
+    if (reader == phi || !reader->IsLive()) return;
+    for (uint32_t i = 0; i < reader->GetSrcCount(); ++i) {
+      const SCSource source = reader->src(i);
+      if (source.opnd != phi->GetDst()) continue;
+      reader->SetSrcFull(i, value.opnd, value.subloc + source.subloc, source.size, reader->GetSrcExtend(i));
+      reader->FoldSrcModifiersIntoImmediate(i);
+      reader->PropagateSource(i);
+      SCInst* def = reader->GetSrcDefInst(i);
+      if (def && def->IsPhi()) UsesOf(def)->readers.PushBack(reader);
+    }
+    if (reader->IsPhi()) List(reader);
+  }
+
+  SCCFG* cfg_;
+  Arena* arena_;
+  BitVector* live_;             // by instruction id
+  Vector<PhiUses*> uses_;       // by the phi's id
+  Vector<SCInst*> phis_;        // to be looked at
+  bool changed_ = false;
+};
+
+}  // namespace
+
+bool SCCFG::CleanupPhis() { return Cleanup(this).Run(); }
+
+bool SCCFG::FoldIfBranchConditions() {
+  bool changed = false;
+  auto isImm = [](const SCInst* inst, uint32_t i, uint32_t value) {
+    return inst->GetSrc(i) && inst->GetSrc(i)->IsImm() && inst->GetSrc(i)->immLow == value;
+  };
+  auto definition = [](const SCInst* inst, uint32_t i, uint32_t opcode) {
+    SCInst* def = inst->GetSrcDefInst(i);
+    return def && def->opcode == opcode ? def : nullptr;
+  };
+  for (SCBlock* block : blocks) {
+    SCInst* branch = block->IsIfHeader() ? block->GetBranchInst() : nullptr;
+    // (condition ? ~0 : 0) != 0
+    SCInst* compare = branch ? definition(branch, 0, op::V_CMP_I32) : nullptr;
+    if (!compare || compare->GetCondition() != 2 || !isImm(compare, 1, 0)) continue;
+    SCInst* select = definition(compare, 0, op::V_CNDMASK_B32);
+    if (!select || !isImm(select, 0, 0) || !isImm(select, 1, ~0u)) continue;
+    branch->CopySrcFrom(0, 2, select);
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace sc

@@ -1,0 +1,78 @@
+// Small pieces of code that several passes put around an instruction.
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+SCInst* SCInst::InsertLaneMaskToVector() {
+  SCInst* active = Create(compiler(), op::LANE_ACTIVE);
+  active->SetDstReg(0, kind::MaskTemp, compiler()->NewRegister(kind::MaskTemp));
+  active->SetDstRegSized(1, kind::VectorTemp, compiler()->NewRegister(kind::VectorTemp), 8);
+  active->CopySrcFrom(0, 1, this);
+  block->InsertBefore(this, active);
+  return active;
+}
+
+SCSource SCInst::InsertMaskCombine(const SCInst* other) {
+  if (!other) return srcs_[3];
+  SCInst* both = Create(compiler(), op::LANEMASK_ORN2);
+  SCOperand* mask = both->SetDstReg(0, kind::MaskTemp, compiler()->NewRegister(kind::MaskTemp));
+  both->CopySrcFrom(0, 3, this);
+  both->SetSrc(1, other->GetDst());
+  block->InsertBefore(this, both);
+  return {mask, mask->size, 0};
+}
+
+namespace {
+SCInst* InsertSelect(SCInst* inst, uint32_t resultIndex) {
+  SCInst* select = SCInst::Create(inst->compiler(), op::V_CNDMASK_B32);
+  select->SetDst(0, inst->GetDst());
+  SCOperand* result = inst->SetDstRegSized(0, kind::VectorTemp, inst->compiler()->NewRegister(kind::VectorTemp), 4);
+  select->SetSrc(resultIndex, result);
+  select->CopySrcFrom(1 - resultIndex, 2, inst);
+  inst->block->InsertAfter(inst, select);
+  return select;
+}
+}  // namespace
+
+SCInst* SCInst::InsertCndmaskAfter(const SCInst* condition) {
+  SCInst* select = InsertSelect(this, 1);
+  select->SetSrc(2, condition->GetDst());
+  return select;
+}
+
+SCInst* SCInst::InsertCndmaskAfter(const SCSource& inverseCondition) {
+  SCInst* select = InsertSelect(this, 0);
+  select->SetSrcFull(2, inverseCondition.opnd, inverseCondition.subloc, inverseCondition.size);
+  return select;
+}
+
+void SCInst::SplitThreeDwordScalarLoad() {
+  Compiler* c = compiler();
+  if (!c->IsSwitchOn(194)) {
+    GetDst()->size = 16;
+    return;
+  }
+  SCInst* merge = Create(c, op::MERGE);
+  merge->SetDst(0, GetDst());
+  SCInst* low = CloneWithNewRegisters(arena);
+  low->SetDstRegSized(0, kind::ScalarTemp, c->NewRegister(kind::ScalarTemp), 8);
+  SetDstRegSized(0, kind::ScalarTemp, c->NewRegister(kind::ScalarTemp), 4);
+  merge->SetSrc(0, low->GetDst());
+  merge->SetSrc(1, GetDst());
+  block->InsertBefore(this, low);
+  block->InsertAfter(this, merge);
+  if (block->cfg->InInstSet(this)) block->cfg->AddToInstSet(low);
+
+  if (GetSrc(1)->IsImm()) {
+    SetSrcImm(1, GetSrc(1)->immLow + 8);
+    return;
+  }
+  SCInst* add = Create(c, op::S_ADD_U32);
+  add->SetDstReg(0, kind::ScalarTemp, c->NewRegister(kind::ScalarTemp));
+  add->CopySrcFrom(0, 1, this);
+  add->SetSrcImm(1, 8);
+  SetSrc(1, add->GetDst());
+  block->InsertBefore(this, add);
+}
+
+}  // namespace sc

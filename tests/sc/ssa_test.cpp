@@ -1,0 +1,342 @@
+// The use map, single assignment, and the clean-up after it.
+#include "sc/core/ssa.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/core/text.h"
+#include "sc/core/use_map.h"
+#include "sc/core/verify.h"
+#include "sc/test_client.h"
+
+using namespace sc;
+
+namespace {
+
+struct Ssa : testing::Test {
+  sctest::Client client;
+  Compiler compiler{client.Info(), 4};
+  SCCFG* cfg = nullptr;
+
+  void Read(const std::string& text) {
+    std::string error;
+    cfg = ReadCFG(&compiler, text, &error);
+    ASSERT_EQ("", error);
+  }
+  // Makes each temporary and each memory state one variable, and restores single assignment.
+  std::string Restore(const std::string& text) {
+    Read(text);
+    SCSymbolTable table(&compiler);
+    auto add = [&](SCOperand* operand) {
+      if (!operand || operand->IsConstant()) return;
+      SCSymbol* symbol = table.FindOrCreate(operand->kind, operand->reg, 0);
+      symbol->representative = operand;
+      operand->phaseData = symbol;
+    };
+    for (SCBlock* block : cfg->blocks)
+      for (SCInst* inst : block->insts) {
+        for (const SCSource& source : inst->srcs()) add(source.opnd);
+        for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+          add(inst->GetDst(i));
+          static_cast<SCSymbol*>(inst->GetDst(i)->phaseData)->AddDef(inst);
+        }
+      }
+    SCSSABuilder(cfg).RunForSymbols(&table);
+    return VerifyCFG(cfg, CodeForm::Ssa) + PrintCFG(cfg);
+  }
+};
+
+const char kLoop[] = R"(func main b0 b3
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  -> b1
+
+b1 in r1 from b0, b2:
+  v1 = V_MOV_B32 v5
+  -> b2, b3
+
+b2 in r1 from b1:
+  v5 = V_ADD_U32 v5, v0
+  -> b1
+
+b3 in r1 from b1:
+  v2 = V_MOV_B32 v5
+)";
+
+// A value that only the loop's body sets gets one phi, and something for the first round.
+TEST_F(Ssa, LoopReadsWhatItsBodySets) {
+  compiler.switches.ClearSwitch(21);
+  EXPECT_EQ(R"(flags 0x20
+func main b0 b3
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v6 = INPUT_REGISTER
+  v7 = UNDEFINED
+  -> b1
+
+b1 in r1 from b0, b2:
+  v8 = PHI v7, v10
+  v9 = V_MOV_B32 v8
+  -> b2, b3
+
+b2 in r1 from b1:
+  v10 = V_ADD_U32 v8, v6
+  -> b1
+
+b3 in r1 from b1:
+  v11 = V_MOV_B32 v8
+)", Restore(kLoop));
+  compiler.switches.SetSwitch(21);
+  EXPECT_NE(std::string::npos, Restore(kLoop).find(" = V_MOV_B32 0\n"));
+}
+
+// Where no definition reaches, hardware registers are the program's inputs, and memory states keep their number.
+TEST_F(Ssa, ValuesFromOutside) {
+  EXPECT_EQ(R"(flags 0x20
+func main b0 b1
+
+b0 in main:
+  s[4] = INPUT_REGISTER
+  %22.0 = UNDEFINED
+  %22.0'1 = UNDEFINED
+  %22.0'2 = BUFFER_STORE_DWORD 1, 2, 3, s[4], %22.0'1
+
+b1 in main:
+  %22.0'3 = BUFFER_STORE_DWORD 1, 2, 3, s[4], %22.0
+)", Restore(R"(func main b0 b1
+
+b0 in main:
+  s[4] = INPUT_REGISTER
+  %22.0 = BUFFER_STORE_DWORD 1, 2, 3, s[4], %22.0
+
+b1 in main:
+  %22.0 = BUFFER_STORE_DWORD 1, 2, 3, s[4], %22.0
+)"));
+}
+
+TEST_F(Ssa, UseMap) {
+  Read(R"(func main b0 b0
+
+b0 in main:
+  v0:8 = V_MOV_B64 5:8
+  v1 = V_ADD_U32 v0[4:4], v0[0:4]
+  v2 = V_ADD_U32 v1, v0[4:4]
+)");
+  SCUseMap uses(&compiler, compiler.passArena());
+  uses.Rebuild();
+  SCInst* first = cfg->GetMainEntryBlock()->GetFirstInst();
+  SCInst *second = first->GetNextInst(), *last = second->GetNextInst();
+  SCOperand* value = first->GetDst();
+  EXPECT_EQ(3u, uses.CountUses(value));
+  EXPECT_TRUE(uses.HasMoreUsesThan(value, 2) && !uses.HasMoreUsesThan(value, 3));
+  EXPECT_TRUE(uses.HasMoreOverlappingUsesThan(value, 6, 4, 1));
+  EXPECT_FALSE(uses.HasMoreOverlappingUsesThan(value, 6, 4, 2));
+  EXPECT_FALSE(uses.HasMoreOverlappingUsesThan(value, 8, 4, 0));
+  EXPECT_TRUE(uses.HasMoreOverlappingUsesThan(value, 0, 16, 2));
+  EXPECT_FALSE(uses.HasDstUses(last));
+  uses.RemoveInstUses(second);
+  EXPECT_EQ(1u, uses.CountUses(value));
+  uses.AddInstUses(second);
+  Vector<SCUse> list(compiler.passArena());
+  uses.CopyUses(value, list);   // in the order in which they came
+  ASSERT_EQ(3u, list.size());
+  EXPECT_TRUE((list[0] == SCUse{last, 1}) && (list[1] == SCUse{second, 0}) && (list[2] == SCUse{second, 1}));
+  uses.Clear();
+  EXPECT_FALSE(uses.HasDstUses(first));
+}
+
+// ---- Clean-up
+
+struct Clean : Ssa {
+  // One block's code after the clean-up.
+  std::string Block(const std::string& code) {
+    const std::string head = "func main b0 b0\n\nb0 in main:\n  ";
+    Read(head + code);
+    cfg->CleanupPhis();
+    std::string text = PrintCFG(cfg);
+    return VerifyCFG(cfg, CodeForm::Ssa) + (text.compare(0, head.size(), head) ? text : text.substr(head.size()));
+  }
+};
+
+TEST_F(Clean, StraightCode) {
+  // Each last instruction must stay; the others go when it doesn't read them any longer.
+  const char* const cases[][2] = {
+      {"v0 = V_MOV_B32 v[1]\n v1 = V_MOV_B32 v0\n v2 = V_ADD_F32 v1, v0 {tracked=1}", "v2 = V_ADD_F32 v[1], v[1]"},
+      {"v0 = V_MOV_B32 1\n v1 = V_ADD_U32 v[1], v[2]\n v2 = V_MOV_B32 3 {tracked=1}", "v2 = V_MOV_B32 3"},
+      // Signs
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 -v0, v0 {tracked=1}", "v2 = V_ADD_F32 v[1], -v[1]"},
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 |v0|, -|v0| {tracked=1}", "v2 = V_ADD_F32 |v[1]|, -|v[1]|"},
+      {"v0 = V_MOV_B32 |v[1]|\n v2 = V_ADD_F32 -v0, 1 {tracked=1}", "v2 = V_ADD_F32 -|v[1]|, 1"},
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_U32 v0, 1 {tracked=1}", "v0 = V_MOV_B32 -v[1]\n  v2 = V_ADD_U32 v0, 1"},
+      {"v0 = V_MOV_B32 0x3f800000\n v2 = V_ADD_F32 -|v0|, 1 {tracked=1}", "v2 = V_ADD_F32 0xbf800000, 1"},
+      {"v0 = V_MOV_B32 v[1] {clamp=1}\n v2 = V_ADD_F32 v0, 1 {tracked=1}",
+       "v0 = V_MOV_B32 v[1] {clamp=1}\n  v2 = V_ADD_F32 v0, 1"},
+      // Parts
+      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_U32 v0[4:4], v0[0:4] {tracked=1}", "v2 = V_ADD_U32 v[2], v[1]"},
+      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_F16 v0[6:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 v[2][2:2], v[1][2:2]"},
+      {"v0:8 = MERGE v[1]:12[4:4], v[1]:12[8:4]\n v2:8 = V_MOV_B64 v0 {tracked=1}", "v2:8 = V_MOV_B64 v[1]:12[4:8]"},
+      {"v0:8 = MERGE 1, 2\n v2:8 = V_MOV_B64 v0 {tracked=1}", "v2:8 = V_MOV_B64 0x200000001:8"},
+      {"v0:8 = MERGE 1, 2 {tracked=1}", "v0:8 = MERGE 0x200000001:8"},
+      {"s0 = S_MOV_B32 7\n s1 = S_MOV_B32 s0\n v2 = V_MOV_B32 s1 {tracked=1}", "v2 = V_MOV_B32 7"},
+      {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {tracked=1}", "v2 = V_ADD_F16 0x1234, 0x5678"},
+      // Half registers
+      {"v0 = V_AND_B32 0xffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v[2][0:2] {tracked=1}", "v2 = V_ADD_F16 v[1][0:2], v[2][0:2]"},
+      {"v0 = V_AND_B32 0x7fffffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+       "v2 = V_ADD_F16 v[1][0:2], |v[1][2:2]|"},
+      {"v0 = V_XOR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 -v[1][0:2], v[1][2:2]"},
+      {"v0 = V_OR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 -|v[1][0:2]|, v[1][2:2]"},
+      {"v0 = V_PERM_B32 v[1], v[2], 0x5040100\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+       "v2 = V_ADD_F16 v[2][0:2], v[1][0:2]"},
+      // One lane's value is a copy of a scalar only.
+      {"s0 = V_READFIRSTLANE_B32 v[1]\n v2 = V_ADD_U32 s0, 1 {tracked=1}",
+       "s0 = V_READFIRSTLANE_B32 v[1]\n  v2 = V_ADD_U32 s0, 1"},
+  };
+  for (auto& c : cases) {
+    std::string expected = c[1];
+    size_t end = expected.back() == '}' ? expected.size() - 1 : std::string::npos;
+    expected += end == std::string::npos ? " {tracked=1}\n" : " tracked=1}\n";
+    EXPECT_EQ(expected, Block(c[0])) << c[0];
+  }
+}
+
+TEST_F(Clean, Phis) {
+  Read(R"(func main b0 b3
+func f1 b4 b4 callers b2
+loop r2 b1 b3 latch b2 in main
+
+b0 in main:
+  s0 = S_MOV_B32 s[0]
+  v0:8 = INPUT_REGISTER
+  -> b1
+
+b1 in r2 from b0, b2:
+  v1:8 = PHI v0, v1
+  v2 = PHI 5, 5
+  v3 = PHI 5, 6
+  s1 = PHI s0, s2
+  p0 = V_CMP_U32 v1[4:4], v2
+  IF_TRUE p0
+  -> b2, b3
+
+b2 in r2 from b1:
+  s2 = S_ADD_U32 s1, 1
+  CALL
+  -> b1
+
+b3 in r2 from b1:
+  v4 = PHI s1
+  v5 = V_ADD_U32 v4, v3 {tracked=1}
+
+b4 in f1:
+  v6 = PHI v0
+)");
+  for (SCBlock* block : cfg->blocks)   // the branches stay
+    if (SCInst* branch = block->GetBranchInst())
+      if (branch->opcode != op::CALL) cfg->AddToInstSet(branch);
+  EXPECT_TRUE(cfg->CleanupPhis());
+  EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
+  EXPECT_EQ(R"(func main b0 b3
+func f1 b4 b4
+loop r2 b1 b3 latch b2 in main
+
+b0 in main:
+  s0 = S_MOV_B32 s[0]
+  v0:8 = INPUT_REGISTER
+  -> b1
+
+b1 in r2 from b0, b2:
+  v3 = PHI 5, 6
+  s1 = PHI s0, s2
+  p0 = V_CMP_U32 v0[4:4], 5
+  v4 = V_MOV_B32 s1 {flags=0x4000}
+  IF_TRUE p0 {tracked=1}
+  -> b2, b3
+
+b2 in r2 from b1:
+  s2 = S_ADD_U32 s1, 1
+  -> b1
+
+b3 in r2 from b1:
+  v5 = V_ADD_U32 v4, v3 {tracked=1}
+
+b4 in f1:
+)", PrintCFG(cfg));
+  EXPECT_FALSE(cfg->CleanupPhis());
+}
+
+TEST_F(Clean, RemovedPixelInputs) {
+  compiler.switches.currentStage = SCStagePS;
+  SCShaderInfoPS info(&compiler);
+  compiler.shaderInfo = &info;
+  info.positionMask = 0xF;
+  info.interpolationMask = 0x9;
+  info.sampleInterpolation = info.frontFace = true;
+  info.paramGen = 1;
+  Block("v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 tracked=1}\n"
+        "v2 = INPUT_REGISTER {markerKind=38 markerValue=11}\n v3 = INPUT_REGISTER {markerKind=39}\n");
+  EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
+  EXPECT_EQ(0xBu, info.positionMask);
+  EXPECT_EQ(1u, info.interpolationMask);
+  EXPECT_TRUE(info.sampleInterpolation && info.frontFace && !info.paramGen);
+  EXPECT_EQ(SCBlockLostInput, cfg->GetMainEntryBlock()->flags);
+}
+
+TEST_F(Clean, BranchesTestTheConditionItself) {
+  Read(R"(func main b0 b3
+if r1 b1 b3 in main
+
+b0 in main:
+  p0 = V_CMP_F32 1, 2
+  v0 = V_CNDMASK_B32 0, 0xffffffff, p0
+  p1 = V_CMP_I32 v0, 0 {condition=2}
+  -> b1
+
+b1 in r1:
+  IF_TRUE p1
+  -> b2, b3
+
+b2 in r1:
+  -> b3
+
+b3 in r1:
+)");
+  EXPECT_TRUE(cfg->FoldIfBranchConditions());
+  EXPECT_NE(std::string::npos, PrintCFG(cfg).find("IF_TRUE p0"));
+  EXPECT_FALSE(cfg->FoldIfBranchConditions());
+}
+
+// ---- Code around an instruction
+
+TEST_F(Clean, Builders) {
+  struct {
+    const char* code;
+    void (*build)(SCInst* last);
+    const char* expected;
+  } const cases[] = {
+      {"s0:12 = S_LOAD_DWORD s[0]:8, 16\n s1 = S_MOV_B32 s0[8:4]",
+       [](SCInst* inst) { inst->GetPrevInst()->SplitThreeDwordScalarLoad(); },
+       "s2:8 = S_LOAD_DWORD s[0]:8, 16\n  s3 = S_LOAD_DWORD s[0]:8, 24\n  s0:12 = MERGE s2, s3\n  s1 = S_MOV_B32 s0[8:4]\n"},
+      {"s0:12 = S_LOAD_DWORD s[0]:8, s[2]", [](SCInst* inst) { inst->SplitThreeDwordScalarLoad(); },
+       "s1:8 = S_LOAD_DWORD s[0]:8, s[2]\n  s3 = S_ADD_U32 s[2], 8\n  s2 = S_LOAD_DWORD s[0]:8, s3\n  s0:12 = MERGE s1, s2\n"},
+      {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
+       [](SCInst* inst) { inst->InsertCndmaskAfter(inst->GetPrevInst()); },
+       "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v[3], v1, p0\n"},
+      {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
+       [](SCInst* inst) { inst->InsertCndmaskAfter(SCSource{inst->GetPrevInst()->GetDst(), 8, 0}); },
+       "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v1, v[3], p0\n"},
+  };
+  for (auto& c : cases) {
+    sctest::Client own;
+    Compiler one(own.Info(), 4);
+    one.switches.SetSwitch(194);
+    std::string error, head = "func main b0 b0\n\nb0 in main:\n  ";
+    SCCFG* graph = ReadCFG(&one, head + c.code, &error);
+    ASSERT_EQ("", error);
+    c.build(graph->GetMainEntryBlock()->GetLastInst());
+    EXPECT_EQ(head + c.expected, PrintCFG(graph));
+    EXPECT_EQ("", VerifyCFG(graph, CodeForm::Ssa));
+  }
+}
+
+}  // namespace
