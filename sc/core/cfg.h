@@ -27,9 +27,9 @@ struct SCWellKnownValues {
   // First run
   SCInst* scratchResource;       // 0: the scratch buffer's descriptor
   SCInst* scratchOffset;         // 1: the wave's offset in it
-  SCInst* run1Value2;            // 2: when there, others have one vector register fewer
-  SCInst* run1Value3;
-  SCInst* run1Value4;
+  SCInst* ldsSpillAddress;       // 2: keeps each thread's address in local memory alive, for spilling there
+  SCInst* flatThreadId;          // 3: the thread's number in its group …
+  uint32_t groupSize;            // 4: … of so many; 0: unknown
   uint32_t userElementCount;     // 5: user data that the layout wrote
   uint32_t extUserElementCount;  // 6
   SCInst* flatScratchSetup;      // 7
@@ -49,7 +49,6 @@ class SCCFG {
 
   // Bits of pipelineFlags. Those without a name belong to the passes that use them.
   enum Flag : uint8_t {
-    FullPipeline = 1 << 0,
     HasCalls = 1 << 1,                  // or private objects that must be laid out
     NoCallStack = 1 << 2,               // switch 0 is off
     Ssa = 1 << 5,

@@ -3,11 +3,14 @@
 #include <stdarg.h>
 
 #include "sc/core/retry.h"
+#include "sc/driver/pipeline.h"
+#include "sc/target/hw_limits.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
 Compiler::Compiler(const SCCreateInfo& createInfo, uint32_t chipFamily)
-    : info(createInfo), family(chipFamily), switches(chipFamily) {
+    : pipeline(kPipeline), info(createInfo), family(chipFamily), switches(chipFamily) {
   switches.SetupDefaultSwitches();
   if (void* memory = info.allocate(info.client, sizeof(CompileRetryState)))
     retry = new (memory) CompileRetryState();
@@ -16,6 +19,13 @@ Compiler::Compiler(const SCCreateInfo& createInfo, uint32_t chipFamily)
 }
 
 Compiler::~Compiler() { Release(true); }
+
+void Compiler::CreateChip() {
+  if (void* memory = info.allocate(info.client, sizeof(HwLimits)))
+    limits = new (memory) HwLimits(this, family);
+  else
+    SetError(SCFatalMemory, -1);
+}
 
 void* Compiler::Alloc(uint32_t size) {
   void* block = info.allocate(info.client, size);
@@ -44,6 +54,45 @@ void Compiler::MissingStep(const char* name) {
   FatalError(SCFatalInternal);
 }
 
+// ---- Output records
+
+SCShaderOutput* Compiler::GetStageOutputRecord() const {
+  const bool merged = groupCompile && SCTargetConstants(family).SupportsMergedStages();
+  const uint32_t mode = description()->hwStageMode;
+  switch (stage()) {
+    case SCStagePS: return stageOutputs[HwPixel];
+    case SCStageCS: return stageOutputs[HwCompute];
+    case SCStageGS: return stageOutputs[merged ? HwExportGeometry : HwGeometry];
+    case SCStageHS: return stageOutputs[merged ? HwLocalHull : HwHull];
+  }
+  if (mode == 2 || mode == 7) return stageOutputs[merged ? HwExportGeometry : HwExport];
+  if (mode == 0 && stage() == SCStageVS) return stageOutputs[merged ? HwLocalHull : HwLocal];
+  return stageOutputs[HwVertex];
+}
+
+void Compiler::AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag) {
+  constexpr uint32_t kKey = 0xFFFFFF;
+  SCShaderOutput* output = GetStageOutputRecord();
+  const uint32_t request = (requestKind & 0xFF) | (id & 0x3FFF) << 8 | (requestClass & 3) << 22 | flag << 24;
+  for (uint32_t i = 0; i < output->userDataRequestCount; ++i) {
+    uint32_t& other = output->userDataRequests[i];
+    if ((other & kKey) != (request & kKey)) continue;
+    if (!(request & ~kKey)) other = request;
+    return;
+  }
+  if (output->userDataRequestCount < 16) output->userDataRequests[output->userDataRequestCount++] = request;
+}
+
+static void MarkConstant(uint32_t (&usage)[8], uint32_t constant) {
+  if (constant < 256) usage[constant / 32] |= 1u << constant % 32;
+}
+void Compiler::MarkOutputUsageA(uint32_t constant) { MarkConstant(GetStageOutputRecord()->fConstantUsage, constant); }
+void Compiler::MarkOutputUsageB(uint32_t constant) {
+  MarkConstant(GetStageOutputRecord()->fArrayConstantUsage, constant);
+}
+
+// ---- The frame of a compile
+
 void Compiler::ReleasePeepholeLibrary() {
   peepholeLibrary = nullptr;
   Arena::Destroy(this, peepholeArena);
@@ -56,10 +105,12 @@ void Compiler::Release(bool full) {
   ReleasePeepholeLibrary();
   if (retry) Free(retry);
   retry = nullptr;
+  if (limits) Free(limits);
+  limits = nullptr;
 }
 
 void Compiler::ResetForCompile() {
-  group = nullptr;
+  for (bool& written : stageWritten) written = false;
   SetError(SCFatalNone, 0);
   for (uint32_t slot = 0; slot < 5; ++slot) EnsureArena(slot);
 }

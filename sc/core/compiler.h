@@ -17,10 +17,8 @@ namespace sc {
 
 class CompileRetryState;
 class DbgMap;
-class HwChip;
 class HwLimits;
 class IRCFG;
-class ILProgramGroup;
 class PeepholeLibrary;
 class RegisterAllocationEntry;
 class SCCFG;
@@ -29,6 +27,7 @@ class SCScheduler;
 class SCShaderInfo;
 class SCTargetInfo;
 class SCTargetTransform;
+struct PipelineStep;
 
 // Thrown to leave an attempt; no one but the guard catches it.
 struct CompileAborted {};
@@ -41,9 +40,15 @@ enum SCInternalError : uint32_t {
   SCFatalRegisters = 3,
   SCFatalConstants = 10,
   SCFatalChip = 12,
+  SCFatalProgram = 13,
   SCFatalTypeTooSmall = 31,
   SCFatalUnsupportedInst = 33,
   SCFatalUserDataElement = 40,
+};
+
+// The hardware's stages, as places of their output records. On some chips two of them run as one.
+enum HwStage : uint32_t {
+  HwPixel, HwVertex, HwGeometry, HwCompute, HwHull, HwLocal, HwExport, HwLocalHull, HwExportGeometry, HwStageCount
 };
 
 class Compiler {
@@ -54,6 +59,17 @@ class Compiler {
   ~Compiler();
   Compiler(const Compiler&) = delete;
   Compiler& operator=(const Compiler&) = delete;
+  // What clients need besides: the chip at IL level. An error as above.
+  void CreateChip();
+
+  // ---- Compiling (sc/driver/compile.cpp). The answer is an internal error code; 0: done.
+  uint32_t Compile(SCShaderOutput* output, SC_SRCSHADER* input);
+  // Programs of one graphics pipeline, each of another stage. Their output records, or null: local, hull, export,
+  // geometry, vertex, pixel; on chips with merged stages local-hull, export-geometry, vertex, pixel.
+  uint32_t CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* const* inputs, uint32_t count);
+  const PipelineStep* pipeline;                  // what happens to each program
+  const char* step = "";                         // that runs now
+  bool verifySteps = kDebugBuild;                // check the graph after each one
 
   // ---- Memory
   void* Alloc(uint32_t size);                    // from the client; no memory ends the compile
@@ -86,9 +102,8 @@ class Compiler {
   SCCreateInfo info;
   void Print(const char* format, ...) __attribute__((format(printf, 2, 3)));   // nothing without a callback
   SC_SRCSHADER* stageInputs[SCStageCount] = {};
-  // Output records by hardware stage: pixel, vertex, geometry, compute, hull, local, export, and the merged
-  // stages local-hull and export-geometry. SCCompile puts the caller's one record into all of them.
-  SCShaderOutput* stageOutputs[9] = {};
+  SCShaderOutput* stageOutputs[HwStageCount] = {};   // a single program has one record in all places
+  SCShaderOutput* GetStageOutputRecord() const;      // where the current stage's results go
   SC_SRCSHADER* GetStageInput() const { return stageInputs[stage()]; }
   SCShaderDescription* description() const { return GetStageInput()->description; }
 
@@ -97,17 +112,21 @@ class Compiler {
   CompilerSwitches switches;
   bool IsSwitchOn(uint32_t n) const { return switches.IsSwitchOn(n); }
   uint32_t stage() const { return switches.currentStage; }       // SCStage
-  ILProgramGroup* group = nullptr;               // the programs of this attempt
+  SC_SRCSHADER* programs[SCStageCount] = {};     // the last one is compiled first
+  uint32_t programCount = 0;
   uint32_t programIndex = 0;
   bool groupCompile = false;                     // several stages in one run
-  uint8_t stageWritten[4] = {};                  // by hardware stage of a merged compile: one half is done
+  bool stageWritten[4] = {};                     // by GetHwStageIndex: one half of a merged stage has its results there
+  uint32_t GetHwStageIndex(uint32_t hwStageMode) const;   // 0 outside of group compiles
 
   // ---- The program's code, and what describes it. All in the compile arena, null before it is made.
   SCCFG* cfg = nullptr;
   IRCFG* oldIr = nullptr;                        // in its own arena; gone after translation
   SCTargetInfo* targetInfo = nullptr;
   SCTargetTransform* targetTransform = nullptr;
-  SCShaderInfo* shaderInfo = nullptr;            // of the current stage
+  void CreateTargetObjects();
+  SCShaderInfo* shaderInfo = nullptr;            // of the current stage's class
+  void CreateShaderInfo();
   SCInterface* shaderInterface = nullptr;
   DbgMap* debugMap = nullptr;                    // with debug information only
   RegisterAllocationEntry* registerAllocation = nullptr;   // from allocation to the scratch transform
@@ -115,7 +134,6 @@ class Compiler {
 
   // ---- Kept from compile to compile
   HwLimits* limits = nullptr;                    // the chip at IL level
-  HwChip* chip = nullptr;
   PeepholeLibrary* peepholeLibrary = nullptr;
   Arena* peepholeArena = nullptr;
 
@@ -130,6 +148,12 @@ class Compiler {
   uint32_t colorTargetCount = 0;
   uint8_t colorTargetMap[8] = {};                // the client's render target of each colour export
 
+  // ---- Notes for the client, in the current stage's output record
+  // A value that the driver must put into user data. An equal request without a flag clears the first one's.
+  void AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag);
+  void MarkOutputUsageA(uint32_t constant);      // a float constant is read …
+  void MarkOutputUsageB(uint32_t constant);      // … through an index
+
   // ---- The frame of a compile
   void ReleasePeepholeLibrary();
   void Release(bool full);                       // all arenas; full: also what survives compiles
@@ -138,6 +162,16 @@ class Compiler {
 
   bool IsDebugInfoRequested() const { return description()->stageFlags & SCStageFlagDebugInfo; }
   bool GetDescriptionFlag1() const { return description()->stageFlags & SCStageFlagDebugMarkers; }
+
+ private:
+  uint32_t RunAttempts();
+  void CompileFunctions();
+  void AdjustStageDescription();
+#ifdef __OPTIMIZE__
+  static constexpr bool kDebugBuild = false;
+#else
+  static constexpr bool kDebugBuild = true;
+#endif
 };
 
 }  // namespace sc

@@ -15,16 +15,14 @@ class CompileRetryState {
     ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
   };
 
-  // Derives the flags from the stage's switches, once in each compile.
+  // Derives the flags from the stage's switches, before a compile's first attempt.
   void Init(Compiler* compiler);
   // Does nothing when the flag has that value. Otherwise it doesn't return: the next attempt has it.
   void SetFlagAndRestart(uint32_t flag, bool value);
 
   bool Has(uint32_t flag) const { return flags >> flag & 1; }
 
-  Compiler* owner = nullptr;
-  bool requested = false;      // an attempt ended for another one; the compile entry clears it
-  bool initialised = false;    // … and this one when a compile starts
+  bool requested = false;      // the attempt ended for another one
   uint32_t flags = 0;          // one bit a Flag
   uint32_t changeCount = 0;
 };

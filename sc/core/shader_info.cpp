@@ -5,23 +5,6 @@
 namespace sc {
 namespace {
 
-// Places in Compiler::stageOutputs.
-enum HwStage { HwPixel, HwVertex, HwGeometry, HwCompute, HwHull, HwLocal, HwExport, HwLocalHull, HwExportGeometry };
-
-HwStage GetHwStage(const SCShaderInfo* info) {
-  const Compiler* compiler = info->compiler;
-  bool merged = compiler->groupCompile && SCTargetConstants(compiler->family).SupportsMergedStages();
-  switch (compiler->stage()) {
-    case SCStagePS: return HwPixel;
-    case SCStageCS: return HwCompute;
-    case SCStageGS: return merged ? HwExportGeometry : HwGeometry;
-    case SCStageHS: return merged ? HwLocalHull : HwHull;
-  }
-  if (info->IsLocalVertexShader()) return merged ? HwLocalHull : HwLocal;
-  if (info->IsHardwareVertexStage()) return HwVertex;
-  return merged ? HwExportGeometry : HwExport;
-}
-
 template <uint32_t capacity>
 InterfaceEntry* NewEntry(Compiler* compiler, InterfaceEntry (&table)[capacity], uint32_t& count, uint32_t mask) {
   if (count == capacity) compiler->FatalError(SCFatalInternal);
@@ -53,7 +36,7 @@ SCShaderInfo::SCShaderInfo(Compiler* c)
   constexpr uint32_t kClamp = 1 << 8;
   floatMode = kClamp | (c->IsSwitchOn(105) ? 3 << 4 : 0) | (c->IsSwitchOn(104) ? 3 << 6 : 0);
   modeFlags = c->IsSwitchOn(109) ? 1 << 13 : 0;
-  output = c->stageOutputs[GetHwStage(this)];
+  output = c->GetStageOutputRecord();
   if (output) {
     stats = &output->stats;
     *stats = {};

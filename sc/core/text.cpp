@@ -214,8 +214,8 @@ class Printer {
       if (inst && inst->GetDst()) Add(out, "known %d.%d = %s\n", run, i, Name(inst->GetDst(), false).c_str());
     };
     const SCWellKnownValues& known = cfg_->known;
-    SCInst* const first[] = {known.scratchResource, known.scratchOffset, known.run1Value2, known.run1Value3,
-                             known.run1Value4,      nullptr,             nullptr,          known.flatScratchSetup};
+    SCInst* const first[] = {known.scratchResource, known.scratchOffset, nullptr, known.flatThreadId,
+                             nullptr,               nullptr,             nullptr, known.flatScratchSetup};
     for (int i = 0; i < 8; ++i) value(1, i, first[i]);
     for (int i = 0; i < 38; ++i) value(2, i, known.run2[i]);
   }
@@ -646,8 +646,8 @@ class Reader {
       line = value.name.line;
       SCInst* inst = Resolve(value.name)->def;
       SCWellKnownValues& known = cfg_->known;
-      SCInst** const first[] = {&known.scratchResource, &known.scratchOffset, &known.run1Value2, &known.run1Value3,
-                                &known.run1Value4,      nullptr,              nullptr,           &known.flatScratchSetup};
+      SCInst** const first[] = {&known.scratchResource, &known.scratchOffset, nullptr, &known.flatThreadId,
+                                nullptr,                nullptr,              nullptr, &known.flatScratchSetup};
       SCInst** slot = value.run == 1 ? first[value.index] : &known.run2[value.index];
       if (!slot || !inst) Fail("no such value");
       *slot = inst;

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "sc/core/compiler.h"
 #include "sc/il/client_print.h"
 #include "sc/il/disassembler.h"
 #include "sc/il/macro_expander.h"
@@ -27,11 +28,46 @@ constexpr ErrorRow kErrors[] = {
 #undef SC_ERROR
 };
 
-// The compiler itself isn't there yet: no chip can be served, and a compile says so.
-void* Create(const SCCreateInfo*, void*, uint32_t) { return nullptr; }
-uint32_t Destroy(void* compiler) { return compiler ? SCErrorNone : SCErrorNotCreated; }
-uint32_t Compile(void*, SC_SRCSHADER*, SCShaderOutput*) { return SCErrorNotCreated; }
-uint32_t ReleaseCompileState(void* compiler) { return compiler ? SCErrorNone : SCErrorNotCreated; }
+uint32_t Destroy(void* handle) {
+  if (!handle) return SCErrorNotCreated;
+  sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
+  const SCCreateInfo client = compiler->info;
+  compiler->~Compiler();
+  client.free(client.client, compiler);
+  return SCErrorNone;
+}
+
+// A chip that no family has still gets a handle: its compiles say what is wrong.
+void* Create(const SCCreateInfo* info, void* second, uint32_t) {
+  if (!info || !second || !info->allocate || !info->free || !info->notify || !info->openFile || !info->closeFile ||
+      !info->writeFile || !info->readFile)
+    return nullptr;
+  if (info->zero) {
+    info->free(info->client, nullptr);
+    return nullptr;
+  }
+  void* memory = info->allocate(info->client, sizeof(sc::Compiler));
+  if (!memory) return nullptr;
+  sc::Compiler* compiler = new (memory) sc::Compiler(*info, sc::mapChipIdToFamily(info->chipId));
+  if (!compiler->errorCode && compiler->family) compiler->CreateChip();
+  if (!compiler->errorCode) return compiler;
+  Destroy(compiler);
+  return nullptr;
+}
+
+uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
+  if (!handle) return SCErrorNotCreated;
+  const bool complete = source && output && source->il && source->description &&
+                        (!source->ilSize || source->ilSize >= 8);   // the stage stands in the second token
+  return sc::mapInternalErrorCode(complete ? static_cast<sc::Compiler*>(handle)->Compile(output, source)
+                                           : uint32_t(sc::SCFatalProgram));
+}
+
+uint32_t ReleaseCompileState(void* handle) {
+  if (!handle) return SCErrorNotCreated;
+  static_cast<sc::Compiler*>(handle)->ReleasePeepholeLibrary();
+  return SCErrorNone;
+}
 
 uint32_t ValidateHandle(void* compiler, uint32_t, uint32_t, uint32_t, uint32_t) {
   return compiler ? SCErrorNone : SCErrorNotCreated;

@@ -75,7 +75,10 @@ class HwLimits {
   };
   FreeIndexMap freeIndexMaps[4];
 
-  // ---- What the current IL function has declared; ResetForCompile clears it
+  // Before a program is expanded: no declarations, and the constant registers that the client leaves free.
+  void ResetForCompile();
+
+  // ---- What the program has declared so far
   struct OutputRecord {
     uint32_t usage, index, thirdIndex, mask, valid;
     uint8_t pixelFlags[4];
@@ -117,13 +120,6 @@ class HwLimits {
   uint32_t word(uint32_t n) const { return desc()->word(n); }
   uint32_t stage() const { return compiler->stage(); }
   bool RunsOnExportStage() const { return GetHwStageMode() == 2 || GetHwStageMode() == 7; }
-};
-
-// Names the limits that a program's stage uses; all the same object.
-class HwChip {
- public:
-  explicit HwChip(HwLimits* l) : limits(l) {}
-  HwLimits* limits;
 };
 
 }  // namespace sc

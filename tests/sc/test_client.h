@@ -3,20 +3,24 @@
 #define TESTS_SC_TEST_CLIENT_H
 
 #include <gtest/gtest.h>
+#include <stdio.h>
 #include <stdlib.h>
 
+#include <string>
 #include <vector>
 
 #include "sc/core/compiler.h"
 
 namespace sctest {
 
-// A client that counts what it gives, can run out of memory at a chosen allocation, and keeps the machine code.
+// A client that counts what it gives, can run out of memory at a chosen allocation, and keeps machine code and
+// messages.
 struct Client {
   std::vector<uint32_t> sizes;
   int live = 0;
   int failAt = -1;
   std::vector<uint32_t> code;
+  std::string printed;
 
   SCCreateInfo Info() {
     SCCreateInfo info = {};
@@ -37,6 +41,12 @@ struct Client {
       Client* self = static_cast<Client*>(client);
       self->code.resize(size / 4);
       return self->code.data();
+    };
+    info.print = [](void* client, const char*, const char* format, va_list arguments) -> uint32_t {
+      char text[1000];
+      vsnprintf(text, sizeof text, format, arguments);
+      static_cast<Client*>(client)->printed += text;
+      return 0;
     };
     return info;
   }

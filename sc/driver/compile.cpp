@@ -1,0 +1,146 @@
+// From a client's call to finished programs.
+//
+//     Compile, CompileGroup      what is to be compiled, and for whom
+//       RunAttempts              inside the guard; again when a step asked for other decisions (retry.h)
+//         CompileFunctions       one program after the other
+//           RunSteps             what happens to each: the list in pipeline.cpp
+//
+// Whoever can't go on throws CompileAborted. The guard needs to repair nothing: all that an attempt built lies in its
+// arenas, and they go with it.
+#include <exception>
+
+#include "sc/core/retry.h"
+#include "sc/core/shader_info.h"
+#include "sc/driver/pipeline.h"
+#include "sc/interface/chip_ids.h"
+#include "sc/target/hw_limits.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+uint32_t Compiler::Compile(SCShaderOutput* output, SC_SRCSHADER* input) {
+  if (!family) return SCFatalChip;
+  const uint32_t stage = SC_SRCSHADER::GetShaderStage(input);
+  if (stage == SCStageCount) return SCFatalProgram;
+
+  for (SC_SRCSHADER*& other : stageInputs) other = nullptr;
+  stageInputs[stage] = input;
+  for (SCShaderOutput*& slot : stageOutputs) slot = output;
+  output->shaderKind = stage;
+  output->chipId = info.chipId;
+  programs[0] = input;
+  programCount = 1;
+  return RunAttempts();
+}
+
+uint32_t Compiler::CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* const* inputs, uint32_t count) {
+  if (!family) return SCFatalChip;
+  for (SC_SRCSHADER*& input : stageInputs) input = nullptr;
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t stage = SC_SRCSHADER::GetShaderStage(inputs[i]);
+    if (stage == SCStageCount || stageInputs[stage]) return SCFatalProgram;
+    stageInputs[stage] = inputs[i];
+  }
+
+  // Programs go by stage, but a domain shader that runs merged with the geometry shader comes before it.
+  programCount = 0;
+  for (SC_SRCSHADER* input : stageInputs)
+    if (input) programs[programCount++] = input;
+  if (programCount == 2 && programs[0] == stageInputs[SCStageGS] && programs[1] == stageInputs[SCStageDS] &&
+      programs[1]->description->hwStageMode == 2)
+    std::swap(programs[0], programs[1]);
+
+  static constexpr HwStage kSeparate[] = {HwLocal, HwHull, HwExport, HwGeometry, HwVertex, HwPixel};
+  static constexpr HwStage kMerged[] = {HwLocalHull, HwExportGeometry, HwVertex, HwPixel};
+  const bool merged = SCTargetConstants(family).SupportsMergedStages();
+  for (SCShaderOutput*& slot : stageOutputs) slot = nullptr;
+  for (uint32_t i = 0; i < (merged ? 4 : 6); ++i) {
+    if (outputs[i]) outputs[i]->chipId = info.chipId;
+    stageOutputs[merged ? kMerged[i] : kSeparate[i]] = outputs[i];
+  }
+
+  groupCompile = true;
+  const uint32_t error = RunAttempts();
+  groupCompile = false;
+  return error;
+}
+
+uint32_t Compiler::RunAttempts() {
+  for (uint32_t i = programCount; i-- > 0;) {
+    switches.currentStage = SC_SRCSHADER::GetShaderStage(programs[i]);
+    switches.SetupStageSwitches(programs[i]->u32SCOptions);
+  }
+  retry->Init(this);
+  do {
+    retry->requested = false;
+    try {
+      ResetForCompile();
+      CompileFunctions();
+    } catch (const CompileAborted&) {
+    } catch (const std::bad_alloc&) {      // of a standard container that works outside the arenas
+      SetError(SCFatalMemory, -1);
+    } catch (const std::exception&) {
+      SetError(SCFatalInternal, -1);
+    }
+    Release(false);
+  } while (retry->requested);
+  return errorCode;
+}
+
+void Compiler::CompileFunctions() {
+  for (uint32_t i = programCount; i-- > 0;) {
+    programIndex = i;
+    ResetState();
+    switches.currentStage = SC_SRCSHADER::GetShaderStage(programs[i]);
+    AdjustStageDescription();
+    limits->ResetForCompile();
+    if (!retry->Has(CompileRetryState::OldIrRoute)) MissingStep("direct route");   // no switch leads there
+    RunSteps(this, pipeline);
+    compileArena()->ReleaseAll();
+    passArena()->ReleaseAll();
+  }
+}
+
+// The client asks for measures against high register use by options; the description says which.
+void Compiler::AdjustStageDescription() {
+  SCShaderDescription* stage = description();
+  if (!IsSwitchOn(136)) stage->minVgprStrategy = 0;
+  else if (!stage->minVgprStrategy) stage->minVgprStrategy = 23;
+  if (stage->minVgprStrategy & 1 << 7) switches.ClearSwitch(66);
+  if (IsSwitchOn(146) && !stage->miscFlags) stage->miscFlags = 7;
+}
+
+void Compiler::CreateTargetObjects() { targetInfo = SCTargetInfo::Create(this); }
+void Compiler::CreateShaderInfo() { shaderInfo = SCShaderInfo::Create(this); }
+
+uint32_t Compiler::GetHwStageIndex(uint32_t mode) const {
+  if (!groupCompile) return 0;
+  if (getChipGeneration(family) < 4) return mode < 6 ? mode : 0;
+  switch (mode) {
+    case 0:
+    case 1: return 0;
+    case 2:
+    case 3:
+    case 7: return 1;
+    case 4: return 2;
+    default: return 3;
+  }
+}
+
+// ---- What a restart takes along
+
+void CompileRetryState::Init(Compiler* compiler) {
+  *this = CompileRetryState();
+  if (compiler->IsSwitchOn(63) && !compiler->IsSwitchOn(64)) flags |= 1u << InlineCalls;
+  if (!compiler->IsSwitchOn(180)) flags |= 1u << OldIrRoute;
+}
+
+void CompileRetryState::SetFlagAndRestart(uint32_t flag, bool value) {
+  if (Has(flag) == value) return;
+  flags ^= 1u << flag;
+  ++changeCount;
+  requested = true;
+  throw CompileAborted();
+}
+
+}  // namespace sc

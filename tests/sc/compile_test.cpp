@@ -1,0 +1,320 @@
+// The frame around all steps of a compile: handles, memory, attempts, programs, and the list of steps itself.
+#include <array>
+#include <set>
+#include <string>
+
+#include "sc/compute_shader.h"
+#include "sc/core/retry.h"
+#include "sc/core/verify.h"
+#include "sc/driver/pipeline.h"
+#include "sc/regalloc/budget.h"
+
+using namespace sc;
+using sctest::Client;
+
+namespace {
+
+bool always(Compiler*) { return true; }
+
+// A client of the export table, with a program of one stage.
+struct TableClient : Client {
+  SCExportTable table;
+  SCCreateInfo info = Info();
+  SCShaderDescription description = {};
+  uint32_t il[2] = {0, 0x30200};
+  SC_SRCSHADER source = {};
+  SCShaderOutputCS output = {};
+  void* handle = nullptr;
+
+  explicit TableClient(uint32_t chipId) {
+    SCGetExportFunctions(&table);
+    info.client = this;
+    info.chipId = chipId;
+    info.notify = [](void*) { return 0; };
+    info.openFile = [](void*, const char*, int) -> void* { return nullptr; };
+    info.closeFile = [](void*, void*) { return true; };
+    info.writeFile = [](void*, void*, const void*, uint32_t, uint32_t) { return 0u; };
+    info.readFile = [](void*, void*, void*, uint32_t) { return 0u; };
+    source.description = &description;
+    source.il = il;
+    source.ilSize = sizeof il;
+  }
+  void* Create() { return handle = table.SCCreate(&info, this, 0); }
+  Compiler* compiler() { return static_cast<Compiler*>(handle); }
+  uint32_t Compile() { return table.SCCompile(handle, &source, &output); }
+  void Destroy() {
+    EXPECT_EQ(handle ? 0u : 3u, table.SCDestroy(handle));
+    handle = nullptr;
+    EXPECT_EQ(0, live);
+  }
+};
+
+TEST(Compile, EveryChipHasHandles) {
+  for (uint32_t chipId : {11, 12, 13, 14, 15, 16, 17, 0, 18}) {
+    TableClient client(chipId);
+    const bool known = chipId >= 11 && chipId <= 17;
+    ASSERT_TRUE(client.Create()) << chipId;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(known ? 1u : 12u, client.Compile()) << chipId;
+    EXPECT_EQ(known, client.printed.find("no step \"expand IL\" yet") != std::string::npos) << client.printed;
+    EXPECT_EQ(0u, client.table.SCReleaseCompileState(client.handle));
+    client.Destroy();
+  }
+}
+
+TEST(Compile, BadArgumentsAreAnswered) {
+  TableClient client(14);
+  EXPECT_EQ(3u, client.Compile());
+  EXPECT_EQ(3u, client.table.SCDestroy(nullptr));
+  EXPECT_EQ(nullptr, client.table.SCCreate(&client.info, nullptr, 0));
+  client.info.readFile = nullptr;
+  EXPECT_EQ(nullptr, client.Create());
+
+  TableClient other(14);
+  ASSERT_TRUE(other.Create());
+  EXPECT_EQ(4u, other.table.SCCompile(other.handle, nullptr, &other.output));
+  other.il[1] = 0x60200;   // no such stage
+  EXPECT_EQ(4u, other.Compile());
+  other.source.ilSize = 4;
+  EXPECT_EQ(4u, other.Compile());
+  other.Destroy();
+}
+
+// Builds a graph in the compile arena and scratch data beside it.
+void build(Compiler* c) {
+  c->CreateTargetObjects();
+  c->CreateShaderInfo();
+  std::string error;
+  const char* text = "func main b0 b0\n\nb0 in main:\n  v0 = INPUT_REGISTER\n  v1 = V_MOV_B32 v0\n";
+  ASSERT_TRUE(ReadCFG(c, text, &error)) << error;
+  c->passArena()->Malloc(100000);
+}
+
+// Whichever allocation fails: the client gets everything back and is told why.
+TEST(Compile, RunsOutOfMemoryAnywhere) {
+  const PipelineStep steps[] = {{"build", always, true, build}, {}};
+  int failed = 0;
+  for (int failAt = 0;; ++failAt) {
+    TableClient client(16);
+    client.failAt = failAt;
+    if (client.Create()) {
+      client.compiler()->pipeline = steps;
+      const uint32_t error = client.Compile();
+      if (client.failAt >= 0) {
+        EXPECT_EQ(0u, error);
+        client.Destroy();
+        break;
+      }
+      EXPECT_STREQ("Shader compiler had memory allocation problem", client.table.SCGetErrorString(error));
+      EXPECT_EQ(0u, client.Compile()) << "the next compile has memory";
+    }
+    client.Destroy();
+    ++failed;
+  }
+  EXPECT_GE(failed, 10);
+}
+
+// ---- Attempts
+
+std::vector<std::string> notes;   // of the steps below
+
+void note(Compiler* c) {
+  notes.push_back("error " + std::to_string(c->errorCode) + " flags " + std::to_string(c->retry->flags) + " stage " +
+                  std::to_string(c->stage()) + " inst " + std::to_string(c->nextInstId) + (c->cfg ? " graph" : ""));
+}
+void askForScratch(Compiler* c) {
+  c->SetError(SCFatalRegisters, 0);
+  c->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
+  c->SetError(SCFatalNone, 0);
+}
+void fail(Compiler* c) { c->FatalError(SCFatalRegisters); }
+void overflow(Compiler*) { std::vector<int>().at(1); }
+
+TEST(Compile, AttemptsAndWhatTheyLeave) {
+  const PipelineStep restart[] = {{"note", always, false, note}, {"build", always, true, build},
+                                  {"ask", always, false, askForScratch}, {}};
+  const PipelineStep failing[] = {{"note", always, false, note}, {"build", always, true, build},
+                                  {"fail", always, false, fail}, {}};
+  const PipelineStep throwing[] = {{"overflow", always, false, overflow}, {}};
+  TableClient client(11);
+  ASSERT_TRUE(client.Create());
+  const struct {
+    const PipelineStep* steps;
+    uint32_t error;
+    std::vector<std::string> notes;
+  } cases[] = {
+      {restart, 0, {"error 0 flags 3 stage 3 inst 0", "error 0 flags 11 stage 3 inst 0"}},
+      {failing, 20, {"error 0 flags 3 stage 3 inst 0"}},   // the last compile's flag is gone
+      {throwing, 1, {}},
+      {restart, 0, {"error 0 flags 3 stage 3 inst 0", "error 0 flags 11 stage 3 inst 0"}},
+  };
+  for (const auto& c : cases) {
+    notes.clear();
+    client.compiler()->pipeline = c.steps;
+    EXPECT_EQ(c.error, client.Compile());
+    EXPECT_EQ(c.notes, notes);
+    for (Arena* arena : client.compiler()->arenas) EXPECT_EQ(nullptr, arena);
+    EXPECT_EQ(nullptr, client.compiler()->cfg);
+  }
+  EXPECT_EQ(3u, client.output.shaderKind);
+  EXPECT_EQ(11u, client.output.chipId);
+  client.Destroy();
+}
+
+TEST(Compile, RetryFlags) {
+  const struct { int on, off; uint32_t flags; } cases[] = {{63, 64, 3}, {64, 0, 2}, {180, 64, 1}};
+  for (const auto& c : cases) {
+    sctest::ComputeShader shader(4);
+    shader.compiler.switches.SetupStageSwitches(shader.input.u32SCOptions);
+    shader.compiler.switches.SetSwitch(c.on);
+    shader.compiler.switches.ClearSwitch(c.off);
+    shader.compiler.retry->Init(&shader.compiler);
+    EXPECT_EQ(c.flags, shader.compiler.retry->flags) << c.on;
+  }
+}
+
+// The second half of a merged stage is compiled first, and adds to what the first one left.
+TEST(Compile, GroupsOfStages) {
+  static std::vector<std::string> order;
+  const PipelineStep steps[] = {{"note", always, false, [](Compiler* c) {
+    order.push_back(std::to_string(c->stage()) + ":" +
+                    std::to_string(reinterpret_cast<uintptr_t>(c->GetStageOutputRecord()->code.ptr)) + "@" +
+                    std::to_string(c->GetHwStageIndex(c->description()->hwStageMode)));
+  }}, {}};
+  const struct {
+    uint32_t chipId;
+    std::vector<std::pair<int, int>> programs;   // stage, hardware stage mode
+    std::vector<std::string> order;              // stage:output record@place
+  } cases[] = {
+      {16, {{0, 0}, {4, 1}}, {"4:0@0", "0:0@0"}},
+      {16, {{5, 2}, {2, 3}}, {"2:1@1", "5:1@1"}},
+      {14, {{5, 2}, {2, 3}, {1, 5}}, {"5:2@2", "2:3@3", "1:5@5"}},
+      {14, {{0, 4}, {1, 5}}, {"1:5@5", "0:4@4"}},
+  };
+  for (const auto& c : cases) {
+    TableClient client(c.chipId);
+    ASSERT_TRUE(client.Create());
+    client.compiler()->pipeline = steps;
+    SCShaderOutput records[6] = {};
+    SCShaderOutput* outputs[6];
+    for (uintptr_t i = 0; i < 6; ++i) outputs[i] = &records[i], records[i].code = reinterpret_cast<uint32_t*>(i);
+    std::vector<SCShaderDescription> descriptions(c.programs.size());
+    std::vector<SC_SRCSHADER> sources(c.programs.size());
+    std::vector<std::array<uint32_t, 2>> il(c.programs.size());
+    std::vector<SC_SRCSHADER*> inputs;
+    for (size_t i = 0; i < c.programs.size(); ++i) {
+      il[i][1] = c.programs[i].first << 16;
+      descriptions[i].hwStageMode = c.programs[i].second;
+      sources[i].description = &descriptions[i];
+      sources[i].il = il[i].data();
+      inputs.push_back(&sources[i]);
+    }
+    order.clear();
+    EXPECT_EQ(0u, client.compiler()->CompileGroup(outputs, inputs.data(), inputs.size()));
+    EXPECT_EQ(c.order, order);
+    EXPECT_FALSE(client.compiler()->groupCompile);
+    client.Destroy();
+  }
+}
+
+// ---- The list
+
+std::vector<PipelineStep> From(const std::string& name) {
+  std::vector<PipelineStep> steps;
+  for (const PipelineStep* step = kPipeline; step->name; ++step)
+    if (!steps.empty() || step->name == name) steps.push_back(*step);
+  EXPECT_FALSE(steps.empty()) << name;
+  steps.push_back({});
+  return steps;
+}
+
+TEST(Pipeline, NamesAreUnique) {
+  std::set<std::string> names;
+  for (const PipelineStep* step = kPipeline; step->name; ++step)
+    EXPECT_TRUE(names.insert(step->name).second) << step->name;
+}
+
+// Code that has hardware registers goes on to machine code; other code needs passes that aren't there.
+TEST(Pipeline, RunsOnGraphs) {
+  sctest::ComputeShader shader(4);
+  shader.compiler.verifySteps = true;
+  shader.Read("  v[1] = V_MOV_B32 5\n  S_ENDPGM");
+  EXPECT_THROW(RunSteps(&shader.compiler, From("schedule again").data()), CompileAborted);
+  EXPECT_EQ((std::vector<uint32_t>{0x7E020285, 0xBF810000}), shader.client.code);
+  EXPECT_STREQ("fill the output record", shader.compiler.step);
+
+  shader.client.printed.clear();
+  EXPECT_THROW(RunSteps(&shader.compiler, From("join the halves of a merged stage").data()), CompileAborted);
+  EXPECT_EQ("Error: the shader compiler has no step \"expand early\" yet\n", shader.client.printed);
+}
+
+TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
+  auto breakIt = [](Compiler* c) { c->cfg->GetMainEntryBlock()->GetLastInst()->block = nullptr; };
+  const PipelineStep steps[] = {{"break it", always, false, breakIt}, {}};
+  sctest::ComputeShader shader(4);
+  shader.Read("  S_ENDPGM");
+  RunSteps(&shader.compiler, steps);
+  shader.compiler.verifySteps = true;
+  EXPECT_THROW(RunSteps(&shader.compiler, steps), CompileAborted);
+  EXPECT_EQ(0u, shader.client.printed.find("Error: \"break it\" left a broken graph\n")) << shader.client.printed;
+}
+
+TEST(Pipeline, SpillAddress) {
+  sctest::ComputeShader shader(4);
+  SCCFG* cfg = shader.Read(R"(func main b0 b1
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = V_MOV_B32 v0
+  -> b1
+
+b1 in main:
+  S_ENDPGM
+known 1.3 = v0
+)");
+  std::vector<PipelineStep> steps = From("add the spill address");
+  steps.resize(1), steps.push_back({});
+  for (int i = 0; i < 2; ++i) RunSteps(&shader.compiler, steps.data());
+  EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
+  EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  v2 = V_LSHL_B32 v0, 2\n")) << PrintCFG(cfg);
+  EXPECT_NE(std::string::npos, PrintCFG(cfg).find("  KEEP_ALIVE v3 {tracked=1}\n  S_ENDPGM")) << PrintCFG(cfg);
+  EXPECT_TRUE(cfg->InInstSet(cfg->known.ldsSpillAddress));
+  EXPECT_EQ(256u - 12 - 1, GetAvailableVgprs(&shader.compiler));
+}
+
+// ---- Registers for interfaces
+
+TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
+  const struct {
+    const char* name;
+    uint32_t stage;
+    int switchOn;
+    uint32_t cfgFlags, retryFlags;
+    int masks;               // -1: not known
+    uint32_t reserved;
+  } cases[] = {
+      {"nothing",                 SCStageCS,  -1, 0,        0,      -1, 0},
+      {"masks of pixel shaders",  SCStagePS,  -1, 0,        0,      -1, 2},
+      {"no masks after all",      SCStagePS,  -1, 0,        0,       0, 0},
+      {"descriptor and offset",   SCStageCS,  -1, 0,        1 << 3, -1, 8},
+      {"the same with masks",     SCStagePS,  -1, 0,        1 << 3, -1, 8},
+      {"by the graph's flag",     SCStageCS,  -1, 1 << 7,   0,      -1, 8},
+      {"a call stack",            SCStageCS,   0, 1 << 1,   0,      -1, 8},
+      {"offset alone",            SCStageCS, 143, 0,        1 << 3, -1, 1},
+      {"offset and masks",        SCStagePS, 143, 0,        1 << 3,  1, 4},
+  };
+  for (const auto& c : cases) {
+    sctest::ComputeShader shader(7);
+    Compiler& compiler = shader.compiler;
+    SCCFG* cfg = shader.Read("  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown 1.0 = s0\nknown 1.1 = s1");
+    compiler.stageInputs[SCStagePS] = &shader.input;
+    compiler.switches.currentStage = c.stage;
+    if (c.switchOn >= 0) compiler.switches.SetSwitch(c.switchOn);
+    cfg->pipelineFlags = c.cfgFlags;
+    compiler.retry->flags = c.retryFlags;
+    Vector<SCInst*> masks(compiler.passArena());
+    if (c.masks > 0) masks.PushBack(cfg->known.scratchOffset);
+    EXPECT_EQ(c.reserved, GetReservedSgprCount(&compiler, c.masks < 0 ? nullptr : &masks)) << c.name;
+  }
+}
+
+}  // namespace
