@@ -3,7 +3,6 @@
 
 #include <cstring>
 #include <iostream>
-#include <memory>
 
 #include "api/container_versions.h"
 #include "api/guard.h"
@@ -14,7 +13,6 @@
 
 namespace {
 
-constexpr uint32_t kFullHandle = 76, kShortHandle = 68;
 constexpr uint32_t kFullOptions = 28, kShortOptions = 20;
 constexpr size_t kElfClassByte = 4, kByteOrderByte = 5;  // in an ELF image
 
@@ -29,16 +27,11 @@ bool soundOptions(const BinaryOptions& options, const TargetInfo* target) {
          (options.elfClass == 1 || wantsElf64(target));
 }
 
-struct DestroyBinary {
-  void operator()(BinaryHandle* binary) const { destroyBinaryHandle(binary); }
-};
-using OwnedBinary = std::unique_ptr<BinaryHandle, DestroyBinary>;
-
 }  // namespace
 
 BinaryHandle* createBinaryHandle(uint32_t structSize, const TargetInfo* target, const BinaryOptions* options) {
-  if (structSize != kFullHandle && structSize != kShortHandle) return nullptr;
-  const bool full = structSize == kFullHandle;
+  if (structSize != kFullBinaryHandle && structSize != kShortBinaryHandle) return nullptr;
+  const bool full = structSize == kFullBinaryHandle;
   const bool callbacks = full && options && options->structSize == kFullOptions;
   VtcAllocFunc alloc = callbacks && options->allocFunc ? options->allocFunc : malloc;
   VtcFreeFunc free = callbacks && options->freeFunc ? options->freeFunc : ::free;
@@ -107,7 +100,7 @@ BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target, const
 
 VtcError vtcBinaryFini(BinaryHandle* binary) {
   if (!binary) return VTC_SUCCESS;
-  if (binary->structSize != kFullHandle && binary->structSize != kShortHandle) return VTC_INVALID_ARG;
+  if (binary->structSize != kFullBinaryHandle && binary->structSize != kShortBinaryHandle) return VTC_INVALID_ARG;
   return guarded([&]() -> VtcError {
     destroyBinaryHandle(binary);
     return VTC_SUCCESS;
@@ -134,7 +127,7 @@ BinaryHandle* vtcReadFromMem(const void* image, size_t size, VtcError* err) {
     return nullptr;
   }
   return guarded(err, [&]() -> BinaryHandle* {
-    OwnedBinary binary(createBinaryHandle(kFullHandle, nullptr, nullptr));
+    OwnedBinary binary(createBinaryHandle(kFullBinaryHandle, nullptr, nullptr));
     if (!binary) throw std::bad_alloc();
     const auto* bytes = static_cast<const uint8_t*>(image);
     if (size > kElfClassByte) binary->options.elfClass = bytes[kElfClassByte];

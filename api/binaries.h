@@ -1,6 +1,8 @@
 // Making and ending program-binary handles, for the exported functions and the container conversions.
 #pragma once
 
+#include <memory>
+
 #include "vtc.h"
 
 // A handle without container and build options: 76 bytes, or 68 for the form without callbacks. The
@@ -13,3 +15,8 @@ void destroyContainer(const BinaryHandle& binary, BinaryContainer* container);
 
 // Frees the handle with all that it owns.
 void destroyBinaryHandle(BinaryHandle* binary);
+
+struct DestroyBinary {
+  void operator()(BinaryHandle* binary) const { destroyBinaryHandle(binary); }
+};
+using OwnedBinary = std::unique_ptr<BinaryHandle, DestroyBinary>;

@@ -281,10 +281,10 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   error = checkWay(from, to, binary->target);
   if (error == VTC_SPIRV_LOAD_FAILURE)
     appendBuildLog(compiler, "SPIR-V not supported on legacy compiler lib");
-  if (error || kTypes[from].stage == kTypes[to].stage) return error;
+  if (error) return error;
 
   const void* data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
-  if (error) return error;
+  if (error || kTypes[from].stage == kTypes[to].stage) return error;
   const std::string_view input(static_cast<const char*>(data), size);  // stays in the binary
 
   if (kTypes[from].content == Content::ZorilIl) {

@@ -183,19 +183,14 @@ void downgradeContainer(BinaryContainer& container) {
 
 // ---- A new handle
 
-struct DestroyBinary {
-  void operator()(BinaryHandle* binary) const { destroyBinaryHandle(binary); }
-};
-
 // All but the container.
-BinaryHandle* cloneBinaryHandle(BinaryHandle* source) {
-  BinaryHandle* binary = createBinaryHandle(source->structSize, &source->target, &source->options);
+OwnedBinary cloneBinaryHandle(BinaryHandle* source) {
+  OwnedBinary binary(createBinaryHandle(source->structSize, &source->target, &source->options));
   if (!binary) return nullptr;
-  std::unique_ptr<BinaryHandle, DestroyBinary> owned(binary);
-  flagsOf(binary) = flagsOf(source);
-  BuildOptions& options = buildOptionsOf(binary);
+  flagsOf(binary.get()) = flagsOf(source);
+  BuildOptions& options = buildOptionsOf(binary.get());
   if (source->buildOptions) parseBuildOptions(source->buildOptions->optionText.c_str(), options, false);
-  return owned.release();
+  return binary;
 }
 
 }  // namespace
@@ -224,7 +219,7 @@ void upgradeContainer(BinaryContainer& container, uint32_t version) {
 BinaryHandle* createFromBinary(BinaryHandle* source, uint32_t version) {
   if (!source->container || version < 1 || version > 4) return nullptr;
   const uint32_t oldVersion = source->container->version();
-  std::unique_ptr<BinaryHandle, DestroyBinary> binary(cloneBinaryHandle(source));
+  OwnedBinary binary = cloneBinaryHandle(source);
   if (!binary) return nullptr;
 
   size_t size;

@@ -34,6 +34,7 @@ VtcError linkModules(PipelineRun& run, uint32_t count, BinaryHandle** libraries,
   const LinkerLoader& linker = run.compiler->linkerLoader;
   error = run.phase(linker, VTC_LINKER_FAILURE, [&](void* phase, VtcError* err) {
     module = linker.link(phase, module, count, others.data(), &run.context, err);
+    if (!module && !*err) *err = VTC_LINKER_FAILURE;
   });
   if (error) return error;
   llvm::raw_string_ostream stream(bitcode);

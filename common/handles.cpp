@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kFullHandle = sizeof(BinaryHandle);
-constexpr uint32_t kShortHandle = kFullHandle - 8;  // its options have no callbacks
 constexpr uint32_t kCompilerWithoutCallbacks = 352;
 
 std::atomic<uint32_t> buildIds{0};
@@ -48,15 +46,15 @@ VtcFreeFunc freeFuncOf(const CompilerHandle* c) {
 }
 
 VtcAllocFunc allocFuncOf(const BinaryHandle* b) {
-  return b->structSize == kFullHandle && b->options.allocFunc ? b->options.allocFunc : malloc;
+  return b->structSize == kFullBinaryHandle && b->options.allocFunc ? b->options.allocFunc : malloc;
 }
 
 VtcFreeFunc freeFuncOf(const BinaryHandle* b) {
-  return b->structSize == kFullHandle && b->options.freeFunc ? b->options.freeFunc : free;
+  return b->structSize == kFullBinaryHandle && b->options.freeFunc ? b->options.freeFunc : free;
 }
 
 BifFlags& flagsOf(BinaryHandle* b) {
-  size_t offset = offsetof(BinaryHandle, flags) - (b->structSize == kShortHandle ? 8 : 0);
+  size_t offset = offsetof(BinaryHandle, flags) - (b->structSize == kShortBinaryHandle ? 8 : 0);
   return *reinterpret_cast<BifFlags*>(reinterpret_cast<char*>(b) + offset);
 }
 

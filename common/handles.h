@@ -18,7 +18,8 @@ VtcFreeFunc freeFuncOf(const CompilerHandle* compiler);
 VtcAllocFunc allocFuncOf(const BinaryHandle* binary);
 VtcFreeFunc freeFuncOf(const BinaryHandle* binary);
 
-// The short form of a binary handle (68 bytes) has its flags 8 bytes earlier.
+// The options in a short handle have no callbacks, so its flags stand 8 bytes earlier.
+constexpr uint32_t kFullBinaryHandle = sizeof(BinaryHandle), kShortBinaryHandle = kFullBinaryHandle - 8;
 BifFlags& flagsOf(BinaryHandle* binary);
 inline bool hasFlag(BinaryHandle* b, unsigned bit) { return flagsOf(b).bits[bit / 32] >> bit % 32 & 1; }
 void setFlag(BinaryHandle* binary, unsigned bit, bool on);

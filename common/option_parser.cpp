@@ -288,8 +288,9 @@ class Parser {
     uint32_t sizes[3] = {1, 1, 1};
     for (uint32_t& size : sizes) {
       char* end;
+      errno = 0;
       size = std::strtoul(text, &end, 0);
-      if (end == text) return false;
+      if (end == text || errno) return false;
       text = end + 1;
       if (!*end) {
         std::copy(sizes, sizes + 3, options.workGroupSize);

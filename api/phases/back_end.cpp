@@ -52,6 +52,8 @@ bool X86BackEndPhase::storeExecutable(std::string_view image) {
 bool X86BackEndPhase::storeImage(std::string_view encoded) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
   const std::string image = decodeObjectImage(encoded);
+  if (image.compare(0, 4, "\x7f""ELF") != 0)  // assembly, given as input or from a compile without use-jit
+    return fail("Error: this is no object image. Assembly text needs -fno-use-jit.\n");
   if (!storeExecutable(image)) return false;
   dump(DUMP_OBJECT, ".o", image);
   return true;

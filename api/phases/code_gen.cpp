@@ -69,6 +69,7 @@ const char* const kFeatureNames[] = {
 // clang-format on
 
 std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
+  if (isX86Target(target)) return values.disableAvx ? "-avx" : "";
   if (!isZorilTarget(target)) return {};
   std::string text;
   const uint64_t features = chipFeatures(target);
@@ -238,10 +239,17 @@ bool CodeGenPhase::generateCode() {
 
   const bool gpu = isGpuTarget(target);
   llvm::TargetOptions machineOptions;
-  if (values.clMadEnable || values.madEnable) machineOptions.AllowFPOpFusion = llvm::FPOpFusion::Fast;
-  machineOptions.UnsafeFPMath = gpu && values.clUnsafeMathOptimizations;
-  machineOptions.NoInfsFPMath = values.clFiniteMathOnly;
-  machineOptions.NoNaNsFPMath = values.clFastRelaxedMath;
+  if (values.clMadEnable || values.madEnable || (!gpu && values.fmaEnable))
+    machineOptions.AllowFPOpFusion = llvm::FPOpFusion::Fast;
+  // These count only as attributes: LLVM sets the machine's options anew from each function's.
+  const std::pair<const char*, bool> mathAttributes[] = {
+      {"unsafe-fp-math", gpu && values.clUnsafeMathOptimizations},
+      {"no-infs-fp-math", values.clFiniteMathOnly},
+      {"no-nans-fp-math", values.clFastRelaxedMath},
+  };
+  for (llvm::Function& function : *module)
+    for (const auto& [attribute, on] : mathAttributes)
+      if (on) function.addFnAttr(attribute, "true");
 
   const uint32_t stackAlignment = values.stackAlignment;
   if (stackAlignment & (stackAlignment - 1) || stackAlignment > 4096) {
@@ -284,9 +292,11 @@ void* codegen(void* object, void* module, void* context, VtcError* err) {
     return phase->parseLlvmOptions() && phase->codegen(static_cast<llvm::Module*>(module));
   });
   if (!done) return nullptr;
-  if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG))
-    phase->compiler->clLoader.insertSection(phase->compiler, phase->binary, phase->text.data(),
-                                            phase->text.size(), VTC_SEC_CG);
+  if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG)) {
+    const VtcError error = phase->compiler->clLoader.insertSection(
+        phase->compiler, phase->binary, phase->text.data(), phase->text.size(), VTC_SEC_CG);
+    if (error) return setError(err, error), nullptr;
+  }
   return &phase->text;
 }
 

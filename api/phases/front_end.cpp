@@ -71,7 +71,8 @@ int OCLFrontend::compile(std::string_view source) {
 
   module = status ? nullptr : loadIR(text);
   if (!module) status |= 1;
-  if (!status) compiler->clLoader.insertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR);
+  if (!status && compiler->clLoader.insertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR))
+    status = 1;
 
   std::string diagnostics;
   if (host::readFile(errors.path, diagnostics)) log += diagnostics;

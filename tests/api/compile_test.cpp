@@ -7,10 +7,6 @@
 #include <fstream>
 #include <thread>
 
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
-#endif
-
 #include "api/fixture.h"
 
 namespace {
@@ -46,6 +42,8 @@ TEST(Compile, TypesThatDontGoTogether) {
       {"x86", "Generic", VTC_SEC_SOURCE, 6, 14, VTC_INVALID_BINARY},
       {"x86", "Generic", VTC_SEC_SOURCE, 8, 14, VTC_INVALID_BINARY},
       {"x86", "Generic", VTC_SEC_CG, 10, 12, VTC_INVALID_ARG},
+      {"x86", "Generic", VTC_SEC_CG, 10, 14, VTC_CODEGEN_FAILURE},  // assembly text, and use-jit is on
+      {"x86", "Generic", VTC_SEC_COUNT, 1, 13, VTC_ELF_ERROR},
       {"x86", "Generic", VTC_SEC_LLVMIR, 2, 3, VTC_UNSUPPORTED},
       {"x86", "Generic", VTC_SEC_LLVMIR, 2, 4, VTC_UNSUPPORTED},
       {"x86", "Generic", VTC_SEC_SPIR, 5, 3, VTC_UNSUPPORTED},
@@ -185,14 +183,7 @@ const char kForeignInstruction[] =
     "declare i32 @llvm.aarch64.crc32b(i32, i32)\n"
     "define i32 @f(i32 %x) { %y = call i32 @llvm.aarch64.crc32b(i32 %x, i32 %x)\n ret i32 %y }";
 
-#ifdef __SANITIZE_ADDRESS__
-using AllowLeaks = __lsan::ScopedDisabler;
-#else
-struct AllowLeaks {};
-#endif
-
 TEST(Compile, BadPrograms) {
-  [[maybe_unused]] const AllowLeaks allowLeaks;
   const struct {
     const char* ir;
     VtcError expected;

@@ -82,6 +82,13 @@ class Kernels {
     return reinterpret_cast<Function*>(address);
   }
 
+  std::string listing(const char* name) {
+    char* text = vtcJITObjectImageDisassembleKernel(compiler, image, name, nullptr);
+    const std::string copy = text ? text : "none";
+    free(text);
+    return copy;
+  }
+
   Compiler compiler;
   Binary binary;
   std::string compileLog;
@@ -331,14 +338,8 @@ define i64 @half(i64 %x, i64 %y) {
   EXPECT_EQ(vtcJITObjectImageGetGlobalsSize(compiler, kernels.image, nullptr), 44u);
   EXPECT_EQ(vtcJITObjectImageFinalize(compiler, kernels.image), VTC_SUCCESS);
 
-  const auto listing = [&](const char* name) {
-    char* text = vtcJITObjectImageDisassembleKernel(compiler, kernels.image, name, nullptr);
-    const std::string copy = text ? text : "none";
-    free(text);
-    return copy;
-  };
-  EXPECT_NE(listing("three").find("\tmovl\t$3, %eax\n"), std::string::npos) << listing("three");
-  EXPECT_EQ(listing("thre"), "none");
+  EXPECT_NE(kernels.listing("three").find("\tmovl\t$3, %eax\n"), std::string::npos) << kernels.listing("three");
+  EXPECT_EQ(kernels.listing("thre"), "none");
 
   EXPECT_EQ(kernels.get<int()>("count")(), 1);
   EXPECT_EQ(kernels.get<int()>("count")(), 2);
@@ -365,6 +366,40 @@ define i64 @half(i64 %x, i64 %y) {
       damaged[i] = byte;
       load(damaged);
     }
+}
+
+TEST(X86Kernels, OptionsChangeTheCode) {
+  const std::string ir = R"(
+define float @larger(float %a, float %b) {
+  %less = fcmp ult float %a, %b
+  %r = select i1 %less, float %b, float %a
+  ret float %r
+}
+define void @multiplyAdd(<8 x float>* %p) {
+  %x = load <8 x float>, <8 x float>* %p
+  %square = fmul <8 x float> %x, %x
+  %sum = fadd <8 x float> %square, %x
+  store <8 x float> %sum, <8 x float>* %p
+  ret void
+})";
+  const struct {
+    const char *options, *kernel, *words;  // what the listing has, and after '!' what it doesn't
+  } cases[] = {
+      {"", "larger", "!max"},
+      {"-cl-fast-relaxed-math", "larger", "max"},
+      {"", "multiplyAdd", "ymm!fmadd"},
+      {"-cl-mad-enable", "multiplyAdd", "fmadd"},
+      {"-ffma-enable", "multiplyAdd", "fmadd"},
+      {"-fdisable-avx", "multiplyAdd", "xmm!ymm"},
+  };
+  for (const auto& c : cases) {
+    const std::string listing = Kernels(ir, c.options, "Haswell").listing(c.kernel), words = c.words;
+    const size_t mark = words.find('!');
+    EXPECT_NE(listing.find(words.substr(0, mark)), std::string::npos) << c.options << "\n" << listing;
+    if (mark != std::string::npos) {
+      EXPECT_EQ(listing.find(words.substr(mark + 1)), std::string::npos) << c.options << "\n" << listing;
+    }
+  }
 }
 
 TEST(X86Kernels, UndefinedFunctions) {

@@ -157,6 +157,7 @@ TEST(BuildOptions, Texts) {
       {"-h=none", "Invalid option: -h=none\n    -h/--help only supports values all|support|public\n"},
       {"-wgs=1,2,3,4", "Invalid option: -wgs=1,2,3,4\n    Wrong option value -wgs=1,2,3,4\n"},
       {"-wgs=8x", "Invalid option: -wgs=8x\n    Wrong option value -wgs=8x\n"},
+      {"-wgs=1,99999999999", "Invalid option: -wgs=1,99999999999\n    Wrong option value -wgs=1,99999999999\n"},
       {"-D FOO -DBAR=1 -I  dir", "", " -D FOO -DBAR=1 -I  dir", "|-cl-kernel-arg-info|-DFOO|-DBAR=1|-Idir"},
       {"-Wf,--a,--b", "Wf,=--a --b", " --a --b", "|-cl-kernel-arg-info|--a --b"},
       {"-w -Werror -g", "Werror=1 g=1 use-jit=0 w=1", " --no_warnings --werror -g",
