@@ -127,7 +127,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     bool clause, scalarClause, memory, scalarMemory;
   } before = {};
   bool open = false, scalarOpen = false, afterBarrier = false;
-  hazards_.Clear();
+  hazards_.BeginBlock(&data->hazardReaders);
   for (SCBlock* from : block->preds) {
     const BlockData* end = DataOf(from);
     hazards_.Take(end->openHazards);
@@ -155,12 +155,15 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
       if (const SCOperand* result = inst->GetDst(i))
         missing = std::max(missing, hazards_.Missing(Hazard::StoreData, result, 0, result->size));
+    SCBlock* to = GetJumpTarget(inst);
+    if (inst->opcode == CALL || inst->opcode == RETURN) missing = std::max(missing, hazards_.MissingForAll());
+    else if (to) missing = std::max(missing, hazards_.MissingFor(DataOf(to)->hazardReaders));
     Pause(missing);
     if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
     if ((inst->phaseWord & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
 
     assert(!emitter_->IsLiteralPending());
-    if (SCBlock* to = GetJumpTarget(inst)) {
+    if (to) {
       AddJump(inst, to);
       if (inst->IsControlFlow() && inst->opcode != CALL) break;
     } else {
@@ -169,7 +172,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     Check(!emitter_->IsLiteralPending());
     emitter_->ClearLiteral();
   }
-  hazards_.Save(data->openHazards);
+  hazards_.EndBlock(data->openHazards);
   data->endsInClause = before.clause;
   data->endsInScalarClause = before.scalarClause;
   data->endsWithBarrier = afterBarrier;

@@ -33,8 +33,8 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
 
  private:
   struct BlockData : SCBlockPhaseData {
-    explicit BlockData(Arena* arena) : openHazards(arena) {}
-    Vector<OpenHazard> openHazards;  // at its end
+    explicit BlockData(Arena* arena) : hazardReaders(arena), openHazards(arena) {}
+    Vector<HazardAtEdge> hazardReaders, openHazards;
     uint32_t words = 0;              // an estimate
     uint32_t first = 0;              // its place in the stream …
     uint32_t address = 0;            // … and in the program, in words

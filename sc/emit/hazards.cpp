@@ -1,5 +1,8 @@
 #include "sc/emit/hazards.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace sc {
 namespace {
 
@@ -52,29 +55,53 @@ void SCHazards::Write(Hazard hazard, const SCOperand* result) {
   else Open(hazard, 0, 1);
 }
 
-uint32_t SCHazards::Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size) const {
-  if (!operand || !depths_[uint32_t(hazard)] || !Concerns(hazard, operand)) return 0;
-  return IsNumbered(operand) ? Longest(hazard, operand->reg + firstDword, (size + 3) / 4) : Longest(hazard, 0, 1);
+uint32_t SCHazards::Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size) {
+  if (!operand || !Concerns(hazard, operand)) return 0;
+  return IsNumbered(operand) ? Read(hazard, operand->reg + firstDword, (size + 3) / 4) : Read(hazard, 0, 1);
 }
 
 uint32_t SCHazards::Longest(Hazard hazard, uint32_t first, uint32_t count) const {
   uint32_t until = now_;
-  for (const Record& write : writes_)
-    if (write.hazard == hazard && write.until > until && write.first < first + count && first < write.first + write.count)
-      until = write.until;
+  for (const Record& write : writes_) {
+    bool same = write.hazard == hazard && write.first < first + count && first < write.first + write.count;
+    if (same || hazard == Hazard::Count) until = std::max(until, write.until);
+  }
   return until - now_;
 }
 
-void SCHazards::Save(Vector<OpenHazard>& to) {
-  DropClosed();
-  to.Clear();
-  for (const Record& write : writes_)
-    if (write.hazard != Hazard::Vcc) to.PushBack({write.hazard, uint8_t(write.until - now_), write.first, write.count});
+uint32_t SCHazards::Read(Hazard hazard, uint32_t first, uint32_t count) {
+  if (uint32_t before = now_ - begin_; before < depths_[uint32_t(hazard)])
+    readers_->PushBack({hazard, uint8_t(before), uint16_t(first), uint16_t(count)});
+  return Longest(hazard, first, count);
 }
 
-void SCHazards::Take(const Vector<OpenHazard>& from) {
-  for (const OpenHazard& open : from)
-    writes_.PushBack({open.hazard, open.first, open.count, now_ + open.missing});
+void SCHazards::BeginBlock(Vector<HazardAtEdge>* readers) {
+  writes_.Clear();
+  begin_ = now_;
+  readers_ = readers;
+}
+
+void SCHazards::Take(const Vector<HazardAtEdge>& writes) {
+  for (const HazardAtEdge& write : writes)
+    writes_.PushBack({write.hazard, write.first, write.count, now_ + write.distance});
+}
+
+uint32_t SCHazards::MissingFor(const Vector<HazardAtEdge>& readers) const {
+  uint32_t missing = 0;
+  for (const HazardAtEdge& reader : readers) {
+    uint32_t passed = reader.distance + 1, all = Longest(reader.hazard, reader.first, reader.count);    // 1: the jump
+    if (all > passed) missing = std::max(missing, all - passed);
+  }
+  return missing;
+}
+
+void SCHazards::EndBlock(Vector<HazardAtEdge>& writes) {
+  DropClosed();
+  for (const Record& write : writes_)
+    writes.PushBack({write.hazard, uint8_t(write.until - now_), write.first, write.count});
+  // Of a short block, the readers in the blocks behind it count too: they may read anything.
+  if (now_ - begin_ < *std::max_element(depths_, std::end(depths_)))
+    readers_->PushBack({Hazard::Count, uint8_t(now_ - begin_), 0, 0});
 }
 
 }  // namespace sc

@@ -21,14 +21,15 @@ enum class Hazard : uint8_t {
   ScalarAddress,     // scalar register written by a vector instruction, read by a buffer or image access
   ScalarLoad,        // … by a scalar memory access
   M0,                // read by messages, global data share, relative moves and interpolations
-  Vcc,               // read by the last step of a division; not followed from block to block
-  Count
+  Vcc,               // read by the last step of a division
+  Count              // all of them
 };
 
-// What a block leaves to the blocks behind it.
-struct OpenHazard {
+// At a block's end: a write, and the instructions that are missing until it closes.
+// At a block's begin: a reader, and the instructions before it.
+struct HazardAtEdge {
   Hazard hazard;
-  uint8_t missing;
+  uint8_t distance;
   uint16_t first, count;     // registers
 };
 
@@ -40,18 +41,22 @@ class SCHazards {
 
   // The kinds of operands that a hazard is about are the only ones that count.
   void Write(Hazard hazard, const SCOperand* result);
+  void Store(const SCSource& data) { Open(Hazard::StoreData, data.opnd->reg + data.subloc / 4, (data.size + 3) / 4); }
   void WriteM0() { Open(Hazard::M0, 0, 1); }
   void WriteVcc() { Open(Hazard::Vcc, 0, 1); }
-  uint32_t Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size) const;
-  uint32_t Missing(Hazard hazard, const SCSource& source) const {
+  uint32_t Missing(Hazard hazard, const SCOperand* operand, uint32_t firstDword, uint32_t size);
+  uint32_t Missing(Hazard hazard, const SCSource& source) {
     return Missing(hazard, source.opnd, source.subloc / 4, source.size);
   }
-  uint32_t MissingForExec() const { return Longest(Hazard::LaneReadExec, 0, 1); }
-  uint32_t MissingForVcc() const { return Longest(Hazard::Vcc, 0, 1); }
+  uint32_t MissingForExec() { return Read(Hazard::LaneReadExec, 0, 1); }
+  uint32_t MissingForVcc() { return Read(Hazard::Vcc, 0, 1); }
 
-  void Clear() { writes_.Clear(); }
-  void Save(Vector<OpenHazard>& to);
-  void Take(const Vector<OpenHazard>& from);
+  // From block to block. A jump to a block that is encoded already must itself wait for that block's first readers.
+  void BeginBlock(Vector<HazardAtEdge>* readers);
+  void Take(const Vector<HazardAtEdge>& writes);
+  uint32_t MissingFor(const Vector<HazardAtEdge>& readers) const;
+  uint32_t MissingForAll() const { return Longest(Hazard::Count, 0, 0); }
+  void EndBlock(Vector<HazardAtEdge>& writes);
 
  private:
   struct Record {
@@ -62,9 +67,11 @@ class SCHazards {
   void Open(Hazard hazard, uint32_t first, uint32_t count);
   void DropClosed();
   uint32_t Longest(Hazard hazard, uint32_t first, uint32_t count) const;
+  uint32_t Read(Hazard hazard, uint32_t first, uint32_t count);
 
   uint8_t depths_[uint32_t(Hazard::Count)];
-  uint32_t now_ = 0;
+  uint32_t now_ = 0, begin_ = 0;
+  Vector<HazardAtEdge>* readers_ = nullptr;
   Vector<Record> writes_;     // mostly closed ones; swept now and then
 };
 

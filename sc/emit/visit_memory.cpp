@@ -71,7 +71,7 @@ bool SCAssembler::WritesPastCache(const SCInst* inst, bool glc) const {
 void SCAssembler::FinishMemory(const SCInst* inst) {
   if ((inst->IsStore() || inst->IsAtomic()) && !inst->IsDataShare()) {
     bool soon = inst->Is<SCInstUbufAtomic>() || inst->Is<SCInstFlatAtomic>();
-    if (IsVgpr(inst->GetSrc(2)) && Dwords(inst->src(2)) > (soon ? 1 : 2)) hazards_.Write(Hazard::StoreData, inst->GetSrc(2));
+    if (IsVgpr(inst->GetSrc(2)) && Dwords(inst->src(2)) > (soon ? 1 : 2)) hazards_.Store(inst->src(2));
   }
   ShaderStats* stats = info->stats;
   if (!stats) return;

@@ -76,8 +76,8 @@ void CompareWithHost(uint32_t pairs) {
 }
 
 TEST(Evaluate, ArithmeticOfTheHost) {
-  CompareWithHost<Float32, float, uint32_t>(400000);
-  CompareWithHost<Float64, double, uint64_t>(400000);
+  CompareWithHost<Float32, float, uint32_t>(500000);
+  CompareWithHost<Float64, double, uint64_t>(500000);
 }
 
 double HalfToDouble(uint32_t h) {
@@ -99,6 +99,29 @@ TEST(Evaluate, AllHalves) {
       double expected = c.host ? c.host(x) : x;
       if (x != x ? y == y : Bits<uint64_t>(y) != Bits<uint64_t>(expected)) FAIL() << c.opcode << " " << h << " " << y;
     }
+  // Parts of a number, and integers.
+  for (uint32_t h = 0; h < 0x10000; ++h) {
+    auto result = [h](uint32_t opcode) {
+      SCValue value;
+      EXPECT_TRUE(EvaluateVector({opcode, {h}}, &value));
+      return uint32_t(value.bits);
+    };
+    double x = HalfToDouble(h);
+    int exponent = 0;
+    ASSERT_EQ(h, result(V_MOV_B16));
+    ASSERT_NEAR(double(int16_t(h)), HalfToDouble(result(V_CVT_F16_I16)), abs(int16_t(h)) / 2048.0) << h;
+    if (x != x || x - x != 0) {
+      ASSERT_EQ(x != x ? 0u : h >> 15 ? 0x8000u : 0x7FFFu, result(V_CVT_I16_F16));
+      ASSERT_EQ(0u, result(V_FREXP_EXP_I16_F16));
+      continue;
+    }
+    ASSERT_EQ(uint16_t(int32_t(std::min(std::max(trunc(x), -32768.0), 32767.0))), result(V_CVT_I16_F16)) << h;
+    ASSERT_EQ(uint16_t(int32_t(std::min(std::max(trunc(x), 0.0), 65535.0))), result(V_CVT_U16_F16)) << h;
+    ASSERT_EQ(frexp(x, &exponent), HalfToDouble(result(V_FREXP_MANT_F16))) << h;
+    ASSERT_EQ(uint16_t(exponent), result(V_FREXP_EXP_I16_F16)) << h;
+    double rest = x - floor(x);
+    ASSERT_NEAR(std::min(rest, 2047 / 2048.0), HalfToDouble(result(V_FRACT_F16)), rest / 2048) << h;
+  }
   // Back from 32 bits: each half, and what lies between two of them.
   for (uint32_t h = 0; h < 0x7BFF; ++h) {
     float low = HalfToDouble(h), high = HalfToDouble(h + 1);

@@ -119,6 +119,51 @@ TEST(Executor, RegistersByIndex) {
   }
 }
 
+// Programs with a loop and a branch in it, of loads, stores and arithmetic on few registers: no wait and no pause may be
+// missing anywhere.
+TEST(Executor, RandomPrograms) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    std::mt19937 random(family);
+    auto pick = [&random](const char* file, uint32_t first, uint32_t count) {
+      return std::string(file) + "[" + std::to_string(first + random() % count) + "]";
+    };
+    auto v = [&] { return pick("v", 1, 8); };
+    auto s = [&] { return pick("s", 4, 4); };
+    auto some = [&]() -> std::string {
+      std::string text;
+      for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 15 : 13)) {
+        case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
+        case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
+        case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
+        case 3: text += v() + " = V_ADD_F32 " + v() + ", " + v() + "\n"; break;
+        case 4: text += s() + " = S_BUFFER_LOAD_DWORD s[8]:16, 16\n"; break;
+        case 5: text += v() + " = V_ADD_CO_U32 " + s() + ", " + v() + "\n"; break;
+        case 6: text += "BUFFER_STORE_DWORD v[0], 0, " + v() + ", s[8]:16 {immOffset=256}\n"; break;
+        case 7: text += "BUFFER_STORE_DWORDX4 v[0], 0, " + pick("v", 1, 5) + "[0:16], s[8]:16 {immOffset=256}\n"; break;
+        case 8: text += "DS_WRITE_B32 v[0], " + v() + "\n"; break;
+        case 9: text += v() + " = DS_READ_B32 v[0]\n"; break;
+        case 10: text += "vcc = V_CMP_U32 " + v() + ", " + v() + " {condition=5}\n"; break;
+        case 11: text += v() + " = V_CNDMASK_B32 " + v() + ", " + v() + ", vcc\n"; break;
+        case 12: text += s() + " = S_ADD_U32 " + s() + ", " + s() + "\n"; break;
+        default: text += v() + " = V_DPP_OP1_B32 " + v() + ", 15, 15, 1, 0 {aluOpcode=821 controlKind=2 direction=1}\n";
+      }
+      return text;
+    };
+    for (uint32_t i = 0; i < 150; ++i) {
+      std::string text = "func main b0 b5\nloop r1 b1 b5 latch b4 in main\nif r2 b2 b4 in r1\nb0 in main:\ns[16] = S_MOV_B32 0\n" + some() +
+                         "-> b1\nb1 in r1 from b0, b4:\n" + some() + "S_CMP_U32 s[16], 3 {condition=4}\nS_CBRANCH_SCC1 b5\n-> b5, b2\n"
+                         "b2 in r2 from b1:\n" + some() + "S_CMP_U32 s[16], 1 {condition=1}\nS_CBRANCH_SCC1 b4\n-> b4, b3\n"
+                         "b3 in r2 from b2:\n" + some() + "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + some() +
+                         "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
+      Executor run(family, Assemble(family, text));
+      GiveBuffer(run, 1024);
+      for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = 4 * lane;
+      std::string error = run.Run(10000);
+      ASSERT_EQ("", error) << family << "\n" << text;
+    }
+  }
+}
+
 // Ways out of registers and back: at the end, v3 and v4 hold what v1 and v2 do. v0 is the lane's place, v[6:7] its address.
 TEST(Executor, MemoryForms) {
   const struct {
