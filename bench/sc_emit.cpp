@@ -8,7 +8,7 @@
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
-#include "sc/listing/machine_code.h"
+#include "sc/isa_asm/tk4.h"
 
 using namespace sc;
 
@@ -82,7 +82,7 @@ int main() {
       if (compiler.targetInfo->CreateAssembler()->Run()) return printf("machine code fails\n"), 1;
       emitted = std::min(emitted, seconds(start));
       start = std::chrono::steady_clock::now();
-      ListMachineCode(4, code.data(), code.size(), "main", ListedCompute);
+      tk4_disasm(tk4_context(4), {code.data(), uint32_t(code.size())}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
       listed = std::min(listed, seconds(start));
     }
     printf("machine code of %7u       %6.1f M instructions/s, listed %5.1f M/s\n", count, count / emitted / 1e6,

@@ -5,6 +5,7 @@
 
 #include "sc/il/client_print.h"
 #include "sc/interface/export_table.h"
+#include "sc/isa_asm/listing.h"
 
 namespace sc {
 
@@ -111,6 +112,14 @@ void SCDumpSourceShader(void* printHandle, const SC_SRCSHADER* source, SCPrintCa
   }
   print("\n");
   if (source->description) dumpScheduling(print, *source->description.ptr);
+}
+
+void SCDumpHwState(void* printHandle, const SCShaderOutput* output, const void* code, const void* copyShaderCode,
+                   SCPrintCallback callback) {
+  if (!output || !callback) return;
+  if (code) ListStage(printHandle, output, code, &callback);
+  if (copyShaderCode && output->shaderKind == SCStageGS)
+    ListCopyShader(printHandle, static_cast<const SCShaderOutputGS*>(output), copyShaderCode, &callback);
 }
 
 }  // namespace sc

@@ -7,13 +7,12 @@
 #include <cstring>
 
 #include "sc/core/compiler.h"
-#include "sc/il/client_print.h"
 #include "sc/il/disassembler.h"
 #include "sc/il/macro_expander.h"
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
 #include "sc/interface/dumps.h"
-#include "sc/listing/machine_code.h"
+#include "sc/isa_asm/listing.h"
 
 namespace {
 
@@ -100,22 +99,11 @@ const char* GetErrorString(uint32_t code) {
   return kErrors[code < sizeof kErrors / sizeof kErrors[0] ? code : SCErrorUnknown].text;
 }
 
-void DumpHwState(void* printHandle, const SCShaderOutput* output, const void* code, const void* copyShader,
-                 SCPrintCallback print) {
-  if (!output || !print) return;
-  sc::PrintStageCode(printHandle, &print, sc::mapChipIdToFamily(output->chipId), output,
-                     static_cast<const uint32_t*>(code), static_cast<const uint32_t*>(copyShader));
-}
-
-// A program that the client made for itself.
 void DisassembleIsa(void* printHandle, const void* code, uint32_t size, uint32_t chipId, SCPrintCallback print) {
-  if (!print) return;
-  if (sc::PrintMachineCode(printHandle, &print, sc::mapChipIdToFamily(chipId), static_cast<const uint32_t*>(code), size,
-                           "FS", sc::ListedVertex))
-    sc::ClientPrintf(printHandle, &print, "", "\n");
+  if (print) sc::ListFetchShader(printHandle, code, size, sc::mapChipIdToFamily(chipId), &print);
 }
 
-// These aren't there yet.
+// These listings aren't there yet.
 void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
 void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
 
@@ -148,7 +136,7 @@ uint32_t SCGetExportFunctions(SCExportTable* table) {
   if (!table) return SCErrorNotCreated;
   *table = {Create,           Destroy,     Compile,        nullptr,        nullptr,
             DisassembleIl,    ValidateHandle, MapChipId,   TestOptionBit,  SetOptionBit,
-            sc::SCDumpSourceShader, DumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
+            sc::SCDumpSourceShader, sc::SCDumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
             GetErrorString,   ReleaseCompileState, sc::il::SCTranslateIlText, DumpConstants};
   return 0;
 }

@@ -9,7 +9,7 @@ constexpr int x = -1;   // in all tables: not there
 
 // ---- Formats and fields
 
-const HwFormatRow kHwFormats[uint32_t(HwFormat::Count)] = {
+constexpr HwFormatRow kHwFormats[uint32_t(HwFormat::Count)] = {
 #define SC_HW_FORMAT(name, from, bytesOld, bytesNew, matchOld, matchNew, maskOld, maskNew) \
   {#name, from, {bytesOld, bytesNew}, {matchOld, matchNew}, {maskOld, maskNew}},
 #define SC_HW_FIELD(...)
@@ -27,7 +27,7 @@ constexpr HwFieldRow MakeField(HwFieldKind kind, int firstA, int widthA, int fir
 
 }  // namespace
 
-const HwFieldRow kHwFields[fld::Count] = {
+constexpr HwFieldRow kHwFields[fld::Count] = {
 #define SC_HW_FORMAT(...)
 #define SC_HW_FIELD(format, name, place, kind, ...) MakeField(HwFieldKind::kind, __VA_ARGS__),
 #include "sc/target/hw_fields.def"
@@ -232,9 +232,31 @@ uint32_t HwLongNumber(uint32_t family, HwFormat format, uint32_t number) {
   return LongNumber(family >= 4, format, number);
 }
 
+namespace {
+
+// The first format that a word can have by its highest 9 bits, where nearly all formats differ.
+struct FormatIndex {
+  static constexpr uint32_t kShift = 23;
+  uint8_t first[8][512] = {};
+
+  constexpr FormatIndex() {
+    for (uint32_t family = 1; family < 8; ++family)
+      for (uint32_t top = 0; top < 512; ++top) {
+        uint8_t& format = first[family][top];
+        for (; format < uint32_t(HwFormat::Count); ++format) {
+          const HwFormatRow& row = kHwFormats[format];
+          if (family >= row.firstFamily && !(((top << kShift ^ row.match[family >= 4]) & row.mask[family >= 4]) >> kShift)) break;
+        }
+      }
+  }
+};
+constexpr FormatIndex kFormats;
+
+}  // namespace
+
 HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   HwDecoded code;
-  for (uint32_t i = 0; i < uint32_t(HwFormat::Count); ++i) {
+  for (uint32_t i = kFormats.first[family][word >> FormatIndex::kShift]; i < uint32_t(HwFormat::Count); ++i) {
     const HwFormatRow& row = kHwFormats[i];
     if (family < row.firstFamily || (word & row.mask[family >= 4]) != row.match[family >= 4]) continue;
     code.format = code.ownFormat = HwFormat(i);
@@ -292,12 +314,25 @@ constexpr NameRow kNames[] = {
 #undef SC_HW_NAME
 };
 
+// A listing asks for several names an instruction: rows by family, kind and code, counted from 1.
+struct NameIndex {
+  static constexpr uint32_t kKinds = uint32_t(HwNameKind::Count), kCodes = 256;
+  uint8_t row[8][kKinds][kCodes] = {};
+
+  constexpr NameIndex() {
+    static_assert(sizeof kNames / sizeof kNames[0] < 256);
+    for (uint32_t i = 0; i < sizeof kNames / sizeof kNames[0]; ++i)
+      for (uint32_t family = kNames[i].firstFamily; family <= kNames[i].lastFamily; ++family)
+        row[family][uint32_t(kNames[i].kind)][kNames[i].code] = i + 1;
+  }
+};
+constexpr NameIndex kNameIndex;
+
 }  // namespace
 
 const char* HwName(uint32_t family, HwNameKind kind, uint32_t code) {
-  for (const NameRow& row : kNames)
-    if (row.kind == kind && row.code == code && family >= row.firstFamily && family <= row.lastFamily) return row.name;
-  return nullptr;
+  const uint32_t row = code < NameIndex::kCodes ? kNameIndex.row[family][uint32_t(kind)][code] : 0;
+  return row ? kNames[row - 1].name : nullptr;
 }
 
 }  // namespace sc

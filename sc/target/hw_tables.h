@@ -157,7 +157,7 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word);
 // ---- Names
 
 enum class HwNameKind : uint8_t {
-  Register, RegisterPair, Constant, HwRegister, Message, GsOperation, DataFormat, NumberFormat
+  Register, RegisterPair, Constant, HwRegister, Message, GsOperation, DataFormat, NumberFormat, Count
 };
 // Null: the code has no name on that family.
 const char* HwName(uint32_t family, HwNameKind kind, uint32_t code);

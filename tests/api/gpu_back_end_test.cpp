@@ -144,6 +144,30 @@ TEST(GpuBackEnd, EveryKernelReachesTheShaderCompiler) {
   EXPECT_NE(log.text().find("\nNumSgprs = 100;\n; Register allocation strategy = 0\n"), std::string::npos);
 }
 
+// The library's own shader compiler lists the machine code of an image, whoever made it.
+TEST(GpuBackEnd, StoredMachineCodeIsListed) {
+  std::vector<uint32_t> image(2936 / 4);
+  image[0] = 2936;   // the record's size,
+  image[129] = 3;    // a compute shader,
+  image[130] = 12;   // the chip's id, bytes of code
+  image[661] = 12;
+  image.insert(image.end(), {0xC0420302, 0x4A040101, 0xBF810000});
+  Compiler compiler;
+  Binary binary(kLunden);
+  vtcInsertSymbol(compiler, binary, image.data(), 4 * image.size(), VTC_SEC_ISA, "__ISA_add_binary");
+  LogCapture log;
+  ASSERT_EQ(vtcDisassemble(compiler, binary, "add", log.callback), VTC_SUCCESS);
+  EXPECT_EQ(log.text().find("ShaderType = IL_SHADER_COMPUTE\nTargetChip = t\n"), 0u);
+  EXPECT_NE(log.text().find("; -------- Disassembly --------------------\n"
+                            "shader main\n  asic(FN)\n  type(CS)\n\n"
+                            "  s_load_dwordx2  s[4:5], s[2:3], 0x02                  // 000000000000: C0420302\n"
+                            "  v_add_co_u32  v2, vcc, v1, v0                         // 000000000004: 4A040101\n"
+                            "  s_endpgm                                              // 000000000008: BF810000\n"
+                            "end\n\n"),
+            std::string::npos)
+      << log.text();
+}
+
 // An image that was stored may hold anything.
 TEST(GpuBackEnd, DamagedImagesAreNotListed) {
   const CompilerOptions options = recorder();

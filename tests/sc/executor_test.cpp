@@ -5,7 +5,7 @@
 
 #include "sc/compute_shader.h"
 #include "sc/eval/constant_evaluator.h"
-#include "sc/listing/machine_code.h"
+#include "sc/isa_asm/tk4.h"
 
 using namespace sc;
 using sctest::Executor;
@@ -341,7 +341,8 @@ class RandomInsts {
     if (!shader_.Assemble()) return false;
 
     const std::vector<uint32_t>& code = shader_.client.code;
-    std::string listing = ListMachineCode(shader_.compiler.family, code.data(), code.size(), "", ListedCompute);
+    std::string listing = tk4_disasm(tk4_context(shader_.compiler.family), {code.data(), uint32_t(code.size())}, "",
+                                     tk4_no_type, nullptr, tk4_linear_sweep);
     EXPECT_EQ(std::string::npos, listing.find("invalid")) << text << listing;
     Executor run(shader_.compiler.family, code);
     Executor::Wave& w = run.waves[0];

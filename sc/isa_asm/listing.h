@@ -1,0 +1,20 @@
+// The machine code of a compiled stage, printed to the client.
+#ifndef SC_ISA_ASM_LISTING_H
+#define SC_ISA_ASM_LISTING_H
+
+#include "sc/interface/records.h"
+
+namespace sc {
+
+// The code of the stage that the record describes. False: there is none.
+bool ListStage(void* printHandle, const SCShaderOutput* output, const void* code, const SCPrintCallback* printRecord);
+
+// The second program of a geometry shader, which moves vertices from the ring to where they are exported.
+bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code, const SCPrintCallback* printRecord);
+
+// Code that loads vertices for another shader.
+bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family, const SCPrintCallback* printRecord);
+
+}  // namespace sc
+
+#endif
