@@ -10,6 +10,7 @@
 #include "frontend/driver/host_file.h"
 #include "frontend/driver/trace.h"
 #include "frontend/driver/trans_unit.h"
+#include "frontend/lexer/pp_output.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -59,6 +60,16 @@ void fe_init_modules() {
   exit_front_end(diag.error_count ? sev_error : diag.warning_count ? sev_warning : sev_none);
 }
 
+// What was read before a fatal error is still written.
+void finish_output(int& code) {
+  try {
+    end_listed_line();
+    flush_preprocessed_text();
+  } catch (const front_end_exit& exit) {
+    code = exit.code;
+  }
+}
+
 void close_front_end_files() {
   if (diag.error_output_file != stderr) fclose(diag.error_output_file);
   diag.error_output_file = diag.debug_output_file = stderr;
@@ -78,6 +89,7 @@ int fe_run_compilation_guarded(int argc, const char* const* argv, const run_requ
   } catch (const std::bad_alloc&) {
     fputs("out of memory\n", diag.error_output_file);
   }
+  finish_output(code);
   close_front_end_files();
   reset_run_state();                   // gives the memory back
   return code;

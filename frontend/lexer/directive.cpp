@@ -326,6 +326,7 @@ void process_line(bool is_marker) {
                                                          {false, false, is_system});
   file.line_number = uint32_t(line) - 1;
   write_line_marker(true);
+  list_file_change("");
 }
 
 void process_undef() {
@@ -472,8 +473,7 @@ void pp_directive(const source_position& at) {
 
 void preprocess_only_output_loop() {
   pp_token t;
-  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t))
-    if (t.from_macro && pp_output.is_open) output_token(t);
+  do next_pp_token(t); while (t.kind != tok_end_of_source);
   flush_preprocessed_text();
 }
 

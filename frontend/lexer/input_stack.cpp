@@ -82,6 +82,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
   }
   input_stack.files.push_back(entry);
   if (includer) write_line_marker(true);
+  list_file_change(includer ? " 1" : "");
 }
 
 struct found_file {
@@ -169,9 +170,12 @@ bool pop_input_stack() {
   if (file.is_include && (file.guard_state == igs_nothing_yet || file.guard_state == igs_closed || file.guard_state == igs_once))
     file.history->is_guarded = true;
   if (trace.debug_level >= 4) {
-    bool guarded = file.history->is_guarded && file.history->guard_macro;
-    fprintf(diag.debug_output_file, guarded ? "Pop: File %s is guarded (kind = %s, macro name = \"%s\")\n" : "Pop: File %s is not guarded\n",
-            file.full_name, file.history->guard_is_ifndef ? "#ifndef" : "#ifdef", guarded ? file.history->guard_macro->name : "");
+    const include_history& history = *file.history;
+    std::string verdict = file.guard_state == igs_once ? "guarded (kind = #pragma once)."
+                        : !history.is_guarded ? "not guarded"
+                        : !history.guard_macro ? "(essentially) empty"
+                        : std::string("guarded (kind = ") + (history.guard_is_ifndef ? "#ifndef" : "#ifdef") + ", macro name = \"" + history.guard_macro->name + "\")";
+    fprintf(diag.debug_output_file, "Pop: File %s is %s\n", file.full_name, verdict.c_str());
   }
   record_end_of_source_file(file.source_file, scan.seq_number_last_read);
   report_unclosed_conditionals();
@@ -183,8 +187,9 @@ bool pop_input_stack() {
   input_stack_entry& includer = input_stack.top();
   resume_source_file(includer);
   pop_primary_include_search_dir(includer.directory, includer.is_system);
-  if (file.is_preinclude) open_next_preinclude_file();
   write_line_marker(true);
+  list_file_change(" 2");
+  if (file.is_preinclude) open_next_preinclude_file();
   return true;
 }
 

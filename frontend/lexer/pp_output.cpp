@@ -1,6 +1,7 @@
 #include "frontend/lexer/pp_output.h"
 
 #include <cerrno>
+#include <cstring>
 
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/driver/command_line.h"
@@ -13,14 +14,29 @@ namespace {
 
 constexpr uint32_t kMaxBlankLines = 5;
 
-void put(const char* start, const char* end) {
-  if (start == end) return;
+void write(const char* start, const char* end) {
   pp_output.buffer.append(start, end);
-  pp_output.last = end[-1];
   if (pp_output.buffer.size() > 1 << 16) flush_preprocessed_text();
 }
 
+void put(const char* start, const char* end) {
+  if (start == end) return;
+  pp_output.last = end[-1];
+  if (opt.write_preprocessed_text) write(start, end);
+}
+
 void put(const std::string& text) { put(text.data(), text.data() + text.size()); }
+
+// Text of the current line, no matter which line the output is at.
+void put_text(const char* start, const char* end) {
+  put(start, end);
+  if (pp_output.lists) pp_output.expanded.append(start, end);
+}
+
+void put_blank() {
+  static constexpr char blank = ' ';
+  put_text(&blank, &blank + 1);
+}
 
 // Brings the output to the current line, so that a reader counts as we do.
 void synchronize() {
@@ -46,21 +62,27 @@ bool would_join(char a, char b) {
 
 } // namespace
 
-void begin_output_line() {
+void begin_output_line(const char* file_line, const char* file_line_end) {
+  if (pp_output.lists) {
+    pp_output.listed_line = file_line;
+    pp_output.listed_line_end = file_line_end;
+    pp_output.listed_kind = scan.skipping_conditional_group ? 'S' : 'N';
+  }
   pp_output.copied = pp_output.is_open && !pp_output.on_hold && !scan.skipping_conditional_group ? scan.line_start : nullptr;
 }
 
 void end_output_line() {
-  if (!pp_output.is_open || pp_output.on_hold || !scan.line_end) return;
-  if (pp_output.copied) {
+  if (!pp_output.is_open || !scan.line_end) return;
+  bool had_text = pp_output.copied;
+  if (had_text) {
     synchronize();
-    put(pp_output.copied, scan.line_end);
-  } else if (pp_output.last == '\n') {
-    return;
+    put_text(pp_output.copied, scan.line_end);
+    pp_output.copied = nullptr;
   }
+  if (pp_output.lists) end_listed_line();
+  if (pp_output.on_hold || (!had_text && pp_output.last == '\n')) return;
   put("\n");
   pp_output.next_seq = lex.curr_seq_number + 1;
-  pp_output.copied = nullptr;
 }
 
 void discard_output_line() { pp_output.copied = nullptr; }
@@ -69,7 +91,7 @@ void output_until(const char* p, bool to_line_end) {
   if (!pp_output.copied) return;
   if (pp_output.copied < p) {
     synchronize();
-    put(pp_output.copied, p);
+    put_text(pp_output.copied, p);
   }
   pp_output.copied = to_line_end ? scan.line_end : nullptr;
 }
@@ -77,8 +99,8 @@ void output_until(const char* p, bool to_line_end) {
 void resume_output(bool after_comment) {
   if (!pp_output.is_open || pp_output.on_hold || scan.skipping_conditional_group || scan.newline_is_token) return;
   pp_output.copied = scan.cursor;
-  if (after_comment && pp_output.last != '\n' && pp_output.last != ' ') put(" ");
-  else if (!after_comment && would_join(pp_output.last, *scan.cursor)) put(" ");
+  if (after_comment && pp_output.last != '\n' && pp_output.last != ' ') put_blank();
+  else if (!after_comment && would_join(pp_output.last, *scan.cursor)) put_blank();
 }
 
 void resume_output_at(const char* p) {
@@ -88,13 +110,15 @@ void resume_output_at(const char* p) {
 void hold_output(bool hold) { pp_output.on_hold = hold; }
 
 void output_token(const pp_token& t) {
+  if (pp_output.on_hold || scan.argument_depth || scan.newline_is_token) return;
   synchronize();
   char last = pp_output.last;
-  if (t.blank_before ? last != ' ' && last != '\n' && last != '\t' : would_join(last, *t.start)) put(" ");
-  put(t.start, t.end);
+  if (t.blank_before ? last != ' ' && last != '\n' && last != '\t' : would_join(last, *t.start)) put_blank();
+  put_text(t.start, t.end);
+  pp_output.was_expanded = true;
 }
 
-void write_preprocessed_text(const std::string& text) { put(text); }
+void write_preprocessed_text(const std::string& text) { write(text.data(), text.data() + text.size()); }
 
 void write_line_marker(bool file_changed) {
   if (!pp_output.is_open || !opt.write_line_commands || input_stack.files.empty()) return;
@@ -109,18 +133,44 @@ void write_line_marker(bool file_changed) {
       printable_string(file ? file : input_stack.top().full_name, escape_unprintable | escape_quotes) + "\"\n");
 }
 
+void list_file_change(const char* flag) {
+  if (!pp_output.lists) return;
+  end_listed_line();
+  const input_stack_entry& file = input_stack.top();
+  fprintf(command_line.raw_listing_file, "L %u \"%s\"%s\n", file.line_number + 1, printable_string(file.current_source_file->file_name, escape_unprintable | escape_quotes).c_str(), flag);
+}
+
+void end_listed_line() {
+  FILE* file = command_line.raw_listing_file;
+  if (!pp_output.lists || !pp_output.listed_line) return;
+  errno = 0;
+  for (const char* p = pp_output.listed_line; p < pp_output.listed_line_end;) {
+    auto* next = static_cast<const char*>(memchr(p, '\n', pp_output.listed_line_end - p)) + 1;
+    fputc(pp_output.listed_kind, file);
+    fwrite(p, 1, next - p, file);
+    p = next;
+  }
+  pp_output.listed_line = nullptr;
+  if (!pp_output.on_hold) {                               // else the invocation goes on in the next line
+    if (pp_output.was_expanded) fprintf(file, "X%s\n", pp_output.expanded.c_str());
+    pp_output.was_expanded = false;
+    pp_output.expanded.clear();
+  }
+  if (ferror(file)) file_write_error(msg_raw_listing, errno);
+}
+
 void flush_preprocessed_text() {
   std::string& buffer = pp_output.buffer;
   if (buffer.empty()) return;
   errno = 0;
-  if (fwrite(buffer.data(), 1, buffer.size(), command_line.pp_output_file) != buffer.size())
-    file_write_error(msg_preprocessing_output, errno);
+  bool written = fwrite(buffer.data(), 1, buffer.size(), command_line.pp_output_file) == buffer.size();
   buffer.clear();
+  if (!written) file_write_error(msg_preprocessing_output, errno);
 }
 
 void note_dependency(const char* file_name) {
   if (!opt.list_dependencies) return;
-  put(derive_file_name(opt.primary_source_file_name, ".obj") + ": " + file_name + "\n");
+  write_preprocessed_text(derive_file_name(opt.primary_source_file_name, ".obj") + ": " + file_name + "\n");
 }
 
 } // namespace fe

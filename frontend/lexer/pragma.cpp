@@ -30,7 +30,8 @@ enum pragma_mark : uint8_t { IL = 1, IN_FILE = 2, EXPANDS = 4, NO_OPERATOR = 8 }
 class pragma_token_scan {
  public:
   explicit pragma_token_scan(const pending_pragma& pragma) : lex_(lex), unread_(scan.unread), has_unread_(scan.has_unread),
-        newline_(scan.newline_is_token), expansion_(scan.macro_expansion_enabled) {
+        newline_(scan.newline_is_token), expansion_(scan.macro_expansion_enabled), held_(pp_output.on_hold) {
+    hold_output(true);
     scan.has_unread = scan.newline_is_token = scan.macro_expansion_enabled = false;
     lex.token_sources_pending = false;
     text_layer& layer = push_layer(nullptr);
@@ -52,6 +53,7 @@ class pragma_token_scan {
     scan.has_unread = has_unread_;
     scan.newline_is_token = newline_;
     scan.macro_expansion_enabled = expansion_;
+    hold_output(held_);
     error_position = lex.curr_token_position;
   }
   bool quiet = false;                  // say nothing of tokens left over
@@ -71,7 +73,7 @@ class pragma_token_scan {
  private:
   lex_state lex_;
   pp_token unread_;
-  bool has_unread_, newline_, expansion_;
+  bool has_unread_, newline_, expansion_, held_;
 };
 
 il_pragma* add_to_il(const pending_pragma& pragma, void* entity, il_entry_kind kind, bool at_file_scope) {

@@ -231,7 +231,7 @@ bool next_line() {
     if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)
       file.next_line = join_line(start, newline, end, file.text->may_have_trigraphs);
     scan.cursor = scan.line_start;
-    begin_output_line();
+    begin_output_line(start, file.next_line);
     return true;
   }
 }
@@ -465,10 +465,11 @@ void next_pp_token(pp_token& t) {
     next_raw_token(t);
     t.blank_before = blank |= t.blank_before;
     t.comment_before = comment |= t.comment_before;
-    if (t.kind != tok_identifier || t.is_inert || !scan.macro_expansion_enabled) return;
+    if (t.kind != tok_identifier || t.is_inert || !scan.macro_expansion_enabled) break;
     symbol* macro = find_macro_symbol(t.header);
-    if (!macro || !expand_macro(macro, t)) return;
+    if (!macro || !expand_macro(macro, t)) break;
   }
+  if (t.from_macro && pp_output.is_open) output_token(t);
 }
 
 } // namespace fe

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <sstream>
 
 #include "frontend/driver/run.h"
 
@@ -153,6 +154,21 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
   EXPECT_NE(first.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n#line 14 \""), std::string::npos) << first;
   EXPECT_NE(first.find("four 16"), std::string::npos) << first;
   EXPECT_EQ(run(first, {"-E"}).text.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n"), first.find("#line 1 \""));
+}
+
+TEST_F(Preprocess, RawListing) {
+  file("l.h", "in\\\nner\n");
+  const std::string path = directory + "k.cl", header = directory + "l.h", listing = directory + "k.lst";
+  for (std::vector<std::string> options : {std::vector<std::string>{"-P"}, {}}) {
+    options.push_back("--list=" + listing);
+    EXPECT_EQ(run("#include \"l.h\"\n#define M(a, b) ((a)+b) // c\nx = M(1, /*c*/ 2); // d\n#if 0\nskip\n#else\ny = M(1,\n 3) + 2;\n#endif\n"
+                  "#line 50 \"q.c\"\nw\n#error stop\nnever", options).code, 4);
+    std::stringstream text;
+    text << std::ifstream(listing).rdbuf();
+    EXPECT_EQ(text.str(), "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nNin\\\nNner\nL 2 \"" + path + "\" 2\n"
+              "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2); // d\nXx = ((1)+2); \nN#if 0\nSskip\nS#else\nNy = M(1,\nN 3) + 2;\nXy = ((1)+3) + 2;\n"
+              "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nN#error stop\n");
+  }
 }
 
 TEST_F(Preprocess, CommandLineMacros) {
