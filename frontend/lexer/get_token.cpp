@@ -32,14 +32,20 @@ void set_boolean(bool value) {
   lex.curr_token_constant.type = bool_type();
 }
 
+// Of the last character; only in the source do tokens have a length.
+source_position end_position(const pp_token& t) {
+  source_position end = position_of(t);
+  if (!t.from_macro && t.end > t.start) end.column = uint16_t(end.column + (t.end - t.start) - 1);
+  return end;
+}
+
 void read_string(const pp_token& first, source_position& end) {
   string_literal_builder literal;
   literal.add(first);
   pp_token t;
   for (next_pp_token(t); t.kind == tok_string_literal; next_pp_token(t)) {
     literal.add(t);
-    end = position_of(t);
-    end.column = uint16_t(end.column + (t.end - t.start) - 1);
+    end = end_position(t);
   }
   unread_pp_token(t);
   literal.finish(lex.curr_token_constant);
@@ -55,17 +61,20 @@ void read_token_from_source() {
   pp_token t;
   next_pp_token(t);
   lex.curr_token_position = error_position = position_of(t);
-  lex.curr_token_start = t.start;
-  lex.curr_token_end = t.end - 1;
-  lex.curr_token_length = uint32_t(t.end - t.start);
   lex.curr_token_is_inert = t.is_inert;
   lex.blank_before_token = t.blank_before;
   lex.comment_before_token = t.comment_before;
   lex.last_token_sequence_number_used += 2;
   lex.curr_token_sequence_number = lex.curr_token_origin_sequence_number = lex.last_token_sequence_number_used;
   lex.curr_token_cached_entry = nullptr;
-  source_position end = lex.curr_token_position;
-  if (!t.from_macro && t.end > t.start) end.column = uint16_t(end.column + lex.curr_token_length - 1);
+  if (t.kind == tok_pp_number && !lex.pp_token_mode) {
+    t.kind = make_number_constant(t, false, lex.curr_token_constant);
+    scan.cursor = t.end;
+  }
+  lex.curr_token_start = t.start;
+  lex.curr_token_end = t.end - 1;
+  lex.curr_token_length = uint32_t(t.end - t.start);
+  source_position end = end_position(t);
 
   switch (t.kind) {
     case tok_identifier:
@@ -75,9 +84,6 @@ void read_token_from_source() {
       lex.curr_token_locator.header = t.header;
       lex.curr_token_locator.position = lex.curr_token_position;
       lex.curr_token_locator.is_unentered = true;
-      break;
-    case tok_pp_number:
-      if (!lex.pp_token_mode) t.kind = make_number_constant(t, false, lex.curr_token_constant);
       break;
     case tok_char_constant:
       if (!lex.pp_token_mode) make_character_constant(t, lex.curr_token_constant);

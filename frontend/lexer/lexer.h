@@ -76,6 +76,7 @@ struct scan_state {
   bool macro_expansion_enabled = true;
   bool skipping_conditional_group = false;
   bool line_comments = true;           // "//"
+  bool universal_characters = false;   // \u and \U in names
   uint8_t char_class[256] = {};        // scanner.cpp
   bool is_identifier_char[256] = {};
 
@@ -98,6 +99,7 @@ source_position position_of(const char* p);              // of a place in the cu
 source_position position_of(const pp_token& t);
 std::string spelling(const pp_token& t);
 inline bool is_identifier_char(char c) { return scan.is_identifier_char[uint8_t(c)]; }
+inline bool starts_universal_character(const char* p) { return *p == '\\' && (p[1] | 0x20) == 'u' && scan.universal_characters; }
 
 // Inserted text. It ends with a mark_end.
 text_layer& push_layer(symbol* macro);                   // fill its text, then start_layer

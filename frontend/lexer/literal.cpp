@@ -22,12 +22,6 @@ bool c99_features() { return opt.c99_mode || opt.cplusplus11_mode; }
 
 source_position place_in(const pp_token& t, const char* p) { return t.from_macro ? scan.invocation_position : position_of(p); }
 
-int hex_digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 // --- Integers ---
 
 struct integer_text {
@@ -78,39 +72,50 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
   return ik_unsigned_long_long;
 }
 
-// `p` is behind the digits. False: the suffix is none.
-bool read_integer_suffix(const char* p, const pp_token& t, integer_text& n) {
-  if (opt.microsoft_mode && (*p == 'i' || *p == 'I')) {
-    static constexpr const char* kSizes[] = {"8", "16", "32", "64"};
-    std::string size(p + 1, t.end);
-    for (int i = 0; i < 4; ++i)
-      if (size == kSizes[i]) n.sized_kind = target.int_kind_of_bits[i][n.is_unsigned];
-    return n.sized_kind != ik_none;
-  }
+// `p` is behind the digits. Gives the place behind the suffix.
+const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& n) {
   for (; p < t.end; ++p) {
-    if ((*p | 0x20) == 'u' && !n.is_unsigned) n.is_unsigned = true;
-    else if ((*p | 0x20) == 'l' && n.longs < 2 && !(opt.strict_mode && n.longs == 1 && *p != p[-1])) ++n.longs;
-    else if (opt.microsoft_mode && (*p | 0x20) == 'i') return read_integer_suffix(p, t, n);
-    else return false;
+    char c = char(*p | 0x20);
+    if (c == 'u' && !n.is_unsigned) {
+      n.is_unsigned = true;
+    } else if (c == 'l' && n.longs < 2) {
+      ++n.longs;
+    } else if (c == 'i' && opt.microsoft_mode && !n.longs) {             // i8, i16, i32, i64
+      uint32_t bits = 0;
+      const char* digit = p + 1;
+      for (; digit < t.end && *digit >= '0' && *digit <= '9' && bits < 100; ++digit) bits = bits * 10 + (*digit - '0');
+      for (int i = 0; i < 4; ++i)
+        if (bits == 8u << i) n.sized_kind = target.int_kind_of_bits[i][n.is_unsigned];
+      return n.sized_kind != ik_none ? digit : p;
+    } else {
+      break;
+    }
   }
   if (n.longs == 2 && opt.strict_mode && !opt.long_long) diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_long_long, position_of(t));
-  return true;
+  return p;
+}
+
+// True: there is more than a number, and that is an error.
+bool has_extra_text(pp_token& t, const char* number_end) {
+  if (number_end == t.end) return false;
+  if (opt.strict_mode) error_at(msg_extra_text_after_expected_end_of, place_in(t, number_end));
+  else t.end = number_end;
+  return opt.strict_mode;
 }
 
 // --- Floating constants ---
 
-void make_floating_constant(const pp_token& t, const char* digits_end, bool is_hex, il_constant& constant) {
+// The value is spelled up to `value_end`; the suffix begins at `p`.
+void make_floating_constant(pp_token& t, const char* value_end, const char* p, bool is_hex, il_constant& constant) {
   bool is_imaginary = false;
   char suffix = 0;
-  for (const char* p = digits_end; p < t.end; ++p) {
+  for (; p < t.end; ++p) {
     char c = char(*p | 0x20);
     if ((c == 'i' || c == 'j') && gnu_mode() && !is_imaginary) is_imaginary = true;
     else if ((c == 'f' || c == 'l') && !suffix) suffix = c;
-    else {
-      error_at(msg_extra_text_after_expected_end_of, place_in(t, p));
-      return set_error_constant(&constant);
-    }
+    else break;
   }
+  if (has_extra_text(t, p)) return set_error_constant(&constant);
   float_kind kind = suffix == 'f' ? fk_float : suffix == 'l' ? fk_long_double : fk_double;
   if (!suffix && opt.single_precision_constant) {
     kind = fk_float;
@@ -118,7 +123,7 @@ void make_floating_constant(const pp_token& t, const char* digits_end, bool is_h
     kind = fk_float;
     warning_at(msg_opencl_sema_doubleliteral_notexact, position_of(t));
   }
-  std::string text(t.start, digits_end);
+  std::string text(t.start, value_end);
   double value = 0;
   bool inexact = false;
   bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact) : decimal_string_to_float(kind, text.c_str(), value);
@@ -168,12 +173,10 @@ struct character_reader {
         for (value = 0; p < end && hex_digit(*p) >= 0; ++p) value = value > 0xffffffff ? value : value * 16 + hex_digit(*p);
         return in_range(value, escape);
       case 'u': case 'U': {
-        uint32_t code = 0;
-        int digits = c == 'u' ? 4 : 8;
-        for (; digits && p < end && hex_digit(*p) >= 0; --digits) code = code * 16 + hex_digit(*p++);
-        if (digits) error_at(msg_incorrectly_formed_universal_character_name, place_in(t, p));
+        if (!scan.universal_characters) return unknown(c, escape);
+        source_position at = place_in(t, escape);
         is_code_point = true;
-        return code;
+        return read_universal_character(--p, in_literal, &at);
       }
       case 'a': return opt.source_dialect == dialect_old_c ? unknown(c, escape) : 7;
       case 'b': return 8;
@@ -214,41 +217,41 @@ il_type* element_type_of(char_kind kind) {
 
 } // namespace
 
-token_kind make_number_constant(const pp_token& t, bool in_if_expression, il_constant& constant) {
-  const char* p = t.start;
-  bool is_hex = p[0] == '0' && (p[1] | 0x20) == 'x', is_float = false;
-  if (is_hex) p += 2;
-  const char* first = p;
-  for (; p < t.end; ++p) {
-    if (*p == '.') is_float = true;
-    else if (is_hex ? hex_digit(*p) < 0 : *p < '0' || *p > '9') break;
+token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant& constant) {
+  int lenient_sev = opt.source_dialect == dialect_old_c ? sev_warning : sev_error;
+  bool is_hex = t.start[0] == '0' && (t.start[1] | 0x20) == 'x', is_float = false;
+  bool hex_floats = c99_features() || gnu_mode();
+  const char *first = t.start + (is_hex ? 2 : 0), *p = first;
+  auto skip_digits = [&](bool hex) {
+    while (p < t.end && (hex ? hex_digit(*p) >= 0 : *p >= '0' && *p <= '9')) ++p;
+  };
+  skip_digits(is_hex);
+  if (p < t.end && *p == '.' && (!is_hex || hex_floats)) {
+    is_float = true;
+    ++p;
+    skip_digits(is_hex);
   }
-  char exponent = p < t.end ? char(*p | 0x20) : 0;
-  if (exponent == (is_hex ? 'p' : 'e')) {
+  const char* value_end = p;
+  if (p < t.end && (*p | 0x20) == (is_hex ? 'p' : 'e') && (!is_hex || hex_floats)) {
     is_float = true;
     ++p;
     if (p < t.end && (*p == '+' || *p == '-')) ++p;
     const char* digits = p;
-    while (p < t.end && *p >= '0' && *p <= '9') ++p;
-    if (p == digits) {
-      error_at(msg_invalid_floating_constant, place_in(t, p));
-      set_error_constant(&constant);
-      return tok_float_constant;
-    }
+    skip_digits(false);
+    if (p > digits) value_end = p;
+    else diag_at(is_hex ? sev_error : lenient_sev, msg_invalid_floating_constant, place_in(t, p));
+    if (p == digits && (is_hex || lenient_sev == sev_error)) return set_error_constant(&constant), tok_float_constant;
   } else if (is_hex && is_float) {
     error_at(msg_invalid_floating_constant, place_in(t, p));
-    set_error_constant(&constant);
-    return tok_float_constant;
+    return set_error_constant(&constant), tok_float_constant;
   }
-  bool float_suffix = !is_hex && (exponent == 'f' || exponent == 'j' || (exponent == 'i' && gnu_mode()));
   if (is_float) {
-    make_floating_constant(t, p, is_hex, constant);
+    make_floating_constant(t, value_end, p, is_hex, constant);
     return tok_float_constant;
   }
   if (is_hex && p == first) {
-    error_at(msg_invalid_hexadecimal_number, position_of(t));
-    set_error_constant(&constant);
-    return tok_int_constant;
+    diag_at(lenient_sev, msg_invalid_hexadecimal_number, position_of(t));
+    if (lenient_sev == sev_error) return set_error_constant(&constant), tok_int_constant;
   }
 
   integer_text n;
@@ -259,17 +262,17 @@ token_kind make_number_constant(const pp_token& t, bool in_if_expression, il_con
     uint64_t d = hex_digit(*digit);
     if (d >= radix && opt.source_dialect != dialect_old_c) {
       error_at(msg_invalid_octal_digit, place_in(t, digit));
-      set_error_constant(&constant);
-      return tok_int_constant;
+      return set_error_constant(&constant), tok_int_constant;
     }
     n.overflow |= n.value > (~0ull - d) / radix;
     n.value = n.value * radix + d;
   }
-  if (!read_integer_suffix(p, t, n)) {
-    error_at(float_suffix && exponent != 'f' ? msg_complex_integral_types_are : msg_extra_text_after_expected_end_of, place_in(t, p));
-    set_error_constant(&constant);
-    return tok_int_constant;
+  p = read_integer_suffix(p, t, n);
+  if (gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
+    soft_error_at(position_of(t), msg_complex_integral_types_are);
+    ++p;
   }
+  if (has_extra_text(t, p)) return set_error_constant(&constant), tok_int_constant;
   set_constant_kind(&constant, ck_integer);
   integer_kind kind = integer_kind_of(n, t, in_if_expression);
   set_integer_constant(&constant, int64_t(n.value), kind);

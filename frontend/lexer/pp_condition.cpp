@@ -172,6 +172,7 @@ class condition {
         il_constant constant{};
         if (t_.kind == tok_char_constant) make_character_constant(t_, constant);
         else make_number_constant(t_, true, constant);
+        scan.cursor = t_.end;
         if (constant.kind == ck_error) throw syntax_error{};
         if (constant.kind != ck_integer) fail(msg_expression_must_integral_type);
         next();

@@ -5,6 +5,7 @@
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
+#include "frontend/lexer/literal.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
@@ -38,6 +39,7 @@ void lexical_analysis_init() {
   scan.char_class['#'] = cc_hash;
   scan.char_class['.'] = cc_dot;
   for (int c = 0; c < 256; ++c) scan.is_identifier_char[c] = scan.char_class[c] == cc_letter || scan.char_class[c] == cc_digit;
+  scan.universal_characters = is_cplusplus() || opt.c99_mode;
   scan.line_comments = is_cplusplus() || opt.c99_mode || opt.gnu_c_mode || opt.microsoft_mode;
 }
 
@@ -333,6 +335,13 @@ static void check_pastes(const pp_token& t) {
       report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete, {spelling(t).c_str(), layer.macro});
 }
 
+static const char* spelled_identifier(pp_token& t, const char* p) {
+  std::string name;
+  p = read_spelled_identifier(t.start, p, name);
+  find_symbol(name.c_str(), name.size(), t.header);
+  return p;
+}
+
 void next_raw_token(pp_token& t) {
   const char* p = scan.cursor;
   t.blank_before = t.comment_before = t.is_inert = false;
@@ -408,6 +417,7 @@ void next_raw_token(pp_token& t) {
         }
         do ++p; while (is_identifier_char(*p));
         t.kind = tok_identifier;
+        if (*p == '\\' && starts_universal_character(p)) p = spelled_identifier(t, p);
         break;
       case cc_digit:
         t.start = p;
@@ -442,7 +452,13 @@ void next_raw_token(pp_token& t) {
         t.kind = punctuator(p);
         break;
       default:
-        t.start = p++;
+        t.start = p;
+        if (starts_universal_character(p)) {
+          t.kind = tok_identifier;
+          p = spelled_identifier(t, p);
+          break;
+        }
+        ++p;
         t.kind = tok_error;
     }
     break;
@@ -450,7 +466,7 @@ void next_raw_token(pp_token& t) {
   t.end = scan.cursor = p;
   t.from_macro = scan.depth != 0;
   scan.token_seen_on_line = true;
-  if (t.kind == tok_identifier) find_symbol(t.start, t.end - t.start, t.header);
+  if (t.kind == tok_identifier && !t.header) find_symbol(t.start, t.end - t.start, t.header);
   if (t.from_macro && !scan.layers[scan.depth - 1].pastes.empty()) check_pastes(t);
 }
 

@@ -22,7 +22,7 @@ struct Tokens : FrontEnd {
   void read(const char* source, void (*settings)() = nullptr, const std::function<void()>& before_source = nullptr) {
     start();
     opt.opencl_level = 0;
-    opt.gnu_c_mode = opt.extended_variadic_macros = opt.variadic_macros = true;
+    opt.gnu_c_mode = opt.c99_mode = opt.extended_variadic_macros = opt.variadic_macros = true;
     if (settings) settings();
     lexical_analysis_init();
     keyword_init();
@@ -64,10 +64,38 @@ TEST_F(Tokens, IntegerConstants) {
     EXPECT_NE(messages.find(c.message), std::string::npos) << c.text << messages;
     EXPECT_TRUE(*c.message || messages.empty()) << c.text << messages;
   }
-  for (const char* wrong : {"08", "0x", "1lll", "1abc", "''", "1e", "0x1.5", "1.0q"}) {
-    read(wrong);
+  for (const char* wrong : {"08", "0x", "1lll", "1abc", "''", "1e", "0x1.5p", "1.0q", "0xe+1", "1..2"}) {
+    read(wrong, [] { opt.strict_mode = true; });
     EXPECT_EQ(lex.curr_token_constant.kind, ck_error) << wrong;
     EXPECT_EQ(diag.error_count, 1u) << wrong;
+  }
+}
+
+TEST_F(Tokens, NumbersEndWhereTheirSyntaxDoes) {
+  const struct { const char *text, *tokens; } cases[] = {
+    {"0xe+1", "0xe + 1 "}, {"1abc", "1 abc "}, {"1lll", "1ll l "}, {"1..2", "1. .2 "}, {"1.5q", "1.5 q "}, {"#define M 0x1Fz\nM M", "0x1F z 0x1F z "}, {"0x1fu+07ul", "0x1fu + 07ul "}};
+  for (const auto& c : cases) {
+    read(c.text);
+    EXPECT_EQ(kinds(), c.tokens) << c.text;
+  }
+  read("#if 0xe+1 == 15\nyes\n#endif");
+  EXPECT_EQ(kinds(), "yes ");
+}
+
+TEST_F(Tokens, UniversalCharacterNames) {
+  read("\\u00e9t\\U000000e9 \\u00E9t\\u00e9 a\\u0660 \\u4e00");
+  symbol_header* first = lex.curr_token_locator.header;
+  EXPECT_STREQ(first->name, "\\u00e9t\\u00e9");
+  get_token();
+  EXPECT_EQ(lex.curr_token_locator.header, first);
+  EXPECT_EQ(messages, "");
+  const struct { const char *text, *message; } cases[] = {
+    {"\\u0660", "cannot begin an identifier"}, {"a\\u0041", "basic character set"}, {"a\\u20ac", "not allowed in an identifier"}, {"a\\ud800", "surrogate"},
+    {"a\\Uffffffff", "valid code point"}, {"a\\u12", "incorrectly formed"}, {"'\\u0041'", "basic character set"}, {"\"\\u20ac\"", ""}};
+  for (const auto& c : cases) {
+    read(c.text);
+    EXPECT_NE(messages.find(c.message), std::string::npos) << c.text << messages;
+    EXPECT_TRUE(*c.message || messages.empty()) << c.text << messages;
   }
 }
 
