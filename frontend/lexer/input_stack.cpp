@@ -68,7 +68,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
   entry.next_line = text->content.data();
   entry.full_name = lasting(full_name);
   entry.directory = intern_dir_name(entry.full_name);
-  entry.conditional_depth = directives.if_stack.size();
+  entry.conditional_depth = opt.source_dialect == dialect_old_c ? 0 : directives.if_stack.size(); // K&R: groups may span files
   entry.history = &input_stack.histories[full_name];
   input_stack_entry* includer = input_stack.files.empty() ? nullptr : &input_stack.top();
   source_file_flags flags{false, false, entry.is_system};
@@ -178,7 +178,7 @@ bool pop_input_stack() {
     fprintf(diag.debug_output_file, "Pop: File %s is %s\n", file.full_name, verdict.c_str());
   }
   record_end_of_source_file(file.source_file, scan.seq_number_last_read);
-  report_unclosed_conditionals();
+  if (opt.source_dialect != dialect_old_c || input_stack.files.size() == 1) report_unclosed_conditionals();
   input_stack.files.pop_back();
   if (input_stack.files.empty()) {
     scan.after_end_of_all_source = true;

@@ -83,6 +83,7 @@ struct scan_state {
   // The invocation in the source that is being expanded.
   source_position invocation_position{};
   uint32_t invocation_last_seq = 0;    // line of its last token
+  bool recursion_reported = false;
   size_t produced_text = 0;            // bytes, nested invocations included
   uint32_t argument_depth = 0;         // arguments being expanded inside each other
 };

@@ -88,10 +88,34 @@ int parameter_number(const std::vector<macro_param>& params, const pp_token& t) 
   return -1;
 }
 
+// System V compilers paste around an empty comment.
+void next_replacement_token(pp_token& t) {
+  const char* p = scan.cursor;
+  while (*p == ' ' || *p == '\t') ++p;
+  if (!opt.svr4_mode || strncmp(p, "/**/", 4) || strchr(" \t\v\f\n", p[4])) return next_raw_token(t);
+  warning_at(msg_empty_comment_interpreted_as_token, position_of(p));
+  t = {};
+  t.kind = tok_hash_hash;
+  t.start = p;
+  scan.cursor = t.end = p + 4;
+}
+
+// Old preprocessors replace parameters inside quotes, too.
+void add_old_style_literal(const std::vector<macro_param>& params, item_list& list, const pp_token& literal) {
+  for (const char* p = literal.start; p < literal.end;) {
+    const char* start = p;
+    do ++p; while (p < literal.end && is_identifier_char(*start) && is_identifier_char(*p));
+    size_t param = 0;
+    while (param < params.size() && std::string_view(params[param].name) != std::string_view(start, p - start)) ++param;
+    if (param < params.size()) list.add(rk_raw_argument, uint32_t(param));
+    else list.add_text(start, p - start);
+  }
+}
+
 void read_replacement(const macro_def& def, std::vector<macro_param>& params, item_list& list, pp_token& t) {
   static constexpr char kSeparator[] = {0, mark_sep};
   const char* previous_end = nullptr;  // of the text token before this one
-  for (;; next_raw_token(t)) {
+  for (;; next_replacement_token(t)) {
     if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     if (t.kind == tok_hash_hash) {
       if (list.items.empty()) error_at(msg_may_not_first_in_macro, position_of(t));
@@ -102,7 +126,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
     bool after_paste = list.ends_in_paste();
     if (!list.items.empty() && !after_paste) {
       if (t.blank_before) list.add_text(" ", 1);
-      else if (t.start != previous_end) list.add_text(kSeparator, 2);
+      else if (t.start != previous_end && !opt.old_style_preprocessing) list.add_text(kSeparator, 2);
     }
     previous_end = nullptr;
     bool charize = opt.microsoft_mode && t.kind == tok_hash && *t.end == '@';
@@ -121,13 +145,14 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
       // Whether ## follows decides the argument's form.
       const char* p = t.end;
       while (*p == ' ' || *p == '\t') ++p;
-      bool pasted = after_paste || (p[0] == '#' && p[1] == '#');
+      bool pasted = after_paste || (p[0] == '#' && p[1] == '#') || opt.old_style_preprocessing || (opt.svr4_mode && !strncmp(p, "/**/", 4));
       list.add(pasted ? rk_raw_argument : rk_expanded_argument, param);
       if (!pasted) params[param].needs_expansion = true;
       continue;
     }
     if (t.kind == tok_identifier && is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
-    list.add_text(t.start, t.end - t.start);
+    if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant)) add_old_style_literal(params, list, t);
+    else list.add_text(t.start, t.end - t.start);
     previous_end = t.end;
   }
   if (list.ends_in_paste()) {
@@ -214,7 +239,9 @@ void proc_define() {
 
   pp_token token;
   next_raw_token(token);
-  if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !macros.command_line_text)
+  if (opt.strict_mode && !is_cplusplus() && def.is_object_like && !macros.command_line_text && strchr("$@`", *name.end))
+    error_at(msg_nonstandard_character_at_start, position_of(name.end));
+  if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before && !macros.command_line_text)
     diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning, msg_white_space_required_between_macro, position_of(token), name.header->name);
   item_list list;
   read_replacement(def, params, list, token);

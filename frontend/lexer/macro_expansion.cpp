@@ -23,6 +23,7 @@ namespace fe {
 namespace {
 
 constexpr uint32_t kMaxArgumentDepth = 1000;
+constexpr uint32_t kMaxOldStyleRecursion = 300;
 constexpr size_t kMaxProducedText = 64 << 20;            // by one invocation in the source
 
 struct macro_argument {
@@ -37,7 +38,7 @@ size_t text_length(const std::string& text) { return text.size() - 2; }
 void append_token(std::string& text, const pp_token& t, const char*& previous_end) {
   if (!text.empty()) {
     if (t.blank_before) text += ' ';
-    else if (t.start != previous_end) append_mark(text, mark_sep);
+    else if (t.start != previous_end && !opt.old_style_preprocessing) append_mark(text, mark_sep);
   }
   if (t.is_inert) append_mark(text, mark_inert);
   text.append(t.start, t.end);
@@ -79,10 +80,12 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
       if (t.kind == tok_comma && nesting == 0 && !takes_commas) break;
       if (names_macro(t)) {
         argument.may_expand = true;
-        t.is_inert |= find_macro_symbol(t.header)->macro->active != 0;
+        t.is_inert |= find_macro_symbol(t.header)->macro->active != 0 && !opt.old_style_preprocessing;
       }
       append_token(argument.raw, t, previous_end);
     }
+    if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode && t.kind != tok_end_of_source)
+      warning_at(msg_argument_to_macro_empty, start);
     count_text(argument.raw.size());
     append_mark(argument.raw, mark_end);
   }
@@ -230,6 +233,23 @@ bool special_text(const macro_def& def, const pp_token& name, std::string& text)
   }
 }
 
+// Old preprocessors worked on text: what a macro becomes and what follows it in the line may be one token.
+void join_expansion_with_line() {
+  scan.layers[scan.depth - 1].stops = true;
+  hold_output(true);
+  std::string text;
+  const char* previous_end = nullptr;
+  pp_token t;
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) append_token(text, t, previous_end);
+  pop_layer();
+  hold_output(false);
+  auto is_operator = [](char c) { return c && strchr("+-*&|<>=!%^#", c); };
+  char last = text.empty() ? ' ' : text.back();
+  if (is_identifier_char(last)) while (is_identifier_char(*scan.cursor)) text += *scan.cursor++;
+  else if (is_operator(last)) while (is_operator(*scan.cursor)) text += *scan.cursor++;
+  insert_text(text);
+}
+
 } // namespace
 
 bool is_defined_macro(const symbol_header* header) {
@@ -241,9 +261,15 @@ bool is_defined_macro(const symbol_header* header) {
 
 bool expand_macro(symbol* macro, pp_token& name) {
   const macro_def& def = *macro->macro;
-  if (def.active) {
+  if (def.active && !opt.old_style_preprocessing) {
     name.is_inert = true;
     return false;
+  }
+  if (def.active >= kMaxOldStyleRecursion || (def.active && scan.recursion_reported)) {
+    if (!scan.recursion_reported) error_at(msg_macro_recursion, scan.invocation_position);
+    scan.recursion_reported = true;    // what is still to be expanded of it becomes nothing
+    insert_text("");
+    return true;
   }
   if (def.special == sm_defined || (!def.is_object_like && !next_is_paren())) return false; // #if reads `defined` itself
   bool from_source = !scan.depth;
@@ -251,6 +277,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
     scan.invocation_position = position_of(name);
     scan.invocation_last_seq = scan.invocation_position.seq;
     scan.produced_text = 0;
+    scan.recursion_reported = false;
     output_until(name.start, false);
   }
   if (def.special) {
@@ -274,6 +301,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
   text_layer& layer = push_layer(macro);
   build_replacement(def, arguments, layer);
   start_layer(layer, layer.text.c_str());
+  if (from_source && opt.old_style_preprocessing) join_expansion_with_line();
   return true;
 }
 

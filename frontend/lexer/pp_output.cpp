@@ -99,7 +99,7 @@ void output_until(const char* p, bool to_line_end) {
 void resume_output(bool after_comment) {
   if (!pp_output.is_open || pp_output.on_hold || scan.skipping_conditional_group || scan.newline_is_token) return;
   pp_output.copied = scan.cursor;
-  if (after_comment && pp_output.last != '\n' && pp_output.last != ' ') put_blank();
+  if (after_comment && pp_output.last != '\n' && pp_output.last != ' ' && !opt.old_style_preprocessing) put_blank();
   else if (!after_comment && would_join(pp_output.last, *scan.cursor)) put_blank();
 }
 

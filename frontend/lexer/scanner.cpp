@@ -386,7 +386,8 @@ void next_raw_token(pp_token& t) {
           scan.cursor = p;
           skip_block_comment();
           p = scan.cursor;
-          t.blank_before = t.comment_before = true;
+          t.comment_before = true;
+          t.blank_before |= !opt.old_style_preprocessing;
           continue;
         }
         if (!scan.depth && p[1] == '/' && scan.line_comments) {
@@ -400,7 +401,7 @@ void next_raw_token(pp_token& t) {
         break;
       case cc_hash:
         t.start = p;
-        if (!scan.depth && !scan.token_seen_on_line && !scan.newline_is_token) {
+        if (!scan.depth && !scan.token_seen_on_line && !scan.newline_is_token && (p == scan.line_start || !opt.old_style_preprocessing)) {
           scan.cursor = p + 1;
           pp_directive(position_of(p));
           p = scan.cursor;

@@ -156,6 +156,29 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
   EXPECT_EQ(run(first, {"-E"}).text.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n"), first.find("#line 1 \""));
 }
 
+TEST_F(Preprocess, OldCompilers) {
+  const std::vector<std::string> old{"-P", "--old_c"}, svr4{"-P", "--no_c99", "--no_gcc", "--svr4"}, strict{"-P", "--c89", "--strict"};
+  file("end.h", "#endif\n");
+  const struct { const std::vector<std::string>& options; const char *source, *text, *message; } cases[] = {
+    {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
+    {old, "#define J(a, b) a/**/b\nJ(x, 1) J(x,)y a/**/b", "x1 xy ab\n", ""},
+    {old, "#define P +\n#define F(a) [a]\n#define G F\nP+ G(3) P", "++ [3] +\n", ""},
+    {old, "#define r\n#define q r+q\nq", nullptr, "macro recursion"},
+    {old, "#define b b+b\nb", nullptr, "macro recursion"},
+    {old, " #define x y\nx", " #define x y\nx\n", ""},
+    {old, "#if 1\n#include \"end.h\"\nx", "x\n", ""},
+    {svr4, "#define J(a, b) a/**/b a /**/ b\nJ(1, 2)", "12 1 2\n", "empty comment interpreted"},
+    {strict, "#define F(a) [a]\nF()", "[]\n", "argument to macro is empty"},
+    {strict, "#define A@ 1", "", "nonstandard character at start"},
+  };
+  for (const auto& c : cases) {
+    Outcome outcome = run(c.source, c.options);
+    if (c.text) { EXPECT_EQ(outcome.text, c.text) << c.source; }
+    EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << "\n" << outcome.messages;
+    EXPECT_TRUE(*c.message || outcome.messages.empty()) << c.source << "\n" << outcome.messages;
+  }
+}
+
 TEST_F(Preprocess, RawListing) {
   file("l.h", "in\\\nner\n");
   const std::string path = directory + "k.cl", header = directory + "l.h", listing = directory + "k.lst";
