@@ -190,7 +190,7 @@ TEST_F(Preprocess, RawListing) {
     text << std::ifstream(listing).rdbuf();
     EXPECT_EQ(text.str(), "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nNin\\\nNner\nL 2 \"" + path + "\" 2\n"
               "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2); // d\nXx = ((1)+2); \nN#if 0\nSskip\nS#else\nNy = M(1,\nN 3) + 2;\nXy = ((1)+3) + 2;\n"
-              "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nN#error stop\n");
+              "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nC \"q.c\" 51 1 #error directive: stop\nN#error stop\n");
   }
 }
 

@@ -22,6 +22,7 @@ struct Tokens : FrontEnd {
   void read(const char* source, void (*settings)() = nullptr, const std::function<void()>& before_source = nullptr) {
     start();
     opt.opencl_level = 0;
+    opt.wrap_diagnostics = false;
     opt.gnu_c_mode = opt.c99_mode = opt.extended_variadic_macros = opt.variadic_macros = true;
     if (settings) settings();
     lexical_analysis_init();
