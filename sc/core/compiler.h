@@ -167,7 +167,7 @@ class Compiler {
   uint32_t RunAttempts();
   void CompileFunctions();
   void AdjustStageDescription();
-#ifdef __OPTIMIZE__
+#if defined(__OPTIMIZE__) && !defined(__SANITIZE_ADDRESS__)
   static constexpr bool kDebugBuild = false;
 #else
   static constexpr bool kDebugBuild = true;

@@ -108,9 +108,18 @@ void SCShaderInfo::AddUserElement(const UserDataElement& element, bool flag, boo
   userElements.PushBack(new (compiler->compileArena()) UserElementRecord{element, flag, emit});
 }
 
-uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
+uint32_t* SCShaderInfo::RequestCode(uint32_t bytes, bool copyShader) {
   const SCCreateInfo& client = compiler->info;
-  void* buffer = output && client.allocateCode ? client.allocateCode(client.client, bytes, &output->code) : nullptr;
+  void* buffer = nullptr;
+  if (output && client.allocateCode) {
+    SCWidePointer<uint32_t>* slot = &output->code;
+    if (copyShader) {
+      const bool merged = UsesMergedStage() || (compiler->groupCompile && compiler->targetInfo->SupportsMergedStages());
+      slot = merged ? &static_cast<SCShaderOutputEsGs*>(output)->geometry.copyShader.code
+                    : &static_cast<SCShaderOutputGS*>(output)->geometry.copyShader.code;
+    }
+    buffer = client.allocateCode(client.client, bytes, slot);
+  }
   if (!buffer) compiler->FatalError(SCFatalMemory);
   return static_cast<uint32_t*>(buffer);
 }

@@ -109,8 +109,9 @@ class SCShaderInfo {
                       uint32_t mask, bool fetchManaged);
   void MarkUavUse(uint32_t view, bool written);
   void MarkModifiedRegisters(uint32_t first, uint32_t count, bool scalar);
-  // The client's buffer for machine code. Having none ends the compile.
-  uint32_t* RequestCode(uint32_t bytes);
+  // The client's buffer for machine code: the stage's own, or that of the shader that copies a geometry shader's
+  // vertices. Having none ends the compile.
+  uint32_t* RequestCode(uint32_t bytes, bool copyShader = false);
   void AddUserElement(const UserDataElement& element, bool flag, bool emit);
 
   // ---- The stage's description

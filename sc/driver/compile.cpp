@@ -60,7 +60,12 @@ uint32_t Compiler::CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* co
   }
 
   groupCompile = true;
-  const uint32_t error = RunAttempts();
+  bool complete = true;
+  for (uint32_t i = 0; i < programCount; ++i) {
+    switches.currentStage = SC_SRCSHADER::GetShaderStage(programs[i]);
+    complete &= GetStageOutputRecord() != nullptr;
+  }
+  const uint32_t error = complete ? RunAttempts() : uint32_t(SCFatalProgram);
   groupCompile = false;
   return error;
 }

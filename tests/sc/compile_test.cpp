@@ -252,6 +252,7 @@ TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
   const PipelineStep steps[] = {{"break it", always, false, breakIt}, {}};
   sctest::ComputeShader shader(4);
   shader.Read("  S_ENDPGM");
+  shader.compiler.verifySteps = false;
   RunSteps(&shader.compiler, steps);
   shader.compiler.verifySteps = true;
   EXPECT_THROW(RunSteps(&shader.compiler, steps), CompileAborted);
