@@ -83,12 +83,38 @@ void Compiler::AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32
   if (output->userDataRequestCount < 16) output->userDataRequests[output->userDataRequestCount++] = request;
 }
 
-static void MarkConstant(uint32_t (&usage)[8], uint32_t constant) {
-  if (constant < 256) usage[constant / 32] |= 1u << constant % 32;
+static void MarkBit(uint32_t (&set)[8], uint32_t bit) {
+  if (bit < 256) set[bit / 32] |= 1u << bit % 32;
 }
-void Compiler::MarkOutputUsageA(uint32_t constant) { MarkConstant(GetStageOutputRecord()->fConstantUsage, constant); }
+void Compiler::MarkOutputUsageA(uint32_t constant) { MarkBit(GetStageOutputRecord()->fConstantUsage, constant); }
 void Compiler::MarkOutputUsageB(uint32_t constant) {
-  MarkConstant(GetStageOutputRecord()->fArrayConstantUsage, constant);
+  MarkBit(GetStageOutputRecord()->fArrayConstantUsage, constant);
+}
+
+bool Compiler::RecordResourceBinding(uint32_t constant, uint32_t channel, const SymbolicConstant& value) {
+  constexpr uint32_t kInteger = 1;
+  SCShaderOutput* output = GetStageOutputRecord();
+  uint32_t& count = output->internalConstCount[kInteger];
+  if (count >= output->internalConstCapacity[kInteger]) return false;
+
+  SCInternalConst& entry = output->internalConsts[kInteger].ptr[count++];
+  entry.index = constant;
+  entry.component = channel;
+  if (value.index >= 0) {
+    entry.sourceKind = (value.thirdIndex < 0 ? 28 : 31) + !value.flag;
+  } else {
+    entry.sourceKind = (value.secondIndex < 0 ? 24 : 26) + (value.code != 255);
+    MarkBit(output->bindingUsage[0], value.resource);
+    if (value.secondIndex >= 0) MarkBit(output->bindingUsage[0], value.secondIndex);
+  }
+  auto orZero = [](int32_t index) -> uint32_t { return index < 0 ? 0 : index; };
+  entry.word3 = value.word3;
+  entry.sourceNumber = value.resource;
+  entry.word5 = value.index;
+  entry.words6[2] = value.word8;
+  entry.words6[3] = orZero(value.secondIndex);
+  entry.words6[4] = orZero(value.thirdIndex);
+  return true;
 }
 
 // ---- The frame of a compile

@@ -153,6 +153,17 @@ class Compiler {
   void AddStageUserDataRequest(uint32_t requestKind, uint32_t id, uint32_t requestClass, uint32_t flag);
   void MarkOutputUsageA(uint32_t constant);      // a float constant is read …
   void MarkOutputUsageB(uint32_t constant);      // … through an index
+  // A channel of an integer constant register whose value the driver takes from a resource's descriptor. False: the
+  // client left no room for it.
+  struct SymbolicConstant {
+    uint32_t resource;
+    int32_t index = -1;                          // -1: none, as for the two others
+    int32_t secondIndex = -1, thirdIndex = -1;
+    bool flag = false;
+    uint8_t code = 255;
+    uint32_t word3 = 0, word8 = 0;
+  };
+  bool RecordResourceBinding(uint32_t constant, uint32_t channel, const SymbolicConstant& value);
 
   // ---- The frame of a compile
   void ReleasePeepholeLibrary();

@@ -282,6 +282,44 @@ known 1.3 = v0
   EXPECT_EQ(256u - 12 - 1, GetAvailableVgprs(&shader.compiler));
 }
 
+// ---- Notes for the client
+
+TEST(OutputRecord, UserDataRequests) {
+  sctest::ComputeShader shader(4);
+  for (uint32_t id = 0; id < 17; ++id) shader.compiler.AddStageUserDataRequest(3, id, 2, 5);
+  EXPECT_EQ(16u, shader.output.userDataRequestCount);
+  EXPECT_EQ(0x05800F03u, shader.output.userDataRequests[15]);
+  shader.compiler.AddStageUserDataRequest(3, 15, 2, 7);   // stays as it is
+  EXPECT_EQ(0x05800F03u, shader.output.userDataRequests[15]);
+  shader.compiler.AddStageUserDataRequest(3, 15, 2, 0);
+  EXPECT_EQ(0x00800F03u, shader.output.userDataRequests[15]);
+}
+
+TEST(OutputRecord, ConstantsFromDescriptors) {
+  using Constant = Compiler::SymbolicConstant;
+  const struct { Constant value; uint32_t kind, used; } cases[] = {
+      // resource, index, second, third, flag, code
+      {{3, -1, -1, -1, false, 255}, 24, 1 << 3},
+      {{3, -1, -1, -1, false, 2},   25, 1 << 3},
+      {{3, -1, 5, -1, false, 255},  26, 1 << 3 | 1 << 5},
+      {{3, 1, -1, -1, true, 2},     28, 0},
+      {{3, 1, -1, -1, false, 2},    29, 0},
+      {{3, 1, -1, 4, true, 2},      31, 0},
+      {{3, 1, -1, 4, false, 2},     32, 0},
+  };
+  for (const auto& c : cases) {
+    sctest::ComputeShader shader(4);
+    SCInternalConst entry = {};
+    shader.output.internalConsts[1] = &entry;
+    EXPECT_FALSE(shader.compiler.RecordResourceBinding(7, 2, c.value));
+    shader.output.internalConstCapacity[1] = 1;
+    EXPECT_TRUE(shader.compiler.RecordResourceBinding(7, 2, c.value));
+    EXPECT_FALSE(shader.compiler.RecordResourceBinding(7, 2, c.value));
+    EXPECT_EQ(c.kind, entry.sourceKind);
+    EXPECT_EQ(c.used, shader.output.bindingUsage[0][0]) << c.kind;
+  }
+}
+
 // ---- Registers for interfaces
 
 TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
