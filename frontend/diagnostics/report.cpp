@@ -11,6 +11,7 @@
 // template repeats.
 #include "frontend/diagnostics/report.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -29,6 +30,7 @@ namespace fe {
 namespace {
 
 constexpr size_t kLineWidth = 79, kContinuationIndent = 10, kSupplementIndent = 12;
+constexpr uint32_t kLongestShownLine = 1000;
 
 // Text in lines of limited width.
 class wrapped_text {
@@ -110,16 +112,23 @@ std::string header_text(int sev, message_id m, const source_position& at) {
   return text + ": ";
 }
 
-// The source line, and a caret under the column.
+// The source line, and a caret under the column. Of an endless line, as programs write them, only what is
+// around the column.
 std::string source_text(const source_position& at, size_t indent) {
-  uint32_t length;
+  uint32_t length, column = at.column;
   const char* line = at ? source_line_text(at.seq, length) : nullptr;
   if (!line) return "";
+  if (length > kLongestShownLine) {
+    uint32_t skipped = std::min(column > kLongestShownLine / 2 ? column - kLongestShownLine / 2 : 0, length - kLongestShownLine);
+    line += skipped;
+    column -= skipped;
+    length = kLongestShownLine;
+  }
   std::string margin(2 + indent, ' '), shown(line, length), caret;
   for (char& c : shown)
     if (c == '\r' || c == 0) c = ' ';
-  if (at.column) {
-    for (size_t i = 0; i + 1 < at.column && i < length; ++i) caret += line[i] == '\t' ? '\t' : ' ';
+  if (column) {
+    for (uint32_t i = 0; i + 1 < column && i < length; ++i) caret += line[i] == '\t' ? '\t' : ' ';
     caret += '^';
   }
   return margin + shown + '\n' + margin + caret + '\n';

@@ -1,6 +1,7 @@
 #include "frontend/lexer/pragma.h"
 
 #include <cstring>
+#include <exception>
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/severity.h"
@@ -42,8 +43,9 @@ class pragma_token_scan {
     start_layer(layer, layer.text.c_str());
     get_token();
   }
-  ~pragma_token_scan() {
-    if (!quiet && lex.curr_token != tok_end_of_source) error_here(msg_extra_text_after_expected_end);
+  // The message may be one too many and end the run; it isn't given when the run is ending already.
+  ~pragma_token_scan() noexcept(false) {
+    if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions()) error_here(msg_extra_text_after_expected_end);
     while (scan.depth && !scan.layers[scan.depth - 1].stops) pop_layer();
     pop_layer();
     uint32_t sequence = lex.last_token_sequence_number_used;
@@ -346,17 +348,25 @@ std::string text_of_line(bool expand) {
     for (; i < end; ++i) text[i] = ' ';
   }
   if (!expand) return text;
+  source_position at = position_of(scan.cursor);
+  text_layer& layer = push_layer(nullptr);
+  layer.stops = true;
+  layer.text = text;
+  layer.origin = at;
+  append_mark(layer.text, mark_end);
+  start_layer(layer, layer.text.c_str());
   bool names_macro = false;
-  const char* start = scan.cursor;
   pp_token t;
-  for (next_raw_token(t); t.kind != tok_newline && t.kind != tok_end_of_source; next_raw_token(t))
-    names_macro |= t.kind == tok_identifier && find_macro_symbol(t.header);
-  if (!names_macro) return text;
-  scan.cursor = start;
-  scan.macro_expansion_enabled = true;
+  for (next_raw_token(t); t.kind != tok_end_of_source; next_raw_token(t)) names_macro |= t.kind == tok_identifier && find_macro_symbol(t.header);
   std::string expanded;
-  for (next_pp_token(t); t.kind != tok_newline && t.kind != tok_end_of_source; next_pp_token(t)) expanded += ' ' + spelling(t);
-  scan.macro_expansion_enabled = false;
+  if (names_macro) {
+    scan.cursor = layer.text.c_str();
+    scan.macro_expansion_enabled = true;
+    for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) expanded += ' ' + spelling(t);
+    scan.macro_expansion_enabled = false;
+  }
+  pop_layer();
+  if (!names_macro) return text;
   return expanded;
 }
 
@@ -432,9 +442,14 @@ void note_lint_comment(const char* text, const source_position& at) {
 // --- Lists ---
 
 void append_pending_pragmas(pending_pragma* list) {
-  pending_pragma** end = &lex.curr_token_pragmas;
-  while (*end) end = &(*end)->next;
-  *end = list;
+  pending_pragma** end = lex.last_token_pragma ? &lex.last_token_pragma->next : &lex.curr_token_pragmas;
+  for (*end = list; *end; end = &(*end)->next) lex.last_token_pragma = *end;
+}
+
+static pending_pragma* take_token_pragmas() {
+  pending_pragma* list = lex.curr_token_pragmas;
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  return list;
 }
 
 pending_pragma* copy_pragma_list(const pending_pragma* list) {
@@ -462,9 +477,7 @@ static void report_misplaced(const pragma_row& row, const pending_pragma& pragma
 }
 
 void process_curr_token_pragmas() {
-  pending_pragma* list = lex.curr_token_pragmas;
-  lex.curr_token_pragmas = nullptr;
-  for (; list; list = list->next) {
+  for (pending_pragma* list = take_token_pragmas(); list; list = list->next) {
     const pragma_row& row = row_of(*list);
     if (row.binding <= either) report_misplaced(row, *list);
     else if (!list->already_processed) run(row, *list, {});
@@ -478,16 +491,15 @@ bool select_curr_construct_pragmas(bool keep) {
   if (!keep) selected = nullptr;
   pending_pragma** end = &selected;
   while (*end) end = &(*end)->next;
-  for (pending_pragma** link = &lex.curr_token_pragmas; *link;) {
-    pending_pragma* pragma = *link;
-    if (row_of(*pragma).binding > either) {
-      link = &pragma->next;
-      continue;
-    }
-    *link = pragma->next;
+  for (pending_pragma *next, *pragma = take_token_pragmas(); pragma; pragma = next) {
+    next = pragma->next;
     pragma->next = nullptr;
-    *end = pragma;
-    end = &pragma->next;
+    if (row_of(*pragma).binding > either) {
+      append_pending_pragmas(pragma);
+    } else {
+      *end = pragma;
+      end = &pragma->next;
+    }
   }
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   return construct_pragmas() != nullptr;
@@ -527,13 +539,14 @@ pending_pragma* extract_specific_pragmas(pragma_kind kind) {
 }
 
 void process_stdc_pragmas() {
-  for (pending_pragma** link = &lex.curr_token_pragmas; *link;) {
-    pending_pragma& pragma = **link;
+  for (pending_pragma *next, *taken = take_token_pragmas(); taken; taken = next) {
+    pending_pragma& pragma = *taken;
+    next = pragma.next;
+    pragma.next = nullptr;
     if (pragma.kind != pk_STDC) {
-      link = &pragma.next;
+      append_pending_pragmas(&pragma);
       continue;
     }
-    *link = pragma.next;
     pragma_token_scan tokens(pragma);
     tokens.quiet = true;
     std::string name, state;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "frontend/diagnostics/report.h"
@@ -48,12 +49,12 @@ void lexical_analysis_init() {
 source_position position_of(const char* p) {
   uint32_t seq = lex.curr_seq_number;
   size_t column = p - scan.line_start + 1;
-  if (!scan.line_changes.empty())
-    for (const line_change& change : scan.line_changes) {
-      if (change.at > p) break;
-      seq = change.seq;
-      column = p - change.at + change.columns + 1;
-    }
+  const auto& changes = scan.line_changes;
+  auto after = std::upper_bound(changes.begin(), changes.end(), p, [](const char* place, const line_change& change) { return place < change.at; });
+  if (after != changes.begin()) {
+    seq = after[-1].seq;
+    column = p - after[-1].at + after[-1].columns + 1;
+  }
   return {seq, uint16_t(column < 0xffff ? column : 0xffff)};
 }
 
@@ -144,6 +145,16 @@ bool next_is_paren() {
 
 // --- Lines ---
 
+// A zero byte would be taken for a mark. The line is the last one read.
+static void replace_nulls(char* start, const char* newline) {
+  if (!input_stack.top().text->has_nulls) return;
+  bool reported = false;
+  for (char* p = start; (p = static_cast<char*>(memchr(p, 0, newline - p))); *p = ' ') {
+    if (!reported) error_at(msg_invalid_character_in_input_line, {scan.seq_number_last_read, uint16_t(p - start + 1)});
+    reported = true;
+  }
+}
+
 // Copies the physical lines of a continued line together, and replaces trigraphs.
 static const char* join_line(const char* start, const char* newline, const char* file_end, bool trigraphs) {
   static constexpr const char kTrigraphs[] = "=(/)'<!>-", kMeant[] = "#[\\]^{|}~";
@@ -189,6 +200,7 @@ static const char* join_line(const char* start, const char* newline, const char*
     newline = static_cast<const char*>(memchr(start, '\n', file_end - start));
     ++scan.seq_number_last_read;
     ++input_stack.top().line_number;
+    replace_nulls(const_cast<char*>(start), newline);
     changes.push_back({line.size(), scan.seq_number_last_read, 0});
   }
   line += '\n';
@@ -196,15 +208,6 @@ static const char* join_line(const char* start, const char* newline, const char*
   scan.line_start = line.c_str();
   scan.line_end = line.c_str() + line.size() - 1;
   return newline + 1 < file_end ? newline + 1 : file_end;
-}
-
-// A zero byte would be taken for a mark.
-static void replace_nulls(char* start, const char* newline) {
-  bool reported = false;
-  for (char* p = start; (p = static_cast<char*>(memchr(p, 0, newline - p))); *p = ' ') {
-    if (!reported) error_at(msg_invalid_character_in_input_line, position_of(p));
-    reported = true;
-  }
 }
 
 bool next_line() {
@@ -227,7 +230,7 @@ bool next_line() {
     scan.line_start = start;
     scan.line_end = newline;
     file.next_line = newline + 1;
-    if (file.text->has_nulls) replace_nulls(const_cast<char*>(start), newline);
+    replace_nulls(const_cast<char*>(start), newline);
     const char* last = newline;
     while (last > start && is_blank(last[-1])) --last;
     if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)

@@ -74,6 +74,7 @@ struct lex_state {                   // of a translation unit
   bool comment_before_token = false;
   bool blank_before_token = false;
   pending_pragma* curr_token_pragmas = nullptr;          // read before it and not yet dealt with
+  pending_pragma* last_token_pragma = nullptr;           // the last of them
   uint32_t last_token_sequence_number_used = 0;
   uint32_t curr_seq_number = 0;                          // of the current line
   bool double_is_keyword = false;                        // from the start, not by an extension

@@ -145,7 +145,7 @@ void cache_curr_token(token_cache& cache) {
     cached_token* pragmas = alloc_cached_token();
     pragmas->variant = ctv_pragma;
     pragmas->pragmas = lex.curr_token_pragmas;
-    lex.curr_token_pragmas = nullptr;
+    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
     append(cache, pragmas);
   }
   append(cache, copy_of_curr_token());

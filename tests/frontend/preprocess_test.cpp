@@ -223,4 +223,17 @@ TEST_F(Preprocess, Limits) {
   EXPECT_EQ(run("#define f(a) a\n" + calls).code, 4);
 }
 
+// Found with random texts.
+TEST_F(Preprocess, OddTexts) {
+  using namespace std::string_literals;
+  std::string errors;
+  for (int i = 0; i < 99; ++i) errors += "#x\n";
+  const struct { std::string source; int code; } cases[] = {
+    {"a \\\n\0\3 b\n"s, 2},                              // what looks like the end of an expansion
+    {"#define g 1\n#pragma unroll /*\n*/ g\n", 2},
+    {errors + "#pragma OPENCL EXTENSION cl_khr_fp64 : enable x\n", 4},
+  };
+  for (const auto& c : cases) EXPECT_EQ(run(c.source, {"--opencl=1.2"}).code, c.code) << c.source;
+}
+
 } // namespace
