@@ -9,6 +9,17 @@ namespace sc {
 uint32_t ClientPrintf(void* printHandle, const SCPrintCallback* printRecord, const char* tag, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
 
+// The same for many texts: print("%d registers\n", 5).
+struct ClientPrinter {
+  void* handle;
+  SCPrintCallback callback;
+
+  template <class... Arguments>
+  uint32_t operator()(const char* format, Arguments... arguments) const {
+    return ClientPrintf(handle, &callback, "", format, arguments...);
+  }
+};
+
 // Writes a float with so many significant digits (at most 40) to `out`, which it returns. 1 is "1.0", and
 // very large and small numbers have an exponent: "1.000000000e10". 128 characters are enough.
 char* FloatToText(float value, int digits, char* out);

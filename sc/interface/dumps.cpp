@@ -24,19 +24,9 @@ constexpr uint32_t kListUser = 13;
 
 constexpr const char* kStages[] = {"VS", "PS", "GS"};
 
-struct Printer {
-  void* handle;
-  SCPrintCallback callback;
-
-  template <class... Arguments>
-  void operator()(const char* format, Arguments... arguments) const {
-    ClientPrintf(handle, &callback, "", format, arguments...);
-  }
-};
-
 // A kind of constants: the counts, then the tables of those stages that have one.
 template <class Record, class PrintRecord>
-void dumpConstants(const Printer& print, const char* shortName, const char* name, const uint32_t (&counts)[4],
+void dumpConstants(const ClientPrinter& print, const char* shortName, const char* name, const uint32_t (&counts)[4],
                    const SCWidePointer<const Record> (&tables)[4], PrintRecord printRecord) {
   for (int i = 0; i < 3; i++)
     print("SC_SHADERSTATE: u32Num%s%sConst = %d\n", shortName, kStages[i], counts[i]);
@@ -47,7 +37,7 @@ void dumpConstants(const Printer& print, const char* shortName, const char* name
   }
 }
 
-void dumpRegisterMask(const Printer& print, const char* name, const uint32_t (&mask)[8]) {
+void dumpRegisterMask(const ClientPrinter& print, const char* name, const uint32_t (&mask)[8]) {
   bool isFirst = true;
   for (int i = 0; i < 256; i++) {
     if (!(mask[i / 32] >> i % 32 & 1)) continue;
@@ -60,7 +50,7 @@ void dumpRegisterMask(const Printer& print, const char* name, const uint32_t (&m
   if (!isFirst) print("]\n");
 }
 
-void dumpScheduling(const Printer& print, const SCShaderDescription& d) {
+void dumpScheduling(const ClientPrinter& print, const SCShaderDescription& d) {
   const uint32_t strategy = d.scheduleStrategy;
   const auto& w = d.scheduleWindows;
   if (strategy == kListUser)
@@ -76,7 +66,7 @@ void dumpScheduling(const Printer& print, const SCShaderDescription& d) {
 
 void SCDumpSourceShader(void* printHandle, const SC_SRCSHADER* source, SCPrintCallback callback) {
   if (!source || !callback) return;
-  const Printer print{printHandle, callback};
+  const ClientPrinter print{printHandle, callback};
   print("; ------------- SC_SRCSHADER Dump ------------------\n");
   dumpConstants(print, "Int", "Integer", source->u32NumIntConst, source->intConsts,
                 [&](uint32_t n, const SCIntConst& c) {
@@ -118,7 +108,7 @@ void SCDumpHwState(void* printHandle, const SCShaderOutput* output, const void* 
                    SCPrintCallback callback) {
   if (!output || !callback) return;
   if (code) ListStage(printHandle, output, code, &callback);
-  if (copyShaderCode && output->shaderKind == SCStageGS)
+  if (copyShaderCode && output->shaderKind == SCStageGS && output->size >= sizeof(SCShaderOutputGS))
     ListCopyShader(printHandle, static_cast<const SCShaderOutputGS*>(output), copyShaderCode, &callback);
 }
 

@@ -12,6 +12,7 @@
 #include "sc/il/translate.h"
 #include "sc/interface/chip_ids.h"
 #include "sc/interface/dumps.h"
+#include "sc/interface/stage_dumps.h"
 #include "sc/isa_asm/listing.h"
 
 namespace {
@@ -103,10 +104,6 @@ void DisassembleIsa(void* printHandle, const void* code, uint32_t size, uint32_t
   if (print) sc::ListFetchShader(printHandle, code, size, sc::mapChipIdToFamily(chipId), &print);
 }
 
-// These listings aren't there yet.
-void DumpShaderData(void*, const SCShaderOutput*, SCPrintCallback) {}
-void DumpConstants(void*, const SCShaderOutput*, uint32_t, SCPrintCallback) {}
-
 void DisassembleIl(void* printHandle, const uint32_t* il, uint32_t size, SCPrintCallback print) {
   if (print) sc::il::DisassembleIlTokens(printHandle, il, size, &print);
 }
@@ -136,8 +133,8 @@ uint32_t SCGetExportFunctions(SCExportTable* table) {
   if (!table) return SCErrorNotCreated;
   *table = {Create,           Destroy,     Compile,        nullptr,        nullptr,
             DisassembleIl,    ValidateHandle, MapChipId,   TestOptionBit,  SetOptionBit,
-            sc::SCDumpSourceShader, sc::SCDumpHwState, DumpShaderData, DisassembleIsa, ExpandIlMacros,
-            GetErrorString,   ReleaseCompileState, sc::il::SCTranslateIlText, DumpConstants};
+            sc::SCDumpSourceShader, sc::SCDumpHwState, sc::SCDumpShaderData, DisassembleIsa, ExpandIlMacros,
+            GetErrorString,   ReleaseCompileState, sc::il::SCTranslateIlText, sc::SCDumpConstants};
   return 0;
 }
 

@@ -98,8 +98,8 @@ struct SCExportTable {
   // 17: turns IL text into tokens; true when the text had no error
   bool (*SCTranslateIlText)(const xlt_source* source, const xlt_client_callbacks* callbacks, uint8_t* flagA,
                             uint8_t* flagB);
-  // 18
-  void (*SCDumpConstants)(void* printHandle, const SCShaderOutput* output, uint32_t value,
+  // 18: what the client provides; the value says which part
+  void (*SCDumpConstants)(void* printHandle, const SCShaderDescription* description, uint32_t value,
                           SCPrintCallback print);
 };
 SC_RECORD_SIZE(SCExportTable, 76);

@@ -151,6 +151,7 @@ TEST(GpuBackEnd, StoredMachineCodeIsListed) {
   image[129] = 3;    // a compute shader,
   image[130] = 12;   // the chip's id, bytes of code
   image[661] = 12;
+  image[669] = 20;   // and scalar registers
   image.insert(image.end(), {0xC0420302, 0x4A040101, 0xBF810000});
   Compiler compiler;
   Binary binary(kLunden);
@@ -166,6 +167,7 @@ TEST(GpuBackEnd, StoredMachineCodeIsListed) {
                             "end\n\n"),
             std::string::npos)
       << log.text();
+  EXPECT_NE(log.text().find("\nNumSgprs             = 20;\n"), std::string::npos);
 }
 
 // An image that was stored may hold anything.
