@@ -1,5 +1,6 @@
 // Machine-level code as the client gets it: from a graph to words.
 #include "sc/compute_shader.h"
+#include "sc/isa_asm/tk4.h"
 
 using namespace sc;
 
@@ -23,6 +24,9 @@ Assembly Assemble(uint32_t family, const std::string& text) {
   result.failed = !shader.Assemble();
   result.fatal = shader.compiler.errorCode;
   result.words = shader.client.code;
+  const std::string listing = tk4_disasm(tk4_context(family), {result.words.data(), uint32_t(result.words.size())}, "",
+                                         tk4_no_type, nullptr, tk4_linear_sweep);
+  EXPECT_EQ(std::string::npos, listing.find("invalid_")) << listing;
   result.stats = shader.output.stats;
   result.graph = PrintCFG(cfg);
   for (const UserElementRecord* record : shader.compiler.shaderInfo->userElements) result.userData.push_back(record->element);
