@@ -73,7 +73,7 @@ symbol_header* read_macro_name(int sev = sev_error) {
   pp_token t;
   next_raw_token(t);
   if (t.kind == tok_identifier) {
-    if (opt.variadic_macros && !strcmp(t.header->name, "__VA_ARGS__")) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+    if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
     return t.header;
   }
   diag_at(sev, msg_exp_identifier, position_of(t));

@@ -77,6 +77,7 @@ struct scan_state {
   bool skipping_conditional_group = false;
   bool line_comments = true;           // "//"
   bool universal_characters = false;   // \u and \U in names
+  symbol_header* va_args = nullptr;    // __VA_ARGS__, when only macro definitions may name it
   uint8_t char_class[256] = {};        // scanner.cpp
   bool is_identifier_char[256] = {};
 
@@ -99,6 +100,7 @@ inline void unread_pp_token(const pp_token& t) { scan.unread = t; scan.has_unrea
 source_position position_of(const char* p);              // of a place in the current line
 source_position position_of(const pp_token& t);
 std::string spelling(const pp_token& t);
+inline bool is_va_args(const pp_token& t) { return t.header && t.header == scan.va_args; }
 inline bool is_identifier_char(char c) { return scan.is_identifier_char[uint8_t(c)]; }
 inline bool starts_universal_character(const char* p) { return *p == '\\' && (p[1] | 0x20) == 'u' && scan.universal_characters; }
 

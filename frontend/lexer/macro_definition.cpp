@@ -22,20 +22,16 @@ const char* copy_text(const char* text, size_t length) {
   return copy;
 }
 
-bool is_va_args(const pp_token& t) { return opt.variadic_macros && t.header->length == 11 && !strcmp(t.header->name, "__VA_ARGS__"); }
-
 // Reads "(a, b, ...)". False: not closed by ")".
 bool read_parameters(macro_def& def, std::vector<macro_param>& params) {
   auto add = [&](const char* name) { params.push_back({name, false}); };
-  symbol_header* va_args;
-  find_symbol("__VA_ARGS__", 11, va_args);
   pp_token t;
   next_raw_token(t);                   // "("
   next_raw_token(t);
   if (t.kind == tok_rparen) return true;
   for (;; next_raw_token(t)) {
     if (t.kind == tok_ellipsis && opt.variadic_macros) {
-      add(va_args->name);
+      add(scan.va_args->name);
       def.is_variadic = true;
       next_raw_token(t);
       break;
@@ -150,7 +146,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
       if (!pasted) params[param].needs_expansion = true;
       continue;
     }
-    if (t.kind == tok_identifier && is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+    if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
     if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant)) add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
     previous_end = t.end;

@@ -40,6 +40,7 @@ void lexical_analysis_init() {
   scan.char_class['#'] = cc_hash;
   scan.char_class['.'] = cc_dot;
   for (int c = 0; c < 256; ++c) scan.is_identifier_char[c] = scan.char_class[c] == cc_letter || scan.char_class[c] == cc_digit;
+  if (opt.variadic_macros) find_symbol("__VA_ARGS__", 11, scan.va_args);
   scan.universal_characters = is_cplusplus() || opt.c99_mode;
   scan.line_comments = is_cplusplus() || opt.c99_mode || opt.gnu_c_mode || opt.microsoft_mode;
 }
@@ -489,6 +490,7 @@ void next_pp_token(pp_token& t) {
     symbol* macro = find_macro_symbol(t.header);
     if (!macro || !expand_macro(macro, t)) break;
   }
+  if (is_va_args(t) && !scan.argument_depth) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
   if (t.from_macro && pp_output.is_open) output_token(t);
 }
 

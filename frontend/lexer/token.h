@@ -124,6 +124,7 @@ void rescan_reusable_cache(token_cache& cache);          // the same, and the ca
 void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets
 void cache_token_stream_until_matching_token(token_cache& cache);
 bool curr_token_is_identifier_named(const char* text);
+bool names_match_with_underscores(const char* name, const char* candidate); // packed and __packed__ do
 bool convert_identifier_to_keyword(token_kind kind, const char* text); // true: the current token is `kind`
 
 std::string curr_token_text();                           // for messages

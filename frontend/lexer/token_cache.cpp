@@ -225,6 +225,10 @@ token_kind next_two_tokens(token_kind kind, token_kind& second) {
   return next;
 }
 
+bool names_match_with_underscores(const char* name, const char* candidate) {
+  return std::string_view(candidate) == name || std::string_view(candidate) == "__" + std::string(name) + "__";
+}
+
 bool curr_token_is_identifier_named(const char* text) {
   return lex.curr_token == tok_identifier && !strcmp(lex.curr_token_locator.header->name, text);
 }

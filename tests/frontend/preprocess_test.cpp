@@ -104,6 +104,8 @@ TEST_F(Preprocess, Messages) {
     {"#if 1\n#endif x", 0, "extra text after expected end of preprocessing directive"},
     {"/* x", 2, "comment unclosed at end of file"},
     {"#warning w", 0, "#warning directive: w"},
+    {"__VA_ARGS__", 2, "can only appear in the replacement lists"},
+    {"#define f(a) a\nf(__VA_ARGS__)", 2, "can only appear in the replacement lists"},
   };
   for (const auto& c : cases) {
     Outcome outcome = run(c.source);

@@ -177,6 +177,12 @@ TEST_F(Tokens, LookAheadAndCaches) {
   EXPECT_EQ(lex.curr_token, tok_lparen);
 }
 
+TEST(TokenNames, MayStandInUnderscores) {
+  EXPECT_TRUE(names_match_with_underscores("packed", "packed"));
+  EXPECT_TRUE(names_match_with_underscores("packed", "__packed__"));
+  for (const char* other : {"__packed", "packed__", "pack", ""}) EXPECT_FALSE(names_match_with_underscores("packed", other));
+}
+
 TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {
   read("a b ( ; ) c ] d");
   testing::internal::CaptureStderr();
