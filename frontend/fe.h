@@ -42,7 +42,7 @@
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
 //   operands/       operand.h expr_stack.h      values while an expression is being read
 //   declarations/   decl_state.h                what is known while a declaration is being read
-//                   pending_attributes.h
+//                   pending_attributes.h pack_alignment.h
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
@@ -61,6 +62,7 @@ struct unit_state {
   source_file_state source_files;
   opencl_type_state opencl_types;
   attribute_state attributes;
+  pack_state packing;
 } unit;
 
 template <class T> void renew(T& object) {
@@ -100,6 +102,7 @@ constant_table& shared_constants = unit.shared_constants;
 source_file_state& source_files = unit.source_files;
 opencl_type_state& opencl_types = unit.opencl_types;
 attribute_state& attributes = unit.attributes;
+pack_state& packing = unit.packing;
 
 void reset_run_state(const run_request& request) {
   renew(unit);

@@ -18,6 +18,10 @@ bool take_pending_attributes(uint8_t location, il_attribute*& list) {
   return true;
 }
 
+uint8_t visibility_of_name(const std::string& name) {
+  return name == "hidden" ? 1 : name == "protected" ? 2 : name == "internal" ? 3 : name == "default" ? 4 : 0;
+}
+
 void set_default_visibility(uint8_t& visibility, bool in_class) {
   if (visibility) return;
   if (in_class && scopes.scope_depth >= 0 && scopes.top().kind == sck_class) visibility = scopes.top().default_visibility;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/diagnostics/severity.h"
@@ -199,7 +200,7 @@ void number(option_id id, bool, const char* text) {
       opt.gnu_version = value;
       break;
     default:                           // pack_alignment
-      if (value < 1 || value > 128 || (value & (value - 1))) command_line_error(msg_invalid_packing_alignment_value);
+      if (!is_valid_pack_alignment(value)) command_line_error(msg_invalid_packing_alignment_value);
       opt.default_pack_alignment = value;
   }
 }

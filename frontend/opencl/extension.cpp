@@ -38,6 +38,19 @@ void on_first_enabled(opencl_extension e) {
 #undef FE_DOUBLE_MACRO
 }
 
+// A SPIR program learns where it runs only when it runs.
+void define_spir_macros() {
+  for (const opencl_level_row& level : opencl_levels)
+    if (level.macro) define(level.macro, level.macro_value);
+  define("__OPENCL_VERSION__", "__spir_opencl_version()");
+  define("__ENDIAN_LITTLE__", "__spir_endian_little()");
+  symbol_header* header;
+  find_symbol("__IMAGE_SUPPORT__", 17, header);
+  if (symbol* macro = find_macro_symbol(header)) remove_symbol(macro);
+  define("__IMAGE_SUPPORT__", "__spir_image_support()");
+  define("__OPENCL_C_VERSION__", opencl_levels[opt.opencl_level].macro_value);
+}
+
 } // namespace
 
 bool double_is_enabled() { return lex.double_is_keyword || extension_is_enabled(ext_cl_khr_fp64) || extension_is_enabled(ext_cl_zor_fp64); }
@@ -65,7 +78,7 @@ void opencl_environment_init() {
   define("read_only", "__read_only");
   define("write_only", "__write_only");
   define("__ROUNDING_MODE__", "rte");
-  if (opt.spir_mode) return not_supported("the macros of SPIR programs");
+  if (opt.spir_mode) return define_spir_macros();
   const opencl_level_row& level = opencl_levels[opt.opencl_level];
   define("__ENDIAN_LITTLE__", "1");
   define("__OPENCL_VERSION__", level.macro_value);

@@ -206,9 +206,18 @@ TEST_F(Preprocess, CommandLineMacros) {
   EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2", {"-P", "--opencl=1.0"}).text,
             "100 __OPENCL_C_VERSION__ 100 CL_VERSION_1_2\n");
   EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2").text, "120 120 CL_VERSION_1_0 120\n");
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_2_0 __IMAGE_SUPPORT__", {"-P", "--spir", "-D__IMAGE_SUPPORT__=1"}).text,
+            "__spir_opencl_version() 120 100 200 __spir_image_support()\n");
   std::string list = run("#define f(a, ...) a ## __VA_ARGS__ #a\n#define g(x...) x + x\n", {"--list_macros"}).text;
   EXPECT_NE(list.find("#define f(a,...) a##__VA_ARGS__ #a\n#define g(x...) x + x\n"), std::string::npos);
   EXPECT_EQ(list.find("__DATE__"), std::string::npos);
+}
+
+TEST_F(Preprocess, ZeroBytesBecomeBlanks) {
+  Outcome outcome = run(std::string("a\0b\\\nc\0d", 8));
+  EXPECT_EQ(outcome.text, "a bc d\n");
+  EXPECT_NE(outcome.messages.find("line 1: error: invalid character in input line"), std::string::npos) << outcome.messages;
+  EXPECT_NE(outcome.messages.find("line 2: error: invalid character in input line"), std::string::npos) << outcome.messages;
 }
 
 TEST_F(Preprocess, Limits) {

@@ -2,6 +2,8 @@
 #include <functional>
 
 #include "fixture.h"
+#include "frontend/declarations/pack_alignment.h"
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/settings.h"
 #include "frontend/lexer/input_stack.h"
@@ -220,6 +222,49 @@ TEST_F(Tokens, PragmasWaitForTheirConstruct) {
   testing::internal::CaptureStderr();
   process_curr_token_pragmas();
   EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately"), std::string::npos);
+}
+
+TEST_F(Tokens, Packing) {
+  const struct { const char* pragmas; bool gnu; int alignment; const char* message; } cases[] = {
+    {"(4)", true, 4, ""}, {"(push, 1)", true, 1, ""}, {"(8)|(push, 1)|(pop)", true, 8, ""}, {"(8)|(push)|()", true, 0, ""}, {"(2)|(0)", true, 0, ""},
+    {"(2)|(0)", false, 0, "invalid packing alignment"}, {"(2)|(3)", true, 0, "invalid packing alignment"},
+    {"(2)|(push, a, 4)|(push, b, 8)|(pop, a)", true, 2, ""}, {"(2)|(push, a, 4)|(push, 8)|(pop, a, 16)", true, 16, ""},
+    {"(2)|(push, 4)|(pop, c)", true, 2, "\"c\" not found"}, {"(2)|(push, 4)|(pop, c)", false, 4, "\"c\" not found"},
+    {"(pop)", true, 0, "empty pack alignment stack"}, {"(show)", true, 0, "is not set"}, {"(4)|(show)", true, 4, "is 4"},
+    {"4", true, 4, "expected a \"(\""}, {"4", false, 0, "expected a \"(\""}, {"(x)", true, 0, "expected an integer constant"}, {"(4) x", true, 4, "extra text"},
+  };
+  for (const auto& c : cases) {
+    std::string source = "#pragma pack ";
+    for (const char* p = c.pragmas; *p; ++p) source += *p == '|' ? "\n#pragma pack " : std::string(1, *p);
+    read((source + "\nx").c_str());
+    opt.gnu_c_mode = c.gnu;
+    testing::internal::CaptureStderr();
+    process_curr_token_pragmas();
+    std::string said = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(effective_pack_alignment(), c.alignment) << c.pragmas;
+    EXPECT_NE(said.find(c.message), std::string::npos) << c.pragmas << said;
+    EXPECT_TRUE(*c.message || said.empty()) << c.pragmas << said;
+  }
+  read("#pragma pack(4)\nx");
+  process_curr_token_pragmas();
+  {
+    local_packing inner(2);
+    EXPECT_EQ(effective_pack_alignment(), 2);
+    packing.alignment = 1;
+  }
+  EXPECT_EQ(effective_pack_alignment(), 4);
+}
+
+TEST_F(Tokens, Visibility) {
+  read("#pragma GCC visibility push(hidden)\n#pragma GCC visibility push(default)\n#pragma GCC visibility pop\nx");
+  process_curr_token_pragmas();
+  uint8_t visibility = 0;
+  set_default_visibility(visibility, false);
+  EXPECT_EQ(visibility, visibility_of_name("hidden"));
+  read("#pragma GCC visibility pop\nx");
+  testing::internal::CaptureStderr();
+  process_curr_token_pragmas();
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("no matching visibility push"), std::string::npos);
 }
 
 TEST_F(Tokens, OpenclExtensions) {

@@ -1,0 +1,376 @@
+#include "frontend/lexer/pragma_handlers.h"
+
+#include <cstring>
+#include <exception>
+
+#include "frontend/declarations/pack_alignment.h"
+#include "frontend/declarations/pending_attributes.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/severity.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/directive.h"
+#include "frontend/lexer/input_stack.h"
+#include "frontend/lexer/pp_output.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+
+namespace fe {
+namespace {
+
+// A pragma's own tokens are the input while this lives. Everything else about the lexer stays as it was.
+class pragma_token_scan {
+ public:
+  explicit pragma_token_scan(const pending_pragma& pragma) : lex_(lex), unread_(scan.unread), has_unread_(scan.has_unread),
+        newline_(scan.newline_is_token), expansion_(scan.macro_expansion_enabled), held_(pp_output.on_hold) {
+    hold_output(true);
+    scan.has_unread = scan.newline_is_token = scan.macro_expansion_enabled = false;
+    lex.token_sources_pending = false;
+    text_layer& layer = push_layer(nullptr);
+    layer.stops = true;
+    layer.text = pragma.text;
+    layer.origin = pragma.text_position;
+    append_mark(layer.text, mark_end);
+    start_layer(layer, layer.text.c_str());
+    get_token();
+  }
+  ~pragma_token_scan() noexcept(false) {                  // the error may be one too many and end the run
+    if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions()) error_here(msg_extra_text_after_expected_end);
+    while (scan.depth && !scan.layers[scan.depth - 1].stops) pop_layer();
+    pop_layer();
+    uint32_t sequence = lex.last_token_sequence_number_used;
+    lex = lex_;
+    lex.last_token_sequence_number_used = sequence;
+    scan.unread = unread_;
+    scan.has_unread = has_unread_;
+    scan.newline_is_token = newline_;
+    scan.macro_expansion_enabled = expansion_;
+    hold_output(held_);
+    error_position = lex.curr_token_position;
+  }
+  bool quiet = false;                  // say nothing of tokens left over
+
+  bool require(token_kind kind, message_id missing, int sev = sev_error) {
+    if (lex.curr_token == kind) return get_token(), true;
+    diag_here(sev, missing);
+    return quiet = true, false;
+  }
+  bool require_name(std::string& name, message_id missing = msg_exp_identifier, int sev = sev_error) {
+    if (lex.curr_token == tok_end_of_source || !lex.curr_token_start) return require(tok_identifier, missing, sev);
+    if (!is_identifier_char(*lex.curr_token_start)) return require(tok_identifier, missing, sev);
+    name.assign(lex.curr_token_start, lex.curr_token_length);          // keywords count as names here
+    return get_token(), true;
+  }
+
+ private:
+  lex_state lex_;
+  pp_token unread_;
+  bool has_unread_, newline_, expansion_, held_;
+};
+
+void opencl_extension_pragma(pragma_token_scan& tokens) {
+  std::string name, state;
+  if (!tokens.require_name(name)) return;
+  opencl_extension extension = find_opencl_extension(name.c_str());
+  if (extension != ext_count && opencl_extension_core_level(extension) && opt.opencl_level >= opencl_extension_core_level(extension)) {
+    warning_here(msg_opencl_extension_enabled_in_core);
+    tokens.quiet = true;
+    return;
+  }
+  source_position at = lex.curr_token_position;
+  if (!tokens.require(tok_colon, msg_exp_colon) || !tokens.require_name(state)) return;
+  if (state == "enable") {
+    error_position = at;
+    if (extension != ext_count) enable_opencl_extension_by_pragma(extension);
+    else error_at(name == "cl_khr_f16" ? msg_opencl_extension_cl_khr_f16_not_supported : msg_opencl_unrecognized_extension_enable, at);
+  } else if (state == "disable") {
+    if (extension != ext_count) disable_opencl_extension(extension);
+    else diag_at(diag.strict_mode_severity, msg_opencl_unrecognized_extension_ignore, at);
+  } else {
+    error_at(msg_unrecognized_token, at);
+  }
+}
+
+} // namespace
+
+il_pragma* add_pragma_to_il(const pending_pragma& pragma, void* entity, il_entry_kind kind, bool at_file_scope) {
+  int32_t depth = at_file_scope ? 0 : scopes.scope_depth;
+  source_corresp* names = entity && kind != iek_statement ? source_corresp_of_entry(entity, kind) : nullptr;
+  while (!at_file_scope && depth > 0 && (scopes.stack[depth].kind == sck_pragma || scopes.stack[depth].kind == sck_condition ||
+                                         scopes.stack[depth].kind == sck_function_prototype)) --depth;
+  il_pragma* entry = alloc_pragma(pragma.kind, entity);
+  entry->position = pragma.position;
+  entry->text = copy_string_to_il(true, pragma.text);
+  entry->entity_kind = kind;
+  entry->entity = entity;
+  add_to_pragma_list(entry, depth, names);
+  return entry;
+}
+
+namespace pragma_handlers {
+
+void format_arguments(const pending_pragma&, const pragma_target&) {}      // the IL entry says it
+
+// pack(push, name, 4)  pack(pop, name, 4)  pack(show)  pack(4)  pack()
+void pack(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode, lenient = gnu || opt.microsoft_mode, changed = false;
+  // Lenient compilers go on without a bracket or comma.
+  auto punctuation = [&](token_kind kind, message_id missing) {
+    if (lex.curr_token == kind) return get_token(), true;
+    diag_here(lenient ? sev_warning : sev_error, missing);
+    return lenient || (tokens.quiet = true, false);
+  };
+  if (!punctuation(tok_lparen, msg_exp_lparen)) return;
+  std::string action;
+  if (lex.curr_token == tok_identifier) action = lex.curr_token_locator.header->name;
+  if (action == "push" || action == "pop" || action == "show") {
+    const symbol_header* name = nullptr;
+    get_token();
+    bool has_more = lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source;
+    if (action == "show") {
+      warning_here_str(msg_current_value_of_pragma_pack, packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
+      if (has_more && opt.microsoft_mode) warning_here(msg_arguments_for_pragma_pack_show);
+    }
+    if (has_more) {
+      if (!punctuation(tok_comma, msg_exp_comma)) return;
+      if (lex.curr_token == tok_identifier) {
+        name = lex.curr_token_locator.header;
+        get_token();
+        if (lex.curr_token != tok_rparen && !punctuation(tok_comma, msg_exp_comma)) return;
+      }
+    }
+    if (action == "push") packing.stack.push_back({name, packing.alignment});
+    if (action == "pop") {
+      auto& stack = packing.stack;
+      size_t found = stack.size();
+      while (name && found > 0 && stack[found - 1].name != name) --found;
+      int sev = lenient ? sev_warning : sev_error;
+      if (stack.empty()) diag_here(sev, msg_empty_pack_alignment_stack);
+      else if (!found) diag_at_str(sev, msg_not_found_on_pack_alignment, lex.curr_token_position, name->name);
+      if (found || (lenient && !stack.empty())) {
+        if (found) stack.resize(found);
+        packing.alignment = stack.back().alignment;
+        stack.pop_back();
+        changed = true;
+      }
+    }
+    changed |= action == "push";
+  }
+  if (lex.curr_token == tok_int_constant) {
+    bool too_large;
+    int64_t value = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
+    if (action != "show" || !opt.microsoft_mode) {
+      bool valid = !too_large && (is_valid_pack_alignment(value) || (gnu && value == 0));
+      if (!valid) diag_here(opt.microsoft_mode ? sev_warning : sev_error, msg_invalid_packing_alignment_value);
+      if (valid || !opt.microsoft_mode) packing.alignment = valid ? uint8_t(value) : 0;
+      changed |= valid;
+    }
+    get_token();
+  } else if (lex.curr_token == tok_rparen) {
+    if (action.empty()) packing.alignment = 0, changed = true;
+  } else if (action != "show") {
+    error_here(msg_exp_int_constant);
+    tokens.quiet = true;
+    return;
+  }
+  if (!punctuation(tok_rparen, msg_exp_rparen) || !changed) return;
+  const scope_stack_entry& scope = scopes.top();
+  const source_corresp* owner = scope.kind == sck_class ? source_corresp_of_entry(scope.assoc_type, iek_type)
+                              : scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].routine : nullptr;
+  if (owner && owner->symbol) remark_at_entity(msg_effect_of_this_pragma_pack, pragma.position, owner->symbol);
+}
+
+void ident(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  if (lex.curr_token != tok_string_literal || lex.curr_token_constant.char_kind != chk_plain) {
+    error_here(msg_invalid_source_file_identifier_string);
+    tokens.quiet = true;
+    return;
+  }
+  get_token();
+}
+
+void once(const pending_pragma&, const pragma_target&) {
+  if (input_stack.files.empty() || !input_stack.top().is_include) return;
+  input_stack.top().guard_state = igs_once;
+  input_stack.top().history->is_once = true;
+}
+
+// Where the parser allows the pragma it calls stdc_state before this is reached.
+void stdc(const pending_pragma& pragma, const pragma_target&) { diag_at(diag.strict_mode_severity, msg_stdc_pragma_may_only_appear, pragma.position); }
+
+void stdc_state(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  tokens.quiet = true;
+  std::string name, state;
+  if (!tokens.require_name(name, msg_unrecognized_stdc_pragma, diag.strict_mode_severity)) return;
+  stdc_pragma_state* variable = name == "FP_CONTRACT" ? &il.curr_fp_contract_state : name == "FENV_ACCESS" ? &il.curr_fenv_access_state
+                              : name == "CX_LIMITED_RANGE" ? &il.curr_cx_limited_range_state : nullptr;
+  if (!variable) return diag_at(diag.strict_mode_severity, msg_unrecognized_stdc_pragma, pragma.position);
+  if (!tokens.require_name(state, msg_stdc_state_expected, diag.strict_mode_severity)) return;
+  if (state != "ON" && state != "OFF" && state != "DEFAULT") return diag_at(diag.strict_mode_severity, msg_stdc_state_expected, pragma.position);
+  *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
+  add_pragma_to_il(pragma, nullptr, iek_none, false)->byte_value = *variable;
+}
+
+void opencl(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  if (lex.curr_token != tok_identifier) {
+    tokens.quiet = true;
+    return;
+  }
+  std::string name, state;
+  tokens.require_name(name);
+  if (name == "EXTENSION") return opencl_extension_pragma(tokens);
+  if (name == "FP_CONTRACT") {
+    if (!tokens.require_name(state)) return;
+    if (state == "ON" || state == "OFF" || state == "DEFAULT") {
+      if (opt.spir_mode) extensions.spir_fp_contract = state != "OFF";
+      return;
+    }
+  }
+  error_at(msg_unrecognized_token, pragma.text_position);
+  tokens.quiet = true;
+}
+
+void unroll(const pending_pragma& pragma, const pragma_target& target) {
+  if (!target.statement || target.statement->kind != stmk_for) return error_at(msg_pragma_must_precede_forloop, pragma.position);
+  pragma_token_scan tokens(pragma);
+  uint32_t factor = 0;
+  if (lex.curr_token == tok_int_constant) {
+    bool too_large;
+    int64_t value = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
+    if (!too_large && value >= 1 && value < 0x7fffffff) factor = uint32_t(value);
+    else error_here(msg_invalid_unrollfactor);
+    get_token();
+  } else if (lex.curr_token != tok_end_of_source) {
+    error_here(msg_invalid_unrollfactor);
+    tokens.quiet = true;
+  }
+  target.statement->for_loop->unroll_factor = int32_t(factor);
+}
+
+void gcc(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  std::string name, action, kind;
+  tokens.quiet = true;
+  if (!tokens.require_name(name, msg_unrecognized_gcc_pragma, sev_warning)) return;
+  if (name != "visibility") return warning_at(msg_unrecognized_gcc_pragma, pragma.position);
+  if (!tokens.require_name(action, msg_unrecognized_gcc_visibility_pragma_directive, sev_warning)) return;
+  auto& stack = attributes.ELF_visibility_stack;
+  if (action == "push") {
+    if (!tokens.require(tok_lparen, msg_exp_lparen, sev_warning) || !tokens.require_name(kind, msg_unrecognized_visibility, sev_warning)) return;
+    uint8_t visibility = visibility_of_name(kind);
+    if (!visibility) return warning_at(msg_unrecognized_visibility, pragma.position);
+    stack.push_back(visibility);
+    if (!tokens.require(tok_rparen, msg_exp_rparen, sev_warning)) return;
+  } else if (action == "pop") {
+    if (stack.empty()) warning_at(msg_ELF_visibility_stack_empty, pragma.position);
+    else stack.pop_back();
+  } else {
+    return warning_at(msg_unrecognized_gcc_visibility_pragma_directive, pragma.position);
+  }
+  if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_after_expected_end);
+}
+
+void diagnostics(const pending_pragma& pragma, const pragma_target&) {
+  static constexpr int kRequests[] = {sev_none, sev_remark, sev_warning, sev_soft_error, 1, 0}; // once, default
+  int request = kRequests[pragma.kind - pk_diag_suppress];
+  pragma_token_scan tokens(pragma);
+  match_token(tok_assign);
+  do {
+    if (lex.curr_token == tok_int_constant) {
+      bool too_large;
+      int64_t number = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
+      if (too_large || number < 1 || number > 0xffff || set_diagnostic_severity(int(number), request, false)) warning_here(msg_invalid_error_number);
+    } else if (lex.curr_token == tok_identifier) {
+      if (set_diagnostic_severity_by_tag(lex.curr_token_locator.header->name, request, false)) warning_here(msg_invalid_error_tag);
+    } else {
+      warning_here(msg_expected_error_number_or_error);
+    }
+    if (lex.curr_token != tok_end_of_source) get_token();
+  } while (match_token(tok_comma));
+  if (lex.curr_token != tok_end_of_source) warning_here(msg_exp_comma);
+  tokens.quiet = true;
+}
+
+void debug(const pending_pragma& pragma, const pragma_target&) {
+  if (!trace.debug_tracing) return error_at(msg_debug_option_must_specified, pragma.position);
+  if (!*pragma.text) return;
+  if (pragma.kind == pk_db_opt) proc_debug_option(pragma.text);
+  else add_debug_entity_request(pragma.text);
+}
+
+void macro_stack(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  if (!tokens.require(tok_lparen, msg_exp_lparen)) return;
+  if (lex.curr_token != tok_string_literal) {
+    tokens.require(tok_string_literal, msg_exp_string_literal);
+    return;
+  }
+  if (lex.curr_token_constant.char_kind != chk_plain) {
+    error_here(msg_wide_string_not_allowed);
+    tokens.quiet = true;
+    return;
+  }
+  const char* name = lex.curr_token_constant.string_text;
+  symbol_header* header;
+  find_symbol(name, strlen(name), header);
+  get_token();
+  if (!tokens.require(tok_rparen, msg_exp_rparen)) return;
+  if (pragma.kind == pk_push_macro) push_macro(header);
+  else if (!pop_macro(header)) warning_at_str(msg_no_prior_push_macro, pragma.position, name);
+}
+
+void map_region(const pending_pragma& pragma, const pragma_target&) {
+  bool start = pragma.kind == pk_start_map_region;
+  if (start == directives.in_map_region) warning_at(start ? msg_pragma_start_map_region_already_active_pragma : msg_no_pragma_start_map_region_currently_active, pragma.position);
+  directives.in_map_region = start;
+}
+
+void comment(const pending_pragma& pragma, const pragma_target&) {
+  pragma_token_scan tokens(pragma);
+  std::string kind;
+  if (!tokens.require(tok_lparen, msg_exp_lparen) || !tokens.require_name(kind)) return;
+  if (kind != "compiler" && kind != "exestr" && kind != "lib" && kind != "linker" && kind != "user") {
+    error_at_str(msg_unrecognized_pragma_comment_type, pragma.position, kind.c_str());
+    tokens.quiet = true;
+    return;
+  }
+  if (match_token(tok_comma) && !tokens.require(tok_string_literal, msg_exp_string_literal)) return;
+  tokens.require(tok_rparen, msg_exp_rparen);
+}
+
+void conform(const pending_pragma&, const pragma_target&) {}               // a matter of C++
+
+void include_alias(const pending_pragma& pragma, const pragma_target&) {
+  const char* p = pragma.text;
+  auto name = [&](std::string& text) {
+    while (*p == ' ' || *p == '\t') ++p;
+    char close = *p == '<' ? '>' : *p == '"' ? '"' : 0;
+    const char* end = close ? strchr(p + 1, close) : nullptr;
+    if (!end) return error_at(msg_expected_file_name, pragma.position), false;
+    text.assign(p, end + 1);
+    for (p = end + 1; *p == ' ' || *p == '\t';) ++p;
+    return true;
+  };
+  auto require = [&](char c, message_id missing) { return *p == c ? (++p, true) : (error_at(missing, pragma.position), false); };
+  std::string from, to;
+  while (*p == ' ' || *p == '\t') ++p;
+  if (!require('(', msg_exp_lparen) || !name(from) || !require(',', msg_exp_comma) || !name(to) || !require(')', msg_exp_rparen)) return;
+  if (from[0] != to[0]) return error_at(msg_both_file_names_in_include_alias, pragma.position);
+  directives.include_aliases[from] = to.substr(1, to.size() - 2);
+}
+
+} // namespace pragma_handlers
+
+} // namespace fe
