@@ -4,6 +4,7 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/settings.h"
+#include "frontend/il/il_state.h"
 #include "frontend/lexer/literal.h"
 
 namespace fe {
@@ -52,6 +53,7 @@ uint32_t read_universal_character(const char*& p, universal_character_place plac
 }
 
 const char* read_spelled_identifier(const char* start, const char* p, std::string& name) {
+  il.header.universal_char_names_used = true;
   name.assign(start, p);
   bool reports = !scan.skipping_conditional_group && !scan.depth;      // a macro's text was seen before
   while (is_identifier_char(*p) || starts_universal_character(p)) {
