@@ -58,13 +58,13 @@ void Compiler::MissingStep(const char* name) {
 
 SCShaderOutput* Compiler::GetStageOutputRecord() const {
   const bool merged = groupCompile && SCTargetConstants(family).SupportsMergedStages();
-  const uint32_t mode = description()->hwStageMode;
   switch (stage()) {
     case SCStagePS: return stageOutputs[HwPixel];
     case SCStageCS: return stageOutputs[HwCompute];
     case SCStageGS: return stageOutputs[merged ? HwExportGeometry : HwGeometry];
     case SCStageHS: return stageOutputs[merged ? HwLocalHull : HwHull];
   }
+  const uint32_t mode = description()->hwStageMode;
   if (mode == 2 || mode == 7) return stageOutputs[merged ? HwExportGeometry : HwExport];
   if (mode == 0 && stage() == SCStageVS) return stageOutputs[merged ? HwLocalHull : HwLocal];
   return stageOutputs[HwVertex];

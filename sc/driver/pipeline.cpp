@@ -4,6 +4,9 @@
 // Simplified, they are translated into the chip's own instructions, each on one value (sc/core/inst.h). These are
 // rewritten until the hardware has every instruction and operand that is left, then ordered, given registers and
 // encoded.
+//
+// The list stands at the end. In it, on<36> is the internal switch 36: the optimisation level or one of the client's
+// options turns it on (sc/core/switches.h).
 #include "sc/driver/pipeline.h"
 
 #include "sc/core/cfg.h"
@@ -72,8 +75,8 @@ bool allocationAsksForOrder(Compiler* c) { return c->IsSwitchOn(132) && c->cfg->
 
 // ---- Steps whose pass isn't built yet
 
-constexpr void (*leftOut)(Compiler*) = nullptr;                     // code is right without it, only slower
-void missing(Compiler* c) { c->MissingStep(c->step); }              // it would be wrong: the compile ends here
+constexpr void (*leftOut)(Compiler*) = nullptr;          // code is right without it, if slower: the step is skipped
+void missing(Compiler* c) { c->MissingStep(c->step); }   // code would be wrong: the compile ends with the step's name
 
 // ---- Small steps
 
@@ -125,8 +128,8 @@ void FillOutputRecord(Compiler* c) {
 const PipelineStep kNumberValues[] = {
     {"number values in loops",                 any<on<16>, on<17>, on<18>>,            false, leftOut},
     {"cut blocks that never run",              any<on<16>, on<17>, on<18>>,            false, leftOut},
-    {"remove redundant values",                on<18>,                                 false, leftOut},
-    {"move code to where it runs least",       on<17>,                                 false, leftOut},
+    {"move code to where it runs least",       on<18>,                                 false, leftOut},
+    {"reuse values of dominators",             on<17>,                                 false, leftOut},
     {"find dominators",                        on<40>,                                 false, FindDominators},
     {"remove exits that no loop takes",        on<40>,                                 false, leftOut},
     {"remove dead code and needless phis",     all<on<43>, no<debugMarkers>>,          true,  CleanupPhis},
