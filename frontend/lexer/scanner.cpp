@@ -137,7 +137,7 @@ bool next_is_paren() {
       if (!end) return false;
       p = end + 2;
     } else if (*p == '/' && p[1] == '/' && scan.line_comments) {
-      p = strchr(p, '\n');
+      while (*p != '\n' || (p[-1] == '\\' && p + 1 < file_end)) ++p;
     } else {
       return *p == '(';
     }

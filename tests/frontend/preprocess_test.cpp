@@ -65,6 +65,7 @@ TEST_F(Preprocess, Text) {
     // An invocation over several lines; comments; continued lines.
     {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
     {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
+    {"#define f(x) x\nf\n// c \\\n(1)\nz", "f\n\nz\n"},
     // Conditions.
     {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 && (2,1)\ne\n#endif", "b\ne\n"},
     {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == 0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif", "a\nc\n"},
@@ -242,6 +243,7 @@ TEST_F(Preprocess, OddTexts) {
   const struct { std::string source; int code; } cases[] = {
     {"a \\\n\0\3 b\n"s, 2},                              // what looks like the end of an expansion
     {"#define g 1\n#pragma unroll /*\n*/ g\n", 2},
+    {"#define f()\nf\n//\0\n"s, 2},
     {errors + "#pragma OPENCL EXTENSION cl_khr_fp64 : enable x\n", 4},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source, {"--opencl=1.2"}).code, c.code) << c.source;
