@@ -7,6 +7,7 @@
 
 #include "sc/core/cfg.h"
 #include "sc/core/text.h"
+#include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 
 using namespace sc;
@@ -52,16 +53,18 @@ SCCFG* build(Compiler* compiler, uint32_t count) {
     before[1] = before[0];
     before[0] = inst;
   }
+  cfg->AddToInstSet(before[0]);
   return cfg;
 }
 
 }  // namespace
 
 int main() {
-  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %10s\n", "instructions", "bytes", "ns build",
-         "ns walk", "ns check", "ns print", "ns release");
+  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %8s %8s %8s %10s\n", "instructions", "bytes",
+         "ns build", "ns walk", "ns dom", "ns uses", "ns clean", "ns check", "ns print", "ns release");
   for (uint32_t count : {10000u, 100000u, 1000000u}) {
-    double best[5] = {1e18, 1e18, 1e18, 1e18, 1e18};
+    double best[8];
+    std::fill(best, best + 8, 1e18);
     auto lap = [&best](int i, auto&& step) {
       const auto start = std::chrono::steady_clock::now();
       step();
@@ -80,14 +83,18 @@ int main() {
             for (uint32_t s = 0; s < inst->GetSrcCount(); ++s) sum += inst->GetSrc(s)->reg;
       });
       if (run < 3) {
-        lap(2, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });
-        lap(3, [&] { sum += PrintCFG(cfg).size(); });
+        lap(2, [&] { cfg->RebuildDominatorsAndLoops(); });
+        lap(3, [&] { SCUseMap(compiler, compiler->passArena()).Rebuild(); });
+        lap(4, [&] { if (cfg->CleanupPhis()) abort(); });
+        lap(5, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });
+        lap(6, [&] { sum += PrintCFG(cfg).size(); });
       }
-      lap(4, [&] { delete compiler; });
+      lap(7, [&] { delete compiler; });
       bytes = used;
       if (!sum) abort();
     }
-    printf("%12u %8.0f %8.1f %8.1f %8.0f %8.0f %10.1f\n", count, double(bytes) / count, best[0] / count, best[1] / count,
-           best[2] / count, best[3] / count, best[4] / count);
+    printf("%12u %8.0f", count, double(bytes) / count);
+    for (int i = 0; i < 7; ++i) printf(" %8.1f", best[i] / count);
+    printf(" %10.1f\n", best[7] / count);
   }
 }

@@ -29,9 +29,12 @@ struct IntTraits {
 };
 
 // For keys that are looked up by identity: their addresses decide only where an entry lies, so such a table
-// must not be walked.
+// must not be walked. Neighbours in memory get neighbouring buckets: passes look keys up in about that order.
 struct IdTraits {
-  static uint32_t Hash(const void* key) { return HashInt(uint32_t(uintptr_t(key))); }
+  static uint32_t Hash(const void* key) {
+    uint32_t address = uint32_t(uintptr_t(key));
+    return (address >> 6) + (address >> 17);
+  }
   static bool Equal(const void* a, const void* b) { return a == b; }
 };
 

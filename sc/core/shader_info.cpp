@@ -184,15 +184,29 @@ SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {
     }
 }
 
-void SCShaderInfoPS::ClearInputUsage(uint32_t markerValue) {
-  switch (markerValue) {
-    case 0: case 1: case 2: case 3: positionMask &= ~(1u << markerValue); break;
+uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) const {
+  for (uint32_t i = 0; i < 15; ++i) registers[i] = -1;
+  auto take = [&](bool used, uint32_t slot, uint32_t width) {
+    if (used) registers[slot] = next, next += width;
+  };
+  for (uint32_t slot : {8, 9, 10, 14, 11, 12, 13}) take(interpolationMask >> (slot - 8) & 1, slot, slot == 14 ? 3 : 2);
+  take(lineStipple, 4, 1);
+  for (uint32_t slot = 0; slot < 4; ++slot) take(positionMask >> slot & 1, slot, 1);
+  take(frontFace, 6, 1);
+  take(ancillary, 7, 1);
+  take(sampleCoverage, 5, 1);
+  return next;
+}
+
+void SCShaderInfoPS::ClearInputUsage(uint32_t slot) {
+  switch (slot) {
+    case 0: case 1: case 2: case 3: positionMask &= ~(1u << slot); break;
     case 4: lineStipple = false; break;
     case 5: sampleCoverage = false; break;
     case 6: frontFace = false; break;
     case 7: ancillary = sampleIndexRate = false; break;
     case 8: case 9: case 10: case 11: case 12: case 13: case 14:
-      interpolationMask &= ~(1u << (markerValue - 8));
+      interpolationMask &= ~(1u << (slot - 8));
       if (!(interpolationMask & 0x9)) sampleInterpolation = false;
       break;
   }

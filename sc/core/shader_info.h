@@ -214,7 +214,11 @@ class SCShaderInfoPS : public SCShaderInfo {
   uint32_t FillOutput(SCShaderOutput* output) override;
   bool UsesPopsTransform() const override;
   void WriteInterfaceMappings() override;
-  void ClearInputUsage(uint32_t markerValue);   // of an input that nothing reads any longer
+  // The hardware delivers the inputs in use packed, from register `next` on; -1 for the others. Slots are the
+  // markers' values: 0 to 3 position, 4 line stipple, 5 coverage, 6 front face, 7 ancillary, 8 to 14 as in
+  // interpolationMask. Answers the register behind the last one.
+  uint32_t AssignInputSlots(uint32_t next, int32_t registers[15]) const;
+  void ClearInputUsage(uint32_t slot);   // of an input that nothing reads any longer
 
   bool hoistedSamples = false;
   int32_t maxInputIndex = -1;

@@ -280,6 +280,12 @@ TEST_F(Clean, RemovedPixelInputs) {
   EXPECT_EQ(1u, info.interpolationMask);
   EXPECT_TRUE(info.sampleInterpolation && info.frontFace && !info.paramGen);
   EXPECT_EQ(SCBlockLostInput, cfg->GetMainEntryBlock()->flags);
+
+  int32_t registers[15];
+  info.interpolationMask = 0x48;
+  EXPECT_EQ(12u, info.AssignInputSlots(3, registers));
+  const int32_t expected[15] = {8, 9, -1, 10, -1, -1, 11, -1, -1, -1, -1, 6, -1, -1, 3};
+  EXPECT_TRUE(std::equal(expected, expected + 15, registers));
 }
 
 TEST_F(Clean, BranchesTestTheConditionItself) {
