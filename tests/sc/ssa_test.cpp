@@ -1,6 +1,9 @@
 // The use map, single assignment, and the clean-up after it.
 #include "sc/core/ssa.h"
 
+#include <map>
+#include <random>
+
 #include "sc/core/shader_info.h"
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
@@ -197,6 +200,132 @@ TEST_F(Clean, StraightCode) {
     size_t end = expected.back() == '}' ? expected.size() - 1 : std::string::npos;
     expected += end == std::string::npos ? " {tracked=1}\n" : " tracked=1}\n";
     EXPECT_EQ(expected, Block(c[0])) << c[0];
+  }
+}
+
+// Random chains of copies: whatever the clean-up makes of them, the last instructions read the same values.
+struct Copies {
+  std::mt19937 random{1};
+  std::map<const SCOperand*, uint64_t> values;
+
+  uint32_t Pick(uint32_t count) { return random() % count; }
+  static uint64_t Low(uint64_t value, uint32_t bytes) { return bytes < 8 ? value & ((uint64_t(1) << 8 * bytes) - 1) : value; }
+
+  uint64_t Read(const SCInst* inst, uint32_t i) {
+    const SCSource& source = inst->src(i);
+    uint32_t limit = inst->GetSrcSizeLimit(i);
+    if (!limit) limit = source.size;
+    uint64_t value = Low((source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd)) >> 8 * source.subloc, source.size);
+    uint32_t unused = 64 - 8 * source.size;
+    if (inst->GetSrcExtend(i) == 2) value = int64_t(value << unused) >> unused;
+    const uint64_t sign = uint64_t(1) << (8 * limit - 1);
+    if (inst->GetSrcAbs(i)) value &= ~sign;
+    if (inst->GetSrcNeg(i)) value ^= sign;
+    return Low(value, limit);
+  }
+  void Run(const SCInst* inst) {
+    uint64_t a = Read(inst, 0), b = inst->GetSrcCount() > 1 ? Read(inst, 1) : 0, result = a;
+    if (inst->opcode == op::MERGE) result = a | b << 8 * inst->src(0).size;
+    if (inst->opcode == op::V_AND_B32) result = a & b;
+    if (inst->opcode == op::V_OR_B32) result = a | b;
+    if (inst->opcode == op::V_XOR_B32) result = a ^ b;
+    if (inst->opcode == op::V_PERM_B32) {
+      result = 0;
+      for (uint32_t byte = 0; byte < 4; ++byte)
+        result |= ((b | a << 32) >> 8 * (Read(inst, 2) >> 8 * byte & 7) & 0xFF) << 8 * byte;
+    }
+    values[inst->GetDst()] = Low(result, inst->GetDst()->size);
+  }
+  void Source(SCInst* inst, uint32_t i, const std::vector<SCOperand*>& from) {
+    uint32_t limit = inst->opcode == op::MERGE ? 4 : inst->GetSrcSizeLimit(i);
+    SCOperand* operand = from[Pick(from.size())];
+    bool scalar = inst->IsScalar();
+    bool whole = scalar || limit == 8;   // only vector instructions extend, and to 4 bytes at most
+    if (Pick(4) == 0 || (scalar && !operand->IsScalarRegister()) || (whole && operand->size < limit))
+      return inst->SetSrcImmSized(i, limit == 8 ? random() * 0x100000001ull : Low(random(), limit), limit == 8 ? 8 : 4);
+    uint32_t size = std::min<uint32_t>(limit, operand->size);
+    if (inst->IsVectorAlu() && !whole && size > 1 && Pick(3) == 0) size /= 2;
+    uint32_t subloc = Pick(operand->size / size) * size;
+    inst->SetSrcFull(i, operand, subloc, size, size < limit && inst->IsVectorAlu() ? 1 + Pick(2) : 0);
+    if (!inst->IsVectorAlu() || (inst->row().srcType != SCTypeFloat && inst->GetSrcCount() > 1)) return;
+    if (inst->GetSrcExtend(i) == 0 && inst->row().srcType != SCTypeUnsigned) {
+      inst->SetSrcNeg(i, Pick(4) == 0);
+      inst->SetSrcAbs(i, Pick(4) == 0);
+    }
+  }
+};
+
+TEST_F(Clean, RandomCopies) {
+  Copies copies;
+  for (int round = 0; round < 5000 && !HasFailure(); ++round) {
+    cfg = compiler.cfg = new (compiler.compileArena()) SCCFG(&compiler);
+    SCBlock* block = cfg->NewBlock();
+    FuncRegion* function = new (compiler.compileArena()) FuncRegion(cfg, block, block);
+    function->isMain = true;
+    cfg->functions.Append(function);
+    block->region = function;
+    compiler.nextInstId = 0;
+    copies.values.clear();
+    std::vector<SCOperand*> operands;
+    auto add = [&](uint32_t opcode, uint32_t k, uint32_t size) {
+      SCInst* inst = SCInst::Create(&compiler, opcode);
+      inst->SetDstRegSized(0, k, compiler.NewRegister(k), size);
+      block->Append(inst);
+      return inst;
+    };
+    for (uint32_t i = 0; i < 4; ++i) {
+      operands.push_back(add(op::INPUT_REGISTER, i < 3 ? kind::VectorTemp : kind::ScalarTemp, i & 1 ? 4 : 8)->GetDst());
+      copies.values[operands.back()] = Copies::Low(copies.random() * 0x123456789ull, operands.back()->size);
+    }
+    for (uint32_t i = 0; i < 6; ++i) {
+      const uint16_t opcodes[] = {op::V_MOV_B32, op::V_MOV_B64, op::V_MOV_B16, op::S_MOV_B32, op::MERGE, op::MERGE,
+                                  op::V_AND_B32, op::V_OR_B32,  op::V_XOR_B32, op::V_PERM_B32, op::V_MOV_B32};
+      uint32_t opcode = opcodes[copies.Pick(11)];
+      bool wide = opcode == op::MERGE || opcode == op::V_MOV_B64;
+      SCInst* inst = add(opcode, opcode == op::S_MOV_B32 ? kind::ScalarTemp : kind::VectorTemp,
+                         wide ? 8 : opcode == op::V_MOV_B16 ? 2 : 4);
+      if (opcode == op::V_AND_B32 || opcode == op::V_OR_B32 || opcode == op::V_XOR_B32) {
+        const uint32_t halves[] = {0, 0xFFFF, 0x7FFF, 0x8000, 0x1234};
+        inst->SetSrcImm(0, halves[copies.Pick(5)] | halves[copies.Pick(5)] << 16);
+        copies.Source(inst, 1, operands);
+      } else {
+        copies.Source(inst, 0, operands);
+        if (opcode == op::MERGE || opcode == op::V_PERM_B32) copies.Source(inst, 1, operands);
+        const uint32_t selectors[] = {0x0504, 0x0100, 0x0706, 0x0302};
+        if (opcode == op::V_PERM_B32) inst->SetSrcImm(2, selectors[copies.Pick(4)] | selectors[copies.Pick(4)] << 16);
+      }
+      if (opcode == op::MERGE)   // both halves whole
+        for (uint32_t h = 0; h < 2; ++h)
+          if (inst->src(h).size != 4) inst->SetSrcImm(h, copies.random());
+      copies.Run(inst);
+      operands.push_back(inst->GetDst());
+    }
+    std::vector<uint64_t> before, after;
+    std::vector<SCInst*> readers;
+    for (uint32_t opcode : {op::V_ADD_F32, op::V_ADD_F16, op::V_ADD_U32, op::V_ADD_F64, op::V_MOV_B32, op::MERGE}) {
+      SCInst* inst = add(opcode, kind::VectorTemp, 8);
+      for (uint32_t i = 0; i < (opcode == op::V_MOV_B32 ? 1 : 2); ++i) {
+        copies.Source(inst, i, {operands.end() - 4, operands.end()});
+        before.push_back(copies.Read(inst, i));
+      }
+      cfg->AddToInstSet(inst);
+      readers.push_back(inst);
+    }
+    std::string text = PrintCFG(cfg);
+    cfg->CleanupPhis();
+    EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
+    for (SCInst* inst : block->insts)
+      if (inst->opcode != op::INPUT_REGISTER && !cfg->InInstSet(inst)) copies.Run(inst);
+    for (SCInst* inst : readers) {
+      if (inst->opcode == op::MERGE && inst->GetSrcCount() == 1) {
+        after.push_back(uint32_t(inst->GetSrc(0)->imm));
+        after.push_back(inst->GetSrc(0)->imm >> 32);
+        continue;
+      }
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) after.push_back(copies.Read(inst, i));
+    }
+    EXPECT_EQ(before, after) << text << PrintCFG(cfg);
+    if (round % 1000 == 999) compiler.passArena()->ReleaseAll();
   }
 }
 
