@@ -57,7 +57,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   SCBlockPhaseData* phaseData = nullptr;   // the running pass's own
   int32_t visitStamp = -1;           // visited in the current walk when it equals the graph's
   bool ifHeaderMark = false;         // the branch depends on a sample and on a pixel input
-  uint32_t word = 0;
 
   Compiler* compiler() const;
 

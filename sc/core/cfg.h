@@ -54,7 +54,7 @@ class SCCFG {
     Ssa = 1 << 5,
   };
   uint8_t pipelineFlags = 0;
-  uint32_t word = 0;
+  bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none
 
   uint32_t blockCount = 0;              // the next new block's id; ids have gaps
   uint32_t frameCount = 0;              // the next call frame's

@@ -85,7 +85,6 @@ class WhileLoop : public SESERegion {
   int32_t unrollSetting = -1;         // 1: not to be unrolled
   int32_t remainingTrips = -1;        // of a loop that was unrolled in part
   uint8_t loopFlags[7] = {};          // the loop passes' own
-  uint32_t word = 0;
 
   bool HasSeveralLatchPreds() const { return latch->preds.size() > 1; }
   uint32_t CountBreakBlocks() const;

@@ -159,7 +159,7 @@ void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
   const SCOperand* place = inst->GetDst();
   int32_t dataClass = UserDataClass(inst->markerKind);
   Check(dataClass != kUnknown);
-  if (dataClass < 0 || compiler->cfg->word || !place || place->kind != kind::Sgpr) return;
+  if (dataClass < 0 || compiler->cfg->userDataIsRecorded || !place || place->kind != kind::Sgpr) return;
   constexpr uint32_t kFloatConstant = 6;
   uint32_t id = inst->markerKind == kFloatConstant ? (inst->markerValue & 0x3FFFF) * 4 : inst->markerValue & 0xFFFFFF;
   uint32_t first = place->reg - target->GetMergedStageOffset(), count = (place->size + 3) / 4;
