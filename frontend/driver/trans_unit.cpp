@@ -28,7 +28,7 @@ bool tracing_units() { return trace.debug_level >= 1 || (trace.debug_tracing && 
 // What readers of the IL need to know of the settings.
 void describe_language_in_il_header() {
   il_header_record& header = il.header;
-  header.il_version = front_end_version;
+  header.il_version = copy_string_to_il(true, front_end_version);
   header.compile_time = copy_string_to_il(true, compilation_time_text());
   header.plain_char_is_signed = opt.signed_chars;
   header.not_cplusplus = !is_cplusplus();

@@ -7,7 +7,9 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -24,6 +26,15 @@ bool is_static_storage(const il_variable* v) {
 
 void set_missing_parent(source_corresp* entity, il_entry_kind kind, il_scope* scope) {
   if (!entity->parent_scope && !entity->is_in_local_scope_ref) set_parent_scope(entity, kind, scope);
+}
+
+// What a function's scope lists must go with its body, whatever region is current.
+template <class T> T* alloc_with_body(const il_scope* function, T* (*alloc)()) {
+  int32_t saved = il.curr_il_region;
+  set_curr_il_region(function->assoc_routine->body_region);
+  T* record = alloc();
+  set_curr_il_region(saved);
+  return record;
 }
 
 } // namespace
@@ -93,10 +104,7 @@ void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scop
     return;
   }
   // The entity outlives the body, so the body must refer to it.
-  int32_t saved = il.curr_il_region;
-  set_curr_il_region(scopes.stack[scopes.function_scope_index].il_region);
-  il_local_scope_ref* ref = alloc_local_scope_ref();
-  set_curr_il_region(saved);
+  il_local_scope_ref* ref = alloc_with_body(function, alloc_local_scope_ref);
   ref->scope = scope;
   ref->entity = entity;
   ref->entity_kind = kind;
@@ -179,7 +187,7 @@ void add_to_asm_entry_list(il_asm_entry* entry) {
 }
 
 void add_to_label_list(il_label* label) {
-  il_scope* scope = scopes.curr_function_il_scope;
+  il_scope* scope = label->is_block_local ? scope_of_declarations() : scopes.curr_function_il_scope;
   if (!scope) return;
   set_parent_scope(label, iek_label, scope);
   scope->labels.append(label);
@@ -250,10 +258,23 @@ void turn_class_definition_into_declaration(il_type* class_type) {
 }
 
 void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position) {
-  not_supported("entering a type's name");               // needs the scopes' symbol lists
-  type->symbol->position = position;
-  link_entity_to_symbol(type, type->symbol);
+  symbol* s = type->symbol;
+  s->position = position;
+  link_symbol_into_scope(s, depth, false);
+  link_entity_to_symbol(type, s);
+  set_parent_namespace_of_symbol(s, type, nullptr);
+  type->is_referenced = s->is_referenced;
   add_to_type_list(type, depth);
+}
+
+// C keeps the order of declaration, but for types that appear in a prototype.
+void move_type_to_end_of_type_list(il_type* type, int32_t depth) {
+  bool in_prototype = type->in_function_prototype || (depth >= 0 && scopes.stack[depth].kind == sck_function_prototype);
+  if ((!is_cplusplus() && !in_prototype) || type_contains_error(type)) return;
+  il_scope* scope = il_scope_for_depth(depth, type);
+  if (!scope || scope->types.last == type) return;
+  scope->types.remove(type);
+  scope->types.append(type);
 }
 
 // --- Entities made directly in a scope ---
@@ -284,8 +305,9 @@ il_local_static_variable_init* make_local_static_variable_init(il_variable* vari
   return init;
 }
 
-il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated) {
-  il_vla_dimension* dimension = alloc_vla_dimension();
+il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated, const source_position& position) {
+  il_vla_dimension* dimension = alloc_with_body(scopes.curr_function_il_scope, alloc_vla_dimension);
+  dimension->position = position;
   dimension->type = array;
   dimension->size_expr = size_expr;
   dimension->is_evaluated = is_evaluated;
@@ -294,8 +316,14 @@ il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bo
   return dimension;
 }
 
+// The copy has the bound that was evaluated for the original.
+void copy_vla_dimension(const il_type* from, il_type* to) {
+  il_vla_dimension* original = vla_dimension_of_type(from);
+  if (original) make_vla_dimension(to, nullptr, original->is_evaluated, original->position)->original = original;
+}
+
 il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope) {
-  il_local_expr_node_ref* ref = alloc_local_expr_node_ref();
+  il_local_expr_node_ref* ref = alloc_with_body(scope, alloc_local_expr_node_ref);
   ref->expr = expr;
   ref->kind = kind;
   ref->referrer_kind = iek_type;

@@ -31,7 +31,8 @@ void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scop
 void create_function_orphaned_list_headers(il_scope* function_scope); // before the body may be freed
 void turn_class_definition_into_declaration(il_type* class_type);
 
-void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position);
+void enter_type_into_scope(il_type* type, int32_t depth, const source_position& position); // and its symbol
+void move_type_to_end_of_type_list(il_type* type, int32_t depth); // when it was completed, behind what it's made of
 
 // Entities made directly in a scope.
 il_variable* make_variable(il_type* type, storage_class storage, int32_t depth); // depth -1: in no list
@@ -39,7 +40,8 @@ il_variable* make_unnamed_variable(il_type* type, bool static_wanted);
 il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope,
                                                                il_constant* constant, il_dynamic_init* dynamic_init);
 il_scope* local_scope_of(const source_corresp* entity);  // the scope in a body that a static local belongs to
-il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated);
+il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated, const source_position& position);
+void copy_vla_dimension(const il_type* from, il_type* to);
 il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope);
 
 } // namespace fe

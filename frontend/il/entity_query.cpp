@@ -102,7 +102,7 @@ il_vla_dimension* vla_dimension_of_type(const il_type* type) {
   il_scope* function = scopes.curr_function_il_scope;
   il_vla_dimension* dimension = function ? function->vla_dimensions.first : nullptr;
   while (dimension && dimension->type != type) dimension = dimension->next;
-  return dimension;
+  return dimension && dimension->original ? dimension->original : dimension;
 }
 
 il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list) {

@@ -170,12 +170,12 @@ void add_to_based_type_list(il_type* base, derivation_kind kind, il_type* derive
 }
 
 il_type* make_pointer_type(il_type* base, pointer_modifier modifier) {
-  if (il_type* found = find_based_type(base, dk_pointer, 0, modifier)) return found;
+  if (il_type* found = base ? find_based_type(base, dk_pointer, 0, modifier) : nullptr) return found;
   il_type* type = alloc_type(tk_pointer);
   type->pointed_type = base;
   type->pointer_modifier = modifier;
   set_type_size(type);
-  add_to_based_type_list(base, dk_pointer, type);
+  if (base) add_to_based_type_list(base, dk_pointer, type);
   return type;
 }
 
@@ -207,7 +207,8 @@ il_type* make_array_type(il_type* element, uint64_t bound) {
 
 il_type* rebuild_array_type(il_type* array, il_type* element) {
   il_type* level = skip_typerefs_until(array, [](const il_type* t) { return t->has_explicit_alignment; });
-  bool aligned = level->kind == tk_typeref;              // by a typedef above this level
+  bool is_old_gnu = (opt.gnu_c_mode || opt.gnu_cplusplus_mode) && opt.gnu_version < 40000;
+  bool aligned = level->kind == tk_typeref && !is_old_gnu; // by a typedef above this level
   il_type* source = skip_typerefs(level);
   il_type* copy = alloc_type(tk_array);
   copy_type_contents(source, copy, true);
@@ -222,7 +223,9 @@ il_type* rebuild_array_type(il_type* array, il_type* element) {
 }
 
 il_type* make_qualified_type(il_type* type, type_qualifier_set requested) {
-  il_type* element = type->kind == tk_array ? innermost_array_element_type(type) : type;
+  // An array is as qualified as its elements, a typedef'd one as well.
+  bool is_array = is_array_type(type);
+  il_type* element = is_array ? innermost_array_element_type(type) : type;
   type_qualifier_set present = own_qualifiers(element);
   // An object lies in one address space: the first one given stands.
   if (opt.named_address_spaces && (present & tq_address_space)) requested &= ~tq_address_space;
@@ -250,15 +253,16 @@ il_type* make_qualified_type(il_type* type, type_qualifier_set requested) {
       add_to_based_type_list(base, dk_qualified, qualified);
     }
     result = qualified;
-    if (type->kind == tk_array) {
+    if (is_array) {
       result = rebuild_array_type(type, qualified);
-      add_to_based_type_list(type, dk_qualified_array, result);
+      add_to_based_type_list(result, dk_qualified_array, type); // messages write it as the typedef it came from
     }
   }
   constexpr uint32_t kOpenCL12 = 3;
   type_qualifier_set all = own_qualifiers(result);
-  if (opt.opencl_level > kOpenCL12 && (all & tq_pipe) && !(all & (tq_read_only | tq_write_only))) not_supported("pipe types");
-  return result;
+  if (opt.opencl_level <= kOpenCL12 || !(all & tq_pipe) || (all & (tq_read_only | tq_write_only))) return result;
+  not_supported("the element types of pipes");           // the OpenCL module must record `result`
+  return make_pointer_type(make_qualified_type(result, address_space_qualifier(as_global) | tq_pipe | tq_read_only));
 }
 
 il_type* type_with_qualifiers_of(il_type* type, const il_type* model) {
@@ -302,7 +306,7 @@ void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults) {
     to->routine_supplement->param_types = copy_param_type_list(from->routine_supplement->param_types, keep_defaults);
     component = skip_typerefs(to->return_type);
   } else if (to->kind == tk_array) {
-    if (to->has_vla_dimension) not_supported("copying a variable-length array type");
+    if (to->has_vla_dimension) copy_vla_dimension(from, to);
     component = skip_typerefs(innermost_array_element_type(to));
     fixup = dtf_array_element;
   }
@@ -377,7 +381,7 @@ il_type* make_routine_type_repeating(il_type* type, il_type* other, uint32_t cou
 // --- Types with something taken off ---
 
 il_type* skip_unqualified_typerefs(il_type* type) {
-  if (type->kind == tk_array) {
+  if (is_array_type(type)) {
     il_type* element = innermost_array_element_type(type);
     return is_cplusplus() && type_qualifiers(element, false) ? rebuild_array_type(type, skip_unqualified_typerefs(element)) : type;
   }

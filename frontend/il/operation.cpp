@@ -7,6 +7,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -107,8 +108,9 @@ il_expr_node* make_reference_to_operation(il_expr_node* operand) {
 }
 
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field) {
-  if (il.new_entries_are_lowered && (can_undo(object, eok_address_of) || can_undo(object, eok_indirect)) && is_class_type(object->operands->type))
-    object = object->operands;
+  bool replaceable = is_operation(object, eok_address_of) ? is_class_type(object->operands->type)
+                   : is_operation(object, eok_indirect) && is_pointer_type(object->operands->type);
+  if (il.new_entries_are_lowered && replaceable && object->is_implicit) object = object->operands;
   bool through_pointer = is_pointer_type(object->type);
   il_type* object_type = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
   il_expr_node* field_node = alloc_expr_node(enk_field);
@@ -125,6 +127,27 @@ il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field)
   node->is_lvalue = false;
   node->type = rvalue_type_of(node->type);
   return node;
+}
+
+// s.a, or s->a, where the unnamed member u of s holds a, becomes s.u.a.
+static void insert_field_selection_level(il_expr_node* selection, il_field* member) {
+  il_expr_node *object = selection->operands, *field_node = object->next;
+  il_expr_node* inner = make_field_selection(object, member);
+  inner->is_lvalue = selection->op == eok_points_to_field || object->is_lvalue;
+  inner->next = field_node;
+  selection->op = eok_dot_field;
+  selection->operands = inner;
+}
+
+il_expr_node* make_field_selection_through_anonymous_unions(il_expr_node* object, il_field* field) {
+  il_expr_node* selection = make_field_selection(object, field);
+  il_expr_node* outermost = selection;
+  for (const symbol* s = field->symbol; s && s->kind == sk_field && s->anonymous_parent; outermost = outermost->operands) {
+    s = s->anonymous_parent;
+    if (s->kind != sk_field) break;                      // a variable: the object itself is unnamed
+    insert_field_selection_level(outermost, s->field);
+  }
+  return selection;
 }
 
 il_expr_node* make_vector_projection_operation(il_expr_node* vector, il_type* type, const char* selector) {
@@ -477,18 +500,18 @@ bool is_stable_lvalue(const il_expr_node* expr) {
 
 } // namespace
 
-bool expr_has_side_effects(const il_expr_node* expr) {
+bool walk_expr_for_side_effects(const il_expr_node* expr) {
   return has_side_effects(expr) || any_below(expr, [](const il_expr_node* node) { return has_side_effects(node); });
 }
 
 bool dynamic_init_has_side_effects(const il_dynamic_init* init) {
   if (init->destructor || init->kind == dik_constructor) return true;
   if (init->kind == dik_constant) return init->constant->kind == ck_error;
-  return (init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor) && expr_has_side_effects(init->expr);
+  return (init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor) && walk_expr_for_side_effects(init->expr);
 }
 
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue) {
-  if (!address_mode) return !expr_has_side_effects(expr);
+  if (!address_mode) return !walk_expr_for_side_effects(expr);
   if (expr->kind == enk_constant || expr->kind == enk_routine) return true;
   if (expr->is_lvalue && !rvalue) return is_stable_lvalue(expr);
   if (expr->kind == enk_variable) return !expr->variable->name;

@@ -24,6 +24,7 @@ il_expr_node* make_ref_indirection_operation(il_expr_node* operand);
 il_expr_node* make_reference_to_operation(il_expr_node* operand);
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field);   // of an object or a pointer to one
 il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field);
+il_expr_node* make_field_selection_through_anonymous_unions(il_expr_node* object, il_field* field);
 il_expr_node* make_vector_projection_operation(il_expr_node* vector, il_type* type, const char* selector);
 il_expr_node* make_vector_subscript_operation(il_expr_node* vector, il_type* type, il_expr_node* index);
 
@@ -64,7 +65,7 @@ bool operation_allowed_in_constant_expr(const il_expr_node* node);
 bool is_object_designator(const il_expr_node* expr);
 il_type* lvalue_object_type(const il_expr_node* expr);   // of the object that it designates; null: none
 il_routine* routine_of_call_operand(const il_expr_node* expr);               // null: not named
-bool expr_has_side_effects(const il_expr_node* expr);
+bool walk_expr_for_side_effects(const il_expr_node* expr);
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue);
 bool expr_contains_error(const il_expr_node* expr);      // false in C
 bool expr_contains_statement_expression(const il_expr_node* expr);

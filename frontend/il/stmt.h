@@ -175,7 +175,8 @@ struct il_label : source_corresp {
   il_statement* statement;
   bool is_first_reference : 1;       // 0x1   1 in a new label
   bool is_address_taken : 1;
-  unsigned : 5;
+  unsigned : 4;
+  bool is_block_local : 1;           // 0x40  declared by "__label__"
   bool is_unused : 1;                // 0x80  attribute "unused"
 };
 
@@ -222,6 +223,7 @@ struct il_named_register_list {
 
 struct il_vla_dimension {
   il_vla_dimension* next;
+  il_vla_dimension* original;        // of the array type that this one's was copied from, or null
   il_type* type;                     // the array type
   il_expr_node* size_expr;           // the bound
   il_variable* variable;             // holds the value

@@ -29,6 +29,18 @@ struct written_type {
       qualifiers |= type->qualifiers;
       may_alias += type->may_alias;
     }
+    if (type->kind == tk_array && !out.expand_typedefs) find_array_typedef();
+  }
+
+  // `const A`, where A names an array, is an array of const elements that remembers the name.
+  void find_array_typedef() {
+    auto of_elements = [](const il_type* t) { return type_qualifiers(innermost_array_element_type(t), false); };
+    for (const il_based_type_list_member* member = type->based_types; member; member = member->next) {
+      if (member->derivation_kind != dk_qualified_array || member->type->kind != tk_typeref || !member->type->name) continue;
+      qualifiers |= of_elements(type) & ~of_elements(member->type);
+      type = member->type;
+      return;
+    }
   }
 
   void may_alias_to_text(text_output_control& out) const {

@@ -29,6 +29,12 @@ uint8_t opencl_image_access_kind(const il_type* type) {
   return 0;
 }
 
+uint8_t opencl_counter_type_kind(const il_type* type) {
+  if (!opt.opencl_level || type->kind != tk_typeref) return 0;
+  type = skip_to_opencl_type_name(type);
+  return type == opencl_types.counter32_type ? 1 : type == opencl_types.counter64_type ? 2 : 0;
+}
+
 bool is_opencl_opaque_type(const il_type* type) {
   if (process.spir_sizet_mode && is_size_t_or_ptrdiff_t_type(type)) return true;
   if (is_type(type, opencl_types.event_type)) return true;

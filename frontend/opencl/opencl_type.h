@@ -13,6 +13,7 @@ struct opencl_type_state {             // of a translation unit
   il_type* sampler_type = nullptr;
   il_type* event_type = nullptr;
   il_type* half_type = nullptr;
+  il_type *counter32_type = nullptr, *counter64_type = nullptr;
   il_type* image_types[8] = {};        // the plain typedefs, in the order of opencl/image_types.def
 };
 extern opencl_type_state& opencl_types;
@@ -21,6 +22,7 @@ extern opencl_type_state& opencl_types;
 bool is_size_t_or_ptrdiff_t_type(const il_type* type);
 bool is_opencl_opaque_type(const il_type* type);
 uint8_t opencl_image_access_kind(const il_type* type);   // 0 no image type, 1 read-only, 2 write-only, 3 plain
+uint8_t opencl_counter_type_kind(const il_type* type);   // 0 no counter, 1 counter32_t, 2 counter64_t
 il_type* opencl_vector_type(il_type* element, uint32_t count);
 
 } // namespace fe

@@ -62,7 +62,7 @@ symbol* make_anonymous_parent_object_symbol(symbol_kind kind, const source_posit
 
 symbol* make_unnamed_symbol(symbol_kind kind, const source_position& position) {
   symbol_header* header = alloc_symbol_header();
-  header->name = "<unnamed>";
+  header->name = unnamed_tag_symbol_header()->name;
   header->length = strlen(header->name);
   return make_symbol_in_declaration_scope(kind, header, position);
 }

@@ -19,9 +19,9 @@ template <class T> T* alloc_permanent() { return new (alloc_in_region(0, sizeof(
 
 symbol_header* make_header(const char* name, uint32_t length) {
   symbol_header* header = alloc_symbol_header();
-  auto* text = static_cast<char*>(alloc_in_region(0, length + 1));
+  // An IL entry, since the entities of this name will point to it.
+  auto* text = static_cast<char*>(alloc_in_primary_file_scope_region(length + 1));
   memcpy(text, name, length);
-  text[length] = 0;
   header->name = text;
   header->length = length;
   header->hash = hash_name(name, length);

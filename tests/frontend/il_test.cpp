@@ -120,11 +120,11 @@ TEST_F(FrontEnd, ImplicitOperationsUndoThemselves) {
   il_expr_node* comma = make_comma_operation(make_integer_operand(1, ik_int), make_variable_lvalue_operand(v));
   EXPECT_TRUE(comma->is_lvalue);
   EXPECT_TRUE(comma->operands->is_value_discarded);
-  EXPECT_FALSE(expr_has_side_effects(comma));
+  EXPECT_FALSE(walk_expr_for_side_effects(comma));
   il_expr_node* increment = make_operation(eok_post_incr, v->type, make_variable_lvalue_operand(v));
-  EXPECT_TRUE(expr_has_side_effects(make_comma_operation(increment, make_integer_operand(2, ik_int))));
+  EXPECT_TRUE(walk_expr_for_side_effects(make_comma_operation(increment, make_integer_operand(2, ik_int))));
   v->type = make_qualified_type(v->type, tq_volatile);
-  EXPECT_TRUE(expr_has_side_effects(make_variable_operand(v)));
+  EXPECT_TRUE(walk_expr_for_side_effects(make_variable_operand(v)));
   close_function();
 }
 
@@ -140,6 +140,32 @@ TEST_F(FrontEnd, FieldsTakeTheObjectsQualifiers) {
   selection = make_field_selection(make_variable_address_operand(v), field);
   EXPECT_EQ(selection->op, eok_points_to_field);
   EXPECT_TRUE(f_identical_types(selection->type, TypeReader::read("__constant const int")));
+}
+
+// struct { struct { union { int a; }; }; } s: the names of the unnamed members are filled in, outermost first.
+TEST_F(FrontEnd, MembersOfAnonymousUnionsAreReachedThroughThem) {
+  auto member = [](il_type* type, symbol* parent) {
+    il_field* field = alloc_field();
+    field->type = type;
+    symbol* s = alloc_symbol(sk_field, unnamed_field_symbol_header(), null_source_position);
+    s->field = field;
+    s->anonymous_parent = parent;
+    field->symbol = s;
+    return field;
+  };
+  il_field* outer = member(alloc_type(tk_struct), nullptr);
+  il_field* inner = member(alloc_type(tk_union), outer->symbol);
+  il_field* a = member(integer_type(ik_int), inner->symbol);
+  il_variable* s = make_variable(make_qualified_type(alloc_type(tk_struct), tq_const), sc_static, 0);
+  il_expr_node* node = make_field_selection_through_anonymous_unions(make_variable_address_operand(s), a);
+  EXPECT_EQ(node->type, make_qualified_type(a->type, tq_const));
+  for (const il_field* field : {a, inner, outer}) {
+    EXPECT_EQ(node->op, field == outer ? eok_points_to_field : eok_dot_field);
+    EXPECT_EQ(node->operands->next->field, field);
+    EXPECT_TRUE(node->is_lvalue);
+    node = node->operands;
+  }
+  EXPECT_EQ(node->op, eok_address_of);
 }
 
 TEST_F(FrontEnd, ScopesListTheirEntities) {
@@ -177,6 +203,28 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   make_local_static_variable_init(counter, block, zero, nullptr);
   EXPECT_EQ(get_variable_initializer(counter, nullptr, constant, dynamic), initk_static);
   EXPECT_EQ(constant, zero);
+
+  il_type* vla = alloc_type(tk_array);                   // a copied array type has the bound of the first
+  vla->element_type = i;
+  vla->is_vla = vla->bound_is_expr = true;
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  il_vla_dimension* dimension = make_vla_dimension(vla, make_variable_operand(a), true, {1, 1});
+  EXPECT_FALSE(prefix_of(dimension).is_file_scope);
+  il_type* qualified = make_qualified_type(vla, tq_const);
+  switch_to_il_region(saved);
+  EXPECT_EQ(vla_dimension_of_type(qualified), dimension);
+
+  il_type* tag = alloc_type(tk_struct);
+  symbol_header* name;
+  find_symbol("tag", 3, name);
+  tag->symbol = alloc_symbol(sk_class_or_struct, name, null_source_position);
+  tag->symbol->type = tag;
+  enter_type_into_scope(tag, scopes.decl_scope_index, {2, 1});
+  EXPECT_EQ(name->symbols, tag->symbol);
+  EXPECT_STREQ(tag->name, "tag");
+  EXPECT_EQ(local_scope_of(tag), block);
+  EXPECT_EQ(block->types.last, tag);
   pop_scope();
   close_function();
 

@@ -84,6 +84,9 @@ TEST_F(Text, NamesOfTypes) {
   EXPECT_EQ(of(make_pointer_type(typedef_of(TypeReader::read("float4"), "color"))), "float4 *");
   EXPECT_EQ(of(typedef_of(TypeReader::read("float4"), "_color")), "_color");
   EXPECT_EQ(of(typedef_of(TypeReader::read("int (*)(int)"), "F")), "F");
+  il_type* table = make_qualified_type(typedef_of(TypeReader::read("const int [4]"), "table"), tq_volatile);
+  EXPECT_EQ(of(make_pointer_type(table)), "volatile table *");
+  EXPECT_EQ(of(table, expanded), "const volatile int [4]");
 
   text_output_control old;
   old.kr_c_form = true;

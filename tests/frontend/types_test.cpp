@@ -136,6 +136,10 @@ TEST_F(FrontEnd, DerivedTypesAreSharedAndQualifiersJoin) {
   EXPECT_EQ(array->kind, tk_array);
   EXPECT_EQ(array->element_type, c);
   EXPECT_EQ(array->size, 16u);
+  il_type* named = alloc_type(tk_typeref);               // typedef int named[4];
+  named->referenced_type = make_array_type(i, 4);
+  named->name = "named";
+  EXPECT_TRUE(f_identical_types(make_qualified_type(named, tq_const), array));
   EXPECT_EQ(string_literal_type(5), string_literal_type(5));
   EXPECT_EQ(type_qualifiers(string_literal_type(5), false), tq_const | address_space_qualifier(as_constant));
 }
