@@ -6,10 +6,14 @@
 #define SC_CORE_OBJECT_DESCRIPTOR_H
 
 #include "sc/core/bitset.h"
+#include "sc/core/hash_table.h"
 
 namespace sc {
 
 class SCCFG;
+class ObjectDescriptor;
+
+using ObjectMap = HashMap<const ObjectDescriptor*, ObjectDescriptor*, IdTraits>;   // copies; not to be walked
 
 class ObjectDescriptor {
  public:
@@ -45,6 +49,12 @@ class ObjectDescriptor {
   // Places objects one after another and lets the parent grow around them.
   static void LayOutFromStart(const Vector<ObjectDescriptor*>& list, uint64_t start, ObjectDescriptor* parent);
   static void LayOutFromEnd(const Vector<ObjectDescriptor*>& list, uint64_t start, ObjectDescriptor* parent);
+  // With everything inside, at the same place of a new parent or as a root. Scratch globals aren't copied: the
+  // program's arrays are shared, others leave null.
+  ObjectDescriptor* Clone(SCCFG* cfg, ObjectDescriptor* newParent, ObjectMap& copies);
+
+ private:
+  void Insert(ObjectDescriptor* child);     // by its start
 };
 
 class ScratchGlobalObjectDescriptor : public ObjectDescriptor {
@@ -65,12 +75,24 @@ struct SCCallValue {
   uint32_t firstRegister;   // in registers
   uint32_t size;            // bytes
   ObjectDescriptor* memory; // in memory
+
+  // Takes free registers for a value that wants registers of that state's kind. False: there are none.
+  bool AssignRegisters(State target, BitVector* taken);
 };
 
 // The calling interface of one function. Calls through a pointer have copies of their own.
 class SCCallFrame {
  public:
   SCCallFrame(SCCFG* cfg, uint32_t frameId);   // with its three objects
+  SCCallFrame* Clone(SCCFG* cfg) const;
+
+  // InScalar or InVector: the return address and parameters, then results, which may lie in the parameters'
+  // registers. False: some value got none.
+  bool AssignRegisters(SCCallValue::State target, BitVector* parameterSet, BitVector* resultSet);
+  // The interface keeps at least that many registers for itself; all others are preserved.
+  void CompleteRegisterUsage(uint32_t minScalar, uint32_t minVector);
+  // What a call takes from the stack, in bytes of a lane.
+  uint64_t GetStackSize(uint32_t stackAlignment, uint32_t waveSize) const;
 
   uint32_t id;
   uint32_t state = 0;       // 3: leave the register sets alone; 4: called through a pointer; 5: the main function
@@ -87,8 +109,8 @@ class SCCallFrame {
   Sets used;                // registers of the interface
   Sets preserved;           // … and all others
   Sets third;
-  uint32_t spill[4] = {};   // accounts of register allocation
-  uint32_t spillE = 0, spillF = 0;
+  uint32_t spillTop = 0, spillBase = 0;           // dwords of a lane that registers were spilled to: from, to
+  uint32_t spillTopBytes = 0, spillBaseBytes = 0; // … of the wave's scalars
   ObjectDescriptor* argsInMemory;
   ObjectDescriptor* outgoing;
   ObjectDescriptor* locals;
