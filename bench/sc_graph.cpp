@@ -60,8 +60,9 @@ SCCFG* build(Compiler* compiler, uint32_t count) {
 }  // namespace
 
 int main() {
-  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %8s %8s %8s %10s\n", "instructions", "bytes",
-         "ns build", "ns walk", "ns dom", "ns uses", "ns clean", "ns check", "ns print", "ns release");
+  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %8s %8s %8s %10s\n", "instructions",
+         "bytes", "ns build", "ns walk", "ns dom", "ns uses", "ns clean", "ns check", "ns print",
+         "ns release");
   for (uint32_t count : {10000u, 100000u, 1000000u}) {
     double best[8];
     std::fill(best, best + 8, 1e18);

@@ -262,7 +262,8 @@ bool SCBlock::IsOnThenChain() const {
 
 namespace {
 const WhileLoop* LoopOf(const SCBlock* block) {
-  return block->region && block->region->IsWhileLoop() ? static_cast<const WhileLoop*>(block->region) : nullptr;
+  return block->region && block->region->IsWhileLoop() ? static_cast<const WhileLoop*>(block->region)
+                                                       : nullptr;
 }
 }  // namespace
 

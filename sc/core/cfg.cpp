@@ -47,9 +47,12 @@ void SCCFG::MoveBlockBefore(SCBlock* block, SCBlock* other) {
 
 SCBlock* SCCFG::SplitBlockAt(SCBlock* block, SCInst* inst) {
   // Is there such a block already?
-  auto isOnlyWay = [](SCBlock* from, SCBlock* to) { return from->succs.size() == 1 && to->preds.size() == 1; };
+  auto isOnlyWay = [](SCBlock* from, SCBlock* to) {
+    return from->succs.size() == 1 && to->preds.size() == 1;
+  };
   if (!inst && block->succs.size() == 1 && isOnlyWay(block, block->succs[0])) return block->succs[0];
-  if (inst && inst == block->GetFirstInst() && block->preds.size() == 1 && isOnlyWay(block->preds[0], block)) return block;
+  if (inst && inst == block->GetFirstInst() && block->preds.size() == 1 && isOnlyWay(block->preds[0], block))
+    return block;
 
   SCBlock* tail = NewBlockAfter(block);
   const SCInst* first = inst ? inst : block->GetLastInst();
@@ -84,7 +87,8 @@ SCBlock* SCCFG::SplitBlockAt(SCBlock* block, SCInst* inst) {
       block->region = region->parent;
       region->entry = tail;
     }
-    if (isExit && (region->IsIf() || region->IsJumpTable() || region->IsWhileLoop())) tail->region = region->parent;
+    if (isExit && (region->IsIf() || region->IsJumpTable() || region->IsWhileLoop()))
+      tail->region = region->parent;
     else if (isExit) region->exit = tail;
     if (region->IsWhileLoop() && static_cast<WhileLoop*>(region)->latch == block)
       static_cast<WhileLoop*>(region)->latch = tail;
@@ -139,7 +143,8 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
     SCBlock* block = stack.back();
     if (block != stop) {
       // The body of a loop is entered first and waits below the way out: it comes behind it.
-      bool entered = loopsAsUnit && block->IsLoopHeader() && block->succs.size() > 1 && enterFirst(block, block->region);
+      bool entered =
+          loopsAsUnit && block->IsLoopHeader() && block->succs.size() > 1 && enterFirst(block, block->region);
       if (enterFirst(block, nullptr) || entered) continue;
     }
     out.PushBack(block);

@@ -99,9 +99,13 @@ class DList {
 
 // The next member of whatever list a node is in, or null. (The tail's own link is null.)
 template <class T>
-T* NextInList(const T* member) { return member->next && member->next->next ? static_cast<T*>(member->next) : nullptr; }
+T* NextInList(const T* member) {
+  return member->next && member->next->next ? static_cast<T*>(member->next) : nullptr;
+}
 template <class T>
-T* PrevInList(const T* member) { return member->prev && member->prev->prev ? static_cast<T*>(member->prev) : nullptr; }
+T* PrevInList(const T* member) {
+  return member->prev && member->prev->prev ? static_cast<T*>(member->prev) : nullptr;
+}
 
 }  // namespace sc
 

@@ -43,10 +43,10 @@ void SCDominatorBase::Number(Vector<uint32_t>& parent) {
   }
 }
 
-// A block's semidominator is the lowest number from which a path leads to it through higher numbers only. From
-// the last block to the first, it follows from the predecessors' and what `label` gathers along the paths to
-// them, which are shortened on the way. The immediate dominator is then the first block up the tree that isn't
-// behind the semidominator.
+// A block's semidominator is the lowest number from which a path leads to it through higher numbers only.
+// From the last block to the first, it follows from the predecessors' and what `label` gathers along the
+// paths to them, which are shortened on the way. The immediate dominator is then the first block up the tree
+// that isn't behind the semidominator.
 void SCDominatorBase::Compute() {
   for (SCBlock* block : cfg_->blocks) Links(block) = {};
   numbers_.Clear();

@@ -2,7 +2,7 @@
 //
 //     SCDominator(cfg).Compute();        block->dom       along successors, from each function's entry
 //     SCPostDominator(cfg).Compute();    block->postDom   along predecessors, from each function's exit
-//     SCDominatorSeq(cfg).Compute();     block->seqDom    as dom, with the extra edges behind the ordinary ones
+//     SCDominatorSeq(cfg).Compute();     block->seqDom    as dom, over the ordinary and then the extra edges
 //
 // A diamond h → t, f → j is numbered h 1, t 2, j 3, f 4, and h's children are t, j, f: children follow the
 // order of the depth-first walk. Compute clears the tree's old links first.
@@ -21,7 +21,7 @@ class SCDominatorBase {
   uint32_t GetNumber(const SCBlock* block) const {                      // from 1; 0: not reached
     return block->id < numbers_.size() ? numbers_[block->id] : 0;
   }
-  const Vector<SCBlock*>& GetPostOrder() const { return postOrder_; }   // in the order in which the walk left them
+  const Vector<SCBlock*>& GetPostOrder() const { return postOrder_; }   // as the walk left them
 
  protected:
   enum Tree { Dom, PostDom, SeqDom };
@@ -32,7 +32,9 @@ class SCDominatorBase {
     const Vector<SCBlock*>* first;
     const Vector<SCBlock*>* second;
     uint32_t size() const { return first->size() + (second ? second->size() : 0); }
-    SCBlock* operator[](uint32_t i) const { return i < first->size() ? (*first)[i] : (*second)[i - first->size()]; }
+    SCBlock* operator[](uint32_t i) const {
+      return i < first->size() ? (*first)[i] : (*second)[i - first->size()];
+    }
   };
   Edges Out(const SCBlock* block) const {
     return tree_ == PostDom ? Edges{&block->preds, nullptr}
@@ -86,7 +88,9 @@ class SCLoopNest {
 
  private:
   const SCBlock::TreeLinks& Links(const SCBlock* block) const { return post_ ? block->postDom : block->dom; }
-  uint32_t Shallower(uint32_t a, uint32_t b) const { return depth_[order_[b]->id] < depth_[order_[a]->id] ? b : a; }
+  uint32_t Shallower(uint32_t a, uint32_t b) const {
+    return depth_[order_[b]->id] < depth_[order_[a]->id] ? b : a;
+  }
 
   SCCFG* cfg_;
   bool post_;

@@ -72,7 +72,9 @@ SCInst* SCInst::Create(Arena* arena, uint32_t opcode) {
   return CreateWithId(arena, opcode, arena->owner()->nextInstId++);
 }
 
-SCInst* SCInst::Create(Compiler* compiler, uint32_t opcode) { return Create(compiler->compileArena(), opcode); }
+SCInst* SCInst::Create(Compiler* compiler, uint32_t opcode) {
+  return Create(compiler->compileArena(), opcode);
+}
 
 SCInst* SCInst::CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords) {
   SCInst* inst = Create(compiler, opcode);
@@ -200,7 +202,8 @@ SCSource& SCInst::SrcSlot(uint32_t i) {
 
 SCOperand* SCInst::OwnedSrc(uint32_t i) {
   SCSource& src = SrcSlot(i);
-  if (!src.opnd || (src.opnd->kind != kind::Imm && src.opnd->kind != kind::Block)) src.opnd = new (arena) SCOperand();
+  if (!src.opnd || (src.opnd->kind != kind::Imm && src.opnd->kind != kind::Block))
+    src.opnd = new (arena) SCOperand();
   return src.opnd;
 }
 
@@ -254,8 +257,9 @@ void SCInst::CopySrcFrom(uint32_t i, uint32_t j, const SCInst* other) {
 void SCInst::ReplaceSrcOperand(uint32_t i, SCOperand* operand) {
   SCSource src = srcs_[i];
   bool immediate = operand && operand->IsImm();
-  uint32_t extend = IsVectorAlu() && i < GetNumSrcOperands() ? SrcNeedsExtensionWith(i, immediate, src.size)
-                                                             : immediate && operand->size == 4 && src.size < 4;
+  uint32_t extend = IsVectorAlu() && i < GetNumSrcOperands()
+                        ? SrcNeedsExtensionWith(i, immediate, src.size)
+                        : immediate && operand->size == 4 && src.size < 4;
   SetSrcFull(i, operand, src.subloc, src.size, extend);
 }
 
@@ -307,7 +311,8 @@ void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
 
 ObjectDescriptor* SCInst::GetSrcDescriptor(uint32_t i) const {
   SCOperand* operand = GetSrc(i);
-  return operand && operand->kind == kind::Descriptor ? compiler()->cfg->objectDescriptors[operand->reg] : nullptr;
+  return operand && operand->kind == kind::Descriptor ? compiler()->cfg->objectDescriptors[operand->reg]
+                                                      : nullptr;
 }
 
 uint32_t SCInst::GetSrcDefDstIndex(uint32_t i) const {
@@ -521,8 +526,10 @@ int32_t SCInst::GetResourceSrcIndex() const {
   switch (kind) {
     case SCInstKind::ImageSample: case SCInstKind::ImageGather4: case SCInstKind::ImageGather8:
       return As<SCInstImage>()->addressCount + 2;
-    case SCInstKind::ImageLoad: case SCInstKind::ImageMisc: case SCInstKind::TbufLoad: case SCInstKind::UbufLoad:
-      return 2;
+    case SCInstKind::ImageLoad:
+    case SCInstKind::ImageMisc:
+    case SCInstKind::TbufLoad:
+    case SCInstKind::UbufLoad: return 2;
     case SCInstKind::ImageStore: case SCInstKind::ImageAtomic: case SCInstKind::TbufStore:
     case SCInstKind::UbufStore: case SCInstKind::UbufAtomic: return 3;
     case SCInstKind::DescriptorInfo: return 0;
@@ -536,7 +543,8 @@ int32_t SCInst::GetSamplerSrcIndex() const {
 
 int32_t SCInst::GetSrcIndex72() const {
   if (IsSample() || IsGather4() || IsGather8()) return GetResourceSrcIndex() + 2;
-  return IsScalar() && kind != SCInstKind::DescriptorInfo ? -1 : GetResourceSrcIndex() < 0 ? -1 : GetResourceSrcIndex() + 1;
+  if (IsScalar() && kind != SCInstKind::DescriptorInfo) return -1;
+  return GetResourceSrcIndex() < 0 ? -1 : GetResourceSrcIndex() + 1;
 }
 
 int32_t SCInst::GetSrcIndex73() const {
@@ -671,7 +679,8 @@ bool SCInst::IsPackingCandidate() const {
   };
   auto shortSources = [this] {
     for (uint32_t i = 0; i < srcs_.size(); ++i)
-      if (srcs_[i].opnd && (srcs_[i].size > 4 || (!srcs_[i].opnd->IsVectorRegister() && TestSrcOperand(i)))) return false;
+      if (srcs_[i].opnd && (srcs_[i].size > 4 || (!srcs_[i].opnd->IsVectorRegister() && TestSrcOperand(i))))
+        return false;
     return true;
   };
   switch (kind) {
@@ -713,8 +722,8 @@ bool SCInst::QueryOpcodeFeatureB() const {
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || compiler()->targetInfo->Slot138(opcode);
 }
 
-// The three questions behind the choice of encoding. A source that must be widened, or a result of which only a
-// part is written, can't take the long form at all.
+// The three questions behind the choice of encoding. A source that must be widened, or a result of which only
+// a part is written, can't take the long form at all.
 bool SCInst::NeedsVop3() const {
   const SCInstVectorAlu* alu = AsVectorAlu();
   auto partial = [this, alu] {
@@ -810,7 +819,8 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
     }
   };
   constexpr uint8_t kModes[] = {4, 3, 7, 2, 1, 6, 9, 8, 5};
-  denormMode = kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
+  denormMode =
+      kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
 
   bool half = op == op::V_MOV_B16 || SCOpcodeTable::GetElementSize(op) == 2;
   highHalfMode = !target.Has16BitDataPath() || !half ? 0 : c->IsSwitchOn(109) ? 1 : 2;
@@ -818,8 +828,9 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
 
 namespace {
 // A denormal mode as the set of plain modes, 1 to 4, that it stands for; 0 stands for itself.
-constexpr uint8_t kModeSets[10] = {1 << 0, 1 << 1,           1 << 2,          1 << 3,          1 << 4,
-                                   0x1E,   1 << 1 | 1 << 2, 1 << 3 | 1 << 4, 1 << 1 | 1 << 3, 1 << 2 | 1 << 4};
+constexpr uint8_t kModeSets[10] = {1 << 0,          1 << 1,         1 << 2,          1 << 3,
+                                   1 << 4,          0x1E,           1 << 1 | 1 << 2, 1 << 3 | 1 << 4,
+                                   1 << 1 | 1 << 3, 1 << 2 | 1 << 4};
 }  // namespace
 
 bool DenormModeAllows(uint32_t wanted, uint32_t actual) {
@@ -851,13 +862,14 @@ void SCInst::CopyModifiers(const SCInstVectorAlu* other) {
 
 // ---- Fields as data -----------------------------------------------------------------------------------
 
-#define SC_INST_FIELD(class_, field, bit)                                                                    \
-  {#field,                                                                                                   \
-   uint16_t(offsetof(SCInst##class_, field)),                                                                \
-   uint8_t(sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)),                              \
-   uint8_t(sizeof(SCInst##class_::field) / sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)), \
-   std::is_signed<std::remove_all_extents_t<decltype(SCInst##class_::field)>>::value,                        \
-   bit,                                                                                                      \
+#define SC_INST_FIELD(class_, field, bit)                                             \
+  {#field,                                                                            \
+   uint16_t(offsetof(SCInst##class_, field)),                                         \
+   uint8_t(sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)),       \
+   uint8_t(sizeof(SCInst##class_::field) /                                            \
+           sizeof(std::remove_all_extents_t<decltype(SCInst##class_::field)>)),       \
+   std::is_signed<std::remove_all_extents_t<decltype(SCInst##class_::field)>>::value, \
+   bit,                                                                               \
    detail::kKindTable<SCInst##class_>.is},
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"   // single inheritance without virtual functions
@@ -871,9 +883,12 @@ const uint32_t kInstFieldCount = sizeof kInstFields / sizeof kInstFields[0];
 int64_t SCInstField::Get(const SCInst* inst, uint32_t element) const {
   const char* p = static_cast<const char*>(In(inst)) + element * elementSize;
   switch (elementSize) {
-    case 1: return isSigned ? int64_t(*reinterpret_cast<const int8_t*>(p)) : *reinterpret_cast<const uint8_t*>(p);
-    case 2: return isSigned ? int64_t(*reinterpret_cast<const int16_t*>(p)) : *reinterpret_cast<const uint16_t*>(p);
-    default: return isSigned ? int64_t(*reinterpret_cast<const int32_t*>(p)) : *reinterpret_cast<const uint32_t*>(p);
+    case 1:
+      return isSigned ? int64_t(*reinterpret_cast<const int8_t*>(p)) : *reinterpret_cast<const uint8_t*>(p);
+    case 2:
+      return isSigned ? int64_t(*reinterpret_cast<const int16_t*>(p)) : *reinterpret_cast<const uint16_t*>(p);
+    default:
+      return isSigned ? int64_t(*reinterpret_cast<const int32_t*>(p)) : *reinterpret_cast<const uint32_t*>(p);
   }
 }
 
@@ -900,7 +915,8 @@ bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) cons
         const SCTargetInfo* target = compiler()->targetInfo;
         bool uses = target->IsSpecialFlagOpcode(opcode);
         if (uses != target->IsSpecialFlagOpcode(rule->opcode)) return false;
-        if (uses && !DenormModeAllows(rule->AsVectorAlu()->denormMode, AsVectorAlu()->denormMode)) return false;
+        if (uses && !DenormModeAllows(rule->AsVectorAlu()->denormMode, AsVectorAlu()->denormMode))
+          return false;
         continue;
       }
     }

@@ -26,7 +26,8 @@ namespace {
 SCInst* InsertSelect(SCInst* inst, uint32_t resultIndex) {
   SCInst* select = SCInst::Create(inst->compiler(), op::V_CNDMASK_B32);
   select->SetDst(0, inst->GetDst());
-  SCOperand* result = inst->SetDstRegSized(0, kind::VectorTemp, inst->compiler()->NewRegister(kind::VectorTemp), 4);
+  SCOperand* result =
+      inst->SetDstRegSized(0, kind::VectorTemp, inst->compiler()->NewRegister(kind::VectorTemp), 4);
   select->SetSrc(resultIndex, result);
   select->CopySrcFrom(1 - resultIndex, 2, inst);
   inst->block->InsertAfter(inst, select);

@@ -8,14 +8,17 @@
 namespace sc {
 
 namespace {
-uint64_t RoundUp(uint64_t value, uint32_t alignment) { return (value + alignment - 1) / alignment * alignment; }
+uint64_t RoundUp(uint64_t value, uint32_t alignment) {
+  return (value + alignment - 1) / alignment * alignment;
+}
 }  // namespace
 
 // ---- Objects ------------------------------------------------------------------------------------------
 
 uint64_t ObjectDescriptor::GetAbsoluteOffset() const {
   uint64_t sum = 0;
-  for (const ObjectDescriptor* object = this; object; object = object->parent) sum += object->GetOffsetInParent();
+  for (const ObjectDescriptor* object = this; object; object = object->parent)
+    sum += object->GetOffsetInParent();
   return sum;
 }
 
@@ -47,7 +50,8 @@ void ObjectDescriptor::Detach() {
   fromEnd = false;
 }
 
-void ObjectDescriptor::LayOutFromStart(const Vector<ObjectDescriptor*>& list, uint64_t start, ObjectDescriptor* parent) {
+void ObjectDescriptor::LayOutFromStart(const Vector<ObjectDescriptor*>& list, uint64_t start,
+                                       ObjectDescriptor* parent) {
   for (ObjectDescriptor* object : list) {
     start = RoundUp(start, object->alignment);
     parent->AddChild(object, start);
@@ -57,7 +61,8 @@ void ObjectDescriptor::LayOutFromStart(const Vector<ObjectDescriptor*>& list, ui
   }
 }
 
-void ObjectDescriptor::LayOutFromEnd(const Vector<ObjectDescriptor*>& list, uint64_t start, ObjectDescriptor* parent) {
+void ObjectDescriptor::LayOutFromEnd(const Vector<ObjectDescriptor*>& list, uint64_t start,
+                                     ObjectDescriptor* parent) {
   for (ObjectDescriptor* object : list) {
     start = RoundUp(start + object->size, object->alignment);
     parent->size = std::max(parent->size, start);
@@ -69,7 +74,8 @@ void ObjectDescriptor::LayOutFromEnd(const Vector<ObjectDescriptor*>& list, uint
 }
 
 ObjectDescriptor* ObjectDescriptor::Clone(SCCFG* cfg, ObjectDescriptor* newParent, ObjectMap& copies) {
-  if (objectKind == ScratchGlobal) return static_cast<ScratchGlobalObjectDescriptor*>(this)->isGlobal ? this : nullptr;
+  if (objectKind == ScratchGlobal)
+    return static_cast<ScratchGlobalObjectDescriptor*>(this)->isGlobal ? this : nullptr;
   ObjectDescriptor* copy = cfg->CreateObjectDescriptor();
   copy->objectKind = objectKind;
   copy->size = size;
@@ -162,7 +168,8 @@ bool SCCallFrame::AssignRegisters(SCCallValue::State target, BitVector* paramete
 void SCCallFrame::CompleteRegisterUsage(uint32_t minScalar, uint32_t minVector) {
   auto mark = [this](const SCCallValue* value) {
     if (!value || (value->state != SCCallValue::InScalar && value->state != SCCallValue::InVector)) return;
-    (value->state == SCCallValue::InScalar ? used.scalar : used.vector)->SetBitOrRange(value->firstRegister, value->size / 4);
+    (value->state == SCCallValue::InScalar ? used.scalar : used.vector)
+        ->SetBitOrRange(value->firstRegister, value->size / 4);
   };
   for (const SCCallValue* value : parameters) mark(value);
   for (const SCCallValue* value : results) mark(value);

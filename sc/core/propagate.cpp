@@ -120,7 +120,8 @@ class Walk {
 
   bool PassMerge(const SCInst* merge, Read& read) const {
     uint32_t start = 0, k = 0;
-    while (k < merge->GetSrcCount() && start + merge->src(k).size <= read.subloc) start += merge->src(k++).size;
+    while (k < merge->GetSrcCount() && start + merge->src(k).size <= read.subloc)
+      start += merge->src(k++).size;
     if (k == merge->GetSrcCount() || !merge->GetSrc(k)) return false;
     // Pieces that follow each other in one register are one.
     SCSource piece = merge->src(k);
@@ -134,9 +135,11 @@ class Walk {
       return To(piece, subloc, read);
     }
     // Two constants
-    if (read.size != 8 || subloc || k + 1 >= merge->GetSrcCount() || reader_->opcode == op::V_DOT2_F16) return false;
+    if (read.size != 8 || subloc || k + 1 >= merge->GetSrcCount() || reader_->opcode == op::V_DOT2_F16)
+      return false;
     const SCSource &low = merge->src(k), &high = merge->src(k + 1);
-    if (!high.opnd || !low.opnd->IsImm() || !high.opnd->IsImm() || low.size != 4 || high.size != 4) return false;
+    if (!high.opnd || !low.opnd->IsImm() || !high.opnd->IsImm() || low.size != 4 || high.size != 4)
+      return false;
     if (!reader_->IsAluOrCopy() && !reader_->IsPhi()) return false;
     SCOperand* both = new (reader_->arena) SCOperand();
     both->kind = kind::Imm;
@@ -154,7 +157,9 @@ class Walk {
     // Reading one lane is a copy only where all are alike.
     if (!move->IsScalar() && !source.opnd->IsScalarRegister() && !source.opnd->IsConstant()) return false;
     if (reader_->IsPhi() && !source.opnd->IsConstant()) return false;
-    auto isMask = [](uint32_t k) { return k == kind::Exec || k == kind::Vcc || k == kind::MaskTemp || k == kind::Mask64; };
+    auto isMask = [](uint32_t k) {
+      return k == kind::Exec || k == kind::Vcc || k == kind::MaskTemp || k == kind::Mask64;
+    };
     if (!reader_->IsScalar() && isMask(move->GetDst()->kind) && !isMask(source.opnd->kind) &&
         !(source.opnd->IsImm() && (source.opnd->imm == 0 || source.opnd->imm == ~uint64_t(0))))
       return false;
@@ -163,7 +168,8 @@ class Walk {
 
   bool PassVectorMove(const SCInst* move, Read& read) const {
     if (move->GetSrcCount() != 1 || !move->GetSrc(0)) return false;
-    if (move->opcode == op::V_MOV_B16 && reader_->IsAlu() && reader_->GetSrcSizeLimit(index_) != 2) return false;
+    if (move->opcode == op::V_MOV_B16 && reader_->IsAlu() && reader_->GetSrcSizeLimit(index_) != 2)
+      return false;
     // The sign is in the last byte.
     bool readsSign = move->opcode == op::V_MOV_B16 || read.subloc + read.size == move->GetDst()->size;
     return Copy(move, 0, read.subloc, readsSign && move->GetSrcNeg(0), readsSign && move->GetSrcAbs(0), read);
@@ -176,8 +182,8 @@ class Walk {
     uint32_t plain = def->opcode == op::V_AND_B32 ? 0xFFFF : 0;
     if (half != plain && half != (plain ^ 0x8000)) return false;
     bool changes = half != plain;
-    return Copy(def, 1, read.subloc, changes && def->opcode != op::V_AND_B32, changes && def->opcode != op::V_XOR_B32,
-                read);
+    return Copy(def, 1, read.subloc, changes && def->opcode != op::V_AND_B32,
+                changes && def->opcode != op::V_XOR_B32, read);
   }
 
   // A selector that takes the low half of one source into the half that is read.
@@ -191,11 +197,13 @@ class Walk {
   bool Copy(const SCInst* def, uint32_t k, uint32_t subloc, bool neg, bool abs, Read& read) const {
     const SCSource& source = def->src(k);
     if (!source.opnd) return false;
-    if ((neg || abs) && (!modifiable_ || reader_->row().srcType != SCTypeFloat || def->GetSrcExtend(k) || read.extend))
+    if ((neg || abs) &&
+        (!modifiable_ || reader_->row().srcType != SCTypeFloat || def->GetSrcExtend(k) || read.extend))
       return false;
     if (subloc + read.size > source.size) {   // more than was there: it was extended
       uint32_t extend = def->GetSrcExtend(k);
-      if (!extend || !modifiable_ || subloc || (read.extend && read.extend != extend && extend != 1)) return false;
+      if (!extend || !modifiable_ || subloc || (read.extend && read.extend != extend && extend != 1))
+        return false;
       read.size = source.size;
       read.extend = extend;
     }

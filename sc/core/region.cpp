@@ -65,7 +65,8 @@ CFRegion* CFRegion::Clone(const SCBlockMap& blockMap) const {
     }
     case Jump: {
       JumpTableRegion* table = new (arena) JumpTableRegion(newEntry, newExit);
-      for (int32_t slot : static_cast<const JumpTableRegion*>(this)->caseSlots) table->caseSlots.PushBack(slot);
+      for (int32_t slot : static_cast<const JumpTableRegion*>(this)->caseSlots)
+        table->caseSlots.PushBack(slot);
       copy = table;
       break;
     }
@@ -124,8 +125,8 @@ CFRegion* RegionBehind(const SCBlock* block) {
 
 }  // namespace
 
-void SCCFG::CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* first, SCBlock* last, SCBlockMap& blockMap,
-                        SCOperandMap& operandMap) {
+void SCCFG::CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* first, SCBlock* last,
+                        SCBlockMap& blockMap, SCOperandMap& operandMap) {
   SCBlock* placed = at;
   for (SCBlock* block : list) {
     SCBlock* copy = block->Clone(blockMap, operandMap);
@@ -194,7 +195,8 @@ void MoveDomChild(SCBlock* from, SCBlock* to, SCBlock* child) {
 
 IfThenElse* SCCFG::CreateIfThenElse(SCBlock* block, SCInst* inst) {
   Chain chain(this, block, inst, 4);
-  SCBlock *header = chain.blocks[0], *then = chain.blocks[1], *other = chain.blocks[2], *join = chain.blocks[3];
+  SCBlock *header = chain.blocks[0], *then = chain.blocks[1], *other = chain.blocks[2],
+          *join = chain.blocks[3];
   then->RemoveEdge(other);
   other->RemoveEdge(join);
   header->AddEdge(other);

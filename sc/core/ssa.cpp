@@ -150,12 +150,14 @@ SCOperand* SCSSABuilder::UndefinedValue(SCOperand* operand, SCBlock* entry) {
   if (operand->IsHardwareRegKind())   // an input?
     for (SCInst* inst : cfg_->GetMainEntryBlock()->insts) {
       SCOperand* dst = inst->GetDst();
-      if (dst && dst->IsHardwareRegKind() && dst->reg == operand->reg && dst->size == operand->size) return dst;
+      if (dst && dst->IsHardwareRegKind() && dst->reg == operand->reg && dst->size == operand->size)
+        return dst;
     }
   uint32_t dwords = (operand->size + 3) / 4;
   bool isVector = operand->IsVectorRegister();
   SCInst* inst;
-  if (compiler_->IsSwitchOn(21) && (isVector || operand->IsScalarRegister()) && (dwords == 1 || dwords == 2)) {
+  if (compiler_->IsSwitchOn(21) && (isVector || operand->IsScalarRegister()) &&
+      (dwords == 1 || dwords == 2)) {
     if (dwords == 1) inst = SCInst::Create(compiler_, isVector ? op::V_MOV_B32 : op::S_MOV_B32);
     else inst = SCInst::Create(compiler_, isVector ? op::V_MOV_B64 : op::S_MOV_B64);
     inst->SetSrcImmSized(0, 0, 4 * dwords);

@@ -31,9 +31,23 @@ struct KindName {
   const char* after;    // … and what closes it; null: the name has no number
 };
 constexpr KindName kKindNames[] = {
-    {kind::VectorTemp, "v", ""}, {kind::ScalarTemp, "s", ""}, {kind::MaskTemp, "p", ""}, {kind::M0Temp, "t", ""},
-    {kind::Vgpr, "v[", "]"},     {kind::Sgpr, "s[", "]"},     {kind::M0, "m0", nullptr}, {kind::Exec, "exec", nullptr},
-    {kind::Vcc, "vcc", nullptr}, {kind::Scc, "scc", nullptr}, {kind::Descriptor, "obj", ""},
+    {kind::VectorTemp, "v", ""}, {kind::ScalarTemp, "s", ""},   {kind::MaskTemp, "p", ""},
+    {kind::M0Temp, "t", ""},     {kind::Vgpr, "v[", "]"},       {kind::Sgpr, "s[", "]"},
+    {kind::M0, "m0", nullptr},   {kind::Exec, "exec", nullptr}, {kind::Vcc, "vcc", nullptr},
+    {kind::Scc, "scc", nullptr}, {kind::Descriptor, "obj", ""},
+};
+
+// Well-known values with a name; those of the second run are numbers.
+struct KnownName {
+  const char* name;
+  SCInst* SCWellKnownValues::*value;
+};
+constexpr KnownName kKnownNames[] = {
+    {"scratchResource", &SCWellKnownValues::scratchResource},
+    {"scratchOffset", &SCWellKnownValues::scratchOffset},
+    {"ldsSpillAddress", &SCWellKnownValues::ldsSpillAddress},
+    {"flatThreadId", &SCWellKnownValues::flatThreadId},
+    {"flatScratchSetup", &SCWellKnownValues::flatScratchSetup},
 };
 
 const char* const kRegionNames[] = {"region", "if", "break", "loop", "jump", "func"};   // by CFRegion::Kind
@@ -71,7 +85,8 @@ class Printer {
 
   std::string Graph() {
     std::string out;
-    if (uint32_t flags = cfg_->pipelineFlags & ~SCCFG::NoCallStack) Add(out, "flags 0x%x\n", flags);   // a switch
+    if (uint32_t flags = cfg_->pipelineFlags & ~SCCFG::NoCallStack)
+      Add(out, "flags 0x%x\n", flags);  // a switch
     Objects(out);
     NameRegions();
     for (const CFRegion* region : regions_) Region(out, region);
@@ -133,7 +148,8 @@ class Printer {
       const SCInstField& field = kInstFields[f];
       if (!field.IsOf(inst) || !field.IsOf(fresh) || field.Equal(inst, fresh)) continue;
       Add(out, " %s=", field.name);
-      for (uint32_t e = 0; e < field.count; ++e) Add(out, "%s%lld", e ? "/" : "", (long long)field.Get(inst, e));
+      for (uint32_t e = 0; e < field.count; ++e)
+        Add(out, "%s%lld", e ? "/" : "", (long long)field.Get(inst, e));
     }
     if (inst->dstByte || inst->dstWidth != 4) Add(out, " write=%u/%u", inst->dstByte, inst->dstWidth);
     uint32_t flags = inst->flags & ~SCFlagRemoved;
@@ -170,8 +186,8 @@ class Printer {
   }
 
   void Region(std::string& out, const CFRegion* region) {
-    Add(out, "%s %s b%u b%u", kRegionNames[region->regionKind], regionNames_[region].c_str(), region->entry->id,
-        region->exit->id);
+    Add(out, "%s %s b%u b%u", kRegionNames[region->regionKind], regionNames_[region].c_str(),
+        region->entry->id, region->exit->id);
     if (region->IsWhileLoop()) {
       const WhileLoop* loop = static_cast<const WhileLoop*>(region);
       Add(out, " latch b%u", loop->latch->id);
@@ -210,14 +226,11 @@ class Printer {
   }
 
   void Known(std::string& out) {
-    auto value = [this, &out](int run, int i, const SCInst* inst) {
-      if (inst && inst->GetDst()) Add(out, "known %d.%d = %s\n", run, i, Name(inst->GetDst(), false).c_str());
+    auto value = [this, &out](const std::string& name, const SCInst* inst) {
+      if (inst && inst->GetDst()) out += "known " + name + " = " + Name(inst->GetDst(), false) + "\n";
     };
-    const SCWellKnownValues& known = cfg_->known;
-    SCInst* const first[] = {known.scratchResource, known.scratchOffset, nullptr, known.flatThreadId,
-                             nullptr,               nullptr,             nullptr, known.flatScratchSetup};
-    for (int i = 0; i < 8; ++i) value(1, i, first[i]);
-    for (int i = 0; i < 38; ++i) value(2, i, known.run2[i]);
+    for (const KnownName& k : kKnownNames) value(k.name, cfg_->known.*k.value);
+    for (int i = 0; i < 38; ++i) value(std::to_string(i), cfg_->known.run2[i]);
   }
 
   const SCCFG* cfg_;
@@ -415,7 +428,8 @@ class Reader {
       case CFRegion::Jump: {
         JumpTableRegion* jump = new (arena) JumpTableRegion(entry, exit);
         if (Take("slots"))
-          while (!AtEnd() && (isdigit((unsigned char)*at_) || *at_ == '-')) jump->caseSlots.PushBack(Integer());
+          while (!AtEnd() && (isdigit((unsigned char)*at_) || *at_ == '-'))
+            jump->caseSlots.PushBack(Integer());
         region = jump;
         break;
       }
@@ -454,13 +468,16 @@ class Reader {
     }
   }
   void Known() {
-    long long run = Integer();
-    Expect(".");
-    uint32_t i = Integer();
+    SCInst** slot = nullptr;
+    for (const KnownName& k : kKnownNames)
+      if (!slot && Take(k.name)) slot = &(cfg_->known.*k.value);
+    if (!slot) {
+      uint64_t i = Integer();
+      if (i >= 38) Fail("no such value");
+      slot = &cfg_->known.run2[i];
+    }
     Expect("=");
-    PendingSource name = Register();
-    if (run < 1 || run > 2 || i >= (run == 1 ? 8 : 38)) Fail("no such value");
-    known_.push_back({uint32_t(run), i, name});
+    known_.push_back({slot, Register()});
   }
 
   // ---- Instructions
@@ -644,13 +661,8 @@ class Reader {
     }
     for (const KnownValue& value : known_) {
       line = value.name.line;
-      SCInst* inst = Resolve(value.name)->def;
-      SCWellKnownValues& known = cfg_->known;
-      SCInst** const first[] = {&known.scratchResource, &known.scratchOffset, nullptr, &known.flatThreadId,
-                                nullptr,                nullptr,              nullptr, &known.flatScratchSetup};
-      SCInst** slot = value.run == 1 ? first[value.index] : &known.run2[value.index];
-      if (!slot || !inst) Fail("no such value");
-      *slot = inst;
+      *value.slot = Resolve(value.name)->def;
+      if (!*value.slot) Fail("a value from outside");
     }
     cfg_->blockCount = 0;
     for (auto& entry : blocks_) {
@@ -664,7 +676,7 @@ class Reader {
   }
 
   struct KnownValue {
-    uint32_t run, index;
+    SCInst** slot;
     PendingSource name;
   };
 

@@ -14,7 +14,7 @@
 //       IF_TRUE p4
 //       -> b1, b2
 //     …
-//     known 1.1 = s0                         the graph's well-known value 1 of the first run
+//     known scratchOffset = s0            the graph's well-known values: by name, or by number in the second run
 //
 // Values: v vector, s scalar, p lane mask, t M0 temporary; v[3] and s[3] hardware registers; m0 exec vcc scc;
 // %KIND.NUMBER any other; obj2 a private object; _ nothing. Numbers are immediates of 4 bytes, 7:8 one of 8.

@@ -51,11 +51,13 @@ void SCUseMap::CopyUses(const SCOperand* operand, Vector<SCUse>& out) const {
   for (const SCUse& use : EqualRange(operand)) out.PushBack(use);
 }
 
-bool SCUseMap::HasMoreOverlappingUsesThan(const SCOperand* operand, uint32_t offset, uint32_t length, uint32_t n) const {
+bool SCUseMap::HasMoreOverlappingUsesThan(const SCOperand* operand, uint32_t offset, uint32_t length,
+                                          uint32_t n) const {
   uint32_t count = 0;
   for (const SCUse& use : EqualRange(operand)) {
     const SCSource& source = use.inst->src(use.srcIndex);
-    if (source.subloc < offset + length && offset < uint32_t(source.subloc) + source.size && ++count > n) return true;
+    if (source.subloc < offset + length && offset < uint32_t(source.subloc) + source.size && ++count > n)
+      return true;
   }
   return false;
 }

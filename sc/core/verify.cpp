@@ -47,7 +47,8 @@ class Verifier {
   }
   void Report(const SCInst* inst, const std::string& what) {
     if (++count_ <= 10)
-      problems_ += "b" + std::to_string(inst->block ? inst->block->id : -1) + ": " + PrintInst(inst) + ": " + what + "\n";
+      problems_ += "b" + std::to_string(inst->block ? inst->block->id : -1) + ": " + PrintInst(inst) + ": " +
+                   what + "\n";
   }
 
   bool InGraph(const SCBlock* block) const {
@@ -76,7 +77,8 @@ class Verifier {
     for (const CFRegion* region = block->region; region; region = region->parent) {
       if (!regions_.insert(region).second) return;   // that one and those around it are known
       if (!region->parent && !region->IsFunc()) Report(block, "is in no function");
-      if (!InGraph(region->entry) || !InGraph(region->exit)) return Report(block, "is in a region without ends");
+      if (!InGraph(region->entry) || !InGraph(region->exit))
+        return Report(block, "is in a region without ends");
       if (!region->entry->IsInRegion(region)) Report(block, "is in a region that doesn't hold its entry");
       if (!region->exit->IsInRegion(region)) Report(block, "is in a region that doesn't hold its exit");
       if (region->IsWhileLoop() && !InGraph(static_cast<const WhileLoop*>(region)->latch))
@@ -87,18 +89,21 @@ class Verifier {
   void Instruction(const SCBlock* block, const SCInst* inst, uint32_t order) {
     if (inst->block != block) Report(inst, "names another block than b" + std::to_string(block->id));
     if (!inst->IsLive()) Report(inst, "is marked as removed");
-    if (inst->opcode >= kOpcodeCount || inst->kind != inst->row().kind) return Report(inst, "has the wrong class");
+    if (inst->opcode >= kOpcodeCount || inst->kind != inst->row().kind)
+      return Report(inst, "has the wrong class");
     if (inst->IsPhi()) {
       const SCInst* before = inst->GetPrevInst();
       if (before && !before->IsPhi()) Report(inst, "stands behind other instructions");
-      uint32_t expected = block->IsFuncEntry() ? static_cast<const FuncRegion*>(block->region)->callingBlocks.size()
-                                               : block->preds.size();
+      uint32_t expected = block->IsFuncEntry()
+                              ? static_cast<const FuncRegion*>(block->region)->callingBlocks.size()
+                              : block->preds.size();
       if (inst->GetSrcCount() != expected)
         Report(inst, "should have " + std::to_string(expected) + " sources");
     }
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* dst = inst->GetDst(i);
-      if (dst && dst->def != inst) Report(inst, "destination " + std::to_string(i) + " has another definition");
+      if (dst && dst->def != inst)
+        Report(inst, "destination " + std::to_string(i) + " has another definition");
     }
     position_.resize(inst->id >= position_.size() ? inst->id * 2 + 16 : position_.size());
     position_[inst->id] = order + 1;
@@ -146,7 +151,8 @@ class Verifier {
               while (dominator > p) dominator = blocks_[order[dominator]].dominator;
             }
           }
-          if (blocks_[order[n]].dominator != dominator) blocks_[order[n]].dominator = dominator, changed = true;
+          if (blocks_[order[n]].dominator != dominator)
+            blocks_[order[n]].dominator = dominator, changed = true;
         }
       }
     }
@@ -185,7 +191,8 @@ class Verifier {
         const SCBlock* pred = block->preds[i];
         if (blocks_[pred->id].number && !Dominates(def->block, pred))
           Report(inst, source + " isn't defined on every way through b" + std::to_string(pred->id));
-      } else if (def->block == block ? position_[def->id] >= position_[inst->id] : !Dominates(def->block, block)) {
+      } else if (def->block == block ? position_[def->id] >= position_[inst->id]
+                                     : !Dominates(def->block, block)) {
         Report(inst, source + " isn't defined on every way here");
       }
     }

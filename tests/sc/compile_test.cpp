@@ -270,7 +270,7 @@ b0 in main:
 
 b1 in main:
   S_ENDPGM
-known 1.3 = v0
+known flatThreadId = v0
 )");
   std::vector<PipelineStep> steps = From("add the spill address");
   steps.resize(1), steps.push_back({});
@@ -344,7 +344,7 @@ TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
   for (const auto& c : cases) {
     sctest::ComputeShader shader(7);
     Compiler& compiler = shader.compiler;
-    SCCFG* cfg = shader.Read("  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown 1.0 = s0\nknown 1.1 = s1");
+    SCCFG* cfg = shader.Read("  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown scratchResource = s0\nknown scratchOffset = s1");
     compiler.stageInputs[SCStagePS] = &shader.input;
     compiler.switches.currentStage = c.stage;
     if (c.switchOn >= 0) compiler.switches.SetSwitch(c.switchOn);

@@ -130,7 +130,9 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
         return seen;
       };
       for (Tree tree : {Dom, PostDom, SeqDom}) {
-        auto links = [&](SCBlock* b) { return tree == Dom ? b->dom : tree == PostDom ? b->postDom : b->seqDom; };
+        auto links = [&](SCBlock* b) {
+          return tree == Dom ? b->dom : tree == PostDom ? b->postDom : b->seqDom;
+        };
         SCLoopNest nest(cfg, tree == PostDom);
         nest.Build();
         nest.BuildRangeMinimum();
@@ -139,12 +141,15 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
         std::vector<SCBlock*> nearest(size);
         std::vector<std::vector<bool>> around;
         for (SCBlock* a : blocks) around.push_back(reach(tree, a));
-        auto dominates = [&](SCBlock* a, SCBlock* b) { return a == b || (all[a->id] && all[b->id] && !around[a->id][b->id]); };
+        auto dominates = [&](SCBlock* a, SCBlock* b) {
+          return a == b || (all[a->id] && all[b->id] && !around[a->id][b->id]);
+        };
         for (SCBlock* a : blocks)
           for (SCBlock* b : blocks) depth[b->id] += a != b && dominates(a, b);
         for (SCBlock* a : blocks)
           for (SCBlock* b : blocks)
-            if (a != b && dominates(a, b) && (!nearest[b->id] || depth[a->id] > depth[nearest[b->id]->id])) nearest[b->id] = a;
+            if (a != b && dominates(a, b) && (!nearest[b->id] || depth[a->id] > depth[nearest[b->id]->id]))
+              nearest[b->id] = a;
         for (SCBlock* b : blocks) ASSERT_EQ(nearest[b->id], links(b).parent) << size << ": b" << b->id;
         if (tree == SeqDom) continue;
         for (int i = 0; i < 2000; ++i) {
@@ -164,7 +169,8 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
         std::string expected;
         for (SCBlock* b : blocks) {
           bool in = false;
-          for (SCBlock* pred : b->preds) in |= b->preds.size() > 1 && a->Dominates(pred) && (a == b || !a->Dominates(b));
+          for (SCBlock* pred : b->preds)
+            in |= b->preds.size() > 1 && a->Dominates(pred) && (a == b || !a->Dominates(b));
           if (in) expected += (expected.empty() ? "" : " ") + std::to_string(b->id);
         }
         ASSERT_EQ(expected, frontiers[a->id] ? Ids(*frontiers[a->id]) : "");
@@ -236,7 +242,8 @@ TEST_F(Graph, NewRegions) {
   ExpectSound();
   SCBlock* copy = blocks.Lookup(inner->entry);
   EXPECT_EQ(2u, copy->GetLoopValue());
-  EXPECT_TRUE(copy->IsLoopHeader() && copy->region != inner && copy->region->parent == blocks.Lookup(loop->entry)->region);
+  EXPECT_TRUE(copy->IsLoopHeader() && copy->region != inner &&
+              copy->region->parent == blocks.Lookup(loop->entry)->region);
   EXPECT_EQ(branch->parent, blocks.Lookup(branch->entry)->region->parent);
 
   // And the copy away, to the front.

@@ -60,9 +60,12 @@ TEST_F(Insts, EveryOpcodeMakesItsClass) {
 }
 
 TEST_F(Insts, VisitsFallToTheGroup) {
-  const struct { uint32_t opcode; const char* visit; } cases[] = {
-      {op::V_READLANE_B32, "VectorOp2"}, {op::S_CBRANCH_SCC0, "ScalarOpp"}, {op::BUFFER_LOAD_DWORD, "UbufLoad"},
-      {op::V_MOV_B16, ""},               {op::OPERAND_TABLE, ""}};
+  const struct { uint32_t opcode; const char* visit;
+  } cases[] = {{op::V_READLANE_B32, "VectorOp2"},
+               {op::S_CBRANCH_SCC0, "ScalarOpp"},
+               {op::BUFFER_LOAD_DWORD, "UbufLoad"},
+               {op::V_MOV_B16, ""},
+               {op::OPERAND_TABLE, ""}};
   for (const auto& c : cases) {
     ClassOf visitor;
     Make(c.opcode)->Accept(&visitor);
@@ -111,7 +114,8 @@ TEST_F(Insts, NarrowedImmediates) {
     from->SetSrcImmSized(0, c.size == 8 ? value : uint32_t(value), c.size);
     SCInst* inst = Make(op::V_ADD_U32);
     inst->SetSrcSubloc(0, from->GetSrc(0), c.subloc, c.read, c.extend);
-    EXPECT_EQ(c.result, inst->GetSrc(0)->immLow) << c.size << " " << c.subloc << " " << c.read << " " << c.extend;
+    EXPECT_EQ(c.result, inst->GetSrc(0)->immLow)
+        << c.size << " " << c.subloc << " " << c.read << " " << c.extend;
     EXPECT_EQ(4, inst->src(0).size);
   }
 }
@@ -167,7 +171,8 @@ TEST_F(Insts, SourceSizes) {
 }
 
 TEST_F(Insts, DenormModes) {
-  EXPECT_TRUE(DenormModeAllows(1, 5) && DenormModeAllows(4, 9) && !DenormModeAllows(4, 8) && !DenormModeAllows(0, 5));
+  EXPECT_TRUE(DenormModeAllows(1, 5) && DenormModeAllows(4, 9) && !DenormModeAllows(4, 8) &&
+              !DenormModeAllows(0, 5));
   EXPECT_EQ(8u, CombineFloatModes(1, 5));
   EXPECT_EQ(6u, CombineFloatModes(0, 6));
   EXPECT_EQ(0u, CombineFloatModes(2, 1));

@@ -67,7 +67,8 @@ TEST_F(Objects, CallsTakeRegisters) {
   frame->results.PushBack(Value(SCCallValue::WantsVector, 4));
   auto set = [&](uint32_t size) { return BitVector::Create(size, compiler.passArena()); };
   EXPECT_TRUE(frame->AssignRegisters(SCCallValue::InScalar, set(104), set(104)));
-  EXPECT_TRUE(frame->AssignRegisters(SCCallValue::InVector, &set(256)->SetBit(0).SetBit(2).SetBit(4), set(256)));
+  EXPECT_TRUE(
+      frame->AssignRegisters(SCCallValue::InVector, &set(256)->SetBit(0).SetBit(2).SetBit(4), set(256)));
   EXPECT_EQ(0u, frame->returnAddress->firstRegister);
   EXPECT_EQ(4u, frame->parameters[0]->firstRegister);   // three scalars go where four may
   EXPECT_EQ(5u, frame->parameters[1]->firstRegister);

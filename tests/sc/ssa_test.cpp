@@ -94,7 +94,8 @@ b3 in r1 from b1:
   EXPECT_NE(std::string::npos, Restore(kLoop).find(" = V_MOV_B32 0\n"));
 }
 
-// Where no definition reaches, hardware registers are the program's inputs, and memory states keep their number.
+// Where no definition reaches, hardware registers are the program's inputs, and memory states keep their
+// number.
 TEST_F(Ssa, ValuesFromOutside) {
   EXPECT_EQ(R"(flags 0x20
 func main b0 b1
@@ -158,37 +159,46 @@ struct Clean : Ssa {
     Read(head + code);
     cfg->CleanupPhis();
     std::string text = PrintCFG(cfg);
-    return VerifyCFG(cfg, CodeForm::Ssa) + (text.compare(0, head.size(), head) ? text : text.substr(head.size()));
+    return VerifyCFG(cfg, CodeForm::Ssa) +
+           (text.compare(0, head.size(), head) ? text : text.substr(head.size()));
   }
 };
 
 TEST_F(Clean, StraightCode) {
   // Each last instruction must stay; the others go when it doesn't read them any longer.
   const char* const cases[][2] = {
-      {"v0 = V_MOV_B32 v[1]\n v1 = V_MOV_B32 v0\n v2 = V_ADD_F32 v1, v0 {tracked=1}", "v2 = V_ADD_F32 v[1], v[1]"},
+      {"v0 = V_MOV_B32 v[1]\n v1 = V_MOV_B32 v0\n v2 = V_ADD_F32 v1, v0 {tracked=1}",
+       "v2 = V_ADD_F32 v[1], v[1]"},
       {"v0 = V_MOV_B32 1\n v1 = V_ADD_U32 v[1], v[2]\n v2 = V_MOV_B32 3 {tracked=1}", "v2 = V_MOV_B32 3"},
       // Signs
       {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 -v0, v0 {tracked=1}", "v2 = V_ADD_F32 v[1], -v[1]"},
       {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 |v0|, -|v0| {tracked=1}", "v2 = V_ADD_F32 |v[1]|, -|v[1]|"},
       {"v0 = V_MOV_B32 |v[1]|\n v2 = V_ADD_F32 -v0, 1 {tracked=1}", "v2 = V_ADD_F32 -|v[1]|, 1"},
-      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_U32 v0, 1 {tracked=1}", "v0 = V_MOV_B32 -v[1]\n  v2 = V_ADD_U32 v0, 1"},
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_U32 v0, 1 {tracked=1}",
+       "v0 = V_MOV_B32 -v[1]\n  v2 = V_ADD_U32 v0, 1"},
       {"v0 = V_MOV_B32 0x3f800000\n v2 = V_ADD_F32 -|v0|, 1 {tracked=1}", "v2 = V_ADD_F32 0xbf800000, 1"},
       {"v0 = V_MOV_B32 v[1] {clamp=1}\n v2 = V_ADD_F32 v0, 1 {tracked=1}",
        "v0 = V_MOV_B32 v[1] {clamp=1}\n  v2 = V_ADD_F32 v0, 1"},
       // Parts
       {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_U32 v0[4:4], v0[0:4] {tracked=1}", "v2 = V_ADD_U32 v[2], v[1]"},
-      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_F16 v0[6:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 v[2][2:2], v[1][2:2]"},
-      {"v0:8 = MERGE v[1]:12[4:4], v[1]:12[8:4]\n v2:8 = V_MOV_B64 v0 {tracked=1}", "v2:8 = V_MOV_B64 v[1]:12[4:8]"},
+      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_F16 v0[6:2], v0[2:2] {tracked=1}",
+       "v2 = V_ADD_F16 v[2][2:2], v[1][2:2]"},
+      {"v0:8 = MERGE v[1]:12[4:4], v[1]:12[8:4]\n v2:8 = V_MOV_B64 v0 {tracked=1}",
+       "v2:8 = V_MOV_B64 v[1]:12[4:8]"},
       {"v0:8 = MERGE 1, 2\n v2:8 = V_MOV_B64 v0 {tracked=1}", "v2:8 = V_MOV_B64 0x200000001:8"},
       {"v0:8 = MERGE 1, 2 {tracked=1}", "v0:8 = MERGE 0x200000001:8"},
       {"s0 = S_MOV_B32 7\n s1 = S_MOV_B32 s0\n v2 = V_MOV_B32 s1 {tracked=1}", "v2 = V_MOV_B32 7"},
-      {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {tracked=1}", "v2 = V_ADD_F16 0x1234, 0x5678"},
+      {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {tracked=1}",
+       "v2 = V_ADD_F16 0x1234, 0x5678"},
       // Half registers
-      {"v0 = V_AND_B32 0xffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v[2][0:2] {tracked=1}", "v2 = V_ADD_F16 v[1][0:2], v[2][0:2]"},
+      {"v0 = V_AND_B32 0xffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v[2][0:2] {tracked=1}",
+       "v2 = V_ADD_F16 v[1][0:2], v[2][0:2]"},
       {"v0 = V_AND_B32 0x7fffffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
        "v2 = V_ADD_F16 v[1][0:2], |v[1][2:2]|"},
-      {"v0 = V_XOR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 -v[1][0:2], v[1][2:2]"},
-      {"v0 = V_OR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}", "v2 = V_ADD_F16 -|v[1][0:2]|, v[1][2:2]"},
+      {"v0 = V_XOR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+       "v2 = V_ADD_F16 -v[1][0:2], v[1][2:2]"},
+      {"v0 = V_OR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+       "v2 = V_ADD_F16 -|v[1][0:2]|, v[1][2:2]"},
       {"v0 = V_PERM_B32 v[1], v[2], 0x5040100\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
        "v2 = V_ADD_F16 v[2][0:2], v[1][0:2]"},
       // One lane's value is a copy of a scalar only.
@@ -209,13 +219,16 @@ struct Copies {
   std::map<const SCOperand*, uint64_t> values;
 
   uint32_t Pick(uint32_t count) { return random() % count; }
-  static uint64_t Low(uint64_t value, uint32_t bytes) { return bytes < 8 ? value & ((uint64_t(1) << 8 * bytes) - 1) : value; }
+  static uint64_t Low(uint64_t value, uint32_t bytes) {
+    return bytes < 8 ? value & ((uint64_t(1) << 8 * bytes) - 1) : value;
+  }
 
   uint64_t Read(const SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
     uint32_t limit = inst->GetSrcSizeLimit(i);
     if (!limit) limit = source.size;
-    uint64_t value = Low((source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd)) >> 8 * source.subloc, source.size);
+    uint64_t value = Low(
+        (source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd)) >> 8 * source.subloc, source.size);
     uint32_t unused = 64 - 8 * source.size;
     if (inst->GetSrcExtend(i) == 2) value = int64_t(value << unused) >> unused;
     const uint64_t sign = uint64_t(1) << (8 * limit - 1);
@@ -242,7 +255,8 @@ struct Copies {
     bool scalar = inst->IsScalar();
     bool whole = scalar || limit == 8;   // only vector instructions extend, and to 4 bytes at most
     if (Pick(4) == 0 || (scalar && !operand->IsScalarRegister()) || (whole && operand->size < limit))
-      return inst->SetSrcImmSized(i, limit == 8 ? random() * 0x100000001ull : Low(random(), limit), limit == 8 ? 8 : 4);
+      return inst->SetSrcImmSized(i, limit == 8 ? random() * 0x100000001ull : Low(random(), limit),
+                                  limit == 8 ? 8 : 4);
     uint32_t size = std::min<uint32_t>(limit, operand->size);
     if (inst->IsVectorAlu() && !whole && size > 1 && Pick(3) == 0) size /= 2;
     uint32_t subloc = Pick(operand->size / size) * size;
@@ -274,12 +288,14 @@ TEST_F(Clean, RandomCopies) {
       return inst;
     };
     for (uint32_t i = 0; i < 4; ++i) {
-      operands.push_back(add(op::INPUT_REGISTER, i < 3 ? kind::VectorTemp : kind::ScalarTemp, i & 1 ? 4 : 8)->GetDst());
+      operands.push_back(
+          add(op::INPUT_REGISTER, i < 3 ? kind::VectorTemp : kind::ScalarTemp, i & 1 ? 4 : 8)->GetDst());
       copies.values[operands.back()] = Copies::Low(copies.random() * 0x123456789ull, operands.back()->size);
     }
     for (uint32_t i = 0; i < 6; ++i) {
-      const uint16_t opcodes[] = {op::V_MOV_B32, op::V_MOV_B64, op::V_MOV_B16, op::S_MOV_B32, op::MERGE, op::MERGE,
-                                  op::V_AND_B32, op::V_OR_B32,  op::V_XOR_B32, op::V_PERM_B32, op::V_MOV_B32};
+      const uint16_t opcodes[] = {op::V_MOV_B32, op::V_MOV_B64,  op::V_MOV_B16, op::S_MOV_B32,
+                                  op::MERGE,     op::MERGE,      op::V_AND_B32, op::V_OR_B32,
+                                  op::V_XOR_B32, op::V_PERM_B32, op::V_MOV_B32};
       uint32_t opcode = opcodes[copies.Pick(11)];
       bool wide = opcode == op::MERGE || opcode == op::V_MOV_B64;
       SCInst* inst = add(opcode, opcode == op::S_MOV_B32 ? kind::ScalarTemp : kind::VectorTemp,
@@ -292,7 +308,8 @@ TEST_F(Clean, RandomCopies) {
         copies.Source(inst, 0, operands);
         if (opcode == op::MERGE || opcode == op::V_PERM_B32) copies.Source(inst, 1, operands);
         const uint32_t selectors[] = {0x0504, 0x0100, 0x0706, 0x0302};
-        if (opcode == op::V_PERM_B32) inst->SetSrcImm(2, selectors[copies.Pick(4)] | selectors[copies.Pick(4)] << 16);
+        if (opcode == op::V_PERM_B32)
+          inst->SetSrcImm(2, selectors[copies.Pick(4)] | selectors[copies.Pick(4)] << 16);
       }
       if (opcode == op::MERGE)   // both halves whole
         for (uint32_t h = 0; h < 2; ++h)
@@ -302,7 +319,8 @@ TEST_F(Clean, RandomCopies) {
     }
     std::vector<uint64_t> before, after;
     std::vector<SCInst*> readers;
-    for (uint32_t opcode : {op::V_ADD_F32, op::V_ADD_F16, op::V_ADD_U32, op::V_ADD_F64, op::V_MOV_B32, op::MERGE}) {
+    for (uint32_t opcode :
+         {op::V_ADD_F32, op::V_ADD_F16, op::V_ADD_U32, op::V_ADD_F64, op::V_MOV_B32, op::MERGE}) {
       SCInst* inst = add(opcode, kind::VectorTemp, 8);
       for (uint32_t i = 0; i < (opcode == op::V_MOV_B32 ? 1 : 2); ++i) {
         copies.Source(inst, i, {operands.end() - 4, operands.end()});
@@ -402,8 +420,10 @@ TEST_F(Clean, RemovedPixelInputs) {
   info.interpolationMask = 0x9;
   info.sampleInterpolation = info.frontFace = true;
   info.paramGen = 1;
-  Block("v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 tracked=1}\n"
-        "v2 = INPUT_REGISTER {markerKind=38 markerValue=11}\n v3 = INPUT_REGISTER {markerKind=39}\n");
+  Block(
+      "v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 "
+      "tracked=1}\n"
+      "v2 = INPUT_REGISTER {markerKind=38 markerValue=11}\n v3 = INPUT_REGISTER {markerKind=39}\n");
   EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
   EXPECT_EQ(0xBu, info.positionMask);
   EXPECT_EQ(1u, info.interpolationMask);
@@ -451,14 +471,18 @@ TEST_F(Clean, Builders) {
   } const cases[] = {
       {"s0:12 = S_LOAD_DWORD s[0]:8, 16\n s1 = S_MOV_B32 s0[8:4]",
        [](SCInst* inst) { inst->GetPrevInst()->SplitThreeDwordScalarLoad(); },
-       "s2:8 = S_LOAD_DWORD s[0]:8, 16\n  s3 = S_LOAD_DWORD s[0]:8, 24\n  s0:12 = MERGE s2, s3\n  s1 = S_MOV_B32 s0[8:4]\n"},
+       "s2:8 = S_LOAD_DWORD s[0]:8, 16\n  s3 = S_LOAD_DWORD s[0]:8, 24\n  s0:12 = MERGE s2, s3\n  s1 = "
+       "S_MOV_B32 s0[8:4]\n"},
       {"s0:12 = S_LOAD_DWORD s[0]:8, s[2]", [](SCInst* inst) { inst->SplitThreeDwordScalarLoad(); },
-       "s1:8 = S_LOAD_DWORD s[0]:8, s[2]\n  s3 = S_ADD_U32 s[2], 8\n  s2 = S_LOAD_DWORD s[0]:8, s3\n  s0:12 = MERGE s1, s2\n"},
+       "s1:8 = S_LOAD_DWORD s[0]:8, s[2]\n  s3 = S_ADD_U32 s[2], 8\n  s2 = S_LOAD_DWORD s[0]:8, s3\n  s0:12 "
+       "= MERGE s1, s2\n"},
       {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
        [](SCInst* inst) { inst->InsertCndmaskAfter(inst->GetPrevInst()); },
        "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v[3], v1, p0\n"},
       {"p0 = V_CMP_U32 1, 2\n v0 = V_MAD_F32 1, 2, v[3]",
-       [](SCInst* inst) { inst->InsertCndmaskAfter(SCSource{inst->GetPrevInst()->GetDst(), 8, 0}); },
+       [](SCInst* inst) {
+         inst->InsertCndmaskAfter(SCSource{inst->GetPrevInst()->GetDst(), 8, 0});
+       },
        "p0 = V_CMP_U32 1, 2\n  v1 = V_MAD_F32 1, 2, v[3]\n  v0 = V_CNDMASK_B32 v1, v[3], p0\n"},
   };
   for (auto& c : cases) {

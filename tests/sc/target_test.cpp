@@ -370,8 +370,8 @@ TEST(Target, ScratchAccess) {
                         "  s1 = INPUT_REGISTER\n"
                         "  v0 = BUFFER_LOAD_DWORD 8, 0, 0\n"
                         "  S_ENDPGM\n"
-                        "known 1.0 = s0\n"
-                        "known 1.1 = s1\n",
+                        "known scratchResource = s0\n"
+                        "known scratchOffset = s1\n",
                         &error))
         << error;
     bool flat = target->UsesFlatScratch();
@@ -408,9 +408,9 @@ TEST(Target, ComputeInputs) {
                       "  s0:12 = INPUT_REGISTER\n"
                       "  s1 = INPUT_REGISTER\n"
                       "  s2 = INPUT_REGISTER\n"
-                      "known 2.28 = s0\n"
-                      "known 2.27 = s1\n"
-                      "known 1.1 = s2\n",
+                      "known 28 = s0\n"
+                      "known 27 = s1\n"
+                      "known scratchOffset = s2\n",
                       &error))
       << error;
   const SCWellKnownValues& known = target.compiler.cfg->known;

@@ -67,8 +67,8 @@ b3 in r2 from b1:
 
 b7 in f1:
   v12 = PHI v0, v11
-known 1.1 = s0
-known 2.37 = v0
+known scratchOffset = s0
+known 37 = v0
 )";
 
 TEST_F(Text, ReadsBackWhatItPrints) {
@@ -141,14 +141,15 @@ TEST_F(Text, SaysWhatIsWrongWhere) {
       {"b0:\n  -> b1", "line 2: b1 is named but not there"},
       {"b0 in main:", "line 1: no region main"},
       {"func main b0 b0\nfunc main b0 b0", "line 2: a second region main"},
-      {"b0:\nknown 3.0 = v0", "line 2: no such value"},
-      {"b0:\nknown 1.0 = v0", "line 2: no such value"},
+      {"b0:\nknown 38 = v0", "line 2: no such value"},
+      {"b0:\nknown 0 = v0", "line 2: a value from outside"},
       {"flags 1 2", "line 1: more on the line than it can hold"},
       {"b0:\n  v0 = V_MOV_B32 %33.1", "line 2: a value that can't be read back"},
       {"b0:\n  v0 = V_MOV_B32 1 {", "line 2: expected a name"},
   };
   for (auto& c : cases) EXPECT_EQ(c[1], Again(c[0])) << c[0];
-  for (size_t length = 0; length < sizeof kLoop; ++length) Again(std::string(kLoop, length));   // whatever it says
+  for (size_t length = 0; length < sizeof kLoop; ++length)
+    Again(std::string(kLoop, length));  // whatever it says
 }
 
 // ---- The check
@@ -166,7 +167,8 @@ struct Check : testing::Test {
   SCInst* Define(uint32_t id) {   // vID
     for (SCBlock* block : cfg->blocks)
       for (SCInst* inst : block->insts)
-        if (inst->GetDst() && inst->GetDst()->kind == kind::VectorTemp && inst->GetDst()->reg == int32_t(id)) return inst;
+        if (inst->GetDst() && inst->GetDst()->kind == kind::VectorTemp && inst->GetDst()->reg == int32_t(id))
+          return inst;
     return nullptr;
   }
   // What the check says when `edit` has changed the loop.
@@ -193,15 +195,18 @@ TEST_F(Check, FindsWhatIsBroken) {
             After([&] { B(1)->succs.PushBack(new (compiler.compileArena()) SCBlock(cfg)); }));
   // Regions
   EXPECT_EQ("b0 is in a region that doesn't hold its entry\n", After([&] { B(0)->region->entry = B(7); }));
-  EXPECT_EQ("b7 is in no function\nb7: v12 = PHI v0, v11: should have 0 sources\n", After([&] { B(7)->region = new (compiler.compileArena()) SESERegion(B(7), B(7)); }));
+  EXPECT_EQ("b7 is in no function\nb7: v12 = PHI v0, v11: should have 0 sources\n",
+            After([&] { B(7)->region = new (compiler.compileArena()) SESERegion(B(7), B(7)); }));
   // Instructions
   EXPECT_EQ("b6: v9 = PHI v4: should have 2 sources\n", After([&] { B(6)->GetFirstInst()->RemoveSrc(1); }));
   EXPECT_EQ("b7: v12 = PHI v0: should have 2 sources\n", After([&] { B(7)->GetFirstInst()->RemoveSrc(1); }));
   EXPECT_EQ("b6: v9 = PHI v4, v8[4:4]: stands behind other instructions\n",
             After([&] { B(6)->Prepend(SCInst::Create(&compiler, op::S_NOP)); }));
   EXPECT_EQ("b0: v2 = PHI v1, v3: names another block than b1\n", After([&] { Define(2)->block = B(0); }));
-  EXPECT_EQ("b2: v3 = V_MOV_B32 v9: is marked as removed\n", After([&] { Define(3)->flags |= SCFlagRemoved; }));
-  EXPECT_EQ("b2: v3 = S_ADD_U32 v9: has the wrong class\n", After([&] { Define(3)->opcode = op::S_ADD_U32; }));
+  EXPECT_EQ("b2: v3 = V_MOV_B32 v9: is marked as removed\n",
+            After([&] { Define(3)->flags |= SCFlagRemoved; }));
+  EXPECT_EQ("b2: v3 = S_ADD_U32 v9: has the wrong class\n",
+            After([&] { Define(3)->opcode = op::S_ADD_U32; }));
   // Values
   EXPECT_EQ("", After([&] { Define(3)->SetSrc(0, Define(4)->GetDst()); }));
   EXPECT_EQ("b2: v3 = V_MOV_B32 v8: source 0 isn't defined on every way here\n",
