@@ -126,28 +126,33 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
 
 uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop, Vector<SCBlock*>& out,
                                  bool loopsAsUnit) {
-  NewStamp();
-  Vector<SCBlock*> stack(compiler->passArena());
-  auto enter = [&](SCBlock* block) { return Visit(block) && (stack.PushBack(block), true); };
-  auto enterFirst = [&](const SCBlock* block, const CFRegion* inside) {
-    for (SCBlock* succ : block->succs)
-      if ((!inside || succ->region == inside) && enter(succ)) return true;
-    if (extraEdges)
-      for (SCBlock* succ : block->extraSuccs)
-        if ((!inside || succ->region == inside) && enter(succ)) return true;
-    return false;
+  struct Step {
+    SCBlock* block;
+    uint32_t next;   // edges before it lead to visited blocks
   };
+  NewStamp();
+  Vector<Step> stack(compiler->passArena());
+  auto enter = [&](SCBlock* block) { return Visit(block) && (stack.PushBack({block, 0}), true); };
   uint32_t size = out.size();
   enter(start);
   while (!stack.empty()) {
-    SCBlock* block = stack.back();
-    if (block != stop) {
+    const Step step = stack.back();
+    const Vector<SCBlock*>&succs = step.block->succs, &extra = step.block->extraSuccs;
+    if (step.block != stop) {
+      const uint32_t top = stack.size() - 1, count = succs.size() + (extraEdges ? extra.size() : 0);
+      auto to = [&](uint32_t i) { return i < succs.size() ? succs[i] : extra[i - succs.size()]; };
       // The body of a loop is entered first and waits below the way out: it comes behind it.
-      bool entered =
-          loopsAsUnit && block->IsLoopHeader() && block->succs.size() > 1 && enterFirst(block, block->region);
-      if (enterFirst(block, nullptr) || entered) continue;
+      bool entered = false;
+      if (loopsAsUnit && succs.size() > 1 && step.block->IsLoopHeader())
+        for (uint32_t i = step.next; i < count && !entered; ++i)
+          entered =
+              to(i) != step.block->region->exit && to(i)->IsInRegion(step.block->region) && enter(to(i));
+      uint32_t next = step.next;
+      while (next < count && !enter(to(next))) ++next;
+      stack[top].next = next;
+      if (next < count || entered) continue;
     }
-    out.PushBack(block);
+    out.PushBack(step.block);
     stack.PopBack();
   }
   return out.size() - size;

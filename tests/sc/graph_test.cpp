@@ -180,6 +180,40 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
   }
 }
 
+TEST_F(Graph, LoopBodiesStayTogether) {
+  Read(R"(func main b0 b5
+loop r1 b1 b4 latch b3 in main
+
+b0 in main:
+  -> b1
+
+b1 in r1:
+  -> b4, b2
+
+b2 in r1:
+  -> b3
+
+b3 in r1:
+  -> b1
+
+b4 in r1:
+  -> b5
+
+b5 in main:
+)");
+  auto order = [this](bool loopsAsUnit, uint32_t stop) {
+    Vector<SCBlock*> list(compiler.passArena());
+    cfg->CollectPostOrder(false, B(0), B(stop), list, loopsAsUnit);
+    return Ids(list);
+  };
+  EXPECT_EQ("5 4 3 2 1 0", order(false, 5));
+  EXPECT_EQ("5 4 3 2 1 0", order(true, 5));
+  B(1)->succs[0] = B(2), B(1)->succs[1] = B(4);   // the body first
+  EXPECT_EQ("3 2 5 4 1 0", order(false, 5));
+  EXPECT_EQ("5 4 3 2 1 0", order(true, 5));
+  EXPECT_EQ("4 3 2 1 0", order(true, 4));
+}
+
 TEST_F(Graph, SplitsEdgesInPlace) {
   Read(kDiamond);
   SCBlock* block = SCBlock::SplitEdge(B(2), B(3), false);
