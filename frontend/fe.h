@@ -13,8 +13,8 @@
 //                   settings.h command_line.h   every option and language switch (`opt`); how they are given
 //                   host_file.h file_name.h     files, and the directories that are searched
 //                   trace.h exit.h printable.h  the trace; leaving early; escaped and encoded text
-//   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
 //                   trans_unit.h                the translation unit: its start, its tokens, its end
+//   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
 //   lexer/          token.h                     the current token; reading on, recovery, token caches
 //                   lexer.h                     how source text becomes tokens
 //                   input_stack.h macro.h       open source files; macros, their definition and expansion
@@ -30,6 +30,7 @@
 //                   entity_list.h               appending entities to their scope; questions about them
 //                   entity_query.h
 //                   source_file.h               from a source position to file and line
+//                   text.h                      types, names, constants and expressions as text
 //   types/          type_test.h                 is it an integer, a pointer to ...
 //                   type_compare.h              identical, compatible, composite
 //                   qualifiers.h                const, address spaces

@@ -105,6 +105,12 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
 
 } // namespace
 
+std::string type_to_diagnostic_string(const il_type* type) {
+  text_output_control out = insert_text_form();
+  type_to_text(type, out);
+  return out.text;
+}
+
 std::vector<message_piece> expand_message(const char* p, std::initializer_list<diag_insert> inserts, const source_position& at) {
   auto insert_value = [&](diag_insert::insert_kind kind) -> const void* {
     int wanted = *p >= '1' && *p <= '3' ? *p++ - '0' : 1;
@@ -131,10 +137,7 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       if (!text) text = "";
       pieces.push_back({quoted ? '"' + std::string(text) + '"' : text, quoted});
     } else if (kind == 't') {
-      text_output_control out = insert_text_form();
-      out.text = '"';
-      type_to_text(static_cast<const il_type*>(insert_value(diag_insert::type)), out);
-      pieces.push_back({std::move(out.text += '"'), true});
+      pieces.push_back({'"' + type_to_diagnostic_string(static_cast<const il_type*>(insert_value(diag_insert::type))) + '"', true});
     } else if (kind == 'p') {
       auto* position = static_cast<const source_position*>(insert_value(diag_insert::position));
       if (position) pieces.push_back({position_text(*position, at, "", "", ""), false});

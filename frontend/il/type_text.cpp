@@ -246,6 +246,7 @@ void type_suffix_to_text(const il_type* type, bool close_pending, text_output_co
   type_suffix_to_text(t.type->kind == tk_routine ? t.type->return_type : t.type->element_type, false, out);
 }
 
+// not_supported: in C++ also the linkage, when it isn't the usual one, and trailing return types.
 void param_list_to_text(const il_type* routine_type, text_output_control& out) {
   const il_routine_type_supplement& routine = *routine_type->routine_supplement;
   out.text += '(';
