@@ -184,7 +184,7 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
   switch (a->kind) {
     case ck_error: return true;
     case ck_integer:
-      if ((flags & ccf_sharing) && (a->is_gnu_null != b->is_gnu_null || a->is_nullptr != b->is_nullptr || a->is_ms_nullptr != b->is_ms_nullptr)) return false;
+      if ((flags & ccf_sharing) && (a->wrap_expected != b->wrap_expected || a->is_gnu_null != b->is_gnu_null || a->is_nullptr != b->is_nullptr || a->is_ms_nullptr != b->is_ms_nullptr)) return false;
       return compare_integer_constants(a, b) == 0;
     case ck_string: return a->string_length == b->string_length && !memcmp(a->string_text, b->string_text, a->string_length);
     case ck_float: case ck_imaginary: return fp_values_identical(a->float_value, b->float_value);

@@ -16,6 +16,7 @@ struct il_variable : source_corresp {
   enum storage_class storage_class;
   enum init_kind init_kind;
   uint8_t pointer_target_alignment;  // attribute "pointer_target_aligned", 0 for none
+  uint8_t visibility;                // visibility_of_name; 0: not set
   union {
     il_constant* initializer;        // initk_static
     il_dynamic_init* dynamic_initializer; // initk_dynamic
@@ -96,6 +97,7 @@ struct il_routine : source_corresp {
   int32_t body_region;               // memory region of the body; 0: only declared
   enum storage_class storage_class;
   special_function_kind special_kind;
+  uint8_t visibility;                // visibility_of_name; 0: not set
   uint16_t virtual_function_number;
   union {
     uint16_t builtin_function_kind;  // sfk_none: code of a built-in function, 0 for others
@@ -151,7 +153,8 @@ struct il_routine : source_corresp {
   bool no_instrument_function : 1;   // 0x1000
   bool no_check_memory_usage : 1;    // 0x2000
   bool is_always_inline : 1;         // 0x4000
-  unsigned : 6;
+  bool is_kernel : 1;                // 0x8000   of OpenCL
+  unsigned : 5;
   bool is_class_scope_instance : 1;  // 0x200000
   bool is_defined_outside_class : 1; // 0x400000
   unsigned : 3;

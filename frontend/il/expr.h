@@ -29,9 +29,11 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
   constant_kind kind;
   enum char_kind char_kind : 2;      // 0x3    of character and string literals
   bool show_type : 1;                // 0x4    converted: its type isn't what the value alone would have
-  bool is_braced : 1;                // 0x8    a string written inside braces
+  bool is_braced : 1;                // 0x8    a string written inside braces; other kinds: from an explicit cast
   bool is_reinterpret_conversion : 1;// 0x10
-  unsigned : 3;
+  bool wrap_expected : 1;            // 0x20   from a bit operation: a conversion may change its sign silently
+  unsigned : 1;
+  bool not_ice : 1;                  // 0x80   no integral constant expression
   bool is_gnu_null : 1;              // 0x100  written "__null"
   bool is_nullptr : 1;               // 0x200
   bool is_ms_nullptr : 1;            // 0x400  written "__nullptr"
@@ -119,6 +121,8 @@ struct il_expr_node {
   unsigned : 1;
   bool is_pack_expansion : 1;        // 0x80
   bool is_safe_cast : 1;             // 0x100
+  unsigned : 1;
+  bool is_truth_value_use : 1;       // 0x400  only whether it is zero matters; belongs to the place, not the value
   unsigned : 0;
   source_position start_position, end_position;
   source_position operator_position;
@@ -127,12 +131,13 @@ struct il_expr_node {
     struct {                         // enk_operation
       expr_operator_kind op;
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
-      bool is_cplusplus_operation : 1; // 0x1
+      bool is_cplusplus_operation : 1; // 0x1    its value is the object that the first operand designates
       bool is_implicit : 1;          // 0x2    inserted by the front end, not written
       bool is_reinterpret_cast : 1;  // 0x4    written so; also marks the cast that SPIR mode inserts
       bool is_const_cast : 1;        // 0x8
       bool cast_yields_reference : 1;// 0x10
-      unsigned : 10;
+      unsigned : 9;
+      bool operands_reversed : 1;    // 0x4000 written "1 + p" or "1[p]"
       bool is_virtual_call : 1;      // 0x8000
       unsigned : 0;
       il_expr_node* operands;        // linked by next

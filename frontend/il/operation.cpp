@@ -247,9 +247,10 @@ il_statement* make_assignment_statement(il_expr_node* destination, il_expr_node*
 
 void overwrite_expr_node(il_expr_node* target, const il_expr_node* source) {
   il_expr_node* next = target->next;
-  bool was_discarded = target->is_value_discarded;
+  bool was_discarded = target->is_value_discarded, is_truth_value_use = target->is_truth_value_use;
   *target = *source;
   target->next = next;
+  target->is_truth_value_use = is_truth_value_use;
   target->is_value_discarded = false;
   if (was_discarded) mark_expr_value_discarded(target);
 }

@@ -209,11 +209,13 @@ void free_all_memory_regions() {
   regions.table.clear();
 }
 
+static bool traces_system_memory() { return trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("malloc")); }
+
 void* malloc_with_check(size_t size) {
   void* pointer = std::malloc(size);
   if (!pointer) catastrophe_here(msg_out_of_memory);
   grow_system_bytes(size);
-  if (trace.debug_level >= 5)
+  if (traces_system_memory())
     fprintf(diag.debug_output_file, "malloc_with_check: allocating %zu at %p, total = %" PRIu32 "\n", size, pointer, regions.system_bytes);
   return pointer;
 }
@@ -224,6 +226,8 @@ void* realloc_with_check(void* pointer, size_t old_size, size_t new_size) {
   if (!result) catastrophe_here(msg_out_of_memory);
   regions.system_bytes -= old_size;
   grow_system_bytes(new_size);
+  if (trace.debug_level >= 5)
+    fprintf(diag.debug_output_file, "realloc_with_check: new size = %zu, old size = %zu, total = %" PRIu32 "\n", new_size, old_size, regions.system_bytes);
   return result;
 }
 

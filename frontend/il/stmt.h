@@ -66,12 +66,13 @@ struct il_for_each_loop {
 };
 
 struct il_switch_stmt_descr {
-  il_switch_case_entry* cases;       // linked by next
+  il_switch_case_entry* cases;       // as written: linked by next
+  il_switch_case_entry* cases_by_value; // ascending, without the default: linked by next_by_value
   il_switch_case_entry* default_case;
 };
 
 struct il_switch_case_entry {
-  il_switch_case_entry* next;
+  il_switch_case_entry *next, *next_by_value;
   il_statement* statement;           // the labelled one
   il_constant* case_value;           // null: default
   il_constant* case_range_end;       // "case 1 ... 5", or null

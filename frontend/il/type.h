@@ -232,6 +232,7 @@ struct il_class_type_supplement {
   type_kind original_kind;           // the kind the record was made for
   uint16_t highest_virtual_function_number;
   uint8_t anonymous_kind;            // 0 none, 1 anonymous object, 2 anonymous member
+  uint8_t visibility;                // visibility_of_name; 0: not set
   bool is_dllimport : 1;
   bool is_dllexport : 1;
   bool is_novtable : 1;

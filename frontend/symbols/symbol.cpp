@@ -164,10 +164,8 @@ void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_
                                       const source_position& position) {
   symbol* s = incomplete->symbol;
   if (!s) return;
-  dependent_type_fixup** link = s->kind == sk_enum ? &s->enum_supplement->dependent_type_fixups
-                                                   : &s->class_supplement->dependent_type_fixups;
-  while (*link) link = &(*link)->next;
-  *link = new (alloc_in_region(0, sizeof(dependent_type_fixup))) dependent_type_fixup{nullptr, position, kind, flag, type};
+  auto& fixups = s->kind == sk_enum ? s->enum_supplement->dependent_type_fixups : s->class_supplement->dependent_type_fixups;
+  fixups.append(new (alloc_in_region(0, sizeof(dependent_type_fixup))) dependent_type_fixup{nullptr, position, kind, flag, type});
 }
 
 } // namespace fe

@@ -50,12 +50,12 @@ struct dependent_type_fixup {
 
 struct class_symbol_supplement {
   template_instance* instance;       // class template or instance information
-  dependent_type_fixup* dependent_type_fixups;
+  il_list<dependent_type_fixup> dependent_type_fixups;
   namespace_list_entry* operator_namespaces;
   int32_t member_scope_number;       // -1 in a new record
   scope_symbol_list members;
 };
-struct enum_symbol_supplement { dependent_type_fixup* dependent_type_fixups; scope_symbol_list* members; };
+struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct namespace_symbol_supplement {
   scope_symbol_list members;
   namespace_list_entry* operator_namespace_entry;

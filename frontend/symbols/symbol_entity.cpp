@@ -116,9 +116,8 @@ il_type* symbol_routine_type_through_declarators(const symbol* s) {
 
 bool is_function_or_block_scope_symbol(const symbol* s) {
   if (s->is_class_member || s->parent_namespace || s->scope_number == symbols.file_scope_number || s->is_synthesized_projection) return false;
-  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth)
-    if (scopes.stack[depth].number == s->scope_number) return scopes.stack[depth].kind == sck_block || scopes.stack[depth].kind == sck_function;
-  return false;
+  const scope_stack_entry* scope = scope_stack_entry_of_number(s->scope_number);
+  return scope && (scope->kind == sck_block || scope->kind == sck_function);
 }
 
 int32_t alloc_scope_number() {

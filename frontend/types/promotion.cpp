@@ -34,7 +34,7 @@ il_type* type_after_default_argument_promotion(il_type* type) {
   return type;
 }
 
-il_type* make_pointer_to_pointee_type(il_type* pointer) { return make_pointer_type(skip_typerefs(skip_typerefs(pointer)->pointed_type)); }
+il_type* make_pointer_to_pointee_type(il_type* type) { return make_pointer_type(skip_typerefs_base_type(type)); }
 
 il_type* base_type_of_derived(il_type* type) {
   switch (type->kind) {

@@ -363,7 +363,7 @@ il_type* composite_type(il_type* a, il_type* b) {
   }
   if (result == plain_a) return a;
   if (result == plain_b) return b;
-  return type_with_qualifiers_of(result, a);
+  return make_qualified_type(result, own_qualifiers(a));
 }
 
 } // namespace fe

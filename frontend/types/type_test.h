@@ -51,6 +51,7 @@ inline bool is_complex_type(const il_type* t) { return has_kind(t, tk_complex); 
 inline bool is_function_type(const il_type* t) { return has_kind(t, tk_routine); }
 inline bool is_array_type(const il_type* t) { return has_kind(t, tk_array); }
 inline bool is_vector_type(const il_type* t) { return has_kind(t, tk_vector); }
+inline int32_t vector_type_element_count(const il_type* t) { return is_vector_type(t) ? int32_t(skip_typerefs(t)->element_count) : -1; }
 inline bool is_nullptr_type(const il_type* t) { return has_kind(t, tk_nullptr); }
 inline bool is_union_type(const il_type* t) { return has_kind(t, tk_union); }
 inline bool is_ptr_to_member_type(const il_type* t) { return has_kind(t, tk_ptr_to_member); }

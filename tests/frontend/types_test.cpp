@@ -157,6 +157,12 @@ TEST_F(FrontEnd, Promotions) {
   EXPECT_EQ(type_after_integral_promotion(TypeReader::read("uchar")), TypeReader::read("uint"));
 }
 
+TEST_F(FrontEnd, ArraysDecayToPointersToTheirElements) {
+  struct { const char *type, *pointer; } cases[] = {{"__global const int[4]", "__global const int*"}, {"__local float4[2][3]", "__local float4 (*)[3]"},
+      {"__constant char* const", "__constant char*"}};
+  for (auto& c : cases) EXPECT_TRUE(f_identical_types(make_pointer_to_pointee_type(TypeReader::read(c.type)), TypeReader::read(c.pointer))) << c.type;
+}
+
 TEST_F(FrontEnd, AddressSpacesInclude) {
   auto q = [](address_space_code code) { return address_space_qualifier(code); };
   EXPECT_TRUE(address_space_included_in(q(as_none), q(as_region)));
