@@ -3,8 +3,10 @@
 
 #include <cfloat>
 #include <charconv>
+#include <clocale>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "frontend/driver/settings.h"
@@ -28,26 +30,8 @@ uint64_t layout_of(double value, float_kind kind, int& size) {
   return kind == fk_float ? bits_of<uint32_t>(float(value)) : bits_of<uint64_t>(value);
 }
 
-// Where a decimal text is out of double's range: is it too large (or too small)?
-bool is_above_one(const char* text) {
-  int64_t exponent = 0;                // of the first digit that isn't 0, as a power of ten
-  bool point = false, found = false;
-  for (; (*text >= '0' && *text <= '9') || *text == '.'; ++text) {
-    if (*text == '.') point = true;
-    else if (found) exponent += !point;
-    else if (*text != '0') found = true;
-    else exponent -= point;
-  }
-  int64_t written = 0;
-  if (*text == 'e' || *text == 'E') {
-    bool negative = *++text == '-';
-    if (*text == '-' || *text == '+') ++text;
-    for (; *text >= '0' && *text <= '9'; ++text)
-      if (written < 1'000'000'000) written = written * 10 + (*text - '0');
-    if (negative) written = -written;
-  }
-  return exponent + written >= 0;
-}
+// std::from_chars won't do: built for a 32-bit host, it computes with 80 bits and rounds some values twice.
+const locale_t kPlainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
 
 double finish(float_kind kind, double result, double a, double b, fp_status& status) {
   status = {};
@@ -70,14 +54,12 @@ double host_double_to_fp(double value, float_kind kind, bool& overflow) {
 }
 
 bool decimal_string_to_float(float_kind kind, const char* text, double& out) {
-  double value = 0;
-  auto [end, error] = std::from_chars(text, text + strlen(text), value);
-  if (error == std::errc::result_out_of_range) {
-    value = is_above_one(text) ? HUGE_VAL : 0;
-    if (!accepts_infinity() && !(value == 0 && opt.microsoft_mode)) {
-      out = 0;
-      return false;
-    }
+  double value = strtod_l(text, nullptr, kPlainLocale);
+  char first_digit = text[strspn(text, "0.")];
+  bool out_of_range = std::isinf(value) || (value == 0 && first_digit >= '1' && first_digit <= '9');
+  if (out_of_range && !accepts_infinity() && !(value == 0 && opt.microsoft_mode)) {
+    out = 0;
+    return false;
   }
   bool overflow = false;
   out = host_double_to_fp(value, kind, overflow);

@@ -80,6 +80,7 @@ static const LiteralCase kLiterals[] = {
     {"16777217", fk_float, "4b800000", "16777216.0"},                   // a tie goes to the even neighbour
     {"16777219", fk_float, "4b800002", "16777220.0"},
     {"9007199254740993", fk_double, "4340000000000000", "9007199254740992.0"},
+    {"359.59921e24", fk_double, "4572974183c3cda9", "3.595992099999999657e+26"},    // rounded once, not by way of 80 bits
     {"3.4028235e38", fk_float, "7f7fffff", "3.402823466e+38"},
     {"3.4028236e38", fk_float, nullptr, nullptr},
     {"1e39", fk_float, nullptr, nullptr},
