@@ -229,7 +229,6 @@ struct il_local_expr_node_ref {      // an expression of a body region that a sc
   void* referrer;
 };
 
-const char* constant_kind_name(constant_kind kind);
 const char* expr_operator_symbol(expr_operator_kind op);  // "+", "array-decay"
 
 } // namespace fe

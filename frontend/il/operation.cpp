@@ -130,7 +130,7 @@ il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field)
 }
 
 // s.a, or s->a, where the unnamed member u of s holds a, becomes s.u.a.
-static void insert_field_selection_level(il_expr_node* selection, il_field* member) {
+void insert_field_selection_level(il_expr_node* selection, il_field* member) {
   il_expr_node *object = selection->operands, *field_node = object->next;
   il_expr_node* inner = make_field_selection(object, member);
   inner->is_lvalue = selection->op == eok_points_to_field || object->is_lvalue;

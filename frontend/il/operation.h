@@ -24,6 +24,7 @@ il_expr_node* make_ref_indirection_operation(il_expr_node* operand);
 il_expr_node* make_reference_to_operation(il_expr_node* operand);
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field);   // of an object or a pointer to one
 il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field);
+void insert_field_selection_level(il_expr_node* selection, il_field* member); // between the object and its field
 il_expr_node* make_field_selection_through_anonymous_unions(il_expr_node* object, il_field* field);
 il_expr_node* make_vector_projection_operation(il_expr_node* vector, il_type* type, const char* selector);
 il_expr_node* make_vector_subscript_operation(il_expr_node* vector, il_type* type, il_expr_node* index);

@@ -26,7 +26,6 @@ void new_trans_unit_file_scope_region();                 // sets il.file_scope_r
 void* alloc_in_region(int32_t region, size_t size);
 void* alloc_in_region_or_general(int32_t region, size_t size); // region -1: general
 void check_for_done_with_memory_region(int32_t region);  // gives back the unused tail
-void check_for_done_with_all_function_memory_regions();
 void free_memory_region(int32_t region);
 void free_all_memory_regions();
 

@@ -20,30 +20,24 @@ uint32_t width_of(integer_kind kind) {
   return uint32_t(size) * target.bits_per_char;
 }
 
+template <class Compute> bool checked(int64_t& a, int64_t b, bool is_signed, Compute compute) {
+  if (is_signed) return compute(a, b, &a);
+  uint64_t result;
+  bool overflow = compute(uint64_t(a), uint64_t(b), &result);
+  a = int64_t(result);
+  return overflow;
+}
+
 } // namespace
 
 bool int64_add(int64_t& a, int64_t b, bool is_signed) {
-  if (is_signed) return __builtin_add_overflow(a, b, &a);
-  uint64_t result;
-  bool overflow = __builtin_add_overflow(uint64_t(a), uint64_t(b), &result);
-  a = int64_t(result);
-  return overflow;
+  return checked(a, b, is_signed, [](auto x, auto y, auto* result) { return __builtin_add_overflow(x, y, result); });
 }
-
 bool int64_sub(int64_t& a, int64_t b, bool is_signed) {
-  if (is_signed) return __builtin_sub_overflow(a, b, &a);
-  uint64_t result;
-  bool overflow = __builtin_sub_overflow(uint64_t(a), uint64_t(b), &result);
-  a = int64_t(result);
-  return overflow;
+  return checked(a, b, is_signed, [](auto x, auto y, auto* result) { return __builtin_sub_overflow(x, y, result); });
 }
-
 bool int64_mul(int64_t& a, int64_t b, bool is_signed) {
-  if (is_signed) return __builtin_mul_overflow(a, b, &a);
-  uint64_t result;
-  bool overflow = __builtin_mul_overflow(uint64_t(a), uint64_t(b), &result);
-  a = int64_t(result);
-  return overflow;
+  return checked(a, b, is_signed, [](auto x, auto y, auto* result) { return __builtin_mul_overflow(x, y, result); });
 }
 
 bool int64_div(int64_t& a, int64_t b, bool is_signed) {

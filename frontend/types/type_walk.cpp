@@ -73,6 +73,7 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
     }
     default: {
       if (!new_base) return type;
+      if (type->kind == tk_vector) return vector_type_of(new_base, type->element_count);
       il_type* copy = alloc_type(type->kind);
       copy_type_contents(type, copy, true);
       if (type->kind == tk_typeref) {

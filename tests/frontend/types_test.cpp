@@ -120,6 +120,61 @@ TEST_F(FrontEnd, IdentityCompatibilityAndComposite) {
   }
 }
 
+// Which questions does a type answer with yes?
+struct Question { const char* name; bool (*ask)(const il_type*); };
+static const Question kQuestions[] = {
+    {"integral", is_integral_type}, {"enum", is_enum_type}, {"signed", is_signed_integral_type}, {"char", is_char_type},
+    {"character", is_character_integer_type}, {"floating", is_floating_type}, {"arithmetic", is_arithmetic_type},
+    {"scalar", is_arithmetic_or_pointer_type}, {"scalars", is_scalar_element_type}, {"vector", is_vector_type}, {"pointer", is_pointer_type},
+    {"void*", is_void_pointer_type}, {"text", is_pointer_or_array_of_character}, {"array", is_array_type}, {"open", is_array_of_unspecified_bound},
+    {"char[]", is_char_array_type}, {"string", is_character_array_type}, {"class", is_class_type}, {"object", is_object_type},
+    {"volatile", is_volatile_or_has_volatile_class_type},
+};
+
+TEST_F(FrontEnd, TypesAnswerQuestions) {
+  struct { const char *type, *answers; } cases[] = {
+      {"int", "integral signed arithmetic scalar scalars object"},
+      {"const ulong", "integral arithmetic scalar scalars object"},
+      {"uchar", "integral char character arithmetic scalar scalars object"},
+      {"bool", "integral arithmetic scalar scalars object"},
+      {"enum e", "integral enum signed arithmetic scalar scalars object"},
+      {"volatile half", "floating arithmetic scalar scalars object volatile"},
+      {"float4", "vector object"},
+      {"void", ""},
+      {"void*", "scalar scalars pointer void* object"},
+      {"__global void*", "scalar scalars pointer object"},
+      {"const char*", "scalar scalars pointer text object"},
+      {"volatile char[4]", "scalars text array char[] string object volatile"},
+      {"float[2][3]", "scalars array object"},
+      {"int[]", "scalars array open"},
+      {"struct s", "class"},
+      {"int(int)", ""},
+  };
+  for (auto& c : cases) {
+    std::string answers;
+    for (const Question& q : kQuestions)
+      if (q.ask(TypeReader::read(c.type))) answers.append(answers.empty() ? "" : " ").append(q.name);
+    EXPECT_EQ(answers, c.answers) << c.type;
+  }
+}
+
+TEST_F(FrontEnd, PartsOfTypesAreReplaced) {
+  rebuild_callback replace = [&](il_type* part) -> il_type* {
+    if (part == integer_type(ik_int)) return integer_type(ik_long);
+    il_type* rebuilt = rebuild_type_with_callback(part, replace);
+    return rebuilt == part ? nullptr : rebuilt;
+  };
+  struct { const char *type, *rebuilt; } cases[] = {{"const int*", "const long*"}, {"int4", "long4"}, {"int[3]", "long[3]"},
+      {"void (*)(char,int*)", "void (*)(char,long*)"}};
+  for (auto& c : cases) {
+    il_type* rebuilt = rebuild_type_with_callback(TypeReader::read(c.type), replace);
+    EXPECT_TRUE(f_identical_types(rebuilt, TypeReader::read(c.rebuilt))) << c.type;
+    EXPECT_EQ(rebuilt->size, TypeReader::read(c.rebuilt)->size) << c.type;
+  }
+  il_type* untouched = TypeReader::read("float (*)(char)");
+  EXPECT_EQ(rebuild_type_with_callback(untouched, replace), untouched);
+}
+
 TEST_F(FrontEnd, DerivedTypesAreSharedAndQualifiersJoin) {
   il_type* i = integer_type(ik_int);
   EXPECT_EQ(make_pointer_type(i), make_pointer_type(i));
