@@ -93,14 +93,14 @@ struct decl_parse_state {
   il_ms_attribute* bracketed_attributes;
   uint32_t modifiers;                // decl_modifiers
   uint32_t modifier_flags;
-  storage_class written_storage_class;   // sc_unspecified at first
-  storage_class effective_storage_class; // as later checks change it
+  storage_class written_storage_class = sc_unspecified;
+  storage_class effective_storage_class = sc_unspecified; // as later checks change it
   il_type* specifier_type;           // from the specifiers and qualifiers
   il_type* declared_type;            // as the declarator builds it
   il_type* declarator_base_type;     // what the declarator starts from
   il_type* auto_placeholder;
   fe::symbol* symbol;
-  int32_t function_scope_index;      // -1 at first
+  int32_t function_scope_index = -1;
   il_entity_list_entry *entities, *last_entity;
 };
 

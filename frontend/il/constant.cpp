@@ -321,7 +321,8 @@ void make_zero_constant_of_type(il_type* type, il_constant* constant) {
     case tk_float: set_constant_kind(constant, ck_float); break;
     case tk_imaginary: set_constant_kind(constant, ck_imaginary); break;
     case tk_complex: set_constant_kind(constant, ck_complex); break;
-    case tk_integer: case tk_pointer: case tk_nullptr: break;
+    case tk_integer: break;
+    case tk_pointer: case tk_nullptr: constant->show_type = true; break; // the int 0, converted
     default:
       if (!is_spir_size_type(type)) set_error_constant(constant);
       break;

@@ -5,6 +5,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
@@ -105,6 +106,21 @@ bool type_contains_vla_anywhere(il_type* type) { return contains_vla(type, twf_r
 bool type_contains_vla_bound(il_type* type) {
   return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
                                                   twf_return | twf_skip_typerefs);
+}
+
+// The dimensions that naming the type evaluates: what a typedef hides was evaluated where it was declared.
+template <class Test> static bool any_evaluated_dimension(il_type* type, Test test) {
+  auto visit = [&](il_type* t, bool&) {
+    il_vla_dimension* dimension = t->kind == tk_array && t->has_vla_dimension ? vla_dimension_of_type(t) : nullptr;
+    return dimension && test(dimension);
+  };
+  return il.header.vla_used && traverse_type_tree(type, visit, twf_return | (is_cplusplus() ? 0u : uint32_t(twf_params)) | twf_not_into_named);
+}
+bool type_has_vla_bound_with_side_effects(il_type* type) {
+  return any_evaluated_dimension(type, [](il_vla_dimension* d) { return d->size_expr && walk_expr_for_side_effects(d->size_expr); });
+}
+void mark_vla_bound_expressions(il_type* type) {
+  any_evaluated_dimension(type, [](il_vla_dimension* d) { return d->is_evaluated = true, false; });
 }
 
 // Looks at the first name on each way down: what a typedef hides was reported where it was declared.

@@ -7,6 +7,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
 #include "frontend/types/type_compare.h"
+#include "frontend/types/type_walk.h"
 
 using namespace fe;
 
@@ -214,6 +215,10 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   il_type* qualified = make_qualified_type(vla, tq_const);
   switch_to_il_region(saved);
   EXPECT_EQ(vla_dimension_of_type(qualified), dimension);
+  il.header.vla_used = true;
+  EXPECT_FALSE(type_has_vla_bound_with_side_effects(make_pointer_type(qualified)));
+  dimension->size_expr = make_operation(eok_post_incr, i, make_variable_lvalue_operand(a));
+  EXPECT_TRUE(type_has_vla_bound_with_side_effects(make_pointer_type(qualified)));
 
   il_type* tag = alloc_type(tk_struct);
   symbol_header* name;
