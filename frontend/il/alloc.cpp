@@ -12,6 +12,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
 
@@ -484,6 +485,7 @@ uint32_t print_il_statistics() {
   auto average = [&](const char* title, uint32_t sum, uint32_t count) {
     if (count) fprintf(out, "%25s %8s %8s %8.2f %s\n", title, "", "", double(sum) / count, "");
   };
+  row("get_based_type_calls", cached_types.num_get_based_type_calls);
   row("num_shareable_constants", shared.num_shareable_constants);
   row("Percent of buckets used", shared.num_used_buckets * 100 / kSharedConstantBuckets);
   average("Avg non-empty bucket len", shared.num_shareable_constants, shared.num_used_buckets);

@@ -146,6 +146,7 @@ il_type* vector_type_of(const il_type* element, uint32_t count) {
 
 il_type* find_based_type(il_type* base, derivation_kind kind, type_qualifier_set qualifiers, pointer_modifier modifier,
                          bool near_far_is_explicit, il_type* class_type) {
+  ++cached_types.num_get_based_type_calls;
   for (il_based_type_list_member** link = &base->based_types; *link; link = &(*link)->next) {
     il_based_type_list_member* member = *link;
     if (member->derivation_kind != kind) continue;

@@ -21,6 +21,7 @@ struct type_cache {                    // of a translation unit
   il_type *il_void_type = nullptr, *il_error_type = nullptr, *il_unknown_type = nullptr, *il_bool_type = nullptr,
           *il_wchar_t_type = nullptr, *il_char16_t_type = nullptr, *il_char32_t_type = nullptr,
           *il_standard_nullptr_type = nullptr;
+  uint32_t num_get_based_type_calls = 0;
 };
 extern type_cache& cached_types;
 

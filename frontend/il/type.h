@@ -266,7 +266,9 @@ struct il_template_param_type_supplement {
   il_type* default_type;
 };
 
-enum derivation_kind : uint8_t {     // how a based type is derived from its base
+// How a based type is derived from its base. dk_qualified_array goes the other way: an array of qualified
+// elements names the array that it was made from.
+enum derivation_kind : uint8_t {
   dk_qualified, dk_rvalue_reference, dk_reference, dk_ptr_to_member, dk_qualified_array, dk_handle,
   dk_tracking_reference, dk_interior_ptr, dk_pin_ptr, dk_pointer
 };

@@ -8,8 +8,6 @@
 
 namespace fe {
 
-void set_default_target_configuration() { target = {}; }
-
 void derive_target_configuration() {
   target.plain_char_is_signed = opt.signed_chars;
   target.plain_char_text_kind =

@@ -35,7 +35,6 @@ struct target_description {
 };
 extern target_description& target;
 
-void set_default_target_configuration();
 void derive_target_configuration();
 uint64_t pointer_size_and_alignment(const il_type* type, uint32_t& alignment); // of a pointer to `type`
 
