@@ -115,7 +115,7 @@ void fe_wrapup() {
   close_output_file(command_line.raw_listing_file, msg_raw_listing);
   close_output_file(command_line.xref_file, msg_cross_reference);
   if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
-    print_memory_management_table_use(print_il_table_use(0));
+    print_memory_management_table_use(print_il_statistics());
 }
 
 } // namespace fe

@@ -86,7 +86,7 @@ bool set_array_type_size(il_type* array, bool quiet) {
   }
   uint64_t count = array->bound_is_dependent_constant || array->bound_is_expr ? 1 : array->array_bound;
   il_type* element = skip_typerefs(array->element_type);
-  if (element->kind == tk_array && !set_array_type_size(element, quiet)) {
+  if (element->kind == tk_array && !element->size && !set_array_type_size(element, quiet)) {
     set_type_kind(array, tk_error);
     set_type_size(array);
     return false;
