@@ -321,6 +321,10 @@ void SCBlock::ClearCalleeRegion() {
   int32_t i = callee->callingBlocks.IndexOf(this);
   if (i < 0) return;
   callee->callingBlocks.RemoveAt(i);
+  for (SCInst* phi : callee->entry->insts) {
+    if (!phi->IsPhi()) break;
+    if (uint32_t(i) < phi->GetSrcCount()) phi->RemoveSrc(i);
+  }
   callee = nullptr;
 }
 

@@ -140,7 +140,7 @@ class SCBlock : public DListNode {   // in the graph's layout
 
   // ---- Calls. A function's calling blocks are its entry's predecessors, as its phis count them.
   void SetCalleeRegion(FuncRegion* function, int32_t index);   // index -1: a new one
-  void ClearCalleeRegion();
+  void ClearCalleeRegion();            // with the sources that the function's phis have for the call
 
   // A copy with new registers, not yet in the layout. Adds to the maps.
   SCBlock* Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const;

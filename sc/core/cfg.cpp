@@ -74,9 +74,9 @@ SCBlock* SCCFG::SplitBlockAt(SCBlock* block, SCInst* inst) {
   for (SCBlock* child = tail->dom.child; child; child = child->dom.sibling) child->dom.parent = tail;
   block->dom.child = tail;
 
-  if (FuncRegion* callee = block->callee) {   // the call ends the block
-    block->ClearCalleeRegion();
-    tail->SetCalleeRegion(callee, -1);
+  if (FuncRegion* callee = block->callee) {   // the call ends the block; its place is that of the phis' sources
+    tail->SetCalleeRegion(callee, callee->GetCallingBlockIndex(block));
+    block->callee = nullptr;
   }
 
   // What decides where to go moves along; what is reached from several sides stays.

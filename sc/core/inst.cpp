@@ -108,6 +108,14 @@ SCInst* SCInst::CloneWithNewRegisters(Arena* a) const {
   for (uint32_t i = 0; i < dsts_.size(); ++i) {
     const SCOperand* dst = dsts_[i];
     if (!dst) continue;
+    if (dst->kind == kind::Descriptor) {   // private memory of its own, too
+      SCCFG* cfg = compiler()->cfg;
+      ObjectMap copies(compiler()->passArena(), 4);
+      if (const ObjectDescriptor* object = cfg->objectDescriptors[dst->reg]->Clone(cfg, nullptr, copies)) {
+        copy->SetDstDescriptor(i, object);
+        continue;
+      }
+    }
     bool temporary = dst->kind >= kind::VectorTemp && dst->kind <= kind::M0Temp;
     copy->SetDstRegSized(i, dst->kind, temporary ? compiler()->NewRegister(dst->kind) : dst->reg, dst->size);
   }
@@ -160,9 +168,12 @@ SCOperand*& SCInst::DstSlot(uint32_t i) {
 
 void SCInst::SetDst(uint32_t i, SCOperand* operand) {
   bool shared = operand->def && operand->def->kind == SCInstKind::OperandTable;
-  if (operand->def && !shared)
-    for (SCOperand*& dst : operand->def->dsts_)
+  if (operand->def && !shared) {
+    InlineVector<SCOperand*, 1>& old = operand->def->dsts_;
+    for (SCOperand*& dst : old)
       if (dst == operand) dst = nullptr;
+    if (old.size() == 1 && !old[0]) old.Resize(0, arena);
+  }
   DstSlot(i) = operand;
   if (!shared) operand->def = this;
 }
@@ -316,8 +327,8 @@ ObjectDescriptor* SCInst::GetSrcDescriptor(uint32_t i) const {
 }
 
 uint32_t SCInst::GetSrcDefDstIndex(uint32_t i) const {
-  const SCInst* def = srcs_[i].opnd->def;
-  for (uint32_t d = 0; d < def->dsts_.size(); ++d)
+  const SCInst* def = GetSrcDefInst(i);
+  for (uint32_t d = 0; def && d < def->dsts_.size(); ++d)
     if (def->dsts_[d] == srcs_[i].opnd) return d;
   return 0;
 }
@@ -407,7 +418,7 @@ uint32_t SCInst::GetNumSrcOperands() const {
         case op::JUMP_TABLE: return 1;
         default: return 2;
       }
-    case SCInstKind::ScalarOpc: return opcode == op::LANEMASK_CMPSEL || within(384, 389) ? 4 : 2;
+    case SCInstKind::ScalarOpc: return MayReuseCompare() ? 4 : 2;
     case SCInstKind::ScalarOpk: return !within(415, 423) && opcode != 498;
     case SCInstKind::ScalarOppMisc: return opcode == op::S_WAITCNT ? 3 : opcode != op::S_WAKEUP;
     case SCInstKind::VectorAluDPP: return opcode == 549 || opcode == 550 ? 6 : 5;
@@ -822,8 +833,13 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
   denormMode =
       kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
 
-  bool half = op == op::V_MOV_B16 || SCOpcodeTable::GetElementSize(op) == 2;
-  highHalfMode = !target.Has16BitDataPath() || !half ? 0 : c->IsSwitchOn(109) ? 1 : 2;
+  highHalfMode = !UsesF16Mode() ? 0 : c->IsSwitchOn(109) ? 1 : 2;
+}
+
+bool SCInst::UsesF16Mode() const {
+  if (opcode != op::V_MOV_B16 && SCOpcodeTable::GetElementSize(opcode) != 2) return false;
+  const uint32_t family = compiler()->family;
+  return SCTargetConstants(family ? family : 1).Has16BitDataPath();
 }
 
 namespace {

@@ -34,10 +34,10 @@ struct SCOrigin {
   int32_t line = -1;    // entry of the debug-location map
 };
 
-// Bits of SCInst::flags. Those without a name here belong to the passes that use them.
 // The bytes of a constant that a source reads, extended: 0 not at all (the whole value), 1 zero, 2 sign.
 uint32_t NarrowImmediate(uint32_t value, uint32_t extend, uint32_t subloc, uint32_t size);
 
+// Bits of SCInst::flags. Those without a name here belong to the passes that use them.
 enum SCInstFlag : uint32_t {
   SCFlagRemoved = 1u << 0,         // taken out of its block
   SCFlagExactRulesOnly = 1u << 1,  // the peephole pass matches exact rules only
@@ -130,7 +130,8 @@ class SCInst : public DListNode {
   // ---- Destinations
   uint32_t GetNumDsts() const { return dsts_.size(); }
   SCOperand* GetDst(uint32_t i = 0) const { return i < dsts_.size() ? dsts_[i] : nullptr; }
-  // Takes the operand over from the instruction that defined it; its readers then read this one.
+  // Takes the operand over from the instruction that defined it; its readers then read this one. An instruction that
+  // loses its only destination has none left; among several, the place stays empty.
   void SetDst(uint32_t i, SCOperand* operand);
   // Gives destination i another register. Its readers follow. Without a size: the opcode's, at least 4.
   SCOperand* SetDstReg(uint32_t i, uint32_t kind, int32_t reg);
@@ -166,7 +167,7 @@ class SCInst : public DListNode {
   void SetSrcObject(uint32_t i, void* object);   // its first word is its id
   void SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
   ObjectDescriptor* GetSrcDescriptor(uint32_t i) const;   // null when source i is something else
-  uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is
+  uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is; 0 without one
 
   // References to IL registers: `data` names one, the register number holds swizzle or write mask.
   void SetSrcConstVector(uint32_t i, void* data);                                                // 2
@@ -232,6 +233,8 @@ class SCInst : public DListNode {
   bool IsStore() const { return Has(SCTrait::Store); }                                  // 31
   bool IsAtomic() const { return Has(SCTrait::Atomic); }                                // 32
   bool IsCompare() const { return Has(SCTrait::Compare); }                              // 33
+  // 81 of scalar compares: it also selects between sources 2 and 3.
+  bool MayReuseCompare() const { return opcode == op::LANEMASK_CMPSEL || (opcode >= 384 && opcode <= 389); }
   bool IsExport() const { return kind == SCInstKind::Export; }                          // 34
   bool IsGather4() const { return kind == SCInstKind::ImageGather4; }                   // 35
   bool IsGather8() const { return kind == SCInstKind::ImageGather8; }                   // 36
@@ -290,6 +293,7 @@ class SCInst : public DListNode {
   bool IsPackingCandidate() const;                                                      // 15: could write half a register
 
   // ---- Vector ALU only (asserted)
+  bool UsesF16Mode() const;            // its 16-bit result depends on the chip's mode for such results
   bool QuerySubDwordFeature() const;   // 81: the result can be extended
   bool IsFloat32Or64Op() const;        // 82: … scaled
   bool QueryOpcodeFeatureA() const;    // 83: … clamped

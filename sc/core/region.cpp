@@ -85,6 +85,7 @@ SCBlock* SCBlock::Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const {
   Arena* arena = compiler()->compileArena();
   SCBlock* copy = new (arena) SCBlock(cfg);
   copy->origin = origin;
+  copy->flags = flags & SCBlockDerivatives;
   for (SCInst* inst : insts) {
     SCInst* other = inst->CloneWithNewRegisters(arena);
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {

@@ -28,6 +28,8 @@ class CFRegion : public DListNode {   // the links serve functions only
   SCBlock* exit;                      // an if's join; where a loop's breaks go
   CFRegion* parent = nullptr;         // null: a function, or a region still to be placed
   CFRegionPhaseData* phaseData = nullptr;   // the running pass's own
+  uint8_t flag = 0;                   // of an if, the passes' own
+  uint8_t keepBranch = 0;             // of an if: not to be flattened
 
   SCBlock* GetIfJoinBlock() const { return regionKind == If || regionKind == IfBreak ? exit : nullptr; }   // 1
   bool IsSESE() const { return regionKind != IfBreak; }               // 2: one way in, one way out
@@ -64,16 +66,12 @@ class SESERegion : public CFRegion {
 class IfThenElse : public SESERegion {
  public:
   IfThenElse(SCBlock* header, SCBlock* join) : SESERegion(header, join, If) {}
-  uint8_t flag = 0;
-  uint8_t keepBranch = 0;             // not to be flattened
 };
 
 // An if whose then side leaves the loop around it.
 class IfWithBreak : public CFRegion {
  public:
   IfWithBreak(SCBlock* header, SCBlock* join) : CFRegion(IfBreak, header, join) {}
-  uint8_t flag = 0;
-  uint8_t keepBranch = 0;
 };
 
 class WhileLoop : public SESERegion {
@@ -82,7 +80,7 @@ class WhileLoop : public SESERegion {
       : SESERegion(header, exitBlock, While), latch(latchBlock) {}
   SCBlock* latch;                     // its edge goes back to the header
   uint32_t depth = 0;                 // 1: no loop around
-  int32_t unrollSetting = -1;         // 1: not to be unrolled
+  int32_t unrollSetting = -1;         // the factor that is asked for; 1: not to be unrolled; 0 and -1: none
   int32_t remainingTrips = -1;        // of a loop that was unrolled in part
   uint8_t loopFlags[7] = {};          // the loop passes' own
 
@@ -95,6 +93,7 @@ class JumpTableRegion : public SESERegion {
   JumpTableRegion(SCBlock* entryBlock, SCBlock* exitBlock);
   Vector<int32_t> caseSlots;          // by successor of the entry
   int32_t GetCaseSlot(uint32_t i) { return caseSlots.At(i); }
+  void SetCase(uint32_t i, int32_t slot) { caseSlots.At(i) = slot; }
 };
 
 class FuncRegion : public SESERegion {

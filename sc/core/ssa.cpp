@@ -150,7 +150,7 @@ SCOperand* SCSSABuilder::UndefinedValue(SCOperand* operand, SCBlock* entry) {
   if (operand->IsHardwareRegKind())   // an input?
     for (SCInst* inst : cfg_->GetMainEntryBlock()->insts) {
       SCOperand* dst = inst->GetDst();
-      if (dst && dst->IsHardwareRegKind() && dst->reg == operand->reg && dst->size == operand->size)
+      if (dst && dst->kind == operand->kind && dst->reg == operand->reg && dst->size == operand->size)
         return dst;
     }
   uint32_t dwords = (operand->size + 3) / 4;

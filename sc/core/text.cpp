@@ -193,7 +193,7 @@ class Printer {
       Add(out, " latch b%u", loop->latch->id);
       if (loop->unrollSetting != -1) Add(out, " unroll %d", loop->unrollSetting);
     }
-    if (region->IsIfThenElse() && static_cast<const IfThenElse*>(region)->keepBranch) out += " keep";
+    if (region->keepBranch) out += " keep";
     if (region->IsFunc()) {
       const FuncRegion* function = static_cast<const FuncRegion*>(region);
       if (function->functionNumber != -1) Add(out, " number %d", function->functionNumber);
@@ -411,12 +411,7 @@ class Reader {
     CFRegion* region = nullptr;
     switch (k) {
       case CFRegion::Plain: region = new (arena) SESERegion(entry, exit); break;
-      case CFRegion::If: {
-        IfThenElse* branch = new (arena) IfThenElse(entry, exit);
-        branch->keepBranch = Take("keep");
-        region = branch;
-        break;
-      }
+      case CFRegion::If: region = new (arena) IfThenElse(entry, exit); break;
       case CFRegion::IfBreak: region = new (arena) IfWithBreak(entry, exit); break;
       case CFRegion::While: {
         Expect("latch");
@@ -443,6 +438,7 @@ class Reader {
         region = function;
       }
     }
+    if (region->IsIf()) region->keepBranch = Take("keep");
     if (Take("in")) region->parent = RegionRef();
     if (region->IsWhileLoop())
       static_cast<WhileLoop*>(region)->depth = 1 + (region->parent ? region->parent->GetLoopValue() : 0);

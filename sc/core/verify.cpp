@@ -102,8 +102,17 @@ class Verifier {
     }
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* dst = inst->GetDst(i);
-      if (dst && dst->def != inst)
-        Report(inst, "destination " + std::to_string(i) + " has another definition");
+      if (!dst) continue;
+      if (dst->def != inst) Report(inst, "destination " + std::to_string(i) + " has another definition");
+      if (form_ != CodeForm::Ssa || dst->kind < kind::VectorTemp || dst->kind > kind::M0Temp) continue;
+      if (dst->reg < 0) {
+        Report(inst, "destination " + std::to_string(i) + " has no number");
+        continue;
+      }
+      std::vector<bool>& numbers = defined_[dst->kind - kind::VectorTemp];
+      if (numbers.size() <= uint32_t(dst->reg)) numbers.resize(2 * dst->reg + 16);
+      if (numbers[dst->reg]) Report(inst, "destination " + std::to_string(i) + " has the number of another value");
+      numbers[dst->reg] = true;
     }
     position_.resize(inst->id >= position_.size() ? inst->id * 2 + 16 : position_.size());
     position_[inst->id] = order + 1;
@@ -203,6 +212,7 @@ class Verifier {
   std::vector<BlockInfo> blocks_;       // by id
   std::unordered_set<const CFRegion*> regions_;
   std::vector<uint32_t> position_;      // in the layout, by instruction id
+  std::vector<bool> defined_[4];        // temporaries by kind and number
   std::string problems_;
   uint32_t count_ = 0;
 };

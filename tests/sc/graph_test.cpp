@@ -242,6 +242,33 @@ TEST_F(Graph, SplitsBlocks) {
   ExpectSound();
 }
 
+// Source i of a function's phis belongs to its calling block i, whatever happens to the blocks.
+TEST_F(Graph, CallsKeepTheirPlace) {
+  Read(R"(func main b0 b1
+func f1 b2 b2 callers b0, b1
+
+b0 in main:
+  v0 = V_MOV_B32 1
+  CALL
+  -> b1
+
+b1 in main:
+  v1 = V_MOV_B32 2
+  CALL
+
+b2 in f1:
+  v2 = PHI v0, v1
+)");
+  FuncRegion* function = B(2)->GetFuncRegion();
+  SCBlock* call = cfg->SplitBlockAt(B(0), B(0)->GetLastInst());
+  EXPECT_EQ("3 1", Ids(function->callingBlocks));
+  ExpectSound();
+  call->GetLastInst()->Remove();
+  call->ClearCalleeRegion();
+  EXPECT_EQ(First(1)->GetDst(), First(2)->GetSrc(0));
+  ExpectSound();
+}
+
 TEST_F(Graph, NewRegions) {
   Read(kDiamond);
   SCInst* at = B(3)->GetLastInst();

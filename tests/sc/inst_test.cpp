@@ -1,6 +1,7 @@
 // Instructions and their operands.
 #include "sc/core/cfg.h"
 #include "sc/core/inst_visitor.h"
+#include "sc/core/object_descriptor.h"
 #include "sc/test_client.h"
 
 using namespace sc;
@@ -156,6 +157,35 @@ TEST_F(Insts, Clones) {
   EXPECT_EQ(3, copy->GetDst(1)->reg);
   EXPECT_EQ(load->GetSrc(3), copy->GetSrc(3));
   EXPECT_EQ(2, copy->src(3).size);
+
+  // What defines a private object has one of its own in each copy.
+  SCCFG* cfg = compiler.cfg = new (compiler.compileArena()) SCCFG(&compiler);
+  ObjectDescriptor* object = cfg->CreateObjectDescriptor();
+  object->size = 64;
+  SCInst* local = Make(op::INPUT_VALUE);
+  local->SetDstDescriptor(0, object);
+  const SCOperand* other = local->CloneWithNewRegisters(compiler.compileArena())->GetDst();
+  EXPECT_NE(int32_t(object->id), other->reg);
+  EXPECT_EQ(64u, cfg->objectDescriptors[other->reg]->size);
+}
+
+TEST_F(Insts, DestinationsMoveToAnotherInstruction) {
+  SCInst *single = Define(kind::VectorTemp), *pair = Make(op::V_ADD_CO_U32), *heir = Make(op::V_MOV_B32);
+  pair->SetDstReg(0, kind::VectorTemp, 7);
+  pair->SetDstReg(1, kind::MaskTemp, 7);
+  SCInst* reader = Make(op::V_MOV_B32);
+  reader->SetSrc(0, pair->GetDst(1));
+  EXPECT_EQ(1u, reader->GetSrcDefDstIndex(0));
+
+  heir->SetDst(0, single->GetDst());
+  EXPECT_EQ(0u, single->GetNumDsts());
+  heir->SetDst(0, pair->GetDst(1));
+  EXPECT_EQ(2u, pair->GetNumDsts());
+  EXPECT_EQ(nullptr, pair->GetDst(1));
+  EXPECT_EQ(heir, reader->GetSrcDefInst(0));
+  EXPECT_EQ(0u, reader->GetSrcDefDstIndex(0));
+  reader->SetSrcImm(0, 1);
+  EXPECT_EQ(0u, reader->GetSrcDefDstIndex(0));
 }
 
 TEST_F(Insts, SourceSizes) {

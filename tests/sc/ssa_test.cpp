@@ -101,6 +101,7 @@ TEST_F(Ssa, ValuesFromOutside) {
 func main b0 b1
 
 b0 in main:
+  v[4] = INPUT_REGISTER
   s[4] = INPUT_REGISTER
   %22.0 = UNDEFINED
   %22.0'1 = UNDEFINED
@@ -111,6 +112,7 @@ b1 in main:
 )", Restore(R"(func main b0 b1
 
 b0 in main:
+  v[4] = INPUT_REGISTER
   s[4] = INPUT_REGISTER
   %22.0 = BUFFER_STORE_DWORD 1, 2, 3, s[4], %22.0
 
@@ -349,7 +351,7 @@ TEST_F(Clean, RandomCopies) {
 
 TEST_F(Clean, Phis) {
   Read(R"(func main b0 b3
-func f1 b4 b4 callers b2
+func f1 b4 b4 callers b2, b3
 loop r2 b1 b3 latch b2 in main
 
 b0 in main:
@@ -374,9 +376,11 @@ b2 in r2 from b1:
 b3 in r2 from b1:
   v4 = PHI s1
   v5 = V_ADD_U32 v4, v3 {tracked=1}
+  CALL {tracked=1}
 
 b4 in f1:
-  v6 = PHI v0
+  v6 = PHI v0, v5
+  v7 = V_MOV_B32 v6 {tracked=1}
 )");
   for (SCBlock* block : cfg->blocks)   // the branches stay
     if (SCInst* branch = block->GetBranchInst())
@@ -384,7 +388,7 @@ b4 in f1:
   EXPECT_TRUE(cfg->CleanupPhis());
   EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
   EXPECT_EQ(R"(func main b0 b3
-func f1 b4 b4
+func f1 b4 b4 callers b3
 loop r2 b1 b3 latch b2 in main
 
 b0 in main:
@@ -406,8 +410,11 @@ b2 in r2 from b1:
 
 b3 in r2 from b1:
   v5 = V_ADD_U32 v4, v3 {tracked=1}
+  CALL {tracked=1}
 
 b4 in f1:
+  v6 = PHI v5
+  v7 = V_MOV_B32 v6 {tracked=1}
 )", PrintCFG(cfg));
   EXPECT_FALSE(cfg->CleanupPhis());
 }

@@ -29,7 +29,7 @@ object 2 size 8 align 4 kind 0 at 32 in 1
 func main b0 b3
 func f1 b7 b7 number 9 callers b0, b3
 loop r2 b1 b3 latch b2 in main
-if r3 b4 b6 keep in r2
+break r3 b4 b6 keep in r2
 
 b0 in main:
   v0 = INPUT_REGISTER
@@ -208,6 +208,8 @@ TEST_F(Check, FindsWhatIsBroken) {
   EXPECT_EQ("b2: v3 = S_ADD_U32 v9: has the wrong class\n",
             After([&] { Define(3)->opcode = op::S_ADD_U32; }));
   // Values
+  EXPECT_EQ("b2: v4 = V_MOV_B32 v9: destination 0 has the number of another value\n",
+            After([&] { Define(3)->GetDst()->reg = 4; }));
   EXPECT_EQ("", After([&] { Define(3)->SetSrc(0, Define(4)->GetDst()); }));
   EXPECT_EQ("b2: v3 = V_MOV_B32 v8: source 0 isn't defined on every way here\n",
             After([&] { Define(3)->SetSrc(0, Define(8)->GetDst()); }));
