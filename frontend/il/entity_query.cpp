@@ -91,6 +91,20 @@ init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_co
   return init->is_dynamic ? initk_dynamic : initk_static;
 }
 
+il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init) {
+  if (init->object_lifetime) return init->object_lifetime;
+  return init->kind == dik_expression && init->expr->kind == enk_object_lifetime ? init->expr->object_lifetime : nullptr;
+}
+
+void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime) {
+  il_dynamic_init** link = &lifetime->destructions;
+  while (*link) link = &(*link)->next_destruction;
+  *link = init;
+  init->destruction_lifetime = lifetime;
+  for (il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
+    if (!child->pending_init) child->pending_init = init;
+}
+
 il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind) {
   il_scope* function = scopes.curr_function_il_scope;
   for (il_local_expr_node_ref* ref = function ? function->local_expr_node_refs.first : nullptr; ref; ref = ref->next)

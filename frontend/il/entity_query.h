@@ -17,6 +17,8 @@ il_scope* function_scope_of_routine(const il_routine* routine);   // null: no bo
 
 init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant, il_dynamic_init*& dynamic_init);
 il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
+il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init); // null: none of its own
+void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime); // runs last
 il_expr_node* function_scope_expression_for_type(const il_type* type, uint8_t kind);
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
 il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list);

@@ -203,6 +203,8 @@ struct il_dynamic_init {
   il_dynamic_init* next;
   il_variable* variable;             // null for a temporary
   il_routine* destructor;            // runs at the end of the object's lifetime, or null
+  il_object_lifetime* destruction_lifetime; // that lifetime
+  il_object_lifetime* object_lifetime; // of the initialiser's own temporaries
   il_dynamic_init* next_destruction; // in an object lifetime's list
   dynamic_init_kind kind;
   unsigned : 8;

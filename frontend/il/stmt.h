@@ -128,7 +128,7 @@ struct il_scope {
   il_variable* this_variable;
   il_variable* return_value_variable;
 
-  il_statement* statement;           // opens the scope
+  il_statement* statement;           // opens the scope; of a function: its body
   // Lists in order of declaration; il/entity_list.h appends to them.
   il_list<il_object_lifetime> object_lifetimes;
   il_list<il_constant> constants;
@@ -196,7 +196,7 @@ struct il_object_lifetime {
   bool has_destructions : 1;
   void* assoc;
   il_dynamic_init* destructions;     // linked by next_destruction, last object first
-  il_dynamic_init* pending_init;
+  il_dynamic_init* pending_init;     // first destruction of the parent that is still to run behind this lifetime
 };
 
 struct il_asm_entry : source_corresp {

@@ -220,6 +220,15 @@ TEST_F(FrontEnd, ScopesListTheirEntities) {
   dimension->size_expr = make_operation(eok_post_incr, i, make_variable_lvalue_operand(a));
   EXPECT_TRUE(type_has_vla_bound_with_side_effects(make_pointer_type(qualified)));
 
+  il_object_lifetime *outer = alloc_object_lifetime(olk_block), *inner = alloc_object_lifetime(olk_block);
+  outer->child_lifetime = inner;
+  il_dynamic_init *first = alloc_dynamic_init(dik_zero), *second = alloc_dynamic_init(dik_zero);
+  add_destruction_to_lifetime(first, outer);
+  add_destruction_to_lifetime(second, outer);
+  EXPECT_EQ(outer->destructions->next_destruction, second);
+  EXPECT_EQ(inner->pending_init, first);
+  EXPECT_EQ(second->destruction_lifetime, outer);
+
   il_type* tag = alloc_type(tk_struct);
   symbol_header* name;
   find_symbol("tag", 3, name);
