@@ -108,12 +108,15 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
   if (region && region->IsSESE() && region->exit == at) region = region->parent;
   CFRegion* old = head->region;
   if (old && old->entry == head && old->parent) old = old->parent;
-  SCBlock* behind = tail->succs[0];
-  SCBlock* before = head->preds[0];
-  at->succs[0]->MoveEdgeSource(at, tail);
-  tail->RemoveEdge(behind);
-  before->MoveEdgeTarget(head, behind);
-  at->AddEdge(head);
+  // before → head, tail → behind and at → next become before → behind, at → head and tail → next, each end in place.
+  SCBlock *before = head->preds[0], *behind = tail->succs[0], *next = at->succs[0];
+  assert(at != before);
+  before->ReplaceSucc(head, behind);
+  behind->ReplacePred(tail, before);
+  at->ReplaceSucc(next, head);
+  head->ReplacePred(before, at);
+  tail->ReplaceSucc(behind, next);
+  next->ReplacePred(at, tail);
   head->MoveRangeAfter(tail, at);
   for (SCBlock* block : list) {
     CFRegion* own = block->region;

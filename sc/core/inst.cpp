@@ -646,6 +646,17 @@ bool SCInst::IsNonGatherImageWithFlag() const {
   return image && !IsGather4() && (image->imageFlags & SCInstImage::D16);
 }
 
+bool SCInst::IsListedFloatOpcode() const {
+  switch (opcode) {
+    case op::V_COS_F32: case op::V_CUBEID_F32: case op::V_CUBEMA_F32: case op::V_CUBESC_F32: case op::V_CUBETC_F32:
+    case op::V_EXP_F32: case op::V_EXP_LEGACY_F32: case op::V_LOG_CLAMP_F32: case op::V_LOG_F32:
+    case op::V_LOG_LEGACY_F32: case op::V_MAD_F16: case op::V_MAD_F32: case op::V_MAD_LEGACY_F32:
+    case op::V_RCP_CLAMP_F32: case op::V_RCP_F32: case op::V_RCP_INT_F32: case op::V_RCP_LEGACY_F32:
+    case op::V_RSQ_CLAMP_F32: case op::V_RSQ_F32: case op::V_RSQ_LEGACY_F32: case op::V_SQRT_F32: return true;
+    default: return false;
+  }
+}
+
 bool SCInst::HasNoVop3OnlyFlag() const {
   switch (kind) {
     case SCInstKind::VectorOp1: case SCInstKind::VectorOp2: case SCInstKind::VectorOp2MadXk:
@@ -678,7 +689,7 @@ uint32_t SCInst::GetLatency() const {
 bool SCInst::WritesWholeDst() const {
   const SCOperand* dst = GetDst();
   uint32_t size = dst && dst->size ? dst->size : GetDstSize(0) > 4 ? GetDstSize(0) : 4;
-  if (dstByte || (dstWidth != 4 && dstWidth != size)) return false;
+  if (dstByte || dstWidth != size) return false;
   const SCInstVectorAlu* alu = AsVectorAlu();
   return !alu || (!alu->srcSignExtend && !alu->srcZeroExtend);
 }

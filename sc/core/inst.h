@@ -286,10 +286,12 @@ class SCInst : public DListNode {
   bool HasMaskDst() const { return row().dstType == SCTypeMask; }                       // 65
   bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }   // 66
   bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }  // 67
+  bool IsListedFloatOpcode() const;   // takes denormal sources as zero, whatever the mode
   bool HasNoVop3OnlyFlag() const;                                                       // 68
   uint32_t GetCondition() const;                                                        // 74: of a compare or a uniform branch; else 0
   uint32_t GetLatency() const;                                                          // 75: cycles
-  bool WritesWholeDst() const;                                                          // 77
+  // 77: of a rule's instruction, whether the scalar twin may stand for it: a result of 4 bytes, all written, unextended.
+  bool WritesWholeDst() const;
   bool IsPackingCandidate() const;                                                      // 15: could write half a register
 
   // ---- Vector ALU only (asserted)

@@ -155,10 +155,11 @@ void SCCFG::CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* firs
     if (block->callee) CloneCall(block, copy, operandMap);
   }
   SCBlock* next = at->GetSuccessor(0);
-  SCBlock* newFirst = blockMap.Lookup(first);
-  at->RemoveEdge(next);
-  at->AddEdge(newFirst);
-  blockMap.Lookup(last)->AddEdge(next);
+  SCBlock *newFirst = blockMap.Lookup(first), *newLast = blockMap.Lookup(last);
+  at->ReplaceSucc(next, newFirst);
+  newFirst->preds.PushBack(at);
+  next->ReplacePred(at, newLast);
+  newLast->succs.PushBack(next);
   at->dom.child = nullptr;
   SCBlock::AddDomChild(at, newFirst);
 }

@@ -269,6 +269,26 @@ b2 in f1:
   ExpectSound();
 }
 
+// Phis count the ways into their block: code that comes to lie on one of them, or leaves it, takes its place.
+TEST_F(Graph, MovedAndCopiedCodeKeepsTheOrderOfWays) {
+  Read(kDiamond);
+  SCBlock* piece = SCBlock::SplitEdge(B(1), B(3), true);
+  piece->region = B(0)->region;
+  Vector<SCBlock*> list(compiler.passArena());
+  list.PushBack(piece);
+  cfg->MoveBlockChain(list, B(2), piece, piece);
+  EXPECT_EQ("1 4", Ids(B(3)->preds));
+  EXPECT_EQ("2", Ids(piece->preds));
+  cfg->RebuildDominatorsAndLoops();
+  ExpectSound();
+  SCBlockMap blocks(compiler.passArena(), 4);
+  SCOperandMap operands(compiler.passArena(), 4);
+  cfg->CloneBlocks(list, B(1), piece, piece, blocks, operands);
+  EXPECT_EQ("5 4", Ids(B(3)->preds));
+  cfg->RebuildDominatorsAndLoops();
+  ExpectSound();
+}
+
 TEST_F(Graph, NewRegions) {
   Read(kDiamond);
   SCInst* at = B(3)->GetLastInst();
