@@ -15,6 +15,9 @@ class CompileRetryState {
     ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
   };
 
+  // Two steps that want a flag each their way would restart for ever.
+  static constexpr uint32_t kMostChanges = 16;
+
   // Derives the flags from the stage's switches, before a compile's first attempt.
   void Init(Compiler* compiler);
   // Does nothing when the flag has that value. Otherwise it doesn't return: the next attempt has it.

@@ -88,6 +88,7 @@ uint32_t Compiler::RunAttempts() {
       SetError(SCFatalInternal, -1);
     }
     Release(false);
+    if (retry->requested && retry->changeCount > CompileRetryState::kMostChanges) return SCFatalProgram;
   } while (retry->requested);
   return errorCode;
 }

@@ -127,6 +127,9 @@ void askForScratch(Compiler* c) {
   c->SetError(SCFatalNone, 0);
 }
 void fail(Compiler* c) { c->FatalError(SCFatalRegisters); }
+void changeMind(Compiler* c) {
+  c->retry->SetFlagAndRestart(CompileRetryState::InlineCalls, !c->retry->Has(CompileRetryState::InlineCalls));
+}
 void overflow(Compiler*) { std::vector<int>().at(1); }
 
 TEST(Compile, AttemptsAndWhatTheyLeave) {
@@ -135,6 +138,7 @@ TEST(Compile, AttemptsAndWhatTheyLeave) {
   const PipelineStep failing[] = {{"note", always, false, note}, {"build", always, true, build},
                                   {"fail", always, false, fail}, {}};
   const PipelineStep throwing[] = {{"overflow", always, false, overflow}, {}};
+  const PipelineStep circling[] = {{"change mind", always, false, changeMind}, {}};
   TableClient client(11);
   ASSERT_TRUE(client.Create());
   const struct {
@@ -145,6 +149,7 @@ TEST(Compile, AttemptsAndWhatTheyLeave) {
       {restart, 0, {"error 0 flags 3 stage 3 inst 0", "error 0 flags 11 stage 3 inst 0"}},
       {failing, 20, {"error 0 flags 3 stage 3 inst 0"}},   // the last compile's flag is gone
       {throwing, 1, {}},
+      {circling, 4, {}},
       {restart, 0, {"error 0 flags 3 stage 3 inst 0", "error 0 flags 11 stage 3 inst 0"}},
   };
   for (const auto& c : cases) {
