@@ -88,8 +88,8 @@ void SCAssembler::VisitInternalMisc(SCInstInternalMisc* inst) {
 
 // Takes the lanes of source 0 out of those of source 1. When none is left, the program ends early.
 void SCAssembler::EncodeKill(const SCInst* inst) {
-  uint32_t lanes = EncodeScalarSrc(inst, 1), exec = target->GetExecLoCode();
-  emitter_->EncodeSOP2(hw::s_andn2_b64, EncodeScalarDst(inst), lanes, EncodeScalarSrc(inst, 0));
+  uint32_t lanes = EncodeScalarDst(inst), exec = target->GetExecLoCode();
+  emitter_->EncodeSOP2(hw::s_andn2_b64, lanes, EncodeScalarSrc(inst, 1), EncodeScalarSrc(inst, 0));
   SCBlock* exit = compiler->cfg->GetMainExitBlock();
   if (!inst->GetNextInst() && block_->GetSuccessor(0) == exit) return;
   AddShortCut(hw::s_cbranch_scc0, exit);

@@ -17,7 +17,9 @@ void SCAssembler::VisitScalarOp1(SCInstScalarOp1* inst) {
   } else {
     if ((inst->opcode == S_MOVRELS_B32 || inst->opcode == S_MOVRELS_B64) && inst->GetSrcCount() > 1)
       Pause(hazards_.Missing(Hazard::M0, inst->src(1)));
-    emitter_->EncodeSOP1(Select(inst), inst->GetNumDsts() ? EncodeScalarDst(inst) : 0, EncodeScalarSrc(inst, 0));
+    // Not all have a result and a source.
+    uint32_t source = inst->GetSrcCount() ? EncodeScalarSrc(inst, 0) : 0;
+    emitter_->EncodeSOP1(Select(inst), inst->GetNumDsts() ? EncodeScalarDst(inst) : 0, source);
   }
   FinishScalar(inst);
 }
@@ -193,7 +195,7 @@ void SCAssembler::VisitScalarMemAtomic(SCInstScalarMemAtomic* inst) {
 }
 
 void SCAssembler::VisitScalarMemOther(SCInstScalarMemOther* inst) {
-  emitter_->Emit(emitter_->Begin(Select(inst)));
+  emitter_->Emit(emitter_->Begin(Select(inst)).Put(fld::SMEM_imm, 1));
   if (info->stats) ++info->stats->uNumGlobalStores;
 }
 

@@ -376,7 +376,8 @@ void SCAssembler::VisitVectorOpc(SCInstVectorOpc* inst) {
   bool partial = inst->SrcNeedsExtension(0) || inst->SrcNeedsExtension(1);
   bool mayBeShort = !inst->CarryNotVcc() && !inst->NeedsVop3() && !inst->Src1NotVectorReg();
   hw::Inst swapped = target->GetSwappedCompare(compare);
-  if (partial || (mayBeShort && !toVcc && isVector(0) && isVector(1)))
+  Check(inst->GetNumDsts() < 2 || inst->GetDst(1)->kind == kind::Exec);   // V_CMPX_*: the mask, and EXEC
+  if (partial || (mayBeShort && !toVcc && isVector(1) && !inst->TestSrcOperand(0)))
     emitter_->EncodeVOPC(compare, EncodeSDWA(inst), EncodeSecondSource(inst));
   else if (mayBeShort && toVcc && isVector(1))
     emitter_->EncodeVOPC(compare, EncodeSrc(inst, 0), EncodeVectorSrc(inst, 1));

@@ -253,7 +253,7 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
   };
   auto approximate16 = [&](Approximation what, uint64_t zero) {
     uint64_t x;
-    return Approximate<Float16>(what, a & 0xFFFF, zero, nearest(h), &x) && f16(x);
+    return Approximate<Float16>(what, a & 0xFFFF, zero, flushing(nearest(h)), &x) && f16(x);
   };
   const uint64_t infinity16 = h.overflowToMax ? Float16::kMax : Float16::kInfinity;
 
@@ -269,7 +269,8 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     case V_FMA_F16: case V_FMA_LEGACY_F16: return f16(Float16::Fma(a, b, c, h));
     case V_FMA_F32: return f32(Float32::Fma(a, b, c, s));
     case V_FMA_F64: return f64(Float64::Fma(a, b, c, d));
-    case V_MAD_F16: case V_MAD_LEGACY_F16: h = flushing(h); return f16(Float16::Add(Float16::Mul(a, b, h), c, h));
+    case V_MAD_F16: h = flushing(h); [[fallthrough]];
+    case V_MAD_LEGACY_F16: return f16(Float16::Add(Float16::Mul(a, b, h), c, h));
     case V_MAD_F32: s = flushing(s); return f32(Float32::Add(Float32::Mul(a, b, s), c, s));
     case V_MAD_LEGACY_F32: s = flushing(s); return f32(Float32::Add(Float32::Fma(a, b, 0, s, 0, true), c, s));
     case V_MULLIT_F32: {
@@ -369,9 +370,9 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
       uint64_t x = Float32::Input(a32, s);
       if (Float32::IsNaN(x)) return plain(Float32::SignOf(x) ? 0x80000000 : 0x7FFFFFFF);
       constexpr uint32_t kHalf = 0x3F000000;
-      bool small = Float32::Exponent(x) < Float32::kBias + 22;   // then the sum with a half is exact, or below a unit
-      if (o.opcode == V_CVT_RPI_I32_F32 && small && x != 0x3EFFFFFF) x = Float32::Add(x, kHalf, nearest(s));
-      else if (o.opcode == V_CVT_RPI_I32_F32 && !small) x = Float32::Exponent(x) == 150 ? x : Float32::Add(x, kHalf, nearest(s));
+      // Sums that would be rounded up to the next integer.
+      bool isRounded = x == 0x3EFFFFFF || Float32::Exponent(x) == Float32::kBias + 23;
+      if (o.opcode == V_CVT_RPI_I32_F32 && !isRounded) x = Float32::Add(x, kHalf, nearest(s));
       return plain(uint32_t(Float32::ToInteger(Float32::Round(x, RoundDown, s), INT32_MIN, INT32_MAX)));
     }
     case V_CVT_PKNORM_I16_F32: return plain(ToNorm16(a32, true, s) | ToNorm16(b, true, s) << 16);

@@ -50,13 +50,24 @@ T Atomic(uint32_t kind, bool isSigned, T old, T value) {
   throw std::string("an atomic without a meaning");
 }
 
+uint64_t FloatAtomic(uint32_t kind, bool wide, uint64_t old, uint64_t value) {
+  constexpr uint32_t kOpcodes[][2] = {{0, 0}, {V_MAX_F32, V_MAX_F64}, {V_MIN_F32, V_MIN_F64}, {V_ADD_F32, V_ADD_F64}};
+  SCValue result;
+  EvaluateVector({kOpcodes[kind & ~form::Returns][wide], {old, value}}, &result);
+  return result.bits;
+}
+
 // Sources in their order; compare-and-swap has the new value first.
 uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t compared) {
   uint64_t old = 0;
   memcpy(&old, at, bytes);
   bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") || Contains(row.name, "_i64");
+  bool isFloat = Contains(row.name, "_f32") || Contains(row.name, "_f64") || Contains(row.name, "_fm") || Contains(row.name, "_fcmp");
+  bool wide = bytes == 8;
   uint64_t now;
-  if (Contains(row.name, "cmpswap")) now = old == compared ? value : old;
+  bool equal = isFloat ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, compared}}) == form::Equal : old == compared;
+  if (Contains(row.name, "cmpswap")) now = equal ? value : old;
+  else if (isFloat) now = FloatAtomic(row.form, wide, old, value);
   else if (Contains(row.name, "wrxchg")) now = value;
   else now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value) : Atomic<uint32_t>(row.form, isSigned, old, value);
   memcpy(at, &now, bytes);
@@ -232,7 +243,10 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
       WaitFor(w, 1, HwGet(family_, fld::WAITS_lgkmcnt, simm16));
       WaitFor(w, 2, HwGet(family_, fld::WAITS_expcnt, simm16));
       return;
-    case hw::s_barrier: w.atBarrier = true; return;
+    case hw::s_barrier:
+      for (uint32_t c = 0; c < 3 && target_->BarrierWaitsImplicitly(); ++c) WaitFor(w, c, 0);
+      w.atBarrier = true;
+      return;
     case hw::s_set_gpr_idx_off: w.indexMode = 0; return;
     case hw::s_sleep: case hw::s_setprio: return;
     case hw::s_branch: taken = true; break;
@@ -450,17 +464,17 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
 
   SCOperation operation = {row.opcode};
   operation.modes = ModesOf(w);
+  constexpr int8_t kModifiers[4] = {0, 1, 2, -1};
   uint32_t halves = 0;
   if (isLong) {
     operation.neg = Field(inst, fld::VOP3_neg);
     if (!row.carryOut) operation.abs = Field(inst, fld::VOP3_abs), halves = Field(inst, fld::VOP3_op_sel);
     if (!row.carryOut || family_ >= 4) operation.clamp = Field(inst, fld::VOP3_clamp);
-    constexpr int8_t kModifiers[4] = {0, 1, 2, -1};
     operation.outputModifier = kModifiers[Field(inst, fld::VOP3_omod)];
   } else if (parts) {
     operation.neg = part(fld::SDWA_src0_neg) | part(fld::SDWA_src1_neg) << 1;
     operation.abs = part(fld::SDWA_src0_abs) | part(fld::SDWA_src1_abs) << 1;
-    if (!compares) operation.clamp = part(fld::SDWA_clamp);
+    if (!compares) operation.clamp = part(fld::SDWA_clamp), operation.outputModifier = kModifiers[part(fld::SDWA_omod)];
   } else if (lanes) {
     operation.neg = part(fld::DPP_src0_neg) | part(fld::DPP_src1_neg) << 1;
     operation.abs = part(fld::DPP_src0_abs) | part(fld::DPP_src1_abs) << 1;
@@ -779,7 +793,9 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
 
   // ---- The address of each lane
   uint64_t addresses[kLanes] = {};
-  bool inside[kLanes];
+  bool inside[kLanes], scattered = false;
+  // Private memory: the lanes' dwords side by side.
+  auto ownPlace = [](uint64_t offset, uint32_t lane) { return (offset & ~uint64_t(3)) * kLanes + 4 * lane + (offset & 3); };
   uint32_t data, vdst;
   uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = 4 * dwords;
   if (row.opcode != NONE) {
@@ -796,20 +812,21 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
     uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
     uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2];
     if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
+    scattered = privateMemory && base == privateMemory;
     for (uint32_t lane = 0; lane < kLanes; ++lane) {
       uint32_t index = idxen ? w.vector[vaddr][lane] : 0, offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
-      addresses[lane] = base + soffset + offset + uint64_t(index) * stride;
+      addresses[lane] = base + soffset + (scattered ? ownPlace(offset, lane) : offset + uint64_t(index) * stride);
       if (wide) addresses[lane] += w.vector[vaddr][lane] | uint64_t(w.vector[vaddr + 1][lane]) << 32;
       bool counted = stride && !target_->UsesByteRecordCount();
       inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
     }
-    if (typed && FIELD(tfe)) Fail("isn't executed");
+    if (FIELD(tfe)) Fail("isn't executed");
   } else {
     vdst = Field(inst, fld::FLAT_vdst), data = Field(inst, fld::FLAT_data);
     uint32_t addr = Field(inst, fld::FLAT_addr), saddr = Field(inst, fld::FLAT_saddr);
     int32_t offset = Field(inst, fld::FLAT_offset);
     if (format != HwFormat::FLAT) offset = int32_t(Field(inst, fld::FLAT_offset13) << 19) >> 19;
-    bool scratch = format == HwFormat::SCRATCH, based = format != HwFormat::FLAT && saddr != 127;
+    const bool scratch = scattered = format == HwFormat::SCRATCH, based = format != HwFormat::FLAT && saddr != 127;
     uint64_t base = 0;
     if (based) base = ReadScalar(w, inst, saddr, scratch ? 4 : 8);
     if (!scratch || !based) CheckRead(w, addr, scratch || based ? 1 : 2);
@@ -818,8 +835,7 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
       uint64_t own = w.vector[addr][lane] | (based || scratch ? 0 : uint64_t(w.vector[addr + 1][lane]) << 32);
       if (scratch && based) own = 0;
       addresses[lane] = base + own + int64_t(offset);
-      // Private memory: the lanes' dwords side by side.
-      if (scratch) addresses[lane] = priv + (addresses[lane] & ~uint64_t(3)) * kLanes + 4 * lane + (addresses[lane] & 3);
+      if (scratch) addresses[lane] = priv + ownPlace(addresses[lane], lane);
       inside[lane] = true;
     }
   }
@@ -836,7 +852,6 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   std::vector<uint32_t> results(returns ? dwords * kLanes : 0);
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(exec >> lane & 1)) continue;
-    bool scattered = format == HwFormat::SCRATCH;
     for (uint32_t d = 0; d < (scattered ? dwords : 1); ++d) {
       uint32_t size = scattered && bytes > 4 ? 4 : bytes;
       uint8_t* at = inside[lane] ? memory.At(addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
@@ -866,8 +881,10 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
     };
     for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
   }
+  // An address may mean the LDS: the result is there when both counters say so.
+  Access perhapsLds = {nullptr, access.writes, {}, false};
   Begin(w, 0, std::move(access));
-  if (format == HwFormat::FLAT) Begin(w, 1, {});
+  if (format == HwFormat::FLAT) Begin(w, 1, std::move(perhapsLds));
   if (buffer && (row.store || row.atomic) && target_->StoresUseExportCounter()) {
     Access reads = {nullptr, {}, {}, false};
     for (uint32_t i = 0; i < stored; ++i) reads.reads.push_back(data + i);

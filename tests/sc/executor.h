@@ -64,6 +64,7 @@ class Executor {
   };
   std::vector<Wave> waves;
   GpuMemory memory;
+  uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
   sc::SCFloatModes ModesOf(const Wave& wave) const;
 

@@ -173,6 +173,8 @@ TEST(Executor, MemoryForms) {
       {1, "DS_WRITE2_B32 v[0], v[1], v[2] {offset1=1}\nv[3]:8 = DS_READ2_B32 v[0] {offset1=1}"},
       {1, "DS_WRITE_B64 v[0], v[1]:8 {offset0=512}\nv[3]:8 = DS_READ_B64 v[0] {offset0=512}"},
       {1, "DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}\nv[3] = DS_ATOMIC_U32 v[0], v[2] {atomicKind=8}\nv[4] = DS_READ_B32 v[0]"},
+      {1, "v[4] = V_MOV_B32 0xBFC00000\nDS_WRITE_B32 v[0], v[4]\nv[4] = V_MOV_B32 0x3FC00000\nDS_ATOMIC_F32 v[0], v[4] {atomicKind=1}\n"
+          "v[4] = DS_READ_B32 v[0]\nv[4] = V_SUB_F32 0x3FC00000, v[4]\nv[4] = V_OR_B32 v[4], v[2]\nv[3] = V_MOV_B32 v[1]"},
       {1, "v[3] = V_MOV_B32 v[1]\nv[4] = DS_SWIZZLE_B32 v[2] {offset0=0x801B}\nv[4] = DS_SWIZZLE_B32 v[4] {offset0=0x801B}"},
       {1, "BUFFER_STORE_DWORDX2 v[0], 0, v[1]:8, s[8]:16\nv[3]:8 = BUFFER_LOAD_DWORDX2 v[0], 0, s[8]:16"},
       {1, "TBUFFER_STORE_FORMAT_XY v[0], 0, v[1]:8, s[8]:16\nv[3] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"
@@ -207,6 +209,31 @@ TEST(Executor, MemoryForms) {
         ASSERT_EQ(w.vector[2][i], w.vector[4][i]) << family << " " << c.text;
       }
     }
+}
+
+// Each lane has its own place behind the same address.
+TEST(Executor, PrivateMemory) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Executor run(family, Assemble(family, R"(
+  BUFFER_STORE_DWORDX2 0, s[4], v[1]:8, s[8]:16 {offen=0 immOffset=8}
+  BUFFER_STORE_BYTE v[3], s[4], v[0], s[8]:16
+  v[4]:8 = BUFFER_LOAD_DWORDX2 0, s[4], s[8]:16 {offen=0 immOffset=8}
+  S_ENDPGM)"));
+    GiveBuffer(run, 8192);
+    run.privateMemory = 0x1000;
+    run.waves[0].scalar[4] = 1024;
+    for (uint32_t i = 0; i < 64; ++i) {
+      run.waves[0].vector[0][i] = run.waves[0].vector[1][i] = i;
+      run.waves[0].vector[2][i] = 1000 * i;
+      run.waves[0].vector[3][i] = 9;
+    }
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t i = 0; i < 64; ++i) {
+      ASSERT_EQ(0x101 * i, run.waves[0].vector[4][i]) << family;
+      ASSERT_EQ(1000 * i, run.waves[0].vector[5][i]) << family;
+      ASSERT_EQ(1000 * i, run.memory.Word(0x1400 + 12 * 64 + 4 * i)) << family;
+    }
+  }
 }
 
 // What a chip would do silently wrong.
