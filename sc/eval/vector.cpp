@@ -110,11 +110,11 @@ bool EvaluateInteger(const SCOperation& o, SCValue* result) {
     case V_ADD3_U32: return word(a + b + c);
     case V_ADDC_CO_U32: return result->cond = uint64_t(a) + b + o.lane > 0xFFFFFFFF, word(a + b + o.lane);
     case V_ADD_CO_U32: return result->cond = a + b < a, unsigned32(int64_t(a) + b);
-    case V_ADD_U32: return word(a + b);
+    case V_ADD_U32: return unsigned32(int64_t(a) + b);
     case V_ADD_CO_U64: return result->cond = a64 + b64 < a64, plain(a64 + b64);
     case V_SUBB_CO_U32: return result->cond = uint64_t(b) + o.lane > a, word(a - b - o.lane);
     case V_SUB_CO_U32: return result->cond = a < b, unsigned32(int64_t(a) - b);
-    case V_SUB_U32: return word(a - b);
+    case V_SUB_U32: return unsigned32(int64_t(a) - b);
     case V_SUB_CO_U64: return result->cond = a64 < b64, plain(a64 - b64);
     case V_ADD_I16: return signed16(sha + shb);
     case V_SUB_I16: return signed16(sha - shb);

@@ -4,6 +4,7 @@
 #include <math.h>
 #include <string.h>
 
+#include <algorithm>
 #include <random>
 
 #include "sc/core/text.h"
@@ -76,8 +77,8 @@ void CompareWithHost(uint32_t pairs) {
 }
 
 TEST(Evaluate, ArithmeticOfTheHost) {
-  CompareWithHost<Float32, float, uint32_t>(500000);
-  CompareWithHost<Float64, double, uint64_t>(500000);
+  CompareWithHost<Float32, float, uint32_t>(1000000);
+  CompareWithHost<Float64, double, uint64_t>(1000000);
 }
 
 double HalfToDouble(uint32_t h) {
@@ -133,6 +134,281 @@ TEST(Evaluate, AllHalves) {
   }
 }
 
+// Integers: each operation as the number that it stands for, in 64 bits, and what becomes of numbers that don't fit.
+using I = int64_t;
+
+I Bits(I x, I first, I count) { return count ? x >> first & ((I(1) << count) - 1) : 0; }
+I SignExtend(I x, I bits) { return Bits(x, 0, bits) - (x >> (bits - 1) & 1 ? I(1) << bits : 0); }
+I Shl(I x, I n) { return uint64_t(x) << n; }
+I Shr(I x, I n) { return uint64_t(x) >> n; }
+I CountBits(I x, I bits, I value) {
+  I n = 0;
+  for (I i = 0; i < bits; ++i) n += (Shr(x, i) & 1) == value;
+  return n;
+}
+I Find(I x, I bits, I value) {                     // from below; 0xFFFFFFFF: none
+  for (I i = 0; i < bits; ++i)
+    if ((Shr(x, i) & 1) == value) return i;
+  return 0xFFFFFFFF;
+}
+I Mirror(I x, I bits) {
+  I y = 0;
+  for (I i = 0; i < bits; ++i) y |= Shl(Shr(x, i) & 1, bits - 1 - i);
+  return y;
+}
+I LeadingEqual(I x, I bits) { return Find(Mirror(x, bits), bits, !(Shr(x, bits - 1) & 1)); }
+I Distance(I a, I b, I unit, bool skipsZeros = false) {   // of the parts of two words
+  I sum = 0;
+  for (I i = 0; i < 32; i += unit) {
+    I x = Bits(a, i, unit), y = Bits(b, i, unit);
+    if (y || !skipsZeros) sum += x > y ? x - y : y - x;
+  }
+  return sum;
+}
+I Middle(I a, I b, I c) {
+  I x[3] = {a, b, c};
+  std::sort(x, x + 3);
+  return x[1];
+}
+I Quotient(I a, I b) { return b ? a / b == I(1) << 31 ? 0x7FFFFFFF : a / b : a < 0 ? -0x80000000ll : 0x7FFFFFFF; }
+I Remainder(I a, I b) { return b ? a - a / b * b : Quotient(a, b); }
+I Permute(I a, I b, I c) {
+  I result = 0, bytes = Shl(a, 32) | b;
+  for (I i = 0; i < 32; i += 8) {
+    I from = Bits(c, i, 8), sign = from < 8 ? 0 : Shr(bytes, from * 16 - 113) & 1;       // 8: bit 15, 9: 31 …
+    result |= (from < 8 ? Shr(bytes, 8 * from) & 255 : from < 12 ? 255 * sign : from == 12 ? 0 : 255) << i;
+  }
+  return result;
+}
+
+// Operands: s h signed and unsigned 16 bits, t m 24, i u 32, q 64. A result in capitals is held in its range by `clamp`.
+// cond: n result not zero, o outside of the range, > < sources compared, - none.
+#define F(...) [](I a, I b, I c) -> I { (void)a, (void)b, (void)c; return __VA_ARGS__; }
+const struct {
+  std::vector<uint32_t> opcodes;
+  char result;
+  const char* sources;
+  char cond;
+  I (*exact)(I, I, I);
+} kIntegers[] = {
+    {{V_ADD_CO_U32, V_ADD_U32, S_ADD_U32}, 'U', "uu", 'o', F(a + b)},
+    {{V_SUB_CO_U32, V_SUB_U32, S_SUB_U32}, 'U', "uu", 'o', F(a - b)},
+    {{V_SUBREV_CO_U32, V_SUBREV_U32}, 'U', "uu", 'o', F(b - a)},
+    {{V_ADD_I32, S_ADD_I32}, 'I', "ii", 'o', F(a + b)},
+    {{V_SUB_I32, S_SUB_I32}, 'I', "ii", 'o', F(a - b)},
+    {{V_ADD_I16}, 'S', "ss", '-', F(a + b)},
+    {{V_SUB_I16}, 'S', "ss", '-', F(a - b)},
+    {{V_ADD_U16}, 'H', "hh", '-', F(a + b)},
+    {{V_SUB_U16}, 'H', "hh", '-', F(a - b)},
+    {{V_SUBREV_U16}, 'H', "hh", '-', F(b - a)},
+    {{V_ADD3_U32}, 'u', "uuu", '-', F(a + b + c)},
+    {{V_XAD_U32}, 'u', "uuu", '-', F((a ^ b) + c)},
+    {{V_ADD_LSHL_U32}, 'u', "uuu", '-', F(Shl(a + b, c & 31))},
+    {{V_LSHL_ADD_U32}, 'u', "uuu", '-', F(Shl(a, b & 31) + c)},
+    {{S_LSHL1_ADD_U32}, 'u', "uu", 'o', F(2 * a + b)},
+    {{S_LSHL2_ADD_U32}, 'u', "uu", 'o', F(4 * a + b)},
+    {{S_LSHL3_ADD_U32}, 'u', "uu", 'o', F(8 * a + b)},
+    {{S_LSHL4_ADD_U32}, 'u', "uu", 'o', F(16 * a + b)},
+
+    {{V_AND_B32, S_AND_B32}, 'u', "uu", 'n', F(a & b)},
+    {{V_OR_B32, S_OR_B32}, 'u', "uu", 'n', F(a | b)},
+    {{V_XOR_B32, S_XOR_B32}, 'u', "uu", 'n', F(a ^ b)},
+    {{V_NOT_B32, S_NOT_B32}, 'u', "u", 'n', F(~a)},
+    {{S_ANDN2_B32}, 'u', "uu", 'n', F(a & ~b)},
+    {{S_ORN2_B32}, 'u', "uu", 'n', F(a | ~b)},
+    {{S_NAND_B32}, 'u', "uu", 'n', F(~(a & b))},
+    {{S_NOR_B32}, 'u', "uu", 'n', F(~(a | b))},
+    {{S_XNOR_B32}, 'u', "uu", 'n', F(~(a ^ b))},
+    {{S_AND_B64}, 'q', "qq", 'n', F(a & b)},
+    {{S_OR_B64}, 'q', "qq", 'n', F(a | b)},
+    {{S_XOR_B64}, 'q', "qq", 'n', F(a ^ b)},
+    {{S_ANDN2_B64}, 'q', "qq", 'n', F(a & ~b)},
+    {{S_ORN2_B64}, 'q', "qq", 'n', F(a | ~b)},
+    {{S_NAND_B64}, 'q', "qq", 'n', F(~(a & b))},
+    {{S_NOR_B64}, 'q', "qq", 'n', F(~(a | b))},
+    {{S_XNOR_B64}, 'q', "qq", 'n', F(~(a ^ b))},
+    {{V_AND_OR_B32}, 'u', "uuu", '-', F((a & b) | c)},
+    {{V_OR3_B32}, 'u', "uuu", '-', F(a | b | c)},
+    {{V_LSHL_OR_B32}, 'u', "uuu", '-', F(Shl(a, b & 31) | c)},
+    {{V_BFI_B32}, 'u', "uuu", '-', F((a & b) | (~a & c))},
+
+    {{V_LSHL_B32, S_LSHL_B32}, 'u', "uu", 'n', F(Shl(a, b & 31))},
+    {{V_LSHR_B32, S_LSHR_B32}, 'u', "uu", 'n', F(a >> (b & 31))},
+    {{V_ASHR_I32, S_ASHR_I32}, 'i', "iu", 'n', F(a >> (b & 31))},
+    {{V_LSHL_B64, S_LSHL_B64}, 'q', "qu", 'n', F(Shl(a, b & 63))},
+    {{V_LSHR_B64, S_LSHR_B64}, 'q', "qu", 'n', F(Shr(a, b & 63))},
+    {{V_ASHR_I64, S_ASHR_I64}, 'q', "qu", 'n', F(a >> (b & 63))},
+    {{V_LSHLREV_B32}, 'u', "uu", '-', F(Shl(b, a & 31))},
+    {{V_LSHRREV_B32}, 'u', "uu", '-', F(b >> (a & 31))},
+    {{V_ASHRREV_I32}, 'i', "ui", '-', F(b >> (a & 31))},
+    {{V_LSHLREV_B64}, 'q', "uq", '-', F(Shl(b, a & 63))},
+    {{V_LSHRREV_B64}, 'q', "uq", '-', F(Shr(b, a & 63))},
+    {{V_ASHRREV_I64}, 'q', "uq", '-', F(b >> (a & 63))},
+    {{V_LSHLREV_B16}, 'h', "uh", '-', F(Shl(b, a & 15))},
+    {{V_LSHRREV_B16}, 'h', "uh", '-', F(b >> (a & 15))},
+    {{V_ASHRREV_I16}, 's', "us", '-', F(b >> (a & 15))},
+    {{V_ALIGNBIT_B32}, 'u', "uuu", '-', F(Shr(Shl(a, 32) | b, c & 31))},
+    {{V_ALIGNBYTE_B32}, 'u', "uuu", '-', F(Shr(Shl(a, 32) | b, 8 * (c & 3)))},
+    {{V_BFE_U32}, 'u', "uuu", '-', F(Bits(a, b & 31, c & 31))},
+    {{V_BFE_I32}, 'i', "iuu", '-', F(c & 31 ? SignExtend(a >> (b & 31), c & 31) : 0)},
+    {{S_BFE_U32}, 'u', "uu", 'n', F(Bits(a, b & 31, std::min<I>(Bits(b, 16, 7), 32)))},
+    {{V_BFM_B32, S_BFM_B32}, 'u', "uu", '-', F(Shl(Shl(1, a & 31) - 1, b & 31))},
+    {{V_BFREV_B32, S_BREV_B32}, 'u', "u", '-', F(Mirror(a, 32))},
+    {{S_BREV_B64}, 'q', "q", '-', F(Mirror(a, 64))},
+    {{V_BCNT_ADD_B32}, 'u', "uu", '-', F(CountBits(a, 32, 1) + b)},
+    {{S_BCNT1_I32_B32}, 'u', "u", 'n', F(CountBits(a, 32, 1))},
+    {{S_BCNT0_I32_B32}, 'u', "u", 'n', F(CountBits(a, 32, 0))},
+    {{S_BCNT1_I32_B64}, 'u', "q", 'n', F(CountBits(a, 64, 1))},
+    {{S_BCNT0_I32_B64}, 'u', "q", 'n', F(CountBits(a, 64, 0))},
+    {{V_FFBL_B32, S_FF1_I32_B32}, 'u', "u", '-', F(Find(a, 32, 1))},
+    {{V_FFBL_B64, S_FF1_I32_B64}, 'u', "q", '-', F(Find(a, 64, 1))},
+    {{S_FF0_I32_B32}, 'u', "u", '-', F(Find(a, 32, 0))},
+    {{S_FF0_I32_B64}, 'u', "q", '-', F(Find(a, 64, 0))},
+    {{V_FFBH_U32, S_FLBIT_I32_B32}, 'u', "u", '-', F(Find(Mirror(a, 32), 32, 1))},
+    {{V_FFBH_U64, S_FLBIT_I32_B64}, 'u', "q", '-', F(Find(Mirror(a, 64), 64, 1))},
+    {{V_FFBH_I32, S_FLBIT_I32}, 'u', "u", '-', F(LeadingEqual(a, 32))},
+    {{V_FFBH_I64, S_FLBIT_I32_I64}, 'u', "q", '-', F(LeadingEqual(a, 64))},
+    {{S_SEXT_I32_I8}, 'i', "u", '-', F(SignExtend(a, 8))},
+    {{S_SEXT_I32_I16}, 'i', "s", '-', F(a)},
+    {{V_PERM_B32}, 'u', "uuu", '-', Permute},
+
+    {{V_MUL_LO_U32, V_MUL_LO_I32, S_MUL_I32}, 'i', "ii", '-', F(a * b)},
+    {{V_MUL_HI_I32, S_MUL_HI_I32}, 'i', "ii", '-', F(a * b >> 32)},
+    {{V_MUL_HI_U32, S_MUL_HI_U32}, 'u', "uu", '-', F(Shr(uint64_t(a) * b, 32))},
+    {{V_MUL_I32_I24}, 'I', "tt", '-', F(a * b)},
+    {{V_MUL_U32_U24}, 'U', "mm", '-', F(a * b)},
+    {{V_MUL_HI_I32_I24}, 'i', "tt", '-', F(a * b >> 32)},
+    {{V_MUL_HI_U32_U24}, 'u', "mm", '-', F(a * b >> 32)},
+    {{V_MUL_I32_I16}, 'i', "ss", '-', F(a * b)},
+    {{V_MUL_U32_U16}, 'u', "hh", '-', F(a * b)},
+    {{V_MUL_LO_I16}, 'S', "ss", '-', F(a * b)},
+    {{V_MUL_LO_U16}, 'H', "hh", '-', F(a * b)},
+    {{V_MAD_I16, V_MAD_LEGACY_I16}, 'S', "sss", '-', F(a * b + c)},
+    {{V_MAD_U16, V_MAD_LEGACY_U16}, 'H', "hhh", '-', F(a * b + c)},
+    {{V_MAD_I32_I16}, 'I', "ssi", '-', F(a * b + c)},
+    {{V_MAD_U32_U16}, 'U', "hhu", '-', F(a * b + c)},
+    {{V_MAD_I32_I24}, 'I', "tti", '-', F(a * b + c)},
+    {{V_MAD_U32_U24}, 'U', "mmu", '-', F(a * b + c)},
+    {{V_DIV_I32, S_DIV_I32}, 'i', "ii", '-', F(Quotient(a, b))},
+    {{V_MOD_I32, S_MOD_I32}, 'i', "ii", '-', F(Remainder(a, b))},
+    {{V_DIV_U32, S_DIV_U32}, 'u', "uu", '-', F(b ? a / b : -1)},
+    {{V_MOD_U32, S_MOD_U32}, 'u', "uu", '-', F(b ? a % b : -1)},
+
+    {{V_MAX_I32, S_MAX_I32}, 'i', "ii", '>', F(a > b ? a : b)},
+    {{V_MAX_U32, S_MAX_U32}, 'u', "uu", '>', F(a > b ? a : b)},
+    {{V_MIN_I32, S_MIN_I32}, 'i', "ii", '<', F(a < b ? a : b)},
+    {{V_MIN_U32, S_MIN_U32}, 'u', "uu", '<', F(a < b ? a : b)},
+    {{V_MAX_I16}, 's', "ss", '-', F(a > b ? a : b)},
+    {{V_MAX_U16}, 'h', "hh", '-', F(a > b ? a : b)},
+    {{V_MIN_I16}, 's', "ss", '-', F(a < b ? a : b)},
+    {{V_MIN_U16}, 'h', "hh", '-', F(a < b ? a : b)},
+    {{V_MAX3_I32}, 'i', "iii", '-', F(std::max({a, b, c}))},
+    {{V_MAX3_U32}, 'u', "uuu", '-', F(std::max({a, b, c}))},
+    {{V_MIN3_I32}, 'i', "iii", '-', F(std::min({a, b, c}))},
+    {{V_MIN3_U32}, 'u', "uuu", '-', F(std::min({a, b, c}))},
+    {{V_MAX3_I16}, 's', "sss", '-', F(std::max({a, b, c}))},
+    {{V_MIN3_U16}, 'h', "hhh", '-', F(std::min({a, b, c}))},
+    {{V_MED3_I32}, 'i', "iii", '-', Middle},
+    {{V_MED3_U32}, 'u', "uuu", '-', Middle},
+    {{V_MED3_I16}, 's', "sss", '-', Middle},
+    {{V_MED3_U16}, 'h', "hhh", '-', Middle},
+
+    {{V_SAD_U8}, 'U', "uuu", '-', F(c + Distance(a, b, 8))},
+    {{V_MSAD_U8}, 'U', "uuu", '-', F(c + Distance(a, b, 8, true))},
+    {{V_SAD_HI_U8}, 'U', "uuu", '-', F(c + (Distance(a, b, 8) << 16))},
+    {{V_SAD_U16}, 'U', "uuu", '-', F(c + Distance(a, b, 16))},
+    {{V_SAD_U32}, 'U', "uuu", '-', F(c + Distance(a, b, 32))},
+};
+#undef F
+
+TEST(Evaluate, Integers) {
+  auto read = [](uint64_t x, char type) -> I {
+    switch (type) {
+      case 's': return int16_t(x);
+      case 'h': return uint16_t(x);
+      case 't': return SignExtend(x, 24);
+      case 'm': return x & 0xFFFFFF;
+      case 'i': return int32_t(x);
+      case 'u': return uint32_t(x);
+      default: return x;
+    }
+  };
+  std::mt19937_64 random(1);
+  const uint64_t edges[] = {0, 1, 2, 0x7FFF, 0x8000, 0xFFFF, 0x7FFFFF, 0x800000, 0xFFFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF,
+                            0x7FFFFFFFFFFFFFFF, 0x8000000000000000, ~0ull};
+  auto any = [&]() -> uint64_t {
+    uint64_t x = random();
+    return x % 3 == 0 ? edges[x / 3 % 15] : x % 3 == 1 ? x >> (x / 3 % 64) : x;
+  };
+  for (const auto& c : kIntegers)
+    for (uint32_t opcode : c.opcodes)
+      for (uint32_t i = 0; i < 3000; ++i) {
+        SCOperation o = {opcode, {any(), any(), any()}};
+        const bool scalar = SCOpcodeTable::Get(opcode).name[0] == 'S';
+        o.clamp = !scalar && i % 2;
+        I x[3] = {};
+        for (uint32_t k = 0; c.sources[k]; ++k) x[k] = read(o.src[k], c.sources[k]);
+        const char type = tolower(c.result);
+        const uint32_t bits = type == 's' || type == 'h' ? 16 : type == 'q' ? 64 : 32;
+        const I exact = c.exact(x[0], x[1], x[2]);
+        I expected = exact;
+        if (o.clamp && type != c.result) {
+          const bool isSigned = type == 's' || type == 'i';
+          const I most = (I(1) << (bits - isSigned)) - 1, least = isSigned ? -most - 1 : 0;
+          expected = std::min(std::max(exact, least), most);
+        }
+        const uint64_t result = bits == 64 ? expected : Bits(expected, 0, bits);
+        const bool cond = c.cond == 'n' ? result != 0 : c.cond == 'o' ? read(exact, type) != exact
+                          : c.cond == '>' ? x[0] > x[1] : c.cond == '<' && x[0] < x[1];
+        SCValue value;
+        ASSERT_TRUE(scalar ? EvaluateScalar(opcode, o.src[0], o.src[1], false, &value) : EvaluateVector(o, &value)) << opcode;
+        ASSERT_EQ(result, value.bits) << SCOpcodeTable::Get(opcode).name << std::hex << " " << o.src[0] << " " << o.src[1] << " "
+                                      << o.src[2] << " " << o.clamp;
+        if (scalar || SCOpcodeTable::Get(opcode).writesCarry) {
+          ASSERT_EQ(cond, value.cond) << SCOpcodeTable::Get(opcode).name;
+        }
+      }
+}
+
+// Where halves are approximated, only what the chip gives exactly is known: it must be right, and the special numbers
+// among it.
+TEST(Evaluate, ApproximatedHalves) {
+  const double infinity = HUGE_VAL;
+  const struct {
+    uint32_t opcode;
+    double (*host)(double);
+    uint32_t known;                 // at least
+  } cases[] = {
+      {V_RCP_F16, [](double x) { return 1 / x; }, 2100},
+      {V_RSQ_F16, [](double x) { return 1 / sqrt(x); }, 33000},
+      {V_SQRT_F16, [](double x) { return sqrt(x); }, 33000},
+      {V_LOG_F16, [](double x) { return log2(x); }, 33000},
+      {V_EXP_F16, [](double x) { return exp2(x); }, 2100},
+      {V_SIN_F16, [](double x) { return sin(2 * M_PI * x); }, 2100},
+      {V_COS_F16, [](double x) { return cos(2 * M_PI * x); }, 2100},
+  };
+  for (const auto& c : cases) {
+    uint32_t known = 0;
+    for (uint32_t h = 0; h < 0x10000; ++h) {
+      const bool denormal = !(h & 0x7C00) && (h & 0x3FF), special = !(h & 0x7FFF) || (h & 0x7C00) == 0x7C00;
+      double x = HalfToDouble(denormal ? h & 0x8000 : h), expected = c.host(x);
+      if (c.opcode == V_RSQ_F16 && x == 0) expected = copysign(infinity, x);
+      if (fabs(expected) < 1 / 16384.0) expected = 0;            // denormals are flushed
+      if (fabs(expected) > 65504) expected = copysign(infinity, expected);
+      SCValue value;
+      const bool answers = EvaluateVector({c.opcode, {h}}, &value);
+      ASSERT_TRUE(answers || !special) << c.opcode << " " << h;
+      if (!answers) continue;
+      ++known;
+      const double result = HalfToDouble(value.bits);
+      if (expected != expected) ASSERT_TRUE(result != result) << c.opcode << " " << h;
+      else if (fabs(expected) == infinity) ASSERT_EQ(expected, result) << c.opcode << " " << h;
+      else ASSERT_NEAR(expected, result, 1e-9) << c.opcode << " " << h;
+    }
+    EXPECT_LE(c.known, known) << c.opcode;
+  }
+}
+
 TEST(Evaluate, Vector) {
   constexpr uint32_t kNaN = 0x7FC00000, kSignaling = 0x7F800001, kOne = 0x3F800000;
   const struct {
@@ -142,7 +418,6 @@ TEST(Evaluate, Vector) {
   } cases[] = {
       {{V_ADD_CO_U32, {0xFFFFFFFF, 1}}, 0, 1},
       {{V_ADD_CO_U32, {0xFFFFFFFF, 1}, false, 0, 0, true}, 0xFFFFFFFF, 1},
-      {{V_ADD_U32, {0xFFFFFFFF, 1}, false, 0, 0, true}, 0},
       {{V_ADD_I32, {0x7FFFFFFF, 1}, false, 0, 0, true}, 0x7FFFFFFF},
       {{V_ADD_I32, {0x7FFFFFFF, 1}}, 0x80000000},
       {{V_SUB_U16, {1, 2}, false, 0, 0, true}, 0},
