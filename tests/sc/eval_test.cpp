@@ -175,7 +175,7 @@ I Remainder(I a, I b) { return b ? a - a / b * b : Quotient(a, b); }
 I Permute(I a, I b, I c) {
   I result = 0, bytes = Shl(a, 32) | b;
   for (I i = 0; i < 32; i += 8) {
-    I from = Bits(c, i, 8), sign = from < 8 ? 0 : Shr(bytes, from * 16 - 113) & 1;       // 8: bit 15, 9: 31 …
+    I from = Bits(c, i, 8), sign = from >= 8 && from < 12 ? Shr(bytes, from * 16 - 113) & 1 : 0;   // 8: bit 15, 9: 31 …
     result |= (from < 8 ? Shr(bytes, 8 * from) & 255 : from < 12 ? 255 * sign : from == 12 ? 0 : 255) << i;
   }
   return result;
@@ -204,7 +204,7 @@ const struct {
     {{V_ADD3_U32}, 'u', "uuu", '-', F(a + b + c)},
     {{V_XAD_U32}, 'u', "uuu", '-', F((a ^ b) + c)},
     {{V_ADD_LSHL_U32}, 'u', "uuu", '-', F(Shl(a + b, c & 31))},
-    {{V_LSHL_ADD_U32}, 'u', "uuu", '-', F(Shl(a, b & 31) + c)},
+    {{V_LSHL_ADD_U32}, 'u', "uuu", '-', F(uint64_t(Shl(a, b & 31)) + c)},
     {{S_LSHL1_ADD_U32}, 'u', "uu", 'o', F(2 * a + b)},
     {{S_LSHL2_ADD_U32}, 'u', "uu", 'o', F(4 * a + b)},
     {{S_LSHL3_ADD_U32}, 'u', "uu", 'o', F(8 * a + b)},
