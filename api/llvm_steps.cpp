@@ -29,6 +29,9 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
   if (llvm::Triple(module.getTargetTriple()).isSPIR() && !loadSpirModule(module)) return false;
   module.setTargetTriple(triple);
   module.setDataLayout(dataLayout);
+  // Compilers note in each function which processor they had in mind. Here the binary's chip decides.
+  for (llvm::Function& function : module)
+    for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"}) function.removeFnAttr(attribute);
   return true;
 }
 

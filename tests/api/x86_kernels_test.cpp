@@ -375,7 +375,7 @@ define float @larger(float %a, float %b) {
   %r = select i1 %less, float %b, float %a
   ret float %r
 }
-define void @multiplyAdd(<8 x float>* %p) {
+define void @multiplyAdd(<8 x float>* %p) "target-cpu"="haswell" "target-features"="+avx,+fma" {
   %x = load <8 x float>, <8 x float>* %p
   %square = fmul <8 x float> %x, %x
   %sum = fadd <8 x float> %square, %x
