@@ -3,6 +3,8 @@
 #include <math.h>
 #include <string.h>
 
+#include <algorithm>
+
 #include "sc/target/target_info.h"
 
 using namespace sc;
@@ -157,14 +159,19 @@ void Executor::Step(Wave& w) {
 
 // ---- Registers
 
+void Executor::CheckExists(uint32_t reg, uint32_t count) const {
+  uint32_t end = reg < kScalar ? kScalar : kScalar + 128;
+  if (reg >= end || count > end - reg) Fail("a register that isn't there");
+}
+
 void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) {
-  if (reg + count > (reg < kScalar ? kScalar : kScalar + 128)) Fail("a register that isn't there");
+  CheckExists(reg, count);
   for (uint32_t i = reg; i < reg + count; ++i)
     if (w.owed[i]) Fail((i < kScalar ? "v" : "s") + std::to_string(i % kScalar) + " is read before its load has ended");
 }
 
 void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter) {
-  if (reg + count > (reg < kScalar ? kScalar : kScalar + 128)) Fail("a register that isn't there");
+  CheckExists(reg, count);
   for (uint32_t i = reg; i < reg + count; ++i) {
     std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
     // Loads on one counter end in order.
@@ -480,6 +487,10 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     operation.abs = part(fld::DPP_src0_abs) | part(fld::DPP_src1_abs) << 1;
   }
 
+  auto relative = [this](uint32_t reg, uint32_t index) {
+    if (index > 255 - reg) Fail("a register that isn't there");
+    return reg + index;
+  };
   // Where the sources are: a vector register, or a value that all lanes share.
   struct Source {
     int32_t reg = -1;
@@ -506,8 +517,8 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
       continue;
     }
     s.reg = code - 256;
-    if (w.indexMode & (1 << count)) s.reg += w.index;
-    if (inst.code.inst == hw::v_movrels_b32) s.reg += w.scalar[kM0];
+    if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
+    if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, w.scalar[kM0]);
     CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
     if (lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
@@ -524,8 +535,8 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
                          row.opcode == V_DIV_FIXUP_F16;
   const uint32_t dwords = compares ? 0 : row.result;
   if (!compares) {
-    if (w.indexMode & 8) vdst += w.index;
-    if (inst.code.inst == hw::v_movreld_b32) vdst += w.scalar[kM0];
+    if (w.indexMode & 8) vdst = relative(vdst, w.index);
+    if (inst.code.inst == hw::v_movreld_b32) vdst = relative(vdst, w.scalar[kM0]);
     CheckWrite(w, vdst, dwords);
   }
 
@@ -705,8 +716,9 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   std::vector<uint32_t> results(row.result * kLanes);
   auto word = [&](uint32_t i, uint32_t lane) -> uint32_t& { return results[i * kLanes + lane]; };
   auto at = [&](uint32_t address, uint32_t bytes) -> uint8_t* {
-    if (target_->NeedsLdsLimitInit() && address + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
-    if (address + bytes > share.size()) Fail("beyond the data share");
+    if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
+    if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
+    if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
     return &share[address];
   };
   uint32_t offset = Field(inst, fld::DS_offset), memBytes = 4;

@@ -80,6 +80,7 @@ class Executor {
   uint32_t Field(const Inst& inst, sc::fld::Field field) const { return sc::HwGet(family_, field, inst.words); }
 
   // ---- Registers
+  void CheckExists(uint32_t reg, uint32_t count) const;
   void CheckRead(Wave& w, uint32_t reg, uint32_t count);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "sc/any_code.h"
 #include "sc/compute_shader.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/isa_asm/tk4.h"
@@ -440,17 +441,18 @@ TEST(Executor, RandomArithmetic) {
   }
 }
 
-TEST(Executor, AnyWords) {
+// Whatever the words are, the worst that happens is an error.
+TEST(Executor, AnyCode) {
+  uint32_t errors = 0;
   for (uint32_t family = 1; family <= 7; ++family) {
     std::mt19937 random(family);
     for (uint32_t i = 0; i < 500; ++i) {
-      std::vector<uint32_t> code(40);
-      for (uint32_t& word : code) word = random();
-      Executor run(family, code);
+      Executor run(family, sctest::AnyCode(family, random, 40));
       GiveBuffer(run, 256);
-      EXPECT_NE("", run.Run(200));
+      errors += !run.Run(200).empty();
     }
   }
+  EXPECT_LT(3000u, errors);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "sc/any_code.h"
 #include "sc/compute_shader.h"
 #include "sc/interface/export_table.h"
 #include "sc/isa_asm/tk4.h"
@@ -254,9 +255,7 @@ TEST(Listing, RandomWords) {
     std::mt19937 random(family);
     std::string all;
     for (uint32_t i = 0; i < 400; ++i) {
-      std::vector<uint32_t> code(1 + random() % 40);
-      for (uint32_t& word : code) word = random();
-      all += List(family, code, (i & 1) * tk4_linear_sweep);
+      all += List(family, sctest::AnyCode(family, random, 1 + random() % 40), (i & 1) * tk4_linear_sweep);
     }
     return all;
   };
