@@ -203,6 +203,18 @@ Word wordOf(const Word (&words)[size], uint32_t value, Word otherwise = "") {
 
 constexpr uint32_t bits(uint32_t token, int first, int count) { return token >> first & ((1u << count) - 1); }
 
+// The token of an operand, or of its second index, with the words right behind it.
+struct OperandPart {
+  uint32_t token, relative, number, modifiers, address;
+
+  OperandPart(const uint32_t*& at, uint32_t withoutModifiers)
+      : token(*at++),
+        relative(relativeModeOf(token)),
+        number((token & 0xffff) | (token & kLongNumber ? *at++ << 16 : 0)),
+        modifiers(token & kHasModifiers ? *at++ : withoutModifiers),
+        address(relative == 1 ? *at++ : 0) {}
+};
+
 // ---- The disassembler ----
 
 enum class UavKind : uint8_t { Unknown, Arena, Other };
@@ -234,6 +246,8 @@ class IlDisassembler {
   void PrintList(const uint32_t* words);  // a count, and so many numbers
   const uint32_t* PrintDestination(const uint32_t* at);
   const uint32_t* PrintSource(const uint32_t* at);
+  void PrintIndex(const OperandPart& part, bool isIndexed, uint32_t base, const uint32_t*& at);
+  void PrintNumber(const OperandPart& part);
   void PrintRegister(uint32_t type);
   void PrintAddress(uint32_t address);
   void PrintDestinationModifiers(uint32_t modifiers);
@@ -859,89 +873,70 @@ void IlDisassembler::PrintAddress(uint32_t address) {
     put(".", kComponents[component]);
 }
 
+// "[3]", "[a0.y+3]", "[r1.x+3]". Indexed registers keep the number in a word of its own, the others in their token.
+void IlDisassembler::PrintIndex(const OperandPart& part, bool isIndexed, uint32_t base, const uint32_t*& at) {
+  if (part.relative == 3) return;
+  put("[");
+  if (part.relative == 1) PrintAddress(part.address);
+  if (part.relative == 2) at = PrintSource(at);
+  const bool hasImmediate = part.token & kHasImmediate;
+  const uint32_t immediate = hasImmediate ? *at++ : 0;
+  if (part.relative == 0)
+    put(isIndexed ? immediate : part.number);
+  else if (part.relative == 1 ? isIndexed : hasImmediate)
+    put("+", immediate + base);
+  else if (part.relative == 1 && part.number)
+    put("+", part.number);
+  put("]");
+}
+
+void IlDisassembler::PrintNumber(const OperandPart& part) {
+  if (part.number || !kSingleRegisters.types[registerTypeOf(part.token)]) put(part.number);
+}
+
 const uint32_t* IlDisassembler::PrintDestination(const uint32_t* at) {
   const uint32_t* after = skipOperand(at, end);
-  const uint32_t token = *at++, type = registerTypeOf(token), relative = relativeModeOf(token);
-  const uint32_t number = (token & 0xffff) | (token & kLongNumber ? *at++ << 16 : 0);
-  const uint32_t modifiers = token & kHasModifiers ? *at++ : 0x55;
-  const uint32_t address = relative == 1 ? *at++ : 0;
-  const auto immediate = [&] { return token & kHasImmediate ? *at++ : 0; };
-  PrintDestinationModifiers(modifiers);
+  const OperandPart part(at, 0x55);
+  const uint32_t type = registerTypeOf(part.token), relative = part.relative;
+  PrintDestinationModifiers(part.modifiers);
   put(" ");
   PrintRegister(type);
 
-  if (token & kSecondIndex && (type == REG_INPUT || type == REG_VICP || type == REG_VOCP)) {
-    put("[", number, "][", *at & 0xffff, "]");
-    PrintMask(modifiers);
-    return after;
-  }
   const bool isIndexed = type == REG_ITEMP || type == REG_CB || type == REG_GTEMP ||
                          (type == REG_OUTPUT && (relative == 1 || relative == 2)) ||
                          (type == REG_VPC && relative == 2);
-  if (type == REG_ITEMP || type == REG_CB) put(number);
-  if (relative == 0) {
-    if (isIndexed)
-      put("[", immediate(), "]");
-    else if (number || !kSingleRegisters.types[type])
-      put(number);
-  } else if (relative == 1) {
-    put("[");
-    PrintAddress(address);
-    if (isIndexed)
-      put("+", immediate());
-    else if (number)
-      put("+", number);
-    put("]");
-  } else if (relative == 2 && isIndexed) {
-    put("[");
-    at = PrintSource(at);
-    if (token & kHasImmediate) put("+", immediate() + (type == REG_OUTPUT ? number : 0));
-    put("]");
-  } else if (relative == 2) {
-    put("Error! Field relative_address == IL_ADDR_REG_RELATIVE not supported for this reg type.");
+  if (part.token & kSecondIndex && (type == REG_INPUT || type == REG_VICP || type == REG_VOCP)) {
+    put("[", part.number, "][", *at & 0xffff, "]");
+  } else {
+    if (type == REG_ITEMP || type == REG_CB) put(part.number);
+    if (relative == 0 && !isIndexed)
+      PrintNumber(part);
+    else if (relative == 2 && !isIndexed)
+      put("Error! Field relative_address == IL_ADDR_REG_RELATIVE not supported for this reg type.");
+    else
+      PrintIndex(part, isIndexed, type == REG_OUTPUT && relative == 2 ? part.number : 0, at);
   }
-  PrintMask(modifiers);
+  PrintMask(part.modifiers);
   return after;
 }
 
 const uint32_t* IlDisassembler::PrintSource(const uint32_t* at) {
-  constexpr uint32_t kPlain = 0x3210;
   const uint32_t* after = skipOperand(at, end);
   const uint32_t first = *at, type = registerTypeOf(first);
   const bool hasTwoParts = first & kSecondIndex;
   const bool isIndexed = type == REG_ITEMP || type == REG_ICB || type == REG_GTEMP || type == REG_CBR ||
                          (type == REG_CB && !hasTwoParts);
-  uint32_t modifiers = kPlain;
+  uint32_t modifiers = 0x3210;
   PrintRegister(type);
   if (type == REG_ITEMP || type == REG_CBR || (type == REG_CB && !hasTwoParts)) put(first & 0xffff);
-  for (uint32_t token = kSecondIndex; token & kSecondIndex;) {
-    token = *at++;
-    const uint32_t number = (token & 0xffff) | (token & kLongNumber ? *at++ << 16 : 0),
-                   relative = relativeModeOf(token);
-    if (token & kHasModifiers) modifiers = *at++;
-    const uint32_t address = relative == 1 ? *at++ : 0;
-    const auto immediate = [&] { return token & kHasImmediate ? *at++ : 0; };
-    if (relative == 0) {
-      if (isIndexed)
-        put("[", immediate(), "]");
-      else if (hasTwoParts || type == REG_THIS)
-        put("[", number, "]");
-      else if (number || !kSingleRegisters.types[type])
-        put(number);
-    } else if (relative == 1) {
-      put("[");
-      PrintAddress(address);
-      if (isIndexed)
-        put("+", immediate());
-      else if (number)
-        put("+", number);
-      put("]");
-    } else if (relative == 2) {
-      put("[");
-      at = PrintSource(at);
-      if (token & kHasImmediate) put("+", immediate());
-      put("]");
-    }
+  for (bool more = true; more;) {
+    const OperandPart part(at, modifiers);
+    if (part.relative == 0 && !isIndexed && !hasTwoParts && type != REG_THIS)
+      PrintNumber(part);
+    else
+      PrintIndex(part, isIndexed, 0, at);
+    modifiers = part.modifiers;
+    more = part.token & kSecondIndex;
   }
   if (first & kHasModifiers) PrintSourceModifiers(modifiers);
   return after;

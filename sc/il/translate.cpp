@@ -23,6 +23,8 @@ namespace {
 constexpr ModifierSet kCoherent = ModifierSet(1) << 62;
 constexpr ModifierSet kSint     = ModifierSet(1) << 63;
 
+constexpr char kMismatch[] = "These modifiers don't go together on this opcode";
+
 // An opcode with its modifiers, until its words are written.
 struct Instruction {
   uint32_t    token = 0;             // the opcode token so far
@@ -557,6 +559,7 @@ bool Translation::specifiers() {
       now_.given |= _type;
       now_.type = value >> 24;
       if (!IsUavOpcode(now_.token)) now_.control |= value | unnormalized;
+      else if (unnormalized) return fatal(kMismatch);   // UAVs have no place for it
       break;
     }
     default:
@@ -794,7 +797,7 @@ void Translation::emitOpcode() {
   const uint32_t* end = out_.words() + out_.wordCount();
   InstructionLayout layout;
   if (!readLayout(out_.words() + begin, end, arena, layout) || layout.operands != end)
-    fatal("These modifiers don't go together on this opcode");
+    fatal(kMismatch);
 }
 
 // ---- Operands ----

@@ -363,7 +363,7 @@ void tk4_inst_printer::OtherLanes() {
 }
 
 // Short instructions can also be written in the long format. A line says so, unless something in it shows that the
-// short one wouldn't have done.
+// short one wouldn't have done; halves of registers don't count.
 void tk4_inst_printer::LongVector() {
   if (inst_->noLongForm) {
     unknown_ = kHwInsts[hw::none];
@@ -399,7 +399,6 @@ void tk4_inst_printer::LongVector() {
   if (const uint32_t halves = inst_->carryOut ? 0 : Get(fld::VOP3_op_sel)) {
     if (count < 3) List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 3);
     else List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 2 & 1, halves >> 3);
-    needed = true;
   }
   if (upperHalf) out_ << " high", needed = true;
   constexpr const char* kScales[] = {"", " mul:2", " mul:4", " div:2"};
@@ -414,6 +413,7 @@ void tk4_inst_printer::LongVector() {
 
 void tk4_inst_printer::PackedVector() {
   InOrder();
+  if (code_.inst == hw::none) return;
   const bool three = inst_->sources[2];
   auto list = [&](const char* name, uint32_t bits) {
     if (three) List(name, bits & 1, bits >> 1 & 1, bits >> 2);

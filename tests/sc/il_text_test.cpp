@@ -142,6 +142,7 @@ TEST(IlText, Errors) {
       {"uav_raw_load_ext_id(0)_stride(4) r0, r1, r2\nmend", "", "raw UAV or SRV should not specify stride", false},
       // What would be written couldn't be read as it was meant.
       {"uav_add_id(1)_arena_b64 r1, r2\nmend", "800100E9 1000", "don't go together", false},
+      {"uav_load_ext_id(1)_type(2d,unnorm) r0, r1, r2\nmend", "", "don't go together", false},
       {"uav_raw_load_id(1)_xoffset(1.0) r1, r2\nmend", "400100E1 2", "don't go together", false},
       {"def c0, 1, 2, 3\nmend", "1C 10000 3F800000 40000000 40400000 15A", "near mend:  \n\tsyntax error ", true},
       {"dcl_immed_cbcount = 3 1 2\nmend", "80000076 3 1 2 15A", "near mend:  \n\tsyntax error ", true},

@@ -104,6 +104,7 @@ TEST(Listing, Operands) {
       {1, {0xD3020002, 0x80000100}, "  v_mov_b32     v2, v0 vop3"},
       {4, {0xD2710002, 0x00020241}, "  v_interp_p1_f32  v2, v1, attr1.y vop3"},
       {4, {0xD2710002, 0x40020341}, "  v_interp_p1_f32  v2, -v1, attr1.y high"},
+      {7, {0xD1020802, 0x00020300}, "  v_add_f16     v2, v0, v1 op_sel:[1,0,0] vop3"},
       {7, {0xD3840002, 0x18020300}, "  v_pk_add_f16  v2, v0, v1 op_sel_hi:[1,1]"},
       {7, {0xD3884902, 0x1C0E0300}, "  v_pk_fma_f16  v2, v0, v1, v3 op_sel:[1,0,0] neg_hi:[1,0,0]"},
       // Memory
@@ -124,6 +125,7 @@ TEST(Listing, Operands) {
       // No such number
       {1, {0xC7C00000}, "  SMRD_invalid_31  s0, s0, s0"},
       {4, {0xBFFF0012}, "  SOPP_invalid_127  0x0012"},
+      {7, {0xD3FF0002, 0x040E0300}, "  VOP3P_invalid_127  v2, v0, v1, v3"},
   };
   for (const auto& c : cases) EXPECT_EQ(c.line + std::string("\n"), List(c.family, c.words));
 }
