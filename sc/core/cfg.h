@@ -18,6 +18,7 @@
 
 namespace sc {
 
+class InstList;
 class ObjectDescriptor;
 class SCCallFrame;
 class ScratchGlobalObjectDescriptor;
@@ -37,6 +38,11 @@ struct SCWellKnownValues {
   // prologue for the stage says which is which.
   SCInst* run2[38];
   uint32_t hoistStamp;           // 38: of HoistSamples
+};
+
+// What value numbering has found out about a block.
+struct SCReachData : SCBlockPhaseData {
+  bool reachable = false;
 };
 
 class SCCFG {
@@ -132,10 +138,35 @@ class SCCFG {
   SCCallFrame* CreateDescriptorSlot();
   uint32_t GetScratchDwords() const;
 
+  // ---- Values that must be the same for all lanes (uniform.cpp)
+  // Source i of the instruction, as its first active lane sees it, in scalar registers, which become the source.
+  // The copies go in front of `before`, or to the end of `block`. The last of them; all are in `made`, if given.
+  SCInst* MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before, InstList* made = nullptr);
+  // Source i holds a value by the dword code of its size (GetResourceDwordCode): 1 the value itself: false. 2 its
+  // address, 3 its place in the table that source j points to: it is loaded, `size` bytes.
+  bool LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t code, uint32_t size);
+  // Runs the instructions from first to last once for each distinct value of first's source i, which they then read
+  // as a scalar. False when it is one already. With the exit edge, the loop's header leads to its exit, too.
+  bool CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool withExitEdge);
+  // The mask of lanes whose vector value equals the scalar one; `dwords` of each, from the sources' first bytes.
+  SCInst* EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block,
+                            SCInst* before);
+
   // ---- Passes over the whole graph
   // Reads through copies, removes what instSet's instructions don't need, and phis of one value.
   bool CleanupPhis();
   bool FoldIfBranchConditions();        // a branch on (c ? ~0 : 0) != 0 tests c
+  bool IfConvert();                     // short ifs become selects
+  bool MergeSameConditionIfs();         // two ifs in a row on the same condition become one
+  bool AllocateVcc();                   // lane masks that fit between two writes of VCC live there
+  bool CanonicalizeFloatResults();      // denormals that an operation lets pass are flushed behind it
+
+  // ---- Blocks and loops that no longer do anything (block_cleanup.cpp)
+  bool MergeNextBlock(SCBlock* block);  // the next one in the layout becomes part of it, if nothing is in between
+  bool MergeBlocks();                   // all that can be merged
+  bool RemoveUnreachableBlocks();       // as the blocks' phase data, SCReachData, has them
+  bool RemoveFakeLoopExits();           // edges that a loop's header has for the structure's sake alone
+  bool RemoveEmptyLoops();
 };
 
 }  // namespace sc

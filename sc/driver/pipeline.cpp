@@ -82,6 +82,13 @@ void missing(Compiler* c) { c->MissingStep(c->step); }   // code would be wrong:
 
 void CleanupPhis(Compiler* c) { c->cfg->CleanupPhis(); }
 void FoldIfBranchConditions(Compiler* c) { c->cfg->FoldIfBranchConditions(); }
+void IfConvert(Compiler* c) { c->cfg->IfConvert(); }
+void MergeSameConditionIfs(Compiler* c) { c->cfg->MergeSameConditionIfs(); }
+void MergeBlocks(Compiler* c) { c->cfg->MergeBlocks(); }
+void RemoveFakeLoopExits(Compiler* c) { c->cfg->RemoveFakeLoopExits(); }
+void RemoveEmptyLoops(Compiler* c) { c->cfg->RemoveEmptyLoops(); }
+void CanonicalizeFloatResults(Compiler* c) { c->cfg->CanonicalizeFloatResults(); }
+void AllocateVcc(Compiler* c) { c->cfg->AllocateVcc(); }
 void FindDominators(Compiler* c) { c->cfg->RebuildDominatorsAndLoops(); }
 
 // Translation builds the program in a new arena: what the old IR left in the compile arena can then go.
@@ -131,10 +138,10 @@ const PipelineStep kNumberValues[] = {
     {"move code to where it runs least",       on<18>,                                 false, leftOut},
     {"reuse values of dominators",             on<17>,                                 false, leftOut},
     {"find dominators",                        on<40>,                                 false, FindDominators},
-    {"remove exits that no loop takes",        on<40>,                                 false, leftOut},
+    {"remove exits that no loop takes",        on<40>,                                 false, RemoveFakeLoopExits},
     {"remove dead code and needless phis",     all<on<43>, no<debugMarkers>>,          true,  CleanupPhis},
-    {"merge blocks in a row",                  always,                                 false, leftOut},
-    {"remove empty loops",                     on<180>,                                false, leftOut},
+    {"merge blocks in a row",                  always,                                 false, MergeBlocks},
+    {"remove empty loops",                     on<180>,                                false, RemoveEmptyLoops},
     {},
 };
 void RunValueNumbering(Compiler* c) { RunSteps(c, kNumberValues); }
@@ -174,7 +181,7 @@ const PipelineStep kPipeline[] = {
     {"sink samples into branches",             samplesMove,                            false, leftOut},
     {"add the spill address",                  always,                                 false, InsertEntryMarkers},
     {"loop over a batch of vertices",          transformShader,                        false, missing},
-    {"turn short ifs of a batch to selects",   all<transformShader, on<36>>,           true,  leftOut},
+    {"turn short ifs of a batch to selects",   all<transformShader, on<36>>,           true,  IfConvert},
     {"clean up",                               all<on<43>, on<44>, no<debugMarkers>>,  true,  CleanupPhis},
     {"fold branch conditions",                 always,                                 false, FoldIfBranchConditions},
     {"gather unusual formats as integers",     gatherFormats,                          false, missing},
@@ -189,7 +196,7 @@ const PipelineStep kPipeline[] = {
     {"close gaps in input registers",          no<compute>,                            true,  missing},
     {"narrow image loads",                     always,                                 true,  leftOut},
     {"load and store halves",                  all<on<42>, d16Memory>,                 true,  leftOut},
-    {"turn short ifs to selects",              on<36>,                                 true,  leftOut},
+    {"turn short ifs to selects",              on<36>,                                 true,  IfConvert},
     {"find uniform exports",                   always,                                 false, leftOut},
     {"copy uniform image results to scalars",  always,                                 false, leftOut},
     {"reduce before local atomics",            always,                                 false, leftOut},
@@ -213,9 +220,9 @@ const PipelineStep kPipeline[] = {
     {"check bounds of private memory",         on<196>,                                false, missing},
     {"move invariants out of loops",           always,                                 true,  leftOut},
     {"turn uniform selects to branches",       on<208>,                                true,  leftOut},
-    {"merge ifs on the same condition",        always,                                 false, leftOut},
+    {"merge ifs on the same condition",        always,                                 false, MergeSameConditionIfs},
     {"number values again",                    always,                                 false, RunValueNumbering},
-    {"flush denormals of float results",       on<204>,                                true,  missing},
+    {"flush denormals of float results",       on<204>,                                true,  CanonicalizeFloatResults},
     {"pack float operations to halves",        on<144>,                                true,  leftOut},
     {"pair accesses to local memory",          on<34>,                                 false, leftOut},
     {"close gaps in inputs and outputs",       no<compute>,                            false, missing},
@@ -237,7 +244,7 @@ const PipelineStep kPipeline[] = {
     {"expand lane operations",                 always,                                 true,  missing},
     {"find branches out of reach",             always,                                 true,  missing},
     {"set float modes",                        always,                                 true,  missing},
-    {"keep masks in VCC",                      on<35>,                                 false, missing},
+    {"keep masks in VCC",                      on<35>,                                 false, AllocateVcc},
     {"share registers between small values",   on<38>,                                 true,  leftOut},
 
     // Hardware registers.

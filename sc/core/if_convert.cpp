@@ -1,0 +1,164 @@
+// Short ifs become selects: both sides run for all lanes, and each lane takes the result that it wants.
+//
+//     if (p) a = x + 1;             a0 = x + 1
+//     else   a = x * 2;      →      a1 = x * 2
+//     use a                         a  = p ? a0 : a1
+//
+// Inner ifs come first, so that an if around them may become short enough in its turn.
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kMaxSideCost = 32;    // cycles
+constexpr uint32_t kBranchCost = 16;     // that the branches take
+
+struct If {
+  explicit If(CFRegion* r) : region(r), header(r->entry), join(r->exit) {}
+
+  CFRegion* region;
+  SCBlock *header, *join;
+
+  SCInst* branch() const { return header->GetBranchInst(); }
+  // Which way into the join comes from successor 0.
+  uint32_t ThenIndex() const {
+    SCBlock* then = header->succs[0];
+    return then == join ? join->GetPredIndex(header) : !then->Dominates(join->preds[0]);
+  }
+};
+
+// Whether lanes that don't need the result may run it, too, and without a trace in the others.
+bool MayRunForAll(const SCInst* inst) {
+  if (inst->opcode == op::UNDEFINED) return true;
+  if (!inst->IsAlu() || inst->flags & SCFlagCrossLane || inst->IsWaveReduction() || inst->IsWaveScan()) return false;
+  if (inst->opcode == op::V_READFIRSTLANE_B32) return false;   // the first one may be another then
+  // More lanes in a mask are harmless until they are counted.
+  if (inst->IsScalar() && !(inst->GetDst() && inst->GetDst()->kind == kind::MaskTemp))
+    for (const SCSource& source : inst->srcs())
+      if (source.opnd && source.opnd->kind == kind::MaskTemp) return false;
+  return true;
+}
+
+bool IsWorthwhile(const If& it) {
+  if (it.region->keepBranch || it.header->succs.size() != 2 || it.join->preds.size() != 2) return false;
+  uint32_t selectCost = 0, moveCost = 0;
+  for (SCInst* phi : it.join->insts) {
+    if (!phi->IsPhi()) break;
+    if (phi->GetDst()->kind != kind::VectorTemp) return false;
+    uint32_t dwords = (phi->GetDst()->size + 3) / 4;
+    selectCost += dwords * SCTargetInfo::GetOpcodeLatency(op::V_CNDMASK_B32);
+    for (const SCSource& source : phi->srcs())
+      if (source.opnd->IsImm()) moveCost += dwords * SCTargetInfo::GetOpcodeLatency(op::V_MOV_B32);
+  }
+  for (SCBlock* block : it.header->succs) {
+    uint32_t cost = 0;
+    for (; block != it.join; block = block->succs[0]) {
+      if (block->region != it.region || block->succs.size() != 1 || block->callee) return false;
+      for (SCInst* inst : block->insts) {
+        if (!MayRunForAll(inst)) return false;
+        cost += inst->GetLatency();
+      }
+      if (cost > kMaxSideCost) return false;
+    }
+  }
+  return selectCost < kBranchCost + moveCost;
+}
+
+void PhisToSelects(const If& it) {
+  SCInst* branch = it.branch();
+  Compiler* compiler = branch->compiler();
+  SCCFG* cfg = it.header->cfg;
+  // A select takes source 1 where the condition holds.
+  const uint32_t holds = branch->opcode == op::IF_TRUE ? it.ThenIndex() : 1 - it.ThenIndex();
+  SCInst* last = nullptr;
+  auto place = [&](SCInst* inst) {
+    if (last) it.join->InsertAfter(last, inst); else it.join->InsertAfterPhis(inst);
+    last = inst;
+  };
+  for (SCInst* phi : it.join->insts) {
+    if (!phi->IsPhi()) break;
+    SCOperand* result = phi->GetDst();
+    const uint32_t dwords = (result->size + 3) / 4;
+    const SCSource sources[2] = {phi->src(1 - holds), phi->src(holds)};
+    SCInst* merge = dwords > 1 ? SCInst::Create(compiler, op::MERGE) : nullptr;
+    if (merge) merge->SetDst(0, result);
+    for (uint32_t d = 0; d < dwords; ++d) {
+      SCInst* select = SCInst::Create(compiler, op::V_CNDMASK_B32);
+      if (merge) merge->SetSrc(d, select->SetDstReg(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp)));
+      else select->SetDst(0, result);
+      for (uint32_t i = 0; i < 2; ++i) select->SetSrcSubloc(i, sources[i].opnd, sources[i].subloc + 4 * d, 4, 0);
+      select->CopySrcFrom(2, 0, branch);
+      place(select);
+    }
+    if (merge) place(merge);
+    if (cfg->InInstSet(phi)) {
+      cfg->RemoveFromInstSet(phi);
+      cfg->AddToInstSet(last);
+    }
+    phi->Remove();
+  }
+}
+
+// One side behind the other, without the branch.
+void Flatten(const If& it) {
+  SCCFG* cfg = it.header->cfg;
+  SCBlock *then = it.header->succs[0], *other = it.header->succs[1];
+  const uint32_t t = it.ThenIndex();
+  SCBlock *thenEnd = it.join->preds[t], *otherEnd = it.join->preds[1 - t];
+  SCInst* branch = it.branch();
+  cfg->RemoveFromInstSet(branch);
+  branch->Remove();
+
+  it.header->RemoveDomChild(it.join);
+  if (then == it.join || other == it.join) {
+    it.header->RemoveEdge(it.join);
+  } else {
+    it.header->RemoveEdge(other);
+    thenEnd->RemoveEdge(it.join);
+    thenEnd->AddEdge(other);
+    it.header->RemoveDomChild(other);
+    SCBlock::AddDomChild(thenEnd, other);
+  }
+  SCBlock::AddDomChild(other == it.join ? thenEnd : otherEnd, it.join);
+
+  CFRegion* around = it.region->parent;
+  bool inIf = false;
+  for (const CFRegion* r = around; r; r = r->parent) inIf |= r->IsIf();
+  for (SCBlock *block = it.header, *next; block; block = next) {
+    next = block == it.join ? nullptr : block->succs[0];
+    block->region = around;
+    if (!inIf) block->flags &= ~SCBlockDerivatives;
+  }
+  for (SCBlock *block = it.header, *next; block; block = next) {
+    next = block == it.join || block->succs.empty() ? nullptr : block->succs[0];
+    if (block->preds.size() == 1) cfg->MergeNextBlock(block->preds[0]);
+  }
+  SCBlock* behind = it.join->GetSuccessor(0);
+  if (behind && behind->preds.size() == 1) cfg->MergeNextBlock(behind->preds[0]);
+}
+
+}  // namespace
+
+bool SCCFG::IfConvert() {
+  Vector<SCBlock*> order(compiler->passArena());
+  CountPostOrderBlocks(false, order, false);
+  Vector<CFRegion*> candidates(compiler->passArena());
+  for (SCBlock* block : order) {
+    const SCInst* branch = block->IsIfHeader() && block->region->IsIfThenElse() ? block->GetBranchInst() : nullptr;
+    if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE))
+      candidates.PushBack(block->region);
+  }
+  bool changed = false;
+  for (CFRegion* region : candidates) {
+    const If it(region);
+    if (!IsWorthwhile(it)) continue;
+    PhisToSelects(it);
+    Flatten(it);
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace sc

@@ -1,0 +1,679 @@
+// Passes over the whole graph: what each does in small, and random programs that must do the same after all of them.
+#include <map>
+#include <random>
+
+#include "sc/compute_shader.h"
+#include "sc/core/dominators.h"
+#include "sc/core/inst_list.h"
+#include "sc/core/ssa.h"
+#include "sc/core/verify.h"
+
+using namespace sc;
+
+namespace {
+
+// What is wrong with a graph; also with the dominators that it has kept while it was edited.
+std::string Problems(SCCFG* cfg) {
+  std::string problems = VerifyCFG(cfg, CodeForm::Ssa);
+  std::map<SCBlock*, SCBlock*> kept;
+  for (SCBlock* block : cfg->blocks) kept[block] = block->dom.parent;
+  cfg->RebuildDominatorsAndLoops();
+  for (SCBlock* block : cfg->blocks)
+    if (kept[block] != block->dom.parent) problems += "b" + std::to_string(block->id) + " has another dominator\n";
+  return problems;
+}
+
+// ---- Random programs ----------------------------------------------------------------------------------
+
+// Made by the graph's own editing operations. Variables 0 to 3 change, 4 and 5 are inputs, the others count rounds.
+struct RandomProgram {
+  std::mt19937 random;
+  SCCFG* cfg;
+  Compiler* compiler;
+  std::vector<SCBlock*> places;   // where code can go
+  int32_t variables = 6;
+
+  RandomProgram(Compiler* c, uint32_t seed) : random(seed), cfg(new (c->compileArena()) SCCFG(c)), compiler(c) {
+    c->cfg = cfg;
+    SCBlock *entry = cfg->NewBlock(), *exit = cfg->NewBlock();
+    entry->AddEdge(exit);
+    FuncRegion* main = new (c->compileArena()) FuncRegion(cfg, entry, exit);
+    main->isMain = true;
+    cfg->functions.Append(main);
+    entry->region = exit->region = main;
+    cfg->RebuildDominatorsAndLoops();
+    SCBlock* body = SCBlock::SplitEdge(entry, exit, true);
+    body->region = main;
+    places.push_back(body);
+    for (uint32_t i = 0, count = 1 + Below(12); i < count; ++i) Grow();
+    for (int32_t v = 0; v < 6; ++v) entry->Append(Write(op::V_MOV_B32, v, {-int32_t(Below(9))}));
+    for (int32_t v = 0; v < 4; ++v) Store(exit, v);
+    MakeSsa();
+  }
+  uint32_t Below(uint32_t n) { return random() % n; }
+
+  // Variables by number; constants as their negative.
+  SCOperand* Variable(int32_t v) {
+    SCOperand* operand = new (compiler->compileArena()) SCOperand();
+    operand->kind = kind::VectorTemp;
+    operand->reg = v;
+    operand->size = 4;
+    return operand;
+  }
+  void Read(SCInst* inst, uint32_t i, int32_t value) {
+    if (value < 0) inst->SetSrcImm(i, -value); else inst->SetSrc(i, Variable(value));
+  }
+  SCInst* Write(uint32_t opcode, int32_t v, std::initializer_list<int32_t> sources) {
+    SCInst* inst = SCInst::Create(compiler, opcode);
+    inst->SetDstReg(0, kind::VectorTemp, v);
+    uint32_t i = 0;
+    for (int32_t source : sources) Read(inst, i++, source);
+    return inst;
+  }
+  void Store(SCBlock* block, int32_t v) {
+    SCInst* store = SCInst::Create(compiler, op::BUFFER_STORE_DWORD);
+    Read(store, 0, Below(2) ? Below(4) : -int32_t(1 + Below(9)));
+    store->SetSrcImm(1, 0);
+    Read(store, 2, v);
+    block->InsertBeforeTerminators(store);
+    cfg->AddToInstSet(store);
+  }
+  void Fill(SCBlock* block) {
+    for (uint32_t i = Below(4); i-- > 0;) {
+      if (Below(6) == 0) Store(block, Below(6));
+      else
+        block->InsertBeforeTerminators(Write(Below(2) ? op::V_ADD_U32 : op::V_XOR_B32, Below(4),
+                                             {int32_t(Below(6)), Below(2) ? int32_t(Below(6)) : -int32_t(Below(9))}));
+    }
+  }
+  void Branch(SCBlock* header, int32_t v, uint32_t condition, uint32_t value, uint32_t opcode) {
+    SCInst* compare = SCInst::Create(compiler, op::V_CMP_U32);
+    compare->SetDstReg(0, kind::MaskTemp, compiler->NewRegister(kind::MaskTemp));
+    compare->As<SCInstVectorOpc>()->condition = condition;
+    Read(compare, 0, v);
+    compare->SetSrcImm(1, value);
+    header->Append(compare);
+    SCInst* branch = SCInst::Create(compiler, opcode);
+    branch->SetSrc(0, compare->GetDst());
+    header->Append(branch);
+    cfg->AddToInstSet(branch);
+  }
+
+  void Grow() {
+    SCBlock* block = places[Below(places.size())];
+    SCInst* at = block->GetFirstInst();
+    for (uint32_t i = Below(3); i-- > 0 && at;) at = at->GetNextInst();
+    if (Below(3) == 0) {
+      WhileLoop* loop = cfg->CreateWhileLoop(block, at, Below(2));
+      const int32_t counter = variables++;
+      loop->entry->preds[0]->InsertBeforeTerminators(Write(op::V_MOV_B32, counter, {-0}));
+      SCBlock* body = loop->entry->succs[0];
+      body->Append(Write(op::V_ADD_U32, counter, {counter, -1}));
+      IfWithBreak* leave = cfg->CreateIfWithBreak(loop, body, nullptr);
+      Branch(leave->entry, counter, CondGreaterEqual, 1 + Below(3), op::IF_TRUE);
+      Add(body);
+      Add(leave->entry->succs[0]);
+      Add(leave->exit);
+      return;
+    }
+    const int32_t asked = Below(3) ? 4 + Below(2) : Below(4);
+    const uint32_t condition = 1 + Below(6), value = Below(9), opcode = Below(2) ? op::IF_TRUE : op::IF_FALSE;
+    for (uint32_t i = 1 + Below(3); i-- > 0;) {   // once or more in a row
+      IfThenElse* region = cfg->CreateIfThenElse(block, at);
+      Branch(region->entry, asked, condition, value, opcode);
+      Add(region->entry->succs[0]);
+      Add(region->entry->succs[1]);
+      block = region->exit;
+      at = nullptr;
+    }
+  }
+  void Add(SCBlock* block) {
+    Fill(block);
+    places.push_back(block);
+  }
+
+  void MakeSsa() {
+    compiler->nextRegister[kind::VectorTemp] = variables;
+    SCSymbolTable table(compiler);
+    auto add = [&](SCOperand* operand) -> SCSymbol* {
+      if (!operand || operand->kind != kind::VectorTemp) return nullptr;
+      SCSymbol* symbol = table.FindOrCreate(operand->kind, operand->reg, 0);
+      symbol->representative = operand;
+      operand->phaseData = symbol;
+      return symbol;
+    };
+    for (SCBlock* block : cfg->blocks)
+      for (SCInst* inst : block->insts) {
+        for (const SCSource& source : inst->srcs()) add(source.opnd);
+        if (SCSymbol* symbol = add(inst->GetDst())) symbol->AddDef(inst);
+      }
+    SCSSABuilder(cfg).RunForSymbols(&table);
+    cfg->CleanupPhis();
+  }
+};
+
+// What one lane does: the stores, and the blocks that it comes through.
+struct Lane {
+  std::map<const SCOperand*, uint64_t> values;
+  std::map<const SCBlock*, bool> visited;
+  std::string stores;
+
+  uint64_t Get(const SCInst* inst, uint32_t i) {
+    const SCSource& source = inst->src(i);
+    uint64_t value = source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd);
+    value >>= 8 * source.subloc;
+    return source.size >= 8 ? value : value & ((uint64_t(1) << 8 * source.size) - 1);
+  }
+  static bool Holds(uint32_t condition, uint64_t a, uint64_t b) {
+    switch (condition) {
+      case CondEqual: return a == b;
+      case CondNotEqual: return a != b;
+      case CondGreater: return a > b;
+      case CondGreaterEqual: return a >= b;
+      case CondLess: return a < b;
+      default: return a <= b;
+    }
+  }
+
+  explicit Lane(SCCFG* cfg) {
+    const SCBlock *from = nullptr, *block = cfg->GetMainEntryBlock();
+    for (uint32_t steps = 0; block; ++steps) {
+      if (steps > 100000) { stores += "endless"; return; }
+      visited[block] = true;
+      std::map<const SCOperand*, uint64_t> phis;
+      uint32_t next = 0;
+      for (const SCInst* inst : block->insts) {
+        if (inst->IsPhi()) {
+          phis[inst->GetDst()] = Get(inst, block->GetPredIndex(from));
+          continue;
+        }
+        for (auto& phi : phis) values[phi.first] = phi.second;
+        phis.clear();
+        Run(inst, next);
+      }
+      for (auto& phi : phis) values[phi.first] = phi.second;
+      from = block;
+      block = block->GetSuccessor(next);
+    }
+  }
+  void Run(const SCInst* inst, uint32_t& next) {
+    uint64_t result = 0;
+    switch (inst->opcode) {
+      case op::UNDEFINED: break;
+      case op::V_MOV_B32: case op::V_READFIRSTLANE_B32: result = Get(inst, 0); break;
+      case op::V_ADD_U32: result = uint32_t(Get(inst, 0) + Get(inst, 1)); break;
+      case op::V_XOR_B32: result = Get(inst, 0) ^ Get(inst, 1); break;
+      case op::V_CMP_U32: result = Holds(inst->GetCondition(), Get(inst, 0), Get(inst, 1)); break;
+      case op::V_CNDMASK_B32: result = Get(inst, Get(inst, 2) ? 1 : 0); break;
+      case op::IF_TRUE: next = !Get(inst, 0); return;
+      case op::IF_FALSE: next = Get(inst, 0) != 0; return;
+      case op::BUFFER_STORE_DWORD:
+        stores += std::to_string(Get(inst, 0)) + "=" + std::to_string(Get(inst, 2)) + " ";
+        return;
+      default: ADD_FAILURE() << PrintInst(inst);
+    }
+    values[inst->GetDst()] = result;
+  }
+};
+
+// ---- Small graphs -------------------------------------------------------------------------------------
+
+struct Case {
+  const char* name;
+  uint32_t family;       // of the chip
+  bool (*pass)(SCCFG*);
+  const char *before, *after;   // an empty `after`: nothing changes
+};
+
+template <bool (SCCFG::*pass)()>
+bool run(SCCFG* cfg) {
+  return (cfg->*pass)();
+}
+bool loopOverDescriptors(SCCFG* cfg) {
+  SCInst* load = cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst();
+  return cfg->CreateWaterfallLoop(load, load, 2, false);
+}
+
+const Case kCases[] = {
+{"a value of 8 bytes takes two selects", 7, run<&SCCFG::IfConvert>,
+ R"(func main b0 b5
+if r1 b1 b4 in main
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in r1:
+  IF_FALSE p0
+  -> b2, b3
+
+b2 in r1:
+  v2:8 = V_ADD_CO_U64 v0, 1:8
+  -> b4
+
+b3 in r1:
+  -> b4
+
+b4 in r1 from b2, b3:
+  v3:8 = PHI v2, v0
+  -> b5
+
+b5 in main:
+  KEEP_ALIVE v3
+)", R"(func main b0 b5
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in main from b0:
+  v2:8 = V_ADD_CO_U64 v0, 1:8
+  v4 = V_CNDMASK_B32 v2[0:4], v0[0:4], p0
+  v5 = V_CNDMASK_B32 v2[4:4], v0[4:4], p0
+  v3:8 = MERGE v4, v5
+  -> b5
+
+b5 in main from b1:
+  KEEP_ALIVE v3
+)"},
+{"lanes that didn't ask must not store", 7, run<&SCCFG::IfConvert>,
+ R"(func main b0 b5
+if r1 b1 b4 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in r1:
+  IF_TRUE p0
+  -> b2, b3
+
+b2 in r1:
+  BUFFER_STORE_DWORD v0, 0, v0
+  -> b4
+
+b3 in r1:
+  -> b4
+
+b4 in r1:
+  -> b5
+
+b5 in main:
+)", ""},
+{"the second if reads what the first one has chosen", 7, run<&SCCFG::MergeSameConditionIfs>,
+ R"(func main b0 b9
+if r1 b1 b4 in main
+if r2 b5 b8 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  -> b1
+
+b1 in r1:
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  IF_TRUE p0
+  -> b2, b3
+
+b2 in r1:
+  v1 = V_ADD_U32 v0, 1
+  -> b4
+
+b3 in r1:
+  -> b4
+
+b4 in r1 from b3, b2:
+  v2 = PHI 7, v1
+  -> b5
+
+b5 in r2:
+  p1 = V_CMP_U32 v0, 5 {condition=1}
+  IF_TRUE p1
+  -> b6, b7
+
+b6 in r2:
+  v3 = V_ADD_U32 v2, 1
+  -> b8
+
+b7 in r2:
+  v4 = V_XOR_B32 v2, v0
+  -> b8
+
+b8 in r2 from b6, b7:
+  v5 = PHI v3, v2
+  -> b9
+
+b9 in main:
+  KEEP_ALIVE v2, v5, p1
+)", R"(func main b0 b9
+if r1 b1 b8 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  -> b1
+
+b1 in r1 from b0:
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  p1 = V_CMP_U32 v0, 5 {condition=1}
+  IF_TRUE p0
+  -> b2, b3
+
+b2 in r1 from b1:
+  v1 = V_ADD_U32 v0, 1
+  -> b6
+
+b6 in r1 from b2:
+  v3 = V_ADD_U32 v1, 1
+  -> b8
+
+b3 in r1 from b1:
+  -> b7
+
+b7 in r1 from b3:
+  v4 = V_XOR_B32 7, v0
+  -> b8
+
+b8 in r1 from b6, b7:
+  v2 = PHI v1, 7
+  v5 = PHI v3, 7
+  -> b9
+
+b9 in main from b8:
+  KEEP_ALIVE v2, v5, p1
+)"},
+{"a loop that is left from its body has no other exit", 7, run<&SCCFG::RemoveFakeLoopExits>,
+ R"(func main b0 b7
+loop r1 b1 b6 latch b5 in main
+break r2 b2 b4 in r1
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in r1 from b0, b5:
+  v1 = PHI v0, v2
+  -> b2, b6
+
+b2 in r2:
+  v2 = V_ADD_U32 v1, 1
+  IF_TRUE p0
+  -> b3, b4
+
+b3 in r2:
+  -> b6
+
+b4 in r2:
+  -> b5
+
+b5 in r1:
+  -> b1
+
+b6 in r1 from b1, b3:
+  v3 = PHI v1, v2
+  -> b7
+
+b7 in main:
+  KEEP_ALIVE v3
+)", R"(func main b0 b7
+loop r1 b1 b6 latch b5 in main
+break r2 b2 b4 in r1
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in r1 from b0, b5:
+  v1 = PHI v0, v2
+  -> b2
+
+b2 in r2 from b1:
+  v2 = V_ADD_U32 v1, 1
+  IF_TRUE p0
+  -> b3, b4
+
+b3 in r2 from b2:
+  -> b6
+
+b4 in r2 from b2:
+  -> b5
+
+b5 in r1 from b4:
+  -> b1
+
+b6 in r1 from b3:
+  v3 = PHI v2
+  -> b7
+
+b7 in main from b6:
+  KEEP_ALIVE v3
+)"},
+{"a loop without anything in it", 7, run<&SCCFG::RemoveEmptyLoops>,
+ R"(func main b0 b4
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  -> b1
+
+b1 in r1 from b0, b2:
+  -> b2, b3
+
+b2 in r1:
+  -> b1
+
+b3 in r1:
+  v1 = V_ADD_U32 v0, 1
+  -> b4
+
+b4 in main:
+  KEEP_ALIVE v1
+)", R"(func main b0 b4
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  -> b3
+
+b3 in main from b0:
+  v1 = V_ADD_U32 v0, 1
+  -> b4
+
+b4 in main from b3:
+  KEEP_ALIVE v1
+)"},
+{"a mask between two writes of VCC", 7, run<&SCCFG::AllocateVcc>,
+ R"(func main b0 b2
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, v1 {condition=1}
+  v2 = V_CNDMASK_B32 v0, v1, p0
+  p1 = V_CMP_U32 v0, v1 {condition=2}
+  v3 = V_CNDMASK_B32 v0[1:2], v1, p1
+  p2 = V_CMP_U32 v0, v1 {condition=3}
+  vcc = V_CMP_U32 v0, v1 {condition=4}
+  v4 = V_CNDMASK_B32 v0, v1, vcc
+  v5 = V_CNDMASK_B32 v0, v1, p2
+  p3 = V_CMP_U32 v0, v1 {condition=5}
+  v6 = V_CNDMASK_B32 v0, v1, p3
+  p4 = V_CMP_U32 v0, v1 {condition=6}
+  KEEP_ALIVE v2, v3, v4, v5, v6
+  -> b1, b2
+
+b1 in main:
+  -> b2
+
+b2 in main from b0, b1:
+  v7 = V_CNDMASK_B32 v0, v1, p4
+)", R"(func main b0 b2
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = INPUT_REGISTER
+  vcc = V_CMP_U32 v0, v1 {condition=1}
+  v2 = V_CNDMASK_B32 v0, v1, vcc
+  vcc'1 = V_CMP_U32 v0, v1 {condition=2}
+  vcc'2 = S_MOV_B64 vcc'1
+  v3 = V_CNDMASK_B32 v0[1:2], v1, vcc'2
+  p2 = V_CMP_U32 v0, v1 {condition=3}
+  vcc'3 = V_CMP_U32 v0, v1 {condition=4}
+  v4 = V_CNDMASK_B32 v0, v1, vcc'3
+  v5 = V_CNDMASK_B32 v0, v1, p2
+  vcc'4 = V_CMP_U32 v0, v1 {condition=5}
+  v6 = V_CNDMASK_B32 v0, v1, vcc'4
+  p4 = V_CMP_U32 v0, v1 {condition=6}
+  KEEP_ALIVE v2, v3, v4, v5, v6
+  -> b1, b2
+
+b1 in main from b0:
+  -> b2
+
+b2 in main from b0, b1:
+  v7 = V_CNDMASK_B32 v0, v1, p4
+)"},
+{"denormals are flushed for those who would see them", 1, run<&SCCFG::CanonicalizeFloatResults>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = V_MAX_F32 v0, 1 {denormMode=1}
+  v2 = V_MAX_F32 v0, 2 {denormMode=1}
+  v3 = V_MUL_F32 v1, v1 {denormMode=1}
+  v4 = V_MOV_B32 v2
+  v5 = V_MAX_F32 v0, 3 {denormMode=4}
+  KEEP_ALIVE v3, v4, v5
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = V_MAX_F32 v0, 1
+  v6 = V_MAX_F32 v0, 2
+  v2 = V_MUL_F32 v6, 0x3f800000
+  v3 = V_MUL_F32 v1, v1
+  v4 = V_MOV_B32 v2
+  v5 = V_MAX_F32 v0, 3 {denormMode=4}
+  KEEP_ALIVE v3, v4, v5
+)"},
+{"a descriptor that differs between lanes", 7, loopOverDescriptors,
+ R"(func main b0 b1
+
+b0 in main:
+  v0:16 = INPUT_REGISTER
+  v1 = BUFFER_LOAD_DWORD v0, 0, v0[4:12]
+  KEEP_ALIVE v1
+  -> b1
+
+b1 in main:
+)", R"(func main b0 b1
+loop r1 b3 b6 latch b5 in main
+break r2 b7 b9 in r1
+
+b0 in main:
+  v0:16 = INPUT_REGISTER
+  -> b3
+
+b3 in r1 from b0, b5:
+  -> b4
+
+b4 in r1 from b3:
+  s1 = V_READFIRSTLANE_B32 v0[4:4]
+  s2 = V_READFIRSTLANE_B32 v0[8:4]
+  s3 = V_READFIRSTLANE_B32 v0[12:4]
+  s0:12 = MERGE s1, s2, s3
+  p0 = V_CMP_U64 s0[0:8], v0[4:8] {condition=1}
+  p1 = V_CMP_U32 s0[8:4], v0[12:4] {condition=1}
+  p2 = LANEMASK_AND p0, p1
+  -> b7
+
+b7 in r2 from b4:
+  IF_TRUE p2 {tracked=1}
+  -> b8, b9
+
+b8 in r2 from b7:
+  v1 = BUFFER_LOAD_DWORD v0, 0, s0 {flags=0x4000}
+  -> b6
+
+b9 in r2 from b7:
+  -> b5
+
+b5 in r1 from b9:
+  -> b3
+
+b6 in r1 from b8:
+  -> b2
+
+b2 in main from b6:
+  KEEP_ALIVE v1
+  -> b1
+
+b1 in main from b2:
+)"},
+};
+
+TEST(GraphPasses, SmallGraphs) {
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    sctest::ComputeShader shader(c.family);
+    SCCFG* cfg = shader.Read(c.before);
+    ASSERT_TRUE(cfg);
+    cfg->RebuildDominatorsAndLoops();
+    ASSERT_EQ("", Problems(cfg));
+    const std::string before = PrintCFG(cfg);
+    EXPECT_EQ(*c.after != 0, c.pass(cfg));
+    EXPECT_EQ("", Problems(cfg));
+    EXPECT_EQ(*c.after ? c.after : before, PrintCFG(cfg));
+  }
+}
+
+TEST(GraphPasses, RandomProgramsDoTheSame) {
+  uint32_t changes[7] = {};
+  for (uint32_t seed = 0; seed < 1000; ++seed) {
+    sctest::ComputeShader shader(7);
+    RandomProgram program(&shader.compiler, seed);
+    SCCFG* cfg = program.cfg;
+    ASSERT_EQ("", Problems(cfg)) << "program " << seed << "\n" << PrintCFG(cfg);
+    const std::string expected = Lane(cfg).stores;
+    for (uint32_t i = 0; i < 10; ++i) {
+      const uint32_t pass = program.Below(7);
+      const std::string before = PrintCFG(cfg);
+      bool changed = false;
+      switch (pass) {
+        case 0: changed = cfg->IfConvert(); break;
+        case 1: changed = cfg->MergeSameConditionIfs(); break;
+        case 2: changed = cfg->MergeBlocks(); break;
+        case 3: changed = cfg->RemoveFakeLoopExits(); break;
+        case 4: changed = cfg->CleanupPhis(); break;
+        case 5: {   // with the blocks that didn't run as those that never will
+          if (program.Below(3)) break;
+          const Lane lane(cfg);
+          for (SCBlock* block : cfg->blocks) {
+            SCReachData* data = new (shader.compiler.passArena()) SCReachData();
+            data->reachable = lane.visited.count(block);
+            block->phaseData = data;
+          }
+          changed = cfg->RemoveUnreachableBlocks();
+          break;
+        }
+        case 6: {
+          SCInst* store = nullptr;
+          for (SCBlock* block : cfg->blocks)
+            for (SCInst* inst : block->insts)
+              if (inst->opcode == op::BUFFER_STORE_DWORD && program.Below(4) == 0) store = inst;
+          if (store) changed = cfg->CreateWaterfallLoop(store, store, 0, false);
+        }
+      }
+      changes[pass] += changed;
+      const std::string what = "program " + std::to_string(seed) + ", pass " + std::to_string(pass);
+      ASSERT_EQ("", Problems(cfg)) << what << "\n" << before << "\n-----\n" << PrintCFG(cfg);
+      ASSERT_EQ(expected, Lane(cfg).stores) << what << "\n" << before << "\n-----\n" << PrintCFG(cfg);
+      shader.compiler.passArena()->ReleaseAll();
+    }
+  }
+  for (uint32_t pass = 0; pass < 7; ++pass) EXPECT_LT(20u, changes[pass]) << "pass " << pass;
+}
+
+}  // namespace
