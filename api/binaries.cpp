@@ -29,7 +29,8 @@ bool soundOptions(const BinaryOptions& options, const TargetInfo* target) {
 
 }  // namespace
 
-BinaryHandle* createBinaryHandle(uint32_t structSize, const TargetInfo* target, const BinaryOptions* options) {
+BinaryHandle* createBinaryHandle(uint32_t structSize, const TargetInfo* target,
+                                 const BinaryOptions* options) {
   if (structSize != kFullBinaryHandle && structSize != kShortBinaryHandle) return nullptr;
   const bool full = structSize == kFullBinaryHandle;
   const bool callbacks = full && options && options->structSize == kFullOptions;
@@ -100,7 +101,8 @@ BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target, const
 
 VtcError vtcBinaryFini(BinaryHandle* binary) {
   if (!binary) return VTC_SUCCESS;
-  if (binary->structSize != kFullBinaryHandle && binary->structSize != kShortBinaryHandle) return VTC_INVALID_ARG;
+  if (binary->structSize != kFullBinaryHandle && binary->structSize != kShortBinaryHandle)
+    return VTC_INVALID_ARG;
   return guarded([&]() -> VtcError {
     destroyBinaryHandle(binary);
     return VTC_SUCCESS;
@@ -158,7 +160,8 @@ VtcError vtcWriteToFile(BinaryHandle* binary, const char* path) {
   void* image;
   size_t size;
   if (VtcError error = vtcWriteToMem(binary, &image, &size)) return error;
-  VtcError error = guarded([&]() -> VtcError { return host::writeFile(path, image, size) ? VTC_SUCCESS : VTC_SYS_ERROR; });
+  VtcError error =
+      guarded([&]() -> VtcError { return host::writeFile(path, image, size) ? VTC_SUCCESS : VTC_SYS_ERROR; });
   freeFuncOf(binary)(image);
   return error;
 }

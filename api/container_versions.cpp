@@ -235,7 +235,8 @@ BinaryHandle* createFromBinary(BinaryHandle* source, uint32_t version) {
   }
   if (!wasLegacy && becomesLegacy) downgradeContainer(container);
   if (version == 1 && oldVersion == 2) container.setElfType(ET_NONE);
-  if (version == 2 && oldVersion != 2) container.setElfType(container.hasSection(VTC_SEC_DLL) ? ET_EXEC : ET_REL);
+  if (version == 2 && oldVersion != 2)
+    container.setElfType(container.hasSection(VTC_SEC_DLL) ? ET_EXEC : ET_REL);
   container.setVersion(version);
   return binary.release();
 }

@@ -56,20 +56,13 @@ struct StoredRecord {
 // Where the argument lies in the constant buffer; null for a sampler, which isn't there.
 uint32_t* offsetWord(KernelArgRecord& arg) {
   switch (arg.argKind) {
-    case VTC_ARG_IMAGE:
-      return &arg.as.image.cbOffset;
-    case VTC_ARG_COUNTER:
-      return &arg.as.counter.cbOffset;
-    case VTC_ARG_VALUE:
-      return &arg.as.value.cbOffset;
-    case VTC_ARG_POINTER:
-      return &arg.as.pointer.cbOffset;
-    case VTC_ARG_SEMAPHORE:
-      return &arg.as.semaphore.cbOffset;
-    case VTC_ARG_QUEUE:
-      return &arg.as.queue.cbOffset;
-    default:
-      return nullptr;
+    case VTC_ARG_IMAGE: return &arg.as.image.cbOffset;
+    case VTC_ARG_COUNTER: return &arg.as.counter.cbOffset;
+    case VTC_ARG_VALUE: return &arg.as.value.cbOffset;
+    case VTC_ARG_POINTER: return &arg.as.pointer.cbOffset;
+    case VTC_ARG_SEMAPHORE: return &arg.as.semaphore.cbOffset;
+    case VTC_ARG_QUEUE: return &arg.as.queue.cbOffset;
+    default: return nullptr;
   }
 }
 
@@ -79,13 +72,9 @@ uint32_t slotSize(const KernelArgRecord& arg) {
   switch (arg.as.value.dataType) {
     case VTC_DATA_I64:
     case VTC_DATA_U64:
-    case VTC_DATA_DOUBLE:
-      elementSize = 8;
-      break;
+    case VTC_DATA_DOUBLE: elementSize = 8; break;
     case 13:
-    case 14:
-      elementSize = 16;
-      break;
+    case 14: elementSize = 16; break;
   }
   return std::max(kSlotSize, elementSize * arg.as.value.count);
 }

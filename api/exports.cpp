@@ -70,7 +70,8 @@ VtcError callSlot(VtcError (*Slots::*slot)(CompilerHandle*, BinaryHandle*, Param
 
 // Calls a slot that answers with data.
 template <class... Parameters, class... Arguments>
-const void* callSlot(VtcError* err, const void* (*Slots::*slot)(CompilerHandle*, BinaryHandle*, Parameters...),
+const void* callSlot(VtcError* err,
+                     const void* (*Slots::*slot)(CompilerHandle*, BinaryHandle*, Parameters...),
                      CompilerHandle* compiler, BinaryHandle* binary, Arguments... arguments) {
   if (VtcError error = checkHandles(compiler, binary)) {
     setError(err, error);
@@ -141,7 +142,8 @@ VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
     return prepareOptions(compiler, options, binary, OptionsFor::Link);
   });
   if (error) return reportError(compiler, error, log);
-  return guarded([&] { return compiler->clLoader.link(compiler, binary, count, binaries, type, options, log); });
+  return guarded(
+      [&] { return compiler->clLoader.link(compiler, binary, count, binaries, type, options, log); });
 }
 
 VtcError vtcConvertType(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
@@ -172,8 +174,8 @@ VtcError vtcInsertSection(CompilerHandle* compiler, BinaryHandle* binary, const 
   return callSlot(&Slots::insertSection, compiler, binary, data, size, kind);
 }
 
-const void* vtcExtractSection(CompilerHandle* compiler, BinaryHandle* binary, size_t* size, VtcSectionKind kind,
-                              VtcError* err) {
+const void* vtcExtractSection(CompilerHandle* compiler, BinaryHandle* binary, size_t* size,
+                              VtcSectionKind kind, VtcError* err) {
   if (kind >= VTC_SEC_COUNT) return fail(err, VTC_INVALID_SECTION);
   if (!size) return fail(err, VTC_INVALID_ARG);
   return callSlot(err, &Slots::extractSection, compiler, binary, size, kind);
@@ -191,8 +193,8 @@ VtcError vtcInsertSymbol(CompilerHandle* compiler, BinaryHandle* binary, const v
   return callSlot(&Slots::insertSymbol, compiler, binary, data, size, kind, name);
 }
 
-const void* vtcExtractSymbol(CompilerHandle* compiler, BinaryHandle* binary, size_t* size, VtcSectionKind kind,
-                             const char* name, VtcError* err) {
+const void* vtcExtractSymbol(CompilerHandle* compiler, BinaryHandle* binary, size_t* size,
+                             VtcSectionKind kind, const char* name, VtcError* err) {
   if (kind >= VTC_SEC_COUNT) return fail(err, VTC_INVALID_SECTION);
   if (!size || !name) return fail(err, VTC_INVALID_ARG);
   return callSlot(err, &Slots::extractSymbol, compiler, binary, size, kind, name);
@@ -205,8 +207,8 @@ VtcError vtcRemoveSymbol(CompilerHandle* compiler, BinaryHandle* binary, VtcSect
   return callSlot(&Slots::removeSymbol, compiler, binary, kind, name);
 }
 
-const void* vtcGetDeviceBinary(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel, size_t* size,
-                               VtcError* err) {
+const void* vtcGetDeviceBinary(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                               size_t* size, VtcError* err) {
   if (!kernel || !size) return fail(err, VTC_INVALID_ARG);
   return callSlot(err, &Slots::getDeviceBinary, compiler, binary, kernel, size);
 }
@@ -231,14 +233,15 @@ VtcError vtcInsertKernelStatistics(CompilerHandle* compiler, BinaryHandle* binar
     const void* isa = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error);
     if (error || !hasKernelStatistics(binary->target)) return error;
     KernelStatistics statistics;
-    if (!readKernelStatistics({static_cast<const char*>(isa), size}, binary->target, statistics)) return VTC_ELF_ERROR;
+    if (!readKernelStatistics({static_cast<const char*>(isa), size}, binary->target, statistics))
+      return VTC_ELF_ERROR;
     return vtcInsertSymbol(compiler, binary, &statistics, sizeof statistics, VTC_SEC_KERNEL_STATS,
                            symbolName(VTC_SYM_KERNEL_STATISTICS).c_str());
   });
 }
 
-VtcError vtcDbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel, const char* name,
-                           uint8_t flag) {
+VtcError vtcDbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
+                           const char* name, uint8_t flag) {
   if (!kernel || !name) return VTC_INVALID_ARG;
   return callSlot(&Slots::dbgAddArgument, compiler, binary, kernel, name, flag);
 }

@@ -31,7 +31,8 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
   module.setDataLayout(dataLayout);
   // Compilers note in each function which processor they had in mind. Here the binary's chip decides.
   for (llvm::Function& function : module)
-    for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"}) function.removeFnAttr(attribute);
+    for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
+      function.removeFnAttr(attribute);
   return true;
 }
 

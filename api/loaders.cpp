@@ -25,7 +25,7 @@ using LoaderFunction = uint32_t (*)(void* loader, VtcLoaderKind kind);
 
 struct LoaderRow {
   VtcLoaderKind kind;
-  size_t offset, size;                      // in the compiler handle
+  size_t offset, size;  // in the compiler handle
   const char* CompilerOptions::*library;
 };
 
@@ -112,8 +112,10 @@ bool fillShaderCompiler(CompilerHandle& compiler, const char* name) {
   auto getExportFunctions = SCGetExportFunctions;
   void* module = host::loadModule(name ? name : kDefaultShaderCompiler);
   if (module) {
-    checkCompatibility = reinterpret_cast<decltype(checkCompatibility)>(host::findSymbol(module, "SCCheckCompatibility"));
-    getExportFunctions = reinterpret_cast<decltype(getExportFunctions)>(host::findSymbol(module, "SCGetExportFunctions"));
+    checkCompatibility =
+        reinterpret_cast<decltype(checkCompatibility)>(host::findSymbol(module, "SCCheckCompatibility"));
+    getExportFunctions =
+        reinterpret_cast<decltype(getExportFunctions)>(host::findSymbol(module, "SCGetExportFunctions"));
   }
   void* room = nullptr;
   if (checkCompatibility && getExportFunctions && checkCompatibility(kSCVersion, sizeof(SCExportTable)) == 0 &&

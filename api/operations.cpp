@@ -24,24 +24,16 @@ Item itemOf(VtcBinaryType type, const char* kernel) {
   switch (type) {
     case VTC_TYPE_LLVMIR_TEXT:
     case VTC_TYPE_LLVMIR_BINARY:
-    case VTC_TYPE_RSLLVMIR_BINARY:
-      return {VTC_SEC_LLVMIR, kernel};
+    case VTC_TYPE_RSLLVMIR_BINARY: return {VTC_SEC_LLVMIR, kernel};
     case VTC_TYPE_SPIR_TEXT:
-    case VTC_TYPE_SPIR_BINARY:
-      return {VTC_SEC_SPIR, kernel};
-    case VTC_TYPE_ZORIL_TEXT:
-      return symbol(VTC_SYM_ZORIL_TEXT);
-    case VTC_TYPE_ZORIL_BINARY:
-      return symbol(VTC_SYM_ZORIL_BINARY);
-    case VTC_TYPE_HSAIL_TEXT:
-      return symbol(VTC_SYM_HSAIL_TEXT);
-    case VTC_TYPE_HSAIL_BINARY:
-      return symbol(VTC_SYM_BRIG);
+    case VTC_TYPE_SPIR_BINARY: return {VTC_SEC_SPIR, kernel};
+    case VTC_TYPE_ZORIL_TEXT: return symbol(VTC_SYM_ZORIL_TEXT);
+    case VTC_TYPE_ZORIL_BINARY: return symbol(VTC_SYM_ZORIL_BINARY);
+    case VTC_TYPE_HSAIL_TEXT: return symbol(VTC_SYM_HSAIL_TEXT);
+    case VTC_TYPE_HSAIL_BINARY: return symbol(VTC_SYM_BRIG);
     case VTC_TYPE_X86_TEXT:
-    case VTC_TYPE_X86_BINARY:
-      return {VTC_SEC_CG, kernel};
-    default:
-      return {VTC_SEC_COUNT, {}};  // refused by the exported functions
+    case VTC_TYPE_X86_BINARY: return {VTC_SEC_CG, kernel};
+    default: return {VTC_SEC_COUNT, {}};  // refused by the exported functions
   }
 }
 
@@ -163,20 +155,13 @@ VtcError convertType(CompilerHandle* compiler, BinaryHandle* binary, const char*
   VtcError error = VTC_SUCCESS, refusal = VTC_UNSUPPORTED;
   size_t size = 0;
   switch (type) {
-    case VTC_TYPE_SPIR_TEXT:
-      return convertSpir(compiler, binary, false);
-    case VTC_TYPE_SPIR_BINARY:
-      return convertSpir(compiler, binary, true);
-    case VTC_TYPE_ZORIL_TEXT:
-      return convertDebugIl(compiler, binary, false);
-    case VTC_TYPE_ZORIL_BINARY:
-      return convertDebugIl(compiler, binary, true);
-    case VTC_TYPE_HSAIL_BINARY:
-      return VTC_SYS_ERROR;
+    case VTC_TYPE_SPIR_TEXT: return convertSpir(compiler, binary, false);
+    case VTC_TYPE_SPIR_BINARY: return convertSpir(compiler, binary, true);
+    case VTC_TYPE_ZORIL_TEXT: return convertDebugIl(compiler, binary, false);
+    case VTC_TYPE_ZORIL_BINARY: return convertDebugIl(compiler, binary, true);
+    case VTC_TYPE_HSAIL_BINARY: return VTC_SYS_ERROR;
     case VTC_TYPE_LLVMIR_TEXT:
-    case VTC_TYPE_LLVMIR_BINARY:
-      slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, &error);
-      break;
+    case VTC_TYPE_LLVMIR_BINARY: slots.extractSection(compiler, binary, &size, VTC_SEC_LLVMIR, &error); break;
     case VTC_TYPE_HSAIL_TEXT:
       slots.retrieveType(compiler, binary, "main", &size, type, &error);
       if (!error) slots.extractSection(compiler, binary, &size, VTC_SEC_SOURCE, &error);

@@ -93,44 +93,25 @@ VtcError queryKernel(const StoredKernelMetadata& kernel, VtcQueryType query, voi
     return answer({bytesOf(first).data(), bytes}, out, size);
   };
   switch (query) {
-    case VTC_QUERY_METADATA_VERSION:
-      return field(r.version);
-    case VTC_QUERY_DEVICE_NAME:
-      return answer(kernel.deviceName, out, size);
-    case VTC_QUERY_MEMORY_SIZES:
-      return fields(r.hwLocalSize, 24);
-    case VTC_QUERY_KERNEL_FLAGS:
-      return field(r.flags);
-    case VTC_QUERY_UNIQUE_ID:
-      return field(r.uniqueId);
-    case VTC_QUERY_RESOURCE_IDS:
-      return fields(r.uavId, 20);
-    case VTC_QUERY_REQD_WORK_GROUP_SIZE:
-      return field(r.reqdWorkGroupSize);
-    case VTC_QUERY_RESERVED_SIZE:
-      return field(r.reservedSize);
-    case VTC_QUERY_ARGUMENTS:
-      return queryArguments(kernel, out, size);
-    case VTC_QUERY_PRINTF_INFO:
-      return queryPrintfs(kernel, out, size);
-    case VTC_QUERY_EMPTY:
-      return out ? VtcError(VTC_ERROR) : answer({}, out, size);
-    case VTC_QUERY_ENQUEUES_KERNEL:
-      return field(r.enqueuesKernel);
-    case VTC_QUERY_KERNEL_INDEX:
-      return field(r.kernelIndex);
-    case VTC_QUERY_KERNEL_NAME:
-      return answer(kernel.kernelName, out, size);
-    case VTC_QUERY_FIXED_WORD:
-      return field(r.fixedWord);
-    case VTC_QUERY_WAVES_PER_SIMD_HINT:
-      return field(r.wavesPerSimdHint);
-    case VTC_QUERY_WORK_GROUP_SIZE_HINT:
-      return field(r.workGroupSizeHint);
-    case VTC_QUERY_VEC_TYPE_HINT:
-      return answer(kernel.vecTypeHint, out, size);
-    default:
-      return VTC_INVALID_QUERY;
+    case VTC_QUERY_METADATA_VERSION: return field(r.version);
+    case VTC_QUERY_DEVICE_NAME: return answer(kernel.deviceName, out, size);
+    case VTC_QUERY_MEMORY_SIZES: return fields(r.hwLocalSize, 24);
+    case VTC_QUERY_KERNEL_FLAGS: return field(r.flags);
+    case VTC_QUERY_UNIQUE_ID: return field(r.uniqueId);
+    case VTC_QUERY_RESOURCE_IDS: return fields(r.uavId, 20);
+    case VTC_QUERY_REQD_WORK_GROUP_SIZE: return field(r.reqdWorkGroupSize);
+    case VTC_QUERY_RESERVED_SIZE: return field(r.reservedSize);
+    case VTC_QUERY_ARGUMENTS: return queryArguments(kernel, out, size);
+    case VTC_QUERY_PRINTF_INFO: return queryPrintfs(kernel, out, size);
+    case VTC_QUERY_EMPTY: return out ? VtcError(VTC_ERROR) : answer({}, out, size);
+    case VTC_QUERY_ENQUEUES_KERNEL: return field(r.enqueuesKernel);
+    case VTC_QUERY_KERNEL_INDEX: return field(r.kernelIndex);
+    case VTC_QUERY_KERNEL_NAME: return answer(kernel.kernelName, out, size);
+    case VTC_QUERY_FIXED_WORD: return field(r.fixedWord);
+    case VTC_QUERY_WAVES_PER_SIMD_HINT: return field(r.wavesPerSimdHint);
+    case VTC_QUERY_WORK_GROUP_SIZE_HINT: return field(r.workGroupSizeHint);
+    case VTC_QUERY_VEC_TYPE_HINT: return answer(kernel.vecTypeHint, out, size);
+    default: return VTC_INVALID_QUERY;
   }
 }
 
@@ -145,20 +126,13 @@ VtcError queryInfo(CompilerHandle* compiler, BinaryHandle* binary, VtcQueryType 
   const BinaryContainer& container = *binary->container;
   auto yesNo = [&](bool yes) { return answer({yes ? "\1" : "\0", 1}, out, size); };
   switch (query) {
-    case VTC_QUERY_KERNEL_NAMES:
-      return queryKernelNames(container, out, size);
-    case VTC_QUERY_HAS_LLVMIR:
-      return yesNo(container.hasSection(VTC_SEC_LLVMIR));
-    case VTC_QUERY_HAS_VERSION:
-      return yesNo(container.hasSection(VTC_SEC_COMMENT));
-    case VTC_QUERY_HAS_BRIG:
-      return yesNo(container.hasSection(VTC_SEC_BRIG));
-    case VTC_QUERY_HAS_ISA:
-      return yesNo(container.hasSection(VTC_SEC_ISA));
-    case VTC_QUERY_HAS_SPIR:
-      return yesNo(container.hasSection(VTC_SEC_SPIR));
-    case VTC_QUERY_HAS_SPIRV:
-      return yesNo(container.hasSection(VTC_SEC_SPIRV));
+    case VTC_QUERY_KERNEL_NAMES: return queryKernelNames(container, out, size);
+    case VTC_QUERY_HAS_LLVMIR: return yesNo(container.hasSection(VTC_SEC_LLVMIR));
+    case VTC_QUERY_HAS_VERSION: return yesNo(container.hasSection(VTC_SEC_COMMENT));
+    case VTC_QUERY_HAS_BRIG: return yesNo(container.hasSection(VTC_SEC_BRIG));
+    case VTC_QUERY_HAS_ISA: return yesNo(container.hasSection(VTC_SEC_ISA));
+    case VTC_QUERY_HAS_SPIR: return yesNo(container.hasSection(VTC_SEC_SPIR));
+    case VTC_QUERY_HAS_SPIRV: return yesNo(container.hasSection(VTC_SEC_SPIRV));
     case VTC_QUERY_HAS_HSAIL_TEXT:
       return yesNo(container.hasSymbol(VTC_SEC_CG, symbolName(VTC_SYM_HSAIL_TEXT, "main")));
     case VTC_QUERY_HAS_LOADER_MAP:

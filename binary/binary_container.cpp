@@ -119,7 +119,8 @@ const void* BinaryContainer::extractSymbol(VtcSectionKind kind, std::string_view
   return symbol ? symbol->data() : nullptr;
 }
 
-bool BinaryContainer::insertSymbol(VtcSectionKind kind, std::string_view name, const void* data, size_t size) try {
+bool BinaryContainer::insertSymbol(VtcSectionKind kind, std::string_view name, const void* data,
+                                   size_t size) try {
   if (kind >= VTC_SEC_COUNT) return false;
   // The data may lie in the symbol that it replaces.
   std::pmr::list<Buffer> buffer = makeBuffer(data, size, kSectionKinds[kind].alignment);

@@ -81,7 +81,7 @@ class BinaryContainer {
   // memory. The tables of names and symbols can be read but not changed.
   const std::pmr::list<Section>& sections() const { return sectionList; }  // in the file's order
   bool hasSection(VtcSectionKind kind) const { return findSection(kind); }
-  const void* getSectionData(VtcSectionKind kind, size_t& size);  // valid until the section changes
+  const void* getSectionData(VtcSectionKind kind, size_t& size);           // valid until the section changes
   bool insertSection(VtcSectionKind kind, const void* data, size_t size);  // replaces data and symbols
   bool removeSection(VtcSectionKind kind);                                 // with the symbols in it
 
@@ -118,7 +118,9 @@ class BinaryContainer {
     return const_cast<Section*>(std::as_const(*this).findSection(kind));
   }
   const Symbol* findSymbol(VtcSectionKind kind, std::string_view name) const;
-  bool isTable(const Section& s) const { return &s == sectionNames || &s == symbolNames || &s == symbolEntries; }
+  bool isTable(const Section& s) const {
+    return &s == sectionNames || &s == symbolNames || &s == symbolEntries;
+  }
   Section& addSection(std::string_view name, uint32_t type, uint32_t flags);
   Section& addSection(VtcSectionKind kind);
   std::pmr::list<Buffer> makeBuffer(const void* data, size_t size, uint32_t alignment);
@@ -131,7 +133,7 @@ class BinaryContainer {
   uint16_t type = 1, machine = 0;  // e_type, e_machine
   uint32_t flags = 0;              // e_flags
   uint32_t containerVersion = 4;
-  std::pmr::list<Section> sectionList;  // without the null section
-  std::pmr::list<Symbol> symbolList;    // without the null entry
+  std::pmr::list<Section> sectionList;                  // without the null section
+  std::pmr::list<Symbol> symbolList;                    // without the null entry
   Section *sectionNames, *symbolNames, *symbolEntries;  // the first three sections: without buffers
 };

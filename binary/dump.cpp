@@ -37,8 +37,10 @@ std::ostream& operator<<(std::ostream& out, Flags flags) {
     const char* name = nullptr;
     for (const auto& row : names)
       if (row.bit == bit) name = row.name;
-    if (name) out << name << " ";
-    else out << "unk" << bit;
+    if (name)
+      out << name << " ";
+    else
+      out << "unk" << bit;
   }
   return out;
 }
@@ -60,13 +62,14 @@ const char* dataTypeName(uint32_t sectionType) {
 void dumpHeader(const GElf_Ehdr& header, std::ostream& out) {
   out << "Elf Header:\n\tPointer: " << &header << " Magic: ";
   for (unsigned char byte : header.e_ident) out << unsigned(byte) << " ";
-  out << "\n\tType: " << header.e_type << "\n\tMachine: " << header.e_machine << "\n\tVersion: " << header.e_version
-      << "\n\tStart Address: " << header.e_entry << "\n\tPHDR File Offset: " << header.e_phoff
-      << "\n\tSHDR File Offset: " << header.e_shoff << "\n\tEH Size: " << header.e_ehsize
-      << "\n\tPHDR Entry Size: " << header.e_phentsize << "\n\tPHDR Count: " << header.e_phnum
-      << "\n\tSHDR Entry Size: " << header.e_shentsize << "\n\tSHDR Count: " << header.e_shnum
-      << "\n\tSection Header String Table Index: " << header.e_shstrndx << "\n\tFlags: " << Flags{header.e_flags}
-      << "\n";
+  out << "\n\tType: " << header.e_type << "\n\tMachine: " << header.e_machine
+      << "\n\tVersion: " << header.e_version << "\n\tStart Address: " << header.e_entry
+      << "\n\tPHDR File Offset: " << header.e_phoff << "\n\tSHDR File Offset: " << header.e_shoff
+      << "\n\tEH Size: " << header.e_ehsize << "\n\tPHDR Entry Size: " << header.e_phentsize
+      << "\n\tPHDR Count: " << header.e_phnum << "\n\tSHDR Entry Size: " << header.e_shentsize
+      << "\n\tSHDR Count: " << header.e_shnum
+      << "\n\tSection Header String Table Index: " << header.e_shstrndx
+      << "\n\tFlags: " << Flags{header.e_flags} << "\n";
 }
 
 }  // namespace
@@ -77,32 +80,35 @@ void dumpBinary(BinaryContainer& container, std::ostream& out) {
   const auto width = [](int n) { return std::setw(n); };
   const unsigned stringTable = layout.sections[layout.symbolTable].sh_link;
 
-  out << " Status: Ok Elf: " << &container << " Version: " << container.version() << " shstrtab: " << header.e_shstrndx
-      << " strtab: " << stringTable << "\n"
+  out << " Status: Ok Elf: " << &container << " Version: " << container.version()
+      << " shstrtab: " << header.e_shstrndx << " strtab: " << stringTable << "\n"
       << "Elf Container Contents:\n Ref count: 1 Endian: " << unsigned(header.e_ident[EI_DATA])
       << " Class: " << unsigned(header.e_ident[EI_CLASS]) << " Command: ELF_C_RDWR FD: -1 Kind: " << kElfKind
       << " Parent: 0 raw: 0 rawsize: 0 version: " << header.e_version << " Flags: \n"
-      << "ELF Kind data:\n number phdr: 0 SectionCount: " << header.e_shnum << " String table index: " << stringTable
-      << "\n";
+      << "ELF Kind data:\n number phdr: 0 SectionCount: " << header.e_shnum
+      << " String table index: " << stringTable << "\n";
   dumpHeader(header, out);
   out << "\n";
 
   for (size_t i = 1; i < layout.sections.size(); ++i) {
     const GElf_Shdr& s = layout.sections[i];
-    out << "SHeader:  " << width(12) << " " << s.sh_name << " " << sectionTypeName(s.sh_type) << " " << s.sh_addr << " "
-        << s.sh_offset << " " << s.sh_size << " " << s.sh_link << " " << s.sh_info << " " << s.sh_addralign << " "
-        << s.sh_entsize << " Pointer: " << &s << " " << Flags{s.sh_flags} << "\n";
+    out << "SHeader:  " << width(12) << " " << s.sh_name << " " << sectionTypeName(s.sh_type) << " "
+        << s.sh_addr << " " << s.sh_offset << " " << s.sh_size << " " << s.sh_link << " " << s.sh_info << " "
+        << s.sh_addralign << " " << s.sh_entsize << " Pointer: " << &s << " " << Flags{s.sh_flags} << "\n";
   }
 
-  out << "#:" << width(12) << "Offset" << width(12) << "RawOff" << width(12) << "Size" << width(12) << "Pointer"
+  out << "#:" << width(12) << "Offset" << width(12) << "RawOff" << width(12) << "Size" << width(12)
+      << "Pointer"
       << " Flags\n";
   for (size_t i = 1; i < layout.sections.size(); ++i) {
     const GElf_Shdr& s = layout.sections[i];
-    out << i << ":" << width(12) << s.sh_offset << width(12) << 0 << width(12) << s.sh_size << width(12) << &s << " \n";
+    out << i << ":" << width(12) << s.sh_offset << width(12) << 0 << width(12) << s.sh_size << width(12) << &s
+        << " \n";
   }
 
-  out << "SData #:" << width(12) << "Buffer" << width(12) << "Align" << width(12) << "Size" << width(12) << "Offset"
-      << width(12) << "Type" << width(12) << "Version" << width(12) << "Section " << width(15) << "Flags\n";
+  out << "SData #:" << width(12) << "Buffer" << width(12) << "Align" << width(12) << "Size" << width(12)
+      << "Offset" << width(12) << "Type" << width(12) << "Version" << width(12) << "Section " << width(15)
+      << "Flags\n";
   auto buffer = [&](const void* item, const void* bytes, const GElf_Shdr& s, uint64_t alignment, size_t size,
                     size_t offset) {
     out << item << width(12) << bytes << width(12) << alignment << width(12) << size << width(12) << offset
@@ -127,9 +133,9 @@ void dumpBinary(BinaryContainer& container, std::ostream& out) {
     for (const GElf_Sym& symbol : layout.symbols) {
       buffer(&symbol, &symbol, s, s.sh_addralign, s.sh_entsize, offset);
       offset += s.sh_entsize;
-      out << " " << symbol.st_name << " " << unsigned(symbol.st_info) << " " << unsigned(symbol.st_other) << " "
-          << symbol.st_shndx << " " << symbol.st_value << " " << symbol.st_size << " " << &symbol << " " << width(20)
-          << &layout.symbolNames[symbol.st_name] << "\n";
+      out << " " << symbol.st_name << " " << unsigned(symbol.st_info) << " " << unsigned(symbol.st_other)
+          << " " << symbol.st_shndx << " " << symbol.st_value << " " << symbol.st_size << " " << &symbol
+          << " " << width(20) << &layout.symbolNames[symbol.st_name] << "\n";
     }
   }
   out << "\n";

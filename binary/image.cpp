@@ -90,8 +90,8 @@ void encodeRecords(const ImageLayout& layout, char* image) {
   const auto sections = convertAll<typename Class::Shdr>(layout.sections);
   encode<Class>(image + layout.header.e_shoff, sections.data(), sections.size(), ELF_T_SHDR, byteOrder);
   const auto symbols = convertAll<typename Class::Sym>(layout.symbols);
-  encode<Class>(image + layout.sections[layout.symbolTable].sh_offset, symbols.data(), symbols.size(), ELF_T_SYM,
-                byteOrder);
+  encode<Class>(image + layout.sections[layout.symbolTable].sh_offset, symbols.data(), symbols.size(),
+                ELF_T_SYM, byteOrder);
 }
 
 }  // namespace
@@ -170,7 +170,9 @@ void* BinaryContainer::writeImage(size_t& size) try {
   if (!image) return nullptr;
 
   memset(image, 0, layout.size + 1);
-  auto put = [&](size_t position, std::string_view bytes) { memcpy(image + position, bytes.data(), bytes.size()); };
+  auto put = [&](size_t position, std::string_view bytes) {
+    memcpy(image + position, bytes.data(), bytes.size());
+  };
   for (const Section& section : sectionList)
     for (const Buffer& buffer : section.buffers)
       put(layout.sections[section.index].sh_offset + buffer.position, buffer.bytes);
@@ -233,8 +235,9 @@ void splitData(BinaryContainer::Section& section, std::string_view data, uint32_
                                alignmentAt(done, alignment)});
     done = end;
   };
-  std::sort(ranges.begin(), ranges.end(),
-            [](const Range& a, const Range& b) { return std::tie(a.begin, a.end) < std::tie(b.begin, b.end); });
+  std::sort(ranges.begin(), ranges.end(), [](const Range& a, const Range& b) {
+    return std::tie(a.begin, a.end) < std::tie(b.begin, b.end);
+  });
   for (size_t i = 0; i < ranges.size();) {
     const size_t begin = ranges[i].begin;
     size_t end = ranges[i].end, next = i + 1;
@@ -289,8 +292,10 @@ bool BinaryContainer::readImage(const void* image, size_t size) try {
     const Elf_Data* data;
     if (!scn || !gelf_getshdr(scn, &info) || !(data = elf_rawdata(scn, nullptr))) return false;
     const std::string_view name = sectionNameTable.at(info.sh_name);
-    if (!symbolNameSection && name == symbolNames->name) symbolNameSection = scn;
-    else if (!symbolSection && name == symbolEntries->name) symbolSection = scn;
+    if (!symbolNameSection && name == symbolNames->name)
+      symbolNameSection = scn;
+    else if (!symbolSection && name == symbolEntries->name)
+      symbolSection = scn;
     else if (i != namesIndex) {
       Source& source = sources[i];
       if (data->d_buf) source.data = {static_cast<const char*>(data->d_buf), data->d_size};

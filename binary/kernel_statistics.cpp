@@ -18,7 +18,8 @@ constexpr Copied kOlder[] = {{0, 2648}, {7, 2896}, {9, 2889}, {12, 2908}, {13, 2
 constexpr Copied kQel[] = {{1, 2724}, {4, 2672}, {5, 2676}, {7, 2912}, {13, 2920}, {14, 2924}, {15, 2928}};
 constexpr size_t kImageBytesRead = 2932;
 
-constexpr std::string_view kSmallWaveChips[] = {"Pennow", "Wendal", "Marrack", "Quenby", "Ossary", "Ystrel", "Nethery"};
+constexpr std::string_view kSmallWaveChips[] = {"Pennow", "Wendal", "Marrack", "Quenby",
+                                                "Ossary", "Ystrel", "Nethery"};
 
 }  // namespace
 
@@ -45,9 +46,10 @@ bool readKernelStatistics(std::string_view isa, const TargetInfo& target, Kernel
     copy(kOlder);
     const char* chip = chipInfoOf(target).chip;
     words[7] &= 0x3FFF;
-    words[8] = std::find(std::begin(kSmallWaveChips), std::end(kSmallWaveChips), chip) != std::end(kSmallWaveChips)
-                   ? 256
-                   : 512;
+    words[8] =
+        std::find(std::begin(kSmallWaveChips), std::end(kSmallWaveChips), chip) != std::end(kSmallWaveChips)
+            ? 256
+            : 512;
     words[9] &= 0xFF;
   }
   return true;

@@ -11,8 +11,8 @@ struct SectionKindInfo {
   VtcSectionKind kind;
   const char* name;
   uint32_t alignment;  // of each item in it
-  uint32_t type;   // sh_type
-  uint32_t flags;  // sh_flags
+  uint32_t type;       // sh_type
+  uint32_t flags;      // sh_flags
   const char* description;
 };
 

@@ -7,7 +7,7 @@
 
 struct ChipInfo {
   const char* family;
-  const char* chip;  // null ends a table
+  const char* chip;         // null ends a table
   const char* codeGen;      // the code generator's processor name
   uint32_t targetFamilyId;  // selects the built-in library set and the IL back end's family
   uint32_t revision;
@@ -39,6 +39,10 @@ inline uint64_t chipFeatures(const TargetInfo& t) { return chipInfoOf(t).feature
 std::string codeGenName(const TargetInfo& target);
 
 inline bool isX86Target(const TargetInfo& t) { return t.arch == VTC_ARCH_X86 || t.arch == VTC_ARCH_X86_64; }
-inline bool isZorilTarget(const TargetInfo& t) { return t.arch == VTC_ARCH_ZORIL || t.arch == VTC_ARCH_ZORIL64; }
-inline bool isHsailTarget(const TargetInfo& t) { return t.arch == VTC_ARCH_HSAIL || t.arch == VTC_ARCH_HSAIL64; }
+inline bool isZorilTarget(const TargetInfo& t) {
+  return t.arch == VTC_ARCH_ZORIL || t.arch == VTC_ARCH_ZORIL64;
+}
+inline bool isHsailTarget(const TargetInfo& t) {
+  return t.arch == VTC_ARCH_HSAIL || t.arch == VTC_ARCH_HSAIL64;
+}
 inline bool isGpuTarget(const TargetInfo& t) { return isZorilTarget(t) || isHsailTarget(t); }

@@ -332,8 +332,8 @@ typedef struct TargetInfo {
 
 /* Given to vtcCompilerInit. A library name selects a phase library; null keeps the built-in phase. */
 typedef struct CompilerOptions {
-  uint32_t structSize;      /* 32: the form without callbacks; any other value: the full form */
-  const char* clLibrary;    /* the compiler library; also the default of the next five */
+  uint32_t structSize;   /* 32: the form without callbacks; any other value: the full form */
+  const char* clLibrary; /* the compiler library; also the default of the next five */
   const char* frontEndLibrary;
   const char* optimizerLibrary;
   const char* linkerLibrary;
@@ -447,8 +447,7 @@ typedef struct CompilerLibraryLoader {
                         size_t* size);
   VtcError (*dbgAddArgument)(struct CompilerHandle*, BinaryHandle*, const char* kernel, const char* name,
                              uint8_t flag);
-  VtcError (*dbgRemoveArgument)(struct CompilerHandle*, BinaryHandle*, const char* kernel,
-                                const char* name);
+  VtcError (*dbgRemoveArgument)(struct CompilerHandle*, BinaryHandle*, const char* kernel, const char* name);
   VtcError (*setupPhaseDefaults)(struct CompilerHandle*);
   void* (*jitCreate)(const void* object, size_t size, BinaryHandle*, VtcError*);
   void* (*jitCopy)(const void* object, size_t size, VtcError*);
@@ -635,8 +634,8 @@ VTC_API size_t vtcJITObjectImageSize(CompilerHandle* compiler, void* image, VtcE
 VTC_API const void* vtcJITObjectImageData(CompilerHandle* compiler, void* image, VtcError* err);
 VTC_API VtcError vtcJITObjectImageFinalize(CompilerHandle* compiler, void* image);
 VTC_API size_t vtcJITObjectImageGetGlobalsSize(CompilerHandle* compiler, void* image, VtcError* err);
-VTC_API VtcError vtcJITObjectImageIterateSymbols(CompilerHandle* compiler, void* image, VtcSymbolFunc callback,
-                                                 void* user);
+VTC_API VtcError vtcJITObjectImageIterateSymbols(CompilerHandle* compiler, void* image,
+                                                 VtcSymbolFunc callback, void* user);
 /* The text is the caller's, who frees it with free(). */
 VTC_API char* vtcJITObjectImageDisassembleKernel(CompilerHandle* compiler, void* image, const char* kernel,
                                                  VtcError* err);

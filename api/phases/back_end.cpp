@@ -4,6 +4,7 @@
 //     otherwise  assembly ── assembler ──▶ object ── linker, with the run-time functions ──▶ DLL
 //
 // The assembler and the linker are the host's own programs. For GPUs the loader makes the GPU back end.
+#include <llvm/BinaryFormat/Magic.h>
 #include <llvm/Support/Program.h>
 
 #include "api/phases/llvm_phase.h"
@@ -52,7 +53,8 @@ bool X86BackEndPhase::storeExecutable(std::string_view image) {
 bool X86BackEndPhase::storeImage(std::string_view encoded) {
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
   const std::string image = decodeObjectImage(encoded);
-  if (image.compare(0, 4, "\x7f""ELF") != 0)  // assembly, given as input or from a compile without use-jit
+  // Assembly comes here when it is the input, or when use-jit was off for the compile that made it.
+  if (llvm::identify_magic(image) != llvm::file_magic::elf_relocatable)
     return fail("Error: this is no object image. Assembly text needs -fno-use-jit.\n");
   if (!storeExecutable(image)) return false;
   dump(DUMP_OBJECT, ".o", image);
@@ -131,10 +133,11 @@ VtcError disassembleIsa(void* object, const char* kernel, const void* isa, size_
   if (text.empty()) return VTC_INVALID_BINARY;
   const SymbolKindInfo& kind = *findSymbolKind(VTC_SYM_ISA_TEXT);
   const VtcError result =
-      phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(), kind.gpuSection,
-                                             kind.nameFor(kernel).c_str());
+      phase->compiler->clLoader.insertSymbol(phase->compiler, phase->binary, text.data(), text.size(),
+                                             kind.gpuSection, kind.nameFor(kernel).c_str());
   if (phase->options->values.dumpFlags & DUMP_ISA)
-    host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(), text.size());
+    host::writeFile(phase->options->dumpFileName(("_" + std::string(kernel) + ".isa").c_str()), text.data(),
+                    text.size());
   if (phase->logCallback) phase->logCallback(text.data(), text.size());
   return result;
 }

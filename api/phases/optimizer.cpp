@@ -15,12 +15,9 @@ unsigned pipelineLevel(char o) {
     case '1':
     case '3':
     case '4':
-    case '5':
-      return o - '0';
-    case 's':
-      return 5;
-    default:
-      return 2;
+    case '5': return o - '0';
+    case 's': return 5;
+    default: return 2;
   }
 }
 
