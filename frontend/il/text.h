@@ -1,7 +1,7 @@
 // The IL as the text that people read: types, names, constants and expressions. Messages, function
 // signatures and dumps are made of it.
 //
-//     type_to_text         "__global const float4 *", "int (*)[10]"
+//     type_to_text         "const __global float4 *", "int (*)[10]"
 //     constant_to_text     "(1.5F)", "&x.m", "5U"
 //
 // A type is written in two halves, around the place where a declared name would stand:
@@ -16,6 +16,7 @@ namespace fe {
 
 struct text_output_control {
   std::string text;                    // everything is appended here
+  bool c_source_form = false;          // constants as a compiler reads them back: strings whole, infinities as expressions
   bool kr_c_form = false;              // K&R C: no qualifiers, no "signed", no suffixes of numbers
   bool c99_form = false;               // "_Bool"
   bool expand_typedefs = false;

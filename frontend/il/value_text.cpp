@@ -1,7 +1,8 @@
 // Constants and expressions as text.
 //
 // The hard part is addresses. The IL has an entity and a number of bytes; a reader wants the subobject:
-//     v + 8 bytes     ->  &v.position.x,  a + 2,  or, when nothing lies there, (int *)((char *)(&v) + 3)
+//     v + 8 bytes     ->  &v.position.x,  a + 2,  or, when nothing lies there, (int *)(((char *)(&v)) + 3)
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 
@@ -19,6 +20,7 @@
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -49,6 +51,15 @@ void cast_to_text(const il_type* type, text_output_control& out) {
   out.text += ')';
 }
 
+// The cast that made a constant what it is.
+void conversion_to_text(const il_constant* constant, open_parens& parens, text_output_control& out) {
+  if (!constant->is_reinterpret_conversion) return cast_to_text(constant->type, out);
+  out.text += "reinterpret_cast<";
+  type_to_text(constant->type, out);
+  out.text += '>';
+  parens.open();
+}
+
 void hex_escape_to_text(uint32_t character, text_output_control& out) {
   char text[16];
   snprintf(text, sizeof text, "\\x%x", character);
@@ -56,25 +67,37 @@ void hex_escape_to_text(uint32_t character, text_output_control& out) {
 }
 
 void float_value_to_text(double value, float_kind kind, text_output_control& out) {
+  const char* suffix = out.kr_c_form ? "" : kind == fk_float ? "F" : kind == fk_long_double ? "L" : "";
   if (out.kr_c_form && kind == fk_float) out.text += "(float)";
+  if (out.c_source_form && !std::isfinite(value)) { // the comma keeps compilers from reporting a division by zero
+    const char* numerator = std::isnan(value) ? "0.0" : value > 0 ? "1.0" : "-1.0";
+    (((((out.text += '(') += numerator) += suffix) += "/(0,0.0") += suffix) += "))";
+    return;
+  }
   out.text += fp_value_to_text(kind, value);
-  if (!out.kr_c_form) out.text += kind == fk_float ? "F" : kind == fk_long_double ? "L" : "";
+  out.text += suffix;
 }
 
+// Messages show the beginning of a long string, source text all of it, in pieces: "..." "..."
 void string_to_text(const il_constant* constant, text_output_control& out) {
-  constexpr uint64_t kShown = 21, kLongest = 25;
+  constexpr uint64_t kShown = 21, kLongest = 25, kPiece = 128;
   static constexpr const char* kPrefix[] = {"\"", "L\"", "u\"", "U\""};
   if (constant->is_braced) out.text += '{';
   out.text += kPrefix[constant->char_kind];
   uint64_t size = constant->char_kind == chk_plain ? 1 : character_type(constant->char_kind)->size;
   uint64_t count = constant->string_length / size;
+  size_t start = out.text.size();
   for (uint64_t i = 0; i < count; ++i) {
-    if (i >= kShown && count > kLongest) {
+    if (i >= kShown && count > kLongest && !out.c_source_form) {
       out.text += "...";
       break;
     }
     uint32_t character = bytes_to_target_int(constant->string_text + i * size, int(size));
     if (i + 1 == count && !character) break;
+    if (out.c_source_form && !out.kr_c_form && out.text.size() - start >= kPiece) {
+      (out.text += "\" ") += kPrefix[constant->char_kind];
+      start = out.text.size();
+    }
     if (size == 1) char_to_text(char(character), out);
     else hex_escape_to_text(character, out);
   }
@@ -229,9 +252,10 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
     else in_bytes = need_cast = true;
   }
   bool same = !wanted || f_identical_types(skip_to_qualified_typeref(wanted), skip_to_qualified_typeref(found.type));
-  bool has_cast = need_cast;
+  bool has_cast = need_cast, is_cast_to_vla = false;
   if (!same) {
     has_cast = has_cast || address->show_type || address->address_base_kind != abk_routine;
+    is_cast_to_vla = has_cast && !is_cplusplus() && type_contains_vla(const_cast<il_type*>(wanted));
   } else if (variable) {
     const il_type* array = skip_typerefs(found.type);
     if (array->kind == tk_array && array->array_bound) has_cast = has_cast || (own_qualifiers(innermost_array_element_type(array)) & tq_const);
@@ -240,7 +264,8 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
   open_parens outer(out);
   if (has_cast) {
     outer.open_if_needed(need_parens);
-    cast_to_text(address->type, out);
+    if (is_cast_to_vla) out.text += "(void *)";          // its bound means nothing here
+    else conversion_to_text(address, outer, out);
     if (converted_to_integer && !(is_integral_type(type) && type->size >= target.pointer.size)) out.text += "(unsigned long)";
   }
   if (offset) outer.open_if_needed(need_parens);
@@ -268,7 +293,7 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
 void char_to_text(char c, text_output_control& out) {
   static constexpr const char kEscaped[] = "\a\b\t\n\v\f\r", kLetters[] = "abtnvfr";
   const char* escaped = c ? strchr(kEscaped, c) : nullptr;
-  if (c == '"' || c == '\'' || c == '\\') {
+  if (c == '"' || c == '\'' || c == '\\' || (c == '?' && out.c_source_form && !out.kr_c_form)) { // "??" may begin a trigraph
     (out.text += '\\') += c;
   } else if (c >= ' ' && c <= '~') {
     out.text += c;
@@ -292,10 +317,14 @@ void integer_constant_to_text(const il_constant* constant, bool cast_done, bool 
     cast_to_text(constant->type, out);
   }
   if (is_signed && value < 0 && need_parens) parens.open();
+  // The least value has no literal: its negation doesn't fit.
+  bool is_least = out.c_source_form && is_integer && is_signed && value == integer_kind_min_value(type->integer_kind);
+  value += is_least;
   out.text += is_signed && is_integer ? std::to_string(value) : std::to_string(uint64_t(value));
   if (!is_signed && !out.kr_c_form) out.text += 'U';
-  if (!is_integer) return;
-  if (type->integer_kind >= ik_long) out.text += type->integer_kind >= ik_long_long && opt.microsoft_mode ? "i64" : "LL";
+  if (is_integer && type->integer_kind >= ik_long)
+    out.text += type->integer_kind >= ik_long_long && (out.c_source_form || opt.microsoft_mode) ? "i64" : "LL";
+  if (is_least) out.text += "-1";
 }
 
 static void integer_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out) {
@@ -348,14 +377,7 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
                (constant->show_type && ((out.debug_form && type->kind != tk_nullptr) || is_null_pointer));
     if (has_cast) {
       parens.open_if_needed(need_parens);
-      if (constant->is_reinterpret_conversion) {
-        out.text += "reinterpret_cast<";
-        type_to_text(constant->type, out);
-        out.text += '>';
-        parens.open();
-      } else {
-        cast_to_text(constant->type, out);
-      }
+      conversion_to_text(constant, parens, out);
     }
   }
   switch (constant->kind) {
@@ -373,7 +395,7 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
       float_value_to_text(constant->complex_value->real, type->float_kind, out);
       out.text += " + ";
       float_value_to_text(constant->complex_value->imag, type->float_kind, out);
-      out.text += "i)";
+      out.text += out.c_source_form ? "*__I__)" : "i)";
       break;
     case ck_address: address_constant_to_text(constant, need_parens, out); break;
     case ck_label_difference:

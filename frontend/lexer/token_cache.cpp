@@ -6,13 +6,11 @@
 //     rescan_reusable_cache(body)      body's tokens, then the token that was current, then the source
 #include <cstring>
 
-#include "frontend/driver/printable.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/region.h"
+#include "frontend/il/text.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/pragma.h"
-#include "frontend/types/float_value.h"
-#include "frontend/types/int_value.h"
 
 namespace fe {
 namespace {
@@ -271,11 +269,11 @@ static std::string token_text(const cached_token& token) {
     case ctv_identifier: return token.locator.header->name;
     case ctv_pragma: return "";
     case ctv_constant: {
-      const il_constant& constant = token.constant->constant;
-      if (constant.kind == ck_integer) return std::string(integer_constant_to_string(&constant));
-      if (constant.kind == ck_float) return std::string(fp_value_to_text(constant.type->float_kind, constant.float_value));
-      if (constant.kind == ck_string) return '"' + printable_string(constant.string_text, escape_unprintable | escape_quotes) + '"';
-      return token_kind_names[token.kind];
+      if (token.kind == tok_true || token.kind == tok_false) return token_kind_names[token.kind];
+      text_output_control out;
+      out.c_source_form = true;
+      constant_to_text(&token.constant->constant, false, out);
+      return std::move(out.text);
     }
     default: return token_kind_names[token.kind];
   }

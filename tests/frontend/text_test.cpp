@@ -1,10 +1,13 @@
 // Types, constants and expressions as text.
+#include <cmath>
+
 #include "fixture.h"
 #include "frontend/driver/run.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/types/type_test.h"
 #include "type_reader.h"
 
@@ -102,6 +105,19 @@ TEST_F(Text, NamesOfTypes) {
   EXPECT_EQ(of(integer_type(ik_unsigned_long_long)), "unsigned long long");
 }
 
+// An image is a pointer to a structure that nobody sees.
+TEST_F(Text, ImagesAreWrittenByName) {
+  il_type* plain = typedef_of(TypeReader::read("__global struct _image2d *"), "image2d_t");
+  il_type* read_only = typedef_of(plain, "__read_only image2d_t");
+  plain->is_opencl_type_name = read_only->is_opencl_type_name = read_only->is_access_qualified_image = true;
+  opencl_types.image_types[0] = plain;
+  EXPECT_EQ(of(plain), "image2d_t");
+  EXPECT_EQ(of(typedef_of(plain, "picture")), "image2d_t");
+  EXPECT_EQ(of(make_qualified_type(plain, tq_const)), "image2d_t");
+  read_only->image_access_code = 1;
+  EXPECT_EQ(of(read_only), "__read_only image2d_t");
+}
+
 TEST_F(Text, NumbersAndStrings) {
   const struct { integer_kind kind; int64_t value; const char *text, *in_operand; } integers[] = {
     {ik_int, 5, "5", "5"}, {ik_int, -5, "-5", "(-5)"}, {ik_unsigned_int, 5, "5U", "5U"}, {ik_long, 5, "5LL", "5LL"},
@@ -140,6 +156,43 @@ TEST_F(Text, NumbersAndStrings) {
   null.type = TypeReader::read("__global int *");
   null.show_type = true;
   EXPECT_EQ(of(&null), "(__global int *)0");
+}
+
+// What a compiler can read back.
+TEST_F(Text, ConstantsAsSourceText) {
+  text_output_control source;
+  source.c_source_form = true;
+  const struct { integer_kind kind; int64_t value; const char* text; } integers[] = {
+    {ik_int, INT32_MIN, "(-2147483647-1)"}, {ik_long_long, INT64_MIN, "(-9223372036854775807i64-1)"}, {ik_int, -5, "(-5)"}, {ik_unsigned_int, 7, "7U"},
+  };
+  for (const auto& c : integers) {
+    il_constant constant{};
+    set_integer_constant(&constant, c.value, c.kind);
+    EXPECT_EQ(of(&constant, source, true), c.text);
+  }
+  const double infinity = std::numeric_limits<double>::infinity();
+  const struct { float_kind kind; double value; const char* text; } floats[] = {
+    {fk_float, infinity, "((1.0F/(0,0.0F)))"}, {fk_double, -infinity, "((-1.0/(0,0.0)))"}, {fk_double, std::nan(""), "((0.0/(0,0.0)))"}, {fk_float, 2, "(2.0F)"},
+  };
+  for (const auto& c : floats) {
+    il_constant constant{};
+    constant.kind = ck_float;
+    constant.type = float_type(c.kind);
+    constant.float_value = c.value;
+    EXPECT_EQ(of(&constant, source), c.text);
+  }
+  const std::string piece(128, 'x');
+  const struct { std::string value, text; } strings[] = {
+    {"what??", R"("what\?\?")"}, {piece + piece, '"' + piece + "\" \"" + piece + '"'}, {piece + piece + "y", '"' + piece + "\" \"" + piece + "\" \"y\""},
+  };
+  for (const auto& c : strings) {
+    il_constant constant{};
+    constant.kind = ck_string;
+    constant.type = string_literal_type(c.value.size() + 1);
+    constant.string_text = c.value.c_str();
+    constant.string_length = c.value.size() + 1;
+    EXPECT_EQ(of(&constant, source), c.text);
+  }
 }
 
 TEST_F(Text, Addresses) {
