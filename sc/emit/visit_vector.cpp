@@ -286,14 +286,23 @@ void SCAssembler::VisitVectorOp3ReadsVcc(SCInstVectorOp3ReadsVcc* inst) {
   VisitVectorOp3(inst);
 }
 
-// Sources 2k and 2k + 1 are the halves of operand k.
+// Sources 2k and 2k + 1 are the halves of operand k, both of one register or constant.
 void SCAssembler::VisitVectorOp3Packed(SCInstVectorOp3Packed* inst) {
   uint32_t operands = inst->GetNumSrcOperands() >= 6 ? 3 : 2, sel[2] = {}, neg[2] = {};
-  for (uint32_t k = 0; k < operands; ++k)
+  if (inst->GetSrcCount() < 2 * operands) {
+    Fail();
+    return;
+  }
+  for (uint32_t k = 0; k < operands; ++k) {
+    const SCSource &low = inst->src(2 * k), &high = inst->src(2 * k + 1);
+    Check(low.opnd && high.opnd && low.opnd->kind == high.opnd->kind &&
+          (low.opnd->IsImm() ? low.opnd->immLow == high.opnd->immLow
+                             : low.opnd->reg + low.subloc / 4 == high.opnd->reg + high.subloc / 4));
     for (uint32_t half : {0, 1}) {
       sel[half] |= UpperHalf(inst, 2 * k + half) << k;
       neg[half] |= (inst->srcNeg >> (2 * k + half) & 1) << k;
     }
+  }
   constexpr uint32_t kNoSource = 256;
   uint32_t third = operands == 3 || inst->GetSrcCount() == 5 ? EncodeSrc(inst, 4) : kNoSource;
   EncodePacked(Select(inst), inst, EncodeSrc(inst, 0), EncodeSrc(inst, 2), third, sel, neg);

@@ -246,6 +246,7 @@ TEST(Assembler, Failures) {
       "v[2] = V_DPP_OP1_B32 v[0], 15, 15, 1, v[2] {aluOpcode=821 clamp=1}",
   };
   for (const char* text : cases) EXPECT_TRUE(Assemble(4, text).failed) << text;
+  EXPECT_TRUE(Assemble(7, "v[2] = V_PK_ADD_F16 v[0][0:2], v[1][2:2], v[1][0:2], v[1][2:2]").failed);
 }
 
 // Where waits are put, and what each leaves: vector memory, scalar memory and LDS, exports; -: any number.

@@ -59,16 +59,18 @@ uint64_t FloatAtomic(uint32_t kind, bool wide, uint64_t old, uint64_t value) {
   return result.bits;
 }
 
-// Sources in their order; compare-and-swap has the new value first.
-uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t compared) {
+// Some atomics have another source: what memory is compared with, or a mask.
+uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t other) {
   uint64_t old = 0;
   memcpy(&old, at, bytes);
   bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") || Contains(row.name, "_i64");
   bool isFloat = Contains(row.name, "_f32") || Contains(row.name, "_f64") || Contains(row.name, "_fm") || Contains(row.name, "_fcmp");
   bool wide = bytes == 8;
   uint64_t now;
-  bool equal = isFloat ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, compared}}) == form::Equal : old == compared;
+  bool equal = isFloat ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, other}}) == form::Equal : old == other;
   if (Contains(row.name, "cmpswap")) now = equal ? value : old;
+  else if (Contains(row.name, "mskor")) now = (old & ~other) | value;
+  else if (Contains(row.name, "wrap")) now = old < other ? old + value : 0;
   else if (isFloat) now = FloatAtomic(row.form, wide, old, value);
   else if (Contains(row.name, "wrxchg")) now = value;
   else now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value) : Atomic<uint32_t>(row.form, isSigned, old, value);
@@ -146,6 +148,13 @@ void Executor::Step(Wave& w) {
     case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPK: case HwFormat::SOPC: RunScalar(w, inst); break;
     case HwFormat::SOPP: RunProgramControl(w, inst); break;
     case HwFormat::SMEM: RunScalarMemory(w, inst); break;
+    default: if (!w.skipsVectors) RunVectorUnit(w, inst);
+  }
+  ++w.now;
+}
+
+void Executor::RunVectorUnit(Wave& w, const Inst& inst) {
+  switch (inst.code.format) {
     case HwFormat::VOP1: case HwFormat::VOP2: case HwFormat::VOPC: case HwFormat::VOP3: RunVector(w, inst); break;
     case HwFormat::VOP3P: RunPacked(w, inst); break;
     case HwFormat::DS: RunDataShare(w, inst); break;
@@ -154,7 +163,6 @@ void Executor::Step(Wave& w) {
       break;
     default: Fail("isn't executed");
   }
-  ++w.now;
 }
 
 // ---- Registers
@@ -255,7 +263,8 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
       w.atBarrier = true;
       return;
     case hw::s_set_gpr_idx_off: w.indexMode = 0; return;
-    case hw::s_sleep: case hw::s_setprio: return;
+    case hw::s_set_gpr_idx_mode: w.indexMode = simm16; return;
+    case hw::s_sleep: case hw::s_setprio: case hw::s_wakeup: case hw::s_incperflevel: case hw::s_decperflevel: return;
     case hw::s_branch: taken = true; break;
     case hw::s_cbranch_scc0: taken = !w.scc; break;
     case hw::s_cbranch_scc1: taken = w.scc; break;
@@ -305,7 +314,8 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     WriteScalar(w, kExec, exec, 2);
     w.scc = exec;
   };
-  const uint64_t exec = Exec(w);
+  const uint64_t exec = Exec(w), old = w.scalar[sdst] | (sdst < 127 ? uint64_t(w.scalar[sdst + 1]) << 32 : 0);
+  const uint64_t bit = uint64_t(1) << (a & (32 * row.result - 1) & 63);
   switch (inst.code.inst) {
     case hw::s_getpc_b64: return WriteScalar(w, sdst, uint64_t(w.pc) * 4, 2);
     case hw::s_setpc_b64: w.pc = a / 4; return;
@@ -324,16 +334,31 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     case hw::s_xnor_saveexec_b64: return saveExec(~(a ^ exec));
     case hw::s_andn1_saveexec_b64: return saveExec(~a & exec);
     case hw::s_orn1_saveexec_b64: return saveExec(~a | exec);
-    case hw::s_bitset0_b32: case hw::s_bitset1_b32: {
-      uint32_t bit = 1u << (a & 31), old = w.scalar[sdst];
-      return WriteScalar(w, sdst, inst.code.inst == hw::s_bitset1_b32 ? old | bit : old & ~bit, 1);
+    case hw::s_andn1_exec_b64: case hw::s_andn2_exec_b64: {
+      uint64_t left = inst.code.inst == hw::s_andn1_exec_b64 ? ~a & exec : a & ~exec;
+      WriteScalar(w, sdst, left, 2);
+      WriteScalar(w, kExec, left, 2);
+      w.scc = left;
+      return;
     }
+    case hw::s_bitset0_b32: case hw::s_bitset0_b64: return WriteScalar(w, sdst, old & ~bit, row.result);
+    case hw::s_bitset1_b32: case hw::s_bitset1_b64: return WriteScalar(w, sdst, old | bit, row.result);
+    case hw::s_quadmask_b32: case hw::s_quadmask_b64: case hw::s_bitreplicate_b64_b32: {
+      const bool quads = inst.code.inst != hw::s_bitreplicate_b64_b32;
+      uint64_t bits = 0;
+      for (uint32_t i = 0; i < 64; ++i) bits |= uint64_t(quads ? i < 16 && (a >> 4 * i & 15) : a >> i / 2 & 1) << i;
+      WriteScalar(w, sdst, bits, row.result);
+      if (quads) w.scc = bits;
+      return;
+    }
+    case hw::s_setvskip: w.skipsVectors = a >> (b & 31) & 1; return;
     case hw::s_bitcmp0_b32: case hw::s_bitcmp0_b64: w.scc = !(a >> (b & (bytes(0) * 8 - 1)) & 1); return;
     case hw::s_bitcmp1_b32: case hw::s_bitcmp1_b64: w.scc = a >> (b & (bytes(0) * 8 - 1)) & 1; return;
     case hw::s_set_gpr_idx_on: w.indexMode = b, w.index = a & 255; return;
     case hw::s_set_gpr_idx_idx: w.index = a & 255; return;
-    case hw::s_movrels_b32: return WriteScalar(w, sdst, ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4), 1);
-    case hw::s_movreld_b32: return WriteScalar(w, (sdst + w.scalar[kM0]) & 127, a, 1);
+    case hw::s_movrels_b32: case hw::s_movrels_b64:
+      return WriteScalar(w, sdst, ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4 * row.result), row.result);
+    case hw::s_movreld_b32: case hw::s_movreld_b64: return WriteScalar(w, (sdst + w.scalar[kM0]) & 127, a, row.result);
     default: break;
   }
   if (row.opcode == S_CMP_I32 || row.opcode == S_CMP_U32 || row.opcode == S_CMP_U64) {
@@ -419,13 +444,20 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_RCP_F32: case V_RCP_INT_F32: case V_RCP_LEGACY_F32: case V_RCP_CLAMP_F32: return f32([](double x) { return 1 / x; });
     case V_RSQ_F32: case V_RSQ_LEGACY_F32: case V_RSQ_CLAMP_F32: return f32([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F32: return f32(sqrt);
-    case V_LOG_F32: case V_LOG_CLAMP_F32: return f32(log2);
-    case V_EXP_F32: return f32(exp2);
+    case V_LOG_F32: case V_LOG_CLAMP_F32: case V_LOG_LEGACY_F32: return f32(log2);
+    case V_EXP_F32: case V_EXP_LEGACY_F32: return f32(exp2);
     case V_SIN_F32: return f32([](double x) { return sin(2 * M_PI * x); });
     case V_COS_F32: return f32([](double x) { return cos(2 * M_PI * x); });
     case V_RCP_F64: case V_RCP_CLAMP_F64: return f64([](double x) { return 1 / x; });
     case V_RSQ_F64: case V_RSQ_CLAMP_F64: return f64([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F64: return f64(sqrt);
+    case V_PACK_B32_F16: {
+      auto half = [&](uint32_t i) { return ((operation.src[i] & (operation.abs >> i & 1 ? 0x7FFF : 0xFFFF)) ^ (operation.neg >> i & 1) << 15); };
+      return value->bits = half(0) | half(1) << 16, true;
+    }
+    case V_CVT_PK_U8_F32:
+      value->bits = InsertPart(operation.src[2], Float32::ToInteger(uint32_t(operation.src[0]), 0, 255), operation.src[1], 1);
+      return true;
   }
   return false;
 }
@@ -702,8 +734,7 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   std::vector<uint8_t>& share = global ? gds : lds;
   uint32_t vdst = Field(inst, fld::DS_vdst), addr = Field(inst, fld::DS_addr);
   uint32_t data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
-  if (row.gdsOnly || Contains(row.name, "ordered") || Contains(row.name, "src2") || Contains(row.name, "mskor") || Contains(row.name, "wrap") ||
-      Contains(row.name, "condxchg"))
+  if (row.gdsOnly || Contains(row.name, "ordered") || Contains(row.name, "src2") || Contains(row.name, "condxchg"))
     Fail("isn't executed");
   if (row.sources[0]) CheckRead(w, addr, 1);
   for (uint32_t i = 0; i < 2; ++i)
@@ -767,9 +798,9 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       }
     } else if (row.atomic || Contains(row.name, "cmpswap")) {
       uint32_t dwords = row.sources[1];
-      // Here the value to compare with comes first.
-      bool compares = row.sources[2];
-      uint64_t old = ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(compares, dwords), value(0, dwords));
+      // Here the value comes last.
+      bool two = row.sources[2];
+      uint64_t old = ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(two, dwords), value(0, dwords));
       for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = old >> 32 * d;
     } else if (row.result) {
       uint32_t bytes = ElementBytes(row, memBytes, row.result), loaded[4] = {};

@@ -59,6 +59,7 @@ class Executor {
     uint8_t owed[384] = {}, needed[384] = {};          // by how many accesses
     uint8_t owner[384] = {};                           // the counter of the last one
     uint32_t indexMode = 0, index = 0;                 // relative registers
+    bool skipsVectors = false;                         // vector instructions, memory included, do nothing
     // When registers were last written by a vector instruction (scalar ones: M0 by a scalar one); in instructions.
     int32_t now = 0, written[384], storeRead[256];
   };
@@ -98,6 +99,7 @@ class Executor {
   void RunScalar(Wave& w, const Inst& inst);
   void RunProgramControl(Wave& w, const Inst& inst);
   void RunScalarMemory(Wave& w, const Inst& inst);
+  void RunVectorUnit(Wave& w, const Inst& inst);
   void RunVector(Wave& w, const Inst& inst);
   void RunPacked(Wave& w, const Inst& inst);
   void RunLane(Wave& w, const Inst& inst);

@@ -176,6 +176,7 @@ TEST(Executor, MemoryForms) {
       {1, "DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}\nv[3] = DS_ATOMIC_U32 v[0], v[2] {atomicKind=8}\nv[4] = DS_READ_B32 v[0]"},
       {1, "v[4] = V_MOV_B32 0xBFC00000\nDS_WRITE_B32 v[0], v[4]\nv[4] = V_MOV_B32 0x3FC00000\nDS_ATOMIC_F32 v[0], v[4] {atomicKind=1}\n"
           "v[4] = DS_READ_B32 v[0]\nv[4] = V_SUB_F32 0x3FC00000, v[4]\nv[4] = V_OR_B32 v[4], v[2]\nv[3] = V_MOV_B32 v[1]"},
+      {1, "DS_WRITE_B32 v[0], v[1]\nv[3] = V_MOV_B32 0xFFFFFFFF\nv[3] = DS_MSKOR_RTN_B32 v[0], v[3], v[2]\nv[4] = DS_READ_B32 v[0]"},
       {1, "v[3] = V_MOV_B32 v[1]\nv[4] = DS_SWIZZLE_B32 v[2] {offset0=0x801B}\nv[4] = DS_SWIZZLE_B32 v[4] {offset0=0x801B}"},
       {1, "BUFFER_STORE_DWORDX2 v[0], 0, v[1]:8, s[8]:16\nv[3]:8 = BUFFER_LOAD_DWORDX2 v[0], 0, s[8]:16"},
       {1, "TBUFFER_STORE_FORMAT_XY v[0], 0, v[1]:8, s[8]:16\nv[3] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"
@@ -209,6 +210,46 @@ TEST(Executor, MemoryForms) {
         ASSERT_EQ(w.vector[1][i], w.vector[3][i]) << family << " " << c.text;
         ASSERT_EQ(w.vector[2][i], w.vector[4][i]) << family << " " << c.text;
       }
+    }
+}
+
+// Two halves at once, and sources of either size. v1 = 2, 3 (low, high); v2 = 5, 7; v3 = 1.5 in 32 bits.
+TEST(Executor, Halves) {
+  const struct {
+    const char* text;
+    uint32_t result;
+  } cases[] = {
+      {"V_PK_ADD_F16 v[1][0:2], v[1][2:2], v[2][2:2], v[2][0:2]", 0x48004880},                          // 2 + 7, 3 + 5
+      {"V_PK_FMA_F16 v[1][0:2], v[1][2:2], v[2][0:2], v[2][2:2], v[1][2:2], -v[1][0:2]", 0x4CC04A80},   // 10 + 3, 21 - 2
+      {"V_MAD_MIX_F32 v[1][2:2], v[3], -v[2][0:2]", 0xBF000000},                                        // 4.5 - 5
+      {"V_PK_LSHLREV_B16 1:2, 1:2, v[1][0:2], v[1][2:2]", 0x84008000},
+      {"V_PACK_B32_F16 v[1][2:2], v[2][0:2]", 0x45004200},
+  };
+  for (const auto& c : cases) {
+    Executor run(7, Assemble(7, "v[4] = " + std::string(c.text) + "\nS_ENDPGM"));
+    run.waves[0].vector[1][0] = 0x42004000, run.waves[0].vector[2][0] = 0x47004500, run.waves[0].vector[3][0] = 0x3FC00000;
+    EXPECT_EQ("", run.Run()) << c.text;
+    EXPECT_EQ(c.result, run.waves[0].vector[4][0]) << c.text << std::hex << " " << run.waves[0].vector[4][0];
+  }
+}
+
+// A buffer access whose scalar offset lies behind the end does nothing on chips that don't see it themselves.
+TEST(Executor, ChecksRanges) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t offset : {256, 4096}) {
+      sctest::ComputeShader shader(family);
+      shader.compiler.switches.SetSwitch(129);
+      shader.Read("v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16 {rangeCheck=1}\n"
+                  "BUFFER_STORE_DWORD v[0], s[3], v[2], s[8]:16 {rangeCheck=1}\nS_ENDPGM");
+      ASSERT_TRUE(shader.Assemble());
+      Executor run(family, shader.client.code);
+      GiveBuffer(run, 1024);
+      run.memory.Word(0x1100) = 7;
+      Executor::Wave& w = run.waves[0];
+      w.scalar[3] = offset, w.scalar[126] = 1, w.scalar[127] = 0, w.vector[1][0] = 5, w.vector[2][0] = 9;
+      EXPECT_EQ("", run.Run()) << family;
+      EXPECT_EQ(offset == 256 ? 7u : 0u, w.vector[1][0]) << family;
+      EXPECT_EQ(offset == 256 ? 9u : 7u, run.memory.Word(0x1100)) << family;
     }
 }
 
