@@ -126,7 +126,7 @@ void SCAssembler::WriteProgram(uint32_t* code) {
       WriteLongJump(jump);
     } else {
       int32_t distance = DataOf(jump.target)->address - jump.address - 1;
-      if (jump.mayFallThrough && distance != int16_t(distance)) distance = 0;
+      if (jump.mayFallThrough && (distance < 0 || distance > 32766)) distance = 0;   // never back: the end may be here
       *emitter_->rawOutput++ = (words_[jump.at] & 0xFFFF0000) | (distance & 0xFFFF);
     }
     ++from;

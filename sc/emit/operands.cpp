@@ -30,6 +30,7 @@ uint32_t SCAssembler::EncodeScalarSrc(const SCInst* inst, uint32_t i, uint32_t d
   const SCOperand* operand = inst->GetSrc(i);
   if (!operand) return Fail();
   const SCSource& source = inst->src(i);
+  Check(source.subloc % 4 == 0 || inst->IsVectorAlu());    // only they can take parts of registers
   dword += source.subloc / 4;
   switch (operand->kind) {
     case kind::Sgpr: {
