@@ -179,6 +179,24 @@ TEST_F(Tokens, LookAheadAndCaches) {
   EXPECT_EQ(lex.curr_token, tok_lparen);
 }
 
+TEST_F(Tokens, CachedConstantsKeepTheirType) {
+  read("L\"a\" 'b' 2u 1.5f \"\" ;");
+  token_cache cache{};
+  stop_token_set stop{};
+  stop.counts[tok_semicolon] = 1;
+  cache_token_stream(cache, stop);
+  EXPECT_EQ(token_cache_text(cache), "L\"\\x61\" 98 2U (1.5F) \"\"");
+}
+
+TEST_F(Tokens, ReservedWordsAreNamed) {
+  read("namespace", [] {
+    opt.source_dialect = dialect_cplusplus;
+    opt.namespaces = false;
+    diag.min_reported_severity = sev_remark;
+  });
+  EXPECT_NE(messages.find("remark: \"namespace\" is reserved"), std::string::npos) << messages;
+}
+
 TEST(TokenNames, MayStandInUnderscores) {
   EXPECT_TRUE(names_match_with_underscores("packed", "packed"));
   EXPECT_TRUE(names_match_with_underscores("packed", "__packed__"));
