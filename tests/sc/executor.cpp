@@ -100,6 +100,37 @@ Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCou
   }
 }
 
+std::string GpuMemory::DifferenceTo(const GpuMemory& other) const {
+  for (const auto& [address, bytes] : areas_) {
+    auto area = other.areas_.find(address);
+    if (area == other.areas_.end() || area->second.size() != bytes.size()) return "another memory";
+    for (uint32_t i = 0; i < bytes.size(); i += 4) {
+      uint32_t mine = 0, its = 0, size = std::min<uint32_t>(4, bytes.size() - i);
+      memcpy(&mine, &bytes[i], size), memcpy(&its, &area->second[i], size);
+      char text[64];
+      snprintf(text, sizeof text, "0x%llx: 0x%x, not 0x%x", static_cast<unsigned long long>(address + i), mine, its);
+      if (mine != its) return text;
+    }
+  }
+  return "";
+}
+
+std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserData>& data) {
+  // Code that never saw the register allocator has no counts.
+  if (info->firstReservedVgpr) vectorCount_ = info->firstReservedVgpr;
+  if (info->firstReservedSgpr) scalarCount_ = info->firstReservedSgpr;
+  for (const UserElementRecord* record : info->userElements) {
+    const UserDataElement& element = record->element;
+    auto given = std::find_if(data.begin(), data.end(), [&](const UserData& d) {
+      return d.dataClass == element.dataClass && d.id == element.id && d.dwords.size() == element.count();
+    });
+    if (given == data.end())
+      return "no user data of class " + std::to_string(element.dataClass) + ", id " + std::to_string(element.id);
+    for (Wave& w : waves) std::copy(given->dwords.begin(), given->dwords.end(), w.scalar + element.start);
+  }
+  return "";
+}
+
 std::string Executor::Run(uint32_t steps) {
   for (bool running = true; running;) {
     running = false;
@@ -168,7 +199,8 @@ void Executor::RunVectorUnit(Wave& w, const Inst& inst) {
 // ---- Registers
 
 void Executor::CheckExists(uint32_t reg, uint32_t count) const {
-  uint32_t end = reg < kScalar ? kScalar : kScalar + 128;
+  constexpr uint32_t kSpecial = kScalar + 102;         // VCC and others: always there
+  uint32_t end = reg < kScalar ? vectorCount_ : reg < kSpecial ? kScalar + scalarCount_ : kScalar + 128;
   if (reg >= end || count > end - reg) Fail("a register that isn't there");
 }
 

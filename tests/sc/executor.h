@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "sc/core/shader_info.h"
 #include "sc/eval/evaluate.h"
 #include "sc/target/hw_tables.h"
 #include "sc/test_client.h"
@@ -28,6 +29,7 @@ class GpuMemory {
   void Map(uint64_t address, uint32_t bytes) { areas_[address].resize(bytes); }   // zeros
   uint8_t* At(uint64_t address, uint32_t bytes);      // null: outside of what is mapped
   uint32_t& Word(uint64_t address) { return *reinterpret_cast<uint32_t*>(At(address, 4)); }
+  std::string DifferenceTo(const GpuMemory& other) const;   // the first word; empty: there is none
 
  private:
   std::map<uint64_t, std::vector<uint8_t>> areas_;
@@ -36,6 +38,13 @@ class GpuMemory {
 class Executor {
  public:
   Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCount = 1);
+  // What a client does before it starts a program: the program gets the registers that it asks for, and its user data
+  // where it wants them. Empty, or what is missing.
+  struct UserData {
+    uint32_t dataClass, id;
+    std::vector<uint32_t> dwords;
+  };
+  std::string Prepare(const sc::SCShaderInfo* info, const std::vector<UserData>& data = {});
   // All waves of one work-group, to their ends: empty, or what went wrong.
   std::string Run(uint32_t steps = 1000000);
 
@@ -109,6 +118,7 @@ class Executor {
   uint32_t LaneOf(const Inst& inst, uint32_t lane, bool* exists) const;
 
   uint32_t family_;
+  uint32_t vectorCount_ = 256, scalarCount_ = 102;     // registers that the program has
   std::vector<uint32_t> code_;
   Client client_;
   sc::Compiler compiler_;

@@ -253,6 +253,27 @@ TEST(Executor, ChecksRanges) {
     }
 }
 
+// The client's part: registers and user data as the shader's record says.
+TEST(Executor, Clients) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t vectorRegisters : {2, 3}) {
+      sctest::ComputeShader shader(family);
+      shader.Read("s[2]:8 = INPUT_VALUE {markerKind=12 markerValue=3}\ns[4] = S_LOAD_DWORD s[2]:8, 16\n"
+                  "v[2] = V_MOV_B32 s[4]\nBUFFER_STORE_DWORD v[0], 0, v[2], s[8]:16\nS_ENDPGM");
+      shader.compiler.shaderInfo->numVgprs = vectorRegisters;
+      ASSERT_TRUE(shader.Assemble());
+      Executor run(family, shader.client.code);
+      GiveBuffer(run, 256);
+      run.memory.Word(0x1010) = 7;
+      EXPECT_EQ("no user data of class 17, id 3", run.Prepare(shader.compiler.shaderInfo));
+      EXPECT_EQ("", run.Prepare(shader.compiler.shaderInfo, {{17, 3, {0x1000, 0}}}));
+      const sctest::GpuMemory before = run.memory;
+      const std::string error = run.Run();
+      EXPECT_EQ(vectorRegisters == 3, error.empty()) << error;
+      EXPECT_EQ(vectorRegisters == 3 ? "0x1000: 0x7, not 0x0" : "", run.memory.DifferenceTo(before));
+    }
+}
+
 // Each lane has its own place behind the same address.
 TEST(Executor, PrivateMemory) {
   for (uint32_t family = 1; family <= 7; ++family) {
