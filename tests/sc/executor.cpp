@@ -854,7 +854,12 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
     for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
   }
   Begin(w, 1, std::move(access));
-  if (global) Begin(w, 2, {});
+  if (!global) return;
+  Access reads = {nullptr, {}, {}, false};             // its sources are read late
+  if (row.sources[0]) reads.reads.push_back(addr);
+  for (uint32_t i = 0; i < 2; ++i)
+    for (uint32_t d = 0; d < row.sources[1 + i]; ++d) reads.reads.push_back(data[i] + d);
+  Begin(w, 2, std::move(reads));
 }
 
 void Executor::RunVectorMemory(Wave& w, const Inst& inst) {

@@ -132,7 +132,7 @@ TEST(Executor, RandomPrograms) {
     auto s = [&] { return pick("s", 4, 4); };
     auto some = [&]() -> std::string {
       std::string text;
-      for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 15 : 13)) {
+      for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 19 : family >= 2 ? 16 : 14)) {
         case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
         case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
         case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
@@ -146,6 +146,10 @@ TEST(Executor, RandomPrograms) {
         case 10: text += "vcc = V_CMP_U32 " + v() + ", " + v() + " {condition=5}\n"; break;
         case 11: text += v() + " = V_CNDMASK_B32 " + v() + ", " + v() + ", vcc\n"; break;
         case 12: text += s() + " = S_ADD_U32 " + s() + ", " + s() + "\n"; break;
+        case 13: text += "DS_WRITE_B32 v[0], " + v() + " {gds=1}\n"; break;
+        case 14: text += v() + " = FLAT_LOAD_DWORD v[12]:8\n"; break;
+        case 15: text += "FLAT_STORE_DWORDX4 v[12]:8, _, " + pick("v", 1, 5) + "[0:16]\n"; break;
+        case 16: text += "S_BUFFER_STORE_DWORD s[8]:16, 64, 0, " + s() + "\n"; break;
         default: text += v() + " = V_DPP_OP1_B32 " + v() + ", 15, 15, 1, 0 {aluOpcode=821 controlKind=2 direction=1}\n";
       }
       return text;
@@ -158,7 +162,10 @@ TEST(Executor, RandomPrograms) {
                          "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
       Executor run(family, Assemble(family, text));
       GiveBuffer(run, 1024);
-      for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = 4 * lane;
+      for (uint32_t lane = 0; lane < 64; ++lane) {
+        run.waves[0].vector[0][lane] = 4 * lane;
+        run.waves[0].vector[12][lane] = 0x1000 + 4 * lane;
+      }
       std::string error = run.Run(10000);
       ASSERT_EQ("", error) << family << "\n" << text;
     }
