@@ -256,4 +256,19 @@ SCCallFrame* SCCFG::CreateDescriptorSlot() {
 
 uint32_t SCCFG::GetScratchDwords() const { return (uint32_t(scratch->size) + 3) / 4; }
 
+void SCCFG::ResetScratchGlobals() {
+  for (ScratchGlobalObjectDescriptor* object : scratchGlobals) {
+    object->size = 0;
+    object->Detach();
+  }
+  scratch->size = 0;
+  scratchGlobals.Clear();
+}
+
+void SCCFG::SetLastScratchGlobalSize(uint32_t dwords) {
+  ScratchGlobalObjectDescriptor* last = scratchGlobals.back();
+  last->size = uint64_t(dwords) * 4;
+  scratch->size = last->GetOffsetInParent() + last->size;
+}
+
 }  // namespace sc

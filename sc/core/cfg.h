@@ -21,6 +21,7 @@ namespace sc {
 class InstList;
 class ObjectDescriptor;
 class SCCallFrame;
+class SCUseMap;
 class ScratchGlobalObjectDescriptor;
 
 // Definitions that later steps must find again, numbered in two runs. Null: the program has none.
@@ -137,6 +138,8 @@ class SCCFG {
   ScratchGlobalObjectDescriptor* GetScratchGlobalDescriptor(uint32_t i) { return scratchGlobals.At(i); }
   SCCallFrame* CreateDescriptorSlot();
   uint32_t GetScratchDwords() const;
+  void ResetScratchGlobals();                    // takes all areas out of the scratch memory
+  void SetLastScratchGlobalSize(uint32_t dwords);
 
   // ---- Values that must be the same for all lanes (uniform.cpp)
   // Source i of the instruction, as its first active lane sees it, in scalar registers, which become the source.
@@ -160,6 +163,17 @@ class SCCFG {
   bool MergeSameConditionIfs();         // two ifs in a row on the same condition become one
   bool AllocateVcc();                   // lane masks that fit between two writes of VCC live there
   bool CanonicalizeFloatResults();      // denormals that an operation lets pass are flushed behind it
+
+  // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
+  // new instruction, or null when nothing was done.
+  SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
+
+  void MarkOutputDependencies();        // what marked outputs are computed from is marked, too (output_marks.cpp)
+
+  // ---- Private arrays and buffers (memory_bounds.cpp, embed_constants.cpp)
+  bool EmbedScratchConstants();         // arrays that hold constants alone are read from the program's code
+  bool CheckScratchGlobalBounds();      // no access of a private array reaches behind it
+  bool AddBufferStoreBoundsMasks();     // lanes whose index or offset is outside of the buffer don't store
 
   // ---- Blocks and loops that no longer do anything (block_cleanup.cpp)
   bool MergeNextBlock(SCBlock* block);  // the next one in the layout becomes part of it, if nothing is in between

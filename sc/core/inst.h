@@ -308,6 +308,8 @@ class SCInst : public DListNode {
   // ---- Memory instructions
   void SetSetting81(int32_t offset);           // 81: the immediate byte offset; data share has none here
   bool QuerySetting82(int32_t offset) const;   // 82: whether that offset can be encoded
+  // A buffer store that AddBufferStoreBoundsMasks gives the mask of lanes inside the buffer, as its last source.
+  bool NeedsStoreBoundsMask() const;
   bool HasTwoOffsets() const;                  // 83: data share: two addresses; buffer loads: into data share
   bool IsTypedBuffer() const {                 // 84
     return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
@@ -321,6 +323,8 @@ class SCInst : public DListNode {
   // Behind: this result where the condition holds, source 2 elsewhere; or the other way round for a source.
   SCInst* InsertCndmaskAfter(const SCInst* condition);
   SCInst* InsertCndmaskAfter(const SCSource& inverseCondition);
+  // Dword d of source k gets other bits where `mask` is set: those of `field`, or the constant value << shift.
+  void PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t mask, uint32_t value, SCOperand* field);
   // A scalar load of 12 bytes becomes one of 8 and one of 4; without switch 194, one of 16.
   void SplitThreeDwordScalarLoad();
 

@@ -47,6 +47,35 @@ SCInst* SCInst::InsertCndmaskAfter(const SCSource& inverseCondition) {
   return select;
 }
 
+void SCInst::PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t mask, uint32_t value,
+                              SCOperand* field) {
+  Compiler* c = compiler();
+  auto place = [this, c](uint32_t newOpcode, uint32_t size) {
+    SCInst* inst = Create(c, newOpcode);
+    inst->SetDstRegSized(0, kind::ScalarTemp, c->NewRegister(kind::ScalarTemp), size);
+    block->InsertBefore(this, inst);
+    return inst;
+  };
+  const SCSource whole = srcs_[k];
+  const uint32_t dwords = (whole.size + 3) / 4;
+  SCSource dword = {whole.opnd, 4, uint16_t(whole.subloc + 4 * d)};
+  auto change = [&](uint32_t newOpcode, SCOperand* by, uint32_t constant) {
+    SCInst* inst = place(newOpcode, 4);
+    inst->SetSrcSubloc(0, dword.opnd, dword.subloc, 4, 0);
+    if (by) inst->SetSrc(1, by); else inst->SetSrcImm(1, constant);
+    dword = {inst->GetDst(), 4, 0};
+  };
+  if (field || value << shift != mask) change(op::S_ANDN2_B32, nullptr, mask);   // else all of them get set
+  if (field || value) change(op::S_OR_B32, field, value << shift);
+
+  SCInst* merge = place(op::MERGE, whole.size);
+  uint32_t i = 0;
+  if (d > 0) merge->SetSrcSubloc(i++, whole.opnd, whole.subloc, 4 * d, 0);
+  merge->SetSrcSubloc(i++, dword.opnd, dword.subloc, 4, 0);
+  if (d + 1 < dwords) merge->SetSrcSubloc(i, whole.opnd, whole.subloc + 4 * d + 4, 4 * (dwords - d - 1), 0);
+  SetSrc(k, merge->GetDst());
+}
+
 void SCInst::SplitThreeDwordScalarLoad() {
   Compiler* c = compiler();
   if (!c->IsSwitchOn(194)) {

@@ -46,6 +46,8 @@ enum : uint8_t {
   GdsState = 20,
   StateFirst = 19,
   BufferState = 22,
+  ScratchGlobalState = 24,   // the number: the array's index in SCCFG::scratchGlobals
+  OutputState = 25,          // of stores whose data are a stage's outputs
   StateLast = 26,
 
   Descriptor = 28,     // number: an ObjectDescriptor's index in the graph

@@ -88,6 +88,10 @@ void MergeBlocks(Compiler* c) { c->cfg->MergeBlocks(); }
 void RemoveFakeLoopExits(Compiler* c) { c->cfg->RemoveFakeLoopExits(); }
 void RemoveEmptyLoops(Compiler* c) { c->cfg->RemoveEmptyLoops(); }
 void CanonicalizeFloatResults(Compiler* c) { c->cfg->CanonicalizeFloatResults(); }
+void EmbedScratchConstants(Compiler* c) { c->cfg->EmbedScratchConstants(); }
+void CheckScratchGlobalBounds(Compiler* c) { c->cfg->CheckScratchGlobalBounds(); }
+void AddBufferStoreBoundsMasks(Compiler* c) { c->cfg->AddBufferStoreBoundsMasks(); }
+void MarkOutputDependencies(Compiler* c) { c->cfg->MarkOutputDependencies(); }
 void AllocateVcc(Compiler* c) { c->cfg->AllocateVcc(); }
 void FindDominators(Compiler* c) { c->cfg->RebuildDominatorsAndLoops(); }
 
@@ -171,7 +175,7 @@ const PipelineStep kPipeline[] = {
     {"begin machine-level code",               always,                                 false, BeginMachineCode},
     {"begin debug information",                debugInfo,                              false, leftOut},
     {"translate",                              always,                                 false, missing},
-    {"mark exact outputs again",               all<on<181>, vertexLike>,               false, missing},
+    {"mark exact outputs again",               all<on<181>, vertexLike>,               false, MarkOutputDependencies},
     {"drop the old IR",                        always,                                 true,  DropOldIr},
     {"join the halves of a merged stage",      secondHalf,                             false, JoinHalves},
 
@@ -208,7 +212,7 @@ const PipelineStep kPipeline[] = {
     // Operations that no chip has become several that it has; memory gets its addresses.
     {"expand early",                           always,                                 true,  missing},
     {"lay out private memory and calls",       always,                                 true,  missing},
-    {"embed constant arrays in the code",      on<202>,                                false, leftOut},
+    {"embed constant arrays in the code",      on<202>,                                false, EmbedScratchConstants},
     {"refine private memory",                  on<33>,                                 true,  leftOut},
     {"pack pairs of halves",                   on<145>,                                false, leftOut},
     {"clean up after packing",                 always,                                 true,  CleanupPhis},
@@ -216,8 +220,8 @@ const PipelineStep kPipeline[] = {
     {"fold operands",                          always,                                 true,  leftOut},
     {"merge memory operations",                on<32>,                                 true,  leftOut},
     {"expand late",                            always,                                 true,  missing},
-    {"check bounds of buffer stores",          on<121>,                                true,  missing},
-    {"check bounds of private memory",         on<196>,                                false, missing},
+    {"check bounds of buffer stores",          on<121>,                                true,  AddBufferStoreBoundsMasks},
+    {"check bounds of private memory",         on<196>,                                false, CheckScratchGlobalBounds},
     {"move invariants out of loops",           always,                                 true,  leftOut},
     {"turn uniform selects to branches",       on<208>,                                true,  leftOut},
     {"merge ifs on the same condition",        always,                                 false, MergeSameConditionIfs},

@@ -6,6 +6,7 @@
 #include "sc/core/dominators.h"
 #include "sc/core/inst_list.h"
 #include "sc/core/ssa.h"
+#include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 
 using namespace sc;
@@ -232,6 +233,27 @@ bool run(SCCFG* cfg) {
 bool loopOverDescriptors(SCCFG* cfg) {
   SCInst* load = cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst();
   return cfg->CreateWaterfallLoop(load, load, 2, false);
+}
+template <bool (SCCFG::*pass)()>
+bool runWithArray(SCCFG* cfg) {   // of 16 bytes
+  cfg->CreateScratchGlobalDescriptorSized(4, 1);
+  return (cfg->*pass)();
+}
+bool splitHalves(SCCFG* cfg) {
+  SCUseMap uses(cfg->compiler, cfg->compiler->passArena());
+  uses.Rebuild();
+  bool changed = false;
+  for (SCInst* inst : cfg->GetMainEntryBlock()->insts) changed |= cfg->SplitHalfUsedPacked(inst, &uses) != nullptr;
+  return changed;
+}
+bool markOutputs(SCCFG* cfg) {
+  return cfg->MarkOutputDependencies(), true;
+}
+bool patchDescriptors(SCCFG* cfg) {
+  SCInst* load = cfg->GetMainEntryBlock()->GetLastInst();
+  load->PatchSourceDword(2, 0, 4, 0xF0, 0xF, nullptr);
+  load->PatchSourceDword(2, 3, 4, 0xFF0, 0xF, nullptr);
+  return true;
 }
 
 const Case kCases[] = {
@@ -612,6 +634,235 @@ b2 in main from b6:
 
 b1 in main from b2:
 )"},
+{"accesses behind a private array", 7, runWithArray<&SCCFG::CheckScratchGlobalBounds>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  %24.0 = INPUT_VALUE
+  %24.0'1 = BUFFER_STORE_DWORD 12, 0, v0, s0, %24.0
+  %24.0'2 = BUFFER_STORE_DWORD 12, 0, v0, s0, %24.0'1 {immOffset=4}
+  v1 = BUFFER_LOAD_DWORD 16, 0, s0, %24.0'2
+  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'2 {immOffset=8}
+  KEEP_ALIVE v1, v2
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  %24.0 = INPUT_VALUE
+  %24.0'1 = BUFFER_STORE_DWORD 12, 0, v0, s0, %24.0
+  v1 = V_MOV_B32 0
+  v3 = V_ADD_U32 v0, 8
+  p0 = V_CMP_U32 v3, 16 {condition=5}
+  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'1, p0 {immOffset=8}
+  KEEP_ALIVE v1, v2
+)"},
+{"stores outside of a buffer", 7, run<&SCCFG::AddBufferStoreBoundsMasks>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  BUFFER_STORE_DWORD v0[0:4], 0, v0[4:4], s0 {idxen=1 offen=0}
+  BUFFER_STORE_DWORD v0[0:4], s0[0:4], v0[4:4], s0 {idxen=1 offen=0 immOffset=8}
+  BUFFER_STORE_DWORD v0, 0, v0[4:4], s0 {idxen=1}
+  BUFFER_STORE_DWORD 5, 0, v0[4:4], s0 {addr64=1}
+)", R"(func main b0 b0
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  v1 = V_MOV_B32 v0[0:4]
+  p0 = V_CMP_U32 s0[8:4], v1 {condition=3}
+  BUFFER_STORE_DWORD v0[0:4], 0, v0[4:4], s0, p0 {idxen=1 offen=0}
+  v2 = V_MOV_B32 v0[0:4]
+  v3 = V_ADD_U32 s0[0:4], v2
+  v4 = V_ADD_U32 8, v3
+  p1 = V_CMP_U32 s0[8:4], v4 {condition=3}
+  BUFFER_STORE_DWORD v0[0:4], s0[0:4], v0[4:4], s0, p1 {immOffset=8 idxen=1 offen=0}
+  p2 = V_CMP_U32 s0[8:4], v0[0:4] {condition=3}
+  BUFFER_STORE_DWORD v0, 0, v0[4:4], s0, p2 {idxen=1}
+  BUFFER_STORE_DWORD 5, 0, v0[4:4], s0 {addr64=1}
+)"},
+{"an array of constants", 7, runWithArray<&SCCFG::EmbedScratchConstants>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  v1 = V_MOV_B32 9
+  %24.0 = INPUT_VALUE
+  %24.0'1 = BUFFER_STORE_DWORD 0, 0, 7, s0, %24.0
+  %24.0'2 = BUFFER_STORE_DWORD 8, 0, v1, s0, %24.0'1 {immOffset=4}
+  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'2 {immOffset=4}
+  v3 = BUFFER_LOAD_DWORD 12, 0, s0, %24.0'2
+  KEEP_ALIVE v2, v3
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  v1 = V_MOV_B32 9
+  %24.0 = INPUT_VALUE
+  %24.0'1 = BUFFER_STORE_DWORD 0, 0, 7, s0, %24.0
+  %24.0'2 = BUFFER_STORE_DWORD 8, 0, v1, s0, %24.0'1 {immOffset=4}
+  s1:8 = LABEL_ADDRESS b1
+  s2:8 = S_ADD_U64 s1, 4:8
+  v4:8 = MERGE v0, 0
+  v2 = GLOBAL_LOAD_DWORD s2, v4
+  s3:8 = LABEL_ADDRESS b1
+  s4:8 = S_ADD_U64 s3, 0:8
+  s5 = S_LOAD_DWORD s4, 12, 0
+  v3 = V_MOV_B32 s5
+  KEEP_ALIVE v2, v3
+
+b1 in main:
+  LITERAL_WORD 7 {flags=0x2 tracked=1}
+  LITERAL_WORD 0 {flags=0x2 tracked=1}
+  LITERAL_WORD 0 {flags=0x2 tracked=1}
+  LITERAL_WORD 9 {flags=0x2 tracked=1}
+)"},
+{"an array that holds one value after the other", 7, runWithArray<&SCCFG::EmbedScratchConstants>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  %24.0 = INPUT_VALUE
+  %24.0'1 = BUFFER_STORE_DWORD 0, 0, 7, s0, %24.0
+  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'1
+  %24.0'2 = BUFFER_STORE_DWORD 0, 0, 8, s0, %24.0'1
+  KEEP_ALIVE v2
+)", ""},
+{"one half of a packed result", 7, splitHalves,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = V_PK_ADD_F16 v0[0:2], v0[2:2], 3:2, v0[0:2]
+  v2 = V_PK_ADD_F16 v0[0:2], v0[2:2], v0[2:2], v0[0:2]
+  v3 = V_MUL_F16 v1[2:2], v2[0:2]
+  v4 = V_MUL_F16 v3, v2[2:2]
+  KEEP_ALIVE v4
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v5 = V_ADD_F16 v0[2:2], v0[0:2]
+  v2 = V_PK_ADD_F16 v0[0:2], v0[2:2], v0[2:2], v0[0:2]
+  v3 = V_MUL_F16 v5[0:2], v2[0:2]
+  v4 = V_MUL_F16 v3, v2[2:2]
+  KEEP_ALIVE v4
+)"},
+{"fields of a descriptor", 7, patchDescriptors,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  v1 = BUFFER_LOAD_DWORD v0, 0, s0
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0:16 = INPUT_REGISTER
+  s1 = S_OR_B32 s0[0:4], 240
+  s2:16 = MERGE s1, s0[4:12]
+  s3 = S_ANDN2_B32 s2[12:4], 4080
+  s4 = S_OR_B32 s3, 240
+  s5:16 = MERGE s2[0:12], s4
+  v1 = BUFFER_LOAD_DWORD v0, 0, s5
+)"},
+{"all that decides about a position", 7, markOutputs,
+ R"(func main b0 b9
+if r1 b1 b8 in main
+loop r2 b2 b7 latch b5 in r1
+break r3 b3 b4 in r2
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  v1 = V_ADD_U32 v0, 1
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  p1 = V_CMP_U32 v1, 5 {condition=1}
+  v2 = V_ADD_U32 v0, 2
+  -> b1
+
+b1 in r1:
+  IF_TRUE p0
+  -> b2, b6
+
+b2 in r2 from b1, b5:
+  -> b3
+
+b3 in r3:
+  IF_TRUE p1
+  -> b7, b4
+
+b4 in r3:
+  -> b5
+
+b5 in r2:
+  -> b2
+
+b7 in r2 from b3:
+  %15.0 = EXPORT v2, v2, v2, v2 {tracked=1}
+  -> b8
+
+b6 in r1:
+  v3 = V_ADD_U32 v0, 3
+  -> b8
+
+b8 in r1 from b7, b6:
+  v4 = V_ADD_U32 v0, 4
+  -> b9
+
+b9 in main:
+)", R"(func main b0 b9
+if r1 b1 b8 in main
+loop r2 b2 b7 latch b5 in r1
+break r3 b3 b4 in r2
+
+b0 in main flags 0x4:
+  v0 = INPUT_REGISTER {flags=0x8}
+  v1 = V_ADD_U32 v0, 1 {flags=0x8}
+  p0 = V_CMP_U32 v0, 5 {condition=1 flags=0x8}
+  p1 = V_CMP_U32 v1, 5 {condition=1 flags=0x8}
+  v2 = V_ADD_U32 v0, 2 {flags=0x8}
+  -> b1
+
+b1 in r1 from b0 flags 0x4:
+  IF_TRUE p0 {flags=0x8}
+  -> b2, b6
+
+b2 in r2 from b1, b5 flags 0x4:
+  -> b3
+
+b3 in r3 from b2 flags 0x4:
+  IF_TRUE p1 {flags=0x8}
+  -> b7, b4
+
+b4 in r3 from b3 flags 0x4:
+  -> b5
+
+b5 in r2 from b4:
+  -> b2
+
+b7 in r2 from b3 flags 0x4:
+  %15.0 = EXPORT v2, v2, v2, v2 {flags=0x8 tracked=1}
+  -> b8
+
+b6 in r1 from b1:
+  v3 = V_ADD_U32 v0, 3
+  -> b8
+
+b8 in r1 from b7, b6:
+  v4 = V_ADD_U32 v0, 4
+  -> b9
+
+b9 in main from b8:
+)"},
 };
 
 TEST(GraphPasses, SmallGraphs) {
@@ -622,10 +873,14 @@ TEST(GraphPasses, SmallGraphs) {
     ASSERT_TRUE(cfg);
     cfg->RebuildDominatorsAndLoops();
     ASSERT_EQ("", Problems(cfg));
-    const std::string before = PrintCFG(cfg);
+    auto print = [cfg] {   // without the private arrays in front
+      const std::string text = PrintCFG(cfg);
+      return text.substr(text.find("func"));
+    };
+    const std::string before = print();
     EXPECT_EQ(*c.after != 0, c.pass(cfg));
     EXPECT_EQ("", Problems(cfg));
-    EXPECT_EQ(*c.after ? c.after : before, PrintCFG(cfg));
+    EXPECT_EQ(*c.after ? c.after : before, print());
   }
 }
 
