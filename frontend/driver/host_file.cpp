@@ -67,7 +67,9 @@ bool close_file_with_status(FILE* file, int& error_number) {
   errno = 0;
   bool failed = fflush(file) != 0 || ferror(file);
   if (failed) error_number = errno;
-  if (file != stdout && fclose(file) != 0 && !failed) {
+  if (file == stdout) {
+    clearerr(file);                    // the next run's output may go well
+  } else if (fclose(file) != 0 && !failed) {
     failed = true;
     error_number = errno;
   }

@@ -110,7 +110,6 @@ void fe_wrapup() {
   if (opt.list_macros) list_macro_definitions();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
   flush_preprocessed_text();
-  if (command_line.pp_output_file == stdout) fflush(stdout);
   close_output_file(command_line.pp_output_file, msg_preprocessing_output);
   close_output_file(command_line.raw_listing_file, msg_raw_listing);
   close_output_file(command_line.xref_file, msg_cross_reference);

@@ -123,6 +123,8 @@ const char* calling_convention_name(calling_convention convention) {
   return kNames[convention];
 }
 
+bool is_lambda_class(const il_type* type) { return is_class_kind(type->kind) && type->class_supplement && type->class_supplement->is_lambda_closure; }
+
 void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
   if (!scope) return;
   if (scope->kind == sck_namespace) {
@@ -281,6 +283,8 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
     type_to_text(skip_typerefs(static_cast<const il_routine*>(entity)->type)->return_type, out);
   } else if (name) {
     out.text += name;
+  } else if (kind == iek_type && !out.debug_form && is_lambda_class(static_cast<const il_type*>(entity))) {
+    not_supported_text("lambda", out);
   } else {
     out.text += "<unnamed";
     char address[24];

@@ -1,4 +1,5 @@
 // Runs, files, file names and the trace.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/stat.h>
@@ -49,6 +50,26 @@ TEST(Run, ThousandRunsInOneProcess) {
     ASSERT_EQ(run(lines[line]), alone[line]) << "run " << i;
   }
   EXPECT_LE(mallinfo2().uordblks, memory + 4096);
+  unlink(source.c_str());
+}
+
+// What doesn't fit the output is told with its reason, and the next run has an output again.
+TEST(Run, FullOutput) {
+  std::string source = "/tmp/fe_full_" + std::to_string(getpid()) + ".cl";
+  std::ofstream(source) << "int a;\n";
+  fflush(stdout);
+  int output = dup(STDOUT_FILENO), full = open("/dev/full", O_WRONLY);
+  dup2(full, STDOUT_FILENO);
+  const char* arguments[] = {"fe", "-P", source.c_str()};
+  testing::internal::CaptureStderr();
+  int code = fe_run_compilation_guarded(3, arguments);
+  std::string messages = testing::internal::GetCapturedStderr();
+  dup2(output, STDOUT_FILENO);
+  close(full);
+  close(output);
+  EXPECT_EQ(code, 4);
+  EXPECT_EQ(messages.substr(0, 72), "Catastrophic error: error while writing preprocessing output file: No sp");
+  EXPECT_EQ(run({"-P", source.c_str()}), std::make_pair(0, std::string("int a;\n")));
   unlink(source.c_str());
 }
 
