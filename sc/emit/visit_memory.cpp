@@ -59,12 +59,12 @@ bool SCAssembler::ReadsPastCache(const SCInst* inst, bool glc) const {
   for (const SCSource& source : inst->srcs())
     if (source.opnd && (source.opnd->kind == kState21 || source.opnd->kind == kState24 || source.opnd->kind == kState26))
       return glc;
-  uint32_t policy = compiler->description()->word(19);
+  uint32_t policy = compiler->description()->loadPolicy;
   return glc || (inst->IsBuffer() && (policy & 0x30)) || (inst->IsImage() && (policy & 0xC0));
 }
 
 bool SCAssembler::WritesPastCache(const SCInst* inst, bool glc) const {
-  uint32_t policy = compiler->description()->word(20), state = inst->GetDst() ? inst->GetDst()->kind : 0;
+  uint32_t policy = compiler->description()->storePolicy, state = inst->GetDst() ? inst->GetDst()->kind : 0;
   return glc || (state == kState24 && (policy & 3) == 1) || (state == kState21 && (policy >> 2 & 3) == 1);
 }
 

@@ -296,7 +296,7 @@ void SCAssembler::VisitVectorOp3Packed(SCInstVectorOp3Packed* inst) {
   for (uint32_t k = 0; k < operands; ++k) {
     const SCSource &low = inst->src(2 * k), &high = inst->src(2 * k + 1);
     Check(low.opnd && high.opnd && low.opnd->kind == high.opnd->kind &&
-          (low.opnd->IsImm() ? low.opnd->immLow == high.opnd->immLow
+          (low.opnd->IsImm() ? uint16_t(low.opnd->immLow) == uint16_t(high.opnd->immLow)
                              : low.opnd->reg + low.subloc / 4 == high.opnd->reg + high.subloc / 4));
     for (uint32_t half : {0, 1}) {
       sel[half] |= UpperHalf(inst, 2 * k + half) << k;

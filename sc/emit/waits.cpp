@@ -345,7 +345,7 @@ void WaitPass::PlaceWait(SCInst* inst) {
     wait |= left_[c] >= 0;
   }
   if (!wait) return;
-  if (compiler_->description()->word(15) == 2)
+  if (compiler_->description()->waitMode == 2)
     for (int32_t& left : left_) left = 0;
   SCInst* waiting = spare_.empty() ? SCInst::Create(compiler_, op::S_WAITCNT) : spare_.PopBack();
   for (Counter c : {VectorMemory, ScalarAndLds, Exports}) {

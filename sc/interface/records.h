@@ -167,11 +167,13 @@ struct SCShaderDescription {
   uint32_t stageFlags;              // 10  SCStageFlag
   uint32_t scheduleVgprLimit;       // 11  0: none
   uint32_t scheduleSgprLimit;       // 12
-  uint32_t word13[3];               // 13
+  uint32_t word13[2];               // 13
+  uint32_t waitMode;                // 15  2: every wait is for all results
   uint32_t scheduleStrategy;        // 16  0 default, 1 to 12 a named one, 13 the six windows below
   uint32_t regAllocStrategy;        // 17
   uint32_t minVgprStrategy;         // 18  one bit a measure, bits 0 to 8
-  uint32_t word19[2];               // 19
+  uint32_t loadPolicy;              // 19  loads go past the first-level cache: 4-5 buffers, 6-7 images
+  uint32_t storePolicy;             // 20  stores likewise, by kind of memory, each when 1: 0-1 kind 24, 2-3 kind 21
   uint32_t cachePolicy;             // 21  2-3 geometry ring, 4-5 copy-shader ring
   uint32_t outputRingFlags;         // 22
   uint32_t scheduleWindows[2][3];   // 23  first and second limit for vector memory, scalar memory, LDS
