@@ -24,8 +24,10 @@ struct If {
   SCInst* branch() const { return header->GetBranchInst(); }
   // Which way into the join comes from successor 0.
   uint32_t ThenIndex() const {
-    SCBlock* then = header->succs[0];
-    return then == join ? join->GetPredIndex(header) : !then->Dominates(join->preds[0]);
+    const SCBlock *then = header->succs[0], *at = join->preds[0];
+    if (then == join) return join->GetPredIndex(header);
+    while (at != then && at != header) at = at->dom.parent;
+    return at == header;
   }
 };
 
@@ -142,13 +144,12 @@ void Flatten(const If& it) {
 }  // namespace
 
 bool SCCFG::IfConvert() {
-  Vector<SCBlock*> order(compiler->passArena());
-  CountPostOrderBlocks(false, order, false);
+  // By their joins: inner ifs come before the one around them, and merged blocks grow at their ends.
   Vector<CFRegion*> candidates(compiler->passArena());
-  for (SCBlock* block : order) {
-    const SCInst* branch = block->IsIfHeader() && block->region->IsIfThenElse() ? block->GetBranchInst() : nullptr;
-    if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE))
-      candidates.PushBack(block->region);
+  for (SCBlock* block : blocks) {
+    if (!block->IsIfJoin() || !block->region->IsIfThenElse()) continue;
+    const SCInst* branch = block->region->entry->GetBranchInst();
+    if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE)) candidates.PushBack(block->region);
   }
   bool changed = false;
   for (CFRegion* region : candidates) {

@@ -26,8 +26,12 @@ struct If {
     while (at && at != join) at = at->GetNextBlock();
     if (!at) return false;
     // Each side has one way into the join.
-    const bool first = header->succs[0]->Dominates(join->preds[0]);
-    return header->succs[0]->Dominates(join->preds[1]) != first && header->succs[1]->Dominates(join->preds[first]);
+    const bool first = IsBehind(header->succs[0], join->preds[0]);
+    return IsBehind(header->succs[0], join->preds[1]) != first && IsBehind(header->succs[1], join->preds[first]);
+  }
+  bool IsBehind(const SCBlock* side, const SCBlock* block) const {
+    while (block && block != side && block != header) block = block->dom.parent;
+    return block == side;
   }
 };
 
@@ -51,23 +55,24 @@ class Pair {
            SameSource(a, b, 0) && SameSource(a, b, 1) && SameModifiers(a, b);
   }
 
-  void Merge() {
+  // The first join's phis go to `phis`, to be placed when the last if has been merged. From then on, the way from
+  // successor 0 is the first into the join.
+  void Merge(Vector<SCInst*>& phis, bool isOrdered) {
     SCCFG* cfg = one_.header->cfg;
     SCBlock *then1 = one_.header->succs[0], *else1 = one_.header->succs[1];
     SCBlock *then2 = two_.header->succs[0], *else2 = two_.header->succs[1];
     SCBlock *thenEnd1 = one_.join->preds[0], *elseEnd1 = one_.join->preds[1];
     SCBlock *thenEnd2 = two_.join->preds[0], *elseEnd2 = two_.join->preds[1];
-    one_.join->SwapPredsUnlessDominated(then1, thenEnd1, elseEnd1);
+    if (!isOrdered) one_.join->SwapPredsUnlessDominated(then1, thenEnd1, elseEnd1);
     two_.join->SwapPredsUnlessDominated(then2, thenEnd2, elseEnd2);
 
-    ReadThrough(then2, 0);
-    ReadThrough(else2, 1);
-    SCInst* last = nullptr;
     while (SCInst* phi = one_.join->GetFirstInst()) {
       phi->Unlink();
-      if (last) two_.join->InsertAfter(last, phi); else two_.join->Prepend(phi);
-      last = phi;
+      phi->block = nullptr;
+      phis.PushBack(phi);
     }
+    ReadThrough(then2, 0);
+    ReadThrough(else2, 1);
 
     // Others may read the second compare.
     SCInst* branch = two_.header->GetBranchInst();
@@ -118,11 +123,11 @@ class Pair {
     return !x || (x->denormMode == y->denormMode && x->clamp == y->clamp);
   }
 
-  // On one side of the second if, from its first block on, the first join's phis are their source k.
+  // On one side of the second if, from its first block on, the phis in front of it are their source k.
   void ReadThrough(SCBlock* side, uint32_t k) const {
-    auto read = [this, k](SCInst* inst, uint32_t i) {
+    auto read = [k](SCInst* inst, uint32_t i) {
       const SCInst* phi = inst->GetSrcDefInst(i);
-      if (!phi || !phi->IsPhi() || phi->block != one_.join) return;
+      if (!phi || !phi->IsPhi() || phi->block) return;
       const SCSource source = inst->src(i), value = phi->src(k);
       inst->SetSrcFull(i, value.opnd, value.subloc + source.subloc, source.size, inst->GetSrcExtend(i));
       inst->FoldSrcModifiersIntoImmediate(i);
@@ -165,14 +170,13 @@ CFRegion* NextIf(const If& one) {
   }
 }
 
-bool MergeWithNext(CFRegion* region) {
+bool MergeWithNext(CFRegion* region, bool hasMerged, Vector<SCInst*>& phis) {
   const If one(region);
-  if (region->flag || region->keepBranch) return false;
   CFRegion* next = NextIf(one);
   if (!next) return false;
   Pair pair(region, next);
-  if (!pair.AskTheSame() || !one.IsRegular() || !If(next).IsRegular()) return false;
-  pair.Merge();
+  if (!pair.AskTheSame() || !If(next).IsRegular() || !(hasMerged || one.IsRegular())) return false;
+  pair.Merge(phis, hasMerged);
   return true;
 }
 
@@ -183,10 +187,13 @@ bool SCCFG::MergeSameConditionIfs() {
   Vector<CFRegion*> ifs(compiler->passArena());
   for (SCBlock* block : blocks)
     if (block->IsIfHeader() && block->region->IsIfThenElse()) ifs.PushBack(block->region);
+  Vector<SCInst*> phis(compiler->passArena());
   bool changed = false;
-  while (!ifs.empty()) {   // from the last, which then belongs to the one before
-    CFRegion* region = ifs.PopBack();
-    while (MergeWithNext(region)) changed = true;
+  for (CFRegion* region : ifs) {   // outer ones first: that can bring inner ones together
+    if (!region->entry || region->flag || region->keepBranch) continue;   // merged already, or to be left alone
+    phis.Clear();
+    for (bool hasMerged = false; MergeWithNext(region, hasMerged, phis);) changed = hasMerged = true;
+    while (!phis.empty()) region->exit->Prepend(phis.PopBack());
   }
   return changed;
 }

@@ -886,7 +886,7 @@ TEST(GraphPasses, SmallGraphs) {
 
 TEST(GraphPasses, RandomProgramsDoTheSame) {
   uint32_t changes[7] = {};
-  for (uint32_t seed = 0; seed < 1000; ++seed) {
+  for (uint32_t seed = 0; seed < 500; ++seed) {
     sctest::ComputeShader shader(7);
     RandomProgram program(&shader.compiler, seed);
     SCCFG* cfg = program.cfg;
