@@ -1,6 +1,7 @@
 // Scalar arithmetic, program control and scalar memory.
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
+#include "sc/emit/waits.h"
 
 namespace sc {
 
@@ -64,8 +65,9 @@ void SCAssembler::EncodeScalarHalves(const SCInst* inst, hw::Inst low, hw::Inst 
 bool SCAssembler::RepeatsCompare(const SCInstScalarOpc* inst) const {
   if (inst->opcode < S_CMPSEL_I32_B32 || inst->opcode > S_CMPSEL_U64_B64) return false;
   const SCInst* before = inst->GetPrevInst();
-  while (before && !before->row().setsScc && !before->IsGlobalWaveSync() && !before->Is<SCInstInternalCF>())
-    before = before->GetPrevInst();
+  // The table doesn't tell of these: they are written out with scalar instructions.
+  auto changesScc = [](const SCInst* i) { return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || SkipsByDescriptor(i); };
+  while (before && !before->row().setsScc && !changesScc(before)) before = before->GetPrevInst();
   const SCInstScalarOpc* compare = before ? before->As<SCInstScalarOpc>() : nullptr;
   return compare && compare->opcode == inst->opcode && compare->condition == inst->condition &&
          SameSource(inst, 0, compare, 0) && SameSource(inst, 1, compare, 1);

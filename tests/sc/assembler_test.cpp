@@ -69,6 +69,10 @@ TEST(Assembler, Words) {
       {"s[4]:8 = S_SUB_U64 s[6]:8, 0x1000000001:8", {"92048106 91059007", "91048106 90059007"}},
       {"s[1] = S_CMPSEL_I32_B32 s[2], s[3], -5, s[1] {condition=3}", {"BF020302 B101FFFB", "BF020302 B081FFFB"}},
       {"s[1] = S_CMPSEL_U32_B32 s[2], s[3], s[4], s[5] {condition=5}", {"BF0A0302 88010504", "BF0A0302 87010504"}},
+      // The same compare again: SCC still tells, unless something else has written it.
+      {"s[1] = S_CMPSEL_U32_B32 s[2], s[3], s[4], s[5] {condition=5}\ns[6] = S_CMPSEL_U32_B32 s[2], s[3], s[5], s[4] {condition=5}\n"
+       "s[7] = S_ADD_U32 s[7], s[7]\ns[8] = S_CMPSEL_U32_B32 s[2], s[3], s[5], s[4] {condition=5}",
+       {"BF0A0302 88010504 88060405 80870707 BF0A0302 88080405", "BF0A0302 87010504 87060405 80870707 BF0A0302 87080405"}},
       {"s[7] = S_GETREG_B32 0x203", {"B9070203", "B8870203"}},
       {"S_SETREG_B32 0x203, s[7]", {"B9870203", "B9070203"}},
       {"S_SETREG_IMM32_B32 0x203, 9", {"33", "BA000203 00000009"}},
