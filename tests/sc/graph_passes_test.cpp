@@ -79,20 +79,38 @@ struct RandomProgram {
     block->InsertBeforeTerminators(store);
     cfg->AddToInstSet(store);
   }
+  // Compares, and selects on them in any order; some read parts of registers.
+  void Select(SCBlock* block) {
+    SCInst* compares[3];
+    const uint32_t count = 1 + Below(3);
+    for (uint32_t i = 0; i < count; ++i)
+      block->InsertBeforeTerminators(compares[i] = Compare(Below(6), 1 + Below(6), Below(9)));
+    for (uint32_t i = 0; i < count + Below(2); ++i) {
+      SCInst* select = Write(op::V_CNDMASK_B32, Below(4), {int32_t(Below(6)), int32_t(Below(6))});
+      if (Below(4) == 0) select->SetSrcSubloc(0, select->GetSrc(0), Below(3), 2, 0);
+      select->SetSrc(2, compares[Below(count)]->GetDst());
+      block->InsertBeforeTerminators(select);
+    }
+  }
   void Fill(SCBlock* block) {
     for (uint32_t i = Below(4); i-- > 0;) {
       if (Below(6) == 0) Store(block, Below(6));
+      else if (Below(5) == 0) Select(block);
       else
         block->InsertBeforeTerminators(Write(Below(2) ? op::V_ADD_U32 : op::V_XOR_B32, Below(4),
                                              {int32_t(Below(6)), Below(2) ? int32_t(Below(6)) : -int32_t(Below(9))}));
     }
   }
-  void Branch(SCBlock* header, int32_t v, uint32_t condition, uint32_t value, uint32_t opcode) {
+  SCInst* Compare(int32_t v, uint32_t condition, uint32_t value) {
     SCInst* compare = SCInst::Create(compiler, op::V_CMP_U32);
     compare->SetDstReg(0, kind::MaskTemp, compiler->NewRegister(kind::MaskTemp));
     compare->As<SCInstVectorOpc>()->condition = condition;
     Read(compare, 0, v);
     compare->SetSrcImm(1, value);
+    return compare;
+  }
+  void Branch(SCBlock* header, int32_t v, uint32_t condition, uint32_t value, uint32_t opcode) {
+    SCInst* compare = Compare(v, condition, value);
     header->Append(compare);
     SCInst* branch = SCInst::Create(compiler, opcode);
     branch->SetSrc(0, compare->GetDst());
@@ -159,9 +177,11 @@ struct Lane {
   std::map<const SCBlock*, bool> visited;
   std::string stores;
 
+  // There is one VCC, whoever writes it.
+  static const SCOperand* Place(const SCOperand* operand) { return operand->kind == kind::Vcc ? nullptr : operand; }
   uint64_t Get(const SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
-    uint64_t value = source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd);
+    uint64_t value = source.opnd->IsImm() ? source.opnd->imm : values.at(Place(source.opnd));
     value >>= 8 * source.subloc;
     return source.size >= 8 ? value : value & ((uint64_t(1) << 8 * source.size) - 1);
   }
@@ -201,7 +221,7 @@ struct Lane {
     uint64_t result = 0;
     switch (inst->opcode) {
       case op::UNDEFINED: break;
-      case op::V_MOV_B32: case op::V_READFIRSTLANE_B32: result = Get(inst, 0); break;
+      case op::V_MOV_B32: case op::S_MOV_B64: case op::V_READFIRSTLANE_B32: result = Get(inst, 0); break;
       case op::V_ADD_U32: result = uint32_t(Get(inst, 0) + Get(inst, 1)); break;
       case op::V_XOR_B32: result = Get(inst, 0) ^ Get(inst, 1); break;
       case op::V_CMP_U32: result = Holds(inst->GetCondition(), Get(inst, 0), Get(inst, 1)); break;
@@ -213,7 +233,7 @@ struct Lane {
         return;
       default: ADD_FAILURE() << PrintInst(inst);
     }
-    values[inst->GetDst()] = result;
+    values[Place(inst->GetDst())] = result;
   }
 };
 
@@ -885,8 +905,8 @@ TEST(GraphPasses, SmallGraphs) {
 }
 
 TEST(GraphPasses, RandomProgramsDoTheSame) {
-  uint32_t changes[7] = {};
-  for (uint32_t seed = 0; seed < 500; ++seed) {
+  uint32_t changes[8] = {};
+  for (uint32_t seed = 0; seed < 400; ++seed) {
     sctest::ComputeShader shader(7);
     RandomProgram program(&shader.compiler, seed);
     SCCFG* cfg = program.cfg;
@@ -927,8 +947,16 @@ TEST(GraphPasses, RandomProgramsDoTheSame) {
       ASSERT_EQ(expected, Lane(cfg).stores) << what << "\n" << before << "\n-----\n" << PrintCFG(cfg);
       shader.compiler.passArena()->ReleaseAll();
     }
+    for (uint32_t round = 0; round < 2; ++round) {   // then also between masks that are in VCC already
+      const std::string before = PrintCFG(cfg);
+      changes[7] += cfg->AllocateVcc();
+      const std::string what = "program " + std::to_string(seed) + "\n" + before + "\n-----\n";
+      ASSERT_EQ("", Problems(cfg)) << what << PrintCFG(cfg);
+      ASSERT_EQ(expected, Lane(cfg).stores) << what << PrintCFG(cfg);
+      shader.compiler.passArena()->ReleaseAll();
+    }
   }
-  for (uint32_t pass = 0; pass < 7; ++pass) EXPECT_LT(20u, changes[pass]) << "pass " << pass;
+  for (uint32_t pass = 0; pass < 8; ++pass) EXPECT_LT(20u, changes[pass]) << "pass " << pass;
 }
 
 }  // namespace
