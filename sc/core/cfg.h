@@ -168,6 +168,7 @@ class SCCFG {
   // new instruction, or null when nothing was done.
   SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
 
+  bool RewriteGather4Formats();         // gathers of integers from cubes, for chips that can't (gather_formats.cpp)
   void MarkOutputDependencies();        // what marked outputs are computed from is marked, too (output_marks.cpp)
 
   // ---- Private arrays and buffers (memory_bounds.cpp, embed_constants.cpp)

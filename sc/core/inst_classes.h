@@ -293,7 +293,13 @@ class SCInstImage : public SCInst {
   uint8_t singleLane = 0;       // to be run by the first active lane alone
 };
 SC_PLAIN_CLASS(SCInstImageSample, SCInstImage);
-SC_PLAIN_CLASS(SCInstImageGather4, SCInstImage);
+class SCInstImageGather4 : public SCInstImage {
+ public:
+  using SCInstImage::SCInstImage;
+  // The program takes the texels for integers. Its coordinates then lie half a texel lower.
+  uint8_t signedTexels = 0;
+  uint8_t unsignedTexels = 0;
+};
 SC_PLAIN_CLASS(SCInstImageGather8, SCInstImage);
 SC_PLAIN_CLASS(SCInstImageLoad, SCInstImage);
 SC_PLAIN_CLASS(SCInstImageStore, SCInstImage);

@@ -92,6 +92,7 @@ void EmbedScratchConstants(Compiler* c) { c->cfg->EmbedScratchConstants(); }
 void CheckScratchGlobalBounds(Compiler* c) { c->cfg->CheckScratchGlobalBounds(); }
 void AddBufferStoreBoundsMasks(Compiler* c) { c->cfg->AddBufferStoreBoundsMasks(); }
 void MarkOutputDependencies(Compiler* c) { c->cfg->MarkOutputDependencies(); }
+void RewriteGather4Formats(Compiler* c) { c->cfg->RewriteGather4Formats(); }
 void AllocateVcc(Compiler* c) { c->cfg->AllocateVcc(); }
 void FindDominators(Compiler* c) { c->cfg->RebuildDominatorsAndLoops(); }
 
@@ -188,7 +189,7 @@ const PipelineStep kPipeline[] = {
     {"turn short ifs of a batch to selects",   all<transformShader, on<36>>,           true,  IfConvert},
     {"clean up",                               all<on<43>, on<44>, no<debugMarkers>>,  true,  CleanupPhis},
     {"fold branch conditions",                 always,                                 false, FoldIfBranchConditions},
-    {"gather unusual formats as integers",     gatherFormats,                          false, missing},
+    {"gather unusual formats as integers",     gatherFormats,                          false, RewriteGather4Formats},
 
     // Loops and values.
     {"replace multiplications in loops",       on<39>,                                 false, leftOut},

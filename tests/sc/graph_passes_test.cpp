@@ -883,6 +883,53 @@ b8 in r1 from b7, b6:
 
 b9 in main from b8:
 )"},
+{"four texels of a cube of integers", 4, run<&SCCFG::RewriteGather4Formats>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  s0:32 = INPUT_REGISTER
+  s1:16 = INPUT_REGISTER
+  v1 = V_MAD_F32 v0[0:4], 0xBF000000, v0[0:4]
+  v2 = V_MAD_F32 v0[4:4], 0xBF000000, v0[4:4]
+  v3:16 = MERGE 0, v1, v2, 1
+  v4:16 = IMAGE_GATHER4 v3, 0, s0, s1 {dimension=4 hasOffsets=1 signedTexels=1}
+  v5:16 = IMAGE_GATHER4 v3, 0, s0, s1 {dimension=4 hasOffsets=1}
+  KEEP_ALIVE v4, v5
+)", R"(func main b0 b0
+
+b0 in main:
+  v0:8 = INPUT_REGISTER
+  s0:32 = INPUT_REGISTER
+  s1:16 = INPUT_REGISTER
+  v1 = V_MAD_F32 v0[0:4], 0xbf000000, v0[0:4]
+  v2 = V_MAD_F32 v0[4:4], 0xbf000000, v0[4:4]
+  v3:16 = MERGE 0, v1, v2, 1
+  s2 = DESCRIPTOR_BFE s0 {descriptorSize=32 dwordIndex=1 bitOffset=20 bitWidth=6}
+  s3 = S_CMPSEL_U32_B32 4, s2, 0x14000000, 0xc000000 {condition=1}
+  s4 = S_CMPSEL_U32_B32 11, s2, 0x14000000, s3 {condition=1}
+  s5 = S_CMPSEL_U32_B32 13, s2, 0x14000000, s4 {condition=1}
+  s6 = S_CMPSEL_U32_B32 14, s2, 0x14000000, s5 {condition=1}
+  s7 = S_ANDN2_B32 s0[4:4], 0x3c000000
+  s8 = S_OR_B32 s7, s6
+  s9:32 = MERGE s0[0:4], s8, s0[8:24]
+  p0 = V_CMP_U32 s6, 0x14000000 {condition=1}
+  v6 = V_CNDMASK_B32 v0[0:4], v1, p0
+  v7 = V_CNDMASK_B32 v0[4:4], v2, p0
+  v8:16 = MERGE 0, v6, v7, 1
+  v9:16 = IMAGE_GATHER4 v8, 0, s9, s1 {dimension=4 hasOffsets=1}
+  v10 = V_CVT_I32_F32 v9[0:4]
+  v11 = V_CNDMASK_B32 v10, v9[0:4], p0
+  v12 = V_CVT_I32_F32 v9[4:4]
+  v13 = V_CNDMASK_B32 v12, v9[4:4], p0
+  v14 = V_CVT_I32_F32 v9[8:4]
+  v15 = V_CNDMASK_B32 v14, v9[8:4], p0
+  v16 = V_CVT_I32_F32 v9[12:4]
+  v17 = V_CNDMASK_B32 v16, v9[12:4], p0
+  v4:16 = MERGE v11, v13, v15, v17
+  v5:16 = IMAGE_GATHER4 v3, 0, s0, s1 {dimension=4 hasOffsets=1}
+  KEEP_ALIVE v4, v5
+)"},
 };
 
 TEST(GraphPasses, SmallGraphs) {
