@@ -27,6 +27,7 @@ bool SCAssembler::Run() {
   const bool skips = compiler->IsSwitchOn(52) && compiler->stage() == SCStagePS;
   if (skips) emitter_->EncodeSOPP(hw::s_cbranch_execz, 0);
   for (SCBlock* block : blocks) EncodeBlock(block);
+  if (compiler->IsSwitchOn(49) && info->stats) CountPaths();
   Layout();
   if (skips) SkipProgram();
   FinishExports(info->code);
@@ -120,6 +121,13 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   block_ = block;
   if (block->IsLoopHeader() && !data->hasInnerLoop && emitter_->endIndex) AlignLoop(block);
   data->first = emitter_->endIndex;
+  auto count = [this, data](int32_t sign) {      // moves count as two
+    const ShaderStats* n = info->stats;
+    if (!n) return;
+    data->arithmetic += sign * (n->uNumVALUInst + n->uNumSALUInst + n->uNumMovInst);
+    data->memory += sign * (n->uNumVMemInst + n->uNumSMemInst);
+  };
+  count(-1);
   if (target->AlignsLongInstructionRuns()) MarkLongRuns(block);
 
   // Memory clauses: from a note to the next, memory instructions stand together. The notes have no code.
@@ -172,6 +180,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     Check(!emitter_->IsLiteralPending());
     emitter_->ClearLiteral();
   }
+  count(1);
   hazards_.EndBlock(data->openHazards);
   data->endsInClause = before.clause;
   data->endsInScalarClause = before.scalarClause;

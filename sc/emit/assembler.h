@@ -36,6 +36,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
     explicit BlockData(Arena* arena) : hazardReaders(arena), openHazards(arena) {}
     Vector<HazardAtEdge> hazardReaders, openHazards;
     uint32_t words = 0;              // an estimate
+    uint32_t arithmetic = 0, memory = 0;   // instructions
     uint32_t first = 0;              // its place in the stream …
     uint32_t address = 0;            // … and in the program, in words
     bool hasInnerLoop = false;       // heads a loop around another one
@@ -63,6 +64,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   bool IsEncoded(const SCInst* inst) const;
   void SkipProgram();
   void RecordRegisterCounts();
+  void CountPaths();                 // paths.cpp
   void Pause(uint32_t instructions) { emitter_->EncodeNops(instructions); }
 
   // ---- Branches (layout.cpp)

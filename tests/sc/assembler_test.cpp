@@ -430,6 +430,24 @@ TEST(Assembler, LaneLoop) {
   EXPECT_EQ(15u, Assemble(1, text).words.size());
 }
 
+TEST(Assembler, CountsPaths) {
+  auto paths = [](const std::string& text, uint32_t flags = 0) {
+    sctest::ComputeShader shader(4);
+    shader.compiler.switches.SetSwitch(49);
+    shader.Read(text)->pipelineFlags |= flags;
+    EXPECT_TRUE(shader.Assemble());
+    const ShaderStats& n = shader.output.stats;
+    return Words{n.longestPath[0], n.longestPath[1], n.longestPath[2], n.shortestPath[0], n.shortestPath[1], n.shortestPath[2]};
+  };
+  const std::string fork = "func main b0 b2\nif r1 b0 b2 in main\nb0 in r1:\ns[1] = S_ADD_U32 s[1], 1\nS_CBRANCH_SCC1 b2\n-> b2, b1\n"
+                           "b1 in r1 from b0:\nv[1] = V_ADD_F32 v[1], v[1]\nv[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n-> b2\n"
+                           "b2 in main from b0, b1:\nS_ENDPGM\n";
+  EXPECT_EQ((Words{3, 2, 1, 1, 1, 0}), paths(fork));
+  constexpr uint32_t kEndless = 0x3FFFFFFF;
+  EXPECT_EQ((Words{kEndless, kEndless, kEndless, 0, 0, 0}), paths(fork, SCCFG::HasCalls));
+  EXPECT_EQ(2 * kEndless, paths(Jump(1, true))[3]);                     // a loop
+}
+
 TEST(Assembler, WhatTheDriverLearns) {
   Assembly a = Assemble(4, R"(
   s[2]:8 = INPUT_VALUE {markerKind=12 markerValue=3}
