@@ -36,10 +36,14 @@ bool MayRunForAll(const SCInst* inst) {
   if (inst->opcode == op::UNDEFINED) return true;
   if (!inst->IsAlu() || inst->flags & SCFlagCrossLane || inst->IsWaveReduction() || inst->IsWaveScan()) return false;
   if (inst->opcode == op::V_READFIRSTLANE_B32) return false;   // the first one may be another then
-  // More lanes in a mask are harmless until they are counted.
-  if (inst->IsScalar() && !(inst->GetDst() && inst->GetDst()->kind == kind::MaskTemp))
-    for (const SCSource& source : inst->srcs())
-      if (source.opnd && source.opnd->kind == kind::MaskTemp) return false;
+  // More lanes in a mask are harmless where it is a mask, not where its bits are counted or compared.
+  const bool makesMask = inst->GetDst() && inst->GetDst()->kind == kind::MaskTemp;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+    const SCOperand* source = inst->GetSrc(i);
+    if (!source) continue;
+    if (source->kind == kind::Exec) return false;
+    if (source->kind == kind::MaskTemp && !(inst->IsScalar() ? makesMask : inst->IsSrcLaneMask(i))) return false;
+  }
   return true;
 }
 

@@ -345,6 +345,34 @@ b4 in r1:
 
 b5 in main:
 )", ""},
+{"lanes that didn't ask must not be counted", 7, run<&SCCFG::IfConvert>,
+ R"(func main b0 b5
+if r1 b1 b4 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  -> b1
+
+b1 in r1:
+  IF_TRUE p0
+  -> b2, b3
+
+b2 in r1:
+  p1 = V_CMP_U32 v0, 7 {condition=5}
+  v1 = V_MBCNT_LO_B32 p1[0:4], 0
+  -> b4
+
+b3 in r1:
+  -> b4
+
+b4 in r1 from b2, b3:
+  v2 = PHI v1, v0
+  -> b5
+
+b5 in main:
+  KEEP_ALIVE v2
+)", ""},
 {"the second if reads what the first one has chosen", 7, run<&SCCFG::MergeSameConditionIfs>,
  R"(func main b0 b9
 if r1 b1 b4 in main
