@@ -148,7 +148,6 @@ void Compiler::ResetState() {
   targetTransform = nullptr;
   shaderInfo = nullptr;
   shaderInterface = nullptr;
-  debugMap = nullptr;
   registerAllocation = nullptr;
   scheduler = nullptr;
   nextInstId = 0;

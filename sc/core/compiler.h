@@ -16,7 +16,6 @@
 namespace sc {
 
 class CompileRetryState;
-class DbgMap;
 class HwLimits;
 class IRCFG;
 class PeepholeLibrary;
@@ -128,7 +127,6 @@ class Compiler {
   SCShaderInfo* shaderInfo = nullptr;            // of the current stage's class
   void CreateShaderInfo();
   SCInterface* shaderInterface = nullptr;
-  DbgMap* debugMap = nullptr;                    // with debug information only
   RegisterAllocationEntry* registerAllocation = nullptr;   // from allocation to the scratch transform
   SCScheduler* scheduler = nullptr;
 

@@ -32,7 +32,10 @@ SCShaderInfo* SCShaderInfo::Create(Compiler* compiler) {
 }
 
 SCShaderInfo::SCShaderInfo(Compiler* c)
-    : compiler(c), userElements(c->compileArena()), scratchRecords(c->compileArena()) {
+    : compiler(c),
+      userElements(c->compileArena()),
+      debugMap(c->compileArena(), c->IsDebugInfoRequested()),
+      scratchRecords(c->compileArena()) {
   constexpr uint32_t kClamp = 1 << 8;
   floatMode = kClamp | (c->IsSwitchOn(105) ? 3 << 4 : 0) | (c->IsSwitchOn(104) ? 3 << 6 : 0);
   modeFlags = c->IsSwitchOn(109) ? 1 << 13 : 0;

@@ -7,6 +7,7 @@
 #define SC_CORE_SHADER_INFO_H
 
 #include "sc/core/compiler.h"
+#include "sc/core/dbg_map.h"
 
 namespace sc {
 
@@ -94,6 +95,7 @@ class SCShaderInfo {
   uint32_t vgprMod[8] = {};
 
   // ---- Debug output
+  DbgMap debugMap;                       // of the machine-level instructions
   uint32_t debugWord0 = 0, debugWord1 = 0, debugSize = 0;
   Vector<int32_t*> scratchRecords;       // registers that hold the scratch offset
 

@@ -420,6 +420,10 @@ b4 in f1:
 }
 
 TEST_F(Clean, RemovedPixelInputs) {
+  SCShaderDescription description = {};
+  SC_SRCSHADER input = {};
+  input.description = &description;
+  compiler.stageInputs[SCStagePS] = &input;
   compiler.switches.currentStage = SCStagePS;
   SCShaderInfoPS info(&compiler);
   compiler.shaderInfo = &info;
