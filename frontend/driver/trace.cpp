@@ -6,7 +6,9 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/text.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -57,8 +59,15 @@ bool debug_flag_is_set(const char* name) {
 
 bool debug_entity_requested(const void* entity, uint8_t entity_kind) {
   source_corresp* names = source_corresp_of_entry(const_cast<void*>(entity), il_entry_kind(entity_kind));
-  if (!names || !names->name) return false;
-  return newest([&](const debug_request& r) { return r.action == debug_request::entity_name && r.name == names->name; });
+  if (!names || !names->name || !newest([](const debug_request& r) { return r.action == debug_request::entity_name; })) return false;
+  text_output_control out;
+  entity_name_to_text(names, il_entry_kind(entity_kind), out);
+  std::string name = out.text;         // a routine answers to f and to f(int)
+  if (entity_kind == iek_routine) param_list_to_text(skip_typerefs(static_cast<const il_routine*>(entity)->type), out);
+  return newest([&](const debug_request& r) {
+    const char* wanted = r.name.c_str() + (r.name.compare(0, 2, "[]") == 0 ? 2 : 0); // "[]": of the primary source
+    return r.action == debug_request::entity_name && (wanted == name || wanted == out.text);
+  });
 }
 
 bool debug_flag_is_set_for_entity(const char* flag, const void* entity, uint8_t entity_kind) {

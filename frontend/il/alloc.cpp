@@ -54,7 +54,7 @@ template <> void init_new(il_source_file* f) { f->last_seq = ~0u; }
 template <> void init_new(il_seq_number_lookup_entry* e) { e->last_seq = ~0u; }
 template <> void init_new(il_routine_type_supplement* s) {
   s->linkage = is_cplusplus() ? lk_cplusplus : lk_c;
-  s->format_arg = -1;
+  s->fixed_arg_count = -1;
 }
 template <> void init_new(il_class_type_supplement* s) { s->alignment_without_virtual_bases = 1; }
 template <> void init_new(il_label* l) {

@@ -190,10 +190,12 @@ struct il_routine_type_supplement {
   bool warn_unused_result : 1;
   bool is_const_function : 1;
   bool calling_convention_is_explicit : 1;
+  bool args_are_used : 1;            // by /*ARGSUSED*/: no remarks on parameters
   linkage_kind linkage : 2;          // 0x1800
   type_qualifier_set this_qualifiers : 12; // of the object of a member function
   unsigned : 0;
-  int16_t format_arg;                // -1 in a new record
+  int16_t fixed_arg_count;           // from /*VARARGS*/; -1: not given
+  uint8_t format_kind;               // 1 like printf, 2 like scanf: calls are checked
   il_type* this_class;               // of a non-static member function
   il_scope* param_scope;             // the prototype scope
   il_exception_specification* exception_specification; // null: may throw anything

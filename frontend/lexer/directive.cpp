@@ -128,21 +128,23 @@ void close_group(const source_position& at) {
 }
 
 // Finds the next line of a false group that begins with "#", and reads that. False: the file ends.
-bool find_directive_in_skipped_text() {
+bool find_directive_in_skipped_text(source_position& at) {
   for (;;) {
     scan.cursor = scan.line_end;
     if (input_stack.is_at_end_of_file() || !next_line()) return false;
     const char* p = scan.cursor;
     while (*p == ' ' || *p == '\t') ++p;
-    if (*p == '#') {
-      scan.cursor = p + 1;
+    bool digraph = opt.alternative_tokens && p[0] == '%' && p[1] == ':';
+    if (*p == '#' || digraph) {
+      scan.cursor = p + (digraph ? 2 : 1);
+      at = position_of(p);
       return true;
     }
     // Only a comment can make a difference: it may hide lines, or stand before the "#".
     if (!memchr(p, '/', scan.line_end - p)) continue;
     pp_token t;
     next_raw_token(t);
-    if (t.kind == tok_hash) return true;
+    if (t.kind == tok_hash) return at = position_of(t), true;
     while (!at_end(t)) next_raw_token(t);
   }
 }
@@ -151,8 +153,7 @@ bool find_directive_in_skipped_text() {
 void skip_to_endif(bool from_false_branch) {
   size_t depth = directives.if_stack.size();
   scan.skipping_conditional_group = true;
-  while (find_directive_in_skipped_text()) {
-    source_position at = position_of(scan.cursor - 1);
+  for (source_position at; find_directive_in_skipped_text(at);) {
     directives.rest_was_reported = true;
     bool is_ours = directives.if_stack.size() == depth;
     switch (get_directive_kind()) {
@@ -447,8 +448,7 @@ void pp_directive(const source_position& at) {
     case dk_pragma: pragma_directive(at); break;
     case dk_ident:
       if (opt.strict_mode) diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, at);
-      resume_output_at(scan.line_start);
-      skip_rest_of_directive();
+      ident_directive(at);
       break;
     case dk_assert: case dk_unassert: process_assert(kind == dk_assert); break;
     case dk_import: case dk_using:

@@ -8,6 +8,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/literal.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -124,6 +125,8 @@ token_kind partner_of(token_kind open) { return open == tok_lparen ? tok_rparen 
 } // namespace
 
 token_kind get_token() {
+  // Pragmas in front of the current token are due, as no declaration or statement took them.
+  if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) process_curr_token_pragmas();
   bool from_cache = lex.token_sources_pending && get_token_from_caches();
   if (!from_cache) read_token_from_source();
   if (trace.debug_tracing || trace.debug_level) trace_token(from_cache);
@@ -163,8 +166,12 @@ void flush_tokens(bool warn) { flush_tokens_with_stop_tokens(lex.stop_tokens.bac
 void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
   uint32_t first_line = lex.curr_token_position.seq;
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && !stop.counts[lex.curr_token]) {
-    if (opens_bracket(lex.curr_token)) flush_until_matching_token();
-    if (lex.curr_token != tok_end_of_source) get_token();
+    if (opens_bracket(lex.curr_token)) {
+      token_kind close = partner_of(lex.curr_token);
+      flush_until_matching_token();
+      if (lex.curr_token != close) continue;               // it gave up: this may be where to stop
+    }
+    get_token();
   }
   error_position = lex.curr_token_position;
   if (warn && lex.curr_token_position.seq >= first_line + kLinesBeforeWarning) warning_here(msg_parsing_restarts_here_after_previous);

@@ -72,13 +72,16 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
   return ik_unsigned_long_long;
 }
 
-// `p` is behind the digits. Gives the place behind the suffix.
+// `p` is behind the digits. Gives the place behind the suffix; null: the suffix is wrong, which was reported.
 const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& n) {
+  char first_l = 0;
   for (; p < t.end; ++p) {
     char c = char(*p | 0x20);
     if (c == 'u' && !n.is_unsigned) {
       n.is_unsigned = true;
     } else if (c == 'l' && n.longs < 2) {
+      if (n.longs && opt.strict_mode && *p != first_l) return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
+      first_l = *p;
       ++n.longs;
     } else if (c == 'i' && opt.microsoft_mode && !n.longs) {             // i8, i16, i32, i64
       uint32_t bits = 0;
@@ -86,7 +89,8 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
       for (; digit < t.end && *digit >= '0' && *digit <= '9' && bits < 100; ++digit) bits = bits * 10 + (*digit - '0');
       for (int i = 0; i < 4; ++i)
         if (bits == 8u << i) n.sized_kind = target.int_kind_of_bits[i][n.is_unsigned];
-      return n.sized_kind != ik_none ? digit : p;
+      if (n.sized_kind == ik_none) return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
+      return digit;
     } else {
       break;
     }
@@ -268,6 +272,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     n.value = n.value * radix + d;
   }
   p = read_integer_suffix(p, t, n);
+  if (!p) return set_error_constant(&constant), tok_int_constant;
   if (gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
     soft_error_at(position_of(t), msg_complex_integral_types_are);
     ++p;

@@ -74,6 +74,10 @@ struct item_list {
     text.append(bytes, count);
     items.back().length += uint32_t(count);
   }
+  void paste() {                       // its operands aren't expanded
+    if (items.back().kind == rk_expanded_argument) items.back().kind = rk_raw_argument;
+    add(rk_paste);
+  }
   bool ends_in_paste() const { return !items.empty() && items.back().kind == rk_paste; }
 };
 
@@ -115,7 +119,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
     if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     if (t.kind == tok_hash_hash) {
       if (list.items.empty()) error_at(msg_may_not_first_in_macro, position_of(t));
-      else if (!list.ends_in_paste()) list.add(rk_paste);
+      else if (!list.ends_in_paste()) list.paste();
       continue;
     }
     // Tokens that don't follow each other directly in the source must not grow together here.
@@ -138,12 +142,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
       if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     }
     if (int param = parameter_number(params, t); param >= 0) {
-      // Whether ## follows decides the argument's form.
-      const char* p = t.end;
-      while (*p == ' ' || *p == '\t') ++p;
-      bool pasted = after_paste || (p[0] == '#' && p[1] == '#') || opt.old_style_preprocessing || (opt.svr4_mode && !strncmp(p, "/**/", 4));
-      list.add(pasted ? rk_raw_argument : rk_expanded_argument, param);
-      if (!pasted) params[param].needs_expansion = true;
+      list.add(after_paste || opt.old_style_preprocessing ? rk_raw_argument : rk_expanded_argument, param);
       continue;
     }
     if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
@@ -155,6 +154,8 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
     error_at(msg_may_not_last_in_macro, position_of(t));
     list.items.pop_back();
   }
+  for (const replacement_item& item : list.items)
+    if (item.kind == rk_expanded_argument) params[item.param].needs_expansion = true;
 }
 
 void store(macro_def& def, const std::vector<macro_param>& params, const item_list& list) {

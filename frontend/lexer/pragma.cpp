@@ -17,7 +17,7 @@ namespace fe {
 namespace {
 
 enum pragma_binding : uint8_t { declaration, statement, either, here, at_once, preprocessor };
-enum pragma_mark : uint8_t { IL = 1, IN_FILE = 2, EXPANDS = 4, NO_OPERATOR = 8 };
+enum pragma_mark : uint8_t { EXPANDS = 1, NO_OPERATOR = 2 };
 
 struct pragma_row {
   pragma_kind kind;
@@ -63,7 +63,6 @@ pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at,
 }
 
 void run(const pragma_row& row, const pending_pragma& pragma, const pragma_target& target) {
-  if (row.marks & (IL | IN_FILE)) add_pragma_to_il(pragma, target.statement ? target.statement : target.entity, target.statement ? iek_statement : target.kind, row.marks & IN_FILE);
   if (row.handler) row.handler(pragma, target);
 }
 
@@ -107,11 +106,16 @@ bool writes_text() { return opt.preprocessing_only && opt.write_preprocessed_tex
 
 void take(const pragma_row& row, const pending_pragma& pragma) {
   if (row.binding == preprocessor) {
-    if (row.handler) row.handler(pragma, {});
+    run(row, pragma, {});
   } else if (!opt.preprocessing_only) {
     append_pending_pragmas(copy_pragma_list(&pragma));
     if (row.binding == at_once) process_immediate_once_pragmas();
   }
+}
+
+void take_directive(const pragma_row& row, const source_position& at) {
+  source_position text_at = position_of(scan.cursor);
+  take(row, *make_pending_pragma(row.kind, at, text_of_line(row.marks & EXPANDS), text_at));
 }
 
 } // namespace
@@ -122,11 +126,16 @@ void pragma_directive(const source_position& at) {
   const pragma_row* row = t.kind == tok_identifier ? find_pragma(t.header->name) : nullptr;
   if (writes_text()) resume_output_at(scan.line_start);
   if (row && (!writes_text() || row->binding == preprocessor)) {
-    source_position text_at = position_of(scan.cursor);
-    take(*row, *make_pending_pragma(row->kind, at, text_of_line(row->marks & EXPANDS), text_at));
+    take_directive(*row, at);
   } else if (!row && !writes_text()) {
     warning_at(msg_unrecognized_pragma, at);
   }
+  skip_rest_of_directive();
+}
+
+void ident_directive(const source_position& at) {
+  if (writes_text()) resume_output_at(scan.line_start);
+  else take_directive(row_of({nullptr, pk_ident}), at);
   skip_rest_of_directive();
 }
 
@@ -255,6 +264,8 @@ void cannot_bind_to_curr_construct() {
   construct_pragmas() = nullptr;
 }
 
+void discard_curr_construct_pragmas() { construct_pragmas() = nullptr; }
+
 pending_pragma* extract_specific_pragmas(pragma_kind kind) {
   pending_pragma *taken = nullptr, **end = &taken;
   for (pending_pragma** link = &construct_pragmas(); *link;) {
@@ -269,6 +280,13 @@ pending_pragma* extract_specific_pragmas(pragma_kind kind) {
     end = &pragma->next;
   }
   return taken;
+}
+
+void apply_lint_pragmas(const symbol* routine) {
+  il_routine_type_supplement& type = *routine_type_of_symbol(routine)->routine_supplement;
+  if (extract_specific_pragmas(pk_ARGSUSED)) type.args_are_used = true;
+  if (type.is_prototyped) return;
+  if (const pending_pragma* varargs = extract_specific_pragmas(pk_VARARGS)) type.fixed_arg_count = int16_t(varargs->argument);
 }
 
 void process_stdc_pragmas() {

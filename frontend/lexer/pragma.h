@@ -23,6 +23,7 @@ struct pending_pragma {
 };
 
 void pragma_directive(const source_position& at);        // "#pragma" was read
+void ident_directive(const source_position& at);         // "#ident" was read: the same as "#pragma ident"
 bool scan_pragma_operator();                             // behind _Pragma; false: it can't be done here
 void note_lint_comment(const char* text, const source_position& at); // /*ARGSUSED*/ and its like
 
@@ -35,8 +36,10 @@ void process_curr_token_pragmas();                       // nothing took them: d
 // For declarations and statements: take the pragmas that bind to a construct at its start, apply them at its end.
 bool select_curr_construct_pragmas(bool keep);
 void process_curr_construct_pragmas(void* entity, il_entry_kind kind, il_statement* statement);
-void cannot_bind_to_curr_construct();
+void cannot_bind_to_curr_construct();                    // reports and drops them
+void discard_curr_construct_pragmas();
 pending_pragma* extract_specific_pragmas(pragma_kind kind); // from the current construct
+void apply_lint_pragmas(const symbol* routine);          // ARGSUSED and VARARGS, in front of its definition
 void process_stdc_pragmas();                             // where they are allowed: file scope, start of a block
 
 } // namespace fe

@@ -22,6 +22,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -34,6 +35,7 @@ class pragma_token_scan {
     hold_output(true);
     scan.has_unread = scan.newline_is_token = scan.macro_expansion_enabled = false;
     lex.token_sources_pending = false;
+    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
     text_layer& layer = push_layer(nullptr);
     layer.stops = true;
     layer.text = pragma.text;
@@ -99,25 +101,28 @@ void opencl_extension_pragma(pragma_token_scan& tokens) {
   }
 }
 
-} // namespace
-
-il_pragma* add_pragma_to_il(const pending_pragma& pragma, void* entity, il_entry_kind kind, bool at_file_scope) {
-  int32_t depth = at_file_scope ? 0 : scopes.scope_depth;
-  source_corresp* names = entity && kind != iek_statement ? source_corresp_of_entry(entity, kind) : nullptr;
-  while (!at_file_scope && depth > 0 && (scopes.stack[depth].kind == sck_pragma || scopes.stack[depth].kind == sck_condition ||
-                                         scopes.stack[depth].kind == sck_function_prototype)) --depth;
-  il_pragma* entry = alloc_pragma(pragma.kind, entity);
+il_pragma* add_pragma_to_il(const pending_pragma& pragma, bool in_file_scope) {
+  int32_t depth = in_file_scope ? 0 : scopes.scope_depth, region;
+  auto has_no_list = [](scope_kind kind) { return kind == sck_pragma || kind == sck_condition || kind == sck_function_prototype; };
+  while (has_no_list(scopes.stack[depth].kind)) --depth;
+  switch_to_scope_il_region(depth, region);
+  il_pragma* entry = alloc_pragma(pragma.kind);
+  switch_to_il_region(region);
   entry->position = pragma.position;
   entry->text = copy_string_to_il(true, pragma.text);
-  entry->entity_kind = kind;
-  entry->entity = entity;
-  add_to_pragma_list(entry, depth, names);
+  add_to_pragma_list(entry, depth, nullptr);
   return entry;
 }
 
+} // namespace
+
 namespace pragma_handlers {
 
-void format_arguments(const pending_pragma&, const pragma_target&) {}      // the IL entry says it
+void format_arguments(const pending_pragma& pragma, const pragma_target& target) {
+  if (target.kind != iek_routine || !target.entity) return;
+  il_type* type = skip_typerefs(static_cast<il_routine*>(target.entity)->type);
+  type->routine_supplement->format_kind = pragma.kind == pk___printf_args ? 1 : 2;
+}
 
 // pack(push, name, 4)  pack(pop, name, 4)  pack(show)  pack(4)  pack()
 void pack(const pending_pragma& pragma, const pragma_target&) {
@@ -196,6 +201,11 @@ void ident(const pending_pragma& pragma, const pragma_target&) {
     tokens.quiet = true;
     return;
   }
+  il_pragma* entry = add_pragma_to_il(pragma, true);
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  entry->constant = copy_constant(&lex.curr_token_constant);
+  switch_to_il_region(region);
   get_token();
 }
 
@@ -219,7 +229,7 @@ void stdc_state(const pending_pragma& pragma, const pragma_target&) {
   if (!tokens.require_name(state, msg_stdc_state_expected, diag.strict_mode_severity)) return;
   if (state != "ON" && state != "OFF" && state != "DEFAULT") return diag_at(diag.strict_mode_severity, msg_stdc_state_expected, pragma.position);
   *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
-  add_pragma_to_il(pragma, nullptr, iek_none, false)->byte_value = *variable;
+  add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
 
 void opencl(const pending_pragma& pragma, const pragma_target&) {

@@ -13,6 +13,4 @@ function format_arguments, pack, ident, once, stdc, stdc_state, opencl, unroll, 
 
 } // namespace pragma_handlers
 
-il_pragma* add_pragma_to_il(const pending_pragma& pragma, void* entity, il_entry_kind kind, bool at_file_scope);
-
 } // namespace fe

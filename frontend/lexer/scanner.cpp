@@ -339,6 +339,10 @@ static void check_pastes(const pp_token& t) {
       report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete, {spelling(t).c_str(), layer.macro});
 }
 
+static bool starts_directive(const char* hash) {
+  return !scan.depth && !scan.token_seen_on_line && !scan.newline_is_token && (hash == scan.line_start || !opt.old_style_preprocessing);
+}
+
 static const char* spelled_identifier(pp_token& t, const char* p) {
   std::string name;
   p = read_spelled_identifier(t.start, p, name);
@@ -404,14 +408,14 @@ void next_raw_token(pp_token& t) {
         t.kind = *p == '=' ? (++p, tok_slash_assign) : tok_slash;
         break;
       case cc_hash:
-        t.start = p;
-        if (!scan.depth && !scan.token_seen_on_line && !scan.newline_is_token && (p == scan.line_start || !opt.old_style_preprocessing)) {
-          scan.cursor = p + 1;
-          pp_directive(position_of(p));
+        t.start = p++;
+        if (starts_directive(t.start)) {
+      directive:
+          scan.cursor = p;
+          pp_directive(position_of(t.start));
           p = scan.cursor;
           continue;
         }
-        ++p;
         t.kind = *p == '#' ? (++p, tok_hash_hash) : tok_hash;
         break;
       case cc_letter:
@@ -455,6 +459,7 @@ void next_raw_token(pp_token& t) {
       case cc_punctuator:
         t.start = p;
         t.kind = punctuator(p);
+        if (t.kind == tok_hash && starts_directive(t.start)) goto directive; // "%:"
         break;
       default:
         t.start = p;

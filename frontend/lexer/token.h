@@ -22,7 +22,7 @@ enum cached_token_variant : uint8_t {
   ctv_rescan_sentinel
 };
 
-struct cached_constant { il_constant constant; };        // free ones are linked by constant.next
+struct cached_constant { il_constant constant; cached_constant* next_free; };
 
 // A token kept for later: in a token cache or on the list of tokens to read again.
 struct cached_token {
@@ -89,6 +89,7 @@ struct lex_state {                   // of a translation unit
   cached_token* rescan_list = nullptr;
   std::vector<reusable_cache_entry> reusable_caches;
   cached_token* avail_cached_tokens = nullptr;
+  cached_constant* avail_cached_constants = nullptr;
   std::vector<stop_token_set> stop_tokens{1};            // the innermost last
 };
 extern lex_state& lex;

@@ -28,7 +28,18 @@ cached_token* alloc_cached_token() {
   return token;
 }
 
+cached_constant* alloc_cached_constant(const il_constant& constant) {
+  cached_constant* copy = lex.avail_cached_constants;
+  if (copy) lex.avail_cached_constants = copy->next_free;
+  else copy = static_cast<cached_constant*>(alloc_in_region(0, sizeof(cached_constant)));
+  return new (copy) cached_constant{constant, nullptr};
+}
+
 void free_cached_token(cached_token* token) {
+  if (token->variant == ctv_constant) {
+    token->constant->next_free = lex.avail_cached_constants;
+    lex.avail_cached_constants = token->constant;
+  }
   token->next = lex.avail_cached_tokens;
   lex.avail_cached_tokens = token;
 }
@@ -59,8 +70,7 @@ cached_token* copy_of_curr_token() {
     token->locator = lex.curr_token_locator;
   } else if (has_constant(lex.curr_token)) {
     token->variant = ctv_constant;
-    token->constant = static_cast<cached_constant*>(alloc_in_region(0, sizeof(cached_constant)));
-    memcpy(static_cast<void*>(token->constant), &lex.curr_token_constant, sizeof lex.curr_token_constant);
+    token->constant = alloc_cached_constant(lex.curr_token_constant);
   }
   return token;
 }
@@ -107,7 +117,6 @@ bool is_close(token_kind kind) { return kind == tok_rparen || kind == tok_rbrack
 } // namespace
 
 bool get_token_from_caches() {
-  if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) process_immediate_once_pragmas();
   for (;;) {
     if (cached_token* token = lex.rescan_list) {
       lex.rescan_list = token->next;
@@ -173,7 +182,7 @@ void discard_token_cache(token_cache& cache) {
 
 void rescan_cached_tokens(token_cache& cache) {
   if (!cache.first) return;
-  append(cache, copy_of_curr_token());
+  cache_curr_token(cache);
   prepend_to_rescan_list(cache);
   get_token();
 }
@@ -181,7 +190,7 @@ void rescan_cached_tokens(token_cache& cache) {
 void rescan_reusable_cache(token_cache& cache) {
   if (!cache.first) return;
   token_cache current{};
-  append(current, copy_of_curr_token());
+  cache_curr_token(current);
   prepend_to_rescan_list(current);
   lex.reusable_caches.push_back({lex.rescan_list, cache.first, cache, false});
   lex.rescan_list = nullptr;
@@ -192,14 +201,18 @@ void rescan_reusable_cache(token_cache& cache) {
 
 void unget_token() {
   token_cache current{};
-  append(current, copy_of_curr_token());
+  cache_curr_token(current);
   prepend_to_rescan_list(current);
 }
 
 token_kind next_token(symbol_header*& name) {
+  if (const cached_token* next = lex.rescan_list; next && next->variant != ctv_pragma) {
+    name = next->variant == ctv_identifier ? next->locator.header : nullptr;
+    return next->kind;
+  }
   source_position saved = error_position;
   token_cache current{};
-  append(current, copy_of_curr_token());
+  cache_curr_token(current);
   token_kind next = get_token();
   name = next == tok_identifier ? lex.curr_token_locator.header : nullptr;
   rescan_cached_tokens(current);
@@ -215,7 +228,7 @@ token_kind next_token() {
 token_kind next_two_tokens(token_kind kind, token_kind& second) {
   source_position saved = error_position;
   token_cache cache{};
-  append(cache, copy_of_curr_token());
+  cache_curr_token(cache);
   token_kind next = get_token();
   second = next == kind ? next_token() : tok_error;
   rescan_cached_tokens(cache);

@@ -40,7 +40,9 @@ void check_variable(symbol* s) {
   bool exempt = v->is_unused || v->is_used || v->type->kind == tk_error || is_incomplete_type(v->type);
   if (exempt) {
   } else if (v->param_type) {
-    if (!s->is_referenced) report_unused(msg_never_referenced, s, true);
+    const il_routine* routine = curr_function_scope_routine();
+    bool args_are_used = routine && skip_typerefs(routine->type)->routine_supplement->args_are_used;
+    if (!s->is_referenced && !args_are_used) report_unused(msg_never_referenced, s, true);
   } else if (!s->is_referenced) {
     report_unused(msg_declared_but_never_referenced, s);
   } else if (s->value_set && !s->value_used) {

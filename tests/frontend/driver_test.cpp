@@ -218,6 +218,13 @@ TEST_F(Trace, Entities) {
   EXPECT_FALSE(debug_flag_is_set_for_entity("dump", routine, iek_routine));
   proc_debug_option("-dump");
   EXPECT_TRUE(debug_flag_is_set_for_entity("dump", routine, iek_routine));
+
+  start();
+  routine = open_function("f");
+  add_debug_entity_request("f(int)");
+  EXPECT_FALSE(debug_entity_requested(routine, iek_routine));
+  add_debug_entity_request("f(void)");
+  EXPECT_TRUE(debug_entity_requested(routine, iek_routine));
 }
 
 } // namespace

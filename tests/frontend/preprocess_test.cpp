@@ -66,6 +66,7 @@ TEST_F(Preprocess, Text) {
     {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
     {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
     {"#define f(x) x\nf\n// c \\\n(1)\nz", "f\n\nz\n"},
+    {"%:define c(a, b) a/**/%:%:b\n%:if 0\n %:if 1\n%:endif\n%:else\n#define x 1\nc(x, y)\n%:endif", "xy\n"},
     // Conditions.
     {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 && (2,1)\ne\n#endif", "b\ne\n"},
     {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == 0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif", "a\nc\n"},

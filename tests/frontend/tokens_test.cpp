@@ -67,7 +67,7 @@ TEST_F(Tokens, IntegerConstants) {
     EXPECT_NE(messages.find(c.message), std::string::npos) << c.text << messages;
     EXPECT_TRUE(*c.message || messages.empty()) << c.text << messages;
   }
-  for (const char* wrong : {"08", "0x", "1lll", "1abc", "''", "1e", "0x1.5p", "1.0q", "0xe+1", "1..2"}) {
+  for (const char* wrong : {"08", "0x", "1lL", "1lll", "1abc", "''", "1e", "0x1.5p", "1.0q", "0xe+1", "1..2"}) {
     read(wrong, [] { opt.strict_mode = true; });
     EXPECT_EQ(lex.curr_token_constant.kind, ck_error) << wrong;
     EXPECT_EQ(diag.error_count, 1u) << wrong;
@@ -210,6 +210,53 @@ TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {
   EXPECT_FALSE(required_token(tok_semicolon, msg_exp_semicolon));
   EXPECT_EQ(lex.curr_token, tok_rbracket);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "\"t.c\", line 1 (col. 1): error: expected a \";\"\n\n");
+}
+
+TEST_F(Tokens, RecoveryFromAnOpenBracketStopsAtAwaitedTokens) {
+  read("( a\n\n\n\n; b");
+  ++stop_count(tok_semicolon);
+  flush_tokens(false);
+  EXPECT_EQ(lex.curr_token, tok_semicolon);
+}
+
+TEST_F(Tokens, PragmasStayWithTheirToken) {
+  read("#pragma unroll 2\na\n#pragma unroll 3\nb\n#pragma unroll 4\nc d");
+  EXPECT_EQ(next_token(), tok_identifier);
+  for (const char* factor : {" 2", " 3"}) {
+    ASSERT_TRUE(select_curr_construct_pragmas(false));
+    const pending_pragma* pragma = scopes.top().construct_pragmas;
+    EXPECT_STREQ(pragma->text, factor);
+    EXPECT_EQ(pragma->next, nullptr);
+    discard_curr_construct_pragmas();
+    get_token();
+  }
+  unget_token();
+  get_token();
+  testing::internal::CaptureStderr();
+  get_token();                         // nothing took the last one
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("must immediately precede a statement"), std::string::npos);
+}
+
+TEST_F(Tokens, LintCommentsMarkTheRoutineType) {
+  read("/*ARGSUSED*/ /*VARARGS2*/ f");
+  il_routine* routine = open_function("f");
+  il_routine_type_supplement& type = *routine->type->routine_supplement;
+  type.is_prototyped = false;
+  symbol* s = alloc_symbol(sk_routine, lex.curr_token_locator.header, lex.curr_token_position);
+  s->routine = routine;
+  ASSERT_TRUE(select_curr_construct_pragmas(false));
+  apply_lint_pragmas(s);
+  EXPECT_TRUE(type.args_are_used);
+  EXPECT_EQ(type.fixed_arg_count, 2);
+}
+
+TEST_F(Tokens, IdentGoesIntoTheIl) {
+  read("#ident \"v1\"\nx");
+  open_function("f");
+  process_curr_token_pragmas();
+  const il_pragma* pragma = il.header.primary_scope->pragmas;
+  ASSERT_NE(pragma, nullptr);
+  EXPECT_STREQ(pragma->constant->string_text, "v1");
 }
 
 TEST_F(Tokens, PragmasWaitForTheirConstruct) {
