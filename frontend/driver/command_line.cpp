@@ -332,7 +332,7 @@ static void complete_include_search() {
   add_default_include_dir();
   include_dir_list& list = file_names.include_search_list;
   file_names.angle_bracket_search_start = std::next(list.begin(), command_line.quoted_only_dirs);
-  if ((opt.gnu_c_mode || opt.gnu_cplusplus_mode) && opt.gnu_version >= 30300) remove_duplicate_include_dirs();
+  if (is_gnu_mode() && opt.gnu_version >= 30300) remove_duplicate_include_dirs();
 }
 
 static void take_source_file(int argc, const char* const* argv) {

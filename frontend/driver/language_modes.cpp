@@ -86,7 +86,7 @@ void check_language_mode_combination() {
     drop(opt.svr4_mode, option_svr4, incompatible);
     drop_gnu_modes();
   }
-  if (opt.gnu_c_mode || opt.gnu_cplusplus_mode) drop(opt.svr4_mode, option_svr4, incompatible);
+  if (is_gnu_mode()) drop(opt.svr4_mode, option_svr4, incompatible);
 }
 
 // C.

@@ -221,5 +221,6 @@ struct settings {
 extern settings& opt;
 
 inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
+inline bool is_gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
 
 } // namespace fe

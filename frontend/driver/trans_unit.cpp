@@ -94,10 +94,11 @@ void process_translation_unit(const char* file_name) {
   if (opt.preprocessing_only) {
     preprocess_only_output_loop();
   } else {
-    while (get_token() != tok_end_of_source) {
+    do {
+      get_token();
       process_stdc_pragmas();
       process_curr_token_pragmas();
-    }
+    } while (lex.curr_token != tok_end_of_source);
     not_supported(is_cplusplus() ? "C++" : "parsing");
   }
   pop_scope();

@@ -334,7 +334,7 @@ void process_undef() {
   symbol_header* name = read_macro_name();
   if (!name) return;
   if (symbol* macro = find_macro_symbol(name)) {
-    bool is_protected = macro->macro->is_protected, gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
+    bool is_protected = macro->macro->is_protected, gnu = is_gnu_mode();
     if (is_protected && !gnu) diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_may_not_used, error_position);
     if (!is_protected || gnu || opt.microsoft_mode) remove_symbol(macro);
   }

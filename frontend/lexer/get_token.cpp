@@ -28,6 +28,11 @@ token_kind keyword_of(const pp_token& t) {
   return tok_identifier;
 }
 
+// Microsoft's keywords that collect, drop or rename the tokens behind them.
+bool decides_on_tokens(token_kind kind) {
+  return kind == tok_asm_ext || kind == tok_if_exists || kind == tok_if_not_exists || kind == tok_identifier_ext;
+}
+
 void set_boolean(bool value) {
   set_integer_constant(&lex.curr_token_constant, value, ik_int);
   lex.curr_token_constant.type = bool_type();
@@ -81,6 +86,7 @@ void read_token_from_source() {
     case tok_identifier:
       t.kind = keyword_of(t);
       if (t.kind == tok_true || t.kind == tok_false) set_boolean(t.kind == tok_true);
+      if (decides_on_tokens(t.kind)) not_supported(token_kind_names[t.kind]);
       lex.curr_token_locator = null_locator;
       lex.curr_token_locator.header = t.header;
       lex.curr_token_locator.position = lex.curr_token_position;
@@ -117,8 +123,6 @@ void trace_token(bool from_cache) {
     return;
   fprintf(diag.debug_output_file, "%s\n", curr_token_text().c_str());
 }
-
-bool opens_bracket(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
 
 token_kind partner_of(token_kind open) { return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace; }
 
@@ -186,7 +190,7 @@ void flush_until_matching_token() {
     get_token();
     if (opens_bracket(lex.curr_token)) ++nesting;
     else if (nesting == 0 && lex.curr_token == close) return;
-    else if (lex.curr_token == tok_rparen || lex.curr_token == tok_rbracket || lex.curr_token == tok_rbrace) nesting -= nesting > 0;
+    else if (closes_bracket(lex.curr_token)) nesting -= nesting > 0;
   } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && lex.curr_token_position.seq <= last_line);
 }
 

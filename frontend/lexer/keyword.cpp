@@ -37,7 +37,7 @@ void keyword_init() {
   lex.double_is_keyword = !opt.opencl_level || opt.clang;
 
   constexpr bool always = true;
-  const bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode, cplusplus = is_cplusplus();
+  const bool gnu = is_gnu_mode(), cplusplus = is_cplusplus();
   auto microsoft = [](uint32_t version) { return opt.microsoft_mode && opt.microsoft_version >= version; };
   const bool type_traits = opt.type_traits_helpers || microsoft(1400);
 #define FE_KEYWORD(text, token, condition) if (condition) enter_keyword(text, tok_##token);

@@ -17,7 +17,6 @@
 namespace fe {
 namespace {
 
-bool gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
 bool c99_features() { return opt.c99_mode || opt.cplusplus11_mode; }
 
 source_position place_in(const pp_token& t, const char* p) { return t.from_macro ? scan.invocation_position : position_of(p); }
@@ -36,7 +35,7 @@ bool fits(const integer_text& number, integer_kind kind) { return int64_value_fi
 // Finds the first kind that can hold the value.
 integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_if_expression) {
   auto too_large = [&](int sev) { diag_at(sev, msg_integer_too_large, position_of(t)); };
-  if (in_if_expression && (c99_features() || gnu_mode())) {
+  if (in_if_expression && (c99_features() || is_gnu_mode())) {
     if (n.overflow) too_large(sev_error);
     return n.is_unsigned || (!n.is_decimal && !fits(n, ik_long_long)) ? ik_unsigned_long_long : ik_long_long;
   }
@@ -115,7 +114,7 @@ void make_floating_constant(pp_token& t, const char* value_end, const char* p, b
   char suffix = 0;
   for (; p < t.end; ++p) {
     char c = char(*p | 0x20);
-    if ((c == 'i' || c == 'j') && gnu_mode() && !is_imaginary) is_imaginary = true;
+    if ((c == 'i' || c == 'j') && is_gnu_mode() && !is_imaginary) is_imaginary = true;
     else if ((c == 'f' || c == 'l') && !suffix) suffix = c;
     else break;
   }
@@ -189,7 +188,7 @@ struct character_reader {
       case 'v': return 11;
       case 'f': return 12;
       case 'r': return 13;
-      case 'e': case 'E': return gnu_mode() ? 27 : unknown(c, escape);
+      case 'e': case 'E': return is_gnu_mode() ? 27 : unknown(c, escape);
       case '\'': case '"': case '?': case '\\': return c;
       default: return unknown(c, escape);
     }
@@ -209,7 +208,7 @@ struct character_reader {
 
 // A code point in a narrow literal: UTF-8 in GNU modes, else one byte.
 int narrow_bytes(uint32_t code, const pp_token& t, char bytes[4]) {
-  if (gnu_mode()) return utf8_encode_code_point(code, bytes);
+  if (is_gnu_mode()) return utf8_encode_code_point(code, bytes);
   if (code > 0xff) warning_at(msg_unicode_character_not_latin_1, position_of(t));
   bytes[0] = char(code);
   return 1;
@@ -224,7 +223,7 @@ il_type* element_type_of(char_kind kind) {
 token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant& constant) {
   int lenient_sev = opt.source_dialect == dialect_old_c ? sev_warning : sev_error;
   bool is_hex = t.start[0] == '0' && (t.start[1] | 0x20) == 'x', is_float = false;
-  bool hex_floats = c99_features() || gnu_mode();
+  bool hex_floats = c99_features() || is_gnu_mode();
   const char *first = t.start + (is_hex ? 2 : 0), *p = first;
   auto skip_digits = [&](bool hex) {
     while (p < t.end && (hex ? hex_digit(*p) >= 0 : *p >= '0' && *p <= '9')) ++p;
@@ -273,7 +272,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   }
   p = read_integer_suffix(p, t, n);
   if (!p) return set_error_constant(&constant), tok_int_constant;
-  if (gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
+  if (is_gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
     soft_error_at(position_of(t), msg_complex_integral_types_are);
     ++p;
   }
@@ -311,7 +310,7 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
     set_error_constant(&constant);
   };
   if (reader.kind == chk_plain) {
-    if (count > kIntBytes && !gnu_mode()) return reject(msg_too_many_characters_in_character);
+    if (count > kIntBytes && !is_gnu_mode()) return reject(msg_too_many_characters_in_character);
     if (count > 1) {
       warning_at(count > kIntBytes ? msg_too_many_characters_in_character_literal : msg_multicharacter_character_literal_potential_portability, position_of(t));
       value = int32_t(value);
@@ -335,7 +334,7 @@ void string_literal_builder::add(const pp_token& t) {
   if (reader.kind != kind_ && literals_ && reader.kind != chk_plain && kind_ != chk_plain) {
     error_at(msg_string_literals_with_different_character, position_of(t));
     is_error_ = true;
-  } else if (reader.kind != kind_ && literals_ && !c99_features() && !gnu_mode()) {
+  } else if (reader.kind != kind_ && literals_ && !c99_features() && !is_gnu_mode()) {
     soft_error_at(position_of(t), msg_string_literals_with_different_character);
   }
   if (reader.kind != chk_plain && kind_ == chk_plain) {

@@ -195,7 +195,7 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
     return !same;
   }
   if (same && command_line) return false;
-  bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
+  bool gnu = is_gnu_mode();
   macros.command_line_text = nullptr;  // these are warnings there too
   if (!same && gnu && !opt.microsoft_mode) {
     warning_at_entity(msg_predefined_meaning_of_discarded, at, macro);
@@ -230,7 +230,7 @@ void proc_define() {
   if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
   if (macros.command_line_text) {
     if (*scan.cursor == '=' || *scan.cursor == ' ') ++scan.cursor;
-    else if (opt.gnu_c_mode || opt.gnu_cplusplus_mode) warning_at_str(msg_assumed_following_macro_name, at, name.header->name);
+    else if (is_gnu_mode()) warning_at_str(msg_assumed_following_macro_name, at, name.header->name);
     else command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
   }
 

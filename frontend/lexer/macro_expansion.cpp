@@ -228,6 +228,7 @@ bool special_text(const macro_def& def, const pp_token& name, std::string& text)
       return true;
     }
     case sm_stdc: text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value); return true;
+    case sm_microsoft_pragma: return not_supported("__pragma"), false;
     case sm_pragma: return scan.argument_depth == 0 && scan_pragma_operator();
     default: return false;
   }

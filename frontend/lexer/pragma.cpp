@@ -31,7 +31,7 @@ struct pragma_row {
   bool is_known() const {
     switch (when) {
       case c99: return opt.c99_mode;
-      case gnu: return (opt.gnu_c_mode || opt.gnu_cplusplus_mode) && opt.gnu_version >= 40200;
+      case gnu: return is_gnu_mode() && opt.gnu_version >= 40200;
       case microsoft: return opt.microsoft_mode;
       default: return true;
     }

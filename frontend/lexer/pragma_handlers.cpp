@@ -127,7 +127,7 @@ void format_arguments(const pending_pragma& pragma, const pragma_target& target)
 // pack(push, name, 4)  pack(pop, name, 4)  pack(show)  pack(4)  pack()
 void pack(const pending_pragma& pragma, const pragma_target&) {
   pragma_token_scan tokens(pragma);
-  bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode, lenient = gnu || opt.microsoft_mode, changed = false;
+  bool gnu = is_gnu_mode(), lenient = gnu || opt.microsoft_mode, changed = false;
   // Lenient compilers go on without a bracket or comma.
   auto punctuation = [&](token_kind kind, message_id missing) {
     if (lex.curr_token == kind) return get_token(), true;

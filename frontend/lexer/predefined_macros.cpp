@@ -95,7 +95,7 @@ void define_runtime_macros() {
 
 void define_from_command_line(const char* text) {
   if (strchr(text, '\n')) command_line_error_text(msg_invalid_macro_definition, text);
-  bool gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
+  bool gnu = is_gnu_mode();
   text_layer& layer = push_layer(nullptr);
   layer.stops = true;
   layer.text = text;
@@ -124,7 +124,7 @@ void undefine_from_command_line(const char* text) {
 }
 
 void process_command_line_macros() {
-  bool in_order = ((opt.gnu_c_mode || opt.gnu_cplusplus_mode) && opt.gnu_version >= 30000) || (opt.microsoft_mode && opt.microsoft_version >= 1300);
+  bool in_order = (is_gnu_mode() && opt.gnu_version >= 30000) || (opt.microsoft_mode && opt.microsoft_version >= 1300);
   scan.newline_is_token = true;
   scan.macro_expansion_enabled = false;
   error_position = command_line_position;
@@ -141,7 +141,7 @@ void process_command_line_macros() {
 } // namespace
 
 void define_predefined_macros() {
-  bool cplusplus = is_cplusplus(), ms = opt.microsoft_mode, gnu = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
+  bool cplusplus = is_cplusplus(), ms = opt.microsoft_mode, gnu = is_gnu_mode();
   if (opt.signed_chars) define("__SIGNED_CHARS__");
   define_date_and_time_macros();
   if (opt.source_dialect != dialect_old_c && !ms) {

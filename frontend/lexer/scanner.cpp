@@ -185,7 +185,7 @@ static const char* join_line(const char* start, const char* newline, const char*
     if (!end || line[end - 1] != '\\') break;
     if (end < line.size()) {
       source_position at{scan.seq_number_last_read, uint16_t(newline - start)};
-      if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) {
+      if (!is_gnu_mode()) {
         warning_at(msg_followed_by_white_space, at);
         break;
       }
@@ -194,7 +194,7 @@ static const char* join_line(const char* start, const char* newline, const char*
     line.resize(end - 1);
     start = newline + 1;
     if (start >= file_end) {
-      bool lenient = opt.gnu_c_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode;
+      bool lenient = is_gnu_mode() || opt.microsoft_mode;
       diag_at(lenient ? sev_warning : sev_error, msg_last_line_of_file_ends, {scan.seq_number_last_read, 1});
       break;
     }

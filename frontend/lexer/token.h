@@ -16,6 +16,8 @@ enum token_kind : uint16_t {
 };
 extern const char* const token_kind_names[tok_last + 1]; // display texts
 bool token_kind_is_word(token_kind kind);                // a keyword that may stand for a name
+inline bool opens_bracket(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
+inline bool closes_bracket(token_kind kind) { return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace; }
 
 enum cached_token_variant : uint8_t {
   ctv_none, ctv_identifier, ctv_constant, ctv_pragma, ctv_pp_token, ctv_extracted_body, ctv_asm_string,

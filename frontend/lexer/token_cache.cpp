@@ -111,9 +111,6 @@ void prepend_to_rescan_list(token_cache& cache) {
   lex.token_sources_pending = true;
 }
 
-bool is_open(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
-bool is_close(token_kind kind) { return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace; }
-
 } // namespace
 
 bool get_token_from_caches() {
@@ -254,8 +251,8 @@ bool convert_identifier_to_keyword(token_kind kind, const char* text) {
 void cache_token_stream_until_matching_token(token_cache& cache) {
   int nesting = 0;
   do {
-    if (is_open(lex.curr_token)) ++nesting;
-    if (is_close(lex.curr_token) && --nesting == 0) break;
+    if (opens_bracket(lex.curr_token)) ++nesting;
+    if (closes_bracket(lex.curr_token) && --nesting == 0) break;
     cache_curr_token(cache);
     get_token();
   } while (lex.curr_token != tok_end_of_source);
@@ -265,7 +262,7 @@ void cache_token_stream(token_cache& cache, const stop_token_set& stop) {
   bool saved = lex.in_token_cache_scan;
   lex.in_token_cache_scan = true;
   while (lex.curr_token != tok_end_of_source && !stop.counts[lex.curr_token]) {
-    if (is_open(lex.curr_token)) cache_token_stream_until_matching_token(cache);
+    if (opens_bracket(lex.curr_token)) cache_token_stream_until_matching_token(cache);
     if (lex.curr_token == tok_end_of_source) break;
     cache_curr_token(cache);
     get_token();

@@ -377,7 +377,7 @@ symbol* find_label_symbol(const symbol_header* header) {
   for (symbol* s = header->symbols; s; s = s->next_homonym) {
     if (s->kind != sk_label) continue;
     if (s->scope_number == function) return s;
-    if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) continue;
+    if (!is_gnu_mode()) continue;
     for (int32_t depth = scopes.decl_scope_index; depth > scopes.function_scope_index; --depth)
       if (scopes.stack[depth].number == s->scope_number) return s;    // declared by __label__ in an open block
   }
