@@ -451,9 +451,13 @@ void pp_directive(const source_position& at) {
       ident_directive(at);
       break;
     case dk_assert: case dk_unassert: process_assert(kind == dk_assert); break;
-    case dk_import: case dk_using:
+    case dk_import:
+      not_supported("#import");
+      skip_rest_of_directive();
+      break;
+    case dk_using:
       if (opt.preprocessing_only) resume_output_at(scan.line_start);
-      else error_at_str(msg_requires_cplusplus_cli_mode, at, kind == dk_using ? "#using" : "#import");
+      else error_at_str(msg_requires_cplusplus_cli_mode, at, "#using");
       skip_rest_of_directive();
       break;
     case dk_null: break;

@@ -116,12 +116,15 @@ void read_token_from_source() {
 }
 
 void trace_token(bool from_cache) {
-  if (trace.debug_level >= 3)
-    fprintf(diag.debug_output_file, "get_token%s: pos = %u/%2d, %-10s", from_cache ? " (from cache)" : "", lex.curr_token_position.seq,
-            lex.curr_token_position.column, token_kind_names[lex.curr_token]);
-  else if (!trace.debug_tracing || !debug_flag_is_set("tokens"))
+  FILE* out = diag.debug_output_file;
+  if (trace.debug_level < 3) {
+    if (trace.debug_tracing && debug_flag_is_set("tokens")) fprintf(out, "%s\n", curr_token_text().c_str());
     return;
-  fprintf(diag.debug_output_file, "%s\n", curr_token_text().c_str());
+  }
+  fprintf(out, "get_token%s: pos = %u/%2d, %-10s, \"%s\"", from_cache ? " (from cache)" : "", lex.curr_token_position.seq,
+          lex.curr_token_position.column, token_kind_names[lex.curr_token], curr_token_text().c_str());
+  if (trace.debug_level >= 5 && lex.curr_token_start) fprintf(out, " (%u bytes)", lex.curr_token_length);
+  fputs(lex.curr_token_is_inert ? " (inert)\n" : "\n", out);
 }
 
 token_kind partner_of(token_kind open) { return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace; }
