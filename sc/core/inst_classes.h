@@ -158,6 +158,8 @@ class SCInstScalarMemAtomic : public SCInstScalarMem {
  public:
   using SCInstScalarMem::SCInstScalarMem;
   uint32_t atomicKind = 0;
+  uint32_t memoryOrder = 0;     // as in SCInstHsaMem
+  uint32_t memoryScope = 0;
 };
 
 // ---- Memory with order and scope ----------------------------------------------------------------------

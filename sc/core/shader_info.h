@@ -222,7 +222,7 @@ class SCShaderInfoPS : public SCShaderInfo {
   uint32_t AssignInputSlots(uint32_t next, int32_t registers[15]) const;
   void ClearInputUsage(uint32_t slot);   // of an input that nothing reads any longer
 
-  bool hoistedSamples = false;
+  bool needsWholeQuads = false;           // lanes that only help their neighbours go on behind a kill
   int32_t maxInputIndex = -1;
   uint32_t positionMask = 0;             // x, y, z, w
   uint32_t posFloatLocation = 0;         // 2: at the sample

@@ -16,6 +16,7 @@ bool SCAssembler::Run() {
   compiler->cfg->ResetPhaseData();
   for (SCBlock* block : blocks)
     for (SCInst* inst : block->insts) inst->phaseWord = 0;
+  CallFetchShader();
   InsertExportMask();
   for (SCBlock* block : blocks) OrderMemory(block);
   InsertWaits(compiler);
@@ -33,6 +34,35 @@ bool SCAssembler::Run() {
   FinishExports(info->code);
   RecordRegisterCounts();
   return failed;
+}
+
+// A vertex shader may have its vertices fetched by the client's own code: it is called first, by the address that user
+// data delivers, and finds its buffers in the table behind it.
+void SCAssembler::CallFetchShader() {
+  constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
+  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(60) || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader) return;
+  SCBlock* entry = compiler->cfg->GetMainEntryBlock();
+  SCInst *address = nullptr, *buffers = nullptr;
+  for (SCInst* inst : entry->insts)
+    if (const SCInstInternalOp0* input = inst->opcode == INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr) {
+      if (input->markerKind == kFetchShader) address = inst;
+      if (input->markerKind == kVertexBuffers) buffers = inst;
+    }
+  Check(address && buffers);
+  if (!address || !buffers) return;
+  for (SCInst* inst : {buffers, address}) {
+    inst->Remove();
+    entry->Prepend(inst);
+  }
+  SCInst* call = SCInst::Create(compiler, S_SWAPPC_B64);
+  call->SetDstRegSized(0, kind::Sgpr, address->GetDst()->reg, 8);
+  call->SetSrc(0, address->GetDst());
+  entry->InsertAfter(buffers, call);
+  if (!info->UsesMergedStage()) return;
+  SCInst* allLanes = SCInst::Create(compiler, S_MOV_B64);
+  allLanes->SetDstRegSized(0, kind::Exec, 0, 8);
+  allLanes->SetSrcImmSized(0, ~uint64_t(0), 8);
+  entry->InsertAfter(call, allLanes);
 }
 
 // ---- Estimates
@@ -202,6 +232,9 @@ void SCAssembler::SkipProgram() {
 // ---- Register counts: with what the hardware and the client keep for themselves
 
 void SCAssembler::RecordRegisterCounts() {
+  // The hardware writes a geometry shader's instance into its eighth register.
+  if (compiler->stage() == SCStageGS && static_cast<SCShaderInfoGS*>(info)->instanceCount)
+    info->numVgprs = std::max(info->numVgprs, 8u);
   info->firstReservedVgpr = info->numVgprs;
   info->firstReservedSgpr = info->numSgprs;
   uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(), sgprs = info->numSgprs + target->GetTotalReservedSgprs();

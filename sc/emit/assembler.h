@@ -55,6 +55,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   };
 
   // ---- The run (assembler.cpp)
+  void CallFetchShader();
   void Prepare();
   void KeepSpareRegisters(const SCInstImage* image);
   bool TakesTwoWords(const SCInst* inst) const;
@@ -141,6 +142,8 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   uint32_t EncodeDPP(const SCInstVectorAluDPP* inst);
   uint32_t EncodeSecondSource(const SCInst* inst);
   void FinishVector(const SCInstVectorAlu* inst);
+  void CountArithmetic(const SCInst* inst);
+  void CountVectorMove();
 
   // ---- Memory (visit_memory.cpp)
   void VisitDataShare(SCInstDataShare* inst) override;
@@ -157,6 +160,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   bool WritesPastCache(const SCInst* inst, bool glc) const;
   void CheckTiedSource(const SCInst* inst);
   void FinishMemory(const SCInst* inst);
+  void CountAccess(const SCInst* inst);
 
   // ---- Operations that are still to be written out (visit_internal.cpp)
   void VisitInternalCF(SCInstInternalCF* inst) override;
@@ -168,6 +172,8 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void EncodeLaneLoop(const SCInst* inst, bool write);
   void EncodeIndexed(const SCInst* inst, bool write);
   void EncodeKill(const SCInst* inst);
+  static bool RunsAllLanes(const CFRegion* region);
+  void NoteHardwareInput(const SCOperand* place);
   void EncodeLaneIndex(const SCInst* inst, uint32_t lowMask, uint32_t highMask);
 
   // ---- Exports (visit_export.cpp)

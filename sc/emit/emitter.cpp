@@ -36,6 +36,7 @@ void SCEmitter::Emit(const HwCode& code) {
   uint32_t out[3] = {uint32_t(code.words_), uint32_t(code.words_ >> 32)};
   if (literalPending_) out[count++] = literal_;
   literalPending_ = false;
+  if (counting) Count(code.inst_, code.format_, out[0], 1);
 
   if (rawOutput) {
     for (uint32_t i = 0; i < count; ++i) *rawOutput++ = out[i];
@@ -44,35 +45,48 @@ void SCEmitter::Emit(const HwCode& code) {
   for (uint32_t i = 0; i < count; ++i) words->PushBack(out[i]);
   startIndex = endIndex;
   endIndex = words->size();
-  Count(code);
   if (!listener) return;
   uint32_t waits = code.inst_ == hw::s_nop ? HwGet(family(), fld::SOPP_simm16, code.words_) : 0;
   listener->AdvanceHazardHistory(1 + waits);
 }
 
-void SCEmitter::Count(const HwCode& code) const {
+void SCEmitter::Uncount(uint32_t word) const {
+  const HwDecoded code = DecodeHwInst(family(), word);
+  Count(code.inst, code.format, word, -1);
+}
+
+// Clients compare these numbers, so what each counter takes stays as it has always been: constants of 16 bits count
+// as moves by their number in the format, whatever they do.
+void SCEmitter::Count(hw::Inst inst, HwFormat format, uint32_t word, int32_t times) const {
   ShaderStats* stats = compiler->shaderInfo ? compiler->shaderInfo->stats : nullptr;
   if (!stats) return;
-  const HwInstRow& row = kHwInsts[code.inst_];
-  ++stats->NumInst;
-  switch (code.format_) {
-    case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPK: case HwFormat::SOPC:
-      if (row.controlFlow) ++stats->uNumBranchInst, ++stats->uNumCFlowInst;
-      else ++stats->uNumSALUInst;
-      if (row.move) ++stats->uNumSMovInst, ++stats->uNumMovInst;
+  const HwInstRow& row = kHwInsts[inst];
+  bool scalarMove = false;
+  stats->NumInst += times;
+  switch (format) {
+    case HwFormat::SOPK: {
+      constexpr uint32_t kFirstMove[3] = {3, 0, 64};       // of four
+      scalarMove = HwGet(family(), fld::SOPK_op, word) - kFirstMove[HwGeneration(family())] < 4;
+      [[fallthrough]];
+    }
+    case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPC:
+      scalarMove |= row.move;
+      if (row.controlFlow) stats->uNumBranchInst += times, stats->uNumCFlowInst += times;
+      else stats->uNumSALUInst += times;
+      if (scalarMove) stats->uNumSMovInst += times, stats->uNumMovInst += times;
       break;
     case HwFormat::SOPP:
-      ++stats->uNumCFlowInst;
-      if (row.branch) ++stats->uNumBranchInst;
+      stats->uNumCFlowInst += times;
+      if (row.branch) stats->uNumBranchInst += times;
       break;
-    case HwFormat::SMEM: ++stats->uNumSMemInst; break;
-    case HwFormat::DS: ++stats->uNumDSInst; break;
-    case HwFormat::EXP: ++stats->uNumExportInst; break;
+    case HwFormat::SMEM: stats->uNumSMemInst += times; break;
+    case HwFormat::DS: stats->uNumDSInst += times; break;
+    case HwFormat::EXP: stats->uNumExportInst += times; break;
     case HwFormat::MUBUF: case HwFormat::MTBUF: case HwFormat::MIMG:
-    case HwFormat::FLAT: case HwFormat::GLOBAL: case HwFormat::SCRATCH: ++stats->uNumVMemInst; break;
+    case HwFormat::FLAT: case HwFormat::GLOBAL: case HwFormat::SCRATCH: stats->uNumVMemInst += times; break;
     default:
-      ++stats->uNumVALUInst;
-      if (row.move && code.format_ == HwFormat::VOP1) ++stats->uNumVMovInst, ++stats->uNumMovInst;
+      stats->uNumVALUInst += times;
+      if (row.move && format == HwFormat::VOP1) stats->uNumVMovInst += times, stats->uNumMovInst += times;
   }
 }
 

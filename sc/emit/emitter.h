@@ -63,8 +63,10 @@ class SCEmitter {
     words = stream;
     startIndex = endIndex = stream->size();
   }
-  // When set, words go there instead, and nobody is told.
+  // When set, words go there instead, and the listener isn't told.
   uint32_t* rawOutput = nullptr;
+  // Whether the stage's counters see what is emitted.
+  bool counting = true;
 
   // A word that follows the next instruction: a literal, or what more there is to say of its operands.
   void SetLiteral(uint32_t value) { literal_ = value, literalPending_ = true; }
@@ -76,6 +78,8 @@ class SCEmitter {
   HwCode Begin(hw::Inst inst) const { return Begin(inst, kHwInsts[inst].format); }
   HwCode Begin(hw::Inst inst, HwFormat format) const;   // VOP3 for the long form; VOP2 for the short one, if it has one
   void Emit(const HwCode& code);
+  // Takes a word that is to be replaced out of the counters.
+  void Uncount(uint32_t word) const;
 
   void EncodeSOP1(hw::Inst inst, uint32_t sdst, uint32_t ssrc0) {
     Emit(Begin(inst).Put(fld::SOP1_sdst, sdst).Put(fld::SOP1_ssrc0, ssrc0));
@@ -121,7 +125,7 @@ class SCEmitter {
 
  private:
   uint32_t family() const { return compiler->family; }
-  void Count(const HwCode& code) const;
+  void Count(hw::Inst inst, HwFormat format, uint32_t word, int32_t times) const;
 
   bool literalPending_ = false;
   uint32_t literal_ = 0;

@@ -137,6 +137,7 @@ void SCAssembler::WriteProgram(uint32_t* code) {
 
 void SCAssembler::WriteLongJump(const Jump& jump) {
   const SCInst* inst = jump.inst;
+  emitter_->Uncount(words_[jump.at]);
   const uint32_t vcc = target->GetVccCode();
   uint32_t* start = emitter_->rawOutput;
   uint32_t pair = EncodeScalarDst(inst);

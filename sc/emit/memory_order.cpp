@@ -98,6 +98,8 @@ void OrderMemory(SCBlock* block) {
   bool relaxedWaits = block->compiler()->IsSwitchOn(8);
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
+    if (const SCInstScalarMemAtomic* atomic = inst->As<SCInstScalarMemAtomic>())
+      if (atomic->memoryOrder >= Release && atomic->memoryScope == 3) inst->phaseWord |= MarkWaitVector;
     SCInstHsaMem* access = inst->As<SCInstHsaMem>();
     if (!access || !access->memoryOrder || !access->memoryScope) continue;
     if (inst->opcode == op::FENCE) OrderFence(access);

@@ -3,6 +3,8 @@
 // The client may choose a colour target's format only when it uses the shader. Then the export is a block of words of
 // fixed size: instructions that bring the channels into the format, pauses, the export itself. Such blocks for all ten
 // formats go into the output record, and the client puts the right one into the code.
+#include <utility>
+
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
 
@@ -153,11 +155,17 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
   const uint32_t opcode = inst->src16 ? format.convert16 : format.convert, to = EncodeExportTarget(inst);
   uint32_t* const raw = emitter_->rawOutput;
   const uint32_t start = emitter_->endIndex;
+  const bool counting = std::exchange(emitter_->counting, !raw);
+  auto pause = [&] {                                        // never counted
+    emitter_->counting = false;
+    emitter_->EncodeNops(1);
+    emitter_->counting = !raw;
+  };
   auto fill = [&] {                                         // the export takes two words
     for (;;) {
       uint32_t used = raw ? emitter_->rawOutput - raw : emitter_->endIndex - start;
       if (used + 2 >= budget) return;
-      emitter_->EncodeNops(1);
+      pause();
     }
   };
 
@@ -173,7 +181,7 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
   if (formatCode == 0) {
     fill();
     if (EndsProgram(inst)) Export(0, kNoTarget, false, true, none, false);
-    else emitter_->EncodeNops(1), emitter_->EncodeNops(1);
+    else pause(), pause();
   } else if (!format.packs || opcode == NONE) {
     uint32_t sources[4] = {}, places = 0, count = 0;
     for (uint32_t i = 0; i < 4; ++i) {
@@ -208,6 +216,7 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     fill();
     Export((low ? X | Y : 0) | (high ? Z | W : 0), to, true, validMask, pairs, false);
   }
+  emitter_->counting = counting;
 }
 
 // Lanes that a pixel shader exports: a fifth source of its first export at the end is the mask.

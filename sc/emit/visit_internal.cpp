@@ -94,7 +94,23 @@ void SCAssembler::EncodeKill(const SCInst* inst) {
   if (!inst->GetNextInst() && block_->GetSuccessor(0) == exit) return;
   AddShortCut(hw::s_cbranch_scc0, exit);
   const FuncRegion* function = block_->GetFuncRegion();
-  if (function && function->isMain) emitter_->EncodeSOP2(hw::s_and_b64, exec, exec, lanes);
+  if (!function || !function->isMain) return;
+  emitter_->EncodeSOP2(hw::s_and_b64, exec, exec, lanes);
+  if (compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(info)->needsWholeQuads && RunsAllLanes(block_->region))
+    emitter_->EncodeSOP1(hw::s_wqm_b64, exec, exec);
+}
+
+// Whether no branch around a region has switched lanes off: an if or a loop that does gives EXEC its old value behind
+// it, first of all.
+bool SCAssembler::RunsAllLanes(const CFRegion* region) {
+  if (region->GetLoopValue() && !region->IsWhileLoop()) return false;
+  for (; region && !region->IsFunc(); region = region->parent) {
+    if (!region->IsIf() && !region->IsWhileLoop()) return false;
+    const SCInst* first = region->exit ? region->exit->GetFirstInst() : nullptr;
+    while (first && first->IsPhi()) first = first->GetNextInst();
+    if (first && first->GetDst() && first->GetDst()->kind == kind::Exec) return false;
+  }
+  return true;
 }
 
 void SCAssembler::VisitInternalOp1(SCInstInternalOp1* inst) {
@@ -155,10 +171,24 @@ int32_t UserDataClass(uint32_t kind) {
 
 }  // namespace
 
+// The hardware fills vector registers up to the last one that a stage asks for.
+void SCAssembler::NoteHardwareInput(const SCOperand* place) {
+  const uint32_t last = place->reg + (place->size + 3) / 4 - 1;
+  if (last >= target->GetInputVgprCount()) return;
+  if (compiler->stage() == SCStageGS) {
+    uint32_t& count = static_cast<SCShaderInfoGS*>(info)->gsVgprCompCnt;
+    count = std::max(count, last);
+  } else if (info->IsVertexOrDomainStage()) {
+    uint32_t& count = static_cast<SCShaderInfoVS*>(info)->vgprCompCnt;
+    count = std::max(count, last);
+  }
+}
+
 void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
   const SCOperand* place = inst->GetDst();
   int32_t dataClass = UserDataClass(inst->markerKind);
   Check(dataClass != kUnknown);
+  if (inst->markerKind == 0 && place && place->kind == kind::Vgpr) NoteHardwareInput(place);
   if (dataClass < 0 || compiler->cfg->userDataIsRecorded || !place || place->kind != kind::Sgpr) return;
   constexpr uint32_t kFloatConstant = 6;
   uint32_t id = inst->markerKind == kFloatConstant ? (inst->markerValue & 0x3FFFF) * 4 : inst->markerValue & 0xFFFFFF;

@@ -73,15 +73,21 @@ void SCAssembler::FinishMemory(const SCInst* inst) {
     bool soon = inst->Is<SCInstUbufAtomic>() || inst->Is<SCInstFlatAtomic>();
     if (IsVgpr(inst->GetSrc(2)) && Dwords(inst->src(2)) > (soon ? 1 : 2)) hazards_.Store(inst->src(2));
   }
+  CountAccess(inst);
+}
+
+// Samples aren't counted, nor are data-share atomics that are named by their kind.
+void SCAssembler::CountAccess(const SCInst* inst) {
   ShaderStats* stats = info->stats;
-  if (!stats) return;
   const SCInstDataShare* share = inst->As<SCInstDataShare>();
-  bool local = share && !share->gds;
+  if (!stats || (inst->IsImage() && inst->GetSamplerSrcIndex() >= 0)) return;
+  const bool local = share && !share->gds;
   if (inst->IsAtomic()) {
+    if (share && share->atomicKind) return;
     ++stats->uNumAtomicOper;
     ++(local ? stats->uNumLocalAtomicOper : stats->uNumGlobalAtomicOper);
   } else if (inst->IsLoad()) {
-    ++(inst->Is<SCInstImageLoad>() ? stats->uNumTexReads : local ? stats->uNumLocalLoads : stats->uNumGlobalLoads);
+    ++(inst->IsImage() ? stats->uNumTexReads : local ? stats->uNumLocalLoads : stats->uNumGlobalLoads);
   } else if (inst->IsStore()) {
     ++(inst->IsImage() ? stats->uNumTexWrites : local ? stats->uNumLocalStores : stats->uNumGlobalStores);
   }

@@ -43,17 +43,22 @@ void SCAssembler::FinishVector(const SCInstVectorAlu* inst) {
     }
   }
   if (inst->WritesVcc()) hazards_.WriteVcc();
+}
 
+// By type, and by the size of the first source: 64 bits count as 32. Not all arithmetic is counted; each visit says
+// what is, as clients know these numbers.
+void SCAssembler::CountArithmetic(const SCInst* inst) {
   ShaderStats* stats = info->stats;
-  if (!stats) return;
-  bool half = inst->row().dstSize == 2 || inst->row().packed16;
-  if (inst->row().dstType == SCTypeFloat) {
-    ++(half ? stats->uNumF16Inst : stats->uNumF32Inst);
-    ++stats->uNumFpInst;
-  } else if (inst->row().dstType >= SCTypeUnsigned) {
-    ++(half ? stats->uNumInt16Inst : stats->uNumInt32Inst);
-    ++stats->uNumIntInst;
-  }
+  const uint32_t type = inst->row().dstType, size = inst->row().srcSize[0];
+  if (!stats || (type != SCTypeFloat && type != SCTypeUnsigned && type != SCTypeSigned)) return;
+  const bool isFloat = type == SCTypeFloat;
+  ++(isFloat ? stats->uNumFpInst : stats->uNumIntInst);
+  if (size == 2) ++(isFloat ? stats->uNumF16Inst : stats->uNumInt16Inst);
+  else if (size == 4 || size == 8) ++(isFloat ? stats->uNumF32Inst : stats->uNumInt32Inst);
+}
+
+void SCAssembler::CountVectorMove() {
+  if (info->stats) ++info->stats->uNumVMovInst, ++info->stats->uNumMovInst;
 }
 
 // ---- Forms
@@ -182,6 +187,8 @@ void SCAssembler::VisitVectorOp1(SCInstVectorOp1* inst) {
     if (IsPartial(inst)) emitter_->EncodeVOP1(hwInst, vdst, EncodeSDWA(inst));
     else if (inst->NeedsVop3()) EncodeLong(hwInst, inst, vdst, 1);
     else emitter_->EncodeVOP1(hwInst, vdst, EncodeSrc(inst, 0));
+    CountArithmetic(inst);
+    if (inst->opcode == V_MOVRELD_B32 || inst->opcode == V_MOVRELS_B32) CountVectorMove();
   }
   FinishVector(inst);
 }
@@ -204,14 +211,19 @@ void SCAssembler::EncodeTwoSources(const SCInstVectorAlu* inst) {
   bool accumulates = inst->opcode == V_MAC_F32 || inst->opcode == V_MAC_F16 || inst->opcode == V_MAC_LEGACY_F32;
   if (accumulates) Check(inst->GetSrcCount() > 2 && SameRegister(inst->GetDst(), inst->src(2)));
   uint32_t vdst = EncodeVectorDst(inst);
+  // Whether the short form and the one with parts are counted depends on the class; the long one always is.
+  bool counts = inst->Is<SCInstVectorOp2Cndmask>();
   if (partial && hasShort) {
     Check(!inst->CarryNotVcc());
     emitter_->EncodeVOP2(hwInst, vdst, EncodeSDWA(inst), EncodeSecondSource(inst));
   } else if (hasShort && vector1 && !inst->NeedsVop3() && !inst->CarryNotVcc() && !inst->Src1NotVectorReg()) {
     emitter_->EncodeVOP2(hwInst, vdst, EncodeSrc(inst, 0), EncodeVectorSrc(inst, 1));
+    counts |= !inst->Is<SCInstVectorOp3WithTwoOperands>() || inst->row().writesCarry;
   } else {
     EncodeLong(hwInst, inst, vdst, inst->GetNumSrcOperands(), HalvesOf(inst, 2));
+    counts = true;
   }
+  if (counts) CountArithmetic(inst);
   FinishVector(inst);
 }
 
@@ -271,6 +283,7 @@ void SCAssembler::VisitVectorOp3(SCInstVectorOp3* inst) {
   bool shifts = opcode == V_ALIGNBIT_B32 || opcode == V_ALIGNBYTE_B32;   // by a byte of source 2
   uint32_t halves = shifts ? inst->src(2).subloc & 3 : HalvesOf(inst, sources);
   EncodeLong(SelectHwInst(opcode), inst, EncodeVectorDst(inst), sources, halves);
+  if (!inst->Is<SCInstVectorOp3WritesBool>()) CountArithmetic(inst);
   FinishVector(inst);
 }
 
@@ -327,6 +340,7 @@ void SCAssembler::EncodePacked(hw::Inst hwInst, const SCInstVectorAlu* inst, uin
                      .Put(fld::VOP3P_src1, src1).Put(fld::VOP3P_src2, src2).Put(fld::VOP3P_op_sel, sel[0])
                      .Put(fld::VOP3P_op_sel_hi, sel[1]).Put(fld::VOP3P_op_sel_hi2, sel[1] >> 2)
                      .Put(fld::VOP3P_neg_lo, neg[0]).Put(fld::VOP3P_neg_hi, neg[1]).Put(fld::VOP3P_clamp, inst->clamp));
+  CountArithmetic(inst);
   FinishVector(inst);
 }
 
@@ -409,6 +423,7 @@ void SCAssembler::VisitVectorAluDPP(SCInstVectorAluDPP* inst) {
     emitter_->EncodeVOP2(hwInst, vdst, EncodeDPP(inst), EncodeVectorSrc(inst, 5));
   else
     emitter_->EncodeVOP1(hwInst, vdst, EncodeDPP(inst));
+  CountArithmetic(inst);
   FinishVector(inst);
 }
 
@@ -444,6 +459,7 @@ void SCAssembler::VisitVectorInterp(SCInstVectorInterp* inst) {
                        .Put(fld::VOP3_omod, target->EncodeOutputModifier(inst->outputModifier))
                        .Put(fld::VOP3_clamp, inst->clamp).Put(fld::VOP3_op_sel, halves));
   }
+  if (moves) CountVectorMove();
   hazards_.Write(Hazard::Interpolated, inst->GetDst());
   FinishVector(inst);
 }

@@ -316,6 +316,8 @@ TEST(Assembler, Waits) {
        "0, -, - BUFFER_LOAD_DWORD; 0, -, - BUFFER_WRITEBACK_INVALIDATE"},
       {4, load2 + "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {memoryOrder=3 memoryScope=4}\n", "0, -, - BUFFER_STORE_DWORD"},
       {4, load2 + "BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16 {memoryOrder=2 memoryScope=4}\n", ""},
+      {7, load2 + "S_BUFFER_ATOMIC_U32 s[8]:16, 0, 0, s[4] {atomicKind=3 memoryOrder=3 memoryScope=3}\n", "0, -, - S_BUFFER_ATOMIC_U32"},
+      {7, load2 + "S_BUFFER_ATOMIC_U32 s[8]:16, 0, 0, s[4] {atomicKind=3 memoryOrder=2 memoryScope=3}\n", ""},
       // Loops: what is under way at the latch is so at the header, too.
       {4, loop(load1, use1, use2), "0, -, - V_ADD_F32"},
       {4, loop("", use1, load1 + load2), "1, -, - V_ADD_F32; 1, -, - BUFFER_LOAD_DWORD"},
@@ -477,6 +479,82 @@ struct PixelShader : sctest::ComputeShader {
   }
   const SCShaderInfoPS* info() const { return static_cast<const SCShaderInfoPS*>(compiler.shaderInfo); }
 };
+
+// The counters that aren't zero, with their names shortened.
+std::string Counters(const ShaderStats& stats) {
+  const struct {
+    const char* name;
+    uint32_t value;
+  } counters[] = {
+      {"Inst", stats.NumInst}, {"VALU", stats.uNumVALUInst}, {"VMem", stats.uNumVMemInst}, {"DS", stats.uNumDSInst},
+      {"Export", stats.uNumExportInst}, {"CFlow", stats.uNumCFlowInst}, {"Branch", stats.uNumBranchInst},
+      {"SALU", stats.uNumSALUInst}, {"SMem", stats.uNumSMemInst}, {"Atomic", stats.uNumAtomicOper},
+      {"LocalAtomic", stats.uNumLocalAtomicOper}, {"GlobalAtomic", stats.uNumGlobalAtomicOper},
+      {"LocalLoads", stats.uNumLocalLoads}, {"GlobalLoads", stats.uNumGlobalLoads},
+      {"LocalStores", stats.uNumLocalStores}, {"GlobalStores", stats.uNumGlobalStores}, {"Wait", stats.uNumWait},
+      {"TexReads", stats.uNumTexReads}, {"TexWrites", stats.uNumTexWrites}, {"F16", stats.uNumF16Inst},
+      {"F32", stats.uNumF32Inst}, {"Int16", stats.uNumInt16Inst}, {"Int32", stats.uNumInt32Inst}, {"Int", stats.uNumIntInst},
+      {"Fp", stats.uNumFpInst}, {"SMov", stats.uNumSMovInst}, {"VMov", stats.uNumVMovInst}, {"Mov", stats.uNumMovInst}};
+  std::string text;
+  for (const auto& c : counters)
+    if (c.value) text += (text.empty() ? "" : " ") + std::string(c.name) + (c.value == 1 ? "" : "=" + std::to_string(c.value));
+  return text;
+}
+
+// On families 1, 4 and 7; empty: as on the one before.
+TEST(Assembler, Counters) {
+  const struct {
+    const char* text;
+    const char* counters[3];
+  } cases[] = {
+      {"s[5] = S_MOV_B32 s[1]", {"Inst SALU SMov Mov"}},
+      {"s[5] = S_MOV_B32 7", {"Inst SALU", "Inst SALU SMov Mov", "Inst SALU"}},
+      {"s[1] = S_CMPSEL_I32_B32 s[2], s[3], -5, s[1] {condition=3}", {"Inst=2 SALU=2", "Inst=2 SALU=2 SMov Mov", "Inst=2 SALU=2"}},
+      {"s[5] = S_ADD_I32 s[4], 7", {"Inst SALU Int32 Int"}},
+      {"s[5] = S_ADD_U32 s[4], 7", {"Inst SALU"}},
+      {"s[4]:8 = S_GETPC_B64", {"Inst CFlow Branch"}},
+      {"S_NOP 3", {"Inst CFlow"}},
+      {"v[2] = V_ADD_F32 v[0], v[1]", {"Inst VALU F32 Fp"}},
+      {"v[2]:8 = V_FMA_F64 v[0]:8, v[4]:8, v[6]:8", {"Inst VALU F32 Fp"}},
+      {"v[2] = V_CVT_F32_F16 v[1]", {"Inst VALU F16 Fp"}},
+      {"v[2] = V_ADD_CO_U32 v[0], v[1]", {"Inst VALU Int32 Int"}},
+      {"v[2] = V_CVT_PKRTZ_F16_F32 v[0], v[1]", {"Inst VALU", "Inst VALU F32 Fp"}},
+      {"v[2], vcc = V_DIV_SCALE_F32 v[0], v[1], v[0]", {"Inst VALU"}},
+      {"vcc = V_CMP_U32 v[0], v[1] {condition=5}", {"Inst VALU"}},
+      {"v[2]:8 = V_MOV_B64 0x123456789:8", {"Inst=2 VALU=2 VMov=2 Mov=2"}},
+      {"v[2] = V_INTERP_MOV_F32 %41.6, 2", {"Inst VALU VMov Mov"}},
+      {"v[2] = V_INTERP_P1_F32 %41.5, v[1]", {"Inst VALU"}},
+      {"v[3] = V_MADAK_F32 v[1], v[2], 0x40490FDB", {"Inst VALU"}},
+      {"s[3] = V_READLANE_B32 v[1], s[2]", {"Inst VALU"}},
+      {"v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\nBUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16",
+       {"Inst=3 VMem=2 CFlow GlobalLoads GlobalStores Wait"}},
+      {"BUFFER_ATOMIC_U32 v[0], 0, v[2], s[4]:16 {atomicKind=3}", {"Inst VMem Atomic GlobalAtomic"}},
+      {"v[2] = DS_READ_B32 v[0]", {"Inst DS LocalLoads"}},
+      {"v[2] = DS_READ_B32 v[0] {gds=1}", {"Inst DS GlobalLoads"}},
+      {"DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}", {"Inst DS"}},
+      {"DS_CMPSWAP_B32 v[0], v[1], v[2]", {"Inst DS Atomic LocalAtomic"}},
+      {"v[2]:8 = IMAGE_LOAD v[0]:8, _, s[8]:32 {channels=1/0/1/0 dimension=2}", {"Inst VMem TexReads"}},
+      {"v[4]:16 = IMAGE_SAMPLE v[0]:8, _, s[8]:32, s[16]:16 {channels=1/1/1/1}", {"Inst VMem"}},
+      {"s[4] = S_LOAD_DWORD s[2]:8, 0", {"Inst SMem GlobalLoads"}},
+      {"s[4]:8 = S_MEMTIME", {"Inst SMem"}},
+  };
+  for (const auto& c : cases) {
+    const char* expected = nullptr;
+    for (uint32_t i = 0; i < 3; ++i) {
+      if (c.counters[i]) expected = c.counters[i];
+      EXPECT_EQ(expected, Counters(Assemble(i * 3 + 1, c.text).stats)) << c.text << " " << i;
+    }
+  }
+  // A branch that doesn't reach its target is counted as what takes its place.
+  EXPECT_EQ("Inst=32775 CFlow=32773 Branch=3 SALU=2", Counters(Assemble(4, Jump(32768, false)).stats));
+
+  // Neither the pauses in an export's block are counted nor its variants for other formats.
+  PixelShader shader(4);
+  shader.Read("%16.0 = EXPORT v[7], v[1], v[2], v[3] {channels=1/0/0/0}\n"
+              "%17.2, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
+  EXPECT_TRUE(shader.Assemble());
+  EXPECT_EQ("Inst=5 VALU=2 Export=2 CFlow", Counters(shader.pixelOutput.stats));
+}
 
 TEST(Assembler, Exports) {
   const struct {
