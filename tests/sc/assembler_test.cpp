@@ -1,4 +1,6 @@
 // Machine-level code as the client gets it: from a graph to words.
+#include <random>
+
 #include "sc/compute_shader.h"
 #include "sc/isa_asm/tk4.h"
 
@@ -469,16 +471,20 @@ TEST(Assembler, WhatTheDriverLearns) {
   EXPECT_EQ(SCFatalUnsupportedInst, Assemble(1, "v[0] = V_ADD_U32 v[0], v[1]").fatal);
 }
 
-struct PixelShader : sctest::ComputeShader {
-  SCShaderOutputPS pixelOutput = {};
-  explicit PixelShader(uint32_t family) : ComputeShader(family) {
-    compiler.switches.currentStage = SCStagePS;
-    compiler.stageInputs[SCStagePS] = &input;
-    compiler.stageOutputs[0] = &pixelOutput;
+template <class Info, class Output, uint32_t stage>
+struct StageShader : sctest::ComputeShader {
+  Output stageOutput = {};
+  explicit StageShader(uint32_t family) : ComputeShader(family) {
+    compiler.switches.currentStage = stage;
+    compiler.stageInputs[stage] = &input;
+    for (SCShaderOutput*& record : compiler.stageOutputs) record = &stageOutput;
     compiler.shaderInfo = SCShaderInfo::Create(&compiler);
   }
-  const SCShaderInfoPS* info() const { return static_cast<const SCShaderInfoPS*>(compiler.shaderInfo); }
+  Info* info() { return static_cast<Info*>(compiler.shaderInfo); }
 };
+using PixelShader = StageShader<SCShaderInfoPS, SCShaderOutputPS, SCStagePS>;
+using VertexShader = StageShader<SCShaderInfoVS, SCShaderOutputVS, SCStageVS>;
+using GeometryShader = StageShader<SCShaderInfoGS, SCShaderOutputGS, SCStageGS>;
 
 // The counters that aren't zero, with their names shortened.
 std::string Counters(const ShaderStats& stats) {
@@ -553,7 +559,7 @@ TEST(Assembler, Counters) {
   shader.Read("%16.0 = EXPORT v[7], v[1], v[2], v[3] {channels=1/0/0/0}\n"
               "%17.2, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
   EXPECT_TRUE(shader.Assemble());
-  EXPECT_EQ("Inst=5 VALU=2 Export=2 CFlow", Counters(shader.pixelOutput.stats));
+  EXPECT_EQ("Inst=5 VALU=2 Export=2 CFlow", Counters(shader.stageOutput.stats));
 }
 
 TEST(Assembler, Exports) {
@@ -601,6 +607,198 @@ TEST(Assembler, Exports) {
             "C400140F 00000908 C4001C1F 00000C0B BF810000", Hex(two.client.code));
   EXPECT_EQ(4u, two.info()->exportPatch[0][1].position);
   EXPECT_EQ(10u, two.info()->exportPatch[1][1].position);
+}
+
+// Behind a kill, lanes go on that only help their neighbours; but not where a branch has switched lanes off.
+TEST(Assembler, WholeQuadsAfterKill) {
+  auto code = [](bool needsThem, const std::string& join) {
+    PixelShader shader(4);
+    shader.info()->needsWholeQuads = needsThem;
+    shader.Read("func main b0 b2\nif r1 b0 b2 in main\nb0 in r1:\nS_CBRANCH_SCC1 b2\n-> b2, b1\nb1 in r1 from b0:\n"
+                "s[4]:8 = KILL_NZ s[6]:8, s[4]:8\nS_NOP 1\n-> b2\nb2 in main from b0, b1:\n" + join + "S_ENDPGM\n");
+    EXPECT_TRUE(shader.Assemble());
+    return Hex(shader.client.code);
+  };
+  EXPECT_EQ("BF850004 82040604 BF840002 837E047E BF800001 BF810000", code(false, ""));
+  EXPECT_EQ("BF850005 82040604 BF840003 837E047E BEFE287E BF800001 BF810000", code(true, ""));
+  EXPECT_EQ("BF850004 82040604 BF840002 837E047E BF800001 BEFE0108 BF810000", code(true, "exec = S_MOV_B64 s[8]:8\n"));
+}
+
+TEST(Assembler, WhatStagesBeginWith) {
+  // The client's code that fetches vertices is called first.
+  const char* text = "v[2] = INPUT_VALUE\nv[7] = INPUT_VALUE\nS_NOP 1\ns[4]:8 = INPUT_VALUE {markerKind=16}\n"
+                     "s[2]:8 = INPUT_VALUE {markerKind=11}\nS_ENDPGM";
+  for (bool fetches : {false, true}) {
+    VertexShader shader(4);
+    shader.info()->usesFetchShader = fetches;
+    shader.Read(text);
+    EXPECT_TRUE(shader.Assemble());
+    EXPECT_EQ(fetches ? "BE821E02 BF800001 BF810000" : "BF800001 BF810000", Hex(shader.client.code));
+    EXPECT_EQ(2u, shader.info()->vgprCompCnt);           // the hardware fills four at most
+  }
+  GeometryShader shader(4);
+  shader.info()->instanceCount = 2;
+  shader.Read(text);
+  EXPECT_TRUE(shader.Assemble());
+  EXPECT_EQ(7u, shader.info()->gsVgprCompCnt);
+  EXPECT_EQ(8u, shader.info()->numVgprs);
+}
+
+// Random instructions that no test can run: images, exports, interpolation, messages and waits for other waves. The
+// words must list well, and decode to the registers and settings that went in.
+class RandomOthers {
+ public:
+  explicit RandomOthers(uint32_t family) : family_(family), random_(family) {}
+
+  void Test(uint32_t opcode) {
+    fields_.clear();
+    const std::string text = Make(opcode);
+    PixelShader shader(family_);
+    shader.Read(text + "\nS_ENDPGM");
+    ASSERT_TRUE(shader.Assemble()) << family_ << " " << text << " " << shader.compiler.errorCode;
+    const Words& code = shader.client.code;
+    const std::string listing = tk4_disasm(tk4_context(family_), {code.data(), uint32_t(code.size())}, "", tk4_no_type,
+                                           nullptr, tk4_linear_sweep);
+    EXPECT_EQ(std::string::npos, listing.find("invalid")) << text << "\n" << listing;
+
+    bool found = false;
+    uint32_t at = 0;
+    for (HwDecoded inst; at < code.size(); at += inst.words) {
+      inst = DecodeHwInst(family_, code[at]);
+      if (inst.inst == hw::none || kHwInsts[inst.inst].opcode != opcode) continue;
+      found = true;
+      const uint64_t words = code[at] | uint64_t(code[at + 1]) << 32;
+      for (const auto& [field, value] : fields_)
+        EXPECT_EQ(value, HwGet(family_, field, words)) << family_ << " " << text << " field " << field << "\n" << listing;
+    }
+    EXPECT_TRUE(found && at == code.size()) << family_ << " " << text << "\n" << listing;
+  }
+
+ private:
+  uint32_t Any(uint32_t n) { return random_() % n; }
+  void Expect(fld::Field field, uint32_t value) { fields_.push_back({field, value}); }
+  // A register, whose number the field then has.
+  std::string Vector(fld::Field field, uint32_t dwords = 1) {
+    const uint32_t reg = Any(200);
+    Expect(field, reg);
+    return Named("v", reg, dwords);
+  }
+  std::string Quad(fld::Field field, uint32_t dwords) {
+    const uint32_t quad = Any(20);
+    Expect(field, quad);
+    return Named("s", 4 * quad, dwords);
+  }
+  static std::string Named(const char* file, uint32_t reg, uint32_t dwords) {
+    return file + ("[" + std::to_string(reg) + "]") + (dwords > 1 ? ":" + std::to_string(4 * dwords) : "");
+  }
+  std::string Setting(const char* name, uint32_t value) { return " " + std::string(name) + "=" + std::to_string(value); }
+  std::string Channels(uint32_t mask) {
+    std::string text = " channels=";
+    for (uint32_t i = 0; i < 4; ++i) text += (i ? "/" : "") + std::to_string(mask >> i & 1);
+    return text;
+  }
+
+  std::string Make(uint32_t opcode) {
+    const std::string name = SCOpcodeTable::Get(opcode).name;
+    switch (SCOpcodeTable::Get(opcode).kind) {
+      case SCInstKind::Export: return Export(name);
+      case SCInstKind::VectorInterp: return Interpolation(opcode, name);
+      case SCInstKind::DataShareGlobalWaveSync: {
+        const uint32_t resource = Any(256);
+        Expect(fld::DS_gds, 1), Expect(fld::DS_offset0, resource);
+        return "s[20] = " + name + " " + (SCOpcodeTable::Get(opcode).srcSize[0] ? Vector(fld::DS_data0) : "") + " {gds=1" +
+               Setting("resourceOffset", resource) + "}";
+      }
+      case SCInstKind::ScalarOppMisc: {
+        constexpr uint32_t kMessages[9] = {0, 3, 2, 2, 2, 1, 7, 8, 9};
+        const uint32_t mode = 1 + Any(family_ == 7 ? 8 : 5);
+        Expect(fld::MESSAGE_id, kMessages[mode]);
+        return name + " m0 {" + Setting("mode", mode) + Setting("stream", Any(4)) + "}";
+      }
+      default: return Image(opcode, name);
+    }
+  }
+
+  std::string Image(uint32_t opcode, const std::string& name) {
+    const SCInstKind kind = SCOpcodeTable::Get(opcode).kind;
+    const bool gathers = kind == SCInstKind::ImageGather4 || kind == SCInstKind::ImageGather8;
+    const bool samples = gathers || kind == SCInstKind::ImageSample, stores = kind == SCInstKind::ImageStore;
+    const bool atomic = kind == SCInstKind::ImageAtomic, variants = samples && kind != SCInstKind::ImageGather8 &&
+        opcode != op::IMAGE_GET_LOD && opcode != op::IMAGE_GATHER4H && opcode != op::IMAGE_GATHER4H_PCK;
+    const uint32_t channels = gathers ? 1 << Any(4) : atomic ? 3 : 1 + Any(15), dimension = Any(2) ? 2 : 9;
+    const std::string data = Vector(fld::MIMG_vdata, atomic ? 2 : 4), address = Vector(fld::MIMG_vaddr, 4);
+    std::string text = (stores ? "" : data + " = ") + name + " " + address + ", _, " + (stores || atomic ? data + ", " : "");
+    text += Quad(fld::MIMG_srsrc, 8) + (samples ? ", " + Quad(fld::MIMG_ssamp, 4) : "") + " {" + Channels(channels);
+    text += Setting("dimension", dimension);
+    Expect(fld::MIMG_dmask, channels), Expect(fld::MIMG_da, dimension == 9);
+    if (variants) {
+      // Gathers have fewer variants.
+      const bool level = name.find("_L") != std::string::npos;
+      const bool slopes = opcode == op::IMAGE_SAMPLE_D || opcode == op::IMAGE_SAMPLE_CD;
+      const uint32_t compares = opcode == op::IMAGE_GATHER4_L ? 0 : Any(2);
+      text += Setting("hasOffsets", Any(2)) + Setting("extraDword2", compares);
+      if (!level && !slopes && !(gathers && compares)) text += Setting("extraDword1", Any(2));
+      if (!level) text += Setting("extraValue", Any(2));
+    }
+    if (!atomic) {
+      const uint32_t slc = Any(2);
+      text += Setting("imageFlags", slc * SCInstImage::Slc);
+      if (kind != SCInstKind::ImageMisc) Expect(fld::MIMG_slc, slc);
+    }
+    return text + "}";
+  }
+
+  std::string Export(const std::string& name) {
+    constexpr uint32_t kPosition = 15, kDepth = 16, kColor = 17, kParameter = 18;
+    const uint32_t to = kPosition + Any(4), index = to == kDepth ? 0 : Any(4), channels = 1 + Any(15);
+    const uint32_t first = to == kPosition ? 12 : to == kDepth ? 8 : to == kColor ? 0 : 32;
+    const bool plain = to == kPosition || to == kParameter;
+    std::string sources;
+    constexpr fld::Field kSources[4] = {fld::EXP_vsrc0, fld::EXP_vsrc1, fld::EXP_vsrc2, fld::EXP_vsrc3};
+    for (uint32_t i = 0; i < 4; ++i) {
+      const uint32_t reg = Any(200);
+      if (plain) Expect(kSources[i], channels >> i & 1 ? reg : 0);
+      sources += (i ? ", " : " ") + Named("v", reg, 1);
+    }
+    Expect(fld::EXP_target, first + index);
+    if (plain) Expect(fld::EXP_en, channels);
+    return "%" + std::to_string(to) + "." + std::to_string(index) + (plain ? "" : ", v[210], v[211], v[212]") + " = " + name +
+           sources + " {" + Channels(channels) + (to == kColor ? Setting("format", 1 + Any(10)) : "") + "}";
+  }
+
+  std::string Interpolation(uint32_t opcode, const std::string& name) {
+    const uint32_t attribute = Any(32), channel = Any(4);
+    const std::string from = " %41." + std::to_string(4 * attribute + channel) + ", ";
+    const bool isShort = opcode == op::V_INTERP_MOV_F32 || opcode == op::V_INTERP_P1_F32 || opcode == op::V_INTERP_P2_F32;
+    if (!isShort) {
+      const std::string result = Vector(fld::VOP3_vdst);
+      const uint32_t weight = Any(200);
+      Expect(fld::VOP3_src1, 256 + weight), Expect(fld::VOP3_src0, attribute | channel << 6);
+      return result + " = " + name + from + Named("v", weight, 1) + ", v[7]";
+    }
+    Expect(fld::VINTRP_attr, attribute), Expect(fld::VINTRP_attrchan, channel);
+    const std::string result = Vector(fld::VINTRP_vdst);
+    if (opcode == op::V_INTERP_MOV_F32) return result + " = " + name + from + std::to_string(Any(3));
+    return result + " = " + name + from + Vector(fld::VINTRP_vsrc) + ", m0, " + result;
+  }
+
+  const uint32_t family_;
+  std::mt19937 random_;
+  std::vector<std::pair<fld::Field, uint32_t>> fields_;
+};
+
+TEST(Assembler, RandomOthers) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    RandomOthers insts(family);
+    for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
+      const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+      const bool wanted = opcode == op::S_SENDMSG || row.kind == SCInstKind::Export || row.kind == SCInstKind::VectorInterp ||
+                          row.kind == SCInstKind::DataShareGlobalWaveSync ||
+                          (row.kind >= SCInstKind::ImageAtomic && row.kind <= SCInstKind::ImageStore);
+      if (!wanted || row.hwInst == hw::none || kHwInsts[row.hwInst].Number(family) < 0) continue;
+      for (uint32_t i = 0; i < 20; ++i) insts.Test(opcode);
+    }
+  }
 }
 
 }  // namespace
