@@ -181,6 +181,8 @@ class SCShaderInfoGS : public SCShaderInfoVS {
 
   uint32_t maxOutputVertexCount = 0;
   uint32_t instanceCount = 0;
+  bool takesTriangles = false;           // the primitives that come in: triangles, …
+  bool takesAdjacency = false;           // … and with the vertices next to them (these may be lines, too)
   bool gsUseInstanceID = false;
   uint32_t gsVgprCompCnt = 0;
   uint32_t gsVsRingItemSize = 0;

@@ -232,9 +232,11 @@ void SCAssembler::SkipProgram() {
 // ---- Register counts: with what the hardware and the client keep for themselves
 
 void SCAssembler::RecordRegisterCounts() {
-  // The hardware writes a geometry shader's instance into its eighth register.
-  if (compiler->stage() == SCStageGS && static_cast<SCShaderInfoGS*>(info)->instanceCount)
-    info->numVgprs = std::max(info->numVgprs, 8u);
+  if (compiler->stage() == SCStageGS) {          // the hardware fills registers for its vertices and its instance
+    const SCShaderInfoGS* geometry = static_cast<SCShaderInfoGS*>(info);
+    const uint32_t filled = geometry->instanceCount ? 8 : !geometry->takesTriangles ? 0 : geometry->takesAdjacency ? 7 : 5;
+    info->numVgprs = std::max(info->numVgprs, filled);
+  }
   info->firstReservedVgpr = info->numVgprs;
   info->firstReservedSgpr = info->numSgprs;
   uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(), sgprs = info->numSgprs + target->GetTotalReservedSgprs();

@@ -636,12 +636,21 @@ TEST(Assembler, WhatStagesBeginWith) {
     EXPECT_EQ(fetches ? "BE821E02 BF800001 BF810000" : "BF800001 BF810000", Hex(shader.client.code));
     EXPECT_EQ(2u, shader.info()->vgprCompCnt);           // the hardware fills four at most
   }
-  GeometryShader shader(4);
-  shader.info()->instanceCount = 2;
-  shader.Read(text);
-  EXPECT_TRUE(shader.Assemble());
-  EXPECT_EQ(7u, shader.info()->gsVgprCompCnt);
-  EXPECT_EQ(8u, shader.info()->numVgprs);
+  const struct {
+    uint32_t instances;
+    bool triangles, adjacency;
+    uint32_t registers;
+  } cases[] = {{0, false, false, 0}, {0, false, true, 0}, {0, true, false, 5}, {0, true, true, 7}, {2, true, false, 8}};
+  for (const auto& c : cases) {
+    GeometryShader shader(4);
+    shader.info()->instanceCount = c.instances;
+    shader.info()->takesTriangles = c.triangles;
+    shader.info()->takesAdjacency = c.adjacency;
+    shader.Read(text);
+    EXPECT_TRUE(shader.Assemble());
+    EXPECT_EQ(7u, shader.info()->gsVgprCompCnt);
+    EXPECT_EQ(c.registers, shader.info()->numVgprs);
+  }
 }
 
 // Random instructions that no test can run: images, exports, interpolation, messages and waits for other waves. The
