@@ -31,7 +31,8 @@ static void run(const char* name, uint32_t records, uint32_t per_region) {
   double best = 1e9;
   uint32_t bytes = 0;
   for (int i = 0; i < 5; ++i) best = std::min(best, once(records, per_region, bytes));
-  printf("%-28s %6.1f ns %6.1f bytes a record (%zu of them its own)\n", name, best, double(bytes) / records, sizeof(il_expr_node));
+  printf("%-28s %6.1f ns %6.1f bytes a record (%zu of them its own)\n", name, best, double(bytes) / records,
+         sizeof(il_expr_node));
 }
 
 int main() {

@@ -86,7 +86,9 @@ struct source_position {
   uint16_t column;
 
   explicit operator bool() const { return seq != 0; }
-  friend bool operator==(const source_position& a, const source_position& b) { return a.seq == b.seq && a.column == b.column; }
+  friend bool operator==(const source_position& a, const source_position& b) {
+    return a.seq == b.seq && a.column == b.column;
+  }
   friend bool operator!=(const source_position& a, const source_position& b) { return !(a == b); }
 };
 inline constexpr source_position null_source_position{};

@@ -24,8 +24,10 @@ uint8_t visibility_of_name(const std::string& name) {
 
 void set_default_visibility(uint8_t& visibility, bool in_class) {
   if (visibility) return;
-  if (in_class && scopes.scope_depth >= 0 && scopes.top().kind == sck_class) visibility = scopes.top().default_visibility;
-  else if (scopes.namespace_scope_index >= 0 && scopes.function_scope_index < 0 && !attributes.ELF_visibility_stack.empty())
+  if (in_class && scopes.scope_depth >= 0 && scopes.top().kind == sck_class)
+    visibility = scopes.top().default_visibility;
+  else if (scopes.namespace_scope_index >= 0 && scopes.function_scope_index < 0 &&
+           !attributes.ELF_visibility_stack.empty())
     visibility = attributes.ELF_visibility_stack.back();
 }
 

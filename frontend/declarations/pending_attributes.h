@@ -18,7 +18,7 @@ extern attribute_state& attributes;
 
 void set_pending_attributes(il_attribute* list);
 bool take_pending_attributes(uint8_t location, il_attribute*& list); // false: read tokens
-uint8_t visibility_of_name(const std::string& name);                 // hidden, protected, internal, default: 1 to 4; others 0
+uint8_t visibility_of_name(const std::string& name);  // hidden, protected, internal, default: 1 to 4; others 0
 void set_default_visibility(uint8_t& visibility, bool in_class);     // 0: not set yet
 
 } // namespace fe

@@ -5,7 +5,8 @@
 
 namespace fe {
 
-void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status, const source_position& at) {
+void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status,
+                       const source_position& at) {
   const char* reason = nullptr;
   if (status.problems & file_open_status::other_error) reason = strerror(status.error_number);
   if (status.problems & file_open_status::not_regular) reason = message_text(msg_not_regular_file);
@@ -18,7 +19,8 @@ void report_file_error(int sev, message_id kind, const char* name, const file_op
 
 static FILE* check_open(FILE* file, const char* name, int flags, message_id kind, const file_open_status& status) {
   if (!file && (status.problems & (~flags | file_open_status::invalid_name)))
-    report_file_error(flags & as_command_line_error ? sev_command_line : sev_catastrophe, kind, name, status, error_position);
+    report_file_error(flags & as_command_line_error ? sev_command_line : sev_catastrophe, kind, name, status,
+                      error_position);
   return file;
 }
 

@@ -6,7 +6,8 @@
 namespace fe {
 
 // `kind` is the message that names the kind of file: msg_source, msg_preprocessing_output ...
-void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status, const source_position& at);
+void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status,
+                       const source_position& at);
 inline void file_error_here(int sev, message_id kind, const char* name, const file_open_status& status) {
   report_file_error(sev, kind, name, status, error_position);
 }

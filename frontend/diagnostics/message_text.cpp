@@ -30,7 +30,8 @@ text_output_control insert_text_form() {
 
 const char* name_of_file(const source_line& place) { return place.file ? place.file->file_name : ""; }
 
-std::string position_text(const source_position& position, const source_position& at, const char* prefix, const char* suffix, const char* at_end) {
+std::string position_text(const source_position& position, const source_position& at, const char* prefix,
+                          const char* suffix, const char* at_end) {
   if (!position) return "";
   source_line place = source_file_for_seq(position.seq), own = source_file_for_seq(at.seq);
   if (place.at_end_of_source) return at_end;
@@ -54,7 +55,9 @@ message_id kind_word(const symbol* s) {
     case sk_enum: return msg_kind_enum;
     case sk_variable:
       if (!s->variable) return msg_kind_variable;
-      return s->variable->is_handler_parameter ? msg_kind_handler_parameter : s->variable->param_type ? msg_kind_parameter : msg_kind_variable;
+      return s->variable->is_handler_parameter ? msg_kind_handler_parameter
+             : s->variable->param_type         ? msg_kind_parameter
+                                               : msg_kind_variable;
     case sk_extern_variable: return msg_kind_variable;
     case sk_parameter: return msg_kind_parameter;
     case sk_field: return is_cplusplus() ? msg_kind_member : msg_kind_field;
@@ -88,19 +91,24 @@ struct entity_form { bool is_full, omits_kind, shows_params, shows_position; };
 void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
   s = underlying_symbol(s);
   const il_type* type = form.is_full ? declared_type(s) : nullptr;
-  if (message_id kind = kind_word(s); kind && !form.omits_kind && !type) pieces.push_back({message_text(kind) + std::string(" "), false});
+  if (message_id kind = kind_word(s); kind && !form.omits_kind && !type)
+    pieces.push_back({message_text(kind) + std::string(" "), false});
 
   text_output_control out = insert_text_form();
   out.text = '"';
   if (type) type_prefix_to_text(type, false, true, 0, out);
   il_entry_kind entity_kind;
-  if (void* entity = symbol_il_entity(s, entity_kind)) entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
+  if (void* entity = symbol_il_entity(s, entity_kind))
+    entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
   else out.text += s->header->name;
   if (type) type_suffix_to_text(type, false, out);
-  else if (const il_type* routine = form.shows_params ? declared_type(s) : nullptr; routine && is_function_type(routine)) param_list_to_text(skip_typerefs(routine), out);
+  else if (const il_type* routine = form.shows_params ? declared_type(s) : nullptr;
+           routine && is_function_type(routine))
+    param_list_to_text(skip_typerefs(routine), out);
   out.text += '"';
   pieces.push_back({std::move(out.text), true});
-  if (form.shows_position) pieces.push_back({position_text(s->position, at, " (declared ", ")", "(at end of source)"), false});
+  if (form.shows_position)
+    pieces.push_back({position_text(s->position, at, " (declared ", ")", "(at end of source)"), false});
 }
 
 } // namespace
@@ -111,7 +119,8 @@ std::string type_to_diagnostic_string(const il_type* type) {
   return out.text;
 }
 
-std::vector<message_piece> expand_message(const char* p, std::initializer_list<diag_insert> inserts, const source_position& at) {
+std::vector<message_piece> expand_message(const char* p, std::initializer_list<diag_insert> inserts,
+                                          const source_position& at) {
   auto insert_value = [&](diag_insert::insert_kind kind) -> const void* {
     int wanted = *p >= '1' && *p <= '3' ? *p++ - '0' : 1;
     for (const diag_insert& insert : inserts)
@@ -137,7 +146,8 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       if (!text) text = "";
       pieces.push_back({quoted ? '"' + std::string(text) + '"' : text, quoted});
     } else if (kind == 't') {
-      pieces.push_back({'"' + type_to_diagnostic_string(static_cast<const il_type*>(insert_value(diag_insert::type))) + '"', true});
+      pieces.push_back(
+          {'"' + type_to_diagnostic_string(static_cast<const il_type*>(insert_value(diag_insert::type))) + '"', true});
     } else if (kind == 'p') {
       auto* position = static_cast<const source_position*>(insert_value(diag_insert::position));
       if (position) pieces.push_back({position_text(*position, at, "", "", ""), false});
@@ -150,7 +160,8 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       else if (take('a')) form.omits_kind = true;        // and here nothing else
       form.shows_position = take('d');
       take('T');                                         // the translation unit, when it isn't this one
-      if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity))) append_entity(const_cast<symbol*>(s), form, at, pieces);
+      if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity)))
+        append_entity(const_cast<symbol*>(s), form, at, pieces);
     }
   }
   return pieces;

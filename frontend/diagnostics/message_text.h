@@ -13,7 +13,8 @@ struct message_piece {
 };
 
 // `at`: where the message is reported; other positions are told relative to it.
-std::vector<message_piece> expand_message(const char* format, std::initializer_list<diag_insert> inserts, const source_position& at);
+std::vector<message_piece> expand_message(const char* format, std::initializer_list<diag_insert> inserts,
+                                          const source_position& at);
 
 std::string type_to_diagnostic_string(const il_type* type); // as %t shows it, without the quotes
 

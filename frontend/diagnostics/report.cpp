@@ -91,7 +91,10 @@ const char* severity_word(int sev, bool capital) {
 }
 
 void count_message(int sev) {
-  ++(sev >= sev_catastrophe ? diag.catastrophe_count : sev >= sev_soft_error ? diag.error_count : sev == sev_warning ? diag.warning_count : diag.remark_count);
+  ++(sev >= sev_catastrophe  ? diag.catastrophe_count
+     : sev >= sev_soft_error ? diag.error_count
+     : sev == sev_warning    ? diag.warning_count
+                             : diag.remark_count);
 }
 
 std::string place_text(const source_position& at) {
@@ -99,7 +102,9 @@ std::string place_text(const source_position& at) {
   if (place.at_end_of_source || !place.file) return "At end of source";
   std::string text;
   if (strcmp(place.file->file_name, "-") == 0) text = "Line " + std::to_string(place.line);
-  else text = '"' + printable_string(place.file->file_name) + '"' + (place.line ? ", line " + std::to_string(place.line) : "");
+  else
+    text = '"' + printable_string(place.file->file_name) + '"' +
+           (place.line ? ", line " + std::to_string(place.line) : "");
   uint32_t length;
   bool shows_column = opt.brief_diagnostics || !source_line_text(at.seq, length);
   return shows_column && at.column ? text + " (col. " + std::to_string(at.column) + ")" : text;
@@ -119,7 +124,8 @@ std::string source_text(const source_position& at, size_t indent) {
   const char* line = at ? source_line_text(at.seq, length) : nullptr;
   if (!line) return "";
   if (length > kLongestShownLine) {
-    uint32_t skipped = std::min(column > kLongestShownLine / 2 ? column - kLongestShownLine / 2 : 0, length - kLongestShownLine);
+    uint32_t skipped =
+        std::min(column > kLongestShownLine / 2 ? column - kLongestShownLine / 2 : 0, length - kLongestShownLine);
     line += skipped;
     column -= skipped;
     length = kLongestShownLine;
@@ -140,12 +146,14 @@ void write_raw_diagnostic_line(int sev, const source_position& at, int mode, con
   char letter = "RWEECCC"[sev - sev_remark];
   if (mode == rm_supplement) letter = char(letter | 0x20);
   source_line place = source_file_for_seq(at.seq);
-  fprintf(command_line.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter, place.file ? printable_string(place.file->file_name).c_str() : "", place.line,
-          at ? at.column : 0, sev == sev_internal ? "(internal error) " : "", text.c_str());
+  fprintf(command_line.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter,
+          place.file ? printable_string(place.file->file_name).c_str() : "", place.line, at ? at.column : 0,
+          sev == sev_internal ? "(internal error) " : "", text.c_str());
 }
 
 // Writes one line of a message, and whatever ends the message when this was its last.
-void write_diagnostic(int sev, message_id m, const source_position& at, int mode, const std::vector<message_piece>& pieces) {
+void write_diagnostic(int sev, message_id m, const source_position& at, int mode,
+                      const std::vector<message_piece>& pieces) {
   bool is_whole = mode == rm_complete || mode == rm_end, has_header = mode == rm_complete || mode == rm_first_line;
   if (sev >= diag.min_reported_severity) {
     size_t indent = mode == rm_supplement ? kSupplementIndent : 0;
@@ -227,7 +235,8 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
     }
   }
   std::vector<message_piece> pieces;
-  if (mode != rm_end) pieces = expand_message(*message_text(m) ? message_text(m) : std::to_string(m).c_str(), inserts, *at);
+  if (mode != rm_end)
+    pieces = expand_message(*message_text(m) ? message_text(m) : std::to_string(m).c_str(), inserts, *at);
   write_diagnostic(sev, m, *at, mode, pieces);
 }
 
@@ -270,7 +279,9 @@ void internal_error(const char* what) {
   unreachable_after_fatal();
 }
 
-void catastrophe_here_file_errno(message_id m, const char* s1, int error_number) { catastrophe_at_str2(m, s1, strerror(error_number), error_position); }
+void catastrophe_here_file_errno(message_id m, const char* s1, int error_number) {
+  catastrophe_at_str2(m, s1, strerror(error_number), error_position);
+}
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 

@@ -42,7 +42,8 @@ enum report_mode : int {
 
 // Behind all of the calls below. `at` null: where the message that this one continues was. Each kind of
 // insert is numbered on its own, in the order given.
-void report(int sev, message_id m, const source_position* at, int mode, std::initializer_list<diag_insert> inserts = {});
+void report(int sev, message_id m, const source_position* at, int mode,
+            std::initializer_list<diag_insert> inserts = {});
 const char* message_text(message_id m);  // "": none is known
 bool message_has_inserts(message_id m);
 bool diag_would_be_error(message_id m, int sev);
@@ -54,43 +55,94 @@ extern source_position& error_position;  // of the current token: where the _her
 inline constexpr source_position command_line_position{0, 1}; // of what has no place in the source
 
 inline void diag_at(int sev, message_id m, const source_position& at) { report(sev, m, &at, 0); }
-inline void diag_at_entity(int sev, message_id m, const source_position& at, symbol* n1) { report(sev, m, &at, 0, {n1}); }
-inline void diag_at_entity2(int sev, message_id m, const source_position& at, symbol* n1, symbol* n2) { report(sev, m, &at, 0, {n1, n2}); }
-inline void diag_at_entity_no_context(int sev, message_id m, const source_position& at, symbol* n1) { report(sev, m, &at, 1, {n1}); }
-inline void diag_at_entity_type(int sev, message_id m, const source_position& at, symbol* n1, il_type* t1) { report(sev, m, &at, 0, {n1, t1}); }
+inline void diag_at_entity(int sev, message_id m, const source_position& at, symbol* n1) {
+  report(sev, m, &at, 0, {n1});
+}
+inline void diag_at_entity2(int sev, message_id m, const source_position& at, symbol* n1, symbol* n2) {
+  report(sev, m, &at, 0, {n1, n2});
+}
+inline void diag_at_entity_no_context(int sev, message_id m, const source_position& at, symbol* n1) {
+  report(sev, m, &at, 1, {n1});
+}
+inline void diag_at_entity_type(int sev, message_id m, const source_position& at, symbol* n1, il_type* t1) {
+  report(sev, m, &at, 0, {n1, t1});
+}
 inline void diag_at_no_context(int sev, message_id m, const source_position& at) { report(sev, m, &at, 1); }
-inline void diag_at_pos(int sev, message_id m, const source_position& at, const source_position& p1) { report(sev, m, &at, 0, {&p1}); }
-inline void diag_at_pos_entity(int sev, message_id m, const source_position& at, const source_position& p1, symbol* n1) { report(sev, m, &at, 0, {&p1, n1}); }
-inline void diag_at_pos_type(int sev, message_id m, const source_position& at, const source_position& p1, il_type* t1) { report(sev, m, &at, 0, {&p1, t1}); }
-inline void diag_at_str(int sev, message_id m, const source_position& at, const char* s1) { report(sev, m, &at, 0, {s1}); }
-inline void diag_at_str_entity(int sev, message_id m, const source_position& at, const char* s1, symbol* n1) { report(sev, m, &at, 0, {s1, n1}); }
-inline void diag_at_type(int sev, message_id m, const source_position& at, il_type* t1) { report(sev, m, &at, 0, {t1}); }
-inline void diag_at_type2(int sev, message_id m, const source_position& at, il_type* t1, il_type* t2) { report(sev, m, &at, 0, {t1, t2}); }
-inline void diag_at_type_no_context(int sev, message_id m, const source_position& at, il_type* t1) { report(sev, m, &at, 1, {t1}); }
+inline void diag_at_pos(int sev, message_id m, const source_position& at, const source_position& p1) {
+  report(sev, m, &at, 0, {&p1});
+}
+inline void diag_at_pos_entity(int sev, message_id m, const source_position& at, const source_position& p1,
+                               symbol* n1) {
+  report(sev, m, &at, 0, {&p1, n1});
+}
+inline void diag_at_pos_type(int sev, message_id m, const source_position& at, const source_position& p1, il_type* t1) {
+  report(sev, m, &at, 0, {&p1, t1});
+}
+inline void diag_at_str(int sev, message_id m, const source_position& at, const char* s1) {
+  report(sev, m, &at, 0, {s1});
+}
+inline void diag_at_str_entity(int sev, message_id m, const source_position& at, const char* s1, symbol* n1) {
+  report(sev, m, &at, 0, {s1, n1});
+}
+inline void diag_at_type(int sev, message_id m, const source_position& at, il_type* t1) {
+  report(sev, m, &at, 0, {t1});
+}
+inline void diag_at_type2(int sev, message_id m, const source_position& at, il_type* t1, il_type* t2) {
+  report(sev, m, &at, 0, {t1, t2});
+}
+inline void diag_at_type_no_context(int sev, message_id m, const source_position& at, il_type* t1) {
+  report(sev, m, &at, 1, {t1});
+}
 inline void diag_here(int sev, message_id m) { report(sev, m, &error_position, 0); }
 inline void diag_here_entity(int sev, message_id m, symbol* n1) { report(sev, m, &error_position, 0, {n1}); }
 inline void diag_here_type(int sev, message_id m, il_type* t1) { report(sev, m, &error_position, 0, {t1}); }
 
 inline void error_at(message_id m, const source_position& at) { report(sev_error, m, &at, 0); }
 inline void error_at_entity(message_id m, const source_position& at, symbol* n1) { report(sev_error, m, &at, 0, {n1}); }
-inline void error_at_entity2(message_id m, const source_position& at, symbol* n1, symbol* n2) { report(sev_error, m, &at, 0, {n1, n2}); }
-inline void error_at_entity_no_context(message_id m, const source_position& at, symbol* n1) { report(sev_error, m, &at, 1, {n1}); }
-inline void error_at_entity_type(message_id m, const source_position& at, symbol* n1, il_type* t1) { report(sev_error, m, &at, 0, {n1, t1}); }
+inline void error_at_entity2(message_id m, const source_position& at, symbol* n1, symbol* n2) {
+  report(sev_error, m, &at, 0, {n1, n2});
+}
+inline void error_at_entity_no_context(message_id m, const source_position& at, symbol* n1) {
+  report(sev_error, m, &at, 1, {n1});
+}
+inline void error_at_entity_type(message_id m, const source_position& at, symbol* n1, il_type* t1) {
+  report(sev_error, m, &at, 0, {n1, t1});
+}
 inline void error_at_no_context(message_id m, const source_position& at) { report(sev_error, m, &at, 1); }
-inline void error_at_str(message_id m, const source_position& at, const char* s1) { report(sev_error, m, &at, 0, {s1}); }
-inline void error_at_str2(message_id m, const source_position& at, const char* s1, const char* s2) { report(sev_error, m, &at, 0, {s1, s2}); }
-inline void error_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) { report(sev_error, m, &at, 0, {s1, n1}); }
-inline void error_at_str_entity_no_context(message_id m, const source_position& at, const char* s1, symbol* n1) { report(sev_error, m, &at, 1, {s1, n1}); }
-inline void error_at_str_no_context(message_id m, const source_position& at, const char* s1) { report(sev_error, m, &at, 1, {s1}); }
-inline void error_at_str_type(message_id m, const source_position& at, const char* s1, il_type* t1) { report(sev_error, m, &at, 0, {s1, t1}); }
+inline void error_at_str(message_id m, const source_position& at, const char* s1) {
+  report(sev_error, m, &at, 0, {s1});
+}
+inline void error_at_str2(message_id m, const source_position& at, const char* s1, const char* s2) {
+  report(sev_error, m, &at, 0, {s1, s2});
+}
+inline void error_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) {
+  report(sev_error, m, &at, 0, {s1, n1});
+}
+inline void error_at_str_entity_no_context(message_id m, const source_position& at, const char* s1, symbol* n1) {
+  report(sev_error, m, &at, 1, {s1, n1});
+}
+inline void error_at_str_no_context(message_id m, const source_position& at, const char* s1) {
+  report(sev_error, m, &at, 1, {s1});
+}
+inline void error_at_str_type(message_id m, const source_position& at, const char* s1, il_type* t1) {
+  report(sev_error, m, &at, 0, {s1, t1});
+}
 inline void error_at_type(message_id m, const source_position& at, il_type* t1) { report(sev_error, m, &at, 0, {t1}); }
-inline void error_at_type2(message_id m, const source_position& at, il_type* t1, il_type* t2) { report(sev_error, m, &at, 0, {t1, t2}); }
+inline void error_at_type2(message_id m, const source_position& at, il_type* t1, il_type* t2) {
+  report(sev_error, m, &at, 0, {t1, t2});
+}
 inline void error_at_type2_if_used(message_id m, const source_position& at, il_type* t1, il_type* t2) {
   if (message_has_inserts(m)) report(sev_error, m, &at, 0, {t1, t2}); else report(sev_error, m, &at, 0);
 }
-inline void error_at_type2_no_context(message_id m, const source_position& at, il_type* t1, il_type* t2) { report(sev_error, m, &at, 1, {t1, t2}); }
-inline void error_at_type3(message_id m, const source_position& at, il_type* t1, il_type* t2, il_type* t3) { report(sev_error, m, &at, 0, {t1, t2, t3}); }
-inline void error_at_type_no_context(message_id m, const source_position& at, il_type* t1) { report(sev_error, m, &at, 1, {t1}); }
+inline void error_at_type2_no_context(message_id m, const source_position& at, il_type* t1, il_type* t2) {
+  report(sev_error, m, &at, 1, {t1, t2});
+}
+inline void error_at_type3(message_id m, const source_position& at, il_type* t1, il_type* t2, il_type* t3) {
+  report(sev_error, m, &at, 0, {t1, t2, t3});
+}
+inline void error_at_type_no_context(message_id m, const source_position& at, il_type* t1) {
+  report(sev_error, m, &at, 1, {t1});
+}
 inline void error_here(message_id m) { report(sev_error, m, &error_position, 0); }
 inline void error_here_entity(message_id m, symbol* n1) { report(sev_error, m, &error_position, 0, {n1}); }
 inline void error_here_str(message_id m, const char* s1) { report(sev_error, m, &error_position, 0, {s1}); }
@@ -99,16 +151,36 @@ inline void error_here_type(message_id m, il_type* t1) { report(sev_error, m, &e
 inline void soft_error_at(const source_position& at, message_id m) { report(sev_soft_error, m, &at, 0); }
 
 inline void warning_at(message_id m, const source_position& at) { report(sev_warning, m, &at, 0); }
-inline void warning_at_entity(message_id m, const source_position& at, symbol* n1) { report(sev_warning, m, &at, 0, {n1}); }
-inline void warning_at_entity2(message_id m, const source_position& at, symbol* n1, symbol* n2) { report(sev_warning, m, &at, 0, {n1, n2}); }
-inline void warning_at_entity_no_context(message_id m, const source_position& at, symbol* n1) { report(sev_warning, m, &at, 1, {n1}); }
-inline void warning_at_entity_type(message_id m, const source_position& at, symbol* n1, il_type* t1) { report(sev_warning, m, &at, 0, {n1, t1}); }
-inline void warning_at_str(message_id m, const source_position& at, const char* s1) { report(sev_warning, m, &at, 0, {s1}); }
-inline void warning_at_str2(message_id m, const source_position& at, const char* s1, const char* s2) { report(sev_warning, m, &at, 0, {s1, s2}); }
-inline void warning_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) { report(sev_warning, m, &at, 0, {s1, n1}); }
-inline void warning_at_str_type(message_id m, const source_position& at, const char* s1, il_type* t1) { report(sev_warning, m, &at, 0, {s1, t1}); }
-inline void warning_at_type(message_id m, const source_position& at, il_type* t1) { report(sev_warning, m, &at, 0, {t1}); }
-inline void warning_at_type2(message_id m, const source_position& at, il_type* t1, il_type* t2) { report(sev_warning, m, &at, 0, {t1, t2}); }
+inline void warning_at_entity(message_id m, const source_position& at, symbol* n1) {
+  report(sev_warning, m, &at, 0, {n1});
+}
+inline void warning_at_entity2(message_id m, const source_position& at, symbol* n1, symbol* n2) {
+  report(sev_warning, m, &at, 0, {n1, n2});
+}
+inline void warning_at_entity_no_context(message_id m, const source_position& at, symbol* n1) {
+  report(sev_warning, m, &at, 1, {n1});
+}
+inline void warning_at_entity_type(message_id m, const source_position& at, symbol* n1, il_type* t1) {
+  report(sev_warning, m, &at, 0, {n1, t1});
+}
+inline void warning_at_str(message_id m, const source_position& at, const char* s1) {
+  report(sev_warning, m, &at, 0, {s1});
+}
+inline void warning_at_str2(message_id m, const source_position& at, const char* s1, const char* s2) {
+  report(sev_warning, m, &at, 0, {s1, s2});
+}
+inline void warning_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) {
+  report(sev_warning, m, &at, 0, {s1, n1});
+}
+inline void warning_at_str_type(message_id m, const source_position& at, const char* s1, il_type* t1) {
+  report(sev_warning, m, &at, 0, {s1, t1});
+}
+inline void warning_at_type(message_id m, const source_position& at, il_type* t1) {
+  report(sev_warning, m, &at, 0, {t1});
+}
+inline void warning_at_type2(message_id m, const source_position& at, il_type* t1, il_type* t2) {
+  report(sev_warning, m, &at, 0, {t1, t2});
+}
 inline void warning_at_type2_if_used(message_id m, const source_position& at, il_type* t1, il_type* t2) {
   if (message_has_inserts(m)) report(sev_warning, m, &at, 0, {t1, t2}); else report(sev_warning, m, &at, 0);
 }
@@ -118,10 +190,18 @@ inline void warning_here_str(message_id m, const char* s1) { report(sev_warning,
 inline void warning_here_type(message_id m, il_type* t1) { report(sev_warning, m, &error_position, 0, {t1}); }
 
 inline void remark_at(message_id m, const source_position& at) { report(sev_remark, m, &at, 0); }
-inline void remark_at_entity(message_id m, const source_position& at, symbol* n1) { report(sev_remark, m, &at, 0, {n1}); }
-inline void remark_at_str(message_id m, const source_position& at, const char* s1) { report(sev_remark, m, &at, 0, {s1}); }
-inline void remark_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) { report(sev_remark, m, &at, 0, {s1, n1}); }
-inline void remark_at_type(message_id m, const source_position& at, il_type* t1) { report(sev_remark, m, &at, 0, {t1}); }
+inline void remark_at_entity(message_id m, const source_position& at, symbol* n1) {
+  report(sev_remark, m, &at, 0, {n1});
+}
+inline void remark_at_str(message_id m, const source_position& at, const char* s1) {
+  report(sev_remark, m, &at, 0, {s1});
+}
+inline void remark_at_str_entity(message_id m, const source_position& at, const char* s1, symbol* n1) {
+  report(sev_remark, m, &at, 0, {s1, n1});
+}
+inline void remark_at_type(message_id m, const source_position& at, il_type* t1) {
+  report(sev_remark, m, &at, 0, {t1});
+}
 inline void remark_here(message_id m) { report(sev_remark, m, &error_position, 0); }
 inline void remark_here_entity(message_id m, symbol* n1) { report(sev_remark, m, &error_position, 0, {n1}); }
 
@@ -140,7 +220,9 @@ inline void diag_supplement_type(message_id m, il_type* t1) { report(sev_none, m
 inline void end_diagnostic() { report(sev_none, message_id(0), nullptr, 3); }
 
 [[noreturn]] inline void catastrophe_here(message_id m) { catastrophe_at_str(m, error_position, ""); }
-[[noreturn]] inline void catastrophe_here_str(message_id m, const char* s1) { catastrophe_at_str(m, error_position, s1); }
+[[noreturn]] inline void catastrophe_here_str(message_id m, const char* s1) {
+  catastrophe_at_str(m, error_position, s1);
+}
 [[noreturn]] void catastrophe_here_file_errno(message_id m, const char* s1, int error_number);
 void error_here_and_flush_tokens(message_id m);
 

@@ -25,10 +25,12 @@ namespace fe {
 namespace {
 
 struct emit_kind_row { const char *name, *suffix; };
-constexpr emit_kind_row kEmitKinds[] = {{"", ""}, {"llvm", ".ll"}, {"llvmbc", ".bc"}, {"spir", ".ll"}, {"spirbc", ".bc"}};
+constexpr emit_kind_row kEmitKinds[] = {
+    {"", ""}, {"llvm", ".ll"}, {"llvmbc", ".bc"}, {"spir", ".ll"}, {"spirbc", ".bc"}};
 constexpr const char* kTargetKinds[] = {"", "gpu", "gpu-64", "x86", "x86-64", "hsail", "hsail-64"};
 constexpr const char* kInstantiationModes[] = {"none", "all", "used", "local"};
-constexpr const char* kCallingConventions[] = {"<default>", "__cdecl", "__fastcall", "__stdcall", "__thiscall", "__clrcall", "CL_KERNEL_CALL"};
+constexpr const char* kCallingConventions[] = {"<default>",  "__cdecl",   "__fastcall",    "__stdcall",
+                                               "__thiscall", "__clrcall", "CL_KERNEL_CALL"};
 
 constexpr struct { const char* name; bool settings::*flag; } kFlags[] = {
 #define FLAG(name) {#name, &settings::name}
@@ -51,15 +53,19 @@ int parse_option_number(const char* text) {
   char* end;
   errno = 0;
   long value = strtol(text, &end, 10);
-  if (text[strspn(text, "0123456789")] || errno == ERANGE || value > INT_MAX) command_line_error_text(msg_invalid_number, text);
+  if (text[strspn(text, "0123456789")] || errno == ERANGE || value > INT_MAX)
+    command_line_error_text(msg_invalid_number, text);
   return int(value);
 }
 
-[[noreturn]] void reject_value(const char* const* last_argument) { command_line_error_text(msg_invalid_option, *last_argument); }
+[[noreturn]] void reject_value(const char* const* last_argument) {
+  command_line_error_text(msg_invalid_option, *last_argument);
+}
 
 void set_cplusplus_mode_opencl_defaults() {
   if (!opt.opencl_level || !is_cplusplus()) return;
-  opt.overload_builtin_mode = opt.mangle_minimum = opt.named_address_spaces = opt.autothis = opt.default_placement = true;
+  opt.overload_builtin_mode = opt.mangle_minimum = opt.named_address_spaces = opt.autothis = opt.default_placement =
+      true;
   opt.array_new_and_delete = false;
 }
 
@@ -208,7 +214,9 @@ void number(option_id id, bool, const char* text) {
 void directory(option_id id, bool, const char* text) {
   if (!is_directory(text))
     command_line_error_text(id == option_pch_dir      ? msg_invalid_pch_directory
-                            : id == option_import_dir ? msg_invalid_directory_for_import_files : msg_invalid_tav_base_directory, text);
+                            : id == option_import_dir ? msg_invalid_directory_for_import_files
+                                                      : msg_invalid_tav_base_directory,
+                            text);
   (id == option_pch_dir ? opt.pch_dir : id == option_import_dir ? opt.import_dir : opt.tav_base_dir) = text;
 }
 
@@ -232,7 +240,8 @@ void calling_convention(option_id, bool, const char* text) {
   int convention = index_of(text, kCallingConventions, 1);
   if (convention < 0) {
     command_line_error_str(msg_unrecognized_calling_convention_must_one, text);
-    for (int i = 1; i <= cc_cl_kernel_call; ++i) diag_supplement_str(msg_calling_convention_name, kCallingConventions[i]);
+    for (int i = 1; i <= cc_cl_kernel_call; ++i)
+      diag_supplement_str(msg_calling_convention_name, kCallingConventions[i]);
     end_diagnostic();
   }
   opt.default_calling_convention = convention;
@@ -356,7 +365,8 @@ static void name_module_file() {
   }
   const char* source = opt.primary_source_file_name;
   if (opt.output_name) command_line.module_file_name = opt.output_name;
-  else if (strcmp(source, "-") != 0) command_line.module_file_name = derive_file_name(source, kEmitKinds[opt.emit_kind].suffix);
+  else if (strcmp(source, "-") != 0)
+    command_line.module_file_name = derive_file_name(source, kEmitKinds[opt.emit_kind].suffix);
 }
 
 static FILE* open_listing(const char* name, message_id kind) {

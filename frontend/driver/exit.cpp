@@ -9,7 +9,8 @@
 namespace fe {
 
 void exit_front_end(int severity) {
-  if (severity == sev_catastrophe || severity == sev_command_line) fprintf(diag.error_output_file, "Compilation terminated.\n");
+  if (severity == sev_catastrophe || severity == sev_command_line)
+    fprintf(diag.error_output_file, "Compilation terminated.\n");
   if (severity == sev_internal) fprintf(diag.error_output_file, "Compilation aborted.\n");
   throw front_end_exit{severity <= sev_warning ? 0 : severity == sev_error ? 2 : 4};
 }
@@ -28,7 +29,8 @@ void write_error_summary() {
   std::string line;
   if (diag.error_count) line += counted(diag.error_count, msg_summary_error, msg_summary_errors);
   if (diag.error_count && diag.catastrophe_count) line += std::string(" ") + message_text(msg_summary_and) + " ";
-  if (diag.catastrophe_count) line += counted(diag.catastrophe_count, msg_summary_catastrophe, msg_summary_catastrophes);
+  if (diag.catastrophe_count)
+    line += counted(diag.catastrophe_count, msg_summary_catastrophe, msg_summary_catastrophes);
   line += " ";
   const char* file = opt.primary_source_file_name;
   if (file && *file && std::string(file) != "-") {

@@ -36,7 +36,8 @@ std::string derive_file_name(const char* name, const char* suffix) {
 }
 
 std::string normalize_file_name(const char* name, bool keep_relative) {
-  std::string path = is_absolute_file_name(name) || keep_relative ? name : compose_file_name(host_files.current_directory_name, name);
+  std::string path =
+      is_absolute_file_name(name) || keep_relative ? name : compose_file_name(host_files.current_directory_name, name);
   bool absolute = is_absolute_file_name(path.c_str());
   std::string result;
   size_t parents = 0;                  // leading ".." of a relative name
@@ -83,7 +84,9 @@ static void trace_search_path(const char* what, const char* name) {
   for (const include_dir& dir : file_names.include_search_list) fprintf(diag.debug_output_file, "  %s\n", dir.name);
 }
 
-void add_include_search_dir(const char* name, bool is_system) { file_names.include_search_list.push_back({name, is_system}); }
+void add_include_search_dir(const char* name, bool is_system) {
+  file_names.include_search_list.push_back({name, is_system});
+}
 
 void add_default_include_dir() {
   const char* directory = getenv("USR_INCLUDE");
@@ -100,7 +103,8 @@ void remove_duplicate_include_dirs() {
       ++dir;
       continue;
     }
-    if (tracing_search_path()) fprintf(diag.debug_output_file, "Removing %s, which duplicates a system incl\n", dir->name);
+    if (tracing_search_path())
+      fprintf(diag.debug_output_file, "Removing %s, which duplicates a system incl\n", dir->name);
     warning_at_str(msg_specified_as_both_system, null_source_position, dir->name);
     bool was_start = dir == file_names.angle_bracket_search_start;
     dir = list.erase(dir);
@@ -146,7 +150,9 @@ const char* make_module_id(const char* seed) {
   if (unique.empty() && !seed) unique = compilation_time_text();
   std::string place = seed ? "" : host_files.current_directory_name;
   bool tracing = trace.debug_tracing && debug_flag_is_set("module_id");
-  if (tracing) fprintf(diag.debug_output_file, "make_module_id: str1 = %s, str2 = %s\n", unique.c_str(), seed ? "NULL" : place.c_str());
+  if (tracing)
+    fprintf(diag.debug_output_file, "make_module_id: str1 = %s, str2 = %s\n", unique.c_str(),
+            seed ? "NULL" : place.c_str());
   if (unique.size() + place.size() + !place.empty() > 8) {
     char hash[9];
     snprintf(hash, sizeof hash, "%08x", crc32_of_string(place.c_str(), crc32_of_string(unique.c_str())));

@@ -20,7 +20,7 @@ std::string derive_file_name(const char* name, const char* suffix); // "dir/src.
 std::string normalize_file_name(const char* name, bool keep_relative = false); // absolute, without "." and ".."
 bool is_same_file_name(const char* a, const char* b);
 bool is_primary_source_file(const char* name);
-const char* intern_dir_name(const char* file_name);      // equal directories are the same text, until the end of the run
+const char* intern_dir_name(const char* file_name);  // equal directories are the same text, until the end of the run
 
 struct include_dir {
   const char* name;                    // "" or without a final separator, as given

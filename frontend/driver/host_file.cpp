@@ -87,7 +87,8 @@ FILE* open_temporary_file(bool binary) {
     if (!chosen) chosen = getenv("TMPDIR");
     dir = chosen && *chosen ? chosen : "/tmp/";
     if (dir.back() != '/') dir += '/';
-    if (dir.size() + 24 > 150) catastrophe_at_str(msg_name_of_directory_for_temporary, error_position, std::string(dir).c_str());
+    if (dir.size() + 24 > 150)
+      catastrophe_at_str(msg_name_of_directory_for_temporary, error_position, std::string(dir).c_str());
   }
   std::string name;
   file_open_status status;
@@ -160,7 +161,8 @@ std::vector<std::string> files_in_directory(const char* directory, const char* s
   if (DIR* open_directory = opendir(directory)) {
     while (dirent* entry = readdir(open_directory)) {
       std::string name = entry->d_name;
-      if (name.size() >= length && name.compare(name.size() - length, length, suffix) == 0) names.push_back(std::move(name));
+      if (name.size() >= length && name.compare(name.size() - length, length, suffix) == 0)
+        names.push_back(std::move(name));
     }
     closedir(open_directory);
   }

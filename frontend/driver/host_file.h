@@ -17,8 +17,9 @@ struct file_open_status {
 FILE* open_file_with_status(const char* name, const char* mode, file_open_status& status);
 FILE* open_source_file(const char* name, file_open_status& status);
 FILE* open_input_file(const char* name, file_open_status& status);
-FILE* open_output_file(const char* name, bool binary, bool update, file_open_status& status); // never the primary source
-bool close_file_with_status(FILE* file, int& error_number);          // true: something wasn't written; leaves stdout open
+FILE* open_output_file(const char* name, bool binary, bool update,
+                       file_open_status& status);            // never the primary source
+bool close_file_with_status(FILE* file, int& error_number);  // true: something wasn't written; leaves stdout open
 void remove_file(const char* name);                                  // a catastrophe when it can't be done
 
 // Temporary files lie in $TMP, $TMPDIR or /tmp, are readable by this user only, and go at the end of the
@@ -29,11 +30,11 @@ void close_and_remove_temporary_file(FILE* file);
 bool is_regular_file(const char* name);
 bool is_directory(const char* name);
 bool file_modification_time(const char* name, int64_t& time);        // false and 0: no regular file
-std::string file_modification_time_text(const char* name);           // "Wed Jun 30 21:49:08 1993"; empty: no regular file
+std::string file_modification_time_text(const char* name);  // "Wed Jun 30 21:49:08 1993"; empty: no regular file
 std::string time_text(int64_t time);
 std::vector<std::string> files_in_directory(const char* directory, const char* suffix); // names, in order
 std::string current_directory();
-bool read_line(FILE* file, std::string& line);                       // without newline and trailing blanks; false at the end
+bool read_line(FILE* file, std::string& line);  // without newline and trailing blanks; false at the end
 
 struct host_file_state {
   struct temporary_file { std::string name; FILE* file; };

@@ -36,7 +36,8 @@ void reject(option_id option, message_id message) {
 }
 
 bool microsoft_was_given() {
-  return given(option_microsoft) || given(option_microsoft_version) || given(option_microsoft_16) || given(option_microsoft_bugs);
+  return given(option_microsoft) || given(option_microsoft_version) || given(option_microsoft_16) ||
+         given(option_microsoft_bugs);
 }
 
 bool in_cfront_mode() { return opt.cfront_2_1_mode || opt.cfront_3_0_mode; }
@@ -109,20 +110,40 @@ constexpr struct { option_id option; uint16_t message; } kCplusplusOnly[] = {
 };
 
 void set_c99_mode_defaults() {
-  by_default(true, {option_restrict, option_designators, option_compound_literals, option_variadic_macros, option_alternative_tokens});
+  by_default(true, {option_restrict, option_designators, option_compound_literals, option_variadic_macros,
+                    option_alternative_tokens});
   opt.long_long = opt.c99_inlining = true;
   opt.gnu89_inlining = false;
 }
 
 void set_c_mode_defaults() {
   for (const auto& row : kCplusplusOnly) reject(row.option, message_id(row.message));
-  set_all(false, {option_exceptions, option_rtti, option_array_new_and_delete, option_explicit, option_namespaces,
-                  option_wchar_t_keyword, option_bool, option_special_subscript_cost, option_nonstd_qualifier_deduction,
-                  option_for_init_diff_warning, option_implicit_extern_c_type_conversion, option_extern_inline,
-                  option_enum_overloading, option_const_string_literals, option_arg_dep_lookup, option_dep_name,
-                  option_nonstd_instantiation_lookup, option_lambdas, option_rvalue_refs, option_rvalue_ctor_is_copy_ctor,
-                  option_auto_type, option_nullptr, option_cplusplus11_sfinae, option_cplusplus11_sfinae_ignore_access,
-                  option_variadic_templates, option_type_traits_helpers});
+  set_all(false, {option_exceptions,
+                  option_rtti,
+                  option_array_new_and_delete,
+                  option_explicit,
+                  option_namespaces,
+                  option_wchar_t_keyword,
+                  option_bool,
+                  option_special_subscript_cost,
+                  option_nonstd_qualifier_deduction,
+                  option_for_init_diff_warning,
+                  option_implicit_extern_c_type_conversion,
+                  option_extern_inline,
+                  option_enum_overloading,
+                  option_const_string_literals,
+                  option_arg_dep_lookup,
+                  option_dep_name,
+                  option_nonstd_instantiation_lookup,
+                  option_lambdas,
+                  option_rvalue_refs,
+                  option_rvalue_ctor_is_copy_ctor,
+                  option_auto_type,
+                  option_nullptr,
+                  option_cplusplus11_sfinae,
+                  option_cplusplus11_sfinae_ignore_access,
+                  option_variadic_templates,
+                  option_type_traits_helpers});
   set_all(true, {option_old_for_init, option_auto_storage});
   if (opt.source_dialect == dialect_old_c) opt.alternative_tokens = false;
   opt.export_keyword_enabled = opt.unicode_char_keywords = false;
@@ -133,10 +154,10 @@ void set_c_mode_defaults() {
 
 void set_cfront_mode_defaults() {
   by_default(opt.cfront_3_0_mode, {option_special_subscript_cost});
-  by_default(true, {option_anachronisms, option_nonconst_ref_anachronism, option_long_lifetime_temps, option_implicit_typename,
-                    option_old_for_init, option_base_assign_op_is_default, option_old_specializations,
-                    option_implicit_extern_c_type_conversion, option_late_tiebreaker, option_nonstd_default_arg_deduction,
-                    option_friend_injection});
+  by_default(true, {option_anachronisms, option_nonconst_ref_anachronism, option_long_lifetime_temps,
+                    option_implicit_typename, option_old_for_init, option_base_assign_op_is_default,
+                    option_old_specializations, option_implicit_extern_c_type_conversion, option_late_tiebreaker,
+                    option_nonstd_default_arg_deduction, option_friend_injection});
   by_default(false, {option_bool, option_explicit, option_typename, option_guiding_decls, option_extern_inline,
                      option_enum_overloading, option_const_string_literals, option_dep_name, option_parse_templates});
   opt.export_keyword_enabled = false;
@@ -164,7 +185,8 @@ void set_cplusplus_mode_defaults() {
   reject(option_embedded_c, msg_unknown_1346);
   if (!opt.gnu_cplusplus_mode && !opt.microsoft_mode) by_default(false, {option_variadic_templates});
   if (opt.cplusplus11_mode) set_cplusplus11_mode_defaults();
-  else if (!opt.strict_mode && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !in_cfront_mode()) opt.variadic_macros = true;
+  else if (!opt.strict_mode && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !in_cfront_mode())
+    opt.variadic_macros = true;
   reject(option_gcc89_inlining, msg_unknown_1855);
 }
 
@@ -186,11 +208,12 @@ void check_strict_mode_options() {
   by_default(true, {option_wchar_t_keyword, option_bool, option_rtti, option_array_new_and_delete, option_explicit,
                     option_namespaces, option_typename, option_enum_overloading, option_const_string_literals,
                     option_class_name_injection, option_arg_dep_lookup, option_dep_name, option_parse_templates});
-  by_default(false, {option_long_lifetime_temps, option_implicit_typename, option_special_subscript_cost, option_old_for_init,
-                     option_for_init_diff_warning, option_guiding_decls, option_old_specializations,
-                     option_implicit_extern_c_type_conversion, option_nonstd_using_decl, option_nonstd_qualifier_deduction,
-                     option_nonstd_default_arg_deduction, option_nonstd_instantiation_lookup, option_late_tiebreaker,
-                     option_base_assign_op_is_default, option_friend_injection});
+  by_default(false,
+             {option_long_lifetime_temps, option_implicit_typename, option_special_subscript_cost, option_old_for_init,
+              option_for_init_diff_warning, option_guiding_decls, option_old_specializations,
+              option_implicit_extern_c_type_conversion, option_nonstd_using_decl, option_nonstd_qualifier_deduction,
+              option_nonstd_default_arg_deduction, option_nonstd_instantiation_lookup, option_late_tiebreaker,
+              option_base_assign_op_is_default, option_friend_injection});
   if (!opt.opencl_level) by_default(true, {option_extern_inline, option_exceptions});
   if (!opt.cplusplus11_mode) by_default(false, {option_cplusplus11_sfinae, option_cplusplus11_sfinae_ignore_access});
   drop(opt.ignore_std, option_ignore_std, msg_strict_mode_incompatible_with_treating);
@@ -214,7 +237,8 @@ void set_microsoft_mode_defaults() {
   by_default(v >= 1000, {option_enum_overloading});
   by_default(v >= 1310, {option_arg_dep_lookup, option_const_string_literals});
   by_default(opt.microsoft_bugs && v <= 1300, {option_late_tiebreaker});
-  by_default(true, {option_implicit_typename, option_class_name_injection, option_nonconst_ref_anachronism, option_friend_injection});
+  by_default(true, {option_implicit_typename, option_class_name_injection, option_nonconst_ref_anachronism,
+                    option_friend_injection});
   by_default(false, {option_nonstd_instantiation_lookup, option_base_assign_op_is_default, option_dep_name,
                      option_parse_templates, option_nonstd_using_decl});
   if (v >= 1400) by_default(true, {option_type_traits_helpers});
@@ -303,7 +327,8 @@ void complete_dependent_settings() {
     opt.cplusplus11_sfinae = true;
     opt.cplusplus11_sfinae_ignore_access = false;
   }
-  if (opt.long_lifetime_temps && (opt.lambdas || opt.cplusplus11_sfinae)) command_line_error(msg_long_lifetime_temporaries_are_incompatible);
+  if (opt.long_lifetime_temps && (opt.lambdas || opt.cplusplus11_sfinae))
+    command_line_error(msg_long_lifetime_temporaries_are_incompatible);
   choose_meaning_of_auto();
   if (opt.gnu_c_mode) set_gnu_c_mode_defaults();
   else if (opt.gnu_cplusplus_mode) set_gnu_cplusplus_mode_defaults();

@@ -59,7 +59,8 @@ bool debug_flag_is_set(const char* name) {
 
 bool debug_entity_requested(const void* entity, uint8_t entity_kind) {
   source_corresp* names = source_corresp_of_entry(const_cast<void*>(entity), il_entry_kind(entity_kind));
-  if (!names || !names->name || !newest([](const debug_request& r) { return r.action == debug_request::entity_name; })) return false;
+  if (!names || !names->name || !newest([](const debug_request& r) { return r.action == debug_request::entity_name; }))
+    return false;
   text_output_control out;
   entity_name_to_text(names, il_entry_kind(entity_kind), out);
   std::string name = out.text;         // a routine answers to f and to f(int)
@@ -71,7 +72,9 @@ bool debug_entity_requested(const void* entity, uint8_t entity_kind) {
 }
 
 bool debug_flag_is_set_for_entity(const char* flag, const void* entity, uint8_t entity_kind) {
-  auto any = [](debug_request::action_kind action) { return newest([=](const debug_request& r) { return r.action == action; }); };
+  auto any = [](debug_request::action_kind action) {
+    return newest([=](const debug_request& r) { return r.action == action; });
+  };
   if (!any(debug_request::flag)) return debug_entity_requested(entity, entity_kind);
   return debug_flag_is_set(flag) && (!any(debug_request::entity_name) || debug_entity_requested(entity, entity_kind));
 }
@@ -114,7 +117,8 @@ bool proc_debug_option(const char* text) {
       bool remove = *text++ == '#';
       if (!scan_name(name)) return true;
       if (!remove) requests.push_back({debug_request::flag, name, 0, false});
-      else if (const debug_request* old = newest([&](const debug_request& r) { return r.action == debug_request::flag && r.name == name; }))
+      else if (const debug_request* old =
+                   newest([&](const debug_request& r) { return r.action == debug_request::flag && r.name == name; }))
         requests.erase(requests.begin() + (old - requests.data()));
     } else {
       std::vector<std::string> names;
@@ -124,7 +128,8 @@ bool proc_debug_option(const char* text) {
         names.push_back(name);
       } while (*text == ',');
       debug_request request{debug_request::set_level, "", 0, false};
-      if (*text == '+' || *text == '-') request.action = *text++ == '+' ? debug_request::raise_level : debug_request::lower_level;
+      if (*text == '+' || *text == '-')
+        request.action = *text++ == '+' ? debug_request::raise_level : debug_request::lower_level;
       if (*text++ != '=' || *text < '0' || *text > '9') return true;
       char* end;
       request.level = int32_t(strtol(text, &end, 10));

@@ -49,7 +49,10 @@ void open_preprocessing_output() {
   pp_output.is_open = opt.write_preprocessed_text || command_line.raw_listing_file;
   pp_output.lists = command_line.raw_listing_file;
   if (!opt.pp_output_wanted) return;
-  command_line.pp_output_file = opt.output_name ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_preprocessing_output) : stdout;
+  command_line.pp_output_file =
+      opt.output_name
+          ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_preprocessing_output)
+          : stdout;
 }
 
 void declare_predeclared_entities() {

@@ -13,7 +13,8 @@ void write_configuration() {
   static const char kListing[] =
 #include "frontend/driver/configuration.inc"
   ;
-  fprintf(diag.error_output_file, "/* Configuration data for Tav C/C++ Front End */\n/* version %s, built on %s at %s. */\n\n",
+  fprintf(diag.error_output_file,
+          "/* Configuration data for Tav C/C++ Front End */\n/* version %s, built on %s at %s. */\n\n",
           front_end_version, __DATE__, __TIME__);
   fputs(kListing, diag.error_output_file);
 }

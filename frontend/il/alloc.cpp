@@ -98,7 +98,8 @@ template <class T> void clear_kind_part(T* record) {
 #undef FE_TEXT
 
 void* alloc_il_entry(size_t size) {
-  return alloc_entry(il.curr_il_region, il.curr_il_region == il.file_scope_region_number, il.is_primary_trans_unit, size);
+  return alloc_entry(il.curr_il_region, il.curr_il_region == il.file_scope_region_number, il.is_primary_trans_unit,
+                     size);
 }
 void* alloc_file_scope_il_entry(size_t size) {
   return alloc_entry(il.file_scope_region_number, true, il.is_primary_trans_unit, size);
@@ -193,7 +194,8 @@ il_param_type* alloc_param_type(il_type* type) {
 
 il_based_type_list_member* alloc_based_type_list_member(derivation_kind kind, il_type* base) {
   ++il.allocated[iek_based_type_list_member];
-  auto* member = static_cast<il_based_type_list_member*>(alloc_in_same_region_as(base, sizeof(il_based_type_list_member)));
+  auto* member =
+      static_cast<il_based_type_list_member*>(alloc_in_same_region_as(base, sizeof(il_based_type_list_member)));
   member->derivation_kind = kind;
   return member;
 }
@@ -352,7 +354,8 @@ void init_variable(il_variable* variable) {
 
 il_variable* alloc_variable(storage_class storage) {
   bool is_static = storage == sc_extern || storage == sc_static || storage == sc_unspecified;
-  auto* variable = static_cast<il_variable*>(alloc_record(iek_variable, is_static ? FILE_SCOPE : CURRENT, sizeof(il_variable)));
+  auto* variable =
+      static_cast<il_variable*>(alloc_record(iek_variable, is_static ? FILE_SCOPE : CURRENT, sizeof(il_variable)));
   init_variable(variable);
   variable->storage_class = storage;
   return variable;
@@ -377,7 +380,8 @@ il_constructor_init* alloc_constructor_init(uint8_t kind) {
 
 il_pragma* alloc_pragma(uint8_t kind, void* owner) {
   ++il.allocated[iek_pragma];
-  auto* pragma = static_cast<il_pragma*>(owner ? alloc_in_same_region_as(owner, sizeof(il_pragma)) : alloc_il_entry(sizeof(il_pragma)));
+  auto* pragma = static_cast<il_pragma*>(owner ? alloc_in_same_region_as(owner, sizeof(il_pragma))
+                                               : alloc_il_entry(sizeof(il_pragma)));
   pragma->pragma_kind = kind;
   return pragma;
 }
@@ -469,7 +473,8 @@ uint32_t print_il_table_use(uint32_t total) {
       row("fs orphan pointers", il.num_fs_orphan_pointers_allocated, 4);
       row("trans. unit copy addr.", il.num_trans_unit_copy_address_pointers_allocated, 4);
       row("IL entry prefix", il.num_il_entry_prefixes_allocated, 4);
-      fprintf(out, "%25s %8s %8s %8" PRIu32 " %s\n", "asm function bodies", "", "", il.asm_function_body_space_allocated, "");
+      fprintf(out, "%25s %8s %8s %8" PRIu32 " %s\n", "asm function bodies", "", "",
+              il.asm_function_body_space_allocated, "");
     }
     row(t.title, il.allocated[t.kind], t.each);
   }
@@ -481,7 +486,9 @@ uint32_t print_il_statistics() {
   uint32_t total = print_il_table_use(0);
   FILE* out = diag.debug_output_file;
   const constant_table& shared = shared_constants;
-  auto row = [&](const char* title, uint32_t value) { fprintf(out, "%25s %8s %8s %8" PRIu32 " %s\n", title, "", "", value, ""); };
+  auto row = [&](const char* title, uint32_t value) {
+    fprintf(out, "%25s %8s %8s %8" PRIu32 " %s\n", title, "", "", value, "");
+  };
   auto average = [&](const char* title, uint32_t sum, uint32_t count) {
     if (count) fprintf(out, "%25s %8s %8s %8.2f %s\n", title, "", "", double(sum) / count, "");
   };

@@ -103,14 +103,17 @@ il_constant* shareable_constant(const il_constant* constant) {
   if (constant->symbol && constant->symbol->kind == sk_constant) return constant->symbol->constant;
   bool is_string = constant->kind == ck_string;
   if (constant->expr || constant->kind == ck_template_param || constant->kind == ck_aggregate ||
-      (constant->kind == ck_ptr_to_member && constant->ptm_name_reference) || (is_string && !string_literals_are_shared()))
+      (constant->kind == ck_ptr_to_member && constant->ptm_name_reference) ||
+      (is_string && !string_literals_are_shared()))
     return copy_constant(constant);
 
   bool is_local = il.curr_il_region != il.file_scope_region_number && constant_refers_to_local_entity(constant);
   il_constant** buckets = is_local ? function_table() : shared.buckets;
-  bool addresses_string = constant->kind == ck_address && constant->address_base_kind == abk_constant && constant->address_constant->kind == ck_string;
+  bool addresses_string = constant->kind == ck_address && constant->address_base_kind == abk_constant &&
+                          constant->address_constant->kind == ck_string;
   if (addresses_string && !string_literals_are_shared()) buckets = nullptr;
-  il_constant** bucket = buckets ? &buckets[hash_constant(constant) % (is_local ? kFunctionBuckets : kSharedConstantBuckets)] : nullptr;
+  il_constant** bucket =
+      buckets ? &buckets[hash_constant(constant) % (is_local ? kFunctionBuckets : kSharedConstantBuckets)] : nullptr;
 
   for (il_constant** link = bucket; link && *link; link = &(*link)->next) {
     il_constant* found = *link;
@@ -168,7 +171,8 @@ bool types_allow_equality(const il_constant* a, const il_constant* b, uint32_t f
   if (!a->type || !b->type) return false;
   if (flags & ccf_sharing) return a->kind == ck_string && f_identical_types(a->type, b->type);
   il_type *a_type = a->type, *b_type = b->type;
-  bool names_variable = a->kind == ck_address && b->kind == ck_address && a->address_base_kind == abk_variable && !a->show_type && !b->show_type;
+  bool names_variable = a->kind == ck_address && b->kind == ck_address && a->address_base_kind == abk_variable &&
+                        !a->show_type && !b->show_type;
   if (names_variable && is_pointer_type(a_type) && is_pointer_type(b_type)) {
     a_type = skip_typerefs(a_type)->pointed_type;
     b_type = skip_typerefs(b_type)->pointed_type;
@@ -184,16 +188,21 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
   switch (a->kind) {
     case ck_error: return true;
     case ck_integer:
-      if ((flags & ccf_sharing) && (a->wrap_expected != b->wrap_expected || a->is_gnu_null != b->is_gnu_null || a->is_nullptr != b->is_nullptr || a->is_ms_nullptr != b->is_ms_nullptr)) return false;
+      if ((flags & ccf_sharing) && (a->wrap_expected != b->wrap_expected || a->is_gnu_null != b->is_gnu_null ||
+                                    a->is_nullptr != b->is_nullptr || a->is_ms_nullptr != b->is_ms_nullptr))
+        return false;
       return compare_integer_constants(a, b) == 0;
-    case ck_string: return a->string_length == b->string_length && !memcmp(a->string_text, b->string_text, a->string_length);
+    case ck_string:
+      return a->string_length == b->string_length && !memcmp(a->string_text, b->string_text, a->string_length);
     case ck_float: case ck_imaginary: return fp_values_identical(a->float_value, b->float_value);
     case ck_complex:
-      return fp_values_identical(a->complex_value->real, b->complex_value->real) && fp_values_identical(a->complex_value->imag, b->complex_value->imag);
+      return fp_values_identical(a->complex_value->real, b->complex_value->real) &&
+             fp_values_identical(a->complex_value->imag, b->complex_value->imag);
     case ck_address: return addresses_are_equal(a, b);
     case ck_ptr_to_member: return a->ptm_is_routine == b->ptm_is_routine && a->ptm_field == b->ptm_field;
     case ck_label_difference:
-      return compare_constants(a->label_subtrahend, b->label_subtrahend, flags) && compare_constants(a->label_minuend, b->label_minuend, flags);
+      return compare_constants(a->label_subtrahend, b->label_subtrahend, flags) &&
+             compare_constants(a->label_minuend, b->label_minuend, flags);
     case ck_dynamic_init: return compare_dynamic_inits(a->dynamic_init, b->dynamic_init, flags);
     case ck_aggregate: {
       const il_constant *p = a->first_element, *q = b->first_element;
@@ -201,7 +210,8 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
         if (!compare_constants(p, q, flags)) return false;
       return !p && !q;
     }
-    case ck_init_repeat: return a->repeat_count == b->repeat_count && compare_constants(a->repeated_constant, b->repeated_constant, flags);
+    case ck_init_repeat:
+      return a->repeat_count == b->repeat_count && compare_constants(a->repeated_constant, b->repeated_constant, flags);
     case ck_template_param: not_supported("comparing template-dependent constants"); return false;
     case ck_designator: return false;
   }
@@ -222,7 +232,8 @@ bool compare_dynamic_inits(const il_dynamic_init* a, const il_dynamic_init* b, u
     case dik_constant: case dik_nonconstant_aggregate: return compare_constants(a->constant, b->constant, flags);
     case dik_expression: case dik_call_returning_class_via_cctor: return compare_expr_trees(a->expr, b->expr, flags);
     case dik_constructor:
-      return a->constructor == b->constructor && a->is_value_init == b->is_value_init && compare_expr_lists(a->ctor_args, b->ctor_args, flags);
+      return a->constructor == b->constructor && a->is_value_init == b->is_value_init &&
+             compare_expr_lists(a->ctor_args, b->ctor_args, flags);
     case dik_bitwise_copy: return false;
   }
   return false;
@@ -241,17 +252,20 @@ bool compare_expr_trees(const il_expr_node* a, const il_expr_node* b, uint32_t f
     case enk_variable: return a->variable == b->variable;
     case enk_field: equal = a->field == b->field; break;
     case enk_routine: equal = a->routine == b->routine; break;
-    case enk_temp_init: case enk_reuse_value: equal = compare_dynamic_inits(a->dynamic_init, b->dynamic_init, flags); break;
+    case enk_temp_init:
+    case enk_reuse_value: equal = compare_dynamic_inits(a->dynamic_init, b->dynamic_init, flags); break;
     case enk_object_lifetime: equal = compare_expr_trees(a->lifetime_expr, b->lifetime_expr, flags); break;
     case enk_sizeof:
       equal = a->operand_is_type == b->operand_is_type &&
-              (a->operand_is_type ? f_identical_types(a->type_operand, b->type_operand) : compare_expr_trees(a->expr_operand, b->expr_operand, flags));
+              (a->operand_is_type ? f_identical_types(a->type_operand, b->type_operand)
+                                  : compare_expr_trees(a->expr_operand, b->expr_operand, flags));
       break;
     case enk_address_of_ellipsis: equal = true; break;
     case enk_statement: equal = a->statement == b->statement; break;
     case enk_type_operand: equal = f_identical_types(a->type_operand, b->type_operand); break;
     case enk_builtin_operation:
-      equal = a->builtin_operation_kind == b->builtin_operation_kind && compare_expr_lists(a->builtin_operands, b->builtin_operands, flags);
+      equal = a->builtin_operation_kind == b->builtin_operation_kind &&
+              compare_expr_lists(a->builtin_operands, b->builtin_operands, flags);
       break;
     case enk_param_ref: equal = a->param_num == b->param_num && a->levels_up == b->levels_up; break;
     case enk_error: case enk_condition: case enk_result_of_overriding_function: return false;
@@ -269,7 +283,9 @@ uint32_t hash_type(const il_type* type) {
     case tk_integer: return hash + 53 * type->integer_kind;
     case tk_float: case tk_imaginary: case tk_complex: return hash + 87 * type->float_kind;
     case tk_pointer: return 107 + 3 * hash_type(type->pointed_type);
-    case tk_array: return 307 + 3 * hash_type(type->element_type) + (type->bound_is_expr || type->bound_is_dependent_constant ? 0 : uint32_t(type->array_bound));
+    case tk_array:
+      return 307 + 3 * hash_type(type->element_type) +
+             (type->bound_is_expr || type->bound_is_dependent_constant ? 0 : uint32_t(type->array_bound));
     case tk_vector: return 331 + 3 * hash_type(type->element_type) + type->element_count;
     case tk_class: case tk_struct: case tk_union: return hash + (type->name ? hash_string_33(type->name) : 0);
     default: return hash;
@@ -283,20 +299,24 @@ uint32_t hash_constant(const il_constant* constant) {
     case ck_integer: return uint32_t(constant->integer_value) + type_hash;
     case ck_string: {
       uint32_t hash = 100;
-      for (uint64_t i = 0; i < constant->string_length; ++i) hash = hash * 33 + static_cast<unsigned char>(constant->string_text[i]);
+      for (uint64_t i = 0; i < constant->string_length; ++i)
+        hash = hash * 33 + static_cast<unsigned char>(constant->string_text[i]);
       return hash;
     }
     case ck_float: case ck_imaginary: return fp_value_hash(constant->float_value, kind_of_float(constant)) + 500;
     case ck_complex:
-      return fp_value_hash(constant->complex_value->real, fk_double) * 3 + fp_value_hash(constant->complex_value->imag, fk_double) + 250;
+      return fp_value_hash(constant->complex_value->real, fk_double) * 3 +
+             fp_value_hash(constant->complex_value->imag, fk_double) + 250;
     case ck_address: {
       uint32_t target = constant->address_base_kind == abk_constant ? hash_constant(constant->address_constant)
-                      : constant->address_base_kind == abk_typeid || constant->address_base_kind == abk_uuidof ? hash_type(constant->address_type)
-                      : name_hash(static_cast<source_corresp*>(constant->address_target));
+                        : constant->address_base_kind == abk_typeid || constant->address_base_kind == abk_uuidof
+                            ? hash_type(constant->address_type)
+                            : name_hash(static_cast<source_corresp*>(constant->address_target));
       return target + uint32_t(constant->address_offset) + 1000 + type_hash;
     }
     case ck_ptr_to_member: return (constant->ptm_field ? name_hash(constant->ptm_field) : 0) + 250 + type_hash;
-    case ck_label_difference: return 3 * hash_constant(constant->label_minuend) + 511 + hash_constant(constant->label_subtrahend);
+    case ck_label_difference:
+      return 3 * hash_constant(constant->label_minuend) + 511 + hash_constant(constant->label_subtrahend);
     default: return constant->kind + 200;
   }
 }
@@ -344,7 +364,9 @@ void make_variable_address_constant(il_variable* variable, il_constant* constant
   set_address(constant, abk_variable, variable, variable->type);
   if (mark_address_taken) mark_variable_address_taken(variable);
 }
-void make_constant_address_constant(il_constant* target, il_constant* constant) { set_address(constant, abk_constant, target, target->type); }
+void make_constant_address_constant(il_constant* target, il_constant* constant) {
+  set_address(constant, abk_constant, target, target->type);
+}
 void make_label_address_constant(il_label* label, il_constant* constant) {
   set_address(constant, abk_label, label, void_type());
   label->is_address_taken = true;
@@ -389,7 +411,8 @@ bool is_zero_constant(const il_constant* constant) {
     case ck_integer: return !constant->show_type && constant->integer_value == 0;
     case ck_float: case ck_imaginary: return fp_is_zero(constant->float_value);
     case ck_complex: return fp_is_zero(constant->complex_value->real) && fp_is_zero(constant->complex_value->imag);
-    case ck_label_difference: return constant->label_minuend->address_label == constant->label_subtrahend->address_label;
+    case ck_label_difference:
+      return constant->label_minuend->address_label == constant->label_subtrahend->address_label;
     default: return false;
   }
 }
@@ -401,15 +424,21 @@ bool is_enumeration_constant(const il_constant* constant) {
   return is_cplusplus() ? type->is_enum : !type->is_enum && type->enum_type;
 }
 
-bool is_narrow_string_constant(const il_constant* constant) { return constant->kind == ck_string && constant->char_kind == chk_plain; }
-bool is_null_ptr_to_member_constant(const il_constant* constant) { return constant->kind == ck_ptr_to_member && !constant->ptm_field; }
+bool is_narrow_string_constant(const il_constant* constant) {
+  return constant->kind == ck_string && constant->char_kind == chk_plain;
+}
+bool is_null_ptr_to_member_constant(const il_constant* constant) {
+  return constant->kind == ck_ptr_to_member && !constant->ptm_field;
+}
 
 bool address_constant_variable(const il_constant* constant, il_variable*& variable, bool allow_array) {
-  if (constant->kind != ck_address || constant->address_base_kind != abk_variable || constant->address_offset) return false;
+  if (constant->kind != ck_address || constant->address_base_kind != abk_variable || constant->address_offset)
+    return false;
   if (constant->show_type) {           // converted: only to a pointer to the variable's own type
     if (!is_pointer_type(constant->type)) return false;
     il_type *pointee = skip_typerefs(constant->type)->pointed_type, *type = constant->address_variable->type;
-    bool is_element = allow_array && is_array_type(type) && innermost_array_element_type(type) == innermost_array_element_type(pointee);
+    bool is_element = allow_array && is_array_type(type) &&
+                      innermost_array_element_type(type) == innermost_array_element_type(pointee);
     if (!f_identical_types(pointee, type) && !is_element) return false;
   }
   variable = constant->address_variable;

@@ -234,7 +234,13 @@ struct il_template_arg {
   bool is_pack_element : 1;          // 0x8
   bool is_pack_expansion : 1;        // 0x10
   bool is_arg_operand : 1;
-  union { il_type* type; il_constant* constant; il_template* assoc_template; arg_operand* operand; uint64_t array_bound; };
+  union {
+    il_type* type;
+    il_constant* constant;
+    il_template* assoc_template;
+    arg_operand* operand;
+    uint64_t array_bound;
+  };
 };
 
 struct il_name_reference {
@@ -369,14 +375,49 @@ struct il_pragma {
 };
 
 // Records of the Microsoft dialect and of lambdas. OpenCL C never makes them.
-struct il_ms_attribute { il_ms_attribute* next; uint8_t kind; const char* name; il_ms_attribute_arg* args; source_position position; };
-struct il_ms_attribute_arg { il_ms_attribute_arg* next; const char* name; uint8_t kind; union { const char* text; il_constant* constant; }; };
+struct il_ms_attribute {
+  il_ms_attribute* next;
+  uint8_t kind;
+  const char* name;
+  il_ms_attribute_arg* args;
+  source_position position;
+};
+struct il_ms_attribute_arg {
+  il_ms_attribute_arg* next;
+  const char* name;
+  uint8_t kind;
+  union {
+    const char* text;
+    il_constant* constant;
+  };
+};
 struct il_property_index_type { il_property_index_type* next; il_type* type; source_position position; };
-struct il_property_descr { bool is_property; il_field* field; il_routine *getter, *setter, *other; source_position position; };
-struct il_generic_constraint_clause { il_generic_constraint_clause* next; il_type* type; source_position position; il_generic_constraint* constraints; };
+struct il_property_descr {
+  bool is_property;
+  il_field* field;
+  il_routine *getter, *setter, *other;
+  source_position position;
+};
+struct il_generic_constraint_clause {
+  il_generic_constraint_clause* next;
+  il_type* type;
+  source_position position;
+  il_generic_constraint* constraints;
+};
 struct il_generic_constraint { il_generic_constraint* next; il_type* type; source_position position; };
 struct il_cli_metadata_file { il_cli_metadata_file* next; const char *name, *full_name; source_position position; };
-struct il_lambda { il_type* closure_type; il_routine* call_routine; il_lambda_capture* captures; source_position position, body_position, end_position; };
-struct il_lambda_capture { il_lambda_capture* next; il_variable* variable; il_field *field, *this_field; uint8_t kind; source_position position, end_position; };
+struct il_lambda {
+  il_type* closure_type;
+  il_routine* call_routine;
+  il_lambda_capture* captures;
+  source_position position, body_position, end_position;
+};
+struct il_lambda_capture {
+  il_lambda_capture* next;
+  il_variable* variable;
+  il_field *field, *this_field;
+  uint8_t kind;
+  source_position position, end_position;
+};
 
 } // namespace fe

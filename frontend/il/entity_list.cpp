@@ -14,7 +14,9 @@
 namespace fe {
 namespace {
 
-scope_stack_entry* entry_at(int32_t depth) { return depth >= 0 && depth <= scopes.scope_depth ? &scopes.stack[depth] : nullptr; }
+scope_stack_entry* entry_at(int32_t depth) {
+  return depth >= 0 && depth <= scopes.scope_depth ? &scopes.stack[depth] : nullptr;
+}
 
 il_scope* scope_of_declarations() { return il_scope_for_scope_stack_entry(scopes.decl_scope_index); }
 
@@ -165,7 +167,8 @@ void add_to_constant_list(il_constant* constant, bool at_file_scope) {
 
 void add_to_template_list(il_template* entity, int32_t depth) {
   scope_stack_entry* entry = entry_at(depth);
-  il_scope* scope = entry && entry->kind == sck_template_declaration ? il.header.primary_scope : il_scope_for_depth(depth, entity);
+  il_scope* scope =
+      entry && entry->kind == sck_template_declaration ? il.header.primary_scope : il_scope_for_depth(depth, entity);
   set_missing_parent(entity, iek_template, scope);
   scope->templates.append(entity);
 }
@@ -212,7 +215,8 @@ void add_to_orphaned_list(void* entry, il_entry_kind kind) {
   if (!prefix.is_file_scope || prefix.fs_orphan_ptr || list.last == entry) return;
   auto has_no_scope = [&] {
     auto* header = static_cast<source_corresp*>(entry);
-    return !header->name && !header->is_class_member && !(header->parent_scope && header->parent_scope->kind == sck_namespace);
+    return !header->name && !header->is_class_member &&
+           !(header->parent_scope && header->parent_scope->kind == sck_namespace);
   };
   switch (kind) {
     case iek_constant:
@@ -245,7 +249,8 @@ static void create_orphaned_list_headers(il_scope* scope, il_routine* routine) {
     il.header.orphaned_list_headers.append(header);
     scope->has_orphaned_list_header = true;
   }
-  for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) create_orphaned_list_headers(nested, routine);
+  for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+    create_orphaned_list_headers(nested, routine);
 }
 
 void create_function_orphaned_list_headers(il_scope* function_scope) {
@@ -293,8 +298,8 @@ il_variable* make_unnamed_variable(il_type* type, bool static_wanted) {
   return variable;
 }
 
-il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope, il_constant* constant,
-                                                               il_dynamic_init* dynamic_init) {
+il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope,
+                                                               il_constant* constant, il_dynamic_init* dynamic_init) {
   il_local_static_variable_init* init = alloc_local_static_variable_init();
   init->variable = variable;
   init->is_dynamic = dynamic_init;
@@ -305,7 +310,8 @@ il_local_static_variable_init* make_local_static_variable_init(il_variable* vari
   return init;
 }
 
-il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated, const source_position& position) {
+il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated,
+                                     const source_position& position) {
   il_vla_dimension* dimension = alloc_with_body(scopes.curr_function_il_scope, alloc_vla_dimension);
   dimension->position = position;
   dimension->type = array;

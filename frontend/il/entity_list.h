@@ -40,7 +40,8 @@ il_variable* make_unnamed_variable(il_type* type, bool static_wanted);
 il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope,
                                                                il_constant* constant, il_dynamic_init* dynamic_init);
 il_scope* local_scope_of(const source_corresp* entity);  // the scope in a body that a static local belongs to
-il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated, const source_position& position);
+il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated,
+                                     const source_position& position);
 void copy_vla_dimension(const il_type* from, il_type* to);
 il_local_expr_node_ref* make_local_expr_node_ref(il_expr_node* expr, uint8_t kind, il_type* type, il_scope* scope);
 

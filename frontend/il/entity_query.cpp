@@ -78,13 +78,15 @@ il_local_static_variable_init* find_local_static_variable_init(const il_variable
   return nullptr;
 }
 
-init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant, il_dynamic_init*& dynamic_init) {
+init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant,
+                                   il_dynamic_init*& dynamic_init) {
   constant = nullptr;
   dynamic_init = nullptr;
   if (variable->init_kind == initk_static) constant = variable->initializer;
   else if (variable->init_kind == initk_dynamic) dynamic_init = variable->dynamic_initializer;
   if (variable->init_kind != initk_local_static) return variable->init_kind;
-  il_local_static_variable_init* init = find_local_static_variable_init(variable, scope ? scope : local_scope_of(variable));
+  il_local_static_variable_init* init =
+      find_local_static_variable_init(variable, scope ? scope : local_scope_of(variable));
   if (!init) return initk_none;
   if (init->is_dynamic) dynamic_init = init->dynamic_init;
   else constant = init->constant;
@@ -93,7 +95,8 @@ init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_co
 
 il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init) {
   if (init->object_lifetime) return init->object_lifetime;
-  return init->kind == dik_expression && init->expr->kind == enk_object_lifetime ? init->expr->object_lifetime : nullptr;
+  return init->kind == dik_expression && init->expr->kind == enk_object_lifetime ? init->expr->object_lifetime
+                                                                                 : nullptr;
 }
 
 void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime) {
@@ -122,7 +125,8 @@ il_vla_dimension* vla_dimension_of_type(const il_type* type) {
 il_pragma* find_pragma_for_entity(const void* entity, il_scope* scope, const il_type* class_type, il_pragma* list) {
   if (!list) {
     if (class_type) scope = skip_typerefs(class_type)->class_supplement->class_scope;
-    bool outlives_scope = scope && (scope->kind == sck_block || scope->kind == sck_function) && prefix_of(entity).is_file_scope;
+    bool outlives_scope =
+        scope && (scope->kind == sck_block || scope->kind == sck_function) && prefix_of(entity).is_file_scope;
     if (!scope || outlives_scope) scope = il.header.primary_scope;
     list = scope->pragmas;
   }
@@ -137,7 +141,9 @@ il_field* skip_unnamed_fields(il_field* field) {
 
 // --- Routines ---
 
-bool is_builtin_routine(const il_routine* routine) { return routine->special_kind == sfk_none && routine->builtin_function_kind; }
+bool is_builtin_routine(const il_routine* routine) {
+  return routine->special_kind == sfk_none && routine->builtin_function_kind;
+}
 
 bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices) {
   const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
@@ -148,12 +154,13 @@ bool routine_can_be_called_without_args(const il_routine* routine, bool first_de
   return true;
 }
 
-bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers, bool rvalue_allowed,
-                         bool ignore_defaults) {
+bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers,
+                         bool rvalue_allowed, bool ignore_defaults) {
   if (routine->special_kind != sfk_constructor) return false;
   const il_routine_type_supplement* supplement = skip_typerefs(routine->type)->routine_supplement;
   const il_param_type* param = supplement->param_types;
-  if (!param || !(rvalue_allowed ? is_reference_type(param->type) : is_lvalue_reference_type(param->type))) return false;
+  if (!param || !(rvalue_allowed ? is_reference_type(param->type) : is_lvalue_reference_type(param->type)))
+    return false;
   const il_type* referenced = skip_typerefs(param->type)->pointed_type;
   if (skip_typerefs(referenced) != skip_typerefs(class_type ? class_type : supplement->this_class)) return false;
   const il_param_type* second = param->next;
@@ -170,7 +177,8 @@ il_routine* associated_routine_of(const il_routine* routine) {
 }
 
 void set_routine_inline_flag(il_routine* routine, bool is_inline) {
-  if (is_inline && routine->is_noinline && (opt.gnu_c_mode || opt.gnu_cplusplus_mode)) warning_here(msg_inline_gnu_noinline_conflict);
+  if (is_inline && routine->is_noinline && (opt.gnu_c_mode || opt.gnu_cplusplus_mode))
+    warning_here(msg_inline_gnu_noinline_conflict);
   routine->is_inline = is_inline;
 }
 
@@ -209,8 +217,10 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
   }
   constexpr uint8_t kDeprecatedAttribute = 9;
   for (const il_attribute* attribute = entity->attributes; attribute; attribute = attribute->next)
-    if (attribute->kind == kDeprecatedAttribute && attribute->args && attribute->args->constant && attribute->args->constant->kind == ck_string)
-      return warning_at_str_entity(msg_declared_deprecated_1447, position, attribute->args->constant->string_text, entity->symbol);
+    if (attribute->kind == kDeprecatedAttribute && attribute->args && attribute->args->constant &&
+        attribute->args->constant->kind == ck_string)
+      return warning_at_str_entity(msg_declared_deprecated_1447, position, attribute->args->constant->string_text,
+                                   entity->symbol);
   warning_at_entity(msg_declared_deprecated, position, entity->symbol);
 }
 

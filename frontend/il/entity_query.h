@@ -15,7 +15,8 @@ bool is_in_unnamed_namespace(const source_corresp* entity);
 bool is_member_of_dependent_class(const source_corresp* entity);
 il_scope* function_scope_of_routine(const il_routine* routine);   // null: no body
 
-init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant, il_dynamic_init*& dynamic_init);
+init_kind get_variable_initializer(il_variable* variable, il_scope* scope, il_constant*& constant,
+                                   il_dynamic_init*& dynamic_init);
 il_local_static_variable_init* find_local_static_variable_init(const il_variable* variable, il_scope* scope);
 il_object_lifetime* dynamic_init_lifetime(const il_dynamic_init* init); // null: none of its own
 void add_destruction_to_lifetime(il_dynamic_init* init, il_object_lifetime* lifetime); // runs last

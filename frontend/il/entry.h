@@ -27,7 +27,9 @@ struct il_entry_prefix {
   bool keep_in_il : 1;               // needed: survives the removal of unneeded entries
 };
 static_assert(sizeof(il_entry_prefix) == 8);
-inline il_entry_prefix& prefix_of(const void* entry) { return static_cast<il_entry_prefix*>(const_cast<void*>(entry))[-1]; }
+inline il_entry_prefix& prefix_of(const void* entry) {
+  return static_cast<il_entry_prefix*>(const_cast<void*>(entry))[-1];
+}
 // The copy of a secondary unit's file-scope entry in the primary unit.
 inline void*& trans_unit_copy_address(const void* entry) { return static_cast<void**>(const_cast<void*>(entry))[-3]; }
 

@@ -151,9 +151,11 @@ il_type* find_based_type(il_type* base, derivation_kind kind, type_qualifier_set
     il_based_type_list_member* member = *link;
     if (member->derivation_kind != kind) continue;
     il_type* type = member->type;
-    if (kind == dk_qualified && (type->qualifiers != qualifiers || type->near_far_is_explicit != near_far_is_explicit)) continue;
+    if (kind == dk_qualified && (type->qualifiers != qualifiers || type->near_far_is_explicit != near_far_is_explicit))
+      continue;
     if (kind == dk_pointer && type->pointer_modifier != modifier) continue;
-    if (kind == dk_ptr_to_member && (type->member_class_type != class_type || type->member_ptr_modifier != modifier)) continue;
+    if (kind == dk_ptr_to_member && (type->member_class_type != class_type || type->member_ptr_modifier != modifier))
+      continue;
     *link = member->next;              // to the front: the next request is often the same
     member->next = base->based_types;
     base->based_types = member;
@@ -215,7 +217,8 @@ il_type* rebuild_array_type(il_type* array, il_type* element) {
   copy_type_contents(source, copy, true);
   static_cast<source_corresp&>(*copy) = {};
   copy->is_referenced = true;
-  copy->element_type = is_array_type(source->element_type) ? rebuild_array_type(source->element_type, element) : element;
+  copy->element_type =
+      is_array_type(source->element_type) ? rebuild_array_type(source->element_type, element) : element;
   if (aligned) {
     copy->has_explicit_alignment = true;
     copy->alignment = level->alignment;
@@ -337,7 +340,8 @@ il_type* type_without_default_args(il_type* type) {
   return without_param_part(type, [](il_param_type* p) -> bool { return p->has_default_arg; }, [](il_param_type*) {});
 }
 il_type* type_without_param_qualifiers(il_type* type) {
-  return without_param_part(type, [](il_param_type* p) { return p->qualifiers != 0; }, [](il_param_type* p) { p->qualifiers = 0; });
+  return without_param_part(
+      type, [](il_param_type* p) { return p->qualifiers != 0; }, [](il_param_type* p) { p->qualifiers = 0; });
 }
 
 // --- Routine types ---
@@ -384,7 +388,9 @@ il_type* make_routine_type_repeating(il_type* type, il_type* other, uint32_t cou
 il_type* skip_unqualified_typerefs(il_type* type) {
   if (is_array_type(type)) {
     il_type* element = innermost_array_element_type(type);
-    return is_cplusplus() && type_qualifiers(element, false) ? rebuild_array_type(type, skip_unqualified_typerefs(element)) : type;
+    return is_cplusplus() && type_qualifiers(element, false)
+               ? rebuild_array_type(type, skip_unqualified_typerefs(element))
+               : type;
   }
   while (type->kind == tk_typeref && type_qualifiers(type, true)) type = type->referenced_type;
   return type;

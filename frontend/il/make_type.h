@@ -58,7 +58,8 @@ il_type* make_qualified_type(il_type* type, type_qualifier_set qualifiers); // a
 il_type* type_with_qualifiers_of(il_type* type, const il_type* model);
 il_type* make_ptr_to_member_type(il_type* member_type, il_type* class_type, pointer_modifier modifier = pm_none);
 il_type* find_based_type(il_type* base, derivation_kind kind, type_qualifier_set qualifiers = 0,
-                         pointer_modifier modifier = pm_none, bool near_far_is_explicit = false, il_type* class_type = nullptr);
+                         pointer_modifier modifier = pm_none, bool near_far_is_explicit = false,
+                         il_type* class_type = nullptr);
 void add_to_based_type_list(il_type* base, derivation_kind kind, il_type* derived);
 il_type* make_array_type(il_type* element, uint64_t bound); // 0: not given
 il_type* rebuild_array_type(il_type* array, il_type* element);

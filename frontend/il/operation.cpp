@@ -16,7 +16,9 @@
 namespace fe {
 namespace {
 
-bool is_operation(const il_expr_node* expr, expr_operator_kind op) { return expr->kind == enk_operation && expr->op == op; }
+bool is_operation(const il_expr_node* expr, expr_operator_kind op) {
+  return expr->kind == enk_operation && expr->op == op;
+}
 
 // An operation that the front end inserted itself, or any while lowering: nothing is lost by undoing it.
 bool can_undo(const il_expr_node* expr, expr_operator_kind op) {
@@ -33,14 +35,16 @@ il_expr_node* implicit_operation(expr_operator_kind op, il_type* type, il_expr_n
 
 } // namespace
 
-void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* type, bool is_lvalue, il_expr_node* operands) {
+void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* type, bool is_lvalue,
+                         il_expr_node* operands) {
   bool was_discarded = node->is_value_discarded;
   set_expr_node_kind(node, enk_operation);
   node->type = type;
   node->op = op;
   node->is_lvalue = is_lvalue;
   node->operands = operands;
-  node->is_cplusplus_operation = il.new_entries_are_lowered && is_lvalue && (op == eok_comma || op == eok_assign || op == eok_question);
+  node->is_cplusplus_operation =
+      il.new_entries_are_lowered && is_lvalue && (op == eok_comma || op == eok_assign || op == eok_question);
   if (op == eok_comma) mark_expr_value_discarded(operands);
   if (was_discarded) mark_expr_value_discarded(node);
   node->operation_class = operation_result_kind(node);
@@ -61,16 +65,21 @@ il_expr_node* make_lvalue_operation(expr_operator_kind op, il_type* type, il_exp
 il_expr_node* make_comma_operation(il_expr_node* left, il_expr_node* right) {
   left->next = right;
   right->next = nullptr;
-  return right->is_lvalue ? make_lvalue_operation(eok_comma, right->type, left) : make_operation(eok_comma, right->type, left);
+  return right->is_lvalue ? make_lvalue_operation(eok_comma, right->type, left)
+                          : make_operation(eok_comma, right->type, left);
 }
 
 // --- Implicit operations ---
 
-il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type) { return implicit_operation(eok_cast, type, operand); }
+il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type) {
+  return implicit_operation(eok_cast, type, operand);
+}
 il_expr_node* make_cast_if_needed(il_expr_node* operand, il_type* type) {
   return f_identical_types_strict(operand->type, type) ? operand : make_cast_operation(operand, type);
 }
-il_expr_node* make_lvalue_adjust_operation(il_expr_node* operand, il_type* type) { return implicit_operation(eok_lvalue_adjust, type, operand, true); }
+il_expr_node* make_lvalue_adjust_operation(il_expr_node* operand, il_type* type) {
+  return implicit_operation(eok_lvalue_adjust, type, operand, true);
+}
 il_expr_node* make_lvalue_adjust_if_needed(il_expr_node* operand, il_type* type) {
   return f_identical_types(operand->type, type) ? operand : make_lvalue_adjust_operation(operand, type);
 }
@@ -142,7 +151,8 @@ void insert_field_selection_level(il_expr_node* selection, il_field* member) {
 il_expr_node* make_field_selection_through_anonymous_unions(il_expr_node* object, il_field* field) {
   il_expr_node* selection = make_field_selection(object, field);
   il_expr_node* outermost = selection;
-  for (const symbol* s = field->symbol; s && s->kind == sk_field && s->anonymous_parent; outermost = outermost->operands) {
+  for (const symbol* s = field->symbol; s && s->kind == sk_field && s->anonymous_parent;
+       outermost = outermost->operands) {
     s = s->anonymous_parent;
     if (s->kind != sk_field) break;                      // a variable: the object itself is unnamed
     insert_field_selection_level(outermost, s->field);
@@ -172,7 +182,9 @@ il_expr_node* make_unshared_constant_operand(il_constant* constant) {
   node->type = constant->type;
   return node;
 }
-il_expr_node* make_constant_operand(const il_constant* constant) { return make_unshared_constant_operand(shareable_constant(constant)); }
+il_expr_node* make_constant_operand(const il_constant* constant) {
+  return make_unshared_constant_operand(shareable_constant(constant));
+}
 il_expr_node* make_constant_or_expr_operand(il_expr_node* expr, il_constant* constant, il_constant* shared) {
   if (expr) return expr;
   return shared ? make_unshared_constant_operand(shared) : make_constant_operand(constant);
@@ -191,9 +203,15 @@ static il_expr_node* variable_node(il_variable* variable, il_type* type, bool is
   node->is_lvalue = is_lvalue;
   return node;
 }
-il_expr_node* make_variable_operand(il_variable* variable) { return variable_node(variable, rvalue_type_of(variable->type), false); }
-il_expr_node* make_variable_lvalue_operand(il_variable* variable) { return variable_node(variable, variable->type, true); }
-il_expr_node* make_variable_address_operand(il_variable* variable) { return make_address_of_operation(make_variable_lvalue_operand(variable)); }
+il_expr_node* make_variable_operand(il_variable* variable) {
+  return variable_node(variable, rvalue_type_of(variable->type), false);
+}
+il_expr_node* make_variable_lvalue_operand(il_variable* variable) {
+  return variable_node(variable, variable->type, true);
+}
+il_expr_node* make_variable_address_operand(il_variable* variable) {
+  return make_address_of_operation(make_variable_lvalue_operand(variable));
+}
 
 static il_expr_node* routine_node(il_routine* routine, il_type* type, bool is_lvalue) {
   il_expr_node* node = alloc_expr_node(enk_routine);
@@ -202,7 +220,9 @@ static il_expr_node* routine_node(il_routine* routine, il_type* type, bool is_lv
   node->is_lvalue = is_lvalue;
   return node;
 }
-il_expr_node* make_routine_address_operand(il_routine* routine) { return routine_node(routine, make_pointer_type(routine->type), false); }
+il_expr_node* make_routine_address_operand(il_routine* routine) {
+  return routine_node(routine, make_pointer_type(routine->type), false);
+}
 il_expr_node* make_routine_operand_marked(il_routine* routine) {
   routine->is_address_taken = true;
   return make_routine_address_operand(routine);
@@ -320,8 +340,18 @@ uint8_t operation_result_kind(const il_expr_node* node) {
   const il_expr_node* first = node->operands;
   expr_operator_kind op = node->op;
   switch (op) {
-    case eok_address_of: case eok_reference_to: case eok_handle_to: case eok_indirect: case eok_ref_indirect: case eok_box:
-    case eok_handle_to_box: case eok_unbox: case eok_unbox_lvalue: case eok_dynamic_cast: case eok_padd: case eok_psubtract:
+    case eok_address_of:
+    case eok_reference_to:
+    case eok_handle_to:
+    case eok_indirect:
+    case eok_ref_indirect:
+    case eok_box:
+    case eok_handle_to_box:
+    case eok_unbox:
+    case eok_unbox_lvalue:
+    case eok_dynamic_cast:
+    case eok_padd:
+    case eok_psubtract:
     case eok_pdiff: case eok_padd_assign: case eok_psubtract_assign: case eok_subscript:
       return tk_pointer;
     case eok_cast: case eok_lvalue_cast: case eok_ref_cast: case eok_lvalue_adjust:
@@ -333,7 +363,12 @@ uint8_t operation_result_kind(const il_expr_node* node) {
     case eok_fjadd: case eok_jfadd: case eok_fjsubtract: case eok_jfsubtract: return tk_complex;
     case eok_eq: case eok_ne: case eok_gt: case eok_lt: case eok_ge: case eok_le:
       return normal(operation_type_kind(op, first->type, first->next->type));
-    case eok_pm_base_class_cast: case eok_pm_derived_class_cast: case eok_bool_cast: case eok_not: case eok_shiftl: case eok_shiftr:
+    case eok_pm_base_class_cast:
+    case eok_pm_derived_class_cast:
+    case eok_bool_cast:
+    case eok_not:
+    case eok_shiftl:
+    case eok_shiftr:
     case eok_assign:
       return kind_of(first->next ? first->next : first);
     case eok_vector_proj: case eok_vector_subscript: return kind_of(first);
@@ -344,14 +379,17 @@ uint8_t operation_result_kind(const il_expr_node* node) {
     default:
       if (op >= eok_dot_field && op <= eok_points_to_static) return kMixedOperationClass;
       if (op >= eok_call && op <= eok_va_start_single_operand) return kMixedOperationClass;
-      if (is_compound_assignment_operator(op)) return normal(skip_typerefs(compound_assignment_operand_type(node))->kind);
+      if (is_compound_assignment_operator(op))
+        return normal(skip_typerefs(compound_assignment_operand_type(node))->kind);
       return kind_of(node);
   }
 }
 
 // --- Questions about operators ---
 
-bool is_compound_assignment_operator(expr_operator_kind op) { return op >= eok_add_assign && op <= eok_psubtract_assign; }
+bool is_compound_assignment_operator(expr_operator_kind op) {
+  return op >= eok_add_assign && op <= eok_psubtract_assign;
+}
 
 bool operator_yields_truth_value(expr_operator_kind op) {
   return op == eok_bool_cast || op == eok_not || (op >= eok_eq && op <= eok_le) || op == eok_land || op == eok_lor;
@@ -360,8 +398,8 @@ bool operator_yields_truth_value(expr_operator_kind op) {
 bool is_cast_operation(const il_expr_node* expr) {
   if (expr->kind != enk_operation) return false;
   expr_operator_kind op = expr->op;
-  return op == eok_cast || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust || op == eok_box || op == eok_unbox ||
-         (op >= eok_base_class_cast && op <= eok_bool_cast);
+  return op == eok_cast || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust || op == eok_box ||
+         op == eok_unbox || (op >= eok_base_class_cast && op <= eok_bool_cast);
 }
 
 static bool is_assignment(expr_operator_kind op) { return op >= eok_assign && op <= eok_bassign; }
@@ -369,16 +407,30 @@ static bool is_increment(expr_operator_kind op) { return op >= eok_post_incr && 
 static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
 
 bool operator_requires_lvalue_operand(expr_operator_kind op) {
-  return op == eok_address_of || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust || op == eok_unbox_lvalue ||
-         op == eok_ref_dynamic_cast || is_increment(op) || is_assignment(op) || (op >= eok_va_start && op <= eok_va_start_single_operand);
+  return op == eok_address_of || op == eok_lvalue_cast || op == eok_ref_cast || op == eok_lvalue_adjust ||
+         op == eok_unbox_lvalue || op == eok_ref_dynamic_cast || is_increment(op) || is_assignment(op) ||
+         (op >= eok_va_start && op <= eok_va_start_single_operand);
 }
 
 bool operation_allowed_in_constant_expr(const il_expr_node* node) {
   switch (node->op) {
-    case eok_address_of: case eok_cast: case eok_parens: case eok_complement: case eok_not: case eok_shiftl: case eok_shiftr: case eok_and:
+    case eok_address_of:
+    case eok_cast:
+    case eok_parens:
+    case eok_complement:
+    case eok_not:
+    case eok_shiftl:
+    case eok_shiftr:
+    case eok_and:
     case eok_or: case eok_xor: case eok_gnu_min: case eok_gnu_max: case eok_land: case eok_lor: case eok_question:
       return true;
-    case eok_negate: case eok_unary_plus: case eok_add: case eok_subtract: case eok_multiply: case eok_divide: case eok_remainder:
+    case eok_negate:
+    case eok_unary_plus:
+    case eok_add:
+    case eok_subtract:
+    case eok_multiply:
+    case eok_divide:
+    case eok_remainder:
     case eok_eq: case eok_ne: case eok_gt: case eok_lt: case eok_ge: case eok_le:
       return node->operation_class == tk_integer || node->operation_class == tk_template_param;
     default:
@@ -395,8 +447,18 @@ bool is_object_designator(const il_expr_node* expr) {
   }
   if (expr->is_cplusplus_operation) return false;
   switch (expr->op) {
-    case eok_indirect: case eok_ref_indirect: case eok_ref_cast: case eok_lvalue_adjust: case eok_ref_dynamic_cast: case eok_real_part:
-    case eok_imag_part: case eok_subscript: case eok_points_to_field: case eok_pm_points_to_field: case eok_cli_subscript: case eok_va_arg:
+    case eok_indirect:
+    case eok_ref_indirect:
+    case eok_ref_cast:
+    case eok_lvalue_adjust:
+    case eok_ref_dynamic_cast:
+    case eok_real_part:
+    case eok_imag_part:
+    case eok_subscript:
+    case eok_points_to_field:
+    case eok_pm_points_to_field:
+    case eok_cli_subscript:
+    case eok_va_arg:
     case eok_vector_proj: case eok_vector_subscript:
       return true;
     case eok_dot_field: case eok_pm_field: return expr->operands->is_lvalue;
@@ -414,20 +476,24 @@ il_type* lvalue_object_type(const il_expr_node* expr) {
   const il_expr_node* first = expr->operands;
   auto pointee = [](const il_expr_node* pointer) { return skip_typerefs(pointer->type)->pointed_type; };
   auto object = [](const il_expr_node* e) { il_type* type = lvalue_object_type(e); return type ? type : e->type; };
-  auto field_of = [&](const il_type* type) { return field_type_with_object_qualifiers(first->next->field, own_qualifiers(type)); };
+  auto field_of = [&](const il_type* type) {
+    return field_type_with_object_qualifiers(first->next->field, own_qualifiers(type));
+  };
   switch (expr->op) {
     case eok_indirect: case eok_ref_indirect: return pointee(first);
     case eok_subscript: return pointee(is_pointer_type(first->type) ? first : first->next);
     case eok_dot_field: return field_of(object(first));
     case eok_points_to_field: return field_of(pointee(first));
-    case eok_vector_proj: case eok_vector_subscript: return make_qualified_type(expr->type, own_qualifiers(object(first)));
+    case eok_vector_proj:
+    case eok_vector_subscript: return make_qualified_type(expr->type, own_qualifiers(object(first)));
     default: return nullptr;
   }
 }
 
 il_routine* routine_of_call_operand(const il_expr_node* expr) {
   if (expr->kind == enk_routine) return expr->routine;
-  bool is_address = expr->kind == enk_constant && expr->constant->kind == ck_address && expr->constant->address_base_kind == abk_routine;
+  bool is_address = expr->kind == enk_constant && expr->constant->kind == ck_address &&
+                    expr->constant->address_base_kind == abk_routine;
   return is_address ? expr->constant->address_routine : nullptr;
 }
 
@@ -459,7 +525,15 @@ template <class Test> bool any_below(const il_expr_node* expr, const Test& test)
 bool is_floating_operation(const il_expr_node* node) {
   switch (node->op) {
     case eok_cast: return is_floating_type(node->type) || is_floating_type(node->operands->type);
-    case eok_negate: case eok_add: case eok_subtract: case eok_multiply: case eok_divide: case eok_eq: case eok_ne: case eok_gt: case eok_lt:
+    case eok_negate:
+    case eok_add:
+    case eok_subtract:
+    case eok_multiply:
+    case eok_divide:
+    case eok_eq:
+    case eok_ne:
+    case eok_gt:
+    case eok_lt:
     case eok_ge: case eok_le: case eok_gnu_min: case eok_gnu_max:
       return node->operation_class >= tk_float && node->operation_class <= tk_complex;
     default: return false;
@@ -470,12 +544,19 @@ bool operation_has_side_effects(const il_expr_node* node) {
   expr_operator_kind op = node->op;
   if (is_increment(op) || is_assignment(op) || is_call(op) || (op >= eok_va_start && op <= eok_va_copy)) return true;
   if (op == eok_box || op == eok_handle_to_box || op == eok_unbox || op == eok_unbox_lvalue) return true;
-  return opt.c99_mode && is_floating_operation(node) && (il.new_entries_are_lowered || il.curr_fenv_access_state != stdc_off);
+  return opt.c99_mode && is_floating_operation(node) &&
+         (il.new_entries_are_lowered || il.curr_fenv_access_state != stdc_off);
 }
 
 bool has_side_effects(const il_expr_node* node) {
   switch (node->kind) {
-    case enk_error: case enk_temp_init: case enk_new_delete: case enk_lambda: case enk_throw: case enk_condition: case enk_statement:
+    case enk_error:
+    case enk_temp_init:
+    case enk_new_delete:
+    case enk_lambda:
+    case enk_throw:
+    case enk_condition:
+    case enk_statement:
     case enk_result_of_overriding_function:
       return true;
     case enk_operation:
@@ -493,7 +574,10 @@ bool is_stable_lvalue(const il_expr_node* expr) {
   if (expr->kind == enk_variable || expr->kind == enk_param_ref) return true;
   if (expr->kind != enk_operation) return false;
   switch (expr->op) {
-    case eok_dot_field: case eok_points_to_field: case eok_vector_proj: case eok_indirect: return is_stable_lvalue(expr->operands);
+    case eok_dot_field:
+    case eok_points_to_field:
+    case eok_vector_proj:
+    case eok_indirect: return is_stable_lvalue(expr->operands);
     case eok_subscript: return is_stable_lvalue(expr->operands) && is_stable_lvalue(expr->operands->next);
     default: return false;
   }
@@ -508,7 +592,8 @@ bool walk_expr_for_side_effects(const il_expr_node* expr) {
 bool dynamic_init_has_side_effects(const il_dynamic_init* init) {
   if (init->destructor || init->kind == dik_constructor) return true;
   if (init->kind == dik_constant) return init->constant->kind == ck_error;
-  return (init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor) && walk_expr_for_side_effects(init->expr);
+  return (init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor) &&
+         walk_expr_for_side_effects(init->expr);
 }
 
 bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool rvalue) {
@@ -516,11 +601,14 @@ bool expr_is_side_effect_free(const il_expr_node* expr, bool address_mode, bool 
   if (expr->kind == enk_constant || expr->kind == enk_routine) return true;
   if (expr->is_lvalue && !rvalue) return is_stable_lvalue(expr);
   if (expr->kind == enk_variable) return !expr->variable->name;
-  return expr->kind == enk_operation && (expr->op == eok_address_of || expr->op == eok_array_to_pointer) && is_stable_lvalue(expr->operands);
+  return expr->kind == enk_operation && (expr->op == eok_address_of || expr->op == eok_array_to_pointer) &&
+         is_stable_lvalue(expr->operands);
 }
 
 bool expr_contains_error(const il_expr_node* expr) {
-  auto is_error = [](const il_expr_node* node) { return node->kind == enk_error || (node->kind == enk_constant && node->constant->kind == ck_error); };
+  auto is_error = [](const il_expr_node* node) {
+    return node->kind == enk_error || (node->kind == enk_constant && node->constant->kind == ck_error);
+  };
   return is_cplusplus() && (is_error(expr) || any_below(expr, is_error));
 }
 

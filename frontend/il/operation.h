@@ -10,7 +10,8 @@ namespace fe {
 il_expr_node* make_operation(expr_operator_kind op, il_type* type, il_expr_node* operands);
 il_expr_node* make_lvalue_operation(expr_operator_kind op, il_type* type, il_expr_node* operands);
 il_expr_node* make_comma_operation(il_expr_node* left, il_expr_node* right);
-void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* type, bool is_lvalue, il_expr_node* operands);
+void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* type, bool is_lvalue,
+                         il_expr_node* operands);
 
 // Implicit operations.
 il_expr_node* make_cast_operation(il_expr_node* operand, il_type* type);

@@ -189,7 +189,8 @@ void* alloc_in_region_or_general(int32_t region, size_t size) {
 void check_for_done_with_memory_region(int32_t number) {
   region_state::region& region = regions.table[number];
   if (trace.debug_level >= 1)
-    fprintf(diag.debug_output_file, "check_for_done_with_memory_region: region %d, size = %" PRIu32 "\n", number, region.size);
+    fprintf(diag.debug_output_file, "check_for_done_with_memory_region: region %d, size = %" PRIu32 "\n", number,
+            region.size);
   if (region.blocks && !region.blocks->is_trimmed) trim_mem_block(region.blocks);
 }
 
@@ -209,14 +210,17 @@ void free_all_memory_regions() {
   regions.table.clear();
 }
 
-static bool traces_system_memory() { return trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("malloc")); }
+static bool traces_system_memory() {
+  return trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("malloc"));
+}
 
 void* malloc_with_check(size_t size) {
   void* pointer = std::malloc(size);
   if (!pointer) catastrophe_here(msg_out_of_memory);
   grow_system_bytes(size);
   if (traces_system_memory())
-    fprintf(diag.debug_output_file, "malloc_with_check: allocating %zu at %p, total = %" PRIu32 "\n", size, pointer, regions.system_bytes);
+    fprintf(diag.debug_output_file, "malloc_with_check: allocating %zu at %p, total = %" PRIu32 "\n", size, pointer,
+            regions.system_bytes);
   return pointer;
 }
 
@@ -227,7 +231,8 @@ void* realloc_with_check(void* pointer, size_t old_size, size_t new_size) {
   regions.system_bytes -= old_size;
   grow_system_bytes(new_size);
   if (trace.debug_level >= 5)
-    fprintf(diag.debug_output_file, "realloc_with_check: new size = %zu, old size = %zu, total = %" PRIu32 "\n", new_size, old_size, regions.system_bytes);
+    fprintf(diag.debug_output_file, "realloc_with_check: new size = %zu, old size = %zu, total = %" PRIu32 "\n",
+            new_size, old_size, regions.system_bytes);
   return result;
 }
 
@@ -311,17 +316,21 @@ void switch_to_scope_il_region(int32_t depth, int32_t& saved) { switch_and_save(
 
 void print_memory_management_table_use(uint32_t total_of_other_tables) {
   FILE* out = diag.debug_output_file;
-  auto row = [&](const char* title, uint32_t value) { fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value); };
+  auto row = [&](const char* title, uint32_t value) {
+    fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value);
+  };
   uint32_t buffers = regions.num_text_buffers_allocated * sizeof(text_buffer);
   uint32_t total = total_of_other_tables + buffers;
   uint32_t available = 0, freed = 0;
   for (auto& region : regions.table)
     for (memory_block* block = region.blocks; block; block = block->next) available += block->end - block->free;
-  for (memory_block* block = regions.reusable_blocks_list; block; block = block->next) freed += block->end - block->start();
+  for (memory_block* block = regions.reusable_blocks_list; block; block = block->next)
+    freed += block->end - block->start();
   uint32_t used = regions.general_bytes + regions.total_mem_used;
 
   fprintf(out, "\nMemory management table use:\n%25s %8s %8s %8s\n", "Table", "Number", "Each", "Total");
-  fprintf(out, "%25s %8" PRIu32 " %8zu %8" PRIu32 "\n", "text buffers", regions.num_text_buffers_allocated, sizeof(text_buffer), buffers);
+  fprintf(out, "%25s %8" PRIu32 " %8zu %8" PRIu32 "\n", "text buffers", regions.num_text_buffers_allocated,
+          sizeof(text_buffer), buffers);
   row("Total", buffers);
   fprintf(out, "\nAllocated space in all categories:\n");
   row("Total of above", total);

@@ -65,7 +65,8 @@ source_line physical_line(uint32_t seq, bool at_end) {
 
 source_line logical_line(uint32_t seq, bool at_end) {
   auto& lookup = source_files.lookup;
-  auto after = std::upper_bound(lookup.begin(), lookup.end(), seq, [](uint32_t s, auto* entry) { return s < entry->first_seq; });
+  auto after =
+      std::upper_bound(lookup.begin(), lookup.end(), seq, [](uint32_t s, auto* entry) { return s < entry->first_seq; });
   if (after == lookup.begin()) return {};
   il_seq_number_lookup_entry* entry = after[-1];
   if (seq > entry->last_seq) return {};
@@ -136,7 +137,8 @@ source_line source_file_for_seq(uint32_t seq, bool physical) {
   return physical ? physical_line(seq, at_end) : logical_line(seq, at_end);
 }
 
-void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line, bool& at_end_of_source) {
+void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line,
+                               bool& at_end_of_source) {
   source_line found = source_file_for_seq(seq);
   file_name = found.file ? found.file->file_name : "";
   full_name = found.file && found.file->full_name ? found.file->full_name : "";

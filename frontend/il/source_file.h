@@ -28,7 +28,8 @@ il_source_file* record_start_of_source_file(il_source_file* including_file, uint
                                             const char* file_name, const char* full_name, const char* display_name,
                                             const source_file_flags& flags);
 void record_end_of_source_file(il_source_file* file, uint32_t last_seq);
-void add_seq_number_lookup_entry(il_source_file* file, uint32_t first_seq, uint32_t line); // also when the includer resumes
+void add_seq_number_lookup_entry(il_source_file* file, uint32_t first_seq,
+                                 uint32_t line);  // also when the includer resumes
 
 struct source_line {
   il_source_file* file;                // null: outside all source
@@ -37,7 +38,8 @@ struct source_line {
 };
 // Physical: lines of the file on disk, whatever #line says.
 source_line source_file_for_seq(uint32_t seq, bool physical = false);
-void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line, bool& at_end_of_source);
+void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line,
+                               bool& at_end_of_source);
 il_source_file* top_level_source_file_for_seq(uint32_t seq);
 bool seq_is_outside_primary_source_file(uint32_t seq);
 bool seq_is_in_system_header(uint32_t seq);

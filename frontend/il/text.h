@@ -16,7 +16,7 @@ namespace fe {
 
 struct text_output_control {
   std::string text;                    // everything is appended here
-  bool c_source_form = false;          // constants as a compiler reads them back: strings whole, infinities as expressions
+  bool c_source_form = false;  // constants as a compiler reads them back: strings whole, infinities as expressions
   bool kr_c_form = false;              // K&R C: no qualifiers, no "signed", no suffixes of numbers
   bool c99_form = false;               // "_Bool"
   bool expand_typedefs = false;
@@ -25,7 +25,8 @@ struct text_output_control {
 
 // Types.
 void type_to_text(const il_type* type, text_output_control& out);
-void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space, type_qualifier_set extra_qualifiers, text_output_control& out);
+void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space,
+                         type_qualifier_set extra_qualifiers, text_output_control& out);
 void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out);
 void param_list_to_text(const il_type* routine_type, text_output_control& out);
 void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out);
@@ -40,12 +41,15 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
 void constant_to_text(const il_constant* constant, bool need_parens, text_output_control& out);
 void integer_constant_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out);
 void char_to_text(char c, text_output_control& out);     // escaped as in a literal
-void expr_to_text(const il_expr_node* expr, text_output_control& out);                 // "<expression>" but for the simplest, unless debug_form
+void expr_to_text(const il_expr_node* expr,
+                  text_output_control& out);  // "<expression>" but for the simplest, unless debug_form
 void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out);
 
 void print_expr_operator_kind_name(uint8_t op);          // "eok_comma", to the standard output
 
 // What only C++ or Microsoft code can make, and nothing does yet.
-inline void not_supported_text(const char* what, text_output_control& out) { out.text.append("<not supported: ").append(what) += '>'; }
+inline void not_supported_text(const char* what, text_output_control& out) {
+  out.text.append("<not supported: ").append(what) += '>';
+}
 
 } // namespace fe

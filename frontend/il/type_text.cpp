@@ -36,7 +36,8 @@ struct written_type {
   void find_array_typedef() {
     auto of_elements = [](const il_type* t) { return type_qualifiers(innermost_array_element_type(t), false); };
     for (const il_based_type_list_member* member = type->based_types; member; member = member->next) {
-      if (member->derivation_kind != dk_qualified_array || member->type->kind != tk_typeref || !member->type->name) continue;
+      if (member->derivation_kind != dk_qualified_array || member->type->kind != tk_typeref || !member->type->name)
+        continue;
       qualifiers |= of_elements(type) & ~of_elements(member->type);
       type = member->type;
       return;
@@ -50,7 +51,10 @@ struct written_type {
 
 void tag_type_to_text(const il_type* type, text_output_control& out) {
   if (!is_cplusplus() || !type->name || type->prints_as_unnamed)
-    out.text += type->kind == tk_integer ? "enum " : type->kind == tk_class ? "class " : type->kind == tk_struct ? "struct " : "union ";
+    out.text += type->kind == tk_integer  ? "enum "
+                : type->kind == tk_class  ? "class "
+                : type->kind == tk_struct ? "struct "
+                                          : "union ";
   entity_name_to_text(type, iek_type, out);
 }
 
@@ -64,7 +68,8 @@ void integer_type_to_text(const il_type* type, text_output_control& out) {
     out.text += out.c99_form ? "_Bool" : "bool";
   } else if (type->is_microsoft_sized) {
     not_supported_text("__int8 to __int64", out);
-  } else if (out.kr_c_form && (type->integer_kind == ik_signed_char || (type->integer_kind == ik_unsigned_char && !target.plain_char_is_signed))) {
+  } else if (out.kr_c_form && (type->integer_kind == ik_signed_char ||
+                               (type->integer_kind == ik_unsigned_char && !target.plain_char_is_signed))) {
     out.text += "char";
   } else {
     if (type->is_explicitly_signed && !out.kr_c_form) out.text += "signed ";
@@ -83,7 +88,8 @@ void base_type_to_text(const il_type* type, text_output_control& out) {
     case tk_float: out.text += float_kind_name(type->float_kind); break;
     case tk_imaginary: out.text.append(float_kind_name(type->float_kind)) += " _Imaginary"; break;
     case tk_complex:
-      out.text.append(float_kind_name(type->float_kind)) += opt.gnu_c_mode || opt.gnu_cplusplus_mode ? " __complex__" : " _Complex";
+      out.text.append(float_kind_name(type->float_kind)) +=
+          opt.gnu_c_mode || opt.gnu_cplusplus_mode ? " __complex__" : " _Complex";
       break;
     case tk_class: case tk_struct: case tk_union: tag_type_to_text(type, out); break;
     case tk_typeref: entity_name_to_text(type, iek_type, out); break;
@@ -106,7 +112,8 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
     else out.text += "<expr>";
   } else if (array->bound_is_expr) {
     expr_to_text(array->array_bound_expr, out);
-  } else if (const il_expr_node* expr = array->bound_expr_in_scope ? function_scope_expression_for_type(array, 2) : nullptr) {
+  } else if (const il_expr_node* expr =
+                 array->bound_expr_in_scope ? function_scope_expression_for_type(array, 2) : nullptr) {
     expr_to_text(expr, out);
   } else if (array->bound_is_dependent_constant) {
     not_supported_text("template-dependent bounds", out);
@@ -119,17 +126,21 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
 }
 
 const char* calling_convention_name(calling_convention convention) {
-  static constexpr const char* kNames[] = {"", "__cdecl ", "__fastcall ", "__stdcall ", "__thiscall ", "__clrcall ", "CL_KERNEL_CALL "};
+  static constexpr const char* kNames[] = {"",           "__cdecl ",       "__fastcall ", "__stdcall ", "__thiscall ",
+                                           "__clrcall ", "CL_KERNEL_CALL "};
   return kNames[convention];
 }
 
-bool is_lambda_class(const il_type* type) { return is_class_kind(type->kind) && type->class_supplement && type->class_supplement->is_lambda_closure; }
+bool is_lambda_class(const il_type* type) {
+  return is_class_kind(type->kind) && type->class_supplement && type->class_supplement->is_lambda_closure;
+}
 
 void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
   if (!scope) return;
   if (scope->kind == sck_namespace) {
     const il_namespace* inside = scope->assoc_namespace;
-    if (!inside->is_alias && inside->parent_scope && inside->parent_scope->kind == sck_namespace) scope_qualifier_to_text(inside->parent_scope, out);
+    if (!inside->is_alias && inside->parent_scope && inside->parent_scope->kind == sck_namespace)
+      scope_qualifier_to_text(inside->parent_scope, out);
     entry_name_to_text(inside, iek_namespace, out);
   } else if (scope->kind == sck_class || scope->kind == sck_enum) {
     const il_type* type = scope->assoc_type;
@@ -183,7 +194,8 @@ void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text
   if (qualifiers & tq_unaligned) write("__unaligned");
   if (qualifiers & tq_near) write(opt.microsoft_mode ? "__near" : "near");
   if (qualifiers & tq_far) write(opt.microsoft_mode ? "__far" : "far");
-  if (address_space_code space = address_space_of(qualifiers); space && progress.display_address_spaces) write(address_space_table[space].keyword);
+  if (address_space_code space = address_space_of(qualifiers); space && progress.display_address_spaces)
+    write(address_space_table[space].keyword);
   if (any && trailing_space) out.text += ' ';
 }
 
@@ -196,7 +208,8 @@ void type_to_text(const il_type* type, text_output_control& out) {
   type_suffix_to_text(type, false, out);
 }
 
-void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space, type_qualifier_set extra_qualifiers, text_output_control& out) {
+void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_space,
+                         type_qualifier_set extra_qualifiers, text_output_control& out) {
   if (!type) {
     out.text += out.debug_form ? "**NULL-TYPE-POINTER**" : "<something>";
     return;
@@ -212,14 +225,16 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
     case tk_pointer:
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
-      if (t.type->based_variable || t.type->pointer_modifier || t.type->is_w64) not_supported_text("Microsoft pointers", out);
+      if (t.type->based_variable || t.type->pointer_modifier || t.type->is_w64)
+        not_supported_text("Microsoft pointers", out);
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;
     case tk_routine:
       type_prefix_to_text(t.type->return_type, false, true, 0, out);
       if (parenthesize) out.text += '(';
       qualifiers_to_text(qualifiers, true, out);
-      if (t.type->routine_supplement->calling_convention_is_explicit) out.text += calling_convention_name(t.type->routine_supplement->calling_convention);
+      if (t.type->routine_supplement->calling_convention_is_explicit)
+        out.text += calling_convention_name(t.type->routine_supplement->calling_convention);
       break;
     case tk_array:
       type_prefix_to_text(t.type->element_type, false, true, qualifiers, out);
@@ -277,7 +292,9 @@ void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_
 }
 
 void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out) {
-  const char* name = entity->prints_as_unnamed || !entity->name ? nullptr : entity->has_external_name ? entity->alt_name : entity->name;
+  const char* name = entity->prints_as_unnamed || !entity->name ? nullptr
+                     : entity->has_external_name                ? entity->alt_name
+                                                                : entity->name;
   if (kind == iek_routine && static_cast<const il_routine*>(entity)->special_kind == sfk_conversion) {
     out.text += "operator ";
     type_to_text(skip_typerefs(static_cast<const il_routine*>(entity)->type)->return_type, out);
@@ -294,7 +311,8 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
   }
   if (is_cplusplus() && kind == iek_type) {
     auto* type = static_cast<const il_type*>(entity);
-    if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args) not_supported_text("template arguments", out);
+    if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args)
+      not_supported_text("template arguments", out);
   }
 }
 

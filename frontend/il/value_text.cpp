@@ -112,9 +112,12 @@ bool designator_types_match(const il_type* a, const il_type* b) {
   b = skip_typerefs(b);
   if (a == b) return true;
   if (a->kind != b->kind) return false;
-  if (a->kind == tk_pointer) return a->is_reference == b->is_reference && a->is_handle == b->is_handle && designator_types_match(a->pointed_type, b->pointed_type);
+  if (a->kind == tk_pointer)
+    return a->is_reference == b->is_reference && a->is_handle == b->is_handle &&
+           designator_types_match(a->pointed_type, b->pointed_type);
   if (a->kind == tk_array && is_cplusplus())
-    return !a->is_vla && !b->is_vla && a->array_bound == b->array_bound && designator_types_match(a->element_type, b->element_type);
+    return !a->is_vla && !b->is_vla && a->array_bound == b->array_bound &&
+           designator_types_match(a->element_type, b->element_type);
   return false;
 }
 
@@ -123,7 +126,8 @@ const il_field* union_member_for(const il_type* union_type, const il_type* type,
   const il_field *best = nullptr, *simple = nullptr;
   for (const il_field* field = union_type->first_field; field; field = field->next) {
     const il_type* t = skip_typerefs(field->type);
-    bool matches = designator_types_match(t, type) || (allow_decay && t->kind == tk_array && designator_types_match(t->element_type, type));
+    bool matches = designator_types_match(t, type) ||
+                   (allow_decay && t->kind == tk_array && designator_types_match(t->element_type, type));
     if (matches && (!best || field->access < best->access)) best = field;
     if (!simple && !is_struct_or_class_type(t)) simple = field;
   }
@@ -139,7 +143,8 @@ struct designated_object {
 
 // Finds the subobject that `address` points to, as a pointer to `wanted` (null: any type) sees it, and with
 // `print` writes its name: "v.position.x".
-designated_object address_designator_to_text(const il_constant* address, const il_type* wanted, bool walk, bool print, text_output_control& out) {
+designated_object address_designator_to_text(const il_constant* address, const il_type* wanted, bool walk, bool print,
+                                             text_output_control& out) {
   const il_type* object;
   bool decayed = false;
   const source_corresp* entity = nullptr;
@@ -166,7 +171,8 @@ designated_object address_designator_to_text(const il_constant* address, const i
       if (print) constant_to_text(address->address_constant, false, out);
       break;
     case abk_label:
-      object = skip_typerefs(address->type)->kind == tk_pointer ? skip_typerefs(address->type)->pointed_type : void_type();
+      object =
+          skip_typerefs(address->type)->kind == tk_pointer ? skip_typerefs(address->type)->pointed_type : void_type();
       entity = address->address_label;
       entity_kind = iek_label;
       break;
@@ -205,7 +211,9 @@ designated_object address_designator_to_text(const il_constant* address, const i
         if (offset == 0) member = union_member_for(t, wanted, true);
       } else if (offset >= 0 && offset < int64_t(t->size)) {
         for (member = t->first_field; member; member = member->next)
-          if (!member->is_bit_field && int64_t(member->offset) <= offset && offset < int64_t(member->offset + member->type->size)) break;
+          if (!member->is_bit_field && int64_t(member->offset) <= offset &&
+              offset < int64_t(member->offset + member->type->size))
+            break;
       }
       if (!member) break;
       if (print && member->name) {
@@ -233,7 +241,10 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
   if (type->kind == tk_pointer) {
     const il_type* pointed = type->pointed_type;
     const il_type* object = variable ? skip_typerefs(variable->type) : nullptr;
-    bool converted_object = object && (object->kind == tk_array || (is_class_kind(object->kind) && !f_identical_types(const_cast<il_type*>(object), skip_typerefs(pointed))));
+    bool converted_object =
+        object &&
+        (object->kind == tk_array ||
+         (is_class_kind(object->kind) && !f_identical_types(const_cast<il_type*>(object), skip_typerefs(pointed))));
     if (out.debug_form || !address->show_type || address->is_braced || converted_object) wanted = pointed;
   }
 
@@ -258,7 +269,8 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
     is_cast_to_vla = has_cast && !is_cplusplus() && type_contains_vla(const_cast<il_type*>(wanted));
   } else if (variable) {
     const il_type* array = skip_typerefs(found.type);
-    if (array->kind == tk_array && array->array_bound) has_cast = has_cast || (own_qualifiers(innermost_array_element_type(array)) & tq_const);
+    if (array->kind == tk_array && array->array_bound)
+      has_cast = has_cast || (own_qualifiers(innermost_array_element_type(array)) & tq_const);
   }
 
   open_parens outer(out);
@@ -266,7 +278,8 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
     outer.open_if_needed(need_parens);
     if (is_cast_to_vla) out.text += "(void *)";          // its bound means nothing here
     else conversion_to_text(address, outer, out);
-    if (converted_to_integer && !(is_integral_type(type) && type->size >= target.pointer.size)) out.text += "(unsigned long)";
+    if (converted_to_integer && !(is_integral_type(type) && type->size >= target.pointer.size))
+      out.text += "(unsigned long)";
   }
   if (offset) outer.open_if_needed(need_parens);
   {
@@ -293,7 +306,8 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
 void char_to_text(char c, text_output_control& out) {
   static constexpr const char kEscaped[] = "\a\b\t\n\v\f\r", kLetters[] = "abtnvfr";
   const char* escaped = c ? strchr(kEscaped, c) : nullptr;
-  if (c == '"' || c == '\'' || c == '\\' || (c == '?' && out.c_source_form && !out.kr_c_form)) { // "??" may begin a trigraph
+  if (c == '"' || c == '\'' || c == '\\' ||
+      (c == '?' && out.c_source_form && !out.kr_c_form)) {  // "??" may begin a trigraph
     (out.text += '\\') += c;
   } else if (c >= ' ' && c <= '~') {
     out.text += c;
@@ -331,7 +345,8 @@ static void integer_to_text(const il_constant* constant, bool cast_done, bool ne
   const il_type* type = skip_typerefs(constant->type);
   const il_constant* enumerator = is_enumeration_constant(constant) && constant->name ? constant : nullptr;
   if (!enumerator && is_cplusplus() && !out.debug_form && is_enum_type(type) && !type->is_scoped_enum)
-    for (enumerator = type->enumerators; enumerator && enumerator->integer_value != constant->integer_value;) enumerator = enumerator->next;
+    for (enumerator = type->enumerators; enumerator && enumerator->integer_value != constant->integer_value;)
+      enumerator = enumerator->next;
   if (enumerator) return entity_name_to_text(enumerator, iek_constant, out);
   if (constant->is_gnu_null || constant->is_nullptr || constant->is_ms_nullptr) {
     out.text += constant->is_gnu_null ? "__null" : constant->is_nullptr ? "nullptr" : "__nullptr";
@@ -454,7 +469,11 @@ static void operation_to_text(const il_expr_node* expr, text_output_control& out
   const char* symbol = expr_operator_symbol(expr->op);
   out.text += '(';
   switch (expr->op) {
-    case eok_call: case eok_dot_member_call: case eok_points_to_member_call: case eok_dot_pm_call: case eok_points_to_pm_call:
+    case eok_call:
+    case eok_dot_member_call:
+    case eok_points_to_member_call:
+    case eok_dot_pm_call:
+    case eok_points_to_pm_call:
       expr_to_text(first, out);
       operands_to_text(second, out);
       break;
@@ -469,8 +488,11 @@ static void operation_to_text(const il_expr_node* expr, text_output_control& out
       break;
     default:
       if (is_cast_operation(expr)) {
-        const char* keyword = expr->is_static_cast ? "static_cast<" : expr->is_safe_cast ? "safe_cast<" : expr->is_const_cast ? "const_cast<"
-                              : expr->is_reinterpret_cast ? "reinterpret_cast<" : nullptr;
+        const char* keyword = expr->is_static_cast        ? "static_cast<"
+                              : expr->is_safe_cast        ? "safe_cast<"
+                              : expr->is_const_cast       ? "const_cast<"
+                              : expr->is_reinterpret_cast ? "reinterpret_cast<"
+                                                          : nullptr;
         out.text += keyword ? keyword : "(";
         type_to_text(expr->type, out);
         out.text += keyword ? ">(" : ")";

@@ -51,7 +51,8 @@ directive_kind get_directive_kind() {
   if (t.kind == tok_identifier)
     for (const auto& known : kNames)
       if (!strcmp(t.header->name, known.name)) {
-        bool foreign = (known.kind == dk_warning && opt.strict_mode) || (known.kind == dk_import && !opt.microsoft_mode);
+        bool foreign =
+            (known.kind == dk_warning && opt.strict_mode) || (known.kind == dk_import && !opt.microsoft_mode);
         return foreign ? dk_not_valid : known.kind;
       }
   return dk_not_valid;
@@ -258,7 +259,10 @@ std::string read_file_name_operand() {
 // The built-in forms of va_start and its like take the place of the header.
 void enter_stdarg_builtins() {
   if (!is_macro_defined("__TAV_STDARG_ENTERED")) {
-    struct { const char* name; token_kind token; } words[] = {{"va_start", tok_va_start}, {"va_arg", tok_va_arg}, {"va_end", tok_va_end}, {"va_copy", tok_va_copy}};
+    struct {
+      const char* name;
+      token_kind token;
+    } words[] = {{"va_start", tok_va_start}, {"va_arg", tok_va_arg}, {"va_end", tok_va_end}, {"va_copy", tok_va_copy}};
     for (const auto& word : words) {
       if (word.token == tok_va_copy && !opt.c99_mode && !opt.cplusplus11_mode) continue;
       enter_keyword(word.name, word.token);
@@ -282,7 +286,8 @@ void process_include(directive_kind kind, const source_position& at) {
     name = name[0] + alias->second + name.back();
   bool is_angle = name[0] == '<';
   name = name.substr(1, name.size() - 2);
-  if (opt.stdarg_builtin && (name == "stdarg.h" || (is_cplusplus() && name == "cstdarg"))) return enter_stdarg_builtins();
+  if (opt.stdarg_builtin && (name == "stdarg.h" || (is_cplusplus() && name == "cstdarg")))
+    return enter_stdarg_builtins();
   push_include(name, kind == dk_include_next ? include_next : is_angle ? include_angle : include_quoted, is_angle, at);
 }
 
@@ -295,7 +300,8 @@ void process_line(bool is_marker) {
     return skip_rest_of_directive();
   }
   uint64_t line = 0;
-  for (const char* p = t.start; p < t.end && line <= 0xffffffff; ++p) line = *p >= '0' && *p <= '9' ? line * 10 + (*p - '0') : ~0ull;
+  for (const char* p = t.start; p < t.end && line <= 0xffffffff; ++p)
+    line = *p >= '0' && *p <= '9' ? line * 10 + (*p - '0') : ~0ull;
   if (line == 0 && is_marker) line = 1;
   if (line == 0 || line > 0xffffffff) {
     error_at(msg_invalid_line_number, position_of(t));
@@ -311,7 +317,8 @@ void process_line(bool is_marker) {
       return skip_rest_of_directive();
     }
     std::string text;
-    for (const char* p = t.start + 1; p < t.end - 1; ++p) text += *p == '\\' && (p[1] == '\\' || p[1] == '"') ? *++p : *p;
+    for (const char* p = t.start + 1; p < t.end - 1; ++p)
+      text += *p == '\\' && (p[1] == '\\' || p[1] == '"') ? *++p : *p;
     name = copy_string_to_il(true, text.c_str());
     if (is_marker) {
       is_system = false;
@@ -322,9 +329,10 @@ void process_line(bool is_marker) {
   }
   if (!at_end(t)) error_at(msg_extra_text_after_expected_end, position_of(t));
   directives.rest_was_reported = true;
-  if (file.current_source_file != file.source_file) record_end_of_source_file(file.current_source_file, scan.seq_number_last_read);
-  file.current_source_file = record_start_of_source_file(file.source_file, scan.seq_number_last_read + 1, uint32_t(line), name, nullptr, name,
-                                                         {false, false, is_system});
+  if (file.current_source_file != file.source_file)
+    record_end_of_source_file(file.current_source_file, scan.seq_number_last_read);
+  file.current_source_file = record_start_of_source_file(
+      file.source_file, scan.seq_number_last_read + 1, uint32_t(line), name, nullptr, name, {false, false, is_system});
   file.line_number = uint32_t(line) - 1;
   write_line_marker(true);
   list_file_change("");
@@ -335,7 +343,8 @@ void process_undef() {
   if (!name) return;
   if (symbol* macro = find_macro_symbol(name)) {
     bool is_protected = macro->macro->is_protected, gnu = is_gnu_mode();
-    if (is_protected && !gnu) diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_may_not_used, error_position);
+    if (is_protected && !gnu)
+      diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_may_not_used, error_position);
     if (!is_protected || gnu || opt.microsoft_mode) remove_symbol(macro);
   }
   check_end_of_conditional_directive();
@@ -363,7 +372,8 @@ bool read_answer(std::string& answer) {
 }
 
 void process_assert(bool add) {
-  if (opt.strict_mode) diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, error_position);
+  if (opt.strict_mode)
+    diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, error_position);
   symbol_header* name = read_macro_name();
   std::string answer;
   if (!name || !read_answer(answer)) return;
@@ -447,7 +457,8 @@ void pp_directive(const source_position& at) {
     case dk_warning: warning_at_str(msg_warning_directive, at, rest_of_directive_text().c_str()); break;
     case dk_pragma: pragma_directive(at); break;
     case dk_ident:
-      if (opt.strict_mode) diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, at);
+      if (opt.strict_mode)
+        diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, at);
       ident_directive(at);
       break;
     case dk_assert: case dk_unassert: process_assert(kind == dk_assert); break;

@@ -8,8 +8,28 @@
 namespace fe {
 
 enum directive_kind : uint8_t {
-  dk_if, dk_ifdef, dk_ifndef, dk_elif, dk_else, dk_endif, dk_include, dk_define, dk_undef, dk_line, dk_error, dk_pragma,
-  dk_null, dk_line_marker, dk_ident, dk_assert, dk_unassert, dk_import, dk_using, dk_include_next, dk_warning, dk_not_valid
+  dk_if,
+  dk_ifdef,
+  dk_ifndef,
+  dk_elif,
+  dk_else,
+  dk_endif,
+  dk_include,
+  dk_define,
+  dk_undef,
+  dk_line,
+  dk_error,
+  dk_pragma,
+  dk_null,
+  dk_line_marker,
+  dk_ident,
+  dk_assert,
+  dk_unassert,
+  dk_import,
+  dk_using,
+  dk_include_next,
+  dk_warning,
+  dk_not_valid
 };
 
 struct directive_state {               // of a translation unit

@@ -23,7 +23,8 @@ token_kind keyword_of(const pp_token& t) {
   for (; s; s = s->next_homonym) {
     if (s->kind != sk_keyword) continue;
     if (s->keyword != tok_unimplemented) return token_kind(s->keyword);
-    diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_for_future_use, position_of(t), s);
+    diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_for_future_use,
+                   position_of(t), s);
   }
   return tok_identifier;
 }
@@ -121,13 +122,16 @@ void trace_token(bool from_cache) {
     if (trace.debug_tracing && debug_flag_is_set("tokens")) fprintf(out, "%s\n", curr_token_text().c_str());
     return;
   }
-  fprintf(out, "get_token%s: pos = %u/%2d, %-10s, \"%s\"", from_cache ? " (from cache)" : "", lex.curr_token_position.seq,
-          lex.curr_token_position.column, token_kind_names[lex.curr_token], curr_token_text().c_str());
+  fprintf(out, "get_token%s: pos = %u/%2d, %-10s, \"%s\"", from_cache ? " (from cache)" : "",
+          lex.curr_token_position.seq, lex.curr_token_position.column, token_kind_names[lex.curr_token],
+          curr_token_text().c_str());
   if (trace.debug_level >= 5 && lex.curr_token_start) fprintf(out, " (%u bytes)", lex.curr_token_length);
   fputs(lex.curr_token_is_inert ? " (inert)\n" : "\n", out);
 }
 
-token_kind partner_of(token_kind open) { return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace; }
+token_kind partner_of(token_kind open) {
+  return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace;
+}
 
 } // namespace
 
@@ -181,7 +185,8 @@ void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
     get_token();
   }
   error_position = lex.curr_token_position;
-  if (warn && lex.curr_token_position.seq >= first_line + kLinesBeforeWarning) warning_here(msg_parsing_restarts_here_after_previous);
+  if (warn && lex.curr_token_position.seq >= first_line + kLinesBeforeWarning)
+    warning_here(msg_parsing_restarts_here_after_previous);
 }
 
 // Gives up soon: the partner may be what is missing.
@@ -194,7 +199,8 @@ void flush_until_matching_token() {
     if (opens_bracket(lex.curr_token)) ++nesting;
     else if (nesting == 0 && lex.curr_token == close) return;
     else if (closes_bracket(lex.curr_token)) nesting -= nesting > 0;
-  } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && lex.curr_token_position.seq <= last_line);
+  } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline &&
+           lex.curr_token_position.seq <= last_line);
 }
 
 } // namespace fe

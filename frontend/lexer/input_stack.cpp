@@ -26,7 +26,8 @@ std::unique_ptr<source_text> read_source_text(FILE* file) {
   if (content.find('\r') != std::string::npos) {
     size_t to = 0;
     for (size_t from = 0; from < content.size(); ++from)
-      if (content[from] != '\r' || from + 1 == content.size() || content[from + 1] != '\n') content[to++] = content[from];
+      if (content[from] != '\r' || from + 1 == content.size() || content[from + 1] != '\n')
+        content[to++] = content[from];
     content.resize(to);
   }
   if (!content.empty() && content.back() != '\n') content += '\n';
@@ -50,14 +51,16 @@ const char* lasting(const std::string& text) { return copy_string_to_il(true, te
 
 bool is_suppressible(const include_history& history) {
   if (history.is_once) return true;
-  return history.is_guarded && history.guard_macro && (find_macro_symbol(history.guard_macro) != nullptr) == history.guard_is_ifndef;
+  return history.is_guarded && history.guard_macro &&
+         (find_macro_symbol(history.guard_macro) != nullptr) == history.guard_is_ifndef;
 }
 
 void resume_source_file(input_stack_entry& file) {
   add_seq_number_lookup_entry(file.current_source_file, scan.seq_number_last_read + 1, file.line_number + 1);
 }
 
-void push_input_stack(const std::string& full_name, const char* given_name, source_text* text, input_stack_entry entry) {
+void push_input_stack(const std::string& full_name, const char* given_name, source_text* text,
+                      input_stack_entry entry) {
   if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "file_name = %s\n", full_name.c_str());
   size_t same = 0;
   for (const input_stack_entry& open : input_stack.files) same += full_name == open.full_name;
@@ -68,12 +71,14 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
   entry.next_line = text->content.data();
   entry.full_name = lasting(full_name);
   entry.directory = intern_dir_name(entry.full_name);
-  entry.conditional_depth = opt.source_dialect == dialect_old_c ? 0 : directives.if_stack.size(); // K&R: groups may span files
+  entry.conditional_depth =
+      opt.source_dialect == dialect_old_c ? 0 : directives.if_stack.size();  // K&R: groups may span files
   entry.history = &input_stack.histories[full_name];
   input_stack_entry* includer = input_stack.files.empty() ? nullptr : &input_stack.top();
   source_file_flags flags{false, false, entry.is_system};
-  entry.source_file = entry.current_source_file = record_start_of_source_file(
-      includer ? includer->current_source_file : nullptr, scan.seq_number_last_read + 1, 1, entry.full_name, entry.full_name, lasting(given_name), flags);
+  entry.source_file = entry.current_source_file =
+      record_start_of_source_file(includer ? includer->current_source_file : nullptr, scan.seq_number_last_read + 1, 1,
+                                  entry.full_name, entry.full_name, lasting(given_name), flags);
   if (includer) {
     push_primary_include_search_dir(entry.directory, entry.is_system);
     if (opt.trace_includes)
@@ -95,7 +100,8 @@ struct found_file {
 // Tries `name` and, when it has no suffix of its own, the name with each suffix of opt.incl_suffixes.
 bool try_name(const std::string& name, found_file& found) {
   auto try_one = [&](const std::string& candidate) {
-    if (auto history = input_stack.histories.find(candidate); history != input_stack.histories.end() && is_suppressible(history->second)) {
+    if (auto history = input_stack.histories.find(candidate);
+        history != input_stack.histories.end() && is_suppressible(history->second)) {
       found.name = candidate;
       return found.is_suppressed = true;
     }
@@ -152,29 +158,35 @@ void push_include(const std::string& name, include_kind kind, bool is_angle, con
     return report_file_error(sev_error, msg_source, name.c_str(), status, at);
   }
   if (found.is_suppressed) {
-    if (opt.trace_includes) fprintf(diag.error_output_file, "%*s%s\n", int(input_stack.files.size()) - 1, "", found.name.c_str());
+    if (opt.trace_includes)
+      fprintf(diag.error_output_file, "%*s%s\n", int(input_stack.files.size()) - 1, "", found.name.c_str());
     if (trace.debug_level >= 4)
-      fprintf(diag.debug_output_file, "open_file_and_push_input_stack: skipping guarded include file %s\n", found.name.c_str());
+      fprintf(diag.debug_output_file, "open_file_and_push_input_stack: skipping guarded include file %s\n",
+              found.name.c_str());
     return;
   }
   input_stack_entry entry{};
   entry.is_include = true;
   entry.found_in = found.found_in;
-  entry.is_system = found.found_in != file_names.include_search_list.end() ? found.found_in->is_system : input_stack.top().is_system;
+  entry.is_system =
+      found.found_in != file_names.include_search_list.end() ? found.found_in->is_system : input_stack.top().is_system;
   push_input_stack(found.name, name.c_str(), found.text, entry);
 }
 
 bool pop_input_stack() {
   if (input_stack.files.empty()) return false;
   input_stack_entry file = input_stack.top();
-  if (file.is_include && (file.guard_state == igs_nothing_yet || file.guard_state == igs_closed || file.guard_state == igs_once))
+  if (file.is_include &&
+      (file.guard_state == igs_nothing_yet || file.guard_state == igs_closed || file.guard_state == igs_once))
     file.history->is_guarded = true;
   if (trace.debug_level >= 4) {
     const include_history& history = *file.history;
     std::string verdict = file.guard_state == igs_once ? "guarded (kind = #pragma once)."
-                        : !history.is_guarded ? "not guarded"
-                        : !history.guard_macro ? "(essentially) empty"
-                        : std::string("guarded (kind = ") + (history.guard_is_ifndef ? "#ifndef" : "#ifdef") + ", macro name = \"" + history.guard_macro->name + "\")";
+                          : !history.is_guarded        ? "not guarded"
+                          : !history.guard_macro
+                              ? "(essentially) empty"
+                              : std::string("guarded (kind = ") + (history.guard_is_ifndef ? "#ifndef" : "#ifdef") +
+                                    ", macro name = \"" + history.guard_macro->name + "\")";
     fprintf(diag.debug_output_file, "Pop: File %s is %s\n", file.full_name, verdict.c_str());
   }
   record_end_of_source_file(file.source_file, scan.seq_number_last_read);
@@ -210,7 +222,8 @@ const char* source_line_text(uint32_t seq, uint32_t& length) {
   auto text = input_stack.texts.find(line.file->full_name);
   if (text == input_stack.texts.end() || !text->second) return nullptr;
   auto& last = input_stack.last_shown_line;
-  if (last.text != text->second.get() || last.line > line.line) last = {text->second.get(), 1, text->second->content.data()};
+  if (last.text != text->second.get() || last.line > line.line)
+    last = {text->second.get(), 1, text->second->content.data()};
   const char *p = last.start, *end = text->second->end();
   for (; last.line < line.line && p < end; ++last.line) p = static_cast<const char*>(memchr(p, '\n', end - p)) + 1;
   last.start = p;

@@ -58,7 +58,11 @@ struct input_stack_state {
   std::unordered_map<std::string, include_history> histories;
   size_t next_preinclude = 0;
   bool warned_of_trigraphs = false;
-  struct { const source_text* text; uint32_t line; const char* start; } last_shown_line{}; // the next one is usually behind it
+  struct {
+    const source_text* text;
+    uint32_t line;
+    const char* start;
+  } last_shown_line{};  // the next one is usually behind it
 
   input_stack_entry& top() { return files.back(); }
   bool is_at_end_of_file() { return files.empty() || top().next_line == top().text->end(); }
@@ -71,7 +75,8 @@ extern input_stack_state& input_stack;
 
 void push_primary_source(const char* name);              // "-": standard input; a catastrophe when it can't be read
 enum include_kind : uint8_t { include_quoted, include_angle, include_next };
-void push_include(const std::string& name, include_kind kind, bool is_angle, const source_position& at); // an error when it isn't found
+void push_include(const std::string& name, include_kind kind, bool is_angle,
+                  const source_position& at);            // an error when it isn't found
 bool pop_input_stack();                                  // at the end of a file; false: nothing is left
 void open_next_preinclude_file();
 bool input_stack_is_primary();

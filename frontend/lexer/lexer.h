@@ -50,7 +50,11 @@ struct text_layer {
   size_t next_paste;
 };
 
-struct line_change { const char* at; uint32_t seq; uint16_t columns; }; // from here on: line `seq`, this many columns behind
+struct line_change {
+  const char* at;
+  uint32_t seq;
+  uint16_t columns;
+};  // from here on: line `seq`, this many columns behind
 
 struct input_stack_entry;
 
@@ -102,7 +106,9 @@ source_position position_of(const pp_token& t);
 std::string spelling(const pp_token& t);
 inline bool is_va_args(const pp_token& t) { return t.header && t.header == scan.va_args; }
 inline bool is_identifier_char(char c) { return scan.is_identifier_char[uint8_t(c)]; }
-inline bool starts_universal_character(const char* p) { return *p == '\\' && (p[1] | 0x20) == 'u' && scan.universal_characters; }
+inline bool starts_universal_character(const char* p) {
+  return *p == '\\' && (p[1] | 0x20) == 'u' && scan.universal_characters;
+}
 
 // Inserted text. It ends with a mark_end.
 text_layer& push_layer(symbol* macro);                   // fill its text, then start_layer

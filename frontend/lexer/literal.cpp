@@ -19,7 +19,9 @@ namespace {
 
 bool c99_features() { return opt.c99_mode || opt.cplusplus11_mode; }
 
-source_position place_in(const pp_token& t, const char* p) { return t.from_macro ? scan.invocation_position : position_of(p); }
+source_position place_in(const pp_token& t, const char* p) {
+  return t.from_macro ? scan.invocation_position : position_of(p);
+}
 
 // --- Integers ---
 
@@ -30,7 +32,9 @@ struct integer_text {
   integer_kind sized_kind = ik_none;   // of the suffixes i8 to i64
 };
 
-bool fits(const integer_text& number, integer_kind kind) { return int64_value_fits_kind(int64_t(number.value), false, kind); }
+bool fits(const integer_text& number, integer_kind kind) {
+  return int64_value_fits_kind(int64_t(number.value), false, kind);
+}
 
 // Finds the first kind that can hold the value.
 integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_if_expression) {
@@ -79,7 +83,8 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
     if (c == 'u' && !n.is_unsigned) {
       n.is_unsigned = true;
     } else if (c == 'l' && n.longs < 2) {
-      if (n.longs && opt.strict_mode && *p != first_l) return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
+      if (n.longs && opt.strict_mode && *p != first_l)
+        return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
       first_l = *p;
       ++n.longs;
     } else if (c == 'i' && opt.microsoft_mode && !n.longs) {             // i8, i16, i32, i64
@@ -94,7 +99,8 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
       break;
     }
   }
-  if (n.longs == 2 && opt.strict_mode && !opt.long_long) diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_long_long, position_of(t));
+  if (n.longs == 2 && opt.strict_mode && !opt.long_long)
+    diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_long_long, position_of(t));
   return p;
 }
 
@@ -129,7 +135,8 @@ void make_floating_constant(pp_token& t, const char* value_end, const char* p, b
   std::string text(t.start, value_end);
   double value = 0;
   bool inexact = false;
-  bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact) : decimal_string_to_float(kind, text.c_str(), value);
+  bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact)
+                         : decimal_string_to_float(kind, text.c_str(), value);
   if (!in_range) {
     error_at(msg_floating_constant_out_of_range, position_of(t));
     return set_error_constant(&constant);
@@ -170,10 +177,12 @@ struct character_reader {
         return in_range(value, escape);
       case 'x':
         if (p == end || hex_digit(*p) < 0) {
-          diag_at(opt.source_dialect == dialect_old_c || opt.svr4_mode ? sev_warning : sev_error, msg_invalid_hexadecimal_number, place_in(t, escape));
+          diag_at(opt.source_dialect == dialect_old_c || opt.svr4_mode ? sev_warning : sev_error,
+                  msg_invalid_hexadecimal_number, place_in(t, escape));
           return 'x';
         }
-        for (value = 0; p < end && hex_digit(*p) >= 0; ++p) value = value > 0xffffffff ? value : value * 16 + hex_digit(*p);
+        for (value = 0; p < end && hex_digit(*p) >= 0; ++p)
+          value = value > 0xffffffff ? value : value * 16 + hex_digit(*p);
         return in_range(value, escape);
       case 'u': case 'U': {
         if (!scan.universal_characters) return unknown(c, escape);
@@ -201,7 +210,8 @@ struct character_reader {
   }
   uint32_t in_range(uint64_t value, const char* escape) {
     if (value > largest())
-      diag_at(opt.strict_mode && !is_cplusplus() ? diag.strict_mode_severity : sev_warning, msg_character_value_out_of_range, place_in(t, escape));
+      diag_at(opt.strict_mode && !is_cplusplus() ? diag.strict_mode_severity : sev_warning,
+              msg_character_value_out_of_range, place_in(t, escape));
     return uint32_t(value) & largest();
   }
 };
@@ -300,7 +310,9 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
       char bytes[4] = {char(c)};
       int length = is_code_point ? narrow_bytes(c, t, bytes) : 1;
       for (int i = 0; i < length; ++i, ++count)
-        value = count ? int64_t(uint64_t(value) << 8) | uint8_t(bytes[i]) : target.plain_char_is_signed ? int64_t(int8_t(bytes[i])) : uint8_t(bytes[i]);
+        value = count                         ? int64_t(uint64_t(value) << 8) | uint8_t(bytes[i])
+                : target.plain_char_is_signed ? int64_t(int8_t(bytes[i]))
+                                              : uint8_t(bytes[i]);
     } else if (count++ == 0) {
       value = c;
     }
@@ -312,7 +324,9 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
   if (reader.kind == chk_plain) {
     if (count > kIntBytes && !is_gnu_mode()) return reject(msg_too_many_characters_in_character);
     if (count > 1) {
-      warning_at(count > kIntBytes ? msg_too_many_characters_in_character_literal : msg_multicharacter_character_literal_potential_portability, position_of(t));
+      warning_at(count > kIntBytes ? msg_too_many_characters_in_character_literal
+                                   : msg_multicharacter_character_literal_potential_portability,
+                 position_of(t));
       value = int32_t(value);
     }
     bool is_char = is_cplusplus() && count == 1;
@@ -321,7 +335,9 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
     if (count > 1 && reader.kind != chk_wide) return reject(msg_too_many_characters_in_character);
     if (count > 1) warning_at(msg_too_many_characters_in_character, position_of(t));
     if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_invalid_character_for_char16_t_literal);
-    integer_kind kind = reader.kind == chk_wide ? target.wchar_t_int_kind : reader.kind == chk_char16 ? target.char16_t_int_kind : target.char32_t_int_kind;
+    integer_kind kind = reader.kind == chk_wide     ? target.wchar_t_int_kind
+                        : reader.kind == chk_char16 ? target.char16_t_int_kind
+                                                    : target.char32_t_int_kind;
     set_integer_constant(&constant, value, kind);
     constant.type = element_type_of(reader.kind);
   }

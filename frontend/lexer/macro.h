@@ -12,7 +12,14 @@ struct macro_param {
   bool needs_expansion;                // used other than as an operand of # and ##
 };
 
-enum replacement_kind : uint8_t { rk_text, rk_paste, rk_raw_argument, rk_stringized, rk_charized, rk_expanded_argument };
+enum replacement_kind : uint8_t {
+  rk_text,
+  rk_paste,
+  rk_raw_argument,
+  rk_stringized,
+  rk_charized,
+  rk_expanded_argument
+};
 struct replacement_item {
   replacement_kind kind;
   uint32_t param;                      // arguments: from 0
@@ -20,7 +27,18 @@ struct replacement_item {
   uint32_t length;
 };
 
-enum special_macro : uint8_t { sm_none, sm_line, sm_file, sm_base_file, sm_defined, sm_pragma, sm_microsoft_pragma, sm_counter, sm_timestamp, sm_stdc };
+enum special_macro : uint8_t {
+  sm_none,
+  sm_line,
+  sm_file,
+  sm_base_file,
+  sm_defined,
+  sm_pragma,
+  sm_microsoft_pragma,
+  sm_counter,
+  sm_timestamp,
+  sm_stdc
+};
 
 struct macro_def {
   bool is_object_like, is_variadic;
@@ -46,7 +64,8 @@ bool expand_macro(symbol* macro, pp_token& name);
 bool is_defined_macro(const symbol_header* header);      // for #ifdef and defined
 
 void proc_define();                                      // the rest of a #define line
-symbol* define_predefined_macro(const char* value, const char* name, bool is_protected, bool no_pch = false); // a catastrophe when it had another
+symbol* define_predefined_macro(const char* value, const char* name, bool is_protected,
+                                bool no_pch = false);    // a catastrophe when it had another
 bool is_macro_defined(const char* name);                 // defines it when it isn't
 void define_predefined_macros();
 void list_macro_definitions();

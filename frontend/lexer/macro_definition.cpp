@@ -146,7 +146,8 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
       continue;
     }
     if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
-    if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant)) add_old_style_literal(params, list, t);
+    if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant))
+      add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
     previous_end = t.end;
   }
@@ -179,7 +180,9 @@ bool same_definition(const macro_def& a, const macro_def& b) {
     if (strcmp(a.params[i].name, b.params[i].name)) return false;
   for (uint32_t i = 0; i < a.item_count; ++i) {
     const replacement_item &x = a.items[i], &y = b.items[i];
-    if (x.kind != y.kind || x.param != y.param || x.length != y.length || (x.length && memcmp(x.text, y.text, x.length))) return false;
+    if (x.kind != y.kind || x.param != y.param || x.length != y.length ||
+        (x.length && memcmp(x.text, y.text, x.length)))
+      return false;
   }
   return true;
 }
@@ -191,7 +194,9 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   const char* text = macros.command_line_text;
   if (!old.is_protected) {
     if (command_line) return true;
-    if (!same) diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_redefinition_of_macro, at, macro);
+    if (!same)
+      diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_redefinition_of_macro,
+                     at, macro);
     return !same;
   }
   if (same && command_line) return false;
@@ -238,8 +243,10 @@ void proc_define() {
   next_raw_token(token);
   if (opt.strict_mode && !is_cplusplus() && def.is_object_like && !macros.command_line_text && strchr("$@`", *name.end))
     error_at(msg_nonstandard_character_at_start, position_of(name.end));
-  if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before && !macros.command_line_text)
-    diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning, msg_white_space_required_between_macro, position_of(token), name.header->name);
+  if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before &&
+      !macros.command_line_text)
+    diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning,
+                msg_white_space_required_between_macro, position_of(token), name.header->name);
   item_list list;
   read_replacement(def, params, list, token);
   store(def, params, list);
@@ -272,7 +279,8 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
   uint32_t length = strlen(name);
   find_symbol(name, length, header);
   if (symbol* macro = find_macro_symbol(header)) {
-    if (!same_definition(*macro->macro, def)) catastrophe_here_str(msg_incompatible_redefinition_of_predefined_macro, name);
+    if (!same_definition(*macro->macro, def))
+      catastrophe_here_str(msg_incompatible_redefinition_of_predefined_macro, name);
     return macro;
   }
   symbol* macro = enter_macro(name, length);
@@ -322,7 +330,8 @@ static std::string format_macro_definition(const symbol* macro) {
 void list_macro_definitions() {
   auto list = [](const symbol* s) {
     for (; s; s = s->next_in_scope)
-      if (s->kind == sk_macro && !s->macro->special && !s->macro->no_pch) write_preprocessed_text(format_macro_definition(s));
+      if (s->kind == sk_macro && !s->macro->special && !s->macro->no_pch)
+        write_preprocessed_text(format_macro_definition(s));
   };
   list(symbols.symbols_with_no_scope);
   list(scopes.file_scope_symbols.first);

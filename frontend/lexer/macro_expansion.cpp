@@ -84,7 +84,8 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
       }
       append_token(argument.raw, t, previous_end);
     }
-    if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode && t.kind != tok_end_of_source)
+    if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode &&
+        t.kind != tok_end_of_source)
       warning_at(msg_argument_to_macro_empty, start);
     count_text(argument.raw.size());
     append_mark(argument.raw, mark_end);
@@ -94,8 +95,10 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   // f() has one empty argument, or none.
   if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
   bool lenient = opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.microsoft_mode;
-  if (arguments.size() > def.param_count) diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_arguments_in_invocation, start, macro);
-  bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count && (opt.extended_variadic_macros || opt.microsoft_mode);
+  if (arguments.size() > def.param_count)
+    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_arguments_in_invocation, start, macro);
+  bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count &&
+                           (opt.extended_variadic_macros || opt.microsoft_mode);
   if (arguments.size() < def.param_count && !only_rest_missing)
     diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_few_arguments_in_invocation, start, macro);
   while (arguments.size() < def.param_count) {
@@ -115,7 +118,8 @@ void expand_argument(macro_argument& argument) {
   start_layer(layer, argument.raw.c_str());
   const char* previous_end = nullptr;
   pp_token t;
-  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) append_token(argument.expanded, t, previous_end);
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t))
+    append_token(argument.expanded, t, previous_end);
   pop_layer();
   --scan.argument_depth;
   count_text(argument.expanded.size());
@@ -176,8 +180,9 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
         text.append(item.text, item.length);
         // GNU: in `, ## args` the comma goes when there are no more arguments.
         const replacement_item* rest = before_paste && i + 2 < def.item_count ? &def.items[i + 2] : nullptr;
-        if (rest && (opt.extended_variadic_macros || opt.microsoft_mode) && def.is_variadic && rest->kind == rk_raw_argument &&
-            rest->param + 1 == def.param_count && text_length(arguments[rest->param].raw) == 0)
+        if (rest && (opt.extended_variadic_macros || opt.microsoft_mode) && def.is_variadic &&
+            rest->kind == rk_raw_argument && rest->param + 1 == def.param_count &&
+            text_length(arguments[rest->param].raw) == 0)
           delete_comma(text, start);
         break;
       }
@@ -197,7 +202,8 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
       }
     }
     bool is_rest = def.is_variadic && item.kind == rk_raw_argument && item.param + 1 == def.param_count;
-    if (after_paste && opt.check_concatenations && start > 0 && text.size() > start && !is_rest) pastes.push_back(start);
+    if (after_paste && opt.check_concatenations && start > 0 && text.size() > start && !is_rest)
+      pastes.push_back(start);
   }
   count_text(text.size());
   append_mark(text, mark_end);
@@ -213,7 +219,8 @@ bool special_text(const macro_def& def, const pp_token& name, std::string& text)
   bool at_end;
   switch (def.special) {
     case sm_line:
-      conv_seq_to_file_and_line(scan.depth ? scan.invocation_last_seq : position_of(name).seq, file, full_name, line, at_end);
+      conv_seq_to_file_and_line(scan.depth ? scan.invocation_last_seq : position_of(name).seq, file, full_name, line,
+                                at_end);
       text = std::to_string(line);
       return true;
     case sm_file:
@@ -227,7 +234,9 @@ bool special_text(const macro_def& def, const pp_token& name, std::string& text)
       text = '"' + (time.empty() ? "<unknown>" : time) + '"';
       return true;
     }
-    case sm_stdc: text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value); return true;
+    case sm_stdc:
+      text = !input_stack.files.empty() && input_stack.top().is_system ? "0" : std::to_string(macros.stdc_value);
+      return true;
     case sm_microsoft_pragma: return not_supported("__pragma"), false;
     case sm_pragma: return scan.argument_depth == 0 && scan_pragma_operator();
     default: return false;
@@ -272,7 +281,8 @@ bool expand_macro(symbol* macro, pp_token& name) {
     insert_text("");
     return true;
   }
-  if (def.special == sm_defined || (!def.is_object_like && !next_is_paren())) return false; // #if reads `defined` itself
+  if (def.special == sm_defined || (!def.is_object_like && !next_is_paren()))
+    return false;  // #if reads `defined` itself
   bool from_source = !scan.depth;
   if (from_source) {
     scan.invocation_position = position_of(name);

@@ -107,7 +107,8 @@ class condition {
 
   pp_value apply(token_kind op, pp_value a, pp_value b) {
     bool is_unsigned = a.is_unsigned || b.is_unsigned;
-    int order = is_unsigned ? (uint64_t(a.value) > uint64_t(b.value)) - (uint64_t(a.value) < uint64_t(b.value)) : (a.value > b.value) - (a.value < b.value);
+    int order = is_unsigned ? (uint64_t(a.value) > uint64_t(b.value)) - (uint64_t(a.value) < uint64_t(b.value))
+                            : (a.value > b.value) - (a.value < b.value);
     bool overflow = false;
     int64_t value = a.value;
     switch (op) {

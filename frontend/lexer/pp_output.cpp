@@ -57,7 +57,8 @@ bool would_join(char a, char b) {
   };
   int x = character_class(a), y = character_class(b);
   if (x == 1 || y == 1 || opt.no_token_separators_in_pp_output) return false;
-  return x == y || ((b == '+' || b == '-') && (a == 'e' || a == 'E' || a == 'p' || a == 'P')) || (a == 'L' && (b == '"' || b == '\''));
+  return x == y || ((b == '+' || b == '-') && (a == 'e' || a == 'E' || a == 'p' || a == 'P')) ||
+         (a == 'L' && (b == '"' || b == '\''));
 }
 
 } // namespace
@@ -68,7 +69,8 @@ void begin_output_line(const char* file_line, const char* file_line_end) {
     pp_output.listed_line_end = file_line_end;
     pp_output.listed_kind = scan.skipping_conditional_group ? 'S' : 'N';
   }
-  pp_output.copied = pp_output.is_open && !pp_output.on_hold && !scan.skipping_conditional_group ? scan.line_start : nullptr;
+  pp_output.copied =
+      pp_output.is_open && !pp_output.on_hold && !scan.skipping_conditional_group ? scan.line_start : nullptr;
 }
 
 void end_output_line() {
@@ -137,7 +139,8 @@ void list_file_change(const char* flag) {
   if (!pp_output.lists) return;
   end_listed_line();
   const input_stack_entry& file = input_stack.top();
-  fprintf(command_line.raw_listing_file, "L %u \"%s\"%s\n", file.line_number + 1, printable_string(file.current_source_file->file_name, escape_unprintable | escape_quotes).c_str(), flag);
+  fprintf(command_line.raw_listing_file, "L %u \"%s\"%s\n", file.line_number + 1,
+          printable_string(file.current_source_file->file_name, escape_unprintable | escape_quotes).c_str(), flag);
 }
 
 void end_listed_line() {

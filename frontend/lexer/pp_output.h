@@ -45,7 +45,7 @@ void output_token(const pp_token& t);                    // of a macro
 void write_preprocessed_text(const std::string& text);   // whole lines
 void write_line_marker(bool file_changed);               // #line
 void flush_preprocessed_text();
-void list_file_change(const char* flag);                 // "" at the start and for #line, " 1" into an include, " 2" out of it
+void list_file_change(const char* flag);  // "" at the start and for #line, " 1" into an include, " 2" out of it
 void end_listed_line();
 
 void note_dependency(const char* file_name);             // for --dependencies

@@ -57,7 +57,8 @@ const pragma_row& row_of(const pending_pragma& pragma) {
   return kPragmas[0];
 }
 
-pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at, const std::string& text, const source_position& text_at) {
+pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at, const std::string& text,
+                                    const source_position& text_at) {
   auto* pragma = static_cast<pending_pragma*>(alloc_in_region(0, sizeof(pending_pragma)));
   return new (pragma) pending_pragma{nullptr, kind, false, at, text_at, copy_string_to_il(false, text.c_str()), 0};
 }
@@ -89,7 +90,8 @@ std::string text_of_line(bool expand) {
   start_layer(layer, layer.text.c_str());
   bool names_macro = false;
   pp_token t;
-  for (next_raw_token(t); t.kind != tok_end_of_source; next_raw_token(t)) names_macro |= t.kind == tok_identifier && find_macro_symbol(t.header);
+  for (next_raw_token(t); t.kind != tok_end_of_source; next_raw_token(t))
+    names_macro |= t.kind == tok_identifier && find_macro_symbol(t.header);
   std::string expanded;
   if (names_macro) {
     scan.cursor = layer.text.c_str();
@@ -152,7 +154,8 @@ bool scan_pragma_operator() {
   next_raw_token(t);
   if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
   std::string text;
-  for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p) text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
+  for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
+    text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
   next_raw_token(t);
   if (t.kind != tok_rparen) return fail(msg_exp_rparen);
   size_t start = text.find_first_not_of(" \t"), end = start;
@@ -173,7 +176,9 @@ void note_lint_comment(const char* text, const source_position& at) {
   for (pragma_kind kind : kKinds) {
     const char* name = row_of({nullptr, kind}).name;
     size_t length = strlen(name);
-    if (strncmp(text, name, length) || (text[length] >= 'A' && text[length] <= 'Z') || (text[length] >= 'a' && text[length] <= 'z')) continue;
+    if (strncmp(text, name, length) || (text[length] >= 'A' && text[length] <= 'Z') ||
+        (text[length] >= 'a' && text[length] <= 'z'))
+      continue;
     pending_pragma* pragma = make_pending_pragma(kind, at, "", null_source_position);
     unsigned long count = kind == pk_VARARGS ? strtoul(text + length, nullptr, 10) : 0;
     pragma->argument = count <= 0x7fff ? uint16_t(count) : 0;
@@ -214,8 +219,11 @@ void process_immediate_once_pragmas() {
 
 static void report_misplaced(const pragma_row& row, const pending_pragma& pragma) {
   if (row.severity > sev_none)
-    diag_at(row.severity, row.binding == declaration ? msg_pragma_must_precede_declaration
-                          : row.binding == statement ? msg_pragma_must_precede_statement : msg_pragma_must_precede_decl_or_stmt, pragma.position);
+    diag_at(row.severity,
+            row.binding == declaration ? msg_pragma_must_precede_declaration
+            : row.binding == statement ? msg_pragma_must_precede_statement
+                                       : msg_pragma_must_precede_decl_or_stmt,
+            pragma.position);
 }
 
 void process_curr_token_pragmas() {
@@ -286,7 +294,8 @@ void apply_lint_pragmas(const symbol* routine) {
   il_routine_type_supplement& type = *routine_type_of_symbol(routine)->routine_supplement;
   if (extract_specific_pragmas(pk_ARGSUSED)) type.args_are_used = true;
   if (type.is_prototyped) return;
-  if (const pending_pragma* varargs = extract_specific_pragmas(pk_VARARGS)) type.fixed_arg_count = int16_t(varargs->argument);
+  if (const pending_pragma* varargs = extract_specific_pragmas(pk_VARARGS))
+    type.fixed_arg_count = int16_t(varargs->argument);
 }
 
 void process_stdc_pragmas() {

@@ -31,7 +31,7 @@ void note_lint_comment(const char* text, const source_position& at); // /*ARGSUS
 void append_pending_pragmas(pending_pragma* list);
 pending_pragma* copy_pragma_list(const pending_pragma* list);
 void process_immediate_once_pragmas();
-void process_curr_token_pragmas();                       // nothing took them: does those that stand alone, reports the others
+void process_curr_token_pragmas();  // nothing took them: does those that stand alone, reports the others
 
 // For declarations and statements: take the pragmas that bind to a construct at its start, apply them at its end.
 bool select_curr_construct_pragmas(bool keep);

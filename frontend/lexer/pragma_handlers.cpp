@@ -30,8 +30,13 @@ namespace {
 // A pragma's own tokens are the input while this lives. Everything else about the lexer stays as it was.
 class pragma_token_scan {
  public:
-  explicit pragma_token_scan(const pending_pragma& pragma) : lex_(lex), unread_(scan.unread), has_unread_(scan.has_unread),
-        newline_(scan.newline_is_token), expansion_(scan.macro_expansion_enabled), held_(pp_output.on_hold) {
+  explicit pragma_token_scan(const pending_pragma& pragma)
+      : lex_(lex),
+        unread_(scan.unread),
+        has_unread_(scan.has_unread),
+        newline_(scan.newline_is_token),
+        expansion_(scan.macro_expansion_enabled),
+        held_(pp_output.on_hold) {
     hold_output(true);
     scan.has_unread = scan.newline_is_token = scan.macro_expansion_enabled = false;
     lex.token_sources_pending = false;
@@ -45,7 +50,8 @@ class pragma_token_scan {
     get_token();
   }
   ~pragma_token_scan() noexcept(false) {                  // the error may be one too many and end the run
-    if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions()) error_here(msg_extra_text_after_expected_end);
+    if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions())
+      error_here(msg_extra_text_after_expected_end);
     while (scan.depth && !scan.layers[scan.depth - 1].stops) pop_layer();
     pop_layer();
     uint32_t sequence = lex.last_token_sequence_number_used;
@@ -82,7 +88,8 @@ void opencl_extension_pragma(pragma_token_scan& tokens) {
   std::string name, state;
   if (!tokens.require_name(name)) return;
   opencl_extension extension = find_opencl_extension(name.c_str());
-  if (extension != ext_count && opencl_extension_core_level(extension) && opt.opencl_level >= opencl_extension_core_level(extension)) {
+  if (extension != ext_count && opencl_extension_core_level(extension) &&
+      opt.opencl_level >= opencl_extension_core_level(extension)) {
     warning_here(msg_opencl_extension_enabled_in_core);
     tokens.quiet = true;
     return;
@@ -92,7 +99,10 @@ void opencl_extension_pragma(pragma_token_scan& tokens) {
   if (state == "enable") {
     error_position = at;
     if (extension != ext_count) enable_opencl_extension_by_pragma(extension);
-    else error_at(name == "cl_khr_f16" ? msg_opencl_extension_cl_khr_f16_not_supported : msg_opencl_unrecognized_extension_enable, at);
+    else
+      error_at(name == "cl_khr_f16" ? msg_opencl_extension_cl_khr_f16_not_supported
+                                    : msg_opencl_unrecognized_extension_enable,
+               at);
   } else if (state == "disable") {
     if (extension != ext_count) disable_opencl_extension(extension);
     else diag_at(diag.strict_mode_severity, msg_opencl_unrecognized_extension_ignore, at);
@@ -103,7 +113,9 @@ void opencl_extension_pragma(pragma_token_scan& tokens) {
 
 il_pragma* add_pragma_to_il(const pending_pragma& pragma, bool in_file_scope) {
   int32_t depth = in_file_scope ? 0 : scopes.scope_depth, region;
-  auto has_no_list = [](scope_kind kind) { return kind == sck_pragma || kind == sck_condition || kind == sck_function_prototype; };
+  auto has_no_list = [](scope_kind kind) {
+    return kind == sck_pragma || kind == sck_condition || kind == sck_function_prototype;
+  };
   while (has_no_list(scopes.stack[depth].kind)) --depth;
   switch_to_scope_il_region(depth, region);
   il_pragma* entry = alloc_pragma(pragma.kind);
@@ -142,7 +154,8 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
     get_token();
     bool has_more = lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source;
     if (action == "show") {
-      warning_here_str(msg_current_value_of_pragma_pack, packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
+      warning_here_str(msg_current_value_of_pragma_pack,
+                       packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
       if (has_more && opt.microsoft_mode) warning_here(msg_arguments_for_pragma_pack_show);
     }
     if (has_more) {
@@ -189,8 +202,9 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
   }
   if (!punctuation(tok_rparen, msg_exp_rparen) || !changed) return;
   const scope_stack_entry& scope = scopes.top();
-  const source_corresp* owner = scope.kind == sck_class ? source_corresp_of_entry(scope.assoc_type, iek_type)
-                              : scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].routine : nullptr;
+  const source_corresp* owner = scope.kind == sck_class            ? source_corresp_of_entry(scope.assoc_type, iek_type)
+                                : scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].routine
+                                                                   : nullptr;
   if (owner && owner->symbol) remark_at_entity(msg_effect_of_this_pragma_pack, pragma.position, owner->symbol);
 }
 
@@ -216,18 +230,23 @@ void once(const pending_pragma&, const pragma_target&) {
 }
 
 // Where the parser allows the pragma it calls stdc_state before this is reached.
-void stdc(const pending_pragma& pragma, const pragma_target&) { diag_at(diag.strict_mode_severity, msg_stdc_pragma_may_only_appear, pragma.position); }
+void stdc(const pending_pragma& pragma, const pragma_target&) {
+  diag_at(diag.strict_mode_severity, msg_stdc_pragma_may_only_appear, pragma.position);
+}
 
 void stdc_state(const pending_pragma& pragma, const pragma_target&) {
   pragma_token_scan tokens(pragma);
   tokens.quiet = true;
   std::string name, state;
   if (!tokens.require_name(name, msg_unrecognized_stdc_pragma, diag.strict_mode_severity)) return;
-  stdc_pragma_state* variable = name == "FP_CONTRACT" ? &il.curr_fp_contract_state : name == "FENV_ACCESS" ? &il.curr_fenv_access_state
-                              : name == "CX_LIMITED_RANGE" ? &il.curr_cx_limited_range_state : nullptr;
+  stdc_pragma_state* variable = name == "FP_CONTRACT"        ? &il.curr_fp_contract_state
+                                : name == "FENV_ACCESS"      ? &il.curr_fenv_access_state
+                                : name == "CX_LIMITED_RANGE" ? &il.curr_cx_limited_range_state
+                                                             : nullptr;
   if (!variable) return diag_at(diag.strict_mode_severity, msg_unrecognized_stdc_pragma, pragma.position);
   if (!tokens.require_name(state, msg_stdc_state_expected, diag.strict_mode_severity)) return;
-  if (state != "ON" && state != "OFF" && state != "DEFAULT") return diag_at(diag.strict_mode_severity, msg_stdc_state_expected, pragma.position);
+  if (state != "ON" && state != "OFF" && state != "DEFAULT")
+    return diag_at(diag.strict_mode_severity, msg_stdc_state_expected, pragma.position);
   *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
   add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
@@ -253,7 +272,8 @@ void opencl(const pending_pragma& pragma, const pragma_target&) {
 }
 
 void unroll(const pending_pragma& pragma, const pragma_target& target) {
-  if (!target.statement || target.statement->kind != stmk_for) return error_at(msg_pragma_must_precede_forloop, pragma.position);
+  if (!target.statement || target.statement->kind != stmk_for)
+    return error_at(msg_pragma_must_precede_forloop, pragma.position);
   pragma_token_scan tokens(pragma);
   uint32_t factor = 0;
   if (lex.curr_token == tok_int_constant) {
@@ -278,7 +298,9 @@ void gcc(const pending_pragma& pragma, const pragma_target&) {
   if (!tokens.require_name(action, msg_unrecognized_gcc_visibility_pragma_directive, sev_warning)) return;
   auto& stack = attributes.ELF_visibility_stack;
   if (action == "push") {
-    if (!tokens.require(tok_lparen, msg_exp_lparen, sev_warning) || !tokens.require_name(kind, msg_unrecognized_visibility, sev_warning)) return;
+    if (!tokens.require(tok_lparen, msg_exp_lparen, sev_warning) ||
+        !tokens.require_name(kind, msg_unrecognized_visibility, sev_warning))
+      return;
     uint8_t visibility = visibility_of_name(kind);
     if (!visibility) return warning_at(msg_unrecognized_visibility, pragma.position);
     stack.push_back(visibility);
@@ -301,9 +323,11 @@ void diagnostics(const pending_pragma& pragma, const pragma_target&) {
     if (lex.curr_token == tok_int_constant) {
       bool too_large;
       int64_t number = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
-      if (too_large || number < 1 || number > 0xffff || set_diagnostic_severity(int(number), request, false)) warning_here(msg_invalid_error_number);
+      if (too_large || number < 1 || number > 0xffff || set_diagnostic_severity(int(number), request, false))
+        warning_here(msg_invalid_error_number);
     } else if (lex.curr_token == tok_identifier) {
-      if (set_diagnostic_severity_by_tag(lex.curr_token_locator.header->name, request, false)) warning_here(msg_invalid_error_tag);
+      if (set_diagnostic_severity_by_tag(lex.curr_token_locator.header->name, request, false))
+        warning_here(msg_invalid_error_tag);
     } else {
       warning_here(msg_expected_error_number_or_error);
     }
@@ -343,7 +367,10 @@ void macro_stack(const pending_pragma& pragma, const pragma_target&) {
 
 void map_region(const pending_pragma& pragma, const pragma_target&) {
   bool start = pragma.kind == pk_start_map_region;
-  if (start == directives.in_map_region) warning_at(start ? msg_pragma_start_map_region_already_active_pragma : msg_no_pragma_start_map_region_currently_active, pragma.position);
+  if (start == directives.in_map_region)
+    warning_at(
+        start ? msg_pragma_start_map_region_already_active_pragma : msg_no_pragma_start_map_region_currently_active,
+        pragma.position);
   directives.in_map_region = start;
 }
 
@@ -373,10 +400,14 @@ void include_alias(const pending_pragma& pragma, const pragma_target&) {
     for (p = end + 1; *p == ' ' || *p == '\t';) ++p;
     return true;
   };
-  auto require = [&](char c, message_id missing) { return *p == c ? (++p, true) : (error_at(missing, pragma.position), false); };
+  auto require = [&](char c, message_id missing) {
+    return *p == c ? (++p, true) : (error_at(missing, pragma.position), false);
+  };
   std::string from, to;
   while (*p == ' ' || *p == '\t') ++p;
-  if (!require('(', msg_exp_lparen) || !name(from) || !require(',', msg_exp_comma) || !name(to) || !require(')', msg_exp_rparen)) return;
+  if (!require('(', msg_exp_lparen) || !name(from) || !require(',', msg_exp_comma) || !name(to) ||
+      !require(')', msg_exp_rparen))
+    return;
   if (from[0] != to[0]) return error_at(msg_both_file_names_in_include_alias, pragma.position);
   directives.include_aliases[from] = to.substr(1, to.size() - 2);
 }

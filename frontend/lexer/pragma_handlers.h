@@ -9,7 +9,8 @@ struct pragma_target { void* entity; il_entry_kind kind; il_statement* statement
 namespace pragma_handlers {
 
 using function = void(const pending_pragma& pragma, const pragma_target& target);
-function format_arguments, pack, ident, once, stdc, stdc_state, opencl, unroll, gcc, diagnostics, debug, macro_stack, map_region, comment, conform, include_alias;
+function format_arguments, pack, ident, once, stdc, stdc_state, opencl, unroll, gcc, diagnostics, debug, macro_stack,
+    map_region, comment, conform, include_alias;
 
 } // namespace pragma_handlers
 

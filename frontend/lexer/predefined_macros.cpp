@@ -17,7 +17,9 @@ namespace {
 
 constexpr bool kProtected = true;
 
-void define(const char* name, const std::string& value = "1", bool is_protected = false) { define_predefined_macro(value.c_str(), name, is_protected); }
+void define(const char* name, const std::string& value = "1", bool is_protected = false) {
+  define_predefined_macro(value.c_str(), name, is_protected);
+}
 void define_if(bool condition, const char* name) {
   if (condition) define(name, "1", kProtected);
 }
@@ -74,7 +76,8 @@ void define_gnu_macros() {
   if (opt.gnu_c_mode && v >= 40103) define(opt.c99_inlining ? "__GNUC_STDC_INLINE__" : "__GNUC_GNU_INLINE__");
   define("__GNUC_MINOR__", std::to_string(minor));
   define("__GNUC_PATCHLEVEL__", std::to_string(patch));
-  std::string version = std::to_string(major) + "." + std::to_string(minor) + (patch ? "." + std::to_string(patch) : "");
+  std::string version =
+      std::to_string(major) + "." + std::to_string(minor) + (patch ? "." + std::to_string(patch) : "");
   define("__VERSION__", "\"TAV " + std::string(opt.gnu_c_mode ? "gcc" : "g++") + " " + version + " mode\"", kProtected);
   if (v >= 40400) {
     define("__CHAR16_TYPE__", integer_kind_name(target.char16_t_int_kind), kProtected);
@@ -146,11 +149,13 @@ void define_predefined_macros() {
   define_date_and_time_macros();
   if (opt.source_dialect != dialect_old_c && !ms) {
     bool is_protected = !cplusplus && opt.strict_mode;
-    if (opt.stdc_zero_in_system_headers) define_predefined_macro(nullptr, "__STDC__", is_protected)->macro->special = sm_stdc;
+    if (opt.stdc_zero_in_system_headers)
+      define_predefined_macro(nullptr, "__STDC__", is_protected)->macro->special = sm_stdc;
     else define("__STDC__", "1", is_protected);
   }
   if (opt.source_dialect == dialect_c) {
-    if (!ms && (opt.c99_mode || !opt.gnu_c_mode)) define("__STDC_VERSION__", opt.c99_mode ? "199901L" : "199409L", kProtected);
+    if (!ms && (opt.c99_mode || !opt.gnu_c_mode))
+      define("__STDC_VERSION__", opt.c99_mode ? "199901L" : "199409L", kProtected);
     define_if(opt.c99_mode, "__STDC_HOSTED__");
   }
   if (cplusplus) define_cplusplus_macros();

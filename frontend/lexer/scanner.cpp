@@ -16,7 +16,18 @@ namespace fe {
 namespace {
 
 enum char_class_code : uint8_t {
-  cc_other, cc_blank, cc_newline, cc_mark, cc_letter, cc_digit, cc_quote, cc_slash, cc_hash, cc_dot, cc_return, cc_punctuator
+  cc_other,
+  cc_blank,
+  cc_newline,
+  cc_mark,
+  cc_letter,
+  cc_digit,
+  cc_quote,
+  cc_slash,
+  cc_hash,
+  cc_dot,
+  cc_return,
+  cc_punctuator
 };
 
 constexpr uint32_t kMaxLayers = 1000;
@@ -39,7 +50,8 @@ void lexical_analysis_init() {
   scan.char_class['/'] = cc_slash;
   scan.char_class['#'] = cc_hash;
   scan.char_class['.'] = cc_dot;
-  for (int c = 0; c < 256; ++c) scan.is_identifier_char[c] = scan.char_class[c] == cc_letter || scan.char_class[c] == cc_digit;
+  for (int c = 0; c < 256; ++c)
+    scan.is_identifier_char[c] = scan.char_class[c] == cc_letter || scan.char_class[c] == cc_digit;
   if (opt.variadic_macros) find_symbol("__VA_ARGS__", 11, scan.va_args);
   scan.universal_characters = is_cplusplus() || opt.c99_mode;
   scan.line_comments = is_cplusplus() || opt.c99_mode || opt.gnu_c_mode || opt.microsoft_mode;
@@ -51,7 +63,8 @@ source_position position_of(const char* p) {
   uint32_t seq = lex.curr_seq_number;
   size_t column = p - scan.line_start + 1;
   const auto& changes = scan.line_changes;
-  auto after = std::upper_bound(changes.begin(), changes.end(), p, [](const char* place, const line_change& change) { return place < change.at; });
+  auto after = std::upper_bound(changes.begin(), changes.end(), p,
+                                [](const char* place, const line_change& change) { return place < change.at; });
   if (after != changes.begin()) {
     seq = after[-1].seq;
     column = p - after[-1].at + after[-1].columns + 1;
@@ -169,7 +182,8 @@ static const char* join_line(const char* start, const char* newline, const char*
       const char* meant = p[0] == '?' && p[1] == '?' && p[2] ? strchr(kTrigraphs, p[2]) : nullptr;
       if (!meant) continue;
       if (!opt.trigraphs) {
-        if (!input_stack.warned_of_trigraphs) warning_at(msg_support_for_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
+        if (!input_stack.warned_of_trigraphs)
+          warning_at(msg_support_for_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
         input_stack.warned_of_trigraphs = true;
         break;
       }
@@ -247,7 +261,8 @@ bool next_line() {
 // The cursor is at "/*" in the line. Reads as many lines as the comment has.
 static void skip_block_comment() {
   source_position start = position_of(scan.cursor);
-  if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only) note_lint_comment(scan.cursor + 2, start);
+  if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only)
+    note_lint_comment(scan.cursor + 2, start);
   output_until(scan.cursor, false);
   const char* p = scan.cursor + 2;
   for (;;) {
@@ -336,11 +351,13 @@ static void check_pastes(const pp_token& t) {
   text_layer& layer = scan.layers[scan.depth - 1];
   while (layer.next_paste < layer.pastes.size() && layer.pastes[layer.next_paste] < t.end)
     if (layer.pastes[layer.next_paste++] == t.start)
-      report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete, {spelling(t).c_str(), layer.macro});
+      report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete,
+             {spelling(t).c_str(), layer.macro});
 }
 
 static bool starts_directive(const char* hash) {
-  return !scan.depth && !scan.token_seen_on_line && !scan.newline_is_token && (hash == scan.line_start || !opt.old_style_preprocessing);
+  return !scan.depth && !scan.token_seen_on_line && !scan.newline_is_token &&
+         (hash == scan.line_start || !opt.old_style_preprocessing);
 }
 
 static const char* spelled_identifier(pp_token& t, const char* p) {

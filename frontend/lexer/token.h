@@ -107,7 +107,8 @@ token_kind next_two_tokens(token_kind kind, token_kind& second); // second: only
 void unget_token();                                      // get_token delivers the current one again
 
 bool match_token(token_kind kind);                       // skips it when it is there
-bool required_token(token_kind kind, message_id missing); // or else reports it, recovers, and is true when it came after all
+bool required_token(token_kind kind,
+                    message_id missing);  // or else reports it, recovers, and is true when it came after all
 bool required_token_no_advance(token_kind kind, message_id missing);
 
 // Skipping after an error.

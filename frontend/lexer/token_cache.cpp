@@ -16,8 +16,9 @@ namespace fe {
 namespace {
 
 bool has_constant(token_kind kind) {
-  return kind == tok_float_constant || kind == tok_fixed_point_constant || kind == tok_int_constant || kind == tok_char_constant ||
-         kind == tok_string_literal || kind == tok_uuid || kind == tok_true || kind == tok_false;
+  return kind == tok_float_constant || kind == tok_fixed_point_constant || kind == tok_int_constant ||
+         kind == tok_char_constant || kind == tok_string_literal || kind == tok_uuid || kind == tok_true ||
+         kind == tok_false;
 }
 
 cached_token* alloc_cached_token() {

@@ -22,13 +22,16 @@ message_id problem_in_identifier(uint32_t code, bool at_start) {
   return range->cannot_begin && at_start ? msg_this_universal_character_cannot_begin : message_id(0);
 }
 
-bool is_basic(uint32_t code) { return (code >= ' ' && code < 0x7f && code != '$' && code != '@' && code != '`') || (code >= '\t' && code <= '\f'); }
+bool is_basic(uint32_t code) {
+  return (code >= ' ' && code < 0x7f && code != '$' && code != '@' && code != '`') || (code >= '\t' && code <= '\f');
+}
 
 message_id problem(uint32_t code, universal_character_place place) {
   bool in_identifier = place != in_literal;
   bool cplusplus = is_cplusplus(), old_cplusplus = cplusplus && !opt.cplusplus11_mode && !opt.uliterals;
   if (old_cplusplus) {
-    if (!is_basic(code) && (code < 0x20 || (code >= 0x7f && code < 0xa0))) return msg_universal_character_name_specifies_invalid;
+    if (!is_basic(code) && (code < 0x20 || (code >= 0x7f && code < 0xa0)))
+      return msg_universal_character_name_specifies_invalid;
   } else {
     if (code >= 0xd800 && code < 0xe000) return msg_universal_character_name_cannot_designate_surrogate;
     if (code > 0x10ffff) return msg_universal_character_name_must_designate;

@@ -53,7 +53,9 @@ void define_spir_macros() {
 
 } // namespace
 
-bool double_is_enabled() { return lex.double_is_keyword || extension_is_enabled(ext_cl_khr_fp64) || extension_is_enabled(ext_cl_zor_fp64); }
+bool double_is_enabled() {
+  return lex.double_is_keyword || extension_is_enabled(ext_cl_khr_fp64) || extension_is_enabled(ext_cl_zor_fp64);
+}
 
 const char* opencl_extension_name(opencl_extension e) { return kExtensions[e].name; }
 
@@ -119,7 +121,8 @@ void enable_opencl_extension(opencl_extension e) {
 
 opencl_extension find_opencl_extension(const char* name) {
   for (int e = 0; e < ext_count; ++e)
-    if (!strcmp(name, kExtensions[e].name) && (e == ext_all || extensions.rows[e].supported)) return opencl_extension(e);
+    if (!strcmp(name, kExtensions[e].name) && (e == ext_all || extensions.rows[e].supported))
+      return opencl_extension(e);
   return ext_count;
 }
 

@@ -52,7 +52,9 @@ symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& stat
 // A block that is closed declared the name extern: the declaration counts here too.
 symbol* out_of_scope_declaration(const locator& name, const lookup_state& state) {
   locator found;
-  if (state.name_space != kOrdinary || !find_external_symbol(name, nullptr, found) || (found.symbol->extern_descr->flags & 1)) return nullptr;
+  if (state.name_space != kOrdinary || !find_external_symbol(name, nullptr, found) ||
+      (found.symbol->extern_descr->flags & 1))
+    return nullptr;
   symbol* declared = found.symbol;
   warning_here_entity(msg_using_out_of_scope_declaration, declared);
   locator copy = name;
@@ -96,9 +98,11 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {
-  if (!name.symbol && !name.is_error) name.symbol = file_scope_symbol(name.header, {options, options & lo_tag ? kTags : kOrdinary});
+  if (!name.symbol && !name.is_error)
+    name.symbol = file_scope_symbol(name.header, {options, options & lo_tag ? kTags : kOrdinary});
   if (trace.debug_level >= 4)
-    fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name, name.symbol ? "found" : "not found");
+    fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name,
+            name.symbol ? "found" : "not found");
   return final_symbol(name);
 }
 

@@ -173,7 +173,8 @@ void pop_scope(bool check_symbols) {
   // Scopes nested in this one go into its IL scope, or further out when it has none.
   if (il_scope* first = entry.pending_child_scopes) {
     il_scope* parent = entry.il_scope;
-    bool outer_prototype = entry.kind == sck_function_prototype && (depth == 0 || scopes.stack[depth - 1].kind != sck_function_prototype);
+    bool outer_prototype =
+        entry.kind == sck_function_prototype && (depth == 0 || scopes.stack[depth - 1].kind != sck_function_prototype);
     if (!parent && outer_prototype) parent = il_scope_for_scope_stack_entry(depth);
     il_list<il_scope>& receiver = parent ? parent->nested_scopes : scopes.stack[depth - 1].pending_child_scopes;
     (receiver.last ? receiver.last->next : receiver.first) = first;
@@ -196,7 +197,8 @@ void pop_scope(bool check_symbols) {
   scopes.scope_depth = depth - 1;
   scopes.function_scope_index = depth > 0 ? scopes.top().function_scope_index : -1;
   scopes.namespace_scope_index = depth > 0 ? scopes.top().namespace_scope_index : -1;
-  scopes.curr_function_il_scope = scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].il_scope : nullptr;
+  scopes.curr_function_il_scope =
+      scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].il_scope : nullptr;
 }
 
 // --- Questions ---

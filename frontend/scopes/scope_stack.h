@@ -157,6 +157,8 @@ int32_t depth_of_il_scope(const fe::il_scope* scope);               // -1: not o
 scope_symbol_list* symbol_list_of_il_scope(const fe::il_scope* scope); // null: not open
 void scope_stack_dump();
 
-inline scope_symbol_list& symbol_list_of(scope_stack_entry& entry) { return entry.symbol_list ? *entry.symbol_list : entry.inline_symbols; }
+inline scope_symbol_list& symbol_list_of(scope_stack_entry& entry) {
+  return entry.symbol_list ? *entry.symbol_list : entry.inline_symbols;
+}
 
 } // namespace fe

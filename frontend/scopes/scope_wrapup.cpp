@@ -26,10 +26,11 @@ void check_routine(symbol* s, il_routine* routine) {
     if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
   } else if (routine->storage_class == sc_static) {
     if (referenced && !routine->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
-    bool from_header = routine->is_inline && routine->is_defined && s->position &&
-                       (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
-    bool exempt = routine->is_unused || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr ||
-                  routine->is_compiler_generated || from_header;
+    bool from_header =
+        routine->is_inline && routine->is_defined && s->position &&
+        (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
+    bool exempt = routine->is_unused || routine->is_used || routine->is_constructor_attr ||
+                  routine->is_destructor_attr || routine->is_compiler_generated || from_header;
     if (!referenced && !exempt) report_unused(msg_declared_but_never_referenced, s);
   }
 }
@@ -98,7 +99,8 @@ void check_symbol(symbol* s) {
 }
 
 bool is_c99_inline_definition(const il_routine* routine) {
-  return opt.c99_inlining && routine && routine->is_inline && routine->storage_class == sc_unspecified && routine->linkage != lk_internal;
+  return opt.c99_inlining && routine && routine->is_inline && routine->storage_class == sc_unspecified &&
+         routine->linkage != lk_internal;
 }
 
 } // namespace
@@ -128,12 +130,14 @@ void finish_function_body_processing(il_scope* function_scope) {
 
 void note_reference_in_inline_definition(const source_corresp* entity, const source_position& at) {
   il_routine* routine = curr_function_scope_routine();
-  if (entity->linkage == lk_internal && is_c99_inline_definition(routine)) scopes.inline_references.push_back({routine, at, false});
+  if (entity->linkage == lk_internal && is_c99_inline_definition(routine))
+    scopes.inline_references.push_back({routine, at, false});
 }
 
 void note_static_variable_in_inline_definition(const il_variable* variable, const source_position& at) {
   il_routine* routine = curr_function_scope_routine();
-  if (!(type_qualifiers(variable->type, false) & tq_const) && is_c99_inline_definition(routine)) scopes.inline_references.push_back({routine, at, true});
+  if (!(type_qualifiers(variable->type, false) & tq_const) && is_c99_inline_definition(routine))
+    scopes.inline_references.push_back({routine, at, true});
 }
 
 void report_c99_inline_definitions() {

@@ -7,7 +7,8 @@ namespace fe {
 
 // The file scope is wrapped up twice: when the source ends, and at the end of the unit, which is when its
 // symbols are checked.
-void wrapup_scope(il_scope* scope, scope_kind kind, scope_symbol_list& list, bool end_of_unit, bool check_symbols = true);
+void wrapup_scope(il_scope* scope, scope_kind kind, scope_symbol_list& list, bool end_of_unit,
+                  bool check_symbols = true);
 void wrapup_file_scope(il_scope* scope);                 // at the end of the unit
 
 void finish_function_body_processing(il_scope* function_scope);

@@ -45,7 +45,8 @@ uint32_t prime_for(uint32_t request) { return *std::lower_bound(std::begin(kPrim
 void resize(hash_table* table) {
   uint32_t old_count = table->bucket_count, count = prime_for(old_count * 4);
   if (trace.debug_tracing && debug_flag_is_set("hash"))
-    fprintf(diag.debug_output_file, "Resizing hash table at %p, old_size=%u, new_size=%u\n", static_cast<void*>(table), old_count, count);
+    fprintf(diag.debug_output_file, "Resizing hash table at %p, old_size=%u, new_size=%u\n", static_cast<void*>(table),
+            old_count, count);
   hash_entry** buckets = alloc_buckets(table->region, count);
   for (uint32_t i = 0; i < old_count; ++i)
     while (hash_entry* entry = table->buckets[i]) {
@@ -63,7 +64,8 @@ void resize(hash_table* table) {
 
 hash_table* alloc_hash_table(int32_t region, uint32_t size_request, hash_function hash, hash_compare equal) {
   uint32_t count = prime_for(size_request);
-  return new (alloc_in_region_or_general(region, sizeof(hash_table))) hash_table{hash, equal, region, count, 0, alloc_buckets(region, count)};
+  return new (alloc_in_region_or_general(region, sizeof(hash_table)))
+      hash_table{hash, equal, region, count, 0, alloc_buckets(region, count)};
 }
 
 void** hash_table_lookup(hash_table* table, const void* key, bool enter) {

@@ -42,7 +42,8 @@ symbol* make_type_tag_symbol(il_type* type, const char* name) {
   return s;
 }
 
-static symbol* make_symbol_in_declaration_scope(symbol_kind kind, symbol_header* header, const source_position& position) {
+static symbol* make_symbol_in_declaration_scope(symbol_kind kind, symbol_header* header,
+                                                const source_position& position) {
   symbol* s = alloc_symbol(kind, header, position);
   s->scope_number = scopes.stack[scopes.decl_scope_index].number;
   return s;
@@ -68,7 +69,8 @@ symbol* make_unnamed_symbol(symbol_kind kind, const source_position& position) {
 }
 
 symbol* unnamed_field_symbol() {
-  if (!symbols.unnamed_field) symbols.unnamed_field = alloc_symbol(sk_field, unnamed_field_symbol_header(), null_source_position);
+  if (!symbols.unnamed_field)
+    symbols.unnamed_field = alloc_symbol(sk_field, unnamed_field_symbol_header(), null_source_position);
   return symbols.unnamed_field;
 }
 

@@ -133,9 +133,13 @@ symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const sym
 
 symbol_header* error_symbol_header() { return shared_header(symbols.error_header, "<error>"); }
 symbol_header* unnamed_tag_symbol_header() { return shared_header(symbols.unnamed_tag_header, "<unnamed>"); }
-symbol_header* anonymous_parent_object_symbol_header() { return shared_header(symbols.anonymous_parent_object_header, "<unnamed>"); }
+symbol_header* anonymous_parent_object_symbol_header() {
+  return shared_header(symbols.anonymous_parent_object_header, "<unnamed>");
+}
 symbol_header* unnamed_field_symbol_header() { return shared_header(symbols.unnamed_field_header, "<unnamed>"); }
-symbol_header* unnamed_namespace_symbol_header() { return shared_header(symbols.unnamed_namespace_header, "<unnamed>"); }
+symbol_header* unnamed_namespace_symbol_header() {
+  return shared_header(symbols.unnamed_namespace_header, "<unnamed>");
+}
 
 symbol_header* opname_symbol_header(uint8_t operator_kind) {
   static constexpr const char* kNames[] = {
@@ -164,8 +168,10 @@ void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_
                                       const source_position& position) {
   symbol* s = incomplete->symbol;
   if (!s) return;
-  auto& fixups = s->kind == sk_enum ? s->enum_supplement->dependent_type_fixups : s->class_supplement->dependent_type_fixups;
-  fixups.append(new (alloc_in_region(0, sizeof(dependent_type_fixup))) dependent_type_fixup{nullptr, position, kind, flag, type});
+  auto& fixups =
+      s->kind == sk_enum ? s->enum_supplement->dependent_type_fixups : s->class_supplement->dependent_type_fixups;
+  fixups.append(new (alloc_in_region(0, sizeof(dependent_type_fixup)))
+                    dependent_type_fixup{nullptr, position, kind, flag, type});
 }
 
 } // namespace fe

@@ -188,7 +188,8 @@ inline constexpr locator null_locator{};
 // null when absent and `enter` is off; a new place holds null.
 using hash_function = uint32_t (*)(const void* key);
 using hash_compare = bool (*)(const void* value, const void* key);
-hash_table* alloc_hash_table(int32_t region, uint32_t size_request, hash_function hash, hash_compare equal); // region -1: general
+hash_table* alloc_hash_table(int32_t region, uint32_t size_request, hash_function hash,
+                             hash_compare equal);  // region -1: general
 void** hash_table_lookup(hash_table* table, const void* key, bool enter);
 uint32_t hash_string_33(const char* text);
 uint32_t hash_name(const char* name, uint32_t length);

@@ -65,7 +65,8 @@ void set_parent_class_of_symbol(symbol* s, source_corresp* entity, il_type* clas
 }
 
 void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namespace* space) {
-  if (!space && scopes.scope_depth >= 1 && scopes.scope_depth <= scopes.namespace_scope_index) space = scopes.top().assoc_namespace;
+  if (!space && scopes.scope_depth >= 1 && scopes.scope_depth <= scopes.namespace_scope_index)
+    space = scopes.top().assoc_namespace;
   if (space) space = resolve_namespace_alias(space);
   s->is_class_member = false;
   s->parent_namespace = space;
@@ -115,7 +116,9 @@ il_type* symbol_routine_type_through_declarators(const symbol* s) {
 }
 
 bool is_function_or_block_scope_symbol(const symbol* s) {
-  if (s->is_class_member || s->parent_namespace || s->scope_number == symbols.file_scope_number || s->is_synthesized_projection) return false;
+  if (s->is_class_member || s->parent_namespace || s->scope_number == symbols.file_scope_number ||
+      s->is_synthesized_projection)
+    return false;
   const scope_stack_entry* scope = scope_stack_entry_of_number(s->scope_number);
   return scope && (scope->kind == sck_block || scope->kind == sck_function);
 }

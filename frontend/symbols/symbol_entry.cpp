@@ -26,11 +26,14 @@ uint32_t table_size_for(scope_kind kind) {               // 0: lists of this kin
 }
 
 uint32_t hash_of_header(const void* key) { return static_cast<const symbol_header*>(key)->hash; }
-bool entry_is_for_header(const void* value, const void* key) { return static_cast<const symbol_header_lookup_entry*>(value)->header == key; }
+bool entry_is_for_header(const void* value, const void* key) {
+  return static_cast<const symbol_header_lookup_entry*>(value)->header == key;
+}
 
 symbol_header_lookup_entry& lookup_entry(scope_symbol_list& list, symbol_header* header) {
   void** place = hash_table_lookup(list.by_name, header, true);
-  if (!*place) *place = new (alloc_in_region(0, sizeof(symbol_header_lookup_entry))) symbol_header_lookup_entry{header, nullptr};
+  if (!*place)
+    *place = new (alloc_in_region(0, sizeof(symbol_header_lookup_entry))) symbol_header_lookup_entry{header, nullptr};
   return *static_cast<symbol_header_lookup_entry*>(*place);
 }
 
@@ -94,7 +97,8 @@ bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
     if (!quiet) error_at_str(msg_declaration_of_hides_function_parameter, added->position, added->header->name);
     return true;
   }
-  if (existing->kind == sk_field && added->kind == sk_field && opt.gnu_c_mode && (existing->anonymous_parent || quiet)) {
+  if (existing->kind == sk_field && added->kind == sk_field && opt.gnu_c_mode &&
+      (existing->anonymous_parent || quiet)) {
     if (!added->is_invisible) warning_at_entity(msg_this_anonymous_union_struct_field, added->position, existing);
     added->is_invisible = true;
     return true;
@@ -108,7 +112,8 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
   for (; s && s->scope_number == scope_number; s = s->next_homonym) {
     if (symbol_kind_name_space(s->kind) != name_space || check_redeclaration(s, added, quiet)) continue;
     if (!quiet) {
-      if (s->kind == sk_type && added->kind == sk_type) error_at_entity(msg_invalid_redeclaration_of_type_name, added->position, s);
+      if (s->kind == sk_type && added->kind == sk_type)
+        error_at_entity(msg_invalid_redeclaration_of_type_name, added->position, s);
       else error_at_str(msg_id_already_declared, added->position, added->header->name);
     }
     return true;
@@ -131,13 +136,15 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
 
   symbol* hidden_local = nullptr;
   symbol* head = header.symbols;
-  if (head && scopes.function_scope_index >= 0 && head->kind == sk_variable && s->kind == sk_variable && head->variable &&
-      head->variable->is_local && head->scope_number >= scopes.stack[scopes.function_scope_index].number)
+  if (head && scopes.function_scope_index >= 0 && head->kind == sk_variable && s->kind == sk_variable &&
+      head->variable && head->variable->is_local &&
+      head->scope_number >= scopes.stack[scopes.function_scope_index].number)
     hidden_local = head;
   symbol** place = &header.symbols;    // behind the symbols of scopes nested deeper
   for (int32_t level = scopes.scope_depth; level > depth; --level)
     while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
-  if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local) remark_at_entity(msg_declaration_hides, s->position, hidden_local);
+  if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local)
+    remark_at_entity(msg_declaration_hides, s->position, hidden_local);
   push_homonym(*place, s);
 }
 
@@ -268,7 +275,8 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
       else if (!fallback) fallback = s;
     } else if (s->kind == sk_extern_routine) {
       il_type* declared = s->extern_descr->type;
-      if (!type || !strict || (declared->kind != tk_error && equivalent_param_type_lists(declared, type, 0, nullptr))) result.symbol = s;
+      if (!type || !strict || (declared->kind != tk_error && equivalent_param_type_lists(declared, type, 0, nullptr)))
+        result.symbol = s;
     }
   }
   if (!result.symbol) result.symbol = fallback;

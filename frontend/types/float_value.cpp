@@ -73,7 +73,9 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
   bool sticky = false, point = false;
   int64_t exponent = 0;                // value = mantissa * 2^exponent
   for (text += 2;; ++text) {
-    int digit = *text >= '0' && *text <= '9' ? *text - '0' : (*text | 32) >= 'a' && (*text | 32) <= 'f' ? (*text | 32) - 'a' + 10 : -1;
+    int digit = *text >= '0' && *text <= '9'                 ? *text - '0'
+                : (*text | 32) >= 'a' && (*text | 32) <= 'f' ? (*text | 32) - 'a' + 10
+                                                             : -1;
     if (*text == '.' && !point) {
       point = true;
     } else if (digit < 0) {
@@ -146,8 +148,12 @@ int fp_compare(double a, double b, bool& unordered) {
   return a < b ? -1 : a > b;
 }
 
-double signed_int64_to_fp(float_kind kind, int64_t value, bool& overflow) { return fp_convert(double(value), kind, overflow); }
-double unsigned_int64_to_fp(float_kind kind, uint64_t value, bool& overflow) { return fp_convert(double(value), kind, overflow); }
+double signed_int64_to_fp(float_kind kind, int64_t value, bool& overflow) {
+  return fp_convert(double(value), kind, overflow);
+}
+double unsigned_int64_to_fp(float_kind kind, uint64_t value, bool& overflow) {
+  return fp_convert(double(value), kind, overflow);
+}
 
 bool fp_to_signed_int64(double value, int64_t& out) {
   bool fits = value >= -0x1p63 && value < 0x1p63;
@@ -171,7 +177,8 @@ bool fp_is_negative(double value) { return value < 0; }
 bool fp_is_zero(double value) { return value == 0; }
 
 bool fp_exponent_field(double value, float_kind kind, int32_t& exponent) {
-  exponent = kind == fk_float ? bits_of<uint32_t>(float(value)) >> 23 & 0xff : int32_t(bits_of<uint64_t>(value) >> 52 & 0x7ff);
+  exponent =
+      kind == fk_float ? bits_of<uint32_t>(float(value)) >> 23 & 0xff : int32_t(bits_of<uint64_t>(value) >> 52 & 0x7ff);
   return true;
 }
 
@@ -198,7 +205,9 @@ fp_text fp_value_to_text(float_kind kind, double value) {
     return result;
   }
   int precision = kind == fk_float ? 10 : kind == fk_double ? 19 : 17;
-  char* end = std::to_chars(result.text, result.text + sizeof result.text - 3, value, std::chars_format::general, precision).ptr;
+  char* end =
+      std::to_chars(result.text, result.text + sizeof result.text - 3, value, std::chars_format::general, precision)
+          .ptr;
   *end = 0;
   if (!strpbrk(result.text, ".e")) strcpy(end, ".0");
   return result;

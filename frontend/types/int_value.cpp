@@ -115,8 +115,12 @@ bool int_kind_is_signed(integer_kind kind) {
   }
 }
 
-int64_t integer_kind_max_value(integer_kind kind) { return int64_t(low_bits_mask(width_of(kind) - int_kind_is_signed(kind))); }
-int64_t integer_kind_min_value(integer_kind kind) { return int_kind_is_signed(kind) ? ~integer_kind_max_value(kind) : 0; }
+int64_t integer_kind_max_value(integer_kind kind) {
+  return int64_t(low_bits_mask(width_of(kind) - int_kind_is_signed(kind)));
+}
+int64_t integer_kind_min_value(integer_kind kind) {
+  return int_kind_is_signed(kind) ? ~integer_kind_max_value(kind) : 0;
+}
 
 bool int64_value_fits_kind(int64_t value, bool is_signed, integer_kind kind) {
   return compare_int64_values(value, is_signed, integer_kind_max_value(kind), int_kind_is_signed(kind)) <= 0;
@@ -126,7 +130,8 @@ integer_kind integer_kind_for_size(uint32_t bits, bool is_signed) {
   if (bits % target.bits_per_char) return ik_none;
   bool skip_char = opt.gnu_c_mode || opt.gnu_cplusplus_mode;
   for (int kind = skip_char ? ik_signed_char : ik_char; kind < ik_none; ++kind)
-    if (width_of(integer_kind(kind)) == bits && int_kind_is_signed(integer_kind(kind)) == is_signed) return integer_kind(kind);
+    if (width_of(integer_kind(kind)) == bits && int_kind_is_signed(integer_kind(kind)) == is_signed)
+      return integer_kind(kind);
   return ik_none;
 }
 
@@ -135,7 +140,8 @@ integer_kind integer_kind_for_size_and_alignment(uint64_t bytes, uint32_t alignm
     uint64_t size;
     uint32_t kind_alignment;
     integer_kind_size_and_alignment(integer_kind(kind), size, kind_alignment);
-    if (size == bytes && kind_alignment == alignment && int_kind_is_signed(integer_kind(kind)) == is_signed) return integer_kind(kind);
+    if (size == bytes && kind_alignment == alignment && int_kind_is_signed(integer_kind(kind)) == is_signed)
+      return integer_kind(kind);
   }
   return ik_none;
 }
@@ -148,7 +154,8 @@ bool is_signed_integer_constant(const il_constant* constant) {
 }
 
 int compare_integer_constants(const il_constant* a, const il_constant* b) {
-  return compare_int64_values(a->integer_value, is_signed_integer_constant(a), b->integer_value, is_signed_integer_constant(b));
+  return compare_int64_values(a->integer_value, is_signed_integer_constant(a), b->integer_value,
+                              is_signed_integer_constant(b));
 }
 int compare_integer_constant_to_int64(const il_constant* constant, int64_t value) {
   return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant), value, true);
@@ -168,13 +175,15 @@ int64_t integer_constant_value_as_signed(const il_constant* constant, bool& is_t
 
 bool integer_range_fits_kind(const il_constant* low, const il_constant* high, integer_kind kind) {
   bool is_signed = int_kind_is_signed(kind);
-  return compare_int64_values(low->integer_value, is_signed_integer_constant(low), integer_kind_min_value(kind), is_signed) >= 0 &&
-         compare_int64_values(high->integer_value, is_signed_integer_constant(high), integer_kind_max_value(kind), is_signed) <= 0;
+  return compare_int64_values(low->integer_value, is_signed_integer_constant(low), integer_kind_min_value(kind),
+                              is_signed) >= 0 &&
+         compare_int64_values(high->integer_value, is_signed_integer_constant(high), integer_kind_max_value(kind),
+                              is_signed) <= 0;
 }
 
 bool integer_constant_is_kind_max(const il_constant* constant, integer_kind kind) {
-  return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant), integer_kind_max_value(kind),
-                              int_kind_is_signed(kind)) == 0;
+  return compare_int64_values(constant->integer_value, is_signed_integer_constant(constant),
+                              integer_kind_max_value(kind), int_kind_is_signed(kind)) == 0;
 }
 
 uint32_t int64_value_bits(const il_constant* constant) {
@@ -187,7 +196,8 @@ uint32_t int64_value_bits(const il_constant* constant) {
 
 number_text integer_constant_to_string(const il_constant* constant) {
   number_text result;
-  snprintf(result.text, sizeof result.text, is_signed_integer_constant(constant) ? "%" PRId64 : "%" PRIu64, constant->integer_value);
+  snprintf(result.text, sizeof result.text, is_signed_integer_constant(constant) ? "%" PRId64 : "%" PRIu64,
+           constant->integer_value);
   return result;
 }
 

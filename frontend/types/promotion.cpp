@@ -12,7 +12,8 @@ il_type* type_after_integral_promotion(il_type* type) {
   il_type* t = skip_typerefs(type);
   if (t->kind != tk_integer || is_spir_size_type(type)) return type;       // vectors are never promoted
   if (t->is_bool) return integer_type(ik_int);
-  if (is_cplusplus() && (t->is_enum || t->is_wchar_t || t->is_char16_t || t->is_char32_t)) not_supported("promotion of enumerations");
+  if (is_cplusplus() && (t->is_enum || t->is_wchar_t || t->is_char16_t || t->is_char32_t))
+    not_supported("promotion of enumerations");
   bool old_c = opt.source_dialect == dialect_old_c;
   switch (t->integer_kind) {
     case ik_char:
@@ -20,7 +21,8 @@ il_type* type_after_integral_promotion(il_type* type) {
       [[fallthrough]];
     case ik_unsigned_char: return integer_type(old_c || target.int_type.size == 1 ? ik_unsigned_int : ik_int);
     case ik_signed_char: case ik_short: return integer_type(ik_int);
-    case ik_unsigned_short: return integer_type(old_c || target.int_type.size <= target.short_type.size ? ik_unsigned_int : ik_int);
+    case ik_unsigned_short:
+      return integer_type(old_c || target.int_type.size <= target.short_type.size ? ik_unsigned_int : ik_int);
     case ik_int: return t->is_microsoft_sized ? integer_type(ik_int) : type;
     default: return type;
   }

@@ -112,8 +112,12 @@ bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* d
 bool is_autothis_object_address_space_function_type(const il_type* type) {
   return skip_typerefs(type)->routine_supplement->object_address_space_mode == 1 << as_autothis;
 }
-bool routine_object_space_flag_128(const il_type* type) { return skip_typerefs(type)->routine_supplement->object_address_space_mode & 128; }
-void set_autothis_object_space(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 1 << as_autothis; }
+bool routine_object_space_flag_128(const il_type* type) {
+  return skip_typerefs(type)->routine_supplement->object_address_space_mode & 128;
+}
+void set_autothis_object_space(il_type* type) {
+  skip_typerefs(type)->routine_supplement->object_address_space_mode = 1 << as_autothis;
+}
 void clear_object_space_mode(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 0; }
 
 // --- SPIR ---
@@ -124,7 +128,9 @@ bool is_spir_sizet_operand_type(const il_type* type) {
   return is_integral_non_enum_type(type) || is_floating_type(type) || is_pointer_type(type);
 }
 
-static bool names_sampler(const il_type* type) { return opencl_types.sampler_type && skip_to_opencl_type_name(type) == opencl_types.sampler_type; }
+static bool names_sampler(const il_type* type) {
+  return opencl_types.sampler_type && skip_to_opencl_type_name(type) == opencl_types.sampler_type;
+}
 
 bool spir_need_cast(const il_type* source, const il_type* destination) {
   if (process.spir_sizet_mode && ((is_size_t_or_ptrdiff_t_type(source) && is_spir_sizet_operand_type(destination)) ||
@@ -135,7 +141,8 @@ bool spir_need_cast(const il_type* source, const il_type* destination) {
 
 bool spir_impl_conversion_possible(const il_type* source, const il_type* destination) {
   return spir_need_cast(source, destination) ||
-         (is_opencl_opaque_type(source) && f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
+         (is_opencl_opaque_type(source) &&
+          f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
 }
 
 // 1: a decides the type of an operation on both, -1: b does. Size types rank below floating types and

@@ -22,7 +22,9 @@ struct address_space_row {
 };
 extern const address_space_row address_space_table[8];
 
-inline address_space_code address_space_of(type_qualifier_set q) { return address_space_code((q & tq_address_space) >> 6); }
+inline address_space_code address_space_of(type_qualifier_set q) {
+  return address_space_code((q & tq_address_space) >> 6);
+}
 inline type_qualifier_set address_space_qualifier(address_space_code code) { return type_qualifier_set(code << 6); }
 
 // The union of the qualifiers along the type's typerefs; of an array those of its elements, unless

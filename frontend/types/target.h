@@ -30,7 +30,10 @@ struct target_description {
   bool shift_count_is_modulo = false;                          // of the width; else larger counts shift everything out
   // Derived:
   integer_kind plain_char_text_kind = ik_none;                 // kind of a character literal's char
-  integer_kind int_kind_of_bits[4][2] = {{ik_none, ik_none}, {ik_none, ik_none}, {ik_none, ik_none}, {ik_none, ik_none}}; // 8, 16, 32, 64; signed, unsigned
+  integer_kind int_kind_of_bits[4][2] = {{ik_none, ik_none},
+                                         {ik_none, ik_none},
+                                         {ik_none, ik_none},
+                                         {ik_none, ik_none}};  // 8, 16, 32, 64; signed, unsigned
   bool size_t_is_64_bits = false;
 };
 extern target_description& target;

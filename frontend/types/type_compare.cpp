@@ -20,36 +20,42 @@ bool kinds_match(type_kind a, type_kind b) {
 }
 
 bool pointer_marks_match(const il_type* a, const il_type* b) {
-  return a->is_reference == b->is_reference && a->is_rvalue_reference == b->is_rvalue_reference && a->is_handle == b->is_handle &&
-         a->is_interior_ptr == b->is_interior_ptr && a->is_pin_ptr == b->is_pin_ptr;
+  return a->is_reference == b->is_reference && a->is_rvalue_reference == b->is_rvalue_reference &&
+         a->is_handle == b->is_handle && a->is_interior_ptr == b->is_interior_ptr && a->is_pin_ptr == b->is_pin_ptr;
 }
 
 bool plain_integers_match(const il_type* a, const il_type* b) {
-  return a->integer_kind == b->integer_kind && a->is_microsoft_sized == b->is_microsoft_sized && a->is_wchar_t == b->is_wchar_t &&
-         a->is_char16_t == b->is_char16_t && a->is_char32_t == b->is_char32_t && a->is_bool == b->is_bool;
+  return a->integer_kind == b->integer_kind && a->is_microsoft_sized == b->is_microsoft_sized &&
+         a->is_wchar_t == b->is_wchar_t && a->is_char16_t == b->is_char16_t && a->is_char32_t == b->is_char32_t &&
+         a->is_bool == b->is_bool;
 }
 
 bool vectors_match(il_type* a, il_type* b) {
-  return a->element_count == b->element_count && a->size == b->size && f_identical_types(a->element_type, b->element_type);
+  return a->element_count == b->element_count && a->size == b->size &&
+         f_identical_types(a->element_type, b->element_type);
 }
 
 bool gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
 
 // Types that are alike but were declared with different alignments.
 bool alignments_differ(const il_type* a, const il_type* b) {
-  return gnu_mode() && a->kind != tk_array && a->kind != tk_routine && a->alignment != b->alignment && !a->is_incomplete && !b->is_incomplete;
+  return gnu_mode() && a->kind != tk_array && a->kind != tk_routine && a->alignment != b->alignment &&
+         !a->is_incomplete && !b->is_incomplete;
 }
 
 // Distinct classes are the same only as instances of one template.
 bool classes_are_equivalent(const il_type* a, const il_type* b) {
-  if (is_cplusplus() && a->is_template_instance && b->is_template_instance) not_supported("comparing template instances");
+  if (is_cplusplus() && a->is_template_instance && b->is_template_instance)
+    not_supported("comparing template instances");
   return false;
 }
 
 calling_convention effective_convention(const il_type* routine_type) {
   calling_convention convention = routine_type->routine_supplement->calling_convention;
   if (convention != cc_default) return convention;
-  return opt.microsoft_mode && routine_type->routine_supplement->this_class ? cc_thiscall : calling_convention(opt.default_calling_convention);
+  return opt.microsoft_mode && routine_type->routine_supplement->this_class
+             ? cc_thiscall
+             : calling_convention(opt.default_calling_convention);
 }
 
 bool routine_conventions_equivalent(const il_type* a, const il_type* b) {
@@ -58,7 +64,9 @@ bool routine_conventions_equivalent(const il_type* a, const il_type* b) {
 
 bool routines_are_identical(il_type* a, il_type* b, uint32_t flags) {
   const il_routine_type_supplement &of_a = *a->routine_supplement, &of_b = *b->routine_supplement;
-  if (of_a.this_qualifiers != of_b.this_qualifiers || of_a.has_ellipsis != of_b.has_ellipsis || of_a.is_prototyped != of_b.is_prototyped) return false;
+  if (of_a.this_qualifiers != of_b.this_qualifiers || of_a.has_ellipsis != of_b.has_ellipsis ||
+      of_a.is_prototyped != of_b.is_prototyped)
+    return false;
   if (of_a.this_class && of_b.this_class) {
     if (!f_identical_types(of_a.this_class, of_b.this_class, flags)) return false;
   } else if (of_a.this_class != of_b.this_class && !((flags & idf_member_matches_nonmember) && !of_a.this_qualifiers)) {
@@ -73,7 +81,9 @@ bool routines_are_identical(il_type* a, il_type* b, uint32_t flags) {
 
 bool identical(il_type* a, il_type* b, uint32_t flags) {
   if (a == b) return true;
-  if ((a->kind == tk_typeref || b->kind == tk_typeref) && !(flags & idf_ignore_qualifiers) && own_qualifiers(a) != own_qualifiers(b)) return false;
+  if ((a->kind == tk_typeref || b->kind == tk_typeref) && !(flags & idf_ignore_qualifiers) &&
+      own_qualifiers(a) != own_qualifiers(b))
+    return false;
   a = skip_typerefs(a);
   b = skip_typerefs(b);
   if (a == b) return true;
@@ -85,7 +95,8 @@ bool identical(il_type* a, il_type* b, uint32_t flags) {
     case tk_integer: same = !a->is_enum && !b->is_enum && plain_integers_match(a, b); break;
     case tk_float: case tk_imaginary: case tk_complex: same = a->float_kind == b->float_kind; break;
     case tk_pointer:
-      same = a->pointer_modifier == b->pointer_modifier && ((flags & idf_ignore_pointer_marks) || pointer_marks_match(a, b)) &&
+      same = a->pointer_modifier == b->pointer_modifier &&
+             ((flags & idf_ignore_pointer_marks) || pointer_marks_match(a, b)) &&
              identical(a->pointed_type, b->pointed_type, inner);
       break;
     case tk_routine: same = routines_are_identical(a, b, inner); break;
@@ -94,7 +105,8 @@ bool identical(il_type* a, il_type* b, uint32_t flags) {
       break;
     case tk_class: case tk_struct: case tk_union: same = classes_are_equivalent(a, b); break;
     case tk_ptr_to_member:
-      same = identical(a->member_class_type, b->member_class_type, inner) && identical(a->member_type, b->member_type, inner);
+      same = identical(a->member_class_type, b->member_class_type, inner) &&
+             identical(a->member_type, b->member_type, inner);
       break;
     case tk_vector: same = vectors_match(a, b); break;
     case tk_nullptr: same = a->is_incomplete == b->is_incomplete; break;
@@ -112,7 +124,9 @@ bool transparent_union_accepts(const il_type* type, il_type* member_type) {
   return false;
 }
 
-bool array_has_bound(const il_type* t) { return t->bound_is_expr || t->bound_is_dependent_constant || t->array_bound != 0; }
+bool array_has_bound(const il_type* t) {
+  return t->bound_is_expr || t->bound_is_dependent_constant || t->array_bound != 0;
+}
 
 bool compatible_routines(il_type* a, il_type* b, uint32_t flags, incompatible_conventions* list) {
   const il_routine_type_supplement &of_a = *a->routine_supplement, &of_b = *b->routine_supplement;
@@ -149,7 +163,8 @@ bool compatible(il_type* a, il_type* b, uint32_t flags, incompatible_conventions
       break;
     case tk_float: case tk_imaginary: case tk_complex: fits = a->float_kind == b->float_kind; break;
     case tk_pointer:
-      fits = a->pointer_modifier == b->pointer_modifier && pointer_marks_match(a, b) && compatible(a->pointed_type, b->pointed_type, inner, list);
+      fits = a->pointer_modifier == b->pointer_modifier && pointer_marks_match(a, b) &&
+             compatible(a->pointed_type, b->pointed_type, inner, list);
       break;
     case tk_routine: fits = compatible_routines(a, b, flags, list); break;
     case tk_array:
@@ -195,7 +210,9 @@ bool f_types_are_compatible_full(il_type* a, il_type* b, uint32_t flags, incompa
 }
 
 bool array_bounds_equal(const il_type* a, const il_type* b) {
-  if (a->is_vla || b->is_vla || a->bound_is_expr != b->bound_is_expr || a->bound_is_dependent_constant != b->bound_is_dependent_constant) return false;
+  if (a->is_vla || b->is_vla || a->bound_is_expr != b->bound_is_expr ||
+      a->bound_is_dependent_constant != b->bound_is_dependent_constant)
+    return false;
   if (a->bound_is_expr) return compare_expr_trees(a->array_bound_expr, b->array_bound_expr, 0);
   if (a->bound_is_dependent_constant) return constants_are_equal(a->array_bound_dependent, b->array_bound_dependent);
   return a->array_bound == b->array_bound;
@@ -223,7 +240,8 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
   bool promote = false;
   if (!is_cplusplus() && !of_a.is_prototyped && !of_b.is_prototyped) return true;
   if (of_a.is_prototyped != of_b.is_prototyped) {
-    const il_routine_type_supplement &prototyped = of_a.is_prototyped ? of_a : of_b, &open = of_a.is_prototyped ? of_b : of_a;
+    const il_routine_type_supplement &prototyped = of_a.is_prototyped ? of_a : of_b,
+                                     &open = of_a.is_prototyped ? of_b : of_a;
     p = prototyped.param_types;
     q = open.has_definition_params ? open.param_types : p;
     promote = !(flags & cf_no_param_promotion);
@@ -239,7 +257,8 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
     }
     if (promote) q_type = skip_typerefs(type_after_default_argument_promotion(q_type));
     if (f_types_are_compatible_full(p_type, q_type, flags, list)) continue;
-    if (!opt.gnu_c_mode || !(transparent_union_accepts(p_type, q_type) || transparent_union_accepts(q_type, p_type))) return false;
+    if (!opt.gnu_c_mode || !(transparent_union_accepts(p_type, q_type) || transparent_union_accepts(q_type, p_type)))
+      return false;
   }
   return !p && !q;
 }
@@ -247,12 +266,15 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
 bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message) {
   const il_routine_type_supplement& added = *skip_typerefs(new_type)->routine_supplement;
   bool is_set = existing->kind == sk_overloaded_function;
-  for (symbol* member = is_set ? existing->overloads : existing; member; member = is_set ? member->next_in_scope : nullptr) {
+  for (symbol* member = is_set ? existing->overloads : existing; member;
+       member = is_set ? member->next_in_scope : nullptr) {
     const il_type* type = routine_type_of_symbol(member);
     if (!type || new_is_template || member->kind == sk_projection || member->kind == sk_namespace_projection) continue;
     const il_routine_type_supplement& present = *type->routine_supplement;
     bool both_members = added.this_class && present.this_class;
-    if (both_members && (added.this_qualifiers != present.this_qualifiers || !f_identical_types(added.this_class, present.this_class))) continue;
+    if (both_members &&
+        (added.this_qualifiers != present.this_qualifiers || !f_identical_types(added.this_class, present.this_class)))
+      continue;
     if (added.has_ellipsis != present.has_ellipsis) continue;
     const il_param_type *p = added.param_types, *q = present.param_types;
     while (p && q && p->is_pack == q->is_pack && f_types_are_compatible(p->type, q->type, cf_compare_typeof)) {
@@ -260,7 +282,8 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_t
       q = q->next;
     }
     if (p || q) continue;
-    message = !added.this_class == !present.this_class ? msg_cannot_overload_functions_distinguished : msg_static_and_nonstatic_member_functions;
+    message = !added.this_class == !present.this_class ? msg_cannot_overload_functions_distinguished
+                                                       : msg_static_and_nonstatic_member_functions;
     return false;
   }
   return true;
@@ -282,7 +305,8 @@ bool interchangeable_types(il_type* a, il_type* b) {
 }
 
 bool exception_specs_compatible(const il_type* a, const il_type* b) {
-  if (opt.exceptions && (skip_typerefs(a)->routine_supplement->exception_specification || skip_typerefs(b)->routine_supplement->exception_specification))
+  if (opt.exceptions && (skip_typerefs(a)->routine_supplement->exception_specification ||
+                         skip_typerefs(b)->routine_supplement->exception_specification))
     not_supported("comparing exception specifications");
   return true;
 }
@@ -308,7 +332,9 @@ il_type* composite_routine(il_type* a, il_type* b) {
     il_type* p_type = qualifiers_differ ? skip_unqualified_typerefs(p->type) : p->type;
     il_type* q_type = qualifiers_differ ? skip_unqualified_typerefs(q->type) : q->type;
     il_type *p_plain = skip_typerefs(p_type), *q_plain = skip_typerefs(q_type);
-    il_type* type = p_plain->kind == q_plain->kind ? composite_type(p_type, q_type) : p_plain->kind == tk_union ? p_type : q_type;
+    il_type* type = p_plain->kind == q_plain->kind ? composite_type(p_type, q_type)
+                    : p_plain->kind == tk_union    ? p_type
+                                                   : q_type;
     params.push_back(type);
     is_a &= type == p->type && (p->attributes || !q->attributes);
     is_b &= type == q->type && (q->attributes || !p->attributes);
@@ -329,7 +355,9 @@ il_type* composite_routine(il_type* a, il_type* b) {
 }
 
 il_type* composite_array(il_type* a, il_type* b) {
-  auto has_plain_bound = [](const il_type* t) { return !t->bound_is_expr && !t->bound_is_dependent_constant && !t->is_vla && t->array_bound; };
+  auto has_plain_bound = [](const il_type* t) {
+    return !t->bound_is_expr && !t->bound_is_dependent_constant && !t->is_vla && t->array_bound;
+  };
   const il_type* bounded = has_plain_bound(a) ? a : has_plain_bound(b) ? b : nullptr;
   if (!bounded && array_has_bound(a)) return a;
   if (!bounded && array_has_bound(b)) return b;

@@ -30,7 +30,9 @@ using incompatible_conventions = std::vector<routine_type_pair>;
 bool f_identical_types(il_type* a, il_type* b, uint32_t flags = 0);
 bool f_identical_types_strict(il_type* a, il_type* b);   // integers also of the same enumeration
 bool f_types_are_compatible_full(il_type* a, il_type* b, uint32_t flags, incompatible_conventions* list);
-inline bool f_types_are_compatible(il_type* a, il_type* b, uint32_t flags = 0) { return f_types_are_compatible_full(a, b, flags, nullptr); }
+inline bool f_types_are_compatible(il_type* a, il_type* b, uint32_t flags = 0) {
+  return f_types_are_compatible_full(a, b, flags, nullptr);
+}
 il_type* composite_type(il_type* a, il_type* b);
 bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompatible_conventions* list);
 

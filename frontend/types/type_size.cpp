@@ -64,7 +64,8 @@ void set_type_size(il_type* type) {
       set_array_type_size(type, false);
       return;
     case tk_ptr_to_member:
-      return set_size(type, is_function_type(type->member_type) ? target.ptr_to_member_function : target.ptr_to_data_member);
+      return set_size(type,
+                      is_function_type(type->member_type) ? target.ptr_to_member_function : target.ptr_to_data_member);
     case tk_nullptr:
       return set_size(type, target.pointer);
     default:
@@ -112,7 +113,8 @@ void set_explicit_alignment(il_type* type, uint32_t alignment, const source_posi
 
 uint64_t array_element_count(const il_type* array) {
   uint64_t count = 1;
-  for (array = skip_typerefs(array); array->kind == tk_array; array = skip_typerefs(array->element_type)) count *= array->array_bound;
+  for (array = skip_typerefs(array); array->kind == tk_array; array = skip_typerefs(array->element_type))
+    count *= array->array_bound;
   return count;
 }
 

@@ -12,11 +12,15 @@ namespace {
 // Integer types that don't count as enumerations, and SPIR size types; null for others.
 const il_type* plain_integer(const il_type* t) { return is_integral_non_enum_type(t) ? skip_typerefs(t) : nullptr; }
 
-integer_kind kind_of(const il_type* integer) { return integer->kind == tk_integer ? integer->integer_kind : target.size_t_int_kind; }
+integer_kind kind_of(const il_type* integer) {
+  return integer->kind == tk_integer ? integer->integer_kind : target.size_t_int_kind;
+}
 
 bool is_narrow_kind(integer_kind kind) { return kind <= ik_unsigned_char; }
 
-bool has_character_mark(const il_type* t) { return t->kind == tk_integer && (t->is_wchar_t || t->is_char16_t || t->is_char32_t); }
+bool has_character_mark(const il_type* t) {
+  return t->kind == tk_integer && (t->is_wchar_t || t->is_char16_t || t->is_char32_t);
+}
 
 const il_type* array_element(const il_type* t) {
   t = skip_typerefs(t);
@@ -38,7 +42,8 @@ bool is_object_type(const il_type* t) {
 
 bool is_complete_object_type(const il_type* t) {
   t = skip_typerefs(t);
-  return t->kind != tk_routine && !t->is_incomplete && !(is_cplusplus() && (t->kind == tk_void || is_reference_type(t)));
+  return t->kind != tk_routine && !t->is_incomplete &&
+         !(is_cplusplus() && (t->kind == tk_void || is_reference_type(t)));
 }
 
 bool is_integral_non_enum_type(const il_type* t) {
@@ -47,7 +52,9 @@ bool is_integral_non_enum_type(const il_type* t) {
   return is_spir_size_type(t);
 }
 
-bool is_signed_integral_type(const il_type* t) { return is_integral_type(t) && int_kind_is_signed(kind_of(skip_typerefs(t))); }
+bool is_signed_integral_type(const il_type* t) {
+  return is_integral_type(t) && int_kind_is_signed(kind_of(skip_typerefs(t)));
+}
 
 bool is_ptrdiff_int_kind_type(const il_type* t) {
   t = plain_integer(t);
@@ -75,7 +82,8 @@ bool is_scalar_element_type(const il_type* t) {
 
 bool is_class_enum_or_template_param_type(const il_type* t) {
   t = skip_typerefs(t);
-  return t->kind == tk_error || is_class_kind(t->kind) || t->kind == tk_template_param || (opt.enum_overloading && is_enum_type(t));
+  return t->kind == tk_error || is_class_kind(t->kind) || t->kind == tk_template_param ||
+         (opt.enum_overloading && is_enum_type(t));
 }
 
 bool is_void_pointer_type(const il_type* t) {
@@ -92,7 +100,8 @@ bool is_pointer_or_array_of_character(const il_type* t) {
 
 bool is_array_of_unspecified_bound(const il_type* t) {
   t = skip_typerefs(t);
-  return t->kind == tk_array && !t->bound_is_dependent_constant && !t->bound_is_expr && !t->bound_was_written && t->array_bound == 0;
+  return t->kind == tk_array && !t->bound_is_dependent_constant && !t->bound_is_expr && !t->bound_was_written &&
+         t->array_bound == 0;
 }
 
 bool is_vla_type(const il_type* t) {
@@ -115,13 +124,16 @@ static bool is_wide_array(const il_type* t, bool is_keyword, bool (*marked)(cons
   return is_keyword ? element->kind == tk_integer && marked(element) : kind_of(element) == kind;
 }
 bool is_wchar_array_type(const il_type* t) {
-  return is_wide_array(t, opt.wchar_t_keyword, [](const il_type* e) -> bool { return e->is_wchar_t; }, target.wchar_t_int_kind);
+  return is_wide_array(
+      t, opt.wchar_t_keyword, [](const il_type* e) -> bool { return e->is_wchar_t; }, target.wchar_t_int_kind);
 }
 bool is_char16_array_type(const il_type* t) {
-  return is_wide_array(t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char16_t; }, target.char16_t_int_kind);
+  return is_wide_array(
+      t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char16_t; }, target.char16_t_int_kind);
 }
 bool is_char32_array_type(const il_type* t) {
-  return is_wide_array(t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char32_t; }, target.char32_t_int_kind);
+  return is_wide_array(
+      t, opt.unicode_char_keywords, [](const il_type* e) -> bool { return e->is_char32_t; }, target.char32_t_int_kind);
 }
 
 bool is_character_array_type(const il_type* t) {
@@ -129,13 +141,16 @@ bool is_character_array_type(const il_type* t) {
   element = element ? plain_integer(element) : nullptr;
   if (!element) return false;
   integer_kind kind = kind_of(element);
-  return (is_narrow_kind(kind) && !is_bool_type(element)) || (!opt.wchar_t_keyword && kind == target.wchar_t_int_kind) ||
-         (opt.uliterals && !opt.unicode_char_keywords && (kind == target.char16_t_int_kind || kind == target.char32_t_int_kind)) ||
+  return (is_narrow_kind(kind) && !is_bool_type(element)) ||
+         (!opt.wchar_t_keyword && kind == target.wchar_t_int_kind) ||
+         (opt.uliterals && !opt.unicode_char_keywords &&
+          (kind == target.char16_t_int_kind || kind == target.char32_t_int_kind)) ||
          has_character_mark(element);
 }
 
 bool is_auto_placeholder_type(const il_type* t) {
-  return t->kind == tk_template_param && t->template_param_kind == tpk_position && t->template_param_supplement->level == -1;
+  return t->kind == tk_template_param && t->template_param_kind == tpk_position &&
+         t->template_param_supplement->level == -1;
 }
 
 bool is_volatile_or_has_volatile_class_type(const il_type* t) {
@@ -145,7 +160,9 @@ bool is_volatile_or_has_volatile_class_type(const il_type* t) {
   return is_class_kind(t->kind) && t->has_volatile_member;
 }
 
-bool class_type_has_definition(const il_type* t) { return t->first_field || !t->is_incomplete || t->class_supplement->class_scope; }
+bool class_type_has_definition(const il_type* t) {
+  return t->first_field || !t->is_incomplete || t->class_supplement->class_scope;
+}
 
 bool exception_spec_is_empty(const il_type* routine_type) {
   if (!opt.exceptions) return true;

@@ -51,7 +51,9 @@ inline bool is_complex_type(const il_type* t) { return has_kind(t, tk_complex); 
 inline bool is_function_type(const il_type* t) { return has_kind(t, tk_routine); }
 inline bool is_array_type(const il_type* t) { return has_kind(t, tk_array); }
 inline bool is_vector_type(const il_type* t) { return has_kind(t, tk_vector); }
-inline int32_t vector_type_element_count(const il_type* t) { return is_vector_type(t) ? int32_t(skip_typerefs(t)->element_count) : -1; }
+inline int32_t vector_type_element_count(const il_type* t) {
+  return is_vector_type(t) ? int32_t(skip_typerefs(t)->element_count) : -1;
+}
 inline bool is_nullptr_type(const il_type* t) { return has_kind(t, tk_nullptr); }
 inline bool is_union_type(const il_type* t) { return has_kind(t, tk_union); }
 inline bool is_ptr_to_member_type(const il_type* t) { return has_kind(t, tk_ptr_to_member); }
@@ -74,17 +76,26 @@ inline bool is_spir_size_type(const il_type* t) { return opt.spir_mode && is_siz
 inline bool is_integer_kind_type(const il_type* t) { return has_kind(t, tk_integer); }  // no SPIR size types
 inline bool is_integral_type(const il_type* t) { return is_integer_kind_type(t) || is_spir_size_type(t); } // enums too
 inline bool is_enum_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_enum; }
-inline bool is_scoped_enum_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_scoped_enum; }
+inline bool is_scoped_enum_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_integer && t->is_scoped_enum;
+}
 inline bool is_bool_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_bool; }
 bool is_integral_non_enum_type(const il_type* t);        // in C and its like an enum counts as an integer
-inline bool is_integral_non_scoped_enum_type(const il_type* t) { return is_integral_type(t) && !is_scoped_enum_type(t); }
+inline bool is_integral_non_scoped_enum_type(const il_type* t) {
+  return is_integral_type(t) && !is_scoped_enum_type(t);
+}
 bool is_signed_integral_type(const il_type* t);
 bool is_ptrdiff_int_kind_type(const il_type* t);
 bool is_char_type(const il_type* t);                     // char, signed char, unsigned char
 bool is_character_integer_type(const il_type* t);        // or wchar_t
 inline bool is_arithmetic_type(const il_type* t) { return is_integral_type(t) || is_floating_type(t); }
-inline bool is_arithmetic_non_scoped_enum_type(const il_type* t) { return is_arithmetic_type(t) && !is_scoped_enum_type(t); }
-inline bool is_non_enum_arithmetic_type(const il_type* t) { return is_arithmetic_type(t) && !(is_cplusplus() && is_enum_type(t)); }
+inline bool is_arithmetic_non_scoped_enum_type(const il_type* t) {
+  return is_arithmetic_type(t) && !is_scoped_enum_type(t);
+}
+inline bool is_non_enum_arithmetic_type(const il_type* t) {
+  return is_arithmetic_type(t) && !(is_cplusplus() && is_enum_type(t));
+}
 bool is_arithmetic_or_pointer_type(const il_type* t);    // not references
 bool is_scalar_element_type(const il_type* t);           // type trait: of an array's elements; references count
 bool is_class_enum_or_template_param_type(const il_type* t);
@@ -93,11 +104,24 @@ inline bool is_overloadable_operand_type(const il_type* t) { return is_class_enu
 // --- Pointers and references: one kind, told apart by flags ---
 
 inline bool is_ptr_or_ref_type(const il_type* t) { return has_kind(t, tk_pointer); }
-inline bool is_pointer_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && !t->is_reference && !t->is_handle; }
-inline bool is_pointer_or_handle_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && !t->is_reference; }
-inline bool is_reference_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_pointer && t->is_reference; }
-inline bool is_lvalue_reference_type(const il_type* t) { return is_reference_type(t) && !skip_typerefs(t)->is_rvalue_reference; }
-inline bool is_rvalue_reference_type(const il_type* t) { return is_reference_type(t) && skip_typerefs(t)->is_rvalue_reference; }
+inline bool is_pointer_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_pointer && !t->is_reference && !t->is_handle;
+}
+inline bool is_pointer_or_handle_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_pointer && !t->is_reference;
+}
+inline bool is_reference_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return t->kind == tk_pointer && t->is_reference;
+}
+inline bool is_lvalue_reference_type(const il_type* t) {
+  return is_reference_type(t) && !skip_typerefs(t)->is_rvalue_reference;
+}
+inline bool is_rvalue_reference_type(const il_type* t) {
+  return is_reference_type(t) && skip_typerefs(t)->is_rvalue_reference;
+}
 bool is_void_pointer_type(const il_type* t);             // to void without any qualifier
 bool is_pointer_or_array_of_character(const il_type* t);
 
@@ -113,10 +137,22 @@ bool is_character_array_type(const il_type* t);          // any of them
 
 // --- Classes and templates ---
 
-inline bool is_abstract_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_abstract; }
-inline bool is_polymorphic_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_dynamic; }
-inline bool is_non_dependent_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && !t->is_nonreal; }
-inline bool is_template_instance_class_type(const il_type* t) { t = skip_typerefs(t); return is_class_kind(t->kind) && t->is_template_instance; }
+inline bool is_abstract_class_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return is_class_kind(t->kind) && t->is_abstract;
+}
+inline bool is_polymorphic_class_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return is_class_kind(t->kind) && t->is_dynamic;
+}
+inline bool is_non_dependent_class_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return is_class_kind(t->kind) && !t->is_nonreal;
+}
+inline bool is_template_instance_class_type(const il_type* t) {
+  t = skip_typerefs(t);
+  return is_class_kind(t->kind) && t->is_template_instance;
+}
 inline bool is_template_param_or_dependent_class_type(const il_type* t) {
   t = skip_typerefs(t);
   return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal);

@@ -27,16 +27,19 @@ bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t f
     case tk_array: case tk_vector: return traverse_type_tree(type->element_type, callback, flags);
     case tk_typeref: return traverse_type_tree(type->referenced_type, callback, flags);
     case tk_ptr_to_member:
-      return traverse_type_tree(type->member_class_type, callback, flags) || traverse_type_tree(type->member_type, callback, flags);
+      return traverse_type_tree(type->member_class_type, callback, flags) ||
+             traverse_type_tree(type->member_type, callback, flags);
     case tk_routine:
       if ((flags & twf_return) && traverse_type_tree(type->return_type, callback, flags)) return true;
       if (flags & twf_params)
         for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
           if (traverse_type_tree(param->type, callback, flags)) return true;
-      if (is_cplusplus() && (flags & twf_this_class)) return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
+      if (is_cplusplus() && (flags & twf_this_class))
+        return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
       return false;
     case tk_class: case tk_struct: case tk_union:
-      if (is_cplusplus() && (flags & twf_template_args) && type->class_supplement->template_args) not_supported("template arguments in types");
+      if (is_cplusplus() && (flags & twf_template_args) && type->class_supplement->template_args)
+        not_supported("template arguments in types");
       return false;
     default:
       return false;
@@ -53,7 +56,8 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
   switch (type->kind) {
     case tk_pointer:
       if (!new_base) return type;
-      if (type->is_reference) return type->is_rvalue_reference ? rvalue_reference_type(new_base) : reference_type(new_base);
+      if (type->is_reference)
+        return type->is_rvalue_reference ? rvalue_reference_type(new_base) : reference_type(new_base);
       return make_pointer_type(new_base, type->pointer_modifier);
     case tk_routine: {
       bool changed = new_base;
@@ -91,21 +95,27 @@ il_type* rebuild_type_with_callback(il_type* type, const rebuild_callback& callb
 
 // --- What does a type contain? ---
 
-static constexpr uint32_t kEverything = twf_return | twf_params | twf_this_class | twf_template_args | twf_exceptions | twf_enclosing_class | twf_typeof;
+static constexpr uint32_t kEverything =
+    twf_return | twf_params | twf_this_class | twf_template_args | twf_exceptions | twf_enclosing_class | twf_typeof;
 
 bool type_contains_error(il_type* type) {
-  return traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
+  return traverse_type_tree(
+      type, [](il_type* t, bool&) { return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
 }
 
 static bool contains_vla(il_type* type, uint32_t flags) {
-  return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, flags);
+  return il.header.vla_used &&
+         traverse_type_tree(
+             type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, flags);
 }
 bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
 bool type_contains_vla_anywhere(il_type* type) { return contains_vla(type, twf_return | twf_not_into_named); }
 
 bool type_contains_vla_bound(il_type* type) {
-  return il.header.vla_used && traverse_type_tree(type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
-                                                  twf_return | twf_skip_typerefs);
+  return il.header.vla_used &&
+         traverse_type_tree(
+             type, [](il_type* t, bool&) { return t->kind == tk_array && t->is_vla && !t->has_vla_dimension; },
+             twf_return | twf_skip_typerefs);
 }
 
 // The dimensions that naming the type evaluates: what a typedef hides was evaluated where it was declared.
@@ -114,10 +124,13 @@ template <class Test> static bool any_evaluated_dimension(il_type* type, Test te
     il_vla_dimension* dimension = t->kind == tk_array && t->has_vla_dimension ? vla_dimension_of_type(t) : nullptr;
     return dimension && test(dimension);
   };
-  return il.header.vla_used && traverse_type_tree(type, visit, twf_return | (is_cplusplus() ? 0u : uint32_t(twf_params)) | twf_not_into_named);
+  return il.header.vla_used &&
+         traverse_type_tree(type, visit,
+                            twf_return | (is_cplusplus() ? 0u : uint32_t(twf_params)) | twf_not_into_named);
 }
 bool type_has_vla_bound_with_side_effects(il_type* type) {
-  return any_evaluated_dimension(type, [](il_vla_dimension* d) { return d->size_expr && walk_expr_for_side_effects(d->size_expr); });
+  return any_evaluated_dimension(
+      type, [](il_vla_dimension* d) { return d->size_expr && walk_expr_for_side_effects(d->size_expr); });
 }
 void mark_vla_bound_expressions(il_type* type) {
   any_evaluated_dimension(type, [](il_vla_dimension* d) { return d->is_evaluated = true, false; });
@@ -134,9 +147,13 @@ void check_type_for_deprecated_use(il_type* type, const source_position& positio
 
 bool is_template_dependent_type(il_type* type) {
   if (!is_cplusplus()) return false;
-  return traverse_type_tree(type, [](il_type* t, bool&) {
-    return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal) || (t->kind == tk_typeref && t->is_dependent_typeref);
-  }, kEverything);
+  return traverse_type_tree(
+      type,
+      [](il_type* t, bool&) {
+        return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal) ||
+               (t->kind == tk_typeref && t->is_dependent_typeref);
+      },
+      kEverything);
 }
 
 } // namespace fe

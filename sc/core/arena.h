@@ -5,8 +5,7 @@
 //
 //     SCBlock* block = new (compiler->compileArena()) SCBlock(cfg);     // lives as long as the program
 //     Vector<SCBlock*> stack(compiler->passArena());                    // gone when the pass is over
-#ifndef SC_CORE_ARENA_H
-#define SC_CORE_ARENA_H
+#pragma once
 
 #include <assert.h>
 #include <stddef.h>
@@ -177,5 +176,3 @@ struct ArenaAllocator {
 };
 
 }  // namespace sc
-
-#endif

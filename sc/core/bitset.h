@@ -4,8 +4,7 @@
 //     SCSparseSet     members in a list with constant-time test and clearing: for work lists
 //     SparseBitSet    a sorted list while small, a BitVector once it has grown: for liveness
 //     SortedPairMap   sorted (key, value) pairs with the minimum merges of register allocation
-#ifndef SC_CORE_BITSET_H
-#define SC_CORE_BITSET_H
+#pragma once
 
 #include "sc/core/arena.h"
 
@@ -189,5 +188,3 @@ class SortedPairMap {
 int32_t FindNextSetBit(const uint32_t* map, int32_t start, int32_t step);   // or -1
 
 }  // namespace sc
-
-#endif

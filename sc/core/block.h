@@ -3,8 +3,7 @@
 // Order in the edge lists carries meaning. Source i of a phi belongs to predecessor i; of a block that ends in
 // a conditional branch, successor 0 is where the condition holds. So an edit replaces an edge in its place,
 // and who adds or removes a predecessor adds or removes the phis' sources.
-#ifndef SC_CORE_BLOCK_H
-#define SC_CORE_BLOCK_H
+#pragma once
 
 #include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
@@ -155,5 +154,3 @@ class SCBlock : public DListNode {   // in the graph's layout
 };
 
 }  // namespace sc
-
-#endif

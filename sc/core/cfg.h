@@ -9,8 +9,7 @@
 // A pass that wants data of its own beside blocks or instructions hangs records on their phaseData, made in
 // the pass arena, and clears the pointers with ResetPhaseData. A walk that marks blocks takes a new visit
 // stamp, so that nothing needs clearing.
-#ifndef SC_CORE_CFG_H
-#define SC_CORE_CFG_H
+#pragma once
 
 #include "sc/core/block.h"
 #include "sc/core/compiler.h"
@@ -185,5 +184,3 @@ class SCCFG {
 };
 
 }  // namespace sc
-
-#endif

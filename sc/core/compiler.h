@@ -5,8 +5,7 @@
 // A compile runs inside a guard. Whoever can't go on calls FatalError, or asks the retry state for another
 // attempt; both leave by an exception that the guard alone catches, and all that the attempt built goes with
 // its arenas.
-#ifndef SC_CORE_COMPILER_H
-#define SC_CORE_COMPILER_H
+#pragma once
 
 #include "sc/core/arena.h"
 #include "sc/core/operand.h"
@@ -184,5 +183,3 @@ class Compiler {
 };
 
 }  // namespace sc
-
-#endif

@@ -8,8 +8,7 @@
 //
 // The old IR and the machine-level code each have a map. It is switched on when the client asks for debug
 // information; otherwise every request does nothing and answers false.
-#ifndef SC_CORE_DBG_MAP_H
-#define SC_CORE_DBG_MAP_H
+#pragma once
 
 #include <map>
 
@@ -80,5 +79,3 @@ class DbgMap {
 };
 
 }  // namespace sc
-
-#endif

@@ -5,8 +5,7 @@
 //
 //     for (SCInst* inst : block->insts)
 //       if (IsDead(inst)) inst->Remove();
-#ifndef SC_CORE_DLIST_H
-#define SC_CORE_DLIST_H
+#pragma once
 
 #include <stdint.h>
 
@@ -108,5 +107,3 @@ T* PrevInList(const T* member) {
 }
 
 }  // namespace sc
-
-#endif

@@ -6,8 +6,7 @@
 //
 // A diamond h → t, f → j is numbered h 1, t 2, j 3, f 4, and h's children are t, j, f: children follow the
 // order of the depth-first walk. Compute clears the tree's old links first.
-#ifndef SC_CORE_DOMINATORS_H
-#define SC_CORE_DOMINATORS_H
+#pragma once
 
 #include "sc/core/cfg.h"
 
@@ -103,5 +102,3 @@ class SCLoopNest {
 };
 
 }  // namespace sc
-
-#endif

@@ -5,8 +5,7 @@
 //     static bool Equal(const K& stored, const K& wanted);
 // A set may hold equal keys twice: Insert doesn't look. A map may hold several values for a key: Lookup
 // finds the newest.
-#ifndef SC_CORE_HASH_TABLE_H
-#define SC_CORE_HASH_TABLE_H
+#pragma once
 
 #include "sc/core/arena.h"
 
@@ -209,5 +208,3 @@ class HashMap : public HashBuckets<HashPair<K, V>, Traits> {
 };
 
 }  // namespace sc
-
-#endif

@@ -1,6 +1,5 @@
 // A list whose first N elements lie inside it; longer ones move to the arena.
-#ifndef SC_CORE_INLINE_VECTOR_H
-#define SC_CORE_INLINE_VECTOR_H
+#pragma once
 
 #include "sc/core/arena.h"
 
@@ -55,5 +54,3 @@ class InlineVector {
 };
 
 }  // namespace sc
-
-#endif

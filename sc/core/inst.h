@@ -9,8 +9,7 @@
 // An instruction's class (inst_classes.h) follows from its opcode and adds the fields of that format; the
 // questions below are answered from the class and the opcode's row, without virtual calls. A number behind a
 // question is the one that the team knows it by.
-#ifndef SC_CORE_INST_H
-#define SC_CORE_INST_H
+#pragma once
 
 #include "sc/core/dlist.h"
 #include "sc/core/inline_vector.h"
@@ -288,11 +287,11 @@ class SCInst : public DListNode {
   bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }  // 67
   bool IsListedFloatOpcode() const;   // takes denormal sources as zero, whatever the mode
   bool HasNoVop3OnlyFlag() const;                                                       // 68
-  uint32_t GetCondition() const;                                                        // 74: of a compare or a uniform branch; else 0
+  uint32_t GetCondition() const;  // 74: of a compare or a uniform branch; else 0
   uint32_t GetLatency() const;                                                          // 75: cycles
   // 77: of a rule's instruction, whether the scalar twin may stand for it: a result of 4 bytes, all written, unextended.
   bool WritesWholeDst() const;
-  bool IsPackingCandidate() const;                                                      // 15: could write half a register
+  bool IsPackingCandidate() const;  // 15: could write half a register
 
   // ---- Vector ALU only (asserted)
   bool UsesF16Mode() const;            // its 16-bit result depends on the chip's mode for such results
@@ -357,5 +356,3 @@ class SCInst : public DListNode {
 };
 
 }  // namespace sc
-
-#endif

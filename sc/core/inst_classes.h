@@ -2,8 +2,7 @@
 //
 // SCInst::Create makes the class that the opcode's row names. Fields start as written here. Clone copies all
 // of them; those that are also listed in inst_fields.def are printed, read and compared with rules.
-#ifndef SC_CORE_INST_CLASSES_H
-#define SC_CORE_INST_CLASSES_H
+#pragma once
 
 #include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
@@ -428,5 +427,3 @@ inline SCInstVectorAlu* SCInst::AsVectorAlu() {
 inline SCInstInternalCF* SCInst::AsInternalCF() { return As<SCInstInternalCF>(); }
 
 }  // namespace sc
-
-#endif

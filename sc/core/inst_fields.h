@@ -1,6 +1,5 @@
 // The rows of inst_fields.def with the place of each field in its class.
-#ifndef SC_CORE_INST_FIELDS_H
-#define SC_CORE_INST_FIELDS_H
+#pragma once
 
 #include "sc/core/inst_classes.h"
 
@@ -29,5 +28,3 @@ extern const SCInstField kInstFields[];
 extern const uint32_t kInstFieldCount;
 
 }  // namespace sc
-
-#endif

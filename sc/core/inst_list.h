@@ -1,6 +1,5 @@
 // New instructions, collected before they are put into a block.
-#ifndef SC_CORE_INST_LIST_H
-#define SC_CORE_INST_LIST_H
+#pragma once
 
 #include "sc/core/block.h"
 
@@ -34,5 +33,3 @@ class InstList : public Vector<SCInst*> {
 };
 
 }  // namespace sc
-
-#endif

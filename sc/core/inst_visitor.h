@@ -1,8 +1,7 @@
 // Work that depends on an instruction's class: derive from this, override the visits that matter, and call
 // inst->Accept(&visitor). A visit that isn't overridden goes to the one of the class's group, down to one that
 // does nothing. The numbers are the visits' places.
-#ifndef SC_CORE_INST_VISITOR_H
-#define SC_CORE_INST_VISITOR_H
+#pragma once
 
 #include "sc/core/inst_classes.h"
 
@@ -112,5 +111,3 @@ class SCInstVisitor {
 };
 
 }  // namespace sc
-
-#endif

@@ -2,8 +2,7 @@
 //
 // An object lies inside a parent at an offset, and an address is known only when the whole tree is laid out.
 // The root of the program's scratch memory is SCCFG::scratch.
-#ifndef SC_CORE_OBJECT_DESCRIPTOR_H
-#define SC_CORE_OBJECT_DESCRIPTOR_H
+#pragma once
 
 #include "sc/core/bitset.h"
 #include "sc/core/hash_table.h"
@@ -117,5 +116,3 @@ class SCCallFrame {
 };
 
 }  // namespace sc
-
-#endif

@@ -2,8 +2,7 @@
 //
 // The rows stand in opcodes.def, which is where to look an opcode up and where to add one. Opcodes have
 // names here (op::V_ADD_U32); where code or text gives a number, it is the row's.
-#ifndef SC_CORE_OPCODE_TABLE_H
-#define SC_CORE_OPCODE_TABLE_H
+#pragma once
 
 #include <assert.h>
 #include <stdint.h>
@@ -107,5 +106,3 @@ class SCOpcodeTable {
 };
 
 }  // namespace sc
-
-#endif

@@ -7,8 +7,7 @@
 //     v2 = V_MOV_B32 v1           source 0 is that operand: from a read to its definition in one step
 //
 // Constants (immediates, blocks) have no definition and are copied into each instruction that uses them.
-#ifndef SC_CORE_OPERAND_H
-#define SC_CORE_OPERAND_H
+#pragma once
 
 #include <stdint.h>
 
@@ -118,5 +117,3 @@ struct SCSource {
 };
 
 }  // namespace sc
-
-#endif

@@ -8,8 +8,7 @@
 //     else                                                       l: back to w
 //       e: …                                                   x: after the loop
 //     j: …
-#ifndef SC_CORE_REGION_H
-#define SC_CORE_REGION_H
+#pragma once
 
 #include "sc/core/block.h"
 
@@ -112,5 +111,3 @@ class FuncRegion : public SESERegion {
 };
 
 }  // namespace sc
-
-#endif

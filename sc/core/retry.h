@@ -1,6 +1,5 @@
 // Decisions that a compile learns too late: they are noted here, and the attempt starts again with them.
-#ifndef SC_CORE_RETRY_H
-#define SC_CORE_RETRY_H
+#pragma once
 
 #include "sc/core/compiler.h"
 
@@ -31,5 +30,3 @@ class CompileRetryState {
 };
 
 }  // namespace sc
-
-#endif

@@ -3,8 +3,7 @@
 //
 // The object also answers what the client's description says about the stage: all of that is one word or one
 // bit, named in sc/interface/records.h.
-#ifndef SC_CORE_SHADER_INFO_H
-#define SC_CORE_SHADER_INFO_H
+#pragma once
 
 #include "sc/core/compiler.h"
 #include "sc/core/dbg_map.h"
@@ -258,5 +257,3 @@ class SCShaderInfoCS : public SCShaderInfo {
 };
 
 }  // namespace sc
-
-#endif

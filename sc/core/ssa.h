@@ -9,8 +9,7 @@
 //
 // Operands of no variable must have null phase data. Afterwards every read holds the operand of the one
 // definition that reaches it: an ordinary one, a phi, or UNDEFINED in the function's entry block.
-#ifndef SC_CORE_SSA_H
-#define SC_CORE_SSA_H
+#pragma once
 
 #include "sc/core/cfg.h"
 
@@ -75,5 +74,3 @@ class SCSSABuilder {
 };
 
 }  // namespace sc
-
-#endif

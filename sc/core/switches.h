@@ -4,8 +4,7 @@
 //     - the stage's set has it: by the optimisation level (0, 1, 2) or by one of the client's options, and
 //     - the chip family allows it.
 // So a workaround that only one family needs is one bit of that family's mask, not a test in a pass.
-#ifndef SC_CORE_SWITCHES_H
-#define SC_CORE_SWITCHES_H
+#pragma once
 
 #include <stdint.h>
 
@@ -65,5 +64,3 @@ class CompilerSwitches {
 };
 
 }  // namespace sc
-
-#endif

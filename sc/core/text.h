@@ -20,8 +20,7 @@
 // %KIND.NUMBER any other; obj2 a private object; _ nothing. Numbers are immediates of 4 bytes, 7:8 one of 8.
 // A name that is defined more than once means its last definition above, or the first one below; the printer
 // tells them apart as s[3], s[3]'1, s[3]'2. A name without a definition is a value from outside.
-#ifndef SC_CORE_TEXT_H
-#define SC_CORE_TEXT_H
+#pragma once
 
 #include <string>
 
@@ -36,5 +35,3 @@ std::string PrintCFG(const SCCFG* cfg);
 SCCFG* ReadCFG(Compiler* compiler, const std::string& text, std::string* error);
 
 }  // namespace sc
-
-#endif

@@ -3,8 +3,7 @@
 // A pass builds the map over the whole graph, keeps it current while it rewrites (RemoveInstUses before and
 // AddInstUses after a change), and drops it with the pass arena. Uses come back in the order in which they
 // were added.
-#ifndef SC_CORE_USE_MAP_H
-#define SC_CORE_USE_MAP_H
+#pragma once
 
 #include "sc/core/cfg.h"
 #include "sc/core/inst_list.h"
@@ -86,5 +85,3 @@ class SCUseMap {
 };
 
 }  // namespace sc
-
-#endif

@@ -5,8 +5,7 @@
 //   - an instruction is in the block that it names, has the class of its opcode, and isn't removed
 //   - regions lie in functions, and hold their entries and exits
 //   - up to register allocation: a temporary is defined once, and its definition dominates its readers
-#ifndef SC_CORE_VERIFY_H
-#define SC_CORE_VERIFY_H
+#pragma once
 
 #include <string>
 
@@ -23,5 +22,3 @@ enum class CodeForm {
 std::string VerifyCFG(const SCCFG* cfg, CodeForm form);
 
 }  // namespace sc
-
-#endif

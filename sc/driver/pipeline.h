@@ -2,8 +2,7 @@
 // page to read first.
 //
 // A test runs a part of it, or steps of its own: Compiler::pipeline points at the list that a compile takes.
-#ifndef SC_DRIVER_PIPELINE_H
-#define SC_DRIVER_PIPELINE_H
+#pragma once
 
 namespace sc {
 
@@ -22,5 +21,3 @@ extern const PipelineStep kPipeline[];
 void RunSteps(Compiler* compiler, const PipelineStep* step);
 
 }  // namespace sc
-
-#endif

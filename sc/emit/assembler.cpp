@@ -40,7 +40,9 @@ bool SCAssembler::Run() {
 // data delivers, and finds its buffers in the table behind it.
 void SCAssembler::CallFetchShader() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
-  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(60) || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader) return;
+  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(60) ||
+      !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
+    return;
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   SCInst *address = nullptr, *buffers = nullptr;
   for (SCInst* inst : entry->insts)
@@ -80,7 +82,8 @@ void SCAssembler::Prepare() {
       // Relative moves in a row share the index mode.
       SCInst* before = inst->GetPrevInst();
       auto moves = [this](const SCInst* i) {
-        return i && (i->opcode == V_MOVRELD_B32 || i->opcode == V_MOVRELS_B32) && !target->HasHardwareOpcode(i->opcode, false);
+        return i && (i->opcode == V_MOVRELD_B32 || i->opcode == V_MOVRELS_B32) &&
+               !target->HasHardwareOpcode(i->opcode, false);
       };
       if (!moves(inst) || !moves(before)) continue;
       before->phaseWord |= MarkIndexModeStays;
@@ -98,7 +101,8 @@ void SCAssembler::Prepare() {
 void SCAssembler::KeepSpareRegisters(const SCInstImage* image) {
   if (!(image->imageFlags & SCInstImage::D16)) return;
   const bool stores = (image->opcode == IMAGE_STORE || image->opcode == IMAGE_STORE_MIP) && compiler->IsSwitchOn(200);
-  const bool gathers = (image->opcode == IMAGE_GATHER4H_PCK || image->opcode == IMAGE_GATHER8H_PCK) && compiler->IsSwitchOn(199);
+  const bool gathers =
+      (image->opcode == IMAGE_GATHER4H_PCK || image->opcode == IMAGE_GATHER8H_PCK) && compiler->IsSwitchOn(199);
   const SCOperand* data = stores ? image->GetSrc(2) : gathers ? image->GetDst() : nullptr;
   if (!data) return;
   uint32_t flags = ((image->imageFlags & SCInstImage::Tfe) != 0) + ((image->imageFlags & SCInstImage::Lwe) != 0);
@@ -140,7 +144,8 @@ void SCAssembler::MarkLongRuns(SCBlock* block) {
 void SCAssembler::AlignLoop(SCBlock* header) {
   constexpr uint32_t kLine = 8;
   uint32_t body = 0;
-  for (SCBlock* block = header->GetSuccessor(0); block && !body; block = block->GetNextBlock()) body = DataOf(block)->words;
+  for (SCBlock* block = header->GetSuccessor(0); block && !body; block = block->GetNextBlock())
+    body = DataOf(block)->words;
   uint32_t past = (emitter_->endIndex + longWords_) % kLine;
   if (past == 0 || (body >= 32 && past <= 4)) return;
   for (; past < kLine; ++past) emitter_->EncodeNops(1);
@@ -170,7 +175,8 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     const BlockData* end = DataOf(from);
     hazards_.Take(end->openHazards);
     afterBarrier |= end->endsWithBarrier;
-    if (!before.clause && !before.scalarClause) before.clause = end->endsInClause, before.scalarClause = end->endsInScalarClause;
+    if (!before.clause && !before.scalarClause)
+      before.clause = end->endsInClause, before.scalarClause = end->endsInScalarClause;
   }
 
   for (SCInst* inst : block->insts) {
@@ -234,12 +240,16 @@ void SCAssembler::SkipProgram() {
 void SCAssembler::RecordRegisterCounts() {
   if (compiler->stage() == SCStageGS) {          // the hardware fills registers for its vertices and its instance
     const SCShaderInfoGS* geometry = static_cast<SCShaderInfoGS*>(info);
-    const uint32_t filled = geometry->instanceCount ? 8 : !geometry->takesTriangles ? 0 : geometry->takesAdjacency ? 7 : 5;
+    const uint32_t filled = geometry->instanceCount     ? 8
+                            : !geometry->takesTriangles ? 0
+                            : geometry->takesAdjacency  ? 7
+                                                        : 5;
     info->numVgprs = std::max(info->numVgprs, filled);
   }
   info->firstReservedVgpr = info->numVgprs;
   info->firstReservedSgpr = info->numSgprs;
-  uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(), sgprs = info->numSgprs + target->GetTotalReservedSgprs();
+  uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(),
+           sgprs = info->numSgprs + target->GetTotalReservedSgprs();
   uint32_t threads = info->GetThreadsPerGroup();
   if (compiler->IsSwitchOn(184) && threads > 256)
     vgprs = target->RoundDownRegs(target->GetMaxVgprs() / (threads <= 512 ? 2 : threads <= 768 ? 3 : 4), true);

@@ -9,8 +9,7 @@
 // Some operands must have one register: the result and the tied source of what writes a register in part; the result
 // and source 2 of V_MAC_* and of buffer and image atomics that return the old value. Whoever allocates registers sees
 // to that; here, anything else is a failure.
-#ifndef SC_EMIT_ASSEMBLER_H
-#define SC_EMIT_ASSEMBLER_H
+#pragma once
 
 #include "sc/core/cfg.h"
 #include "sc/core/inst_visitor.h"
@@ -189,7 +188,8 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   // Places in the stream; 0xFFFFFFFF: none.
   struct {
     uint32_t positionAt = 0xFFFFFFFF, depthAt = 0xFFFFFFFF, lastColor = 0;
-    uint32_t colorAt[8] = {0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF};
+    uint32_t colorAt[8] = {0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF,
+                           0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF};
     bool lastIsColor = false;
   } exports_;
 
@@ -202,5 +202,3 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
 };
 
 }  // namespace sc
-
-#endif

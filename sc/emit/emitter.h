@@ -10,8 +10,7 @@
 //
 // An instruction that the chip lacks ends the compile. Fields take the low bits of what they are given: whoever
 // knows what a value means checks that it fits.
-#ifndef SC_EMIT_EMITTER_H
-#define SC_EMIT_EMITTER_H
+#pragma once
 
 #include "sc/core/compiler.h"
 #include "sc/target/hw_tables.h"
@@ -116,7 +115,7 @@ class SCEmitter {
   }
 
   // ---- Immediates
-  uint32_t GetWaitcntImmediate(uint32_t vectorMemory, uint32_t exports, uint32_t scalarAndLds) const;   // -1: don't wait
+  uint32_t GetWaitcntImmediate(uint32_t vectorMemory, uint32_t exports, uint32_t scalarAndLds) const;  // -1: don't wait
   uint32_t GetSendMsgImmediate(const SCInstScalarOppMisc* message) const;
   static int32_t GetDPPControl(const SCInstVectorAluDPP* inst, uint32_t amount);   // -1: no such operation
   // Typed buffers: the hardware's code of a format, 0 when the opcode decides.
@@ -135,5 +134,3 @@ class SCEmitter {
 bool HasShortVop2(uint32_t family, hw::Inst inst);
 
 }  // namespace sc
-
-#endif

@@ -6,8 +6,7 @@
 //
 //     v5 = V_ADD_U32 …      Write(Hazard::LaneRead, v5)         on family 4, closes after 2 instructions
 //     v6 = V_DPP_OP1 v5     Missing(Hazard::LaneRead, v5) = 2   S_NOP 1 comes in between
-#ifndef SC_EMIT_HAZARDS_H
-#define SC_EMIT_HAZARDS_H
+#pragma once
 
 #include "sc/target/target_info.h"
 
@@ -76,5 +75,3 @@ class SCHazards {
 };
 
 }  // namespace sc
-
-#endif

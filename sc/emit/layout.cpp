@@ -51,7 +51,8 @@ void SCAssembler::AddJump(SCInst* inst, SCBlock* to) {
   if (opcode == BREAK || opcode == CONTINUE) {
     // Lanes that go leave the loop's mask; the branch is taken when none is left.
     uint32_t mask = EncodeScalarSrc(inst, 1);
-    if (opcode == BREAK && inst->GetSrcCount() > 3) emitter_->EncodeSOP2(hw::s_and_b64, mask, mask, EncodeScalarSrc(inst, 3));
+    if (opcode == BREAK && inst->GetSrcCount() > 3)
+      emitter_->EncodeSOP2(hw::s_and_b64, mask, mask, EncodeScalarSrc(inst, 3));
     emitter_->EncodeSOP2(hw::s_andn2_b64, mask, mask, EncodeScalarSrc(inst, 2));
   }
   Jump jump = {inst, to, emitter_->endIndex, 1, 0, false};
@@ -153,7 +154,8 @@ void SCAssembler::WriteLongJump(const Jump& jump) {
   uint32_t bytes = 4 * (distance < 0 ? -distance : distance), literal = 255;
   emitter_->SetLiteral(bytes);
   emitter_->EncodeSOP2(distance < 0 ? hw::s_sub_u32 : hw::s_add_u32, pair, pair, literal);
-  emitter_->EncodeSOP2(distance < 0 ? hw::s_subb_u32 : hw::s_addc_u32, pair + 1, pair + 1, target->InlineConstantCode32(0));
+  emitter_->EncodeSOP2(distance < 0 ? hw::s_subb_u32 : hw::s_addc_u32, pair + 1, pair + 1,
+                       target->InlineConstantCode32(0));
   switch (inst->opcode) {
     case LABEL_ADDRESS: break;
     case CALL: emitter_->EncodeSOP1(hw::s_swappc_b64, pair, pair); break;

@@ -1,6 +1,5 @@
 // What the two runs of the instruction scheduler, before and after register allocation, go by.
-#ifndef SC_EMIT_SCHEDULER_H
-#define SC_EMIT_SCHEDULER_H
+#pragma once
 
 #include "sc/core/compiler.h"
 
@@ -28,5 +27,3 @@ class SCScheduler {
 };
 
 }  // namespace sc
-
-#endif

@@ -121,7 +121,8 @@ void SCAssembler::VisitExport(SCInstExport* inst) {
 }
 
 // Two channels in one register. Returns the register.
-uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first, uint32_t second) {
+uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, uint32_t to, uint32_t first,
+                                   uint32_t second) {
   const uint32_t sixteen = target->InlineConstantCode32(16);
   auto emitLong = [this, to](hw::Inst hwInst, uint32_t src0, uint32_t src1, uint32_t src2) {
     emitter_->Emit(emitter_->Begin(hwInst, HwFormat::VOP3).Put(fld::VOP3_vdst, to).Put(fld::VOP3_src0, src0)

@@ -96,7 +96,8 @@ void SCAssembler::EncodeKill(const SCInst* inst) {
   const FuncRegion* function = block_->GetFuncRegion();
   if (!function || !function->isMain) return;
   emitter_->EncodeSOP2(hw::s_and_b64, exec, exec, lanes);
-  if (compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(info)->needsWholeQuads && RunsAllLanes(block_->region))
+  if (compiler->stage() == SCStagePS && static_cast<const SCShaderInfoPS*>(info)->needsWholeQuads &&
+      RunsAllLanes(block_->region))
     emitter_->EncodeSOP1(hw::s_wqm_b64, exec, exec);
 }
 
@@ -143,7 +144,9 @@ void SCAssembler::VisitInternalOpn(SCInstInternalOpn* inst) {
 // How many lanes of a mask lie before the own one.
 void SCAssembler::EncodeLaneIndex(const SCInst* inst, uint32_t lowMask, uint32_t highMask) {
   uint32_t to = EncodeVectorDst(inst);
-  emitter_->Emit(emitter_->Begin(hw::v_mbcnt_lo_b32, HwFormat::VOP3).Put(fld::VOP3_vdst, to).Put(fld::VOP3_src0, lowMask)
+  emitter_->Emit(emitter_->Begin(hw::v_mbcnt_lo_b32, HwFormat::VOP3)
+                     .Put(fld::VOP3_vdst, to)
+                     .Put(fld::VOP3_src0, lowMask)
                      .Put(fld::VOP3_src1, target->InlineConstantCode32(0)));
   if (HasShortVop2(compiler->family, hw::v_mbcnt_hi_b32))
     emitter_->EncodeVOP2(hw::v_mbcnt_hi_b32, to, highMask, to);

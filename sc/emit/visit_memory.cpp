@@ -27,7 +27,8 @@ void SCAssembler::PauseForM0(const SCInst* inst) {
 
 void SCAssembler::PauseForScalars(const SCInst* inst) {
   uint32_t missing = 0;
-  for (const SCSource& source : inst->srcs()) missing = std::max(missing, hazards_.Missing(Hazard::ScalarAddress, source));
+  for (const SCSource& source : inst->srcs())
+    missing = std::max(missing, hazards_.Missing(Hazard::ScalarAddress, source));
   Pause(missing);
 }
 
@@ -57,7 +58,8 @@ void SCAssembler::EndSkip(bool skips) {
 // The client may want accesses past the first-level cache, but for some kinds of memory.
 bool SCAssembler::ReadsPastCache(const SCInst* inst, bool glc) const {
   for (const SCSource& source : inst->srcs())
-    if (source.opnd && (source.opnd->kind == kState21 || source.opnd->kind == kState24 || source.opnd->kind == kState26))
+    if (source.opnd &&
+        (source.opnd->kind == kState21 || source.opnd->kind == kState24 || source.opnd->kind == kState26))
       return glc;
   uint32_t policy = compiler->description()->loadPolicy;
   return glc || (inst->IsBuffer() && (policy & 0x30)) || (inst->IsImage() && (policy & 0xC0));
@@ -99,7 +101,8 @@ void SCAssembler::VisitDataShare(SCInstDataShare* inst) {
   if (inst->gds && target->NeedsGdsM0WaitStates()) PauseForM0(inst);
   CheckTiedSource(inst);
   uint32_t itsForm = inst->atomicKind;
-  bool returns = IsVgpr(inst->GetDst()), reduces = inst->opcode >= DS_ATOMIC_SRC2_F32 && inst->opcode <= DS_ATOMIC_SRC2_U64;
+  bool returns = IsVgpr(inst->GetDst()),
+       reduces = inst->opcode >= DS_ATOMIC_SRC2_F32 && inst->opcode <= DS_ATOMIC_SRC2_U64;
   if (itsForm && returns && !reduces) itsForm |= form::Returns;
   hw::Inst hwInst = Select(inst, itsForm);
   const HwInstRow& row = kHwInsts[hwInst];
@@ -151,7 +154,9 @@ void SCAssembler::VisitMemBuf(SCInstMemBuf* inst) {
   const SCInstTbuf* typed = inst->As<SCInstTbuf>();
   const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>();
   bool returns = inst->IsAtomic() && IsVgpr(inst->GetDst());
-  bool glc = inst->IsAtomic() ? returns : typed || load ? ReadsPastCache(inst, inst->glc) : WritesPastCache(inst, inst->glc);
+  bool glc = inst->IsAtomic() ? returns
+             : typed || load  ? ReadsPastCache(inst, inst->glc)
+                              : WritesPastCache(inst, inst->glc);
   uint32_t data = inst->IsLoad() ? load && load->lds ? 0 : EncodeVectorDst(inst) : EncodeVectorSrc(inst, 2);
   if (returns) Check(SameRegister(inst->GetDst(), inst->src(2)));
   uint32_t address = inst->idxen || inst->offen || inst->addr64 ? EncodeVectorSrc(inst, 0) : 0;
@@ -191,7 +196,9 @@ void SCAssembler::VisitMemBufOther(SCInstMemBufOther* inst) { emitter_->Emit(emi
 void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
   CheckTiedSource(inst);
   bool returns = inst->IsAtomic() && IsVgpr(inst->GetDst());
-  bool glc = inst->IsAtomic() ? returns : inst->IsLoad() ? ReadsPastCache(inst, inst->glc) : WritesPastCache(inst, inst->glc);
+  bool glc = inst->IsAtomic() ? returns
+             : inst->IsLoad() ? ReadsPastCache(inst, inst->glc)
+                              : WritesPastCache(inst, inst->glc);
   Check(inst->QuerySetting82(inst->immOffset));
 
   HwCode code = emitter_->Begin(Select(inst, inst->atomicKind));
@@ -199,13 +206,16 @@ void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
   if (inst->IsLoad() || returns) code.Put(fld::FLAT_vdst, EncodeVectorDst(inst));
   if (!inst->IsLoad()) code.Put(fld::FLAT_data, EncodeVectorSrc(inst, 2));
   if (!inst->IsGlobal() && !inst->IsScratch()) {
-    code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, 0)).Put(fld::FLAT_offset, inst->immOffset).Put(fld::FLAT_tfe, inst->tfe);
+    code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, 0))
+        .Put(fld::FLAT_offset, inst->immOffset)
+        .Put(fld::FLAT_tfe, inst->tfe);
   } else {
     // The base may stand in scalar registers; then the vector register holds an offset, for global memory.
     constexpr uint32_t kNoBase = 127;
     uint32_t base = inst->IsGlobal() ? 0 : 1;
     bool scalar = inst->GetSrc(base) && inst->GetSrc(base)->IsScalarRegister();
-    code.Put(fld::FLAT_offset13, inst->immOffset).Put(fld::FLAT_saddr, scalar ? EncodeScalarTuple(inst, base, 1) : kNoBase);
+    code.Put(fld::FLAT_offset13, inst->immOffset)
+        .Put(fld::FLAT_saddr, scalar ? EncodeScalarTuple(inst, base, 1) : kNoBase);
     if (!scalar) code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, base));
     else if (inst->IsGlobal()) code.Put(fld::FLAT_addr, EncodeVectorSrc(inst, 1));
   }
@@ -246,15 +256,20 @@ void SCAssembler::VisitImage(SCInstImage* inst) {
   if (inst->IsAtomic() && IsVgpr(inst->GetDst())) Check(SameRegister(inst->GetDst(), inst->src(2)));
 
   HwCode code = emitter_->Begin(Select(inst, itsForm));
-  code.Put(fld::MIMG_dmask, channels).Put(fld::MIMG_vaddr, EncodeVectorSrc(inst, 0))
+  code.Put(fld::MIMG_dmask, channels)
+      .Put(fld::MIMG_vaddr, EncodeVectorSrc(inst, 0))
       .Put(fld::MIMG_vdata, writes ? EncodeVectorSrc(inst, 2) : EncodeVectorDst(inst))
-      .Put(fld::MIMG_srsrc, EncodeScalarTuple(inst, resource, 4)).Put(fld::MIMG_da, array)
+      .Put(fld::MIMG_srsrc, EncodeScalarTuple(inst, resource, 4))
+      .Put(fld::MIMG_da, array)
       .Put(fld::MIMG_ssamp, samples ? EncodeScalarTuple(inst, inst->GetSamplerSrcIndex(), 4) : 0)
       .Put(fld::MIMG_r128, uint32_t(resource) < inst->GetSrcCount() && inst->src(resource).size <= 16)
-      .Put(fld::MIMG_unorm, writes || inst->unnormalized).Put(fld::MIMG_glc, glc)
-      .Put(fld::MIMG_slc, !queries && (flags & SCInstImage::Slc)).Put(fld::MIMG_lwe, samples && (flags & SCInstImage::Lwe))
+      .Put(fld::MIMG_unorm, writes || inst->unnormalized)
+      .Put(fld::MIMG_glc, glc)
+      .Put(fld::MIMG_slc, !queries && (flags & SCInstImage::Slc))
+      .Put(fld::MIMG_lwe, samples && (flags & SCInstImage::Lwe))
       .Put(fld::MIMG_tfe, !writes && !queries && (flags & SCInstImage::Tfe))
-      .Put(fld::MIMG_a16, (flags & SCInstImage::A16) != 0).Put(fld::MIMG_d16, (flags & SCInstImage::D16) != 0);
+      .Put(fld::MIMG_a16, (flags & SCInstImage::A16) != 0)
+      .Put(fld::MIMG_d16, (flags & SCInstImage::D16) != 0);
   emitter_->Emit(code);
   FinishMemory(inst);
   EndSkip(skips);

@@ -66,7 +66,9 @@ bool SCAssembler::RepeatsCompare(const SCInstScalarOpc* inst) const {
   if (inst->opcode < S_CMPSEL_I32_B32 || inst->opcode > S_CMPSEL_U64_B64) return false;
   const SCInst* before = inst->GetPrevInst();
   // The table doesn't tell of these: they are written out with scalar instructions.
-  auto changesScc = [](const SCInst* i) { return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || SkipsByDescriptor(i); };
+  auto changesScc = [](const SCInst* i) {
+    return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || SkipsByDescriptor(i);
+  };
   while (before && !before->row().setsScc && !changesScc(before)) before = before->GetPrevInst();
   const SCInstScalarOpc* compare = before ? before->As<SCInstScalarOpc>() : nullptr;
   return compare && compare->opcode == inst->opcode && compare->condition == inst->condition &&
@@ -84,10 +86,12 @@ void SCAssembler::VisitScalarOpc(SCInstScalarOpc* inst) {
       if (SameRegister(inst->GetDst(), inst->src(3)) && IsShortConstant(inst, 2))
         emitter_->EncodeSOPK(hw::s_cmovk_i32, EncodeScalarDst(inst), inst->GetSrc(2)->immLow);
       else
-        emitter_->EncodeSOP2(hw::s_cselect_b32, EncodeScalarDst(inst), EncodeScalarSrc(inst, 2), EncodeScalarSrc(inst, 3));
+        emitter_->EncodeSOP2(hw::s_cselect_b32, EncodeScalarDst(inst), EncodeScalarSrc(inst, 2),
+                             EncodeScalarSrc(inst, 3));
       break;
     case S_CMPSEL_I32_B64: case S_CMPSEL_U32_B64: case S_CMPSEL_U64_B64:
-      emitter_->EncodeSOP2(hw::s_cselect_b64, EncodeScalarDst(inst), EncodeScalarSrc(inst, 2), EncodeScalarSrc(inst, 3));
+      emitter_->EncodeSOP2(hw::s_cselect_b64, EncodeScalarDst(inst), EncodeScalarSrc(inst, 2),
+                           EncodeScalarSrc(inst, 3));
       break;
     default: return;
   }
@@ -149,7 +153,8 @@ void SCAssembler::VisitScalarOppMisc(SCInstScalarOppMisc* inst) {
 void SCAssembler::EncodeScalarMemory(const SCInstScalarMem* inst, hw::Inst hwInst, uint32_t data, bool glc) {
   if (compiler->IsSwitchOn(116)) {
     uint32_t missing = 0;
-    for (const SCSource& source : inst->srcs()) missing = std::max(missing, hazards_.Missing(Hazard::ScalarLoad, source));
+    for (const SCSource& source : inst->srcs())
+      missing = std::max(missing, hazards_.Missing(Hazard::ScalarLoad, source));
     Pause(missing);
   }
   HwCode code = emitter_->Begin(hwInst);
@@ -173,7 +178,8 @@ void SCAssembler::EncodeScalarMemory(const SCInstScalarMem* inst, hw::Inst hwIns
   } else {
     // With an offset in a register, loads go through the cache in any case.
     bool inRegister = offset && (offset->kind == kind::Sgpr || offset->kind == kind::M0);
-    code.Put(fld::SMEM_offset, inRegister ? EncodeScalarSrc(inst, 1) : Fail()).Put(fld::SMEM_glc, glc && !inst->IsLoad());
+    code.Put(fld::SMEM_offset, inRegister ? EncodeScalarSrc(inst, 1) : Fail())
+        .Put(fld::SMEM_glc, glc && !inst->IsLoad());
   }
   emitter_->Emit(code);
 }

@@ -22,10 +22,13 @@ uint32_t PartCode(uint32_t size, uint32_t byte) {
 }
 // Newer three-source instructions of 16 bits leave the other half of the result's register as it is.
 bool KeepsOtherHalf(uint32_t opcode) {
-  return opcode == V_MAD_F16 || opcode == V_MAD_I16 || opcode == V_MAD_U16 || opcode == V_FMA_F16 || opcode == V_DIV_FIXUP_F16;
+  return opcode == V_MAD_F16 || opcode == V_MAD_I16 || opcode == V_MAD_U16 || opcode == V_FMA_F16 ||
+         opcode == V_DIV_FIXUP_F16;
 }
 
-uint32_t UpperHalf(const SCInst* inst, uint32_t i) { return i < inst->GetSrcCount() ? inst->src(i).subloc >> 1 & 1 : 0; }
+uint32_t UpperHalf(const SCInst* inst, uint32_t i) {
+  return i < inst->GetSrcCount() ? inst->src(i).subloc >> 1 & 1 : 0;
+}
 
 }  // namespace
 
@@ -141,7 +144,8 @@ void SCAssembler::EncodeLong(hw::Inst hwInst, const SCInstVectorAlu* inst, uint3
   if (sources > 3) sources = 3;
   // Of registers' parts, this form knows halves alone, for operations of 16 bits.
   for (uint32_t i = 0; i < sources; ++i)
-    Check(!inst->SrcNeedsExtension(i) || (inst->GetSrcSizeLimit(i) == 2 && inst->src(i).size == 2 && inst->GetSrcExtend(i) != 2));
+    Check(!inst->SrcNeedsExtension(i) ||
+          (inst->GetSrcSizeLimit(i) == 2 && inst->src(i).size == 2 && inst->GetSrcExtend(i) != 2));
   Check(!inst->resultExtend);
   if (inst->dstWidth < 4) {
     Check(inst->row().dstSize == 2 && inst->dstWidth == 2 && (inst->dstByte || KeepsOtherHalf(inst->opcode)));
@@ -180,7 +184,8 @@ void SCAssembler::VisitVectorOp1(SCInstVectorOp1* inst) {
   hw::Inst hwInst = Select(inst);
   bool toScalar = inst->opcode == V_READFIRSTLANE_B32;
   if (toScalar && compiler->IsSwitchOn(174)) Pause(hazards_.Missing(Hazard::Interpolated, inst->src(0)));
-  if ((inst->opcode == V_MOVRELD_B32 || inst->opcode == V_MOVRELS_B32) && kHwInsts[hwInst].Number(compiler->family) < 0) {
+  if ((inst->opcode == V_MOVRELD_B32 || inst->opcode == V_MOVRELS_B32) &&
+      kHwInsts[hwInst].Number(compiler->family) < 0) {
     EncodeRelativeMove(inst);
   } else {
     uint32_t vdst = toScalar ? EncodeScalarDst(inst) : EncodeVectorDst(inst);
@@ -358,8 +363,10 @@ void SCAssembler::VisitVectorMove(SCInstVectorMove* inst) {
     } else if (lower && HasShortVop2(compiler->family, hw::v_lshlrev_b16)) {
       emitter_->EncodeVOP2(hw::v_lshlrev_b16, vdst, zero, EncodeVectorSrc(inst, 0));
     } else {
-      emitter_->Emit(emitter_->Begin(hw::v_bfe_u32, HwFormat::VOP3).Put(fld::VOP3_vdst, vdst)
-                         .Put(fld::VOP3_src0, EncodeSrc(inst, 0)).Put(fld::VOP3_src1, UpperHalf(inst, 0) ? EncodeImm32(16) : zero)
+      emitter_->Emit(emitter_->Begin(hw::v_bfe_u32, HwFormat::VOP3)
+                         .Put(fld::VOP3_vdst, vdst)
+                         .Put(fld::VOP3_src0, EncodeSrc(inst, 0))
+                         .Put(fld::VOP3_src1, UpperHalf(inst, 0) ? EncodeImm32(16) : zero)
                          .Put(fld::VOP3_src2, EncodeImm32(16)));
     }
     FinishVector(inst);
@@ -375,7 +382,8 @@ void SCAssembler::VisitVectorMove(SCInstVectorMove* inst) {
     // Old chips have the amount in the second source, new ones in the first.
     bool amountFirst = kHwInsts[hw::v_lshlrev_b64].Number(compiler->family) >= 0;
     uint32_t shift = EncodeImm32(value.shift);
-    emitter_->Emit(emitter_->Begin(amountFirst ? hw::v_lshlrev_b64 : hw::v_lshl_b64, HwFormat::VOP3).Put(fld::VOP3_vdst, vdst)
+    emitter_->Emit(emitter_->Begin(amountFirst ? hw::v_lshlrev_b64 : hw::v_lshl_b64, HwFormat::VOP3)
+                       .Put(fld::VOP3_vdst, vdst)
                        .Put(amountFirst ? fld::VOP3_src1 : fld::VOP3_src0, value.code)
                        .Put(amountFirst ? fld::VOP3_src0 : fld::VOP3_src1, shift));
   }

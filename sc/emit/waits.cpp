@@ -13,11 +13,22 @@ enum Counter : uint32_t { VectorMemory, ScalarAndLds, Exports, Counters };
 // has a place in one table of stamps. A counter's events are stamped in order, so that the newest one's stamp less an
 // event's own is the count that can be left when that event is over.
 enum Place : uint16_t {
-  VectorAccess, UnsureFlat,                      // of VectorMemory. Unsure: may go to the LDS, and so be over early or late
-  UnsureFlatLds, Lds, Gds, OrderedCount, Message, ScalarAccess,                   // of ScalarAndLds
-  ColorExport, GdsData, PositionExport, ParamExport, StoreData, MixedExports,     // of Exports
+  VectorAccess,
+  UnsureFlat,  // of VectorMemory. Unsure: may go to the LDS, and so be over early or late
+  UnsureFlatLds,
+  Lds,
+  Gds,
+  OrderedCount,
+  Message,
+  ScalarAccess,  // of ScalarAndLds
+  ColorExport,
+  GdsData,
+  PositionExport,
+  ParamExport,
+  StoreData,
+  MixedExports,  // of Exports
   Events,
-  VectorRegisters = Events,                      // for each counter
+  VectorRegisters = Events,  // for each counter
   ScalarRegisters = VectorRegisters + Counters * 256,
   Places = ScalarRegisters + 128
 };

@@ -10,8 +10,7 @@
 //     v3 = V_ADD_U32 v1, v4
 //
 // Waits that stand in the code already are replaced.
-#ifndef SC_EMIT_WAITS_H
-#define SC_EMIT_WAITS_H
+#pragma once
 
 #include "sc/core/cfg.h"
 
@@ -41,5 +40,3 @@ void CheckRanges(SCBlock* block);
 bool SkipsByDescriptor(const SCInst* inst);
 
 }  // namespace sc
-
-#endif

@@ -1,8 +1,7 @@
 // What an instruction gives when all its sources are constants, so that a constant can take its place.
 //
 //     v3 = V_ADD_F32 -(0x3F800000), 0x40000000       EvaluateConstant: 0x3F800000
-#ifndef SC_EVAL_CONSTANT_EVALUATOR_H
-#define SC_EVAL_CONSTANT_EVALUATOR_H
+#pragma once
 
 #include "sc/core/inst_classes.h"
 #include "sc/eval/evaluate.h"
@@ -17,5 +16,3 @@ bool EvaluateConstant(const SCInst* inst, SCValue* result);
 SCFloatModes FloatModesOf(const SCInstVectorAlu* inst);
 
 }  // namespace sc
-
-#endif

@@ -6,8 +6,7 @@
 //     SCOperation add = {op::V_ADD_F32, {0x3F800000, 0x40000000}};
 //     SCValue sum;
 //     EvaluateVector(add, &sum)                            true, sum.bits 0x40400000
-#ifndef SC_EVAL_EVALUATE_H
-#define SC_EVAL_EVALUATE_H
+#pragma once
 
 #include "sc/core/opcode_table.h"
 #include "sc/eval/float.h"
@@ -55,5 +54,3 @@ uint32_t ExtractPart(uint32_t value, uint32_t byte, uint32_t bytes, bool isSigne
 uint32_t InsertPart(uint32_t old, uint32_t value, uint32_t byte, uint32_t bytes);
 
 }  // namespace sc
-
-#endif

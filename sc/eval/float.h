@@ -4,8 +4,7 @@
 //
 //     Float32::Add(0x3F800000, 0x3F800000, rules)          0x40000000
 //     Float16::Fma(a, b, c, {.round = RoundUp})            a * b + c, rounded once
-#ifndef SC_EVAL_FLOAT_H
-#define SC_EVAL_FLOAT_H
+#pragma once
 
 #include "sc/eval/wide.h"
 
@@ -71,7 +70,7 @@ class Float {
     uint64_t sign = negative ? kSign : 0;
     int width = significand.Bits(), shift = width - kFractionBits - 1;
     Wide rounded = RoundShift(significand, shift, sticky, negative, r.round);
-    int top = exponent + width - 1 + (uint64_t(rounded) >> (kFractionBits + 1) != 0);          // of the result, unbiased
+    int top = exponent + width - 1 + (uint64_t(rounded) >> (kFractionBits + 1) != 0);  // of the result, unbiased
     if (top < 1 - kBias) {
       if (!r.denormOut) return sign;
       rounded = RoundShift(significand, 1 - kBias - kFractionBits - exponent, sticky, negative, r.round);
@@ -230,5 +229,3 @@ uint64_t ConvertFloat(uint64_t x, const FloatRules& from, const FloatRules& to) 
 }
 
 }  // namespace sc
-
-#endif

@@ -36,9 +36,15 @@ void Unify(SCOperation* o) {
   };
   auto negates = [o](uint32_t opcode, uint8_t source) { o->opcode = opcode, o->neg ^= source; };
   switch (o->opcode) {
-    case V_ASHRREV_I16: case V_ASHRREV_I32: case V_ASHRREV_I64: return reversedOf(o->opcode - V_ASHRREV_I16 + V_ASHR_I16);
-    case V_LSHLREV_B16: case V_LSHLREV_B32: case V_LSHLREV_B64: return reversedOf(o->opcode - V_LSHLREV_B16 + V_LSHL_B16);
-    case V_LSHRREV_B16: case V_LSHRREV_B32: case V_LSHRREV_B64: return reversedOf(o->opcode - V_LSHRREV_B16 + V_LSHR_B16);
+    case V_ASHRREV_I16:
+    case V_ASHRREV_I32:
+    case V_ASHRREV_I64: return reversedOf(o->opcode - V_ASHRREV_I16 + V_ASHR_I16);
+    case V_LSHLREV_B16:
+    case V_LSHLREV_B32:
+    case V_LSHLREV_B64: return reversedOf(o->opcode - V_LSHLREV_B16 + V_LSHL_B16);
+    case V_LSHRREV_B16:
+    case V_LSHRREV_B32:
+    case V_LSHRREV_B64: return reversedOf(o->opcode - V_LSHRREV_B16 + V_LSHR_B16);
     case V_SUBBREV_CO_U32: return reversedOf(V_SUBB_CO_U32);
     case V_SUBREV_CO_U32: return reversedOf(V_SUB_CO_U32);
     case V_SUBREV_U32: return reversedOf(V_SUB_U32);
@@ -168,7 +174,8 @@ bool EvaluateInteger(const SCOperation& o, SCValue* result) {
     case V_PERM_B32: case V_LERP_U8: {
       uint32_t bytes = 0;
       for (uint32_t i = 0; i < 4; ++i)
-        bytes |= (o.opcode == V_PERM_B32 ? PermutedByte(a, b, Byte(c, i)) : (Byte(a, i) + Byte(b, i) + (c >> 8 * i & 1)) >> 1)
+        bytes |= (o.opcode == V_PERM_B32 ? PermutedByte(a, b, Byte(c, i))
+                                         : (Byte(a, i) + Byte(b, i) + (c >> 8 * i & 1)) >> 1)
                  << 8 * i;
       return word(bytes);
     }

@@ -1,6 +1,5 @@
 // Between vector.cpp and vector_float.cpp. Sources have their modifiers applied; reversed opcodes don't come here.
-#ifndef SC_EVAL_VECTOR_H
-#define SC_EVAL_VECTOR_H
+#pragma once
 
 #include "sc/eval/evaluate.h"
 
@@ -10,5 +9,3 @@ bool EvaluateFloat(const SCOperation& operation, SCValue* result);
 int32_t CompareFloats(const SCOperation& operation);
 
 }  // namespace sc
-
-#endif

@@ -77,7 +77,8 @@ uint64_t MantissaOf(uint64_t x, const FloatRules& r) {
   x = F::Input(x, r);
   if (F::IsZero(x) || F::IsNaN(x)) return x;
   if (F::IsInfinity(x)) return F::kOne == Float16::kOne ? x : F::kDefaultNaN;
-  return F::SignOf(x) | uint64_t(F::kBias - 1) << __builtin_ctzll(F::kHidden) | (F::Split(x).significand & F::kFraction);
+  return F::SignOf(x) | uint64_t(F::kBias - 1) << __builtin_ctzll(F::kHidden) |
+         (F::Split(x).significand & F::kFraction);
 }
 
 template <class F>
@@ -169,8 +170,10 @@ bool Approximate(Approximation what, uint64_t x, uint64_t zero, const FloatRules
       default: return is(sign | zero);
     }
   }
-  bool invalid = F::IsInfinity(x) ? what == Sine || what == Cosine : sign && (what == ReciprocalRoot || what == Root || what == Log2);
-  if (invalid || (F::IsInfinity(x) && sign && (what == ReciprocalRoot || what == Root || what == Log2))) return is(F::kDefaultNaN);
+  bool invalid = F::IsInfinity(x) ? what == Sine || what == Cosine
+                                  : sign && (what == ReciprocalRoot || what == Root || what == Log2);
+  if (invalid || (F::IsInfinity(x) && sign && (what == ReciprocalRoot || what == Root || what == Log2)))
+    return is(F::kDefaultNaN);
   if (F::IsInfinity(x)) {
     if (what == Exp2) return is(sign ? 0 : x);
     return is(what == Reciprocal || what == ReciprocalRoot ? sign : x);
@@ -216,7 +219,8 @@ uint64_t TrigPreop(uint64_t x, uint32_t segment, FloatRules r) {
   int exponent = Float64::Exponent(x);
   int offset = 53 * (segment & 31) + (exponent > 1077 ? exponent - 1077 : 0);
   uint64_t bits = 0;
-  for (int i = offset; i < offset + 53; ++i) bits = bits << 1 | (i < 1184 ? kTwoOverPi[i / 32] >> (31 - i % 32) & 1 : 0);
+  for (int i = offset; i < offset + 53; ++i)
+    bits = bits << 1 | (i < 1184 ? kTwoOverPi[i / 32] >> (31 - i % 32) & 1 : 0);
   int scale = exponent > 1968 ? 75 - offset : -offset - 53;
   return bits ? Float64::Pack(false, bits, scale, false, r) : 0;
 }

@@ -1,6 +1,5 @@
 // Unsigned integers of 128 bits, as far as float arithmetic needs them. Shifts are by 0 to 127.
-#ifndef SC_EVAL_WIDE_H
-#define SC_EVAL_WIDE_H
+#pragma once
 
 #include <stdint.h>
 
@@ -41,5 +40,3 @@ inline bool operator<(Wide a, Wide b) { return a.high < b.high || (a.high == b.h
 inline bool operator>(Wide a, Wide b) { return b < a; }
 
 }  // namespace sc
-
-#endif

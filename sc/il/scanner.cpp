@@ -297,7 +297,11 @@ TokenClass Scanner::accept(const Word& word, size_t length) {
   if (word.effects & OPENS) {
     if (word.next == Mode::Precise) {
       for (; *at_ != ')'; ++at_)
-        token.value |= isOneOf(*at_, "x") ? 1 : isOneOf(*at_, "y") ? 2 : isOneOf(*at_, "z") ? 4 : isOneOf(*at_, "w") ? 8 : 0;
+        token.value |= isOneOf(*at_, "x")   ? 1
+                       : isOneOf(*at_, "y") ? 2
+                       : isOneOf(*at_, "z") ? 4
+                       : isOneOf(*at_, "w") ? 8
+                                            : 0;
       ++at_;
       return word.cls;
     }
@@ -415,7 +419,10 @@ TokenClass Scanner::import(Mode mode) {
   const bool second = mode == Mode::ImportB;
   if (at_[0] == '_' && isOneOf(at_[1], "xyzw") && at_[2] == '(' && isOneOf(at_[3], "-01*") && at_[4] == ')') {
     const uint32_t component = lower(at_[1]) == 'w' ? 3 : uint32_t(lower(at_[1]) - 'x');
-    const uint32_t code = at_[3] == '-' ? 0 : at_[3] != '*' ? uint32_t(at_[3] - '0') + 1 : mode == Mode::ImportDefault ? 0 : 3;
+    const uint32_t code = at_[3] == '-'                 ? 0
+                          : at_[3] != '*'               ? uint32_t(at_[3] - '0') + 1
+                          : mode == Mode::ImportDefault ? 0
+                                                        : 3;
     return take(second ? PRIMOD : CONTROLOP, code << (2 * component + (second ? 0 : 16)), 5);
   }
   const Run run(at_, second ? Mode::ImportB : Mode::ImportA);

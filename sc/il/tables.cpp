@@ -80,7 +80,8 @@ constexpr WordIndex makeIndex() {
 #include "sc/il/register_prefixes.def"
 #undef XLT_PREFIX
   for (size_t row = 0; row < kOpcodeWords; ++row)
-    add(Mode::Initial, xlt_opcode_table[row].name, xlt_opcode_table[row].parser_class, uint32_t(row), EXACT, Mode::Initial);
+    add(Mode::Initial, xlt_opcode_table[row].name, xlt_opcode_table[row].parser_class, uint32_t(row), EXACT,
+        Mode::Initial);
   return index;
 }
 

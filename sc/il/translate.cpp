@@ -358,7 +358,8 @@ bool Translation::inputOrOutput(uint32_t word) {
   if (!scanner_.usageGiven) token |= 0x60000;
   if (opcodeOf(token) != IL_dcl_custom_input) token = (token & 0xffff0000) | word;
   if (word == IL_dcl_output)
-    token |= (now_.has(mod::_d16) ? 1u << 21 : 0) | (now_.has(mod::_uint) ? 1u << 22 : 0) | (now_.has(kSint) ? 1u << 23 : 0);
+    token |=
+        (now_.has(mod::_d16) ? 1u << 21 : 0) | (now_.has(mod::_uint) ? 1u << 22 : 0) | (now_.has(kSint) ? 1u << 23 : 0);
   else
     token |= now_.has(mod::_d16) ? 1u << 24 : 0;
   xlt_emit_word(token);
@@ -657,7 +658,8 @@ bool Translation::resourceId(uint32_t id) {
   const Layout layout = opcodeRow(opcode).layout;
   const bool image = layout == Layout::Image || layout == Layout::SampleInfo || layout == Layout::BufferInfo;
   const bool srv = layout == Layout::Srv;
-  const bool narrow = image || srv || opcode == IL_dcl_raw_srv || opcode == IL_dcl_struct_srv || opcode == IL_dcl_resource;
+  const bool narrow =
+      image || srv || opcode == IL_dcl_raw_srv || opcode == IL_dcl_struct_srv || opcode == IL_dcl_resource;
   const uint32_t most = opcode == IL_dcl_uav ? 15 : narrow ? 255 : 1023;     // what the id's field holds
   now_.id = id;
   if (id <= most) {
@@ -761,7 +763,8 @@ bool Translation::addResourceType(uint32_t opcode) {
   if (!indexed && !now_.has(_indirect | _direct)) return true;
   if (row.properties & TYPED || (!plain && viewed && now_.view == Typed)) {
     if (!now_.type || now_.has(_stride))
-      return fatal("typed UAV access must specify \"_type(%d)\" but not \"_stride(%d)\"", int(now_.type), int(now_.stride));
+      return fatal("typed UAV access must specify \"_type(%d)\" but not \"_stride(%d)\"", int(now_.type),
+                   int(now_.stride));
     now_.resourceType = (now_.format & 0xf) << 6 | (now_.type & 0x3f);
   } else {
     if (now_.has(_stride) && (opcode == IL_uav_raw_load || opcode == IL_uav_raw_store || opcode == IL_srv_raw_load))
@@ -1019,7 +1022,8 @@ bool Translation::writeMask(uint32_t& mask) {
 
 }  // namespace
 
-bool SCTranslateIlText(const xlt_source* source, const xlt_client_callbacks* callbacks, uint8_t* flagA, uint8_t* flagB) {
+bool SCTranslateIlText(const xlt_source* source, const xlt_client_callbacks* callbacks, uint8_t* flagA,
+                       uint8_t* flagB) {
   if (!source || !source->text || !callbacks) return false;
   Translation translation(source->text, *callbacks);
   if (!translation.open()) return false;

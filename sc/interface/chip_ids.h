@@ -1,6 +1,5 @@
 // Three small maps that the whole shader compiler shares.
-#ifndef SC_INTERFACE_CHIP_IDS_H
-#define SC_INTERFACE_CHIP_IDS_H
+#pragma once
 
 #include <stdint.h>
 
@@ -16,5 +15,3 @@ uint32_t getChipGeneration(uint32_t family);
 uint32_t mapInternalErrorCode(uint32_t internal);
 
 }  // namespace sc
-
-#endif

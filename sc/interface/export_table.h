@@ -11,8 +11,7 @@
 //
 // An external library that exports the same two functions can take the built-in one's place, so clients
 // call through the table alone, and leave out slots that are null.
-#ifndef SC_INTERFACE_EXPORT_TABLE_H
-#define SC_INTERFACE_EXPORT_TABLE_H
+#pragma once
 
 #include "sc/interface/records.h"
 
@@ -110,5 +109,3 @@ uint32_t SCCheckCompatibility(uint32_t version, uint32_t tableSize);
 // Fills the table; 3 when it is null.
 uint32_t SCGetExportFunctions(SCExportTable* table);
 }
-
-#endif

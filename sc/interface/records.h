@@ -8,8 +8,7 @@
 // An external shader compiler may stand behind the same table, so every record has a fixed layout of
 // 32-bit words. "word n" counts from the record's start. Fields named spare or reserved keep their
 // place only.
-#ifndef SC_INTERFACE_RECORDS_H
-#define SC_INTERFACE_RECORDS_H
+#pragma once
 
 #include <stdarg.h>
 #include <stddef.h>
@@ -563,5 +562,3 @@ struct SCShaderOutputEsGs : SCShaderOutput {
   uint32_t vgpr_mod[8];
   uint32_t noExports;
 };
-
-#endif

@@ -29,7 +29,9 @@ constexpr const char* kUsages[] = {
     "rendertarget_array_index", "viewport_array_index", "!UNDEFINED!", "sample_index", "edge tessfactor",
     "inside tessfactor", "detail tessfactor", "density tessfactor", "streamid", "objectid"};
 
-const char* ClassName(uint32_t dataClass) { return dataClass < std::size(kUserDataClasses) ? kUserDataClasses[dataClass] : "???"; }
+const char* ClassName(uint32_t dataClass) {
+  return dataClass < std::size(kUserDataClasses) ? kUserDataClasses[dataClass] : "???";
+}
 const char* UsageName(uint32_t word) { return (word & 255) < std::size(kUsages) ? kUsages[word & 255] : "!UNDEFINED!"; }
 
 // ---- Hardware registers
@@ -62,7 +64,8 @@ constexpr RegisterRow kRegisterRows[] = {
 
 // What the value of a field means, for the few whose text has a place for it.
 const char* ValueName(Register reg, uint32_t value) {
-  constexpr const char* kDepthExports[] = {"EXPORT_ANY_Z", "EXPORT_LESS_THAN_Z", "EXPORT_GREATER_THAN_Z", "EXPORT_RESERVED"};
+  constexpr const char* kDepthExports[] = {"EXPORT_ANY_Z", "EXPORT_LESS_THAN_Z", "EXPORT_GREATER_THAN_Z",
+                                           "EXPORT_RESERVED"};
   constexpr const char* kFormats[] = {
       "; SPI_SHADER_ZERO", "; SPI_SHADER_32_R", "; SPI_SHADER_32_GR", "; SPI_SHADER_32_AR", "; SPI_SHADER_FP16_ABGR",
       "; SPI_SHADER_UNORM16_ABGR", "; SPI_SHADER_SNORM16_ABGR", "; SPI_SHADER_UINT16_ABGR", "; SPI_SHADER_SINT16_ABGR",
@@ -192,7 +195,8 @@ void StageDump::UserElement(const UserDataElement& element, uint32_t index) cons
   switch (element.dataClass) {
     case 0: case 1: case 2: case 4:
       if (logical)
-        print(", rangeId=%d, %s=%d, elementSize=%d", element.rangeId, table ? "startDescriptorId" : "descriptorId", id, size);
+        print(", rangeId=%d, %s=%d, elementSize=%d", element.rangeId, table ? "startDescriptorId" : "descriptorId", id,
+              size);
       else
         print(" %u", id);
       break;
@@ -231,14 +235,16 @@ void StageDump::Constants() const {
     memcpy(&value, &word, 4);
     return value;
   };
-  constexpr const char* kDefined[] = {";Def'ed float constants:\n", ";Def'ed int constants:\n", ";Def'ed bool constants:\n"};
+  constexpr const char* kDefined[] = {";Def'ed float constants:\n", ";Def'ed int constants:\n",
+                                      ";Def'ed bool constants:\n"};
   for (uint32_t kind = 0; kind < 3; ++kind) {
     const SCDefinedConst* constants = output.definedConsts[kind];
     if (!constants || !output.definedConstCount[kind]) continue;
     print(kDefined[kind]);
     for (uint32_t i = 0; i < output.definedConstCount[kind]; ++i) {
       const uint32_t index = constants[i].index, (&v)[4] = constants[i].values;
-      if (kind == 0) print(";  c[%d] = (%g, %g, %g, %g)\n", index, asFloat(v[0]), asFloat(v[1]), asFloat(v[2]), asFloat(v[3]));
+      if (kind == 0)
+        print(";  c[%d] = (%g, %g, %g, %g)\n", index, asFloat(v[0]), asFloat(v[1]), asFloat(v[2]), asFloat(v[3]));
       else if (kind == 1) print(";  i[%d] = (0x%08X, 0x%08X, 0x%08X)\n", index, v[0], v[1], v[2]);
       else print(";  b[%d] = 0x%08X\n", index, v[0]);
     }
@@ -315,7 +321,8 @@ void StageDump::Usage(const SCUsageList<N>& list, const char* title, const char*
   else
     for (uint32_t i = 0; i < std::min<uint32_t>(list.count, N); ++i) {
       const uint32_t entry = list.entries[i];
-      print(";   [%u] vertexIdx %2u, elementIdx %2u, channelMask %2u\n", i, entry & 255, entry >> 8 & 255, entry >> 16 & 15);
+      print(";   [%u] vertexIdx %2u, elementIdx %2u, channelMask %2u\n", i, entry & 255, entry >> 8 & 255,
+            entry >> 16 & 15);
     }
 }
 
@@ -338,7 +345,8 @@ void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
   }
 
   print("; Output Semantic Mappings\n");
-  const uint32_t outputs = std::min({vertex.outputMappingCount, vertex.paramExportCount, uint32_t(std::size(vertex.outputMapping))});
+  const uint32_t outputs =
+      std::min({vertex.outputMappingCount, vertex.paramExportCount, uint32_t(std::size(vertex.outputMapping))});
   if (!outputs) print(";    No output mappings\n");
   for (uint32_t i = 0; i < outputs; ++i) {
     const uint32_t first = vertex.outputMapping[i][0], second = vertex.outputMapping[i][1];
@@ -347,8 +355,8 @@ void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
       print(";   [%u] %s, d16pair, usageIdx_lo_hi(%u, %u) paramIdx %u, paramSlot %u\n", i, UsageName(first), index,
             second & 255, param, slot);
     else
-      print(";   [%u] %s, %s usageIdx %u, paramIdx %u, paramSlot %u\n", i, UsageName(first), first >> 24 & 1 ? " d16," : "",
-            index, param, slot);
+      print(";   [%u] %s, %s usageIdx %u, paramIdx %u, paramSlot %u\n", i, UsageName(first),
+            first >> 24 & 1 ? " d16," : "", index, param, slot);
   }
 
   const SCTransformShaderDesc& t = vertex.transform;
@@ -403,10 +411,11 @@ void StageDump::Pixel(const SCShaderOutputPS& pixel) const {
   if (!pixel.inputCount) print(";    No input mappings\n");
   for (uint32_t i = 0; i < std::min<uint32_t>(pixel.inputCount, std::size(pixel.inputMapping)); ++i) {
     const uint32_t first = pixel.inputMapping[i][0], second = pixel.inputMapping[i][1];
-    const uint32_t index = first >> 8 & 255, channels = first >> 16 & 15, param = first >> 20 & 255, slot = second >> 11 & 255;
+    const uint32_t index = first >> 8 & 255, channels = first >> 16 & 15, param = first >> 20 & 255,
+                   slot = second >> 11 & 255;
     if (second >> 2 & 1)
-      print(";   [%u] %s, d16pair, usageIdx_lo_hi(%u, %u), channelMask %2u, param%u, paramSlot%u", i, UsageName(first), index,
-            second >> 3 & 255, channels, param, slot);
+      print(";   [%u] %s, d16pair, usageIdx_lo_hi(%u, %u), channelMask %2u, param%u, paramSlot%u", i, UsageName(first),
+            index, second >> 3 & 255, channels, param, slot);
     else
       print(";   [%u] %s, %s usageIdx %u, channelMask %2u, param%u, paramSlot%u", i, UsageName(first),
             second >> 1 & 1 ? " d16," : "", index, channels, param, slot);
@@ -526,7 +535,8 @@ void ConstantsDump::UserData() const {
       isFirst = false;
       Element(element, logical, false);
       for (uint32_t s = 0; s < counts.size(); ++s) {
-        if (counts[s] != -1 || descriptors[s].descriptorClass != element.dataClass || descriptors[s].id != uint32_t(element.rangeId))
+        if (counts[s] != -1 || descriptors[s].descriptorClass != element.dataClass ||
+            descriptors[s].id != uint32_t(element.rangeId))
           continue;
         counts[s] = element.count() / ((element.id >> 24 & 127) + 1);
         break;
@@ -601,7 +611,8 @@ void SCDumpShaderData(void* printHandle, const SCShaderOutput* output, SCPrintCa
   dump.Common();
 }
 
-void SCDumpConstants(void* printHandle, const SCShaderDescription* description, uint32_t mode, SCPrintCallback callback) {
+void SCDumpConstants(void* printHandle, const SCShaderDescription* description, uint32_t mode,
+                     SCPrintCallback callback) {
   if (!description || !callback) return;
   const ClientPrinter print{printHandle, callback};
   const ConstantsDump dump(print, *description);

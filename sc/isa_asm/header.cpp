@@ -57,10 +57,13 @@ void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t 
   if (family >= 7) header.Line("pc_base_en", s.pc_base_en, "s_pc_base loaded in ", s.s_pc_base);
   const std::string state = "s_vs_state in s" + std::to_string(s.s_vs_state) + ", ";
   header.Line("so_en", s.so_en, (state + "s_so_write_index in s").c_str(), s.s_so_write_index);
-  constexpr const char* kBases[4][2] = {{"so_base0_en", "s_so_base_offset0 in s"}, {"so_base1_en", "s_so_base_offset1 in s"},
-                                        {"so_base2_en", "s_so_base_offset2 in s"}, {"so_base3_en", "s_so_base_offset3 in s"}};
+  constexpr const char* kBases[4][2] = {{"so_base0_en", "s_so_base_offset0 in s"},
+                                        {"so_base1_en", "s_so_base_offset1 in s"},
+                                        {"so_base2_en", "s_so_base_offset2 in s"},
+                                        {"so_base3_en", "s_so_base_offset3 in s"}};
   for (int i = 0; i < 4; ++i) header.Line(kBases[i][0], s.so_base_en[i], kBases[i][1], s.s_so_base_offset[i]);
-  header.Line("oc_lds_en", s.oc_lds_en, ((shaderType == Vertex ? state : "") + "s_offchip_lds in s").c_str(), s.s_offchip_lds);
+  header.Line("oc_lds_en", s.oc_lds_en, ((shaderType == Vertex ? state : "") + "s_offchip_lds in s").c_str(),
+              s.s_offchip_lds);
   header.Line("tg_size_en", s.tg_size_en, "s_tg_size in s", s.s_tg_size);
   header.Line("tidig_comp_cnt", s.tidig_comp_cnt);
   constexpr const char* kGroupIds[3][2] = {

@@ -1,5 +1,4 @@
-#ifndef SC_ISA_ASM_HEADER_H
-#define SC_ISA_ASM_HEADER_H
+#pragma once
 
 #include "sc/isa_asm/out.h"
 #include "sc/isa_asm/tk4.h"
@@ -9,5 +8,3 @@ namespace sc {
 void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t flags, tk4_out& out);
 
 }  // namespace sc
-
-#endif

@@ -16,7 +16,8 @@ enum ShaderType : uint32_t { Pixel = 0, Vertex = 1, Geometry = 2, Hull = 4, Comp
 // Code buffers are longer than the code, and what follows it is 0: for the listing, more instructions. We take off
 // those at the end alone; such an instruction among others is one.
 void DropUnusedWords(std::string& listing) {
-  constexpr std::string_view kIndent = "  ", kZero = "  v_cndmask_b32  v0, s0, v0, vcc ", kLabel = "label_", kEnd = "end\n";
+  constexpr std::string_view kIndent = "  ", kZero = "  v_cndmask_b32  v0, s0, v0, vcc ", kLabel = "label_",
+                             kEnd = "end\n";
   const size_t end = listing.size() - kEnd.size();
   size_t first = end;
   for (size_t line = end; line > 1;) {
@@ -39,14 +40,16 @@ struct Lister {
     if (!code || !size) return false;
     if (title) ClientPrintf(handle, printRecord, "", "; -------- Disassembly of %s --------------------\n", title);
     else ClientPrintf(handle, printRecord, "", "; -------- Disassembly --------------------\n");
-    std::string text = tk4_disasm(tk4_context(family), {code, size / 4}, title ? title : "main", type, nullptr, tk4_linear_sweep);
+    std::string text =
+        tk4_disasm(tk4_context(family), {code, size / 4}, title ? title : "main", type, nullptr, tk4_linear_sweep);
     if (!text.empty()) DropUnusedWords(text);
     ClientPrintf(handle, printRecord, "", "%s", text.c_str());
     return true;
   }
 
   // Records may come from outside: what precedes the code must lie within the buffer.
-  bool DisassembleObject(const void* code, uint32_t header, uint32_t size, uint32_t family, ShaderType type, const char* title) const {
+  bool DisassembleObject(const void* code, uint32_t header, uint32_t size, uint32_t family, ShaderType type,
+                         const char* title) const {
     if (!code || header > size) return false;
     return Disassemble(static_cast<const char*>(code) + header, size - header, family, type, title);
   }
@@ -72,16 +75,21 @@ ShaderType TypeOf(uint32_t shaderKind) {
 bool ListStage(void* printHandle, const SCShaderOutput* output, const void* code, const SCPrintCallback* printRecord) {
   const Lister lister{printHandle, printRecord};
   return lister.EndIf(lister.DisassembleObject(code, output->objectHeaderByteSize, output->codeLenInByte,
-                                               mapChipIdToFamily(output->chipId), TypeOf(output->shaderKind), nullptr), "");
+                                               mapChipIdToFamily(output->chipId), TypeOf(output->shaderKind), nullptr),
+                      "");
 }
 
-bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code, const SCPrintCallback* printRecord) {
+bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code,
+                    const SCPrintCallback* printRecord) {
   const Lister lister{printHandle, printRecord};
-  return lister.EndIf(lister.DisassembleObject(code, output->objectHeaderByteSize, output->geometry.copyShader.codeLenInByte,
-                                               mapChipIdToFamily(output->chipId), Vertex, "Copy_Shader"), "cs");
+  return lister.EndIf(
+      lister.DisassembleObject(code, output->objectHeaderByteSize, output->geometry.copyShader.codeLenInByte,
+                               mapChipIdToFamily(output->chipId), Vertex, "Copy_Shader"),
+      "cs");
 }
 
-bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family, const SCPrintCallback* printRecord) {
+bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family,
+                     const SCPrintCallback* printRecord) {
   const Lister lister{printHandle, printRecord};
   return lister.EndIf(lister.Disassemble(code, size, family, Vertex, "FS"), "");
 }

@@ -1,6 +1,5 @@
 // The machine code of a compiled stage, printed to the client.
-#ifndef SC_ISA_ASM_LISTING_H
-#define SC_ISA_ASM_LISTING_H
+#pragma once
 
 #include "sc/interface/records.h"
 
@@ -10,11 +9,11 @@ namespace sc {
 bool ListStage(void* printHandle, const SCShaderOutput* output, const void* code, const SCPrintCallback* printRecord);
 
 // The second program of a geometry shader, which moves vertices from the ring to where they are exported.
-bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code, const SCPrintCallback* printRecord);
+bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code,
+                    const SCPrintCallback* printRecord);
 
 // Code that loads vertices for another shader.
-bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family, const SCPrintCallback* printRecord);
+bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family,
+                     const SCPrintCallback* printRecord);
 
 }  // namespace sc
-
-#endif

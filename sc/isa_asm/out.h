@@ -1,7 +1,6 @@
 // The text that a listing grows in. Listings consist of very short pieces: they gather in a small buffer first, and
 // streaming them costs a fraction of printf.
-#ifndef SC_ISA_ASM_OUT_H
-#define SC_ISA_ASM_OUT_H
+#pragma once
 
 #include <stdint.h>
 #include <string.h>
@@ -71,5 +70,3 @@ class tk4_out {
 };
 
 }  // namespace sc
-
-#endif

@@ -517,7 +517,8 @@ void tk4_inst_printer::Flat() {
     out_ << "flat_illegal_seg";
   } else {
     // Atomics give the old value only if asked.
-    if (inst_->result && (!inst_->atomic || Get(fld::FLAT_glc))) Operand(fld::FLAT_vdst, inst_->result + Get(fld::FLAT_tfe));
+    if (inst_->result && (!inst_->atomic || Get(fld::FLAT_glc)))
+      Operand(fld::FLAT_vdst, inst_->result + Get(fld::FLAT_tfe));
     if (scratch && based) off();
     else Operand(fld::FLAT_addr, scratch || based ? 1 : 2);
     if (inst_->sources[0]) Operand(fld::FLAT_data, inst_->sources[0]);
@@ -528,7 +529,11 @@ void tk4_inst_printer::Flat() {
     if (scratch || global) offset = int32_t(Get(fld::FLAT_offset13) << 19) >> 19;
     if (offset) out_ << " inst_offset:" << offset;
   }
-  Flags({{fld::FLAT_glc, " glc"}, {fld::FLAT_slc, " slc"}, {fld::FLAT_tfe, " tfe"}, {fld::FLAT_lds, " lds"}, {fld::FLAT_nv, " nv"}});
+  Flags({{fld::FLAT_glc, " glc"},
+         {fld::FLAT_slc, " slc"},
+         {fld::FLAT_tfe, " tfe"},
+         {fld::FLAT_lds, " lds"},
+         {fld::FLAT_nv, " nv"}});
 }
 
 }  // namespace sc

@@ -5,8 +5,7 @@
 // What an operand is stands in the instruction's row of the hardware tables, where it stands in the format's fields;
 // what the numbers in them are called is a table as well. So there is one way to print an operand, and for each
 // format only the order and what its flags are called.
-#ifndef SC_ISA_ASM_PRINT_INST_H
-#define SC_ISA_ASM_PRINT_INST_H
+#pragma once
 
 #include "sc/isa_asm/out.h"
 #include "sc/target/hw_tables.h"
@@ -88,5 +87,3 @@ class tk4_inst_printer {
 };
 
 }  // namespace sc
-
-#endif

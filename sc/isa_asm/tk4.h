@@ -17,8 +17,7 @@
 //     disasm.cpp    the frame: header, which words are instructions, labels, the words at the end of each line
 //     header.cpp    the shader's settings
 //     print_inst.*  one instruction: its name, operands and modifiers
-#ifndef SC_ISA_ASM_TK4_H
-#define SC_ISA_ASM_TK4_H
+#pragma once
 
 #include <stdint.h>
 #include <string.h>
@@ -103,5 +102,3 @@ std::string tk4_disasm(const tk4_context& context, const tk4_code& code, const c
 std::string tk4_disasm_inst(const tk4_context& context, const tk4_code& code, uint32_t offset, uint32_t flags);
 
 }  // namespace sc
-
-#endif

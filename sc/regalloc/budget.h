@@ -1,7 +1,6 @@
 // How many registers a function's interface may take, before any register is allocated: what the target and the
 // client allow, less those that access to private memory needs.
-#ifndef SC_REGALLOC_BUDGET_H
-#define SC_REGALLOC_BUDGET_H
+#pragma once
 
 #include "sc/core/cfg.h"
 
@@ -20,5 +19,3 @@ bool NeedsPrivateSegmentSgprs(Compiler* compiler);
 bool NeedsScratchSgpr(Compiler* compiler);
 
 }  // namespace sc
-
-#endif

@@ -167,7 +167,8 @@ void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
   buffer->SetSrc(1, compiler_->cfg->known.scratchOffset->GetDst(0));
   buffer->SetSrc(resourceSrc, compiler_->cfg->known.scratchResource->GetDst(0));
   if (compiler_->IsSwitchOn(129)) buffer->rangeCheck = 1;
-  if (compiler_->IsSwitchOn(169) && (access->opcode == op::BUFFER_STORE_BYTE || access->opcode == op::BUFFER_STORE_SHORT))
+  if (compiler_->IsSwitchOn(169) &&
+      (access->opcode == op::BUFFER_STORE_BYTE || access->opcode == op::BUFFER_STORE_SHORT))
     buffer->glc = 1;
 }
 

@@ -4,8 +4,7 @@
 // One object a Compiler, kept from compile to compile. The answers here are constants, or words of the
 // stage's description. The hooks that expand a stage's inputs and outputs are added with the old IR that they
 // write. The number behind a question is the one that the team knows it by.
-#ifndef SC_TARGET_HW_LIMITS_H
-#define SC_TARGET_HW_LIMITS_H
+#pragma once
 
 #include "sc/core/compiler.h"
 
@@ -123,5 +122,3 @@ class HwLimits {
 };
 
 }  // namespace sc
-
-#endif

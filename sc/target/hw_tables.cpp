@@ -20,7 +20,8 @@ constexpr HwFormatRow kHwFormats[uint32_t(HwFormat::Count)] = {
 
 namespace {
 
-constexpr HwFieldRow MakeField(HwFieldKind kind, int firstA, int widthA, int firstB, int widthB, int firstC, int widthC) {
+constexpr HwFieldRow MakeField(HwFieldKind kind, int firstA, int widthA, int firstB, int widthB, int firstC,
+                               int widthC) {
   auto some = [](int n) { return uint8_t(n < 0 ? 0 : n); };
   return {kind, {some(firstA), some(firstB), some(firstC)}, {some(widthA), some(widthB), some(widthC)}};
 }
@@ -245,7 +246,9 @@ struct FormatIndex {
         uint8_t& format = first[family][top];
         for (; format < uint32_t(HwFormat::Count); ++format) {
           const HwFormatRow& row = kHwFormats[format];
-          if (family >= row.firstFamily && !(((top << kShift ^ row.match[family >= 4]) & row.mask[family >= 4]) >> kShift)) break;
+          if (family >= row.firstFamily &&
+              !(((top << kShift ^ row.match[family >= 4]) & row.mask[family >= 4]) >> kShift))
+            break;
         }
       }
   }
@@ -291,7 +294,8 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
     if ((kind == HwFieldKind::ssrc || kind == HwFieldKind::src) && source == 255) code.words = 2;
     if (kind == HwFieldKind::src && family >= 4 && (source == 249 || source == 250)) code.words = 2;
   }
-  if (code.format == HwFormat::SMEM && !HwGet(family, fld::SMEM_imm, word) && HwGet(family, fld::SMEM_offset, word) == 255)
+  if (code.format == HwFormat::SMEM && !HwGet(family, fld::SMEM_imm, word) &&
+      HwGet(family, fld::SMEM_offset, word) == 255)
     code.words = 2;
   for (uint8_t source : kHwInsts[code.inst].sources)
     if (source == HwLiteral) code.words = 2;

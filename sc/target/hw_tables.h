@@ -9,8 +9,7 @@
 //
 //     HwDecoded code = DecodeHwInst(family, word);                           v_cmp_lt_u32, VOPC, 1 word
 //     uint32_t source = HwGet(family, fld::VOPC_src0, word);
-#ifndef SC_TARGET_HW_TABLES_H
-#define SC_TARGET_HW_TABLES_H
+#pragma once
 
 #include "sc/core/opcode_table.h"
 
@@ -163,5 +162,3 @@ enum class HwNameKind : uint8_t {
 const char* HwName(uint32_t family, HwNameKind kind, uint32_t code);
 
 }  // namespace sc
-
-#endif

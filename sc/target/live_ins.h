@@ -1,6 +1,5 @@
 // Numbers the registers that the hardware fills before a program starts.
-#ifndef SC_TARGET_LIVE_INS_H
-#define SC_TARGET_LIVE_INS_H
+#pragma once
 
 #include "sc/core/inst.h"
 
@@ -22,5 +21,3 @@ class SCLiveInList {
 };
 
 }  // namespace sc
-
-#endif

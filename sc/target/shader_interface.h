@@ -4,8 +4,7 @@
 // then says where each lies, and the loaders define its value. Three levels, each sorted by its key:
 //
 //     SCInterface ─ kind (constant buffers) ─ id (buffer 3) ─ offset (dword 4)
-#ifndef SC_TARGET_SHADER_INTERFACE_H
-#define SC_TARGET_SHADER_INTERFACE_H
+#pragma once
 
 #include "sc/core/compiler.h"
 
@@ -104,5 +103,3 @@ class SCInterface {
 };
 
 }  // namespace sc
-
-#endif

@@ -11,8 +11,7 @@
 //     factories.cpp        the objects of the chip's passes
 //
 // The number behind a question is the one that the team knows it by.
-#ifndef SC_TARGET_TARGET_INFO_H
-#define SC_TARGET_TARGET_INFO_H
+#pragma once
 
 #include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
@@ -115,7 +114,8 @@ class SCTargetInfo : public SCTargetConstants {
   uint32_t FindSignatureVariant(uint32_t opcode) const;   // 61: the 64-bit form of a lane-mask operation
   // Related opcodes; op::Absent: none.
   uint32_t GetVariantOpcode(uint32_t opcode) const;       // 83: the flat or global form of a buffer access
-  uint32_t Get32BitOpcode(uint32_t opcode, bool check) const;   // 254: packed form of a 16-bit one; check: if it has code
+  uint32_t Get32BitOpcode(uint32_t opcode,
+                          bool check) const;              // 254: packed form of a 16-bit one; check: if it has code
   uint32_t Get16BitOpcode(uint32_t opcode) const;         // 255: and back
 
   bool IsSpecialFlagOpcode(uint32_t opcode) const;        // the denormal mode matters
@@ -182,7 +182,8 @@ class SCTargetInfo : public SCTargetConstants {
   static constexpr uint32_t GetEndProgramEncoding() { return 0xBF810000; }                         // 134
   static uint32_t GetRawBufferFormatWord(bool fourChannels) { return fourChannels ? 0x74FAC : 0x24FAC; }       // 158
   // Keeps what the fourth word has in its bits 19 to 29, as far as the chip leaves them to the caller.
-  void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag, uint32_t bufferKind) const;  // 111
+  void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
+                           uint32_t bufferKind) const;    // 111
   uint32_t GetMaxWaitCount(uint32_t counter) const {      // 159: 0 vector memory, 1 scalar memory and LDS, 2 exports
     return counter == 0 ? GetMaxVectorMemoryCount() : counter == 1 ? 15 : counter == 2 ? 7 : 0;
   }
@@ -252,7 +253,7 @@ class SCTargetInfo : public SCTargetConstants {
   bool Slot233() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
   bool IsSystemValueOutput(uint32_t usage) const;         // 234: goes to a position export
   bool IsMiscVectorOutput(uint32_t usage) const;          // 235: … the miscellaneous one
-  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }           // 236: clip distances
+  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }  // 236: clip distances
 
   // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
   // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
@@ -299,7 +300,9 @@ class SCTargetInfo : public SCTargetConstants {
   Compiler* compiler_;
   CompareEntry compares_[256];        // by hardware opcode
   struct SignatureTraits {
-    static uint32_t Hash(const Signature& s) { return HashInt(s.operation | s.group << 8 | s.size << 16 | s.type << 24); }
+    static uint32_t Hash(const Signature& s) {
+      return HashInt(s.operation | s.group << 8 | s.size << 16 | s.type << 24);
+    }
     static bool Equal(const Signature& a, const Signature& b) {
       return a.operation == b.operation && a.group == b.group && a.size == b.size && a.type == b.type;
     }
@@ -308,5 +311,3 @@ class SCTargetInfo : public SCTargetConstants {
 };
 
 }  // namespace sc
-
-#endif

@@ -71,7 +71,8 @@ TEST_F(Diagnostics, Layout) {
   const source_position at{2, 9}, nowhere{};
   EXPECT_EQ(output([&] { error_at_str(msg_undefined_identifier, at, "x"); }),
             "\"k.cl\", line 2: error: identifier \"x\" is undefined\n  \tp[0] = x;\n  \t       ^\n\n");
-  EXPECT_EQ(output([&] { warning_at(msg_useless_type_qualifiers, nowhere); }), "Warning: type qualifiers are meaningless in this declaration\n\n");
+  EXPECT_EQ(output([&] { warning_at(msg_useless_type_qualifiers, nowhere); }),
+            "Warning: type qualifiers are meaningless in this declaration\n\n");
   // Behind the last line, and in a file that can't be shown.
   EXPECT_EQ(output([&] { error_at(msg_exp_rparen, {11, 1}); }), "At end of source: error: expected a \")\"\n\n");
   input_stack.texts.erase("k.cl");
@@ -79,9 +80,15 @@ TEST_F(Diagnostics, Layout) {
 
   begin();
   opt.display_error_number = true;
-  EXPECT_EQ(output([&] { soft_error_at({3, 1}, msg_exp_rparen); }), "\"k.cl\", line 3: error #18-D: expected a \")\"\n  }\n  ^\n\n");
+  EXPECT_EQ(output([&] {
+              soft_error_at({3, 1}, msg_exp_rparen);
+            }),
+            "\"k.cl\", line 3: error #18-D: expected a \")\"\n  }\n  ^\n\n");
   opt.brief_diagnostics = true;
-  EXPECT_EQ(output([&] { error_at(msg_exp_rparen, {3, 1}); }), "\"k.cl\", line 3 (col. 1): error #18: expected a \")\"\n");
+  EXPECT_EQ(output([&] {
+              error_at(msg_exp_rparen, {3, 1});
+            }),
+            "\"k.cl\", line 3 (col. 1): error #18: expected a \")\"\n");
 
   // Several lines.
   begin();
@@ -106,8 +113,10 @@ TEST_F(Diagnostics, LinesBreakAt79Columns) {
   EXPECT_EQ(lines(w31), start + " \"" + w31 + "\" is\n" + margin + "undefined");
   EXPECT_EQ(lines(w60), start + "\n" + margin + "\"" + w60 + "\" is\n" + margin + "undefined");
   // Too long for any line: broken where the line ends.
-  EXPECT_EQ(lines(w90), start + "\n" + margin + "\"" + std::string(68, 'w') + "\n" + margin + std::string(22, 'w') + "\" is undefined");
-  EXPECT_EQ(lines(w31 + " " + w31 + " " + w31), start + " \"" + w31 + "\n" + margin + w31 + " " + w31 + "\" is\n" + margin + "undefined");
+  EXPECT_EQ(lines(w90), start + "\n" + margin + "\"" + std::string(68, 'w') + "\n" + margin + std::string(22, 'w') +
+                            "\" is undefined");
+  EXPECT_EQ(lines(w31 + " " + w31 + " " + w31),
+            start + " \"" + w31 + "\n" + margin + w31 + " " + w31 + "\" is\n" + margin + "undefined");
   opt.wrap_diagnostics = false;
   EXPECT_EQ(lines(w90), start + " \"" + w90 + "\" is undefined");
 }
@@ -150,7 +159,9 @@ TEST_F(Diagnostics, TypesAndNames) {
     {entered(sk_macro, "M", [](symbol&) {}), "macro \"M\""}, {entered(sk_keyword, "if", [](symbol&) {}), "keyword \"if\""},
     {entered(sk_parameter, "q", [](symbol&) {}), "parameter \"q\""}, {entered(sk_undefined, "u", [](symbol&) {}), "\"u\""},
   };
-  for (const auto& c : kinds) EXPECT_EQ(text_of(msg_already_defined_in_another_translation, {c.entity}), std::string(c.text) + " already defined in another translation unit");
+  for (const auto& c : kinds)
+    EXPECT_EQ(text_of(msg_already_defined_in_another_translation, {c.entity}),
+              std::string(c.text) + " already defined in another translation unit");
 
   set_routine_link_name("__f_mangled", function->routine);
   const struct { const char *format, *text; } forms[] = {
@@ -162,7 +173,11 @@ TEST_F(Diagnostics, TypesAndNames) {
   symbol* x = variable("x", "int (*)[2]");
   for (const auto& c : forms) {
     std::string text;
-    for (const message_piece& piece : expand_message(c.format, {"a", function, x, TypeReader::read("int"), TypeReader::read("__local half *"), "b", &here, &elsewhere}, {2, 1})) text += piece.text;
+    for (const message_piece& piece : expand_message(
+             c.format,
+             {"a", function, x, TypeReader::read("int"), TypeReader::read("__local half *"), "b", &here, &elsewhere},
+             {2, 1}))
+      text += piece.text;
     EXPECT_EQ(text, c.text) << c.format;
   }
 }
@@ -171,7 +186,9 @@ TEST_F(Diagnostics, Severities) {
   const source_position at{2, 1}, in_system_header{10, 1};
   auto shown = [&](int sev, message_id m, const source_position& where) {
     std::string written = output([&] { diag_at(sev, m, where); });
-    return written.empty() ? "" : written.substr(written.find(": ") + 2, written.find(": ", written.find(": ") + 2) - written.find(": ") - 2);
+    return written.empty() ? ""
+                           : written.substr(written.find(": ") + 2,
+                                            written.find(": ", written.find(": ") + 2) - written.find(": ") - 2);
   };
   const message_id m = msg_exp_rparen;
   EXPECT_EQ(shown(sev_remark, m, at), "");
@@ -193,12 +210,16 @@ TEST_F(Diagnostics, Severities) {
   EXPECT_EQ(shown(sev_error, m, at), "error");
   EXPECT_EQ(shown(sev_warning, msg_function_declared_implicitly, at), "error");
   for (int number : {0, 2363, -1}) EXPECT_TRUE(set_diagnostic_severity(number, sev_error, true)) << number;
-  for (const char* tag : {"EXP_rparen", "not_supported", ""}) EXPECT_TRUE(set_diagnostic_severity_by_tag(tag, sev_error, true)) << tag;
+  for (const char* tag : {"EXP_rparen", "not_supported", ""})
+    EXPECT_TRUE(set_diagnostic_severity_by_tag(tag, sev_error, true)) << tag;
 
   begin();
   opt.warnings_are_errors = true;
   process.warnings_as_errors_announced = false;
-  EXPECT_EQ(output([&] { warning_at(m, {3, 1}); }), "Warnings being treated as errors\n\"k.cl\", line 3: error: expected a \")\"\n  }\n  ^\n\n");
+  EXPECT_EQ(output([&] {
+              warning_at(m, {3, 1});
+            }),
+            "Warnings being treated as errors\n\"k.cl\", line 3: error: expected a \")\"\n  }\n  ^\n\n");
   EXPECT_EQ(shown(sev_warning, m, at), "error");
   EXPECT_EQ(diag.error_count, 2u);
 }
@@ -208,14 +229,17 @@ TEST_F(Diagnostics, EndsOfTheRun) {
   diag.error_limit = 2;
   std::string written = output([&] { for (;;) error_at(msg_exp_rparen, at); });
   const std::string message = "\"k.cl\", line 3: error: expected a \")\"\n  }\n  ^\n\n";
-  EXPECT_EQ(written, message + message + "Error limit reached.\n2 errors detected in the compilation of \"k.cl\".\nCompilation terminated.\n");
+  EXPECT_EQ(written,
+            message + message +
+                "Error limit reached.\n2 errors detected in the compilation of \"k.cl\".\nCompilation terminated.\n");
   EXPECT_EQ(code, 4);
 
   begin();
   EXPECT_EQ(output([&] { catastrophe_at_str(msg_out_of_memory, at, ""); }),
             "\"k.cl\", line 3: catastrophic error: out of memory\n  }\n  ^\n\n"
             "1 catastrophic error detected in the compilation of \"k.cl\".\nCompilation terminated.\n");
-  EXPECT_EQ(output([&] { catastrophe_at_str(msg_out_of_memory, at, ""); }).substr(0, 39), "Loop in catastrophic error processing.\n");
+  EXPECT_EQ(output([&] { catastrophe_at_str(msg_out_of_memory, at, ""); }).substr(0, 39),
+            "Loop in catastrophic error processing.\n");
   begin();
   EXPECT_EQ(output([] { internal_error("a bad record"); }),
             "Internal error: a bad record\n\n1 catastrophic error detected in the compilation of \"k.cl\".\nCompilation aborted.\n");
@@ -234,7 +258,8 @@ TEST_F(Diagnostics, RawListing) {
   });
   fclose(command_line.raw_listing_file);
   command_line.raw_listing_file = nullptr;
-  EXPECT_EQ(std::string(text, size), "E \"k.cl\" 2 9 expected a \")\"\ne \"k.cl\" 2 9 identifier \"" + std::string(90, 'y') + "\" is undefined\nW \"\" 0 0 expected a \")\"\n");
+  EXPECT_EQ(std::string(text, size), "E \"k.cl\" 2 9 expected a \")\"\ne \"k.cl\" 2 9 identifier \"" +
+                                         std::string(90, 'y') + "\" is undefined\nW \"\" 0 0 expected a \")\"\n");
   free(text);
 }
 

@@ -137,7 +137,8 @@ TEST_F(HostFiles, Names) {
 TEST_F(HostFiles, IncludeDirectories) {
   auto names = [] {
     std::string all;
-    for (const include_dir& dir : file_names.include_search_list) all += std::string(dir.name) + (dir.is_system ? "* " : " ");
+    for (const include_dir& dir : file_names.include_search_list)
+      all += std::string(dir.name) + (dir.is_system ? "* " : " ");
     return all;
   };
   for (const char* name : {"a", "/usr/include/", "b"}) add_include_search_dir(name, false);

@@ -134,7 +134,8 @@ TEST_F(FrontEnd, FieldsTakeTheObjectsQualifiers) {
   il_field* field = alloc_field();
   field->type = integer_type(ik_int);
   structure->first_field = field;
-  il_variable* v = make_variable(make_qualified_type(structure, tq_const | address_space_qualifier(as_constant)), sc_static, 0);
+  il_variable* v =
+      make_variable(make_qualified_type(structure, tq_const | address_space_qualifier(as_constant)), sc_static, 0);
   il_expr_node* selection = make_field_selection(make_variable_lvalue_operand(v), field);
   EXPECT_EQ(selection->op, eok_dot_field);
   EXPECT_TRUE(f_identical_types(selection->type, TypeReader::read("__constant const int")));
@@ -256,10 +257,16 @@ TEST_F(FrontEnd, SequenceNumbersMapToFilesAndLines) {
   record_end_of_source_file(b, 8);
   add_seq_number_lookup_entry(a, 9, 4);
   record_end_of_source_file(a, 10);
-  struct { uint32_t seq; const char* file; uint32_t line; const char* physical; uint32_t physical_line; bool at_end; } cases[] = {
-      {1, "a.c", 1, "a.c", 1, false}, {3, "a.c", 3, "a.c", 3, false},   {4, "b.h", 1, "b.h", 1, false}, {5, "b.h", 2, "b.h", 2, false},
-      {6, "z.c", 100, "b.h", 3, false}, {8, "z.c", 102, "b.h", 5, false}, {9, "a.c", 4, "a.c", 4, false}, {10, "a.c", 5, "a.c", 5, false},
-      {11, "a.c", 5, "a.c", 5, true}};
+  struct {
+    uint32_t seq;
+    const char* file;
+    uint32_t line;
+    const char* physical;
+    uint32_t physical_line;
+    bool at_end;
+  } cases[] = {{1, "a.c", 1, "a.c", 1, false}, {3, "a.c", 3, "a.c", 3, false},   {4, "b.h", 1, "b.h", 1, false},
+               {5, "b.h", 2, "b.h", 2, false}, {6, "z.c", 100, "b.h", 3, false}, {8, "z.c", 102, "b.h", 5, false},
+               {9, "a.c", 4, "a.c", 4, false}, {10, "a.c", 5, "a.c", 5, false},  {11, "a.c", 5, "a.c", 5, true}};
   for (int pass = 0; pass < 2; ++pass)                   // also with the last conversion remembered
     for (auto& c : cases) {
       source_line logical = source_file_for_seq(c.seq), physical = source_file_for_seq(c.seq, true);
@@ -310,14 +317,17 @@ TEST_F(FrontEnd, HashTablesGrow) {
   for (int32_t region : {-1, 0}) {
     hash_table* table = alloc_hash_table(
         region, 5, [](const void* key) { return *static_cast<const uint32_t*>(key) & ~3u; },
-        [](const void* value, const void* key) { return static_cast<const pair*>(value)->key == *static_cast<const uint32_t*>(key); });
+        [](const void* value, const void* key) {
+          return static_cast<const pair*>(value)->key == *static_cast<const uint32_t*>(key);
+        });
     std::vector<pair> pairs(1000);
     for (uint32_t i = 0; i < 1000; ++i) {
       pairs[i] = {i, i * i};
       EXPECT_EQ(hash_table_lookup(table, &i, false), nullptr);
       *hash_table_lookup(table, &i, true) = &pairs[i];
     }
-    for (uint32_t i = 0; i < 1000; ++i) EXPECT_EQ(static_cast<pair*>(*hash_table_lookup(table, &i, false))->value, i * i);
+    for (uint32_t i = 0; i < 1000; ++i)
+      EXPECT_EQ(static_cast<pair*>(*hash_table_lookup(table, &i, false))->value, i * i);
   }
 }
 

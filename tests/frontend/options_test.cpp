@@ -339,7 +339,8 @@ TEST(Options, Refusals) {
     const char* text = message_text(message_id(row.message));
     std::string expected = "Command-line error: " + (*text ? text : std::to_string(row.message)) + row.text;
     expected.erase(expected.find_last_not_of(' ') + 1);
-    for (size_t wrapped; (wrapped = run.output.find("\n          ")) != std::string::npos;) run.output.replace(wrapped, 11, " ");
+    for (size_t wrapped; (wrapped = run.output.find("\n          ")) != std::string::npos;)
+      run.output.replace(wrapped, 11, " ");
     EXPECT_EQ(run.code, 4) << row.options;
     EXPECT_EQ(run.output.substr(0, expected.size() + 2), expected + "\n\n") << row.options;
   }
@@ -352,9 +353,10 @@ TEST(Options, Refusals) {
 
 TEST(Options, MessagesOfSeveralLines) {
   settled abbreviation("--msse4");
-  EXPECT_EQ(abbreviation.output, "Command-line error: more than one command line option matches the abbreviation\n          \"--msse4\":\n"
-                                 "            --msse4.1\n            --msse4.2\n\n"
-                                 "1 catastrophic error detected in this compilation.\nCompilation terminated.\n");
+  EXPECT_EQ(abbreviation.output,
+            "Command-line error: more than one command line option matches the abbreviation\n          \"--msse4\":\n"
+            "            --msse4.1\n            --msse4.2\n\n"
+            "1 catastrophic error detected in this compilation.\nCompilation terminated.\n");
   settled convention("--default_calling_convention=fast");
   EXPECT_EQ(convention.code, 4);
   EXPECT_NE(convention.output.find("\n            __clrcall\n            CL_KERNEL_CALL\n\n"), std::string::npos);

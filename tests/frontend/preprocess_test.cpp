@@ -131,29 +131,35 @@ TEST_F(Preprocess, Includes) {
   std::string inc = "-I" + directory + "inc", sys = "-I" + directory + "sys";
   auto text = [&](const char* source) { return run(source, {"-P", inc, sys}).text; };
   EXPECT_EQ(text("#include \"guarded.h\"\n#include <guarded.h>\nx"), "\nguarded\nx\n");
-  EXPECT_EQ(text("#include \"formula.h\"\n#include \"formula.h\"\n#undef F\n#include \"formula.h\""), "formula\nformula\n");
+  EXPECT_EQ(text("#include \"formula.h\"\n#include \"formula.h\"\n#undef F\n#include \"formula.h\""),
+            "formula\nformula\n");
   EXPECT_EQ(text("#include \"once.h\"\n#include \"once.h\""), "#pragma once\nonce\n");
   EXPECT_EQ(text("#include \"spoiled.h\"\n#include \"spoiled.h\""), "spoiled\nspoiled\n");
   EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
   EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
 
   // A guarded file isn't opened again.
-  Outcome traced = run("#include \"guarded.h\"\n#include \"guarded.h\"\n#include \"spoiled.h\"\n#include \"spoiled.h\"", {"-P", "--db_ocl=2", inc});
+  Outcome traced = run("#include \"guarded.h\"\n#include \"guarded.h\"\n#include \"spoiled.h\"\n#include \"spoiled.h\"",
+                       {"-P", "--db_ocl=2", inc});
   size_t opened = 0;
-  for (size_t at = 0; (at = traced.messages.find("About to open " + directory + "inc/guarded.h", at)) != std::string::npos; ++at) ++opened;
+  for (size_t at = 0;
+       (at = traced.messages.find("About to open " + directory + "inc/guarded.h", at)) != std::string::npos; ++at)
+    ++opened;
   EXPECT_EQ(opened, 1u);
 
   Outcome self = run("#include \"self.h\"");
   EXPECT_EQ(self.code, 4);
   EXPECT_NE(self.messages.find("includes itself"), std::string::npos);
-  for (int i = 0; i < 20; ++i) file("n" + std::to_string(i) + ".h", "#include \"n" + std::to_string(i + 1) + ".h\"\n" + std::to_string(i) + "\n");
+  for (int i = 0; i < 20; ++i)
+    file("n" + std::to_string(i) + ".h", "#include \"n" + std::to_string(i + 1) + ".h\"\n" + std::to_string(i) + "\n");
   file("n20.h", "deep\n");
   EXPECT_EQ(run("#include \"n0.h\"").text.substr(0, 8), "deep\n19\n");
 }
 
 TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
   file("a.h", "in_a __LINE__\n");
-  std::string first = run("one\n\n\n\ntwo\n\n\n\n\n\n\n\n#include \"a.h\"\nthree __LINE__ /*\n\n*/ four __LINE__\n", {"-E"}).text;
+  std::string first =
+      run("one\n\n\n\ntwo\n\n\n\n\n\n\n\n#include \"a.h\"\nthree __LINE__ /*\n\n*/ four __LINE__\n", {"-E"}).text;
   EXPECT_EQ(first.substr(0, 13), "one\n\n\n\ntwo\n\n\n");
   EXPECT_NE(first.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n#line 14 \""), std::string::npos) << first;
   EXPECT_NE(first.find("four 16"), std::string::npos) << first;
@@ -161,7 +167,8 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
 }
 
 TEST_F(Preprocess, OldCompilers) {
-  const std::vector<std::string> old{"-P", "--old_c"}, svr4{"-P", "--no_c99", "--no_gcc", "--svr4"}, strict{"-P", "--c89", "--strict"};
+  const std::vector<std::string> old{"-P", "--old_c"}, svr4{"-P", "--no_c99", "--no_gcc", "--svr4"},
+      strict{"-P", "--c89", "--strict"};
   file("end.h", "#endif\n");
   const struct { const std::vector<std::string>& options; const char *source, *text, *message; } cases[] = {
     {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
@@ -188,13 +195,21 @@ TEST_F(Preprocess, RawListing) {
   const std::string path = directory + "k.cl", header = directory + "l.h", listing = directory + "k.lst";
   for (std::vector<std::string> options : {std::vector<std::string>{"-P"}, {}}) {
     options.push_back("--list=" + listing);
-    EXPECT_EQ(run("#include \"l.h\"\n#define M(a, b) ((a)+b) // c\nx = M(1, /*c*/ 2); // d\n#if 0\nskip\n#else\ny = M(1,\n 3) + 2;\n#endif\n"
-                  "#line 50 \"q.c\"\nw\n#error stop\nnever", options).code, 4);
+    EXPECT_EQ(run("#include \"l.h\"\n#define M(a, b) ((a)+b) // c\nx = M(1, /*c*/ 2); // d\n#if 0\nskip\n#else\ny = "
+                  "M(1,\n 3) + 2;\n#endif\n"
+                  "#line 50 \"q.c\"\nw\n#error stop\nnever",
+                  options)
+                  .code,
+              4);
     std::stringstream text;
     text << std::ifstream(listing).rdbuf();
-    EXPECT_EQ(text.str(), "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nNin\\\nNner\nL 2 \"" + path + "\" 2\n"
-              "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2); // d\nXx = ((1)+2); \nN#if 0\nSskip\nS#else\nNy = M(1,\nN 3) + 2;\nXy = ((1)+3) + 2;\n"
-              "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nC \"q.c\" 51 1 #error directive: stop\nN#error stop\n");
+    EXPECT_EQ(
+        text.str(),
+        "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nNin\\\nNner\nL 2 \"" + path +
+            "\" 2\n"
+            "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2); // d\nXx = ((1)+2); \nN#if 0\nSskip\nS#else\nNy = "
+            "M(1,\nN 3) + 2;\nXy = ((1)+3) + 2;\n"
+            "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nC \"q.c\" 51 1 #error directive: stop\nN#error stop\n");
   }
 }
 
@@ -207,8 +222,11 @@ TEST_F(Preprocess, CommandLineMacros) {
   EXPECT_EQ(run("", {"-P", "-U__TAV__"}).code, 4);
   EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2", {"-P", "--opencl=1.0"}).text,
             "100 __OPENCL_C_VERSION__ 100 CL_VERSION_1_2\n");
-  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2").text, "120 120 CL_VERSION_1_0 120\n");
-  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_2_0 __IMAGE_SUPPORT__", {"-P", "--spir", "-D__IMAGE_SUPPORT__=1"}).text,
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2").text,
+            "120 120 CL_VERSION_1_0 120\n");
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_2_0 __IMAGE_SUPPORT__",
+                {"-P", "--spir", "-D__IMAGE_SUPPORT__=1"})
+                .text,
             "__spir_opencl_version() 120 100 200 __spir_image_support()\n");
   std::string list = run("#define f(a, ...) a ## __VA_ARGS__ #a\n#define g(x...) x + x\n", {"--list_macros"}).text;
   EXPECT_NE(list.find("#define f(a,...) a##__VA_ARGS__ #a\n#define g(x...) x + x\n"), std::string::npos);
@@ -218,8 +236,10 @@ TEST_F(Preprocess, CommandLineMacros) {
 TEST_F(Preprocess, ZeroBytesBecomeBlanks) {
   Outcome outcome = run(std::string("a\0b\\\nc\0d", 8));
   EXPECT_EQ(outcome.text, "a bc d\n");
-  EXPECT_NE(outcome.messages.find("line 1: error: invalid character in input line"), std::string::npos) << outcome.messages;
-  EXPECT_NE(outcome.messages.find("line 2: error: invalid character in input line"), std::string::npos) << outcome.messages;
+  EXPECT_NE(outcome.messages.find("line 1: error: invalid character in input line"), std::string::npos)
+      << outcome.messages;
+  EXPECT_NE(outcome.messages.find("line 2: error: invalid character in input line"), std::string::npos)
+      << outcome.messages;
 }
 
 TEST_F(Preprocess, Limits) {
@@ -230,7 +250,8 @@ TEST_F(Preprocess, Limits) {
   std::string nested, bomb = "#define a0 xxxxxxxxxxxxxxxx\n", calls = "x";
   for (int i = 0; i < 1001; ++i) nested += "#if 1\n";
   EXPECT_EQ(run(nested).code, 4);
-  for (int i = 1; i < 40; ++i) bomb += "#define a" + std::to_string(i) + " a" + std::to_string(i - 1) + " a" + std::to_string(i - 1) + "\n";
+  for (int i = 1; i < 40; ++i)
+    bomb += "#define a" + std::to_string(i) + " a" + std::to_string(i - 1) + " a" + std::to_string(i - 1) + "\n";
   EXPECT_EQ(run(bomb + "a39").code, 4);
   for (int i = 0; i < 1100; ++i) calls = "f(" + calls + ")";
   EXPECT_EQ(run("#define f(a) a\n" + calls).code, 4);

@@ -66,7 +66,8 @@ TEST_F(Scopes, InnermostDeclarationWinsInItsNameSpace) {
 
 TEST_F(Scopes, RedeclarationIsReportedOnceAndEntered) {
   symbol* first = enter(sk_variable, "x");
-  EXPECT_NE(said([&] { enter(sk_type, "x"); }).find("\"x\" has already been declared in the current scope"), std::string::npos);
+  EXPECT_NE(said([&] { enter(sk_type, "x"); }).find("\"x\" has already been declared in the current scope"),
+            std::string::npos);
   EXPECT_EQ(said([&] { enter(sk_class_or_struct, "x"); }), "");      // tags don't conflict
   EXPECT_EQ(said([&] { locator l = name("x"); enter_symbol(sk_routine, l, 0, true); }), "");
   EXPECT_EQ(find("x")->kind, sk_routine);                // the newest first

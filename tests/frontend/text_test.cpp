@@ -208,18 +208,24 @@ TEST_F(Text, Addresses) {
   structure->size = 12;
   il_variable* s = variable(structure, "s");
 
-  const struct { il_variable* variable; const char* type; int64_t offset; bool converted; const char* text; } cases[] = {
-    {variable("int", "x"), "int *", 0, false, "&x"},
-    {variable("int", "x"), "int *", 3, true, "(int *)(((char *)(&x)) + 3)"},
-    {variable("int [5]", "a"), "int *", 0, true, "a"},
-    {variable("int [5]", "a"), "int *", 8, true, "a + 2"},
-    {variable("int [5]", "a"), "int *", -4, true, "a -1"},
-    {variable("int [2][3]", "m"), "int *", 16, true, "m[1] + 1"},
-    {variable("int", "x"), "char *", 0, true, "&x"},
-    {variable("int", "x"), "ulong", 0, true, "(ulong)(&x)"},
-    {variable("int", "x"), "short", 0, true, "(short)(unsigned long)(&x)"},
-    {s, "int *", 8, true, "s.b + 1"},
-    {s, "char *", 0, true, "&s.a"},
+  const struct {
+    il_variable* variable;
+    const char* type;
+    int64_t offset;
+    bool converted;
+    const char* text;
+  } cases[] = {
+      {variable("int", "x"), "int *", 0, false, "&x"},
+      {variable("int", "x"), "int *", 3, true, "(int *)(((char *)(&x)) + 3)"},
+      {variable("int [5]", "a"), "int *", 0, true, "a"},
+      {variable("int [5]", "a"), "int *", 8, true, "a + 2"},
+      {variable("int [5]", "a"), "int *", -4, true, "a -1"},
+      {variable("int [2][3]", "m"), "int *", 16, true, "m[1] + 1"},
+      {variable("int", "x"), "char *", 0, true, "&x"},
+      {variable("int", "x"), "ulong", 0, true, "(ulong)(&x)"},
+      {variable("int", "x"), "short", 0, true, "(short)(unsigned long)(&x)"},
+      {s, "int *", 8, true, "s.b + 1"},
+      {s, "char *", 0, true, "&s.a"},
   };
   for (const auto& c : cases) {
     il_constant address{};

@@ -200,7 +200,8 @@ TEST_F(Tokens, ReservedWordsAreNamed) {
 TEST(TokenNames, MayStandInUnderscores) {
   EXPECT_TRUE(names_match_with_underscores("packed", "packed"));
   EXPECT_TRUE(names_match_with_underscores("packed", "__packed__"));
-  for (const char* other : {"__packed", "packed__", "pack", ""}) EXPECT_FALSE(names_match_with_underscores("packed", other));
+  for (const char* other : {"__packed", "packed__", "pack", ""})
+    EXPECT_FALSE(names_match_with_underscores("packed", other));
 }
 
 TEST_F(Tokens, RecoveryStopsAtAwaitedTokens) {

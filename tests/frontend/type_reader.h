@@ -38,7 +38,8 @@ class TypeReader {
       add("const", tq_const);
       add("volatile", tq_volatile);
       add("restrict", tq_restrict);
-      for (int code = as_global; code <= as_autothis; ++code) add(address_space_table[code].keyword, address_space_qualifier(address_space_code(code)));
+      for (int code = as_global; code <= as_autothis; ++code)
+        add(address_space_table[code].keyword, address_space_qualifier(address_space_code(code)));
     }
     return found;
   }
@@ -62,7 +63,10 @@ class TypeReader {
         {"uchar", ik_unsigned_char}, {"ushort", ik_unsigned_short}, {"uint", ik_unsigned_int}, {"ulong", ik_unsigned_long}};
     for (auto& row : integers) if (vector_or_scalar(row.name, &row.kind, nullptr)) return result_;
     if (is_unsigned || is_signed) return integer_type(is_unsigned ? ik_unsigned_int : ik_int);
-    struct { const char* name; float_kind kind; } floats[] = {{"half", fk_half}, {"float", fk_float}, {"double", fk_double}};
+    struct {
+      const char* name;
+      float_kind kind;
+    } floats[] = {{"half", fk_half}, {"float", fk_float}, {"double", fk_double}};
     for (auto& row : floats) if (vector_or_scalar(row.name, nullptr, &row.kind)) return result_;
     if (take("bool")) return bool_type();
     if (take("void")) return void_type();

@@ -164,8 +164,12 @@ TEST_F(FrontEnd, PartsOfTypesAreReplaced) {
     il_type* rebuilt = rebuild_type_with_callback(part, replace);
     return rebuilt == part ? nullptr : rebuilt;
   };
-  struct { const char *type, *rebuilt; } cases[] = {{"const int*", "const long*"}, {"int4", "long4"}, {"int[3]", "long[3]"},
-      {"void (*)(char,int*)", "void (*)(char,long*)"}};
+  struct {
+    const char *type, *rebuilt;
+  } cases[] = {{"const int*", "const long*"},
+               {"int4", "long4"},
+               {"int[3]", "long[3]"},
+               {"void (*)(char,int*)", "void (*)(char,long*)"}};
   for (auto& c : cases) {
     il_type* rebuilt = rebuild_type_with_callback(TypeReader::read(c.type), replace);
     EXPECT_TRUE(f_identical_types(rebuilt, TypeReader::read(c.rebuilt))) << c.type;
@@ -213,9 +217,14 @@ TEST_F(FrontEnd, Promotions) {
 }
 
 TEST_F(FrontEnd, ArraysDecayToPointersToTheirElements) {
-  struct { const char *type, *pointer; } cases[] = {{"__global const int[4]", "__global const int*"}, {"__local float4[2][3]", "__local float4 (*)[3]"},
-      {"__constant char* const", "__constant char*"}};
-  for (auto& c : cases) EXPECT_TRUE(f_identical_types(make_pointer_to_pointee_type(TypeReader::read(c.type)), TypeReader::read(c.pointer))) << c.type;
+  struct {
+    const char *type, *pointer;
+  } cases[] = {{"__global const int[4]", "__global const int*"},
+               {"__local float4[2][3]", "__local float4 (*)[3]"},
+               {"__constant char* const", "__constant char*"}};
+  for (auto& c : cases)
+    EXPECT_TRUE(f_identical_types(make_pointer_to_pointee_type(TypeReader::read(c.type)), TypeReader::read(c.pointer)))
+        << c.type;
 }
 
 TEST_F(FrontEnd, AddressSpacesInclude) {
@@ -237,7 +246,10 @@ TEST_F(FrontEnd, OpaqueSizeTypesCountAsIntegers) {
   EXPECT_TRUE(is_integral_type(size) && is_arithmetic_type(size) && is_opencl_opaque_type(size));
   EXPECT_FALSE(is_signed_integral_type(size));
   EXPECT_EQ(type_after_default_argument_promotion(size), size);
-  struct { const char* other; bool size_wins; } ranks[] = {{"int", true}, {"uint", true}, {"long", false}, {"float", false}, {"int*", true}};
+  struct {
+    const char* other;
+    bool size_wins;
+  } ranks[] = {{"int", true}, {"uint", true}, {"long", false}, {"float", false}, {"int*", true}};
   for (auto& c : ranks) {
     il_type* other = type(c.other);
     EXPECT_EQ(spir_sizet_arithmetic_type(size, other), c.size_wins ? size : other) << c.other;
@@ -255,10 +267,16 @@ TEST_F(FrontEnd, OverloadsDifferInTheirParameters) {
   symbol* existing = alloc_symbol(sk_routine, header, {1, 1});
   existing->routine = alloc_routine();
   existing->routine->type = TypeReader::read("int(__global int*,float)");
-  struct { const char* type; bool distinguishable; } cases[] = {{"int(__global int*,float)", false}, {"float(__global int*,float)", false},
-      {"int(__local int*,float)", true}, {"int(__global int*)", true}, {"int(__global int*,float,...)", true}, {"int(__global int*,double)", true}};
+  struct {
+    const char* type;
+    bool distinguishable;
+  } cases[] = {{"int(__global int*,float)", false},    {"float(__global int*,float)", false},
+               {"int(__local int*,float)", true},      {"int(__global int*)", true},
+               {"int(__global int*,float,...)", true}, {"int(__global int*,double)", true}};
   message_id message = msg_unknown_error;
-  for (auto& c : cases) EXPECT_EQ(overload_distinguishable(existing, TypeReader::read(c.type), false, message), c.distinguishable) << c.type;
+  for (auto& c : cases)
+    EXPECT_EQ(overload_distinguishable(existing, TypeReader::read(c.type), false, message), c.distinguishable)
+        << c.type;
   EXPECT_EQ(message, 314);
 }
 

@@ -114,7 +114,8 @@ TEST_F(FrontEnd, FloatingLiterals) {
     double value = 0;
     bool inexact;
     bool is_hex = c.text[0] == '0' && c.text[1] == 'x';
-    bool fits = is_hex ? hex_string_to_float(c.kind, c.text, value, inexact) : decimal_string_to_float(c.kind, c.text, value);
+    bool fits =
+        is_hex ? hex_string_to_float(c.kind, c.text, value, inexact) : decimal_string_to_float(c.kind, c.text, value);
     EXPECT_EQ(fits, c.bits != nullptr) << c.text;
     if (!c.bits || !fits) continue;
     EXPECT_STREQ(fp_value_to_hex_text(c.kind, value), c.bits) << c.text;

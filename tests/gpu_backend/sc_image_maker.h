@@ -44,8 +44,8 @@ inline std::string makeScImage(const std::vector<TestEncoding>& encodings) {
     for (uint32_t i = 0; i < data.size() / 16; ++i) data[i * 16] = char(i);
     section(7, data);
     section(13, std::string(16, 0) + bytes(Elf32_Sym{21, 77, 0, 0, 0, 5}), 0);
-    dictionary += bytes(encoding.machine) + bytes(encoding.type) + bytes(start) + bytes(uint32_t(image.size()) - start) +
-                  bytes(uint32_t(0));
+    dictionary += bytes(encoding.machine) + bytes(encoding.type) + bytes(start) +
+                  bytes(uint32_t(image.size()) - start) + bytes(uint32_t(0));
   }
   segments[0] = {0x70000002, uint32_t(image.size()), 0, 0, uint32_t(dictionary.size()) + 3};
   image += dictionary + "end";

@@ -1,6 +1,5 @@
 // Random machine code: real instructions with operands that make no sense, and now and then no instruction at all.
-#ifndef TESTS_SC_ANY_CODE_H
-#define TESTS_SC_ANY_CODE_H
+#pragma once
 
 #include <random>
 #include <vector>
@@ -26,5 +25,3 @@ inline std::vector<uint32_t> AnyCode(uint32_t family, std::mt19937& random, uint
 }
 
 }  // namespace sctest
-
-#endif

@@ -31,7 +31,8 @@ Assembly Assemble(uint32_t family, const std::string& text) {
   EXPECT_EQ(std::string::npos, listing.find("invalid_")) << listing;
   result.stats = shader.output.stats;
   result.graph = PrintCFG(cfg);
-  for (const UserElementRecord* record : shader.compiler.shaderInfo->userElements) result.userData.push_back(record->element);
+  for (const UserElementRecord* record : shader.compiler.shaderInfo->userElements)
+    result.userData.push_back(record->element);
   return result;
 }
 
@@ -282,8 +283,8 @@ TEST(Assembler, Waits) {
   for (uint32_t i = 1; i <= 16; ++i) sixteen += "v[" + std::to_string(i) + "] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n";
   sixteen += "v[20] = V_ADD_F32 v[1], v[0]\n";
   auto loop = [](std::string before, std::string header, std::string latch) {
-    return "func main b0 b3\nloop r1 b1 b3 latch b2 in main\n\nb0 in main:\n" + before + "-> b1\nb1 in r1 from b0, b2:\n" +
-           header + "S_CBRANCH_SCC1 b3\n-> b3, b2\nb2 in r1 from b1:\n" + latch +
+    return "func main b0 b3\nloop r1 b1 b3 latch b2 in main\n\nb0 in main:\n" + before +
+           "-> b1\nb1 in r1 from b0, b2:\n" + header + "S_CBRANCH_SCC1 b3\n-> b3, b2\nb2 in r1 from b1:\n" + latch +
            "S_BRANCH b1\n-> b1\nb3 in main from b1:\nS_ENDPGM\n";
   };
   const std::string load1 = kLoad1, load2 = kLoad2, use1 = kUse1, use2 = kUse2;
@@ -336,7 +337,8 @@ TEST(Assembler, Waits) {
 TEST(Assembler, Hazards) {
   const std::string write = "v[5] = V_ADD_F32 v[0], v[1]\n", other = "v[9] = V_ADD_F32 v[0], v[1]\n";
   const std::string lanes = "v[6] = V_DPP_OP1_B32 v[5], 15, 15, 1, v[6] {aluOpcode=821}\n";
-  const std::string store = "BUFFER_STORE_DWORDX4 v[0], 0, v[4]:16, s[8]:16\n", load = "v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16\n";
+  const std::string store = "BUFFER_STORE_DWORDX4 v[0], 0, v[4]:16, s[8]:16\n",
+                    load = "v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16\n";
   const struct {
     uint32_t family;
     std::string text;
@@ -362,8 +364,9 @@ TEST(Assembler, Hazards) {
     EXPECT_EQ(c.pause, pause) << c.family << "\n" << c.text;
   }
   // The block behind knows what the one before has written.
-  EXPECT_EQ("060A0300 BF800001 7E0C02FA FF080105",
-            Hex(Assemble(4, "func main b0 b1\n\nb0 in main:\n" + write + "-> b1\nb1 in main from b0:\n" + lanes).words));
+  EXPECT_EQ(
+      "060A0300 BF800001 7E0C02FA FF080105",
+      Hex(Assemble(4, "func main b0 b1\n\nb0 in main:\n" + write + "-> b1\nb1 in main from b0:\n" + lanes).words));
 }
 
 // The instructions of a block that jumps over `words` words.
@@ -371,8 +374,8 @@ std::string Jump(uint32_t words, bool back) {
   std::string fill;
   for (uint32_t i = 0; i < words; ++i) fill += "S_SLEEP 1\n";
   std::string branch = "s[4]:8 = S_CBRANCH_SCC1 " + std::string(back ? "b0" : "b2") + "\n";
-  return back ? "func main b0 b2\nloop r1 b0 b2 latch b1 in main\nb0 in r1 from b1:\n" + fill + "-> b1\nb1 in r1 from b0:\n" +
-                    branch + "-> b0, b2\nb2 in main from b1:\nS_ENDPGM\n"
+  return back ? "func main b0 b2\nloop r1 b0 b2 latch b1 in main\nb0 in r1 from b1:\n" + fill +
+                    "-> b1\nb1 in r1 from b0:\n" + branch + "-> b0, b2\nb2 in main from b1:\nS_ENDPGM\n"
               : "func main b0 b2\nb0 in main:\n" + branch + "-> b2, b1\nb1 in main from b0:\n" + fill +
                     "-> b2\nb2 in main from b0, b1:\nS_ENDPGM\n";
 }
@@ -422,15 +425,19 @@ TEST(Assembler, ChecksRanges) {
   EXPECT_TRUE(shader.Assemble());
   std::string order;
   for (const SCInst* inst : cfg->blocks.First()->insts) order += inst->row().name + std::string(" ");
-  EXPECT_EQ("S_CMP_U32 S_SETVSKIP BUFFER_LOAD_DWORD BUFFER_LOAD_DWORDX2 S_CMP_U32 S_SETVSKIP V_MOV_B32 V_MOV_B32 V_MOV_B32 "
-            "S_SETVSKIP S_WAITCNT S_CMP_U32 S_SETVSKIP BUFFER_STORE_DWORD S_SETVSKIP S_ENDPGM ", order);
+  EXPECT_EQ(
+      "S_CMP_U32 S_SETVSKIP BUFFER_LOAD_DWORD BUFFER_LOAD_DWORDX2 S_CMP_U32 S_SETVSKIP V_MOV_B32 V_MOV_B32 V_MOV_B32 "
+      "S_SETVSKIP S_WAITCNT S_CMP_U32 S_SETVSKIP BUFFER_STORE_DWORD S_SETVSKIP S_ENDPGM ",
+      order);
   EXPECT_EQ(0xBF090A03u, shader.client.code[0]);
 }
 
 TEST(Assembler, LaneLoop) {
   const char* text = "v[2]:16, s[20], s[22]:8, s[24]:8, s[26]:8 = INDEXED_READ_DIVERGENT v[0], v[8]:16";
-  EXPECT_EQ("BF89000F BE9A017E 7E285900 BE96017E D0D20018 00020014 82161816 BF110114 7E040308 7E060309 7E08030A 7E0A030B "
-            "BF8F0000 BEFE0116 BF88FFF3 BEFE011A", Hex(Assemble(4, text).words));
+  EXPECT_EQ(
+      "BF89000F BE9A017E 7E285900 BE96017E D0D20018 00020014 82161816 BF110114 7E040308 7E060309 7E08030A 7E0A030B "
+      "BF8F0000 BEFE0116 BF88FFF3 BEFE011A",
+      Hex(Assemble(4, text).words));
   EXPECT_EQ(15u, Assemble(1, text).words.size());
 }
 
@@ -441,11 +448,13 @@ TEST(Assembler, CountsPaths) {
     shader.Read(text)->pipelineFlags |= flags;
     EXPECT_TRUE(shader.Assemble());
     const ShaderStats& n = shader.output.stats;
-    return Words{n.longestPath[0], n.longestPath[1], n.longestPath[2], n.shortestPath[0], n.shortestPath[1], n.shortestPath[2]};
+    return Words{n.longestPath[0],  n.longestPath[1],  n.longestPath[2],
+                 n.shortestPath[0], n.shortestPath[1], n.shortestPath[2]};
   };
-  const std::string fork = "func main b0 b2\nif r1 b0 b2 in main\nb0 in r1:\ns[1] = S_ADD_U32 s[1], 1\nS_CBRANCH_SCC1 b2\n-> b2, b1\n"
-                           "b1 in r1 from b0:\nv[1] = V_ADD_F32 v[1], v[1]\nv[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n-> b2\n"
-                           "b2 in main from b0, b1:\nS_ENDPGM\n";
+  const std::string fork =
+      "func main b0 b2\nif r1 b0 b2 in main\nb0 in r1:\ns[1] = S_ADD_U32 s[1], 1\nS_CBRANCH_SCC1 b2\n-> b2, b1\n"
+      "b1 in r1 from b0:\nv[1] = V_ADD_F32 v[1], v[1]\nv[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n-> b2\n"
+      "b2 in main from b0, b1:\nS_ENDPGM\n";
   EXPECT_EQ((Words{3, 2, 1, 1, 1, 0}), paths(fork));
   constexpr uint32_t kEndless = 0x3FFFFFFF;
   EXPECT_EQ((Words{kEndless, kEndless, kEndless, 0, 0, 0}), paths(fork, SCCFG::HasCalls));
@@ -503,7 +512,8 @@ std::string Counters(const ShaderStats& stats) {
       {"Fp", stats.uNumFpInst}, {"SMov", stats.uNumSMovInst}, {"VMov", stats.uNumVMovInst}, {"Mov", stats.uNumMovInst}};
   std::string text;
   for (const auto& c : counters)
-    if (c.value) text += (text.empty() ? "" : " ") + std::string(c.name) + (c.value == 1 ? "" : "=" + std::to_string(c.value));
+    if (c.value)
+      text += (text.empty() ? "" : " ") + std::string(c.name) + (c.value == 1 ? "" : "=" + std::to_string(c.value));
   return text;
 }
 
@@ -587,7 +597,8 @@ TEST(Assembler, Exports) {
 
   // The format comes later: a block in the code, and ten for the client.
   PixelShader shader(4);
-  shader.Read("s[0] = S_MOV_B32 0\n%17.2, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
+  shader.Read(
+      "s[0] = S_MOV_B32 0\n%17.2, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
   EXPECT_TRUE(shader.Assemble());
   const SCExportPatch& patch = shader.info()->exportPatch[0][2];
   EXPECT_EQ("B0000000 D2850008 00020300 D2850009 00020702 C400142F 00000908 BF810000", Hex(shader.client.code));
@@ -678,7 +689,8 @@ class RandomOthers {
       found = true;
       const uint64_t words = code[at] | uint64_t(code[at + 1]) << 32;
       for (const auto& [field, value] : fields_)
-        EXPECT_EQ(value, HwGet(family_, field, words)) << family_ << " " << text << " field " << field << "\n" << listing;
+        EXPECT_EQ(value, HwGet(family_, field, words)) << family_ << " " << text << " field " << field << "\n"
+                                                       << listing;
     }
     EXPECT_TRUE(found && at == code.size()) << family_ << " " << text << "\n" << listing;
   }
@@ -700,7 +712,9 @@ class RandomOthers {
   static std::string Named(const char* file, uint32_t reg, uint32_t dwords) {
     return file + ("[" + std::to_string(reg) + "]") + (dwords > 1 ? ":" + std::to_string(4 * dwords) : "");
   }
-  std::string Setting(const char* name, uint32_t value) { return " " + std::string(name) + "=" + std::to_string(value); }
+  std::string Setting(const char* name, uint32_t value) {
+    return " " + std::string(name) + "=" + std::to_string(value);
+  }
   std::string Channels(uint32_t mask) {
     std::string text = " channels=";
     for (uint32_t i = 0; i < 4; ++i) text += (i ? "/" : "") + std::to_string(mask >> i & 1);
@@ -715,8 +729,8 @@ class RandomOthers {
       case SCInstKind::DataShareGlobalWaveSync: {
         const uint32_t resource = Any(256);
         Expect(fld::DS_gds, 1), Expect(fld::DS_offset0, resource);
-        return "s[20] = " + name + " " + (SCOpcodeTable::Get(opcode).srcSize[0] ? Vector(fld::DS_data0) : "") + " {gds=1" +
-               Setting("resourceOffset", resource) + "}";
+        return "s[20] = " + name + " " + (SCOpcodeTable::Get(opcode).srcSize[0] ? Vector(fld::DS_data0) : "") +
+               " {gds=1" + Setting("resourceOffset", resource) + "}";
       }
       case SCInstKind::ScalarOppMisc: {
         constexpr uint32_t kMessages[9] = {0, 3, 2, 2, 2, 1, 7, 8, 9};
@@ -736,7 +750,8 @@ class RandomOthers {
         opcode != op::IMAGE_GET_LOD && opcode != op::IMAGE_GATHER4H && opcode != op::IMAGE_GATHER4H_PCK;
     const uint32_t channels = gathers ? 1 << Any(4) : atomic ? 3 : 1 + Any(15), dimension = Any(2) ? 2 : 9;
     const std::string data = Vector(fld::MIMG_vdata, atomic ? 2 : 4), address = Vector(fld::MIMG_vaddr, 4);
-    std::string text = (stores ? "" : data + " = ") + name + " " + address + ", _, " + (stores || atomic ? data + ", " : "");
+    std::string text =
+        (stores ? "" : data + " = ") + name + " " + address + ", _, " + (stores || atomic ? data + ", " : "");
     text += Quad(fld::MIMG_srsrc, 8) + (samples ? ", " + Quad(fld::MIMG_ssamp, 4) : "") + " {" + Channels(channels);
     text += Setting("dimension", dimension);
     Expect(fld::MIMG_dmask, channels), Expect(fld::MIMG_da, dimension == 9);
@@ -771,14 +786,15 @@ class RandomOthers {
     }
     Expect(fld::EXP_target, first + index);
     if (plain) Expect(fld::EXP_en, channels);
-    return "%" + std::to_string(to) + "." + std::to_string(index) + (plain ? "" : ", v[210], v[211], v[212]") + " = " + name +
-           sources + " {" + Channels(channels) + (to == kColor ? Setting("format", 1 + Any(10)) : "") + "}";
+    return "%" + std::to_string(to) + "." + std::to_string(index) + (plain ? "" : ", v[210], v[211], v[212]") + " = " +
+           name + sources + " {" + Channels(channels) + (to == kColor ? Setting("format", 1 + Any(10)) : "") + "}";
   }
 
   std::string Interpolation(uint32_t opcode, const std::string& name) {
     const uint32_t attribute = Any(32), channel = Any(4);
     const std::string from = " %41." + std::to_string(4 * attribute + channel) + ", ";
-    const bool isShort = opcode == op::V_INTERP_MOV_F32 || opcode == op::V_INTERP_P1_F32 || opcode == op::V_INTERP_P2_F32;
+    const bool isShort =
+        opcode == op::V_INTERP_MOV_F32 || opcode == op::V_INTERP_P1_F32 || opcode == op::V_INTERP_P2_F32;
     if (!isShort) {
       const std::string result = Vector(fld::VOP3_vdst);
       const uint32_t weight = Any(200);
@@ -801,8 +817,8 @@ TEST(Assembler, RandomOthers) {
     RandomOthers insts(family);
     for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
       const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
-      const bool wanted = opcode == op::S_SENDMSG || row.kind == SCInstKind::Export || row.kind == SCInstKind::VectorInterp ||
-                          row.kind == SCInstKind::DataShareGlobalWaveSync ||
+      const bool wanted = opcode == op::S_SENDMSG || row.kind == SCInstKind::Export ||
+                          row.kind == SCInstKind::VectorInterp || row.kind == SCInstKind::DataShareGlobalWaveSync ||
                           (row.kind >= SCInstKind::ImageAtomic && row.kind <= SCInstKind::ImageStore);
       if (!wanted || row.hwInst == hw::none || kHwInsts[row.hwInst].Number(family) < 0) continue;
       for (uint32_t i = 0; i < 20; ++i) insts.Test(opcode);

@@ -349,7 +349,8 @@ TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
   for (const auto& c : cases) {
     sctest::ComputeShader shader(7);
     Compiler& compiler = shader.compiler;
-    SCCFG* cfg = shader.Read("  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown scratchResource = s0\nknown scratchOffset = s1");
+    SCCFG* cfg = shader.Read(
+        "  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown scratchResource = s0\nknown scratchOffset = s1");
     compiler.stageInputs[SCStagePS] = &shader.input;
     compiler.switches.currentStage = c.stage;
     if (c.switchOn >= 0) compiler.switches.SetSwitch(c.switchOn);

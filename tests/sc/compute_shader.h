@@ -1,6 +1,5 @@
 // A compute shader in the middle of its compile: machine-level code as text goes in, machine code comes out.
-#ifndef TESTS_SC_COMPUTE_SHADER_H
-#define TESTS_SC_COMPUTE_SHADER_H
+#pragma once
 
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
@@ -52,5 +51,3 @@ struct ComputeShader {
 };
 
 }  // namespace sctest
-
-#endif

@@ -24,11 +24,13 @@ std::string printed(const Dump& dump) {
 }
 
 std::string dump(const SC_SRCSHADER& source) {
-  return printed([&](SCExportTable& sc, void* handle, SCPrintCallback print) { sc.SCDumpSourceShader(handle, &source, print); });
+  return printed(
+      [&](SCExportTable& sc, void* handle, SCPrintCallback print) { sc.SCDumpSourceShader(handle, &source, print); });
 }
 
 std::string dump(const SCShaderOutput& output) {
-  return printed([&](SCExportTable& sc, void* handle, SCPrintCallback print) { sc.SCDumpShaderData(handle, &output, print); });
+  return printed(
+      [&](SCExportTable& sc, void* handle, SCPrintCallback print) { sc.SCDumpShaderData(handle, &output, print); });
 }
 
 std::string dump(const SCShaderDescription& description, uint32_t mode) {
@@ -125,8 +127,11 @@ TEST(ShaderDataDump, Compute) {
   output->COMPUTE_PGM_RSRC2 = 2 << 1 | 1 << 7;
   output->NumThreadX = 64;
   const std::string text = dump(*output);
-  EXPECT_EQ(text.find("; ----------------- CS Data ------------------------\n\ncodeLenInByte        = 64 bytes;\n\n"), 0u);
-  EXPECT_TEXT("; launchModeFlags    = 0x00002400\nreserved             = 0x00000001;\nexternalLogicalBinding = TRUE;\n\n", text);
+  EXPECT_EQ(text.find("; ----------------- CS Data ------------------------\n\ncodeLenInByte        = 64 bytes;\n\n"),
+            0u);
+  EXPECT_TEXT(
+      "; launchModeFlags    = 0x00002400\nreserved             = 0x00000001;\nexternalLogicalBinding = TRUE;\n\n",
+      text);
   EXPECT_TEXT("userElementCount     = 2;\n"
               ";  userElements[0]      = IMM_UAV, rangeId=0, descriptorId=3, elementSize=1, s[10:13]\n"
               ";  userElements[1]      = IMM_KERNEL_ARG, DirectiveOffset=7, s8\n"
@@ -191,11 +196,15 @@ TEST(ConstantsDump, Modes) {
                                    "//! user_data_logical_id = IMM_ALU_FLOAT_CONST, 1, 2, 3, 4, 1, 0\n"
                                    "//! static_descriptor = IMM_RESOURCE, 5, 0x1,0x2,0x3,0x4,0x5,0x6,0x7,0x8,\n");
   description->numSGPRsAvailable = 102;
-  EXPECT_EQ(dump(*description, 2), "\n;numVGPRsAvailable    = 0\n;numVGPRsReserved     = 0\n;numSGPRsAvailable    = 102\n"
-                                   ";numSGPRsReserved     = 0\n;numUserDataAvailable = 0\n\n");
+  EXPECT_EQ(dump(*description, 2),
+            "\n;numVGPRsAvailable    = 0\n;numVGPRsReserved     = 0\n;numSGPRsAvailable    = 102\n"
+            ";numSGPRsReserved     = 0\n;numUserDataAvailable = 0\n\n");
   description->transform.userElements = elements, description->transform.userElementCount = 1;
   description->transform.dataInVgpr = 3;
   const std::string text = dump(*description, 3);
-  EXPECT_TEXT("//! ts_desc_scratch_offset = 0\n//! ts_desc_user_data = IMM_RESOURCE, 3, 8, 0, 2, 8\n//! ts_desc_data_in = 3, 0\n", text);
+  EXPECT_TEXT(
+      "//! ts_desc_scratch_offset = 0\n//! ts_desc_user_data = IMM_RESOURCE, 3, 8, 0, 2, 8\n//! ts_desc_data_in = 3, "
+      "0\n",
+      text);
   EXPECT_EQ(dump(*description, 4), "");
 }

@@ -32,8 +32,11 @@ TEST(Emitter, OneProgramOnTwoFamilies) {
     auto buffer = [&](hw::Inst inst, uint32_t data) {
       HwCode code = e.Begin(inst);
       if (kHwInsts[inst].format == HwFormat::MTBUF)
-        return code.Put(fld::MTBUF_offen, 1).Put(fld::MTBUF_vdata, data).Put(fld::MTBUF_srsrc, 2)
-            .Put(fld::MTBUF_soffset, 128).Put(fld::MTBUF_dfmt, SCEmitter::GetBufferDataFormat(0, op::TBUFFER_STORE_FORMAT_X))
+        return code.Put(fld::MTBUF_offen, 1)
+            .Put(fld::MTBUF_vdata, data)
+            .Put(fld::MTBUF_srsrc, 2)
+            .Put(fld::MTBUF_soffset, 128)
+            .Put(fld::MTBUF_dfmt, SCEmitter::GetBufferDataFormat(0, op::TBUFFER_STORE_FORMAT_X))
             .Put(fld::MTBUF_nfmt, SCEmitter::GetBufferNumFormat(0));
       return code.Put(fld::MUBUF_offen, 1).Put(fld::MUBUF_offset, 16).Put(fld::MUBUF_vdata, data)
           .Put(fld::MUBUF_srsrc, 2).Put(fld::MUBUF_soffset, 128);
@@ -130,7 +133,8 @@ TEST(Emitter, Immediates) {
 
   auto* message = SCInst::Create(&old.compiler, op::S_SENDMSG)->As<SCInstScalarOppMisc>();
   message->stream = 2;
-  const uint32_t words[][2] = {{0, 0}, {3, 3}, {0x222, 0x222}, {0x212, 0x212}, {0x232, 0x232}, {1, 1}, {0, 7}, {0, 8}, {0, 9}};
+  const uint32_t words[][2] = {{0, 0}, {3, 3}, {0x222, 0x222}, {0x212, 0x212}, {0x232, 0x232},
+                               {1, 1}, {0, 7}, {0, 8},         {0, 9}};
   for (message->mode = 0; message->mode < 9; ++message->mode) {
     EXPECT_EQ(words[message->mode][0], old.emitter.GetSendMsgImmediate(message));
     EXPECT_EQ(words[message->mode][1], hestel.emitter.GetSendMsgImmediate(message));

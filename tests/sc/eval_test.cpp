@@ -334,8 +334,21 @@ TEST(Evaluate, Integers) {
     }
   };
   std::mt19937_64 random(1);
-  const uint64_t edges[] = {0, 1, 2, 0x7FFF, 0x8000, 0xFFFF, 0x7FFFFF, 0x800000, 0xFFFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF,
-                            0x7FFFFFFFFFFFFFFF, 0x8000000000000000, ~0ull};
+  const uint64_t edges[] = {0,
+                            1,
+                            2,
+                            0x7FFF,
+                            0x8000,
+                            0xFFFF,
+                            0x7FFFFF,
+                            0x800000,
+                            0xFFFFFF,
+                            0x7FFFFFFF,
+                            0x80000000,
+                            0xFFFFFFFF,
+                            0x7FFFFFFFFFFFFFFF,
+                            0x8000000000000000,
+                            ~0ull};
   auto any = [&]() -> uint64_t {
     uint64_t x = random();
     return x % 3 == 0 ? edges[x / 3 % 15] : x % 3 == 1 ? x >> (x / 3 % 64) : x;
@@ -361,9 +374,10 @@ TEST(Evaluate, Integers) {
         const bool cond = c.cond == 'n' ? result != 0 : c.cond == 'o' ? read(exact, type) != exact
                           : c.cond == '>' ? x[0] > x[1] : c.cond == '<' && x[0] < x[1];
         SCValue value;
-        ASSERT_TRUE(scalar ? EvaluateScalar(opcode, o.src[0], o.src[1], false, &value) : EvaluateVector(o, &value)) << opcode;
-        ASSERT_EQ(result, value.bits) << SCOpcodeTable::Get(opcode).name << std::hex << " " << o.src[0] << " " << o.src[1] << " "
-                                      << o.src[2] << " " << o.clamp;
+        ASSERT_TRUE(scalar ? EvaluateScalar(opcode, o.src[0], o.src[1], false, &value) : EvaluateVector(o, &value))
+            << opcode;
+        ASSERT_EQ(result, value.bits) << SCOpcodeTable::Get(opcode).name << std::hex << " " << o.src[0] << " "
+                                      << o.src[1] << " " << o.src[2] << " " << o.clamp;
         if (scalar || SCOpcodeTable::Get(opcode).writesCarry) {
           ASSERT_EQ(cond, value.cond) << SCOpcodeTable::Get(opcode).name;
         }
@@ -588,7 +602,8 @@ TEST(Evaluate, Compares) {
       {{V_CMP_CLASS_F16, {0x8000, 32}}, form::Class},
       {{V_ADD_F32, {0, 0}}, -1},
   };
-  for (const auto& c : cases) EXPECT_EQ(c.outcome, CompareValues(c.operation)) << c.operation.opcode << " " << c.operation.src[0];
+  for (const auto& c : cases)
+    EXPECT_EQ(c.outcome, CompareValues(c.operation)) << c.operation.opcode << " " << c.operation.src[0];
 }
 
 TEST(Evaluate, Instructions) {

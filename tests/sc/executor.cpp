@@ -63,8 +63,10 @@ uint64_t FloatAtomic(uint32_t kind, bool wide, uint64_t old, uint64_t value) {
 uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t other) {
   uint64_t old = 0;
   memcpy(&old, at, bytes);
-  bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") || Contains(row.name, "_i64");
-  bool isFloat = Contains(row.name, "_f32") || Contains(row.name, "_f64") || Contains(row.name, "_fm") || Contains(row.name, "_fcmp");
+  bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") ||
+                  Contains(row.name, "_i64");
+  bool isFloat = Contains(row.name, "_f32") || Contains(row.name, "_f64") || Contains(row.name, "_fm") ||
+                 Contains(row.name, "_fcmp");
   bool wide = bytes == 8;
   uint64_t now;
   bool equal = isFloat ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, other}}) == form::Equal : old == other;
@@ -73,7 +75,9 @@ uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t
   else if (Contains(row.name, "wrap")) now = old < other ? old + value : 0;
   else if (isFloat) now = FloatAtomic(row.form, wide, old, value);
   else if (Contains(row.name, "wrxchg")) now = value;
-  else now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value) : Atomic<uint32_t>(row.form, isSigned, old, value);
+  else
+    now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value)
+                     : Atomic<uint32_t>(row.form, isSigned, old, value);
   memcpy(at, &now, bytes);
   return old;
 }
@@ -238,7 +242,9 @@ uint64_t Executor::ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t
     case 253: return w.scc;
     case 255:
       if (bytes != 8) return inst.extra;
-      return type == SCTypeFloat ? uint64_t(inst.extra) << 32 : type == SCTypeSigned ? int64_t(int32_t(inst.extra)) : inst.extra;
+      return type == SCTypeFloat    ? uint64_t(inst.extra) << 32
+             : type == SCTypeSigned ? int64_t(int32_t(inst.extra))
+                                    : inst.extra;
   }
   Fail("source " + std::to_string(code));
 }
@@ -319,9 +325,13 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     sdst = Field(inst, fld::SOPK_sdst);
     uint32_t simm16 = Field(inst, fld::SOPK_simm16);
     b = row.opcode == S_CMP_U32 ? simm16 : uint32_t(int16_t(simm16));
-    a = row.form & form::ShortConstant && row.opcode != S_MOV_B32 && row.opcode != S_CMOV_B32 ? ReadScalar(w, inst, sdst, 4) : b;
-    if (inst.code.inst == hw::s_setreg_b32 || inst.code.inst == hw::s_setreg_imm32_b32 || inst.code.inst == hw::s_getreg_b32) {
-      if (HwGet(family_, fld::HWREG_id, simm16) != uint32_t(target_->GetModeRegisterId())) Fail("another hardware register");
+    a = row.form & form::ShortConstant && row.opcode != S_MOV_B32 && row.opcode != S_CMOV_B32
+            ? ReadScalar(w, inst, sdst, 4)
+            : b;
+    if (inst.code.inst == hw::s_setreg_b32 || inst.code.inst == hw::s_setreg_imm32_b32 ||
+        inst.code.inst == hw::s_getreg_b32) {
+      if (HwGet(family_, fld::HWREG_id, simm16) != uint32_t(target_->GetModeRegisterId()))
+        Fail("another hardware register");
       uint32_t offset = HwGet(family_, fld::HWREG_offset, simm16), size = HwGet(family_, fld::HWREG_size, simm16) + 1;
       uint32_t mask = size == 32 ? ~0u : (1u << size) - 1;
       if (inst.code.inst == hw::s_getreg_b32) return WriteScalar(w, sdst, w.mode >> offset & mask, 1);
@@ -389,7 +399,9 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     case hw::s_set_gpr_idx_on: w.indexMode = b, w.index = a & 255; return;
     case hw::s_set_gpr_idx_idx: w.index = a & 255; return;
     case hw::s_movrels_b32: case hw::s_movrels_b64:
-      return WriteScalar(w, sdst, ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4 * row.result), row.result);
+      return WriteScalar(w, sdst,
+                         ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4 * row.result),
+                         row.result);
     case hw::s_movreld_b32: case hw::s_movreld_b64: return WriteScalar(w, (sdst + w.scalar[kM0]) & 127, a, row.result);
     default: break;
   }
@@ -406,7 +418,8 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
 
 void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
-  uint32_t sdata = Field(inst, fld::SMEM_sdata), sbase = 2 * Field(inst, fld::SMEM_sbase), offset = Field(inst, fld::SMEM_offset);
+  uint32_t sdata = Field(inst, fld::SMEM_sdata), sbase = 2 * Field(inst, fld::SMEM_sbase),
+           offset = Field(inst, fld::SMEM_offset);
   if (inst.code.inst == hw::s_memtime || inst.code.inst == hw::s_memrealtime) {
     CheckWrite(w, kScalar + sdata, 2);
     return Begin(w, 1, {[&w, sdata] { w.scalar[sdata] = w.now, w.scalar[sdata + 1] = 0; },
@@ -473,7 +486,10 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     return true;
   };
   switch (operation.opcode) {
-    case V_RCP_F32: case V_RCP_INT_F32: case V_RCP_LEGACY_F32: case V_RCP_CLAMP_F32: return f32([](double x) { return 1 / x; });
+    case V_RCP_F32:
+    case V_RCP_INT_F32:
+    case V_RCP_LEGACY_F32:
+    case V_RCP_CLAMP_F32: return f32([](double x) { return 1 / x; });
     case V_RSQ_F32: case V_RSQ_LEGACY_F32: case V_RSQ_CLAMP_F32: return f32([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F32: return f32(sqrt);
     case V_LOG_F32: case V_LOG_CLAMP_F32: case V_LOG_LEGACY_F32: return f32(log2);
@@ -484,11 +500,14 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_RSQ_F64: case V_RSQ_CLAMP_F64: return f64([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F64: return f64(sqrt);
     case V_PACK_B32_F16: {
-      auto half = [&](uint32_t i) { return ((operation.src[i] & (operation.abs >> i & 1 ? 0x7FFF : 0xFFFF)) ^ (operation.neg >> i & 1) << 15); };
+      auto half = [&](uint32_t i) {
+        return ((operation.src[i] & (operation.abs >> i & 1 ? 0x7FFF : 0xFFFF)) ^ (operation.neg >> i & 1) << 15);
+      };
       return value->bits = half(0) | half(1) << 16, true;
     }
     case V_CVT_PK_U8_F32:
-      value->bits = InsertPart(operation.src[2], Float32::ToInteger(uint32_t(operation.src[0]), 0, 255), operation.src[1], 1);
+      value->bits =
+          InsertPart(operation.src[2], Float32::ToInteger(uint32_t(operation.src[0]), 0, 255), operation.src[1], 1);
       return true;
   }
   return false;
@@ -519,7 +538,10 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   switch (inst.code.inst) {
     case hw::v_nop: return;
-    case hw::v_readlane_b32: case hw::v_readfirstlane_b32: case hw::v_writelane_b32: case hw::v_swap_b32: return RunLane(w, inst);
+    case hw::v_readlane_b32:
+    case hw::v_readfirstlane_b32:
+    case hw::v_writelane_b32:
+    case hw::v_swap_b32: return RunLane(w, inst);
     default: break;
   }
   if (row.opcode == NONE || row.interpolation) Fail("isn't executed");
@@ -595,8 +617,8 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
   uint32_t vdst = compares && !isLong ? 0 : Field(inst, HwFieldAt(format, D0));
   const bool accumulates = row.opcode == V_MAC_F32 || row.opcode == V_MAC_F16 || row.opcode == V_MAC_LEGACY_F32;
-  const bool keepsHalf = row.opcode == V_MAD_F16 || row.opcode == V_MAD_I16 || row.opcode == V_MAD_U16 || row.opcode == V_FMA_F16 ||
-                         row.opcode == V_DIV_FIXUP_F16;
+  const bool keepsHalf = row.opcode == V_MAD_F16 || row.opcode == V_MAD_I16 || row.opcode == V_MAD_U16 ||
+                         row.opcode == V_FMA_F16 || row.opcode == V_DIV_FIXUP_F16;
   const uint32_t dwords = compares ? 0 : row.result;
   if (!compares) {
     if (w.indexMode & 8) vdst = relative(vdst, w.index);
@@ -626,7 +648,8 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
       if (parts && i < 2) {
         uint32_t select = part(i ? fld::SDWA_src1_sel : fld::SDWA_src0_sel);
         bool isSigned = part(i ? fld::SDWA_src1_sext : fld::SDWA_src0_sext);
-        if (select < 6) value = ExtractPart(value, select < 4 ? select : 2 * (select - 4), select < 4 ? 1 : 2, isSigned);
+        if (select < 6)
+          value = ExtractPart(value, select < 4 ? select : 2 * (select - 4), select < 4 ? 1 : 2, isSigned);
       }
       if (s.bytes == 2 && halves >> i & 1) value >>= 16;
       operation.src[i] = s.bytes == 2 ? value & 0xFFFF : value;
@@ -641,7 +664,9 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     }
     SCValue value;
     if (row.opcode == V_MBCNT_LO_B32 || row.opcode == V_MBCNT_HI_B32) {
-      uint32_t before = row.opcode == V_MBCNT_LO_B32 ? (lane >= 32 ? ~0u : (1u << lane) - 1) : lane <= 32 ? 0 : (1u << (lane - 32)) - 1;
+      uint32_t before = row.opcode == V_MBCNT_LO_B32 ? (lane >= 32 ? ~0u : (1u << lane) - 1)
+                        : lane <= 32                 ? 0
+                                                     : (1u << (lane - 32)) - 1;
       value.bits = uint32_t(operation.src[1]) + __builtin_popcount(uint32_t(operation.src[0]) & before);
     } else {
       if (row.opcode == V_MOVRELS_B32 || row.opcode == V_MOVRELD_B32) operation.opcode = V_MOV_B32;
@@ -649,8 +674,14 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     }
     maskOut |= uint64_t(value.cond) << lane;
     if (parts) {
-      uint32_t select = part(fld::SDWA_dst_sel), unused = part(fld::SDWA_dst_unused), bytes = select < 4 ? 1 : select < 6 ? 2 : 4;
-      uint32_t byte = select < 4 ? select : select < 6 ? 2 * (select - 4) : 0, old = unused == 2 ? w.vector[vdst][lane] : 0;
+      uint32_t select = part(fld::SDWA_dst_sel), unused = part(fld::SDWA_dst_unused),
+               bytes = select < 4   ? 1
+                       : select < 6 ? 2
+                                    : 4;
+      uint32_t byte = select < 4   ? select
+                      : select < 6 ? 2 * (select - 4)
+                                   : 0,
+               old = unused == 2 ? w.vector[vdst][lane] : 0;
       if (unused == 1) value.bits = ExtractPart(value.bits, 0, bytes, true) << 8 * byte;
       else value.bits = InsertPart(old, value.bits, byte, bytes);
     } else if (halves & 8 || (isLong && family_ == 7 && keepsHalf)) {
@@ -704,7 +735,8 @@ void Executor::RunPacked(Wave& w, const Inst& inst) {
   bool mixes = row.opcode == V_MAD_MIX_F16 || row.opcode == V_MAD_MIX_F32;
   uint32_t vdst = Field(inst, fld::VOP3P_vdst), count = 0;
   uint32_t codes[3] = {Field(inst, fld::VOP3P_src0), Field(inst, fld::VOP3P_src1), Field(inst, fld::VOP3P_src2)};
-  uint32_t sel[2] = {Field(inst, fld::VOP3P_op_sel), Field(inst, fld::VOP3P_op_sel_hi) | Field(inst, fld::VOP3P_op_sel_hi2) << 2};
+  uint32_t sel[2] = {Field(inst, fld::VOP3P_op_sel),
+                     Field(inst, fld::VOP3P_op_sel_hi) | Field(inst, fld::VOP3P_op_sel_hi2) << 2};
   uint32_t neg[2] = {Field(inst, fld::VOP3P_neg_lo), Field(inst, fld::VOP3P_neg_hi)};
   for (; count < 3 && row.sources[count]; ++count)
     if (codes[count] >= 256) CheckRead(w, codes[count] - 256, 1);
@@ -719,7 +751,8 @@ void Executor::RunPacked(Wave& w, const Inst& inst) {
     for (uint32_t half = 0; half < (mixes ? 1 : 2); ++half) {
       for (uint32_t i = 0; i < count; ++i) {
         bool narrow = !mixes || (sel[1] >> i & 1);
-        uint32_t value = codes[i] >= 256 ? w.vector[codes[i] - 256][lane] : ReadScalar(w, inst, codes[i], narrow ? 2 : 4);
+        uint32_t value =
+            codes[i] >= 256 ? w.vector[codes[i] - 256][lane] : ReadScalar(w, inst, codes[i], narrow ? 2 : 4);
         if (narrow) value = sel[mixes ? 0 : half] >> i & 1 ? value >> 16 : value & 0xFFFF;
         if (mixes && narrow) value = ConvertFloat<Float32, Float16>(value, operation.modes.f16, operation.modes.f32);
         operation.src[i] = value;
@@ -746,15 +779,17 @@ namespace {
 // How a value of one or two bytes goes into its register.
 uint32_t Loaded(const HwInstRow& row, uint32_t old, uint32_t value, uint32_t bytes) {
   if (bytes >= 4) return value;
-  bool isSigned = Contains(row.name, "sbyte") || Contains(row.name, "sshort") || Contains(row.name, "_i8") || Contains(row.name, "_i16");
+  bool isSigned = Contains(row.name, "sbyte") || Contains(row.name, "sshort") || Contains(row.name, "_i8") ||
+                  Contains(row.name, "_i16");
   value = ExtractPart(value, 0, bytes, isSigned);
   if (!Contains(row.name, "d16")) return value;
   return InsertPart(old, value, Contains(row.name, "d16_hi") ? 2 : 0, 2);
 }
 
 uint32_t ElementBytes(const HwInstRow& row, uint32_t bytes, uint32_t dwords) {
-  bool narrow = Contains(row.name, "byte") || Contains(row.name, "short") || Contains(row.name, "_b8") || Contains(row.name, "_b16") ||
-                Contains(row.name, "_i8") || Contains(row.name, "_u8") || Contains(row.name, "_i16") || Contains(row.name, "_u16");
+  bool narrow = Contains(row.name, "byte") || Contains(row.name, "short") || Contains(row.name, "_b8") ||
+                Contains(row.name, "_b16") || Contains(row.name, "_i8") || Contains(row.name, "_u8") ||
+                Contains(row.name, "_i16") || Contains(row.name, "_u16");
   return narrow ? bytes : 4 * dwords;
 }
 
@@ -797,8 +832,10 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
     };
     switch (inst.code.inst) {
       case hw::ds_swizzle_b32: {
-        uint32_t from = offset & 0x8000 ? (lane & ~3u) + (offset >> 2 * (lane & 3) & 3)
-                                        : (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31));
+        uint32_t from =
+            offset & 0x8000
+                ? (lane & ~3u) + (offset >> 2 * (lane & 3) & 3)
+                : (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31));
         word(0, lane) = exec >> from & 1 ? w.vector[addr][from] : 0;
         continue;
       }
@@ -819,7 +856,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
     }
     if (row.twoOffsets) {
       bool reads = !row.sources[1];
-      uint32_t dwords = reads ? row.result / 2 : row.sources[1], step = 4 * dwords * (Contains(row.name, "st64") ? 64 : 1);
+      uint32_t dwords = reads ? row.result / 2 : row.sources[1],
+               step = 4 * dwords * (Contains(row.name, "st64") ? 64 : 1);
       for (uint32_t i = 0; i < 2; ++i) {
         uint8_t* place = at(address + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords);
         for (uint32_t d = 0; d < dwords; ++d) {
@@ -832,7 +870,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       uint32_t dwords = row.sources[1];
       // Here the value comes last.
       bool two = row.sources[2];
-      uint64_t old = ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(two, dwords), value(0, dwords));
+      uint64_t old =
+          ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(two, dwords), value(0, dwords));
       for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = old >> 32 * d;
     } else if (row.result) {
       uint32_t bytes = ElementBytes(row, memBytes, row.result), loaded[4] = {};
@@ -840,7 +879,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = Loaded(row, w.vector[vdst + d][lane], loaded[d], bytes);
     } else {
       uint32_t bytes = ElementBytes(row, memBytes, row.sources[1]), stored[4];
-      for (uint32_t d = 0; d < row.sources[1]; ++d) stored[d] = w.vector[data[0] + d][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
+      for (uint32_t d = 0; d < row.sources[1]; ++d)
+        stored[d] = w.vector[data[0] + d][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
       memcpy(at(address + offset, bytes), stored, bytes);
     }
   }
@@ -864,7 +904,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
 
 void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
-  if (row.noData || (row.opcode != NONE && SCOpcodeTable::Get(row.opcode).kind == SCInstKind::MemBufOther)) return Begin(w, 0, {});
+  if (row.noData || (row.opcode != NONE && SCOpcodeTable::Get(row.opcode).kind == SCInstKind::MemBufOther))
+    return Begin(w, 0, {});
   const HwFormat format = inst.code.format;
   const bool typed = format == HwFormat::MTBUF, buffer = typed || format == HwFormat::MUBUF;
   const uint64_t exec = Exec(w);
@@ -875,7 +916,9 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   uint64_t addresses[kLanes] = {};
   bool inside[kLanes], scattered = false;
   // Private memory: the lanes' dwords side by side.
-  auto ownPlace = [](uint64_t offset, uint32_t lane) { return (offset & ~uint64_t(3)) * kLanes + 4 * lane + (offset & 3); };
+  auto ownPlace = [](uint64_t offset, uint32_t lane) {
+    return (offset & ~uint64_t(3)) * kLanes + 4 * lane + (offset & 3);
+  };
   uint32_t data, vdst;
   uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = 4 * dwords;
   if (row.opcode != NONE) {
@@ -884,17 +927,21 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   }
   if (buffer) {
     vdst = data = FIELD(vdata);
-    uint32_t vaddr = FIELD(vaddr), srsrc = 4 * FIELD(srsrc), offen = FIELD(offen), idxen = FIELD(idxen), wide = FIELD(addr64);
+    uint32_t vaddr = FIELD(vaddr), srsrc = 4 * FIELD(srsrc), offen = FIELD(offen), idxen = FIELD(idxen),
+             wide = FIELD(addr64);
     uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
-    if (FIELD(soffset) < 128) Require(w, kScalar + FIELD(soffset), target_->GetScalarVmemHazardWindow() / 4, "the offset is read");
+    if (FIELD(soffset) < 128)
+      Require(w, kScalar + FIELD(soffset), target_->GetScalarVmemHazardWindow() / 4, "the offset is read");
     CheckRead(w, kScalar + srsrc, 4);
-    for (uint32_t i = 0; i < 4; ++i) Require(w, kScalar + srsrc + i, target_->GetScalarVmemHazardWindow() / 4, "the resource is read");
+    for (uint32_t i = 0; i < 4; ++i)
+      Require(w, kScalar + srsrc + i, target_->GetScalarVmemHazardWindow() / 4, "the resource is read");
     uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
     uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2];
     if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
     scattered = privateMemory && base == privateMemory;
     for (uint32_t lane = 0; lane < kLanes; ++lane) {
-      uint32_t index = idxen ? w.vector[vaddr][lane] : 0, offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
+      uint32_t index = idxen ? w.vector[vaddr][lane] : 0,
+               offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
       addresses[lane] = base + soffset + (scattered ? ownPlace(offset, lane) : offset + uint64_t(index) * stride);
       if (wide) addresses[lane] += w.vector[vaddr][lane] | uint64_t(w.vector[vaddr + 1][lane]) << 32;
       bool counted = stride && !target_->UsesByteRecordCount();
@@ -939,11 +986,14 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
       uint32_t values[4] = {};
       if (row.atomic) {
         uint32_t each = compares ? stored / 2 : stored;
-        auto value = [&](uint32_t reg) { return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0); };
+        auto value = [&](uint32_t reg) {
+          return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0);
+        };
         uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), compares ? value(data + each) : 0) : 0;
         memcpy(values, &old, 8);
       } else if (row.store) {
-        for (uint32_t i = 0; i < size; i += 4) values[i / 4] = w.vector[data + d + i / 4][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
+        for (uint32_t i = 0; i < size; i += 4)
+          values[i / 4] = w.vector[data + d + i / 4][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
         if (at) memcpy(at, values, size);
       } else if (at) {
         memcpy(values, at, size);

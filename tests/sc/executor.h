@@ -8,8 +8,7 @@
 // It is stricter than a chip. What the program may not rely on is an error: a register read or written while a load
 // still owes it or a store still needs it, and a read too soon behind a write where the chip wants a pause. Results
 // of loads come as late as the waits allow.
-#ifndef TESTS_SC_EXECUTOR_H
-#define TESTS_SC_EXECUTOR_H
+#pragma once
 
 #include <deque>
 #include <functional>
@@ -126,5 +125,3 @@ class Executor {
 };
 
 }  // namespace sctest
-
-#endif

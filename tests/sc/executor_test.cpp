@@ -155,11 +155,16 @@ TEST(Executor, RandomPrograms) {
       return text;
     };
     for (uint32_t i = 0; i < 150; ++i) {
-      std::string text = "func main b0 b5\nloop r1 b1 b5 latch b4 in main\nif r2 b2 b4 in r1\nb0 in main:\ns[16] = S_MOV_B32 0\n" + some() +
-                         "-> b1\nb1 in r1 from b0, b4:\n" + some() + "S_CMP_U32 s[16], 3 {condition=4}\nS_CBRANCH_SCC1 b5\n-> b5, b2\n"
-                         "b2 in r2 from b1:\n" + some() + "S_CMP_U32 s[16], 1 {condition=1}\nS_CBRANCH_SCC1 b4\n-> b4, b3\n"
-                         "b3 in r2 from b2:\n" + some() + "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + some() +
-                         "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
+      std::string text =
+          "func main b0 b5\nloop r1 b1 b5 latch b4 in main\nif r2 b2 b4 in r1\nb0 in main:\ns[16] = S_MOV_B32 0\n" +
+          some() + "-> b1\nb1 in r1 from b0, b4:\n" + some() +
+          "S_CMP_U32 s[16], 3 {condition=4}\nS_CBRANCH_SCC1 b5\n-> b5, b2\n"
+          "b2 in r2 from b1:\n" +
+          some() +
+          "S_CMP_U32 s[16], 1 {condition=1}\nS_CBRANCH_SCC1 b4\n-> b4, b3\n"
+          "b3 in r2 from b2:\n" +
+          some() + "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + some() +
+          "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
       Executor run(family, Assemble(family, text));
       GiveBuffer(run, 1024);
       for (uint32_t lane = 0; lane < 64; ++lane) {
@@ -234,7 +239,8 @@ TEST(Executor, Halves) {
   };
   for (const auto& c : cases) {
     Executor run(7, Assemble(7, "v[4] = " + std::string(c.text) + "\nS_ENDPGM"));
-    run.waves[0].vector[1][0] = 0x42004000, run.waves[0].vector[2][0] = 0x47004500, run.waves[0].vector[3][0] = 0x3FC00000;
+    run.waves[0].vector[1][0] = 0x42004000, run.waves[0].vector[2][0] = 0x47004500,
+    run.waves[0].vector[3][0] = 0x3FC00000;
     EXPECT_EQ("", run.Run()) << c.text;
     EXPECT_EQ(c.result, run.waves[0].vector[4][0]) << c.text << std::hex << " " << run.waves[0].vector[4][0];
   }
@@ -366,7 +372,8 @@ class RandomInsts {
     bool masks = inst->kind == SCInstKind::VectorOpc;
     if (masks) inst->SetDstRegSized(0, Any(2) ? kind::Vcc : kind::Sgpr, Any(2) * 20, 8);
     else if (alu) inst->SetDstRegSized(0, kind::Vgpr, 100 + Any(10), std::max<uint32_t>(4, row.dstSize));
-    else if (!inst->IsCompare()) inst->SetDstRegSized(0, kind::Sgpr, 60 + 2 * Any(10), std::max<uint32_t>(4, row.dstSize == 8 ? 8 : 4));
+    else if (!inst->IsCompare())
+      inst->SetDstRegSized(0, kind::Sgpr, 60 + 2 * Any(10), std::max<uint32_t>(4, row.dstSize == 8 ? 8 : 4));
     if (alu && !masks && row.writesCarry && Any(2)) inst->SetDstRegSized(1, Any(2) ? kind::Vcc : kind::Sgpr, 30, 8);
 
     for (uint32_t i = 0; i < inst->GetNumSrcOperands(); ++i) {
@@ -375,7 +382,11 @@ class RandomInsts {
       if (inst->IsSrcLaneMask(i) && alu) {
         inst->SetSrc(i, Any(2) ? Register(kind::Vcc, 0, 8) : Register(kind::Sgpr, 40, 8));
       } else if (Any(5) == 0) {
-        inst->SetSrcImmSized(i, size == 2 ? AnyNumber() & 0xFFFF : size == 4 ? AnyNumber() & 0xFFFFFFFF : AnyNumber(), size);
+        inst->SetSrcImmSized(i,
+                             size == 2   ? AnyNumber() & 0xFFFF
+                             : size == 4 ? AnyNumber() & 0xFFFFFFFF
+                                         : AnyNumber(),
+                             size);
       } else if (!alu || Any(5) == 0) {
         inst->SetSrcFull(i, Register(kind::Sgpr, 2 * Any(20), size < 4 ? 4 : size), 0, size);
       } else {
@@ -472,8 +483,9 @@ class RandomInsts {
         bits = expected[i].cond, actual = w.scc;
       } else {
         bool wide = result->size == 8;
-        actual = result->kind == kind::Vgpr ? w.vector[result->reg][lane] | (wide ? uint64_t(w.vector[result->reg + 1][lane]) << 32 : 0)
-                                            : w.scalar[result->reg] | (wide ? uint64_t(w.scalar[result->reg + 1]) << 32 : 0);
+        actual = result->kind == kind::Vgpr
+                     ? w.vector[result->reg][lane] | (wide ? uint64_t(w.vector[result->reg + 1][lane]) << 32 : 0)
+                     : w.scalar[result->reg] | (wide ? uint64_t(w.scalar[result->reg + 1]) << 32 : 0);
         if (half) bits &= 0xFFFF, actual &= 0xFFFF;
         EXPECT_TRUE(!carries || expected[i].cond == maskBit(inst->GetDst(1), lane)) << text;
       }

@@ -192,7 +192,8 @@ TEST(IlText, Flags) {
 TEST(IlText, TranslationsDontTouchEachOther) {
   const char* text = "uav_load_ext_id(0)_type(2d)_fmt(float) r0, v1, r2\nmov r0, v0";
   const std::string expected = hexWords(IlTranslation(text).words);
-  for (const char* before : {"uav_load_ext_id(0)_fmt(", "dcl_input_interp(", "def c0, 1", "dcl_resource_type(", "mad r0,"}) {
+  for (const char* before :
+       {"uav_load_ext_id(0)_fmt(", "dcl_input_interp(", "def c0, 1", "dcl_resource_type(", "mad r0,"}) {
     EXPECT_FALSE(IlTranslation(before).good) << before;
     EXPECT_EQ(hexWords(IlTranslation(text).words), expected) << before;
   }
@@ -226,14 +227,16 @@ TEST(IlText, EveryOpcodeWithEveryModifier) {
     const IlTranslation t(line.text);
     if (!t.messages.empty()) {
       bool known = false;
-      for (const auto& r : refusals) known |= line.modifier == r.modifier && t.messages.find(r.message) != std::string::npos;
+      for (const auto& r : refusals)
+        known |= line.modifier == r.modifier && t.messages.find(r.message) != std::string::npos;
       EXPECT_TRUE(known) << line.text << "\n" << t.messages;
       continue;
     }
     ++translated;
     const uint32_t* end = t.words.data() + t.words.size();
     EXPECT_TRUE(t.good) << line.text;
-    EXPECT_EQ(sc::il::skipInstruction(t.words.data(), end, line.modifier == "_arena"), end) << line.text << "\n" << hexWords(t.words);
+    EXPECT_EQ(sc::il::skipInstruction(t.words.data(), end, line.modifier == "_arena"), end) << line.text << "\n"
+                                                                                            << hexWords(t.words);
   }
   EXPECT_GT(translated, 3000);
 }

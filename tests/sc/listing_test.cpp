@@ -14,7 +14,9 @@ namespace {
 
 constexpr uint32_t kCompute = 6;
 
-tk4_code CodeOf(const std::vector<uint32_t>& words, uint64_t base = 0) { return {words.data(), uint32_t(words.size()), base}; }
+tk4_code CodeOf(const std::vector<uint32_t>& words, uint64_t base = 0) {
+  return {words.data(), uint32_t(words.size()), base};
+}
 
 // The lines of the instructions, without the words at their ends.
 std::string List(uint32_t family, const std::vector<uint32_t>& words, uint32_t flags = tk4_linear_sweep) {
@@ -148,7 +150,8 @@ TEST(Listing, AllInstructions) {
 
 TEST(Listing, Labels) {
   // To the begin, behind the end, before the begin, and into the middle of an instruction.
-  const std::vector<uint32_t> code = {0xBF800000, 0xBF85FFFE, 0xBF850006, 0xBF85FFFA, 0xBF840001, 0xBE8500FF, 1, 0xBF810000};
+  const std::vector<uint32_t> code = {0xBF800000, 0xBF85FFFE, 0xBF850006, 0xBF85FFFA,
+                                      0xBF840001, 0xBE8500FF, 1,          0xBF810000};
   EXPECT_EQ("label_0000:\n"
             "  s_nop         0x0000\n"
             "  s_cbranch_scc1  label_0000\n"
@@ -162,7 +165,8 @@ TEST(Listing, Labels) {
             List(4, code));
 
   // Only what can be reached: not what follows a branch, an end, or a jump to a register.
-  const std::vector<uint32_t> jumps = {0xBF820001, 0xBF800001, 0xBF850001, 0xBE801D00, 0xBF800002, 0xBF810000, 0xBF800003};
+  const std::vector<uint32_t> jumps = {0xBF820001, 0xBF800001, 0xBF850001, 0xBE801D00,
+                                       0xBF800002, 0xBF810000, 0xBF800003};
   EXPECT_EQ("  s_branch      label_0002\n"
             "label_0002:\n"
             "  s_cbranch_scc1  label_0004\n"
@@ -174,7 +178,8 @@ TEST(Listing, Labels) {
   tk4_context context(4);
   context.entries = {6};
   context.after = [](uint64_t word) { return word == 6 ? std::string("one\ntwo") : ""; };
-  const std::string text = tk4_disasm(context, CodeOf(jumps), "main", tk4_no_type, "extra\n", tk4_annotate | tk4_no_words);
+  const std::string text =
+      tk4_disasm(context, CodeOf(jumps), "main", tk4_no_type, "extra\n", tk4_annotate | tk4_no_words);
   EXPECT_EQ(0u, text.find("shader main\n  asic(GV)\nextra\n\n  s_branch ")) << text;
   EXPECT_NE(std::string::npos, text.find("\n  s_nop         0x0003  // one\n    // two\n")) << text;
 }
@@ -231,7 +236,8 @@ std::string PrintedStage(std::vector<uint32_t> code, uint32_t headerBytes = 0) {
 }
 
 TEST(Listing, OfStages) {
-  const std::string title = "; -------- Disassembly --------------------\n", head = "shader main\n  asic(GV)\n  type(CS)\n\n";
+  const std::string title = "; -------- Disassembly --------------------\n",
+                    head = "shader main\n  asic(GV)\n  type(CS)\n\n";
   const std::string compare = "  v_cmp_gt_u32  vcc, s4, v0                             // 00000000000";
   EXPECT_EQ(title + head + compare + "0: 7D980004\nend\n\n", PrintedStage({0x7D980004}));
   EXPECT_EQ(title + head + compare + "0: 7D980004\nend\n\n", PrintedStage({1, 2, 0x7D980004}, 8));

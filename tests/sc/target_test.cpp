@@ -92,7 +92,8 @@ TEST(Target, Opcodes) {
   };
   for (uint32_t family = 1; family <= 7; ++family) {
     Target target(family);
-    for (const auto& c : cases) EXPECT_EQ(c.answers[family - 1], c.ask(target.compiler.targetInfo)) << c.question << ", family " << family;
+    for (const auto& c : cases)
+      EXPECT_EQ(c.answers[family - 1], c.ask(target.compiler.targetInfo)) << c.question << ", family " << family;
   }
 }
 

@@ -1,6 +1,5 @@
 // What tests of the shader compiler start from: a client, and a compiler for it.
-#ifndef TESTS_SC_TEST_CLIENT_H
-#define TESTS_SC_TEST_CLIENT_H
+#pragma once
 
 #include <gtest/gtest.h>
 #include <stdio.h>
@@ -53,5 +52,3 @@ struct Client {
 };
 
 }  // namespace sctest
-
-#endif
