@@ -139,6 +139,8 @@ TEST(BinaryContainer, EditsSectionsAndSymbols) {
   EXPECT_FALSE(container.hasSection(VTC_SEC_COMMENT));
   EXPECT_FALSE(container.removeSymbol(VTC_SEC_COMMENT, "a"));
   EXPECT_FALSE(container.removeSection(VTC_SEC_COMMENT));
+  EXPECT_TRUE(container.removeSection(VTC_SEC_RODATA));
+  EXPECT_FALSE(container.hasSection(VTC_SEC_RODATA));
 }
 
 TEST(BinaryContainer, OverlappingSymbolsOfAStoredImageKeepTheirBytes) {

@@ -72,6 +72,7 @@ TEST_F(Preprocess, Text) {
     {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == 0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif", "a\nc\n"},
     {"#if 0\n#if 1\n#else\n#endif\n/* \n#endif */ #else\nx\n#endif", "x\n"},
     {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if #machine(x86)\nb\n#endif", "a\n"},
+    {"#if 8 >> 0 == 8 && 1 << 63 >> 63 == -1 && 1 << 64 == 0 && 8 >> 64 == 0 && -8 >> 64 == -1\na\n#endif", "a\n"},
     {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
     {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
     {"", ""},

@@ -98,6 +98,7 @@ static const LiteralCase kLiterals[] = {
     {"0x.8p1", fk_double, "3ff0000000000000", "1.0"},
     {"0x1.0000010p0", fk_float, "3f800000", "1.0"},                     // ties to even, from the literal's own bits
     {"0x1.00000100000000001p0", fk_float, "3f800001", "1.000000119"},   // above the tie by the last digit
+    {"0x1.00000100000000000p0", fk_float, "3f800000", "1.0"},           // zeros behind the tie don't count
     {"0x1.0000030p0", fk_float, "3f800002", "1.000000238"},
     {"0x1p-1074", fk_double, "0000000000000001", "4.940656458412465442e-324"},
     {"0x1p-149", fk_float, "00000001", "1.401298464e-45"},
@@ -161,6 +162,7 @@ TEST_F(FrontEnd, FloatingArithmetic) {
   EXPECT_TRUE(fp_to_unsigned_int64(0x1p64 - 2048, u));
   EXPECT_EQ(u, ~uint64_t(0) - 2047);
   EXPECT_FALSE(fp_to_unsigned_int64(-1.0, u));
+  EXPECT_FALSE(fp_to_unsigned_int64(0x1p64, u));
   EXPECT_FALSE(fp_to_unsigned_int64(fp_make_nan(), u));
   EXPECT_EQ(fp_to_saturated_integer(1e30, ik_int), 0x7fffffff);
 }
