@@ -46,10 +46,15 @@ execute_process(COMMAND llvm-config-14 --bindir OUTPUT_VARIABLE LLVM_BIN OUTPUT_
 add_library(llvm INTERFACE)
 target_include_directories(llvm SYSTEM INTERFACE ${LLVM_HEADERS})
 target_compile_definitions(llvm INTERFACE __STDC_CONSTANT_MACROS __STDC_FORMAT_MACROS __STDC_LIMIT_MACROS)
-target_link_libraries(llvm INTERFACE /usr/lib/i386-linux-gnu/libLLVM-14.so.1)
+if(VTC_BITS EQUAL 32)
+  set(VTC_LIBDIR /usr/lib/i386-linux-gnu)
+else()
+  set(VTC_LIBDIR /usr/lib/x86_64-linux-gnu)
+endif()
+target_link_libraries(llvm INTERFACE ${VTC_LIBDIR}/libLLVM-14.so.1)
 
 add_library(elf INTERFACE)
-target_link_libraries(elf INTERFACE /usr/lib/i386-linux-gnu/libelf.so.1)
+target_link_libraries(elf INTERFACE ${VTC_LIBDIR}/libelf.so.1)
 
 # The public header stands alone.
 add_library(public_api INTERFACE)

@@ -531,26 +531,29 @@ typedef struct CompilerHandle {
 } CompilerHandle;
 
 #if defined(__cplusplus)
-#define VTC_RECORD_SIZE(type, size) static_assert(sizeof(type) == (size), #type " has a fixed layout")
+#define VTC_STATIC_ASSERT static_assert
 #else
-#define VTC_RECORD_SIZE(type, size) _Static_assert(sizeof(type) == (size), #type " has a fixed layout")
+#define VTC_STATIC_ASSERT _Static_assert
 #endif
-VTC_RECORD_SIZE(TargetInfo, 12);
-VTC_RECORD_SIZE(CompilerOptions, 40);
-VTC_RECORD_SIZE(BinaryOptions, 28);
-VTC_RECORD_SIZE(BifFlags, 24);
-VTC_RECORD_SIZE(BinaryHandle, 76);
-VTC_RECORD_SIZE(PhaseLoaderHeader, 16);
-VTC_RECORD_SIZE(CompilerLibraryLoader, 132);
-VTC_RECORD_SIZE(FrontEndLoader, 36);
-VTC_RECORD_SIZE(OptimizerLoader, 28);
-VTC_RECORD_SIZE(LinkerLoader, 36);
-VTC_RECORD_SIZE(CodeGenLoader, 28);
-VTC_RECORD_SIZE(BackEndLoader, 36);
-VTC_RECORD_SIZE(ShaderCompilerLoader, 32);
-VTC_RECORD_SIZE(CompilerHandle, 360);
-VTC_RECORD_SIZE(KernelArgRecord, 64);
-VTC_RECORD_SIZE(PrintfRecord, 24);
+/* The sizes in a 32-bit and in a 64-bit process. */
+#define VTC_RECORD_SIZE(type, size32, size64) \
+  VTC_STATIC_ASSERT(sizeof(type) == (sizeof(void*) == 4 ? (size32) : (size64)), #type " has a fixed layout")
+VTC_RECORD_SIZE(TargetInfo, 12, 12);
+VTC_RECORD_SIZE(CompilerOptions, 40, 80);
+VTC_RECORD_SIZE(BinaryOptions, 28, 48);
+VTC_RECORD_SIZE(BifFlags, 24, 24);
+VTC_RECORD_SIZE(BinaryHandle, 76, 104);
+VTC_RECORD_SIZE(PhaseLoaderHeader, 16, 24);
+VTC_RECORD_SIZE(CompilerLibraryLoader, 132, 256);
+VTC_RECORD_SIZE(FrontEndLoader, 36, 64);
+VTC_RECORD_SIZE(OptimizerLoader, 28, 48);
+VTC_RECORD_SIZE(LinkerLoader, 36, 64);
+VTC_RECORD_SIZE(CodeGenLoader, 28, 48);
+VTC_RECORD_SIZE(BackEndLoader, 36, 64);
+VTC_RECORD_SIZE(ShaderCompilerLoader, 32, 48);
+VTC_RECORD_SIZE(CompilerHandle, 360, 648);
+VTC_RECORD_SIZE(KernelArgRecord, 64, 80);
+VTC_RECORD_SIZE(PrintfRecord, 24, 32);
 
 /* ---- Compilers ---- */
 

@@ -16,7 +16,7 @@ const char* il_entry_kind_name(il_entry_kind kind);      // "expr-node"
 enum access_kind : uint8_t { ak_public, ak_protected, ak_private, ak_inaccessible };
 enum linkage_kind : uint8_t { lk_none, lk_internal, lk_cplusplus, lk_c };
 
-// In front of every entry lie 8 hidden bytes (16 in a secondary translation unit). An entry pointer
+// In front of every entry lie two hidden words (four in a secondary translation unit). An entry pointer
 // points behind them; prefix_of steps back.
 struct il_entry_prefix {
   void* fs_orphan_ptr;               // file-scope entries: next in the list of their kind that no scope owns
@@ -26,7 +26,7 @@ struct il_entry_prefix {
   bool made_while_lowering : 1;
   bool keep_in_il : 1;               // needed: survives the removal of unneeded entries
 };
-static_assert(sizeof(il_entry_prefix) == 8);
+static_assert(sizeof(il_entry_prefix) == 2 * sizeof(void*));
 inline il_entry_prefix& prefix_of(const void* entry) {
   return static_cast<il_entry_prefix*>(const_cast<void*>(entry))[-1];
 }

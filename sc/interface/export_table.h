@@ -101,7 +101,7 @@ struct SCExportTable {
   void (*SCDumpConstants)(void* printHandle, const SCShaderDescription* description, uint32_t value,
                           SCPrintCallback print);
 };
-SC_RECORD_SIZE(SCExportTable, 76);
+SC_RECORD_SIZE(SCExportTable, 19 * sizeof(void*));
 
 extern "C" {
 // 0 when a client of this version and table size can use this shader compiler, else 4.
