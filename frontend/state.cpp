@@ -23,6 +23,7 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/opencl/extension.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
@@ -61,6 +62,7 @@ struct unit_state {
   constant_table shared_constants;
   source_file_state source_files;
   opencl_type_state opencl_types;
+  opencl_builtin_state opencl_builtins;
   attribute_state attributes;
   pack_state packing;
 } unit;
@@ -101,6 +103,7 @@ type_cache& cached_types = unit.cached_types;
 constant_table& shared_constants = unit.shared_constants;
 source_file_state& source_files = unit.source_files;
 opencl_type_state& opencl_types = unit.opencl_types;
+opencl_builtin_state& opencl_builtins = unit.opencl_builtins;
 attribute_state& attributes = unit.attributes;
 pack_state& packing = unit.packing;
 

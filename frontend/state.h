@@ -22,6 +22,9 @@ struct run_request {
   bool force_disable_spir = false;
   uint32_t emit_kind = 1;              // as settings::emit_kind
   uint32_t spir_size_t_bits = 32;
+  // Gets the finished program, inside the run, when the source had no error; its IL is gone afterwards.
+  void (*back_end)(void* client) = nullptr;
+  void* client = nullptr;
 };
 
 // The start of a run: every member of the run and of the unit gets its default value, then the request's.

@@ -34,7 +34,7 @@ void fe_init_modules() {
   derive_target_configuration();
 }
 
-[[noreturn]] void fe_run_compilation(int argc, const char* const* argv) {
+[[noreturn]] void fe_run_compilation(int argc, const char* const* argv, const run_request& request) {
   time_stamp start;
   progress.compilation_time = time_text(time(nullptr));
   process_command_line(argc, argv);
@@ -49,9 +49,9 @@ void fe_init_modules() {
   if (opt.timing) print_timing_line("Front end time", front_end_start);
 
   if (diag.error_count) opt.no_code_gen = true;
-  if (!opt.no_code_gen) {
+  if (!opt.no_code_gen && request.back_end) {
     time_stamp back_end_start;
-    not_supported("code generation");
+    request.back_end(request.client);
     if (opt.timing) print_timing_line("Back end time", back_end_start);
   }
 
@@ -83,7 +83,7 @@ int fe_run_compilation_guarded(int argc, const char* const* argv, const run_requ
   int code = 4;
   reset_run_state(request);
   try {
-    fe_run_compilation(argc, argv);
+    fe_run_compilation(argc, argv, request);
   } catch (const front_end_exit& exit) {
     code = exit.code;
   } catch (const std::bad_alloc&) {

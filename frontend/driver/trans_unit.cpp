@@ -16,9 +16,13 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/symbols/predeclared.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
 
 namespace fe {
 namespace {
@@ -56,8 +60,15 @@ void open_preprocessing_output() {
 }
 
 void declare_predeclared_entities() {
+  if (opt.named_address_spaces)
+    for (const address_space_row& row : address_space_table)
+      if (row.entered_at_startup) enter_named_address_space(row.keyword, uint8_t(&row - address_space_table));
+  if (opt.target_kind == 4) define_predefined_macro("1", "__x86_64__", true);
   if (!opt.opencl_level) return;
+  if (opt.spir_mode && !opt.preprocessing_only) not_supported("SPIR mode");
+  if (!opt.spir_mode) opencl_type_init();
   opencl_environment_init();
+  if (!opt.spir_mode) declare_opencl_builtins();
   enable_default_extensions();
   declare_predeclared_typedef(bool_type(), "bool");
 }
@@ -97,12 +108,14 @@ void process_translation_unit(const char* file_name) {
   if (opt.preprocessing_only) {
     preprocess_only_output_loop();
   } else {
+    bool has_tokens = false;
     do {
       get_token();
+      has_tokens |= lex.curr_token != tok_end_of_source;
       process_stdc_pragmas();
       process_curr_token_pragmas();
     } while (lex.curr_token != tok_end_of_source);
-    not_supported(is_cplusplus() ? "C++" : "parsing");
+    if (has_tokens) not_supported(is_cplusplus() ? "C++" : "parsing");
   }
   pop_scope();
   make_module_id();

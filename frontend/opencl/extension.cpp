@@ -5,8 +5,12 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
 #include "frontend/driver/trace.h"
+#include "frontend/il/make_type.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
 
 namespace fe {
 namespace {
@@ -27,9 +31,15 @@ void support(opencl_extension e) {
 
 // The declarations of built-in functions that extensions add belong here too.
 void on_first_enabled(opencl_extension e) {
+  if (e == ext_cl_zor_printf) {
+    il_type* text = make_qualified_type(integer_type(ik_char), address_space_qualifier(as_constant));
+    enter_opencl_builtin_ellipsis("printf", make_routine_type(integer_type(ik_int), {make_pointer_type(text)}),
+                                  bfk_printf);
+  }
   if ((e != ext_cl_khr_fp64 && e != ext_cl_zor_fp64) || lex.double_is_keyword) return;
   if (extensions.rows[e == ext_cl_khr_fp64 ? ext_cl_zor_fp64 : ext_cl_khr_fp64].was_enabled) return;
   enter_keyword("double", tok_double);
+  declare_opencl_vector_typedefs_for(float_type(fk_double));
   define("DBL_RADIX", "2");
 #define FE_OPENCL_MACRO(name, value)
 #define FE_DOUBLE_MACRO(name, value) define(name, value);

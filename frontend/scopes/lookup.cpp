@@ -4,6 +4,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/driver/trace.h"
 #include "frontend/il/expr.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -72,7 +73,8 @@ symbol* final_symbol(locator& name) {
   if (s->lookup_substitute && !s->keep_from_substitution) s = s->lookup_substitute;
   if (s->kind == sk_routine && s->lazy_builtin_pending) {
     s->lazy_builtin_pending = false;
-    not_supported("further overloads of a built-in function");
+    declare_lazybuiltin_remaining(s);
+    name.symbol = s = file_scope_symbol(name.header, {0, kOrdinary});  // the set that it became a member of
   }
   return s;
 }

@@ -1,0 +1,270 @@
+#include "frontend/opencl/builtin.h"
+
+#include <cstring>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/il/text.h"
+#include "frontend/lexer/macro.h"
+#include "frontend/opencl/builtin_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+struct opencl_builtin_row {
+  const char* name;
+  uint8_t minimum_level;
+  uint16_t kind;
+  int8_t first, second;                // which codes stand for sets; -1: none
+  bt::code codes[8];                   // result, parameters, end
+};
+
+enum class load : uint8_t { lazy, eager, eager_32, eager_64 };
+
+struct row_or_group {                  // a group's `when` holds for the rows behind it
+  load when;
+  opencl_builtin_row row;              // without a name: opens a group
+};
+
+namespace bt {                         // for the names of the codes
+constexpr row_or_group kRows[] = {
+#define FE_BUILTINS(when) {load::when, {}},
+#define FE_BUILTIN(name, level, kind, first, second, ...) {{}, {name, level, kind, first, second, {__VA_ARGS__}}},
+#include "frontend/opencl/builtins.def"
+#undef FE_BUILTINS
+#undef FE_BUILTIN
+};
+} // namespace bt
+
+namespace {
+
+constexpr int32_t kFileScope = 0;
+constexpr uint8_t kWidths[] = {1, 2, 3, 4, 8, 16};
+
+void trace_declaration(const char* what, const char* name) {
+  if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "%s: %s\n", what, name);
+}
+
+il_type* routine_type_of(il_type* const* types, size_t count) { // the result, then the parameters
+  il_type* type = make_routine_type(types[0]);
+  for (size_t i = 1; i < count; ++i) append_param_type(type, types[i]);
+  return type;
+}
+
+symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t kind) {
+  locator where = null_locator;
+  find_symbol(name, strlen(name), where.header);
+  symbol *existing = where.header->symbols, *overloaded;
+  while (existing && existing->kind != sk_routine && existing->kind != sk_overloaded_function)
+    existing = existing->next_homonym;
+  symbol* s = existing ? add_overload_of(sk_routine, where, existing, overloaded)
+                       : enter_symbol(sk_routine, where, kFileScope, true);
+  il_routine* routine = alloc_routine();
+  routine->type = type;
+  routine->storage_class = sc_extern;
+  routine->builtin_function_kind = kind;
+  s->routine = routine;
+  link_entity_to_symbol(routine, s);
+  add_to_routine_list(routine, kFileScope);
+  return s;
+}
+
+// --- Rows ---
+
+// Calls `declare(external name, routine type)` for each overload of a row until it returns false.
+template <class Declare>
+void for_each_overload(const opencl_builtin_row& row, Declare declare) {
+  const char* suffix = strchr(row.name, '@');
+  std::string source(row.name, suffix ? suffix : row.name + strlen(row.name));
+  std::vector<il_type*> firsts, seconds;
+  builtin_types(row.codes[row.first], nullptr, firsts);
+  for (il_type* first : firsts) {
+    seconds.clear();
+    if (row.second >= 0) builtin_types(row.codes[row.second], first, seconds);
+    else seconds.push_back(nullptr);
+    for (il_type* second : seconds) {
+      il_type* types[8] = {};
+      size_t count = 0;
+      bool is_complete = true;         // a type that this program doesn't have leaves the overload out
+      for (; row.codes[count] != bt::end; ++count) {
+        types[count] = int(count) == row.first ? first : int(count) == row.second ? second
+                       : derived_builtin_type(row.codes[count], first, second);
+        is_complete &= types[count] != nullptr;
+      }
+      if (!is_complete) continue;
+      std::string name = "__" + source + "_" + format_opencl_pointer_type_code(first);
+      if (second) name += "_" + format_opencl_pointer_type_code(second);
+      if (suffix) name += suffix + 1;
+      if (!declare(source.c_str(), name.c_str(), routine_type_of(types, count))) return;
+    }
+  }
+}
+
+void declare_single(const opencl_builtin_row& row) {
+  il_type* types[8] = {};
+  size_t count = 0;
+  for (; row.codes[count] != bt::end; ++count)
+    if (!(types[count] = fixed_builtin_type(row.codes[count]))) return;
+  enter_opencl_builtin_nonoverloaded(row.name, routine_type_of(types, count), row.kind);
+}
+
+void declare_rows() {
+  load when = load::lazy;
+  load other_size = target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32;
+  for (const row_or_group& entry : bt::kRows) {
+    const opencl_builtin_row& row = entry.row;
+    if (!row.name) when = entry.when;
+    if (!row.name || opt.opencl_level < row.minimum_level || when == other_size) continue;
+    if (row.first < 0) {
+      declare_single(row);
+      continue;
+    }
+    bool is_lazy = when == load::lazy && opt.lazy_builtin_mode;
+    for_each_overload(row, [&](const char* name, const char* link_name, il_type* type) {
+      symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
+      if (!is_lazy) return true;
+      s->lazy_builtin_pending = true;
+      opencl_builtins.lazy_rows[s->header] = &row;
+      return false;
+    });
+  }
+}
+
+// --- Conversions ---
+
+// Conversions from all types, of which the first is the one from char.
+symbol* declare_conversions(const char* name, il_type* result, size_t begin, size_t end) {
+  int32_t width = std::max(vector_type_element_count(result), 1);
+  std::vector<il_type*> sources;
+  builtin_types(bt::any, nullptr, sources);
+  symbol* last = nullptr;
+  size_t number = 0;
+  for (il_type* source : sources) {
+    if (std::max(vector_type_element_count(source), 1) != width) continue;
+    if (number >= begin && number < end) {
+      std::string link_name = "__" + std::string(name) + "_" + format_opencl_type_code(source);
+      last = opencl_make_predefine_builtin(name, link_name.c_str(), make_routine_type(result, {source}), bfk_convert);
+    }
+    ++number;
+  }
+  return last;
+}
+
+void declare_opencl_conversion_functions() {
+  std::vector<il_type*> results;
+  builtin_types(bt::any, nullptr, results);
+  for (il_type* result : results) {
+    il_type* element = is_vector_type(result) ? skip_typerefs(result)->element_type : result;
+    int32_t width = vector_type_element_count(result);
+    std::string type_name = opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
+    bool is_integer = is_integer_kind_type(element);
+
+    // The rounding that a conversion has by itself is a macro.
+    for (const char* saturation : {"_sat", ""}) {
+      if (*saturation && !is_integer) continue;
+      std::string plain = "convert_" + type_name + saturation;
+      for (const char* rounding : {is_integer ? "_rte" : "_rtz", "_rtp", "_rtn", ""}) {
+        std::string name = plain + rounding;
+        symbol* s = declare_conversions(name.c_str(), result, 0, opt.lazy_builtin_mode ? 1 : ~size_t(0));
+        s->lazy_builtin_pending = opt.lazy_builtin_mode;
+      }
+      define_predefined_macro(plain.c_str(), (plain + (is_integer ? "_rtz" : "_rte")).c_str(), true);
+    }
+    enter_opencl_builtin_ellipsis(("as_" + type_name).c_str(), make_routine_type(result), bfk_as);
+  }
+}
+
+il_type* void_pointer_in(address_space_code space) {
+  return make_pointer_type(make_qualified_type(void_type(), address_space_qualifier(space)));
+}
+
+} // namespace
+
+// --- Declaring ---
+
+symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_type, uint16_t kind) {
+  trace_declaration("enter_opencl_builtin_nonoverloaded", name);
+  return enter_opencl_builtin_routine(name, routine_type, kind);
+}
+
+symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, uint16_t kind) {
+  trace_declaration("enter_opencl_builtin_ellipsis", name);
+  skip_typerefs(routine_type)->routine_supplement->has_ellipsis = true;
+  return enter_opencl_builtin_routine(name, routine_type, kind);
+}
+
+symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind) {
+  trace_declaration("opencl_make_predefine_builtin", link_name);
+  skip_typerefs(routine_type)->routine_supplement->linkage = lk_cplusplus;
+  symbol* s = enter_opencl_builtin_routine(name, routine_type, kind);
+  set_routine_link_name(link_name, s->routine);
+  return s;
+}
+
+symbol* declare_lazybuiltin_remaining(symbol* first) {
+  traced t(4, "declare_lazybuiltin_remaining");
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  symbol* last = first;
+  uint16_t kind = first->routine->builtin_function_kind;
+  if (kind == bfk_convert) {
+    last = declare_conversions(first->header->name, first->routine->type->return_type, 1, ~size_t(0));
+  } else if (auto row = opencl_builtins.lazy_rows.find(first->header); row != opencl_builtins.lazy_rows.end()) {
+    bool is_first = true;
+    for_each_overload(*row->second, [&](const char* name, const char* link_name, il_type* type) {
+      if (!is_first) last = opencl_make_predefine_builtin(name, link_name, type, kind);
+      is_first = false;
+      return true;
+    });
+  }
+  switch_to_il_region(saved);
+  return last;
+}
+
+void declare_opencl_builtins() {
+  if (!opt.table_builtin_mode) return not_supported("built-in functions without their table");
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  declare_rows();
+  declare_opencl_conversion_functions();
+  bool is_gpu = opt.target_kind == 1 || opt.target_kind == 2 || opt.target_kind == 5 || opt.target_kind == 6;
+  if (is_gpu) {
+    il_type* type = make_routine_type(integer_type(ik_unsigned_long));
+    enter_opencl_builtin_nonoverloaded("__zor_get_gpu_cycle_count", type, bfk_misc);
+  } else {
+    il_type* size = integer_type(target.size_t_int_kind);
+    il_type *local = make_routine_type(void_pointer_in(as_local), {size}),
+            *region = make_routine_type(void_pointer_in(as_region), {size});
+    enter_opencl_builtin_nonoverloaded("__zor_get_local_mem_addr", local, bfk_misc);
+    enter_opencl_builtin_nonoverloaded("__zor_get_region_mem_addr", region, bfk_misc);
+    enter_opencl_builtin_nonoverloaded("debug_break", make_routine_type(void_type()), bfk_other);
+  }
+  switch_to_il_region(saved);
+}
+
+void list_opencl_builtins(FILE* out) {
+  for (il_routine* routine = il.header.primary_scope->routines.first; routine; routine = routine->next)
+    if (routine->symbol && routine->symbol->lazy_builtin_pending) {
+      routine->symbol->lazy_builtin_pending = false;
+      declare_lazybuiltin_remaining(routine->symbol);
+    }
+  for (il_routine* routine = il.header.primary_scope->routines.first; routine; routine = routine->next) {
+    uint16_t kind = routine->builtin_function_kind;
+    if (!routine->symbol || kind < bfk_first || kind > bfk_last) continue;
+    text_output_control type;
+    type_to_text(routine->type, type);
+    fprintf(out, "%s %s %s\n", routine->symbol->header->name, routine->name, type.text.c_str());
+  }
+}
+
+} // namespace fe

@@ -1,0 +1,39 @@
+// The built-in functions of OpenCL C, declared before the source begins.
+//
+// A function has two names: `sqrt` is what a program calls, `__sqrt_4f32` the overload that the translator
+// calls in the built-in library. Most functions are rows of opencl/builtins.def. To start quickly, only the
+// first overload of a row is declared; name look-up asks for the others when the program uses the name.
+#pragma once
+#include <cstdio>
+#include <unordered_map>
+#include "frontend/il/entity.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+enum : uint16_t {                      // il_routine::builtin_function_kind
+  bfk_as = 450, bfk_convert = 451, bfk_row = 452, bfk_row_of_two_sets = 453,
+  bfk_shufflevector = 477, bfk_async_copy = 491, bfk_printf = 498, bfk_misc = 500, bfk_other = 501,
+  bfk_first = bfk_as, bfk_last = bfk_other,
+};
+
+struct opencl_builtin_row;
+
+struct opencl_builtin_state {          // of a translation unit
+  std::unordered_map<const symbol_header*, const opencl_builtin_row*> lazy_rows; // whose overloads are still to come
+};
+extern opencl_builtin_state& opencl_builtins;
+
+void declare_opencl_builtins();        // all of them, behind opencl_type_init
+symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
+
+// A function of one signature, under its own name.
+symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_type, uint16_t kind);
+symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, uint16_t kind); // takes more arguments
+// An overload of `name` that is called `link_name` outside.
+symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind);
+
+// A line for each overload of each function: source name, external name, type.
+void list_opencl_builtins(FILE* out);
+
+} // namespace fe

@@ -1,0 +1,81 @@
+// The built-in functions of OpenCL C: their overloads and the names by which the built-in library is called.
+#include <unistd.h>
+#include <cstdlib>
+#include <map>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "frontend/driver/run.h"
+#include "frontend/opencl/builtin.h"
+#include "gtest/gtest.h"
+
+namespace {
+
+// The lines of list_opencl_builtins: source name, external name, type.
+std::string builtins(std::vector<const char*> options) {
+  char name[] = "/tmp/builtins-XXXXXX";
+  close(mkstemp(name));
+  options.insert(options.begin(), "fe");
+  options.push_back(name);
+  char* text = nullptr;
+  size_t size = 0;
+  FILE* out = open_memstream(&text, &size);
+  fe::run_request request;
+  request.back_end = [](void* client) { fe::list_opencl_builtins(static_cast<FILE*>(client)); };
+  request.client = out;
+  fe::fe_run_compilation_guarded(int(options.size()), options.data(), request);
+  fclose(out);
+  unlink(name);
+  std::string result(text, size);
+  free(text);
+  return result;
+}
+
+std::map<std::string, int> overload_counts(const std::string& text) {
+  std::map<std::string, int> counts;
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) ++counts[line.substr(0, line.find(' '))];
+  return counts;
+}
+
+TEST(Builtins, ExternalNames) {
+  std::string text = builtins({});
+  for (const char* line : {
+           "get_global_id get_global_id size_t (uint)",
+           "sqrt __sqrt_3f64 double3 (double3)",
+           "select __select_4f32_4i32 float4 (float4, float4, int4)",
+           "vstore4 __vstore4_gf32 void (float4, size_t, __global float *)",
+           "vload3 __vload3_cu8 uchar3 (size_t, const __constant uchar *)",
+           "vstore_half4_rte __vstore_half4_rte_gf16_4f32 void (float4, size_t, __global half *)",
+           "async_work_group_copy __async_work_group_copy_l4f32 event_t (__local float4 *, const __global float4 *, "
+           "size_t, event_t)",
+           "read_imagef __read_imagef_image2d_2f32 float4 (image2d_t, sampler_t, float2)",
+           "convert_int4_sat __convert_int4_sat_4f32 int4 (float4)",
+           "frexp __frexp_4f32_g4i32 float4 (float4, __global int4 *)",
+           "fract __fract_p4f32 float4 (float4, float4 *)",
+           "upsample __upsample_2i16 int2 (short2, ushort2)",
+           "isequal __isequal_2f64 long2 (double2, double2)",
+       })
+    EXPECT_NE(text.find("\n" + std::string(line) + "\n"), text.npos) << line;
+}
+
+TEST(Builtins, EveryOverloadExistsAtOnceOrLater) {
+  std::string late = builtins({}), at_once = builtins({"--no_lazy_builtin"});
+  std::map<std::string, int> counts = overload_counts(late);
+  std::map<std::string, int> expected{{"max", 60}, {"select", 120}, {"vload4", 40}, {"frexp", 36}, {"sqrt", 12},
+                                      {"convert_int4", 10}};
+  for (auto& [name, count] : expected) EXPECT_EQ(counts[name], count) << name;
+  EXPECT_EQ(counts, overload_counts(at_once));
+}
+
+TEST(Builtins, LevelsAddFunctions) {
+  auto has = [](const char* level, const char* name) { return overload_counts(builtins({level})).count(name) > 0; };
+  EXPECT_FALSE(has("--opencl=1.0", "shuffle"));
+  EXPECT_TRUE(has("--opencl=1.1", "shuffle"));
+  EXPECT_FALSE(has("--opencl=1.1", "popcount"));
+  EXPECT_TRUE(has("--opencl=1.2", "popcount"));
+  EXPECT_FALSE(has("--opencl=1.2", "work_group_all"));
+}
+
+} // namespace
