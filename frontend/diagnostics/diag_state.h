@@ -32,7 +32,7 @@ struct diag_state {
   bool catastrophe_in_progress = false;
 
   diag_state() {
-    auto& implicit_function = messages[msg_function_declared_implicitly];
+    auto& implicit_function = messages[msg_implicit_function_decl];
     implicit_function.default_severity = implicit_function.current_severity = sev_soft_error;
   }
 };

@@ -9,11 +9,11 @@ void report_file_error(int sev, message_id kind, const char* name, const file_op
                        const source_position& at) {
   const char* reason = nullptr;
   if (status.problems & file_open_status::other_error) reason = strerror(status.error_number);
-  if (status.problems & file_open_status::not_regular) reason = message_text(msg_not_regular_file);
-  if (status.problems & file_open_status::directory) reason = message_text(msg_directory);
-  if (status.problems & file_open_status::invalid_name) reason = message_text(msg_invalid_file_name);
+  if (status.problems & file_open_status::not_regular) reason = message_text(msg_not_a_regular_file);
+  if (status.problems & file_open_status::directory) reason = message_text(msg_is_a_directory);
+  if (status.problems & file_open_status::invalid_name) reason = message_text(msg_bad_file_name);
   source_position position = sev == sev_command_line ? command_line_position : at;
-  if (reason) report(sev, msg_cannot_open_file_1700, &position, rm_complete, {message_text(kind), name, reason});
+  if (reason) report(sev, msg_cannot_open_file_reason, &position, rm_complete, {message_text(kind), name, reason});
   else report(sev, msg_cannot_open_file, &position, rm_complete, {message_text(kind), name});
 }
 
@@ -44,12 +44,12 @@ FILE* open_output_file_or_report(const char* name, bool binary, bool update, int
 
 FILE* open_source_file_or_report(const char* name, int flags, file_open_status& status) {
   FILE* file = open_source_file(name, status);
-  return check_open(file, name, flags, msg_source, status);
+  return check_open(file, name, flags, msg_file_source, status);
 }
 
 void file_write_error(message_id kind, int error_number) {
-  if (error_number == 0) catastrophe_here_str(msg_error_while_writing_file, message_text(kind));
-  catastrophe_at_str2(msg_error_while_writing_file_1706, message_text(kind), strerror(error_number), error_position);
+  if (error_number == 0) catastrophe_here_str(msg_cannot_write_file, message_text(kind));
+  catastrophe_at_str2(msg_cannot_write_file_reason, message_text(kind), strerror(error_number), error_position);
 }
 
 void close_output_file(FILE*& holder, message_id kind) {

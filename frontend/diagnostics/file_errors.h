@@ -5,7 +5,7 @@
 
 namespace fe {
 
-// `kind` is the message that names the kind of file: msg_source, msg_preprocessing_output ...
+// `kind` is the message that names the kind of file: msg_file_source, msg_file_preprocessing_output ...
 void report_file_error(int sev, message_id kind, const char* name, const file_open_status& status,
                        const source_position& at);
 inline void file_error_here(int sev, message_id kind, const char* name, const file_open_status& status) {

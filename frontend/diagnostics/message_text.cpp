@@ -46,30 +46,30 @@ std::string position_text(const source_position& position, const source_position
 // The symbol may have no entity yet: its declaration is still being read.
 message_id kind_word(const symbol* s) {
   switch (s->kind) {
-    case sk_keyword: return msg_kind_keyword;
-    case sk_macro: return msg_kind_macro;
-    case sk_constant: return msg_kind_constant;
-    case sk_type: return s->type && is_template_param_type(s->type) ? msg_kind_template_parameter : msg_kind_type;
-    case sk_class_or_struct: return is_cplusplus() ? msg_kind_class : msg_kind_struct;
-    case sk_union: return msg_kind_union;
-    case sk_enum: return msg_kind_enum;
+    case sk_keyword: return msg_word_keyword;
+    case sk_macro: return msg_word_macro;
+    case sk_constant: return msg_word_constant;
+    case sk_type: return s->type && is_template_param_type(s->type) ? msg_word_template_param : msg_word_type;
+    case sk_class_or_struct: return is_cplusplus() ? msg_word_class : msg_word_struct;
+    case sk_union: return msg_word_union;
+    case sk_enum: return msg_word_enum;
     case sk_variable:
-      if (!s->variable) return msg_kind_variable;
-      return s->variable->is_handler_parameter ? msg_kind_handler_parameter
-             : s->variable->param_type         ? msg_kind_parameter
-                                               : msg_kind_variable;
-    case sk_extern_variable: return msg_kind_variable;
-    case sk_parameter: return msg_kind_parameter;
-    case sk_field: return is_cplusplus() ? msg_kind_member : msg_kind_field;
-    case sk_static_data_member: return msg_kind_member;
-    case sk_member_function: case sk_routine: case sk_extern_routine: return msg_kind_function;
-    case sk_label: return msg_kind_label;
-    case sk_overloaded_function: return msg_kind_overloaded_function;
-    case sk_class_template: return msg_kind_class_template;
-    case sk_function_template: return msg_kind_function_template;
-    case sk_namespace: return msg_kind_namespace;
-    case sk_named_address_space: return msg_kind_named_address_space;
-    case sk_property_set: return msg_kind_property;
+      if (!s->variable) return msg_word_variable;
+      return s->variable->is_handler_parameter ? msg_word_handler_param
+             : s->variable->param_type         ? msg_word_param
+                                               : msg_word_variable;
+    case sk_extern_variable: return msg_word_variable;
+    case sk_parameter: return msg_word_param;
+    case sk_field: return is_cplusplus() ? msg_word_member : msg_word_field;
+    case sk_static_data_member: return msg_word_member;
+    case sk_member_function: case sk_routine: case sk_extern_routine: return msg_word_function;
+    case sk_label: return msg_word_label;
+    case sk_overloaded_function: return msg_word_overloaded_function;
+    case sk_class_template: return msg_word_class_template;
+    case sk_function_template: return msg_word_function_template;
+    case sk_namespace: return msg_word_namespace;
+    case sk_named_address_space: return msg_word_named_address_space;
+    case sk_property_set: return msg_word_property;
     default: return msg_unknown_error;  // an undefined name has no kind
   }
 }

@@ -84,9 +84,9 @@ class wrapped_text {
 
 const char* severity_word(int sev, bool capital) {
   static constexpr message_id kWords[][2] = {
-      {msg_remark, msg_remark_1498}, {msg_warning, msg_warning_1500}, {msg_error, msg_error_1502}, {msg_error, msg_error_1502},
-      {msg_catastrophic_error, msg_catastrophic_error_1504}, {msg_command_line_error, msg_command_line_error_1506},
-      {msg_internal_error, msg_internal_error_1508}};
+      {msg_word_remark, msg_word_remark_capital}, {msg_word_warning, msg_word_warning_capital}, {msg_word_error, msg_word_error_capital}, {msg_word_error, msg_word_error_capital},
+      {msg_word_catastrophic_error, msg_word_catastrophic_error_capital}, {msg_word_command_line_error, msg_word_command_line_error_capital},
+      {msg_word_internal_error, msg_word_internal_error_capital}};
   return message_text(kWords[sev - sev_remark][capital]);
 }
 
@@ -225,10 +225,10 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
       diag.last_diagnostic_is_shown = is_shown;
     }
     if (!is_shown) return;
-    if (macros.command_line_text) command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
+    if (macros.command_line_text) command_line_error_text(msg_bad_macro_definition_text, macros.command_line_text);
     if (sev == sev_catastrophe) {
       if (diag.catastrophe_in_progress) {
-        fprintf(diag.error_output_file, "%s\n", message_text(msg_loop_in_catastrophic_error_processing));
+        fprintf(diag.error_output_file, "%s\n", message_text(msg_catastrophe_loop));
         exit_front_end_with_summary(sev_catastrophe);
       }
       diag.catastrophe_in_progress = true;

@@ -54,12 +54,12 @@ int parse_option_number(const char* text) {
   errno = 0;
   long value = strtol(text, &end, 10);
   if (text[strspn(text, "0123456789")] || errno == ERANGE || value > INT_MAX)
-    command_line_error_text(msg_invalid_number, text);
+    command_line_error_text(msg_bad_number, text);
   return int(value);
 }
 
 [[noreturn]] void reject_value(const char* const* last_argument) {
-  command_line_error_text(msg_invalid_option, *last_argument);
+  command_line_error_text(msg_bad_option, *last_argument);
 }
 
 void set_cplusplus_mode_opencl_defaults() {
@@ -146,7 +146,7 @@ void microsoft(option_id id, bool on, const char*) {
 
 void instantiate(option_id, bool, const char* text) {
   int mode = index_of(text, kInstantiationModes);
-  if (mode < 0) command_line_error_text(msg_invalid_instantiation_mode, text);
+  if (mode < 0) command_line_error_text(msg_bad_instantiation_mode, text);
   opt.instantiation_mode = mode;
 }
 
@@ -190,32 +190,32 @@ void number(option_id id, bool, const char* text) {
   int value = parse_option_number(text);
   switch (id) {
     case option_error_limit:
-      if (value == 0) command_line_error_text(msg_invalid_error_limit, text);
+      if (value == 0) command_line_error_text(msg_bad_error_limit, text);
       diag.error_limit = value;
       break;
     case option_context_limit: diag.context_limit = value == 1 ? 2 : value & ~1; break;
     case option_pending_instantiations: opt.pending_instantiations_limit = value ? value : -1; break;
     case option_msvc_target_version: opt.msvc_target_version = value; break;
     case option_microsoft_version:
-      if (value < 700 || value > 2000) command_line_error_text(msg_invalid_microsoft_version_number, text);
+      if (value < 700 || value > 2000) command_line_error_text(msg_bad_microsoft_version, text);
       opt.microsoft_version = value;
       opt.microsoft_mode = true;
       break;
     case option_gnu_version:
-      if (value < 30200 || value > 999999) command_line_error_text(msg_invalid_gnu_version_number, text);
+      if (value < 30200 || value > 999999) command_line_error_text(msg_bad_gnu_version, text);
       opt.gnu_version = value;
       break;
     default:                           // pack_alignment
-      if (!is_valid_pack_alignment(value)) command_line_error(msg_invalid_packing_alignment_value);
+      if (!is_valid_pack_alignment(value)) command_line_error(msg_bad_pack_alignment);
       opt.default_pack_alignment = value;
   }
 }
 
 void directory(option_id id, bool, const char* text) {
   if (!is_directory(text))
-    command_line_error_text(id == option_pch_dir      ? msg_invalid_pch_directory
-                            : id == option_import_dir ? msg_invalid_directory_for_import_files
-                                                      : msg_invalid_tav_base_directory,
+    command_line_error_text(id == option_pch_dir      ? msg_bad_pch_dir
+                            : id == option_import_dir ? msg_bad_import_dir
+                                                      : msg_bad_tav_base_dir,
                             text);
   (id == option_pch_dir ? opt.pch_dir : id == option_import_dir ? opt.import_dir : opt.tav_base_dir) = text;
 }
@@ -233,15 +233,15 @@ void flag(option_id, bool on, const char* text) {
       opt.*known.flag = on;
       return;
     }
-  command_line_error_text(msg_unrecognized_flag_name, text);
+  command_line_error_text(msg_unknown_flag_name, text);
 }
 
 void calling_convention(option_id, bool, const char* text) {
   int convention = index_of(text, kCallingConventions, 1);
   if (convention < 0) {
-    command_line_error_str(msg_unrecognized_calling_convention_must_one, text);
+    command_line_error_str(msg_unknown_calling_convention, text);
     for (int i = 1; i <= cc_cl_kernel_call; ++i)
-      diag_supplement_str(msg_calling_convention_name, kCallingConventions[i]);
+      diag_supplement_str(msg_string_item, kCallingConventions[i]);
     end_diagnostic();
   }
   opt.default_calling_convention = convention;
@@ -253,7 +253,7 @@ void debug(option_id id, bool on, const char* text) {
   } else if (id == option_db_ocl_name) {
     add_debug_entity_request(text);
   } else {
-    if (proc_debug_option(text)) command_line_error(msg_error_in_debug_option_argument);
+    if (proc_debug_option(text)) command_line_error(msg_bad_debug_option);
     opt.initial_debug_level = trace.debug_level;
   }
 }
@@ -270,9 +270,9 @@ void diagnostics(option_id id, bool, const char* text) {
     if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "Setting error severity for: %s\n", item.c_str());
     if (item[0] >= '0' && item[0] <= '9') {
       if (set_diagnostic_severity(parse_option_number(item.c_str()), request, true))
-        command_line_error_text(msg_invalid_error_number_in_diagnostic, item.c_str());
+        command_line_error_text(msg_bad_diag_option_number, item.c_str());
     } else if (set_diagnostic_severity_by_tag(item.c_str(), request, true)) {
-      command_line_error_text(msg_invalid_error_tag_in_diagnostic, item.c_str());
+      command_line_error_text(msg_bad_diag_option_tag, item.c_str());
     }
     item.clear();
     if (!*text) return;
@@ -355,7 +355,7 @@ static void take_source_file(int argc, const char* const* argv) {
     file_names.primary_source_dir = intern_dir_name(argv[index]);
     file_names.include_search_list.push_front({file_names.primary_source_dir, false});
   }
-  if (index + 1 < argc) command_line_error(msg_too_many_arguments_on_command);
+  if (index + 1 < argc) command_line_error(msg_too_many_command_line_args);
 }
 
 static void name_module_file() {
@@ -396,9 +396,9 @@ void process_command_line(int argc, const char* const* argv) {
     if (only_lists && diag.min_reported_severity == sev_warning) diag.min_reported_severity = sev_soft_error;
   }
 
-  command_line.raw_listing_file = open_listing(opt.raw_listing_name, msg_raw_listing);
-  command_line.xref_file = open_listing(opt.xref_name, msg_cross_reference);
-  if (FILE* errors = open_listing(opt.error_output_name, msg_error)) diag.error_output_file = errors;
+  command_line.raw_listing_file = open_listing(opt.raw_listing_name, msg_file_raw_listing);
+  command_line.xref_file = open_listing(opt.xref_name, msg_file_cross_reference);
+  if (FILE* errors = open_listing(opt.error_output_name, msg_word_error)) diag.error_output_file = errors;
 }
 
 command_line_state::~command_line_state() {

@@ -30,14 +30,14 @@ void write_error_summary() {
   if (diag.error_count) line += counted(diag.error_count, msg_summary_error, msg_summary_errors);
   if (diag.error_count && diag.catastrophe_count) line += std::string(" ") + message_text(msg_summary_and) + " ";
   if (diag.catastrophe_count)
-    line += counted(diag.catastrophe_count, msg_summary_catastrophe, msg_summary_catastrophes);
+    line += counted(diag.catastrophe_count, msg_summary_catastrophic_error, msg_summary_catastrophic_errors);
   line += " ";
   const char* file = opt.primary_source_file_name;
   if (file && *file && std::string(file) != "-") {
-    std::string place = message_text(msg_summary_of_file);
+    std::string place = message_text(msg_summary_in_compilation_of);
     line += place.replace(place.find("%sq"), 3, '"' + printable_string(file) + '"');
   } else {
-    line += message_text(msg_summary_of_this_compilation);
+    line += message_text(msg_summary_in_this_compilation);
   }
   fprintf(diag.error_output_file, "%s\n", line.c_str());
 }

@@ -48,12 +48,12 @@ void drop_cfront_modes(message_id message) {
 }
 
 void drop_gnu_modes() {
-  drop(opt.gnu_c_mode, option_gcc, msg_language_modes_specified_are_incompatible);
-  drop(opt.gnu_cplusplus_mode, option_gplusplus, msg_language_modes_specified_are_incompatible);
+  drop(opt.gnu_c_mode, option_gcc, msg_language_modes_incompatible);
+  drop(opt.gnu_cplusplus_mode, option_gplusplus, msg_language_modes_incompatible);
 }
 
 void check_language_mode_combination() {
-  constexpr message_id incompatible = msg_language_modes_specified_are_incompatible;
+  constexpr message_id incompatible = msg_language_modes_incompatible;
   dialect d = opt.source_dialect;
   if (!given(option_gcc) && !given(option_gplusplus)) (is_cplusplus() ? opt.gnu_cplusplus_mode : opt.gnu_c_mode) = true;
 
@@ -61,7 +61,7 @@ void check_language_mode_combination() {
     if (opt.c99_mode) drop(opt.svr4_mode, option_svr4, incompatible);
     if (opt.strict_mode && !given(option_embedded_c)) by_default(false, {option_named_address_spaces});
   } else {
-    drop(opt.svr4_mode, option_svr4, msg_svr4_c_compatibility_option_can);
+    drop(opt.svr4_mode, option_svr4, msg_svr4_option_needs_ansi_c);
     drop(opt.c99_mode, option_c99, incompatible);
     drop(opt.gnu_c_mode, option_gcc, incompatible);
   }
@@ -76,13 +76,13 @@ void check_language_mode_combination() {
   }
 
   if (opt.strict_mode) {
-    if (d == dialect_old_c) command_line_error(msg_strict_mode_incompatible_with_k);
-    drop_cfront_modes(msg_strict_mode_incompatible_with_cfront);
-    drop(opt.microsoft_mode, microsoft_was_given(), msg_strict_mode_incompatible_with_microsoft);
-    drop(opt.svr4_mode, option_svr4, msg_strict_mode_incompatible_with_svr4);
+    if (d == dialect_old_c) command_line_error(msg_strict_with_kr_mode);
+    drop_cfront_modes(msg_strict_with_cfront_mode);
+    drop(opt.microsoft_mode, microsoft_was_given(), msg_strict_with_microsoft_mode);
+    drop(opt.svr4_mode, option_svr4, msg_strict_with_svr4_mode);
     drop_gnu_modes();
   }
-  if (in_cfront_mode()) drop(opt.microsoft_mode, microsoft_was_given(), msg_cfront_mode_incompatible_with_microsoft);
+  if (in_cfront_mode()) drop(opt.microsoft_mode, microsoft_was_given(), msg_cfront_with_microsoft_mode);
   if (opt.microsoft_mode) {
     drop(opt.svr4_mode, option_svr4, incompatible);
     drop_gnu_modes();
@@ -106,7 +106,7 @@ constexpr struct { option_id option; uint16_t message; } kCplusplusOnly[] = {
   {option_ignore_std, 1027},           {option_late_tiebreaker, 930},       {option_pending_instantiations, 934},
   {option_lambdas, 1731},              {option_rvalue_refs, 1762},          {option_rvalue_ctor_is_copy_ctor, 1823},
   {option_auto_type, 1787},            {option_auto_storage, 1788},         {option_nullptr, 1832},
-  {option_variadic_templates, 2105},   {option_type_traits_helpers, msg_type_traits_helpers_option_can},
+  {option_variadic_templates, 2105},   {option_type_traits_helpers, msg_type_traits_option_needs_cplusplus},
 };
 
 void set_c99_mode_defaults() {
@@ -177,9 +177,9 @@ void set_cplusplus_mode_defaults() {
   opt.svr4_mode = opt.c99_mode = false;
   opt.enum_types_are_integral = in_cfront_mode();
   by_default(false, {option_long_preserving_rules});
-  reject(option_designators, msg_option_designators_can_used);
-  reject(option_extended_designators, msg_option_extended_designators_can_used);
-  reject(option_compound_literals, msg_option_compound_literals_can_used);
+  reject(option_designators, msg_designators_need_c);
+  reject(option_extended_designators, msg_extended_designators_need_c);
+  reject(option_compound_literals, msg_compound_literals_need_c);
   set_all(false, {option_designators, option_extended_designators, option_compound_literals});
   if (!opt.opencl_level) by_default(false, {option_named_address_spaces});
   reject(option_embedded_c, msg_unknown_1346);
@@ -194,9 +194,9 @@ void set_cplusplus_mode_defaults() {
 
 void check_strict_mode_options() {
   opt.microsoft_16_mode = false;
-  drop(opt.anachronisms, option_anachronisms, msg_strict_mode_incompatible_with_allowing);
-  drop(opt.nonconst_ref_anachronism, option_nonconst_ref_anachronism, msg_strict_mode_incompatible_with_allowing);
-  drop(opt.long_preserving_rules, option_long_preserving_rules, msg_strict_mode_incompatible_with_long);
+  drop(opt.anachronisms, option_anachronisms, msg_strict_with_anachronisms);
+  drop(opt.nonconst_ref_anachronism, option_nonconst_ref_anachronism, msg_strict_with_anachronisms);
+  drop(opt.long_preserving_rules, option_long_preserving_rules, msg_strict_with_long_preserving);
   by_default(true, {option_trigraphs, option_check_concatenations, option_alternative_tokens});
   by_default(false, {option_extended_designators, option_extended_variadic_macros, option_dollar});
   if (!opt.cplusplus11_mode) by_default(false, {option_uliterals});
@@ -216,7 +216,7 @@ void check_strict_mode_options() {
               option_base_assign_op_is_default, option_friend_injection});
   if (!opt.opencl_level) by_default(true, {option_extern_inline, option_exceptions});
   if (!opt.cplusplus11_mode) by_default(false, {option_cplusplus11_sfinae, option_cplusplus11_sfinae_ignore_access});
-  drop(opt.ignore_std, option_ignore_std, msg_strict_mode_incompatible_with_treating);
+  drop(opt.ignore_std, option_ignore_std, msg_strict_with_std_as_global);
 }
 
 void set_microsoft_mode_defaults() {
@@ -291,7 +291,7 @@ void set_gnu_cplusplus_mode_defaults() {
 }
 
 void check_gnu_only_options() {
-  if (opt.short_enums) command_line_error(msg_short_enums_option_only_valid);
+  if (opt.short_enums) command_line_error(msg_short_enums_needs_gnu_mode);
   drop(opt.report_gnu_extensions, option_report_gnu_extensions, msg_unknown_1606);
   if (opt.nonstd_gnu_keywords) reject(option_nonstd_gnu_keywords, msg_unknown_1903);
 }
@@ -305,7 +305,7 @@ void check_dependent_names() {
       opt.dep_name = false;
       return;
     }
-    reject(option_parse_templates, msg_option_dep_name_cannot_used);
+    reject(option_parse_templates, msg_dep_name_with_no_parse_templates);
   }
   opt.parse_templates = opt.arg_dep_lookup = true;
 }
@@ -315,7 +315,7 @@ void choose_meaning_of_auto() {
   if (opt.auto_type || opt.auto_storage) return;
   if (!given(option_auto_type)) opt.auto_type = true;
   else if (!given(option_auto_storage)) opt.auto_storage = true;
-  else command_line_error(msg_type_specifier_and_storage_class);
+  else command_line_error(msg_both_auto_meanings_disabled);
 }
 
 void complete_dependent_settings() {
@@ -328,7 +328,7 @@ void complete_dependent_settings() {
     opt.cplusplus11_sfinae_ignore_access = false;
   }
   if (opt.long_lifetime_temps && (opt.lambdas || opt.cplusplus11_sfinae))
-    command_line_error(msg_long_lifetime_temporaries_are_incompatible);
+    command_line_error(msg_long_lifetime_temps_incompatible);
   choose_meaning_of_auto();
   if (opt.gnu_c_mode) set_gnu_c_mode_defaults();
   else if (opt.gnu_cplusplus_mode) set_gnu_cplusplus_mode_defaults();
@@ -340,7 +340,7 @@ void complete_dependent_settings() {
   if (opt.old_for_init) opt.for_init_diff_warning = false;
   if (opt.source_dialect == dialect_old_c) opt.old_style_preprocessing = true;
   by_default(opt.old_style_preprocessing, {option_no_token_separators_in_pp_output});
-  if (opt.building_runtime && !opt.cplusplus11_mode) command_line_error(msg_must_specify_cplusplus11_mode_when);
+  if (opt.building_runtime && !opt.cplusplus11_mode) command_line_error(msg_runtime_needs_cplusplus11);
 }
 
 } // namespace
@@ -358,7 +358,7 @@ void resolve_language_modes() {
     set_microsoft_mode_defaults();
   } else {
     opt.microsoft_bugs = false;
-    reject(option_import_dir, msg_import_directory_can_specified);
+    reject(option_import_dir, msg_import_dir_needs_microsoft_mode);
   }
   if (!opt.import_dir) opt.import_dir = ".";
   complete_dependent_settings();

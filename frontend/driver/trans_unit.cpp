@@ -55,7 +55,7 @@ void open_preprocessing_output() {
   if (!opt.pp_output_wanted) return;
   command_line.pp_output_file =
       opt.output_name
-          ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_preprocessing_output)
+          ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_file_preprocessing_output)
           : stdout;
 }
 
@@ -127,9 +127,9 @@ void fe_wrapup() {
   if (opt.list_macros) list_macro_definitions();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
   flush_preprocessed_text();
-  close_output_file(command_line.pp_output_file, msg_preprocessing_output);
-  close_output_file(command_line.raw_listing_file, msg_raw_listing);
-  close_output_file(command_line.xref_file, msg_cross_reference);
+  close_output_file(command_line.pp_output_file, msg_file_preprocessing_output);
+  close_output_file(command_line.raw_listing_file, msg_file_raw_listing);
+  close_output_file(command_line.xref_file, msg_file_cross_reference);
   if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
     print_memory_management_table_use(print_il_statistics());
 }

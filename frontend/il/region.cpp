@@ -157,7 +157,7 @@ region_state::~region_state() {
 }
 
 int32_t new_memory_region() {
-  if (regions.table.size() > size_t(kMaxRegionNumber)) catastrophe_here(msg_program_too_large_or_complicated);
+  if (regions.table.size() > size_t(kMaxRegionNumber)) catastrophe_here(msg_program_too_complicated);
   int32_t number = add_region();
   if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "New memory region, number %d.\n", number);
   return number;

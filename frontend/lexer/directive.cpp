@@ -61,7 +61,7 @@ directive_kind get_directive_kind() {
 void check_end_of_directive(int sev) {
   pp_token t;
   next_raw_token(t);
-  if (!at_end(t) && !directives.rest_was_reported) diag_at(sev, msg_extra_text_after_expected_end, position_of(t));
+  if (!at_end(t) && !directives.rest_was_reported) diag_at(sev, msg_extra_text_in_directive, position_of(t));
 }
 
 void check_end_of_directive() { check_end_of_directive(opt.microsoft_mode ? sev_warning : sev_soft_error); }
@@ -74,7 +74,7 @@ symbol_header* read_macro_name(int sev = sev_error) {
   pp_token t;
   next_raw_token(t);
   if (t.kind == tok_identifier) {
-    if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+    if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
     return t.header;
   }
   diag_at(sev, msg_exp_identifier, position_of(t));
@@ -87,7 +87,7 @@ symbol_header* read_macro_name(int sev = sev_error) {
 size_t groups_of_includers() { return input_stack.top().conditional_depth; }
 
 void open_group(const source_position& at) {
-  if (directives.if_stack.size() >= kMaxNestedGroups) catastrophe_here(msg_program_too_large_or_complicated);
+  if (directives.if_stack.size() >= kMaxNestedGroups) catastrophe_here(msg_program_too_complicated);
   directives.if_stack.push_back({at, false});
 }
 
@@ -101,13 +101,13 @@ void spoil_guard() {
 // #elif and #else: false when there is no group to continue.
 bool check_group_goes_on(const source_position& at, bool is_else) {
   if (directives.if_stack.size() <= groups_of_includers()) {
-    error_at(msg_if_for_this_directive_missing, at);
+    error_at(msg_missing_if, at);
     skip_rest_of_directive();
     return false;
   }
   if (directives.if_stack.back().else_seen) {
     bool lenient = opt.source_dialect == dialect_old_c || (opt.microsoft_mode && opt.microsoft_version < 1200);
-    diag_at(!is_else ? sev_error : lenient ? sev_warning : sev_soft_error, msg_directive_not_allowed_else_already, at);
+    diag_at(!is_else ? sev_error : lenient ? sev_warning : sev_soft_error, msg_else_already_seen, at);
   }
   if (is_outermost_group()) spoil_guard();
   if (is_else) directives.if_stack.back().else_seen = true;
@@ -116,7 +116,7 @@ bool check_group_goes_on(const source_position& at, bool is_else) {
 
 void close_group(const source_position& at) {
   if (directives.if_stack.size() <= groups_of_includers()) {
-    error_at(msg_if_for_this_directive_missing, at);
+    error_at(msg_missing_if, at);
     return skip_rest_of_directive();
   }
   if (is_outermost_group()) {
@@ -276,11 +276,11 @@ void process_include(directive_kind kind, const source_position& at) {
   input_stack_entry& file = input_stack.top();
   if (file.guard_state == igs_nothing_yet || file.guard_state == igs_closed) file.guard_state = igs_not_guarded;
   if (kind == dk_include_next && input_stack_is_primary()) {
-    warning_at(msg_include_next_cannot_used_in_primary, at);
+    warning_at(msg_include_next_in_primary_file, at);
     kind = dk_include;
   }
   std::string name = read_file_name_operand();
-  if (name.empty()) catastrophe_at_str(msg_expected_file_name, position_of(scan.cursor), "");
+  if (name.empty()) catastrophe_at_str(msg_exp_file_name, position_of(scan.cursor), "");
   check_end_of_conditional_directive();
   if (auto alias = directives.include_aliases.find(name); alias != directives.include_aliases.end())
     name = name[0] + alias->second + name.back();
@@ -296,7 +296,7 @@ void process_line(bool is_marker) {
   pp_token t;
   next_pp_token(t);
   if (t.kind != tok_pp_number) {
-    error_at(msg_expected_line_number, position_of(t));
+    error_at(msg_exp_line_number, position_of(t));
     return skip_rest_of_directive();
   }
   uint64_t line = 0;
@@ -304,7 +304,7 @@ void process_line(bool is_marker) {
     line = *p >= '0' && *p <= '9' ? line * 10 + (*p - '0') : ~0ull;
   if (line == 0 && is_marker) line = 1;
   if (line == 0 || line > 0xffffffff) {
-    error_at(msg_invalid_line_number, position_of(t));
+    error_at(msg_bad_line_number, position_of(t));
     return skip_rest_of_directive();
   }
   input_stack_entry& file = input_stack.top();
@@ -313,7 +313,7 @@ void process_line(bool is_marker) {
   next_pp_token(t);
   if (!at_end(t)) {
     if (t.kind != tok_string_literal || *t.start != '"') {
-      error_at(msg_expected_file_name, position_of(t));
+      error_at(msg_exp_file_name, position_of(t));
       return skip_rest_of_directive();
     }
     std::string text;
@@ -327,7 +327,7 @@ void process_line(bool is_marker) {
       next_pp_token(t);
     }
   }
-  if (!at_end(t)) error_at(msg_extra_text_after_expected_end, position_of(t));
+  if (!at_end(t)) error_at(msg_extra_text_in_directive, position_of(t));
   directives.rest_was_reported = true;
   if (file.current_source_file != file.source_file)
     record_end_of_source_file(file.current_source_file, scan.seq_number_last_read);
@@ -344,7 +344,7 @@ void process_undef() {
   if (symbol* macro = find_macro_symbol(name)) {
     bool is_protected = macro->macro->is_protected, gnu = is_gnu_mode();
     if (is_protected && !gnu)
-      diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_may_not_used, error_position);
+      diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_of_predefined_name, error_position);
     if (!is_protected || gnu || opt.microsoft_mode) remove_symbol(macro);
   }
   check_end_of_conditional_directive();
@@ -373,7 +373,7 @@ bool read_answer(std::string& answer) {
 
 void process_assert(bool add) {
   if (opt.strict_mode)
-    diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, error_position);
+    diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_directive, error_position);
   symbol_header* name = read_macro_name();
   std::string answer;
   if (!name || !read_answer(answer)) return;
@@ -403,7 +403,7 @@ std::string rest_of_directive_text() {
 
 void report_unclosed_conditionals() {
   while (directives.if_stack.size() > groups_of_includers()) {
-    error_at(msg_endif_for_this_directive_missing, directives.if_stack.back().position);
+    error_at(msg_missing_endif, directives.if_stack.back().position);
     directives.if_stack.pop_back();
   }
 }
@@ -458,7 +458,7 @@ void pp_directive(const source_position& at) {
     case dk_pragma: pragma_directive(at); break;
     case dk_ident:
       if (opt.strict_mode)
-        diag_at(diag.strict_mode_discretionary_severity, msg_nonstandard_preprocessing_directive, at);
+        diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_directive, at);
       ident_directive(at);
       break;
     case dk_assert: case dk_unassert: process_assert(kind == dk_assert); break;
@@ -468,12 +468,12 @@ void pp_directive(const source_position& at) {
       break;
     case dk_using:
       if (opt.preprocessing_only) resume_output_at(scan.line_start);
-      else error_at_str(msg_requires_cplusplus_cli_mode, at, "#using");
+      else error_at_str(msg_cli_mode_required, at, "#using");
       skip_rest_of_directive();
       break;
     case dk_null: break;
     case dk_not_valid:
-      soft_error_at(at, msg_unrecognized_preprocessing_directive);
+      soft_error_at(at, msg_unknown_directive);
       skip_rest_of_directive();
   }
   if (!handles_guard) {

@@ -23,7 +23,7 @@ token_kind keyword_of(const pp_token& t) {
   for (; s; s = s->next_homonym) {
     if (s->kind != sk_keyword) continue;
     if (s->keyword != tok_unimplemented) return token_kind(s->keyword);
-    diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_for_future_use,
+    diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_keyword,
                    position_of(t), s);
   }
   return tok_identifier;
@@ -60,7 +60,7 @@ void read_string(const pp_token& first, source_position& end) {
 
 void reject(const pp_token& t) {
   bool quote = *t.start == '"' || *t.start == '\'' || t.end - t.start == 2;
-  error_at(quote ? msg_missing_closing_quote : msg_unrecognized_token, position_of(t));
+  error_at(quote ? msg_missing_closing_quote : msg_bad_token, position_of(t));
   if (quote && !t.from_macro) scan.cursor = scan.line_end;             // the rest would only confuse
 }
 
@@ -104,7 +104,7 @@ void read_token_from_source() {
       break;
     case tok_hash: case tok_hash_hash:
       if (lex.pp_token_mode || scan.newline_is_token) break;
-      error_at(msg_not_expected_here, lex.curr_token_position);
+      error_at(msg_unexpected_hash, lex.curr_token_position);
       t.kind = tok_error;
       break;
     case tok_error:
@@ -186,7 +186,7 @@ void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
   }
   error_position = lex.curr_token_position;
   if (warn && lex.curr_token_position.seq >= first_line + kLinesBeforeWarning)
-    warning_here(msg_parsing_restarts_here_after_previous);
+    warning_here(msg_parsing_restarts_here);
 }
 
 // Gives up soon: the partner may be what is missing.

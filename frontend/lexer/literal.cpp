@@ -71,7 +71,7 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
     }
   }
   if (!n.is_unsigned && fits(n, ik_long_long)) return ik_long_long;
-  if (!n.is_unsigned && n.is_decimal && opt.c99_mode) warning_at(msg_constant_too_large_for_long, position_of(t));
+  if (!n.is_unsigned && n.is_decimal && opt.c99_mode) warning_at(msg_constant_becomes_unsigned_long_long, position_of(t));
   return ik_unsigned_long_long;
 }
 
@@ -84,7 +84,7 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
       n.is_unsigned = true;
     } else if (c == 'l' && n.longs < 2) {
       if (n.longs && opt.strict_mode && *p != first_l)
-        return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
+        return error_at(msg_bad_integer_suffix, place_in(t, p)), nullptr;
       first_l = *p;
       ++n.longs;
     } else if (c == 'i' && opt.microsoft_mode && !n.longs) {             // i8, i16, i32, i64
@@ -93,7 +93,7 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
       for (; digit < t.end && *digit >= '0' && *digit <= '9' && bits < 100; ++digit) bits = bits * 10 + (*digit - '0');
       for (int i = 0; i < 4; ++i)
         if (bits == 8u << i) n.sized_kind = target.int_kind_of_bits[i][n.is_unsigned];
-      if (n.sized_kind == ik_none) return error_at(msg_invalid_suffix_on_integral_constant, place_in(t, p)), nullptr;
+      if (n.sized_kind == ik_none) return error_at(msg_bad_integer_suffix, place_in(t, p)), nullptr;
       return digit;
     } else {
       break;
@@ -107,7 +107,7 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
 // True: there is more than a number, and that is an error.
 bool has_extra_text(pp_token& t, const char* number_end) {
   if (number_end == t.end) return false;
-  if (opt.strict_mode) error_at(msg_extra_text_after_expected_end_of, place_in(t, number_end));
+  if (opt.strict_mode) error_at(msg_extra_text_after_number, place_in(t, number_end));
   else t.end = number_end;
   return opt.strict_mode;
 }
@@ -138,10 +138,10 @@ void make_floating_constant(pp_token& t, const char* value_end, const char* p, b
   bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact)
                          : decimal_string_to_float(kind, text.c_str(), value);
   if (!in_range) {
-    error_at(msg_floating_constant_out_of_range, position_of(t));
+    error_at(msg_float_constant_out_of_range, position_of(t));
     return set_error_constant(&constant);
   }
-  if (inexact) warning_at(msg_floating_point_value_cannot_represented, position_of(t));
+  if (inexact) warning_at(msg_float_not_exact, position_of(t));
   set_constant_kind(&constant, is_imaginary ? ck_imaginary : ck_float);
   constant.type = is_imaginary ? imaginary_type(kind) : float_type(kind);
   constant.float_value = value;
@@ -178,7 +178,7 @@ struct character_reader {
       case 'x':
         if (p == end || hex_digit(*p) < 0) {
           diag_at(opt.source_dialect == dialect_old_c || opt.svr4_mode ? sev_warning : sev_error,
-                  msg_invalid_hexadecimal_number, place_in(t, escape));
+                  msg_bad_hex_number, place_in(t, escape));
           return 'x';
         }
         for (value = 0; p < end && hex_digit(*p) >= 0; ++p)
@@ -205,13 +205,13 @@ struct character_reader {
 
  private:
   uint32_t unknown(char c, const char* escape) {
-    warning_at(msg_unrecognized_character_escape_sequence, place_in(t, escape));
+    warning_at(msg_unknown_escape_sequence, place_in(t, escape));
     return uint8_t(c);
   }
   uint32_t in_range(uint64_t value, const char* escape) {
     if (value > largest())
       diag_at(opt.strict_mode && !is_cplusplus() ? diag.strict_mode_severity : sev_warning,
-              msg_character_value_out_of_range, place_in(t, escape));
+              msg_char_value_out_of_range, place_in(t, escape));
     return uint32_t(value) & largest();
   }
 };
@@ -219,7 +219,7 @@ struct character_reader {
 // A code point in a narrow literal: UTF-8 in GNU modes, else one byte.
 int narrow_bytes(uint32_t code, const pp_token& t, char bytes[4]) {
   if (is_gnu_mode()) return utf8_encode_code_point(code, bytes);
-  if (code > 0xff) warning_at(msg_unicode_character_not_latin_1, position_of(t));
+  if (code > 0xff) warning_at(msg_char_not_latin1_truncated, position_of(t));
   bytes[0] = char(code);
   return 1;
 }
@@ -252,10 +252,10 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     const char* digits = p;
     skip_digits(false);
     if (p > digits) value_end = p;
-    else diag_at(is_hex ? sev_error : lenient_sev, msg_invalid_floating_constant, place_in(t, p));
+    else diag_at(is_hex ? sev_error : lenient_sev, msg_bad_float_constant, place_in(t, p));
     if (p == digits && (is_hex || lenient_sev == sev_error)) return set_error_constant(&constant), tok_float_constant;
   } else if (is_hex && is_float) {
-    error_at(msg_invalid_floating_constant, place_in(t, p));
+    error_at(msg_bad_float_constant, place_in(t, p));
     return set_error_constant(&constant), tok_float_constant;
   }
   if (is_float) {
@@ -263,7 +263,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     return tok_float_constant;
   }
   if (is_hex && p == first) {
-    diag_at(lenient_sev, msg_invalid_hexadecimal_number, position_of(t));
+    diag_at(lenient_sev, msg_bad_hex_number, position_of(t));
     if (lenient_sev == sev_error) return set_error_constant(&constant), tok_int_constant;
   }
 
@@ -274,7 +274,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   for (const char* digit = first; digit < p; ++digit) {
     uint64_t d = hex_digit(*digit);
     if (d >= radix && opt.source_dialect != dialect_old_c) {
-      error_at(msg_invalid_octal_digit, place_in(t, digit));
+      error_at(msg_bad_octal_digit, place_in(t, digit));
       return set_error_constant(&constant), tok_int_constant;
     }
     n.overflow |= n.value > (~0ull - d) / radix;
@@ -283,7 +283,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   p = read_integer_suffix(p, t, n);
   if (!p) return set_error_constant(&constant), tok_int_constant;
   if (is_gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
-    soft_error_at(position_of(t), msg_complex_integral_types_are);
+    soft_error_at(position_of(t), msg_complex_integral_not_supported);
     ++p;
   }
   if (has_extra_text(t, p)) return set_error_constant(&constant), tok_int_constant;
@@ -297,7 +297,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
 void make_character_constant(const pp_token& t, il_constant& constant) {
   character_reader reader(t);
   if (reader.p == reader.end) {
-    error_at(msg_quoted_string_should_contain, position_of(t));
+    error_at(msg_empty_char_constant, position_of(t));
     return set_error_constant(&constant);
   }
   const size_t kIntBytes = target.int_type.size;
@@ -322,19 +322,19 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
     set_error_constant(&constant);
   };
   if (reader.kind == chk_plain) {
-    if (count > kIntBytes && !is_gnu_mode()) return reject(msg_too_many_characters_in_character);
+    if (count > kIntBytes && !is_gnu_mode()) return reject(msg_too_many_chars_in_constant);
     if (count > 1) {
-      warning_at(count > kIntBytes ? msg_too_many_characters_in_character_literal
-                                   : msg_multicharacter_character_literal_potential_portability,
+      warning_at(count > kIntBytes ? msg_extra_leading_chars_ignored
+                                   : msg_multichar_constant,
                  position_of(t));
       value = int32_t(value);
     }
     bool is_char = is_cplusplus() && count == 1;
     set_integer_constant(&constant, value, is_char ? ik_char : ik_int);
   } else {
-    if (count > 1 && reader.kind != chk_wide) return reject(msg_too_many_characters_in_character);
-    if (count > 1) warning_at(msg_too_many_characters_in_character, position_of(t));
-    if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_invalid_character_for_char16_t_literal);
+    if (count > 1 && reader.kind != chk_wide) return reject(msg_too_many_chars_in_constant);
+    if (count > 1) warning_at(msg_too_many_chars_in_constant, position_of(t));
+    if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_bad_char16_char);
     integer_kind kind = reader.kind == chk_wide     ? target.wchar_t_int_kind
                         : reader.kind == chk_char16 ? target.char16_t_int_kind
                                                     : target.char32_t_int_kind;
@@ -348,10 +348,10 @@ void make_character_constant(const pp_token& t, il_constant& constant) {
 void string_literal_builder::add(const pp_token& t) {
   character_reader reader(t);
   if (reader.kind != kind_ && literals_ && reader.kind != chk_plain && kind_ != chk_plain) {
-    error_at(msg_string_literals_with_different_character, position_of(t));
+    error_at(msg_string_kinds_differ, position_of(t));
     is_error_ = true;
   } else if (reader.kind != kind_ && literals_ && !c99_features() && !is_gnu_mode()) {
-    soft_error_at(position_of(t), msg_string_literals_with_different_character);
+    soft_error_at(position_of(t), msg_string_kinds_differ);
   }
   if (reader.kind != chk_plain && kind_ == chk_plain) {
     for (char c : narrow_) wide_.push_back(uint8_t(c));

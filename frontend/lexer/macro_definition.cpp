@@ -39,9 +39,9 @@ bool read_parameters(macro_def& def, std::vector<macro_param>& params) {
     if (t.kind == tok_identifier) {
       bool duplicate = false;
       for (const macro_param& p : params) duplicate |= p.name == t.header->name;
-      if (duplicate) error_at(msg_duplicate_macro_parameter_name, position_of(t));
+      if (duplicate) error_at(msg_dupl_macro_param, position_of(t));
       else add(t.header->name);
-      if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+      if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
       next_raw_token(t);
       if (t.kind == tok_ellipsis && opt.extended_variadic_macros) {
         def.is_variadic = true;
@@ -93,7 +93,7 @@ void next_replacement_token(pp_token& t) {
   const char* p = scan.cursor;
   while (*p == ' ' || *p == '\t') ++p;
   if (!opt.svr4_mode || strncmp(p, "/**/", 4) || strchr(" \t\v\f\n", p[4])) return next_raw_token(t);
-  warning_at(msg_empty_comment_interpreted_as_token, position_of(p));
+  warning_at(msg_comment_as_paste_operator, position_of(p));
   t = {};
   t.kind = tok_hash_hash;
   t.start = p;
@@ -118,7 +118,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
   for (;; next_replacement_token(t)) {
     if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     if (t.kind == tok_hash_hash) {
-      if (list.items.empty()) error_at(msg_may_not_first_in_macro, position_of(t));
+      if (list.items.empty()) error_at(msg_paste_at_macro_start, position_of(t));
       else if (!list.ends_in_paste()) list.paste();
       continue;
     }
@@ -138,21 +138,21 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
         list.add(charize ? rk_charized : rk_stringized, param);
         continue;
       }
-      error_at(msg_expected_macro_parameter_name, hash);
+      error_at(msg_exp_macro_param, hash);
       if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     }
     if (int param = parameter_number(params, t); param >= 0) {
       list.add(after_paste || opt.old_style_preprocessing ? rk_raw_argument : rk_expanded_argument, param);
       continue;
     }
-    if (is_va_args(t)) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+    if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
     if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant))
       add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
     previous_end = t.end;
   }
   if (list.ends_in_paste()) {
-    error_at(msg_may_not_last_in_macro, position_of(t));
+    error_at(msg_paste_at_macro_end, position_of(t));
     list.items.pop_back();
   }
   for (const replacement_item& item : list.items)
@@ -195,7 +195,7 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   if (!old.is_protected) {
     if (command_line) return true;
     if (!same)
-      diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_redefinition_of_macro,
+      diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_macro_redefinition,
                      at, macro);
     return !same;
   }
@@ -203,10 +203,10 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   bool gnu = is_gnu_mode();
   macros.command_line_text = nullptr;  // these are warnings there too
   if (!same && gnu && !opt.microsoft_mode) {
-    warning_at_entity(msg_predefined_meaning_of_discarded, at, macro);
+    warning_at_entity(msg_predefined_meaning_discarded, at, macro);
   } else {
     int sev = opt.microsoft_mode ? sev_warning : command_line ? sev_error : sev_soft_error;
-    diag_at_entity(sev, msg_predefined_attempted_redefinition_ignored, at, macro);
+    diag_at_entity(sev, msg_redefinition_of_predefined_name, at, macro);
   }
   macros.command_line_text = text;
   return !same && !opt.microsoft_mode && (gnu || command_line);
@@ -227,7 +227,7 @@ void proc_define() {
     error_at(msg_exp_identifier, at);
     return skip_rest_of_directive();
   }
-  if (is_va_args(name)) error_at(msg_identifier_va_args_can_only_appear, at);
+  if (is_va_args(name)) error_at(msg_va_args_outside_variadic_macro, at);
 
   macro_def def{};
   std::vector<macro_param> params;
@@ -235,18 +235,18 @@ void proc_define() {
   if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
   if (macros.command_line_text) {
     if (*scan.cursor == '=' || *scan.cursor == ' ') ++scan.cursor;
-    else if (is_gnu_mode()) warning_at_str(msg_assumed_following_macro_name, at, name.header->name);
-    else command_line_error_text(msg_invalid_macro_definition_995, macros.command_line_text);
+    else if (is_gnu_mode()) warning_at_str(msg_equals_assumed_in_macro_definition, at, name.header->name);
+    else command_line_error_text(msg_bad_macro_definition_text, macros.command_line_text);
   }
 
   pp_token token;
   next_raw_token(token);
   if (opt.strict_mode && !is_cplusplus() && def.is_object_like && !macros.command_line_text && strchr("$@`", *name.end))
-    error_at(msg_nonstandard_character_at_start, position_of(name.end));
+    error_at(msg_nonstd_macro_start, position_of(name.end));
   if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before &&
       !macros.command_line_text)
     diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning,
-                msg_white_space_required_between_macro, position_of(token), name.header->name);
+                msg_space_needed_after_macro_name, position_of(token), name.header->name);
   item_list list;
   read_replacement(def, params, list, token);
   store(def, params, list);
@@ -280,7 +280,7 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
   find_symbol(name, length, header);
   if (symbol* macro = find_macro_symbol(header)) {
     if (!same_definition(*macro->macro, def))
-      catastrophe_here_str(msg_incompatible_redefinition_of_predefined_macro, name);
+      catastrophe_here_str(msg_incompatible_predefined_macro_redefinition, name);
     return macro;
   }
   symbol* macro = enter_macro(name, length);

@@ -47,7 +47,7 @@ void append_token(std::string& text, const pp_token& t, const char*& previous_en
 
 void count_text(size_t bytes) {
   scan.produced_text += bytes;
-  if (scan.produced_text > kMaxProducedText) catastrophe_here(msg_internal_buffer_would_too_large);
+  if (scan.produced_text > kMaxProducedText) catastrophe_here(msg_internal_buffer_too_large);
 }
 
 bool names_macro(const pp_token& t) { return t.kind == tok_identifier && find_macro_symbol(t.header); }
@@ -68,7 +68,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
       next_raw_token(t);
       if (t.kind == tok_end_of_source || t.kind == tok_newline) {
         error_at(msg_exp_rparen, start);
-        error_at(msg_improperly_terminated_macro_invocation, start);
+        error_at(msg_unterminated_macro_call, start);
         closed = true;
         break;
       }
@@ -86,7 +86,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     }
     if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode &&
         t.kind != tok_end_of_source)
-      warning_at(msg_argument_to_macro_empty, start);
+      warning_at(msg_empty_macro_arg, start);
     count_text(argument.raw.size());
     append_mark(argument.raw, mark_end);
   }
@@ -96,11 +96,11 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
   bool lenient = opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.microsoft_mode;
   if (arguments.size() > def.param_count)
-    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_arguments_in_invocation, start, macro);
+    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_macro_args, start, macro);
   bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count &&
                            (opt.extended_variadic_macros || opt.microsoft_mode);
   if (arguments.size() < def.param_count && !only_rest_missing)
-    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_few_arguments_in_invocation, start, macro);
+    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_few_macro_args, start, macro);
   while (arguments.size() < def.param_count) {
     arguments.emplace_back();
     append_mark(arguments.back().raw, mark_end);
@@ -112,7 +112,7 @@ void expand_argument(macro_argument& argument) {
     argument.expanded = argument.raw;
     return;
   }
-  if (++scan.argument_depth > kMaxArgumentDepth) catastrophe_here(msg_program_too_large_or_complicated);
+  if (++scan.argument_depth > kMaxArgumentDepth) catastrophe_here(msg_program_too_complicated);
   text_layer& layer = push_layer(nullptr);
   layer.stops = true;
   start_layer(layer, argument.raw.c_str());

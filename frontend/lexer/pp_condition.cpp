@@ -44,7 +44,7 @@ class condition {
   bool evaluate() {
     next();
     pp_value result = comma();
-    if (!at_end()) fail(msg_extra_text_after_expected_end);
+    if (!at_end()) fail(msg_extra_text_in_directive);
     return bool(result);
   }
 
@@ -73,7 +73,7 @@ class condition {
   }
 
   pp_value conditional() {
-    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_large_or_complicated);
+    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_complicated);
     pp_value test = binary(1);
     if (skip(tok_question)) {
       bool dead = dead_;
@@ -115,7 +115,7 @@ class condition {
       case tok_star: overflow = int64_mul(value, b.value, !is_unsigned); break;
       case tok_slash: case tok_percent:
         if (b.value == 0) {
-          if (!dead_) fail(op == tok_slash ? msg_division_by_zero : msg_right_operand_of_zero);
+          if (!dead_) fail(op == tok_slash ? msg_division_by_zero : msg_modulo_by_zero);
           return {0, is_unsigned};
         }
         overflow = op == tok_slash ? int64_div(value, b.value, !is_unsigned) : int64_rem(value, b.value, !is_unsigned);
@@ -138,12 +138,12 @@ class condition {
       case tok_and_and: return {a && b, false};
       default: return {a || b, false};
     }
-    if (overflow && !is_unsigned && !dead_) warning_at(msg_integer_operation_result_out, position_of(t_));
+    if (overflow && !is_unsigned && !dead_) warning_at(msg_integer_overflow, position_of(t_));
     return {value, is_unsigned};
   }
 
   pp_value unary() {
-    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_large_or_complicated);
+    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_complicated);
     pp_value value = operand();
     --nesting_;
     return value;
@@ -175,7 +175,7 @@ class condition {
         else make_number_constant(t_, true, constant);
         scan.cursor = t_.end;
         if (constant.kind == ck_error) throw syntax_error{};
-        if (constant.kind != ck_integer) fail(msg_expression_must_integral_type);
+        if (constant.kind != ck_integer) fail(msg_expr_not_integral);
         next();
         return {constant.integer_value, !is_signed_integer_constant(&constant)};
       }

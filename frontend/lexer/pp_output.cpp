@@ -159,7 +159,7 @@ void end_listed_line() {
     pp_output.was_expanded = false;
     pp_output.expanded.clear();
   }
-  if (ferror(file)) file_write_error(msg_raw_listing, errno);
+  if (ferror(file)) file_write_error(msg_file_raw_listing, errno);
 }
 
 void flush_preprocessed_text() {
@@ -168,7 +168,7 @@ void flush_preprocessed_text() {
   errno = 0;
   bool written = fwrite(buffer.data(), 1, buffer.size(), command_line.pp_output_file) == buffer.size();
   buffer.clear();
-  if (!written) file_write_error(msg_preprocessing_output, errno);
+  if (!written) file_write_error(msg_file_preprocessing_output, errno);
 }
 
 void note_dependency(const char* file_name) {

@@ -130,7 +130,7 @@ void pragma_directive(const source_position& at) {
   if (row && (!writes_text() || row->binding == preprocessor)) {
     take_directive(*row, at);
   } else if (!row && !writes_text()) {
-    warning_at(msg_unrecognized_pragma, at);
+    warning_at(msg_unknown_pragma, at);
   }
   skip_rest_of_directive();
 }
@@ -162,10 +162,10 @@ bool scan_pragma_operator() {
   while (end < text.size() && is_identifier_char(text[end])) ++end;
   const pragma_row* row = start < text.size() ? find_pragma(text.substr(start, end - start)) : nullptr;
   if (!row) {
-    warning_at(msg_unrecognized_pragma, at);
+    warning_at(msg_unknown_pragma, at);
     return true;
   }
-  if (row->marks & NO_OPERATOR) return fail(msg_this_pragma_cannot_used);
+  if (row->marks & NO_OPERATOR) return fail(msg_pragma_not_in_pragma_operator);
   take(*row, *make_pending_pragma(row->kind, at, text.substr(end), null_source_position));
   return true;
 }

@@ -51,7 +51,7 @@ class pragma_token_scan {
   }
   ~pragma_token_scan() noexcept(false) {                  // the error may be one too many and end the run
     if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions())
-      error_here(msg_extra_text_after_expected_end);
+      error_here(msg_extra_text_in_directive);
     while (scan.depth && !scan.layers[scan.depth - 1].stops) pop_layer();
     pop_layer();
     uint32_t sequence = lex.last_token_sequence_number_used;
@@ -100,14 +100,14 @@ void opencl_extension_pragma(pragma_token_scan& tokens) {
     error_position = at;
     if (extension != ext_count) enable_opencl_extension_by_pragma(extension);
     else
-      error_at(name == "cl_khr_f16" ? msg_opencl_extension_cl_khr_f16_not_supported
+      error_at(name == "cl_khr_f16" ? msg_fp16_not_supported
                                     : msg_opencl_unrecognized_extension_enable,
                at);
   } else if (state == "disable") {
     if (extension != ext_count) disable_opencl_extension(extension);
     else diag_at(diag.strict_mode_severity, msg_opencl_unrecognized_extension_ignore, at);
   } else {
-    error_at(msg_unrecognized_token, at);
+    error_at(msg_bad_token, at);
   }
 }
 
@@ -154,9 +154,9 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
     get_token();
     bool has_more = lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source;
     if (action == "show") {
-      warning_here_str(msg_current_value_of_pragma_pack,
+      warning_here_str(msg_pack_value_is,
                        packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
-      if (has_more && opt.microsoft_mode) warning_here(msg_arguments_for_pragma_pack_show);
+      if (has_more && opt.microsoft_mode) warning_here(msg_pack_show_args_ignored);
     }
     if (has_more) {
       if (!punctuation(tok_comma, msg_exp_comma)) return;
@@ -172,8 +172,8 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
       size_t found = stack.size();
       while (name && found > 0 && stack[found - 1].name != name) --found;
       int sev = lenient ? sev_warning : sev_error;
-      if (stack.empty()) diag_here(sev, msg_empty_pack_alignment_stack);
-      else if (!found) diag_at_str(sev, msg_not_found_on_pack_alignment, lex.curr_token_position, name->name);
+      if (stack.empty()) diag_here(sev, msg_empty_pack_stack);
+      else if (!found) diag_at_str(sev, msg_name_not_on_pack_stack, lex.curr_token_position, name->name);
       if (found || (lenient && !stack.empty())) {
         if (found) stack.resize(found);
         packing.alignment = stack.back().alignment;
@@ -188,7 +188,7 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
     int64_t value = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
     if (action != "show" || !opt.microsoft_mode) {
       bool valid = !too_large && (is_valid_pack_alignment(value) || (gnu && value == 0));
-      if (!valid) diag_here(opt.microsoft_mode ? sev_warning : sev_error, msg_invalid_packing_alignment_value);
+      if (!valid) diag_here(opt.microsoft_mode ? sev_warning : sev_error, msg_bad_pack_alignment);
       if (valid || !opt.microsoft_mode) packing.alignment = valid ? uint8_t(value) : 0;
       changed |= valid;
     }
@@ -205,13 +205,13 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
   const source_corresp* owner = scope.kind == sck_class            ? source_corresp_of_entry(scope.assoc_type, iek_type)
                                 : scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].routine
                                                                    : nullptr;
-  if (owner && owner->symbol) remark_at_entity(msg_effect_of_this_pragma_pack, pragma.position, owner->symbol);
+  if (owner && owner->symbol) remark_at_entity(msg_pack_is_local, pragma.position, owner->symbol);
 }
 
 void ident(const pending_pragma& pragma, const pragma_target&) {
   pragma_token_scan tokens(pragma);
   if (lex.curr_token != tok_string_literal || lex.curr_token_constant.char_kind != chk_plain) {
-    error_here(msg_invalid_source_file_identifier_string);
+    error_here(msg_bad_ident_string);
     tokens.quiet = true;
     return;
   }
@@ -231,22 +231,22 @@ void once(const pending_pragma&, const pragma_target&) {
 
 // Where the parser allows the pragma it calls stdc_state before this is reached.
 void stdc(const pending_pragma& pragma, const pragma_target&) {
-  diag_at(diag.strict_mode_severity, msg_stdc_pragma_may_only_appear, pragma.position);
+  diag_at(diag.strict_mode_severity, msg_misplaced_stdc_pragma, pragma.position);
 }
 
 void stdc_state(const pending_pragma& pragma, const pragma_target&) {
   pragma_token_scan tokens(pragma);
   tokens.quiet = true;
   std::string name, state;
-  if (!tokens.require_name(name, msg_unrecognized_stdc_pragma, diag.strict_mode_severity)) return;
+  if (!tokens.require_name(name, msg_unknown_stdc_pragma, diag.strict_mode_severity)) return;
   stdc_pragma_state* variable = name == "FP_CONTRACT"        ? &il.curr_fp_contract_state
                                 : name == "FENV_ACCESS"      ? &il.curr_fenv_access_state
                                 : name == "CX_LIMITED_RANGE" ? &il.curr_cx_limited_range_state
                                                              : nullptr;
-  if (!variable) return diag_at(diag.strict_mode_severity, msg_unrecognized_stdc_pragma, pragma.position);
-  if (!tokens.require_name(state, msg_stdc_state_expected, diag.strict_mode_severity)) return;
+  if (!variable) return diag_at(diag.strict_mode_severity, msg_unknown_stdc_pragma, pragma.position);
+  if (!tokens.require_name(state, msg_exp_stdc_pragma_state, diag.strict_mode_severity)) return;
   if (state != "ON" && state != "OFF" && state != "DEFAULT")
-    return diag_at(diag.strict_mode_severity, msg_stdc_state_expected, pragma.position);
+    return diag_at(diag.strict_mode_severity, msg_exp_stdc_pragma_state, pragma.position);
   *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
   add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
@@ -267,7 +267,7 @@ void opencl(const pending_pragma& pragma, const pragma_target&) {
       return;
     }
   }
-  error_at(msg_unrecognized_token, pragma.text_position);
+  error_at(msg_bad_token, pragma.text_position);
   tokens.quiet = true;
 }
 
@@ -293,9 +293,9 @@ void gcc(const pending_pragma& pragma, const pragma_target&) {
   pragma_token_scan tokens(pragma);
   std::string name, action, kind;
   tokens.quiet = true;
-  if (!tokens.require_name(name, msg_unrecognized_gcc_pragma, sev_warning)) return;
-  if (name != "visibility") return warning_at(msg_unrecognized_gcc_pragma, pragma.position);
-  if (!tokens.require_name(action, msg_unrecognized_gcc_visibility_pragma_directive, sev_warning)) return;
+  if (!tokens.require_name(name, msg_unknown_gcc_pragma, sev_warning)) return;
+  if (name != "visibility") return warning_at(msg_unknown_gcc_pragma, pragma.position);
+  if (!tokens.require_name(action, msg_unknown_gcc_visibility_pragma, sev_warning)) return;
   auto& stack = attributes.ELF_visibility_stack;
   if (action == "push") {
     if (!tokens.require(tok_lparen, msg_exp_lparen, sev_warning) ||
@@ -309,9 +309,9 @@ void gcc(const pending_pragma& pragma, const pragma_target&) {
     if (stack.empty()) warning_at(msg_ELF_visibility_stack_empty, pragma.position);
     else stack.pop_back();
   } else {
-    return warning_at(msg_unrecognized_gcc_visibility_pragma_directive, pragma.position);
+    return warning_at(msg_unknown_gcc_visibility_pragma, pragma.position);
   }
-  if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_after_expected_end);
+  if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_in_directive);
 }
 
 void diagnostics(const pending_pragma& pragma, const pragma_target&) {
@@ -324,12 +324,12 @@ void diagnostics(const pending_pragma& pragma, const pragma_target&) {
       bool too_large;
       int64_t number = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
       if (too_large || number < 1 || number > 0xffff || set_diagnostic_severity(int(number), request, false))
-        warning_here(msg_invalid_error_number);
+        warning_here(msg_bad_error_number);
     } else if (lex.curr_token == tok_identifier) {
       if (set_diagnostic_severity_by_tag(lex.curr_token_locator.header->name, request, false))
-        warning_here(msg_invalid_error_tag);
+        warning_here(msg_bad_error_tag);
     } else {
-      warning_here(msg_expected_error_number_or_error);
+      warning_here(msg_exp_error_number_or_tag);
     }
     if (lex.curr_token != tok_end_of_source) get_token();
   } while (match_token(tok_comma));
@@ -338,7 +338,7 @@ void diagnostics(const pending_pragma& pragma, const pragma_target&) {
 }
 
 void debug(const pending_pragma& pragma, const pragma_target&) {
-  if (!trace.debug_tracing) return error_at(msg_debug_option_must_specified, pragma.position);
+  if (!trace.debug_tracing) return error_at(msg_db_opt_without_debug_option, pragma.position);
   if (!*pragma.text) return;
   if (pragma.kind == pk_db_opt) proc_debug_option(pragma.text);
   else add_debug_entity_request(pragma.text);
@@ -362,14 +362,14 @@ void macro_stack(const pending_pragma& pragma, const pragma_target&) {
   get_token();
   if (!tokens.require(tok_rparen, msg_exp_rparen)) return;
   if (pragma.kind == pk_push_macro) push_macro(header);
-  else if (!pop_macro(header)) warning_at_str(msg_no_prior_push_macro, pragma.position, name);
+  else if (!pop_macro(header)) warning_at_str(msg_no_push_macro, pragma.position, name);
 }
 
 void map_region(const pending_pragma& pragma, const pragma_target&) {
   bool start = pragma.kind == pk_start_map_region;
   if (start == directives.in_map_region)
     warning_at(
-        start ? msg_pragma_start_map_region_already_active_pragma : msg_no_pragma_start_map_region_currently_active,
+        start ? msg_map_region_already_active : msg_map_region_not_active,
         pragma.position);
   directives.in_map_region = start;
 }
@@ -379,7 +379,7 @@ void comment(const pending_pragma& pragma, const pragma_target&) {
   std::string kind;
   if (!tokens.require(tok_lparen, msg_exp_lparen) || !tokens.require_name(kind)) return;
   if (kind != "compiler" && kind != "exestr" && kind != "lib" && kind != "linker" && kind != "user") {
-    error_at_str(msg_unrecognized_pragma_comment_type, pragma.position, kind.c_str());
+    error_at_str(msg_unknown_pragma_comment, pragma.position, kind.c_str());
     tokens.quiet = true;
     return;
   }
@@ -395,7 +395,7 @@ void include_alias(const pending_pragma& pragma, const pragma_target&) {
     while (*p == ' ' || *p == '\t') ++p;
     char close = *p == '<' ? '>' : *p == '"' ? '"' : 0;
     const char* end = close ? strchr(p + 1, close) : nullptr;
-    if (!end) return error_at(msg_expected_file_name, pragma.position), false;
+    if (!end) return error_at(msg_exp_file_name, pragma.position), false;
     text.assign(p, end + 1);
     for (p = end + 1; *p == ' ' || *p == '\t';) ++p;
     return true;
@@ -408,7 +408,7 @@ void include_alias(const pending_pragma& pragma, const pragma_target&) {
   if (!require('(', msg_exp_lparen) || !name(from) || !require(',', msg_exp_comma) || !name(to) ||
       !require(')', msg_exp_rparen))
     return;
-  if (from[0] != to[0]) return error_at(msg_both_file_names_in_include_alias, pragma.position);
+  if (from[0] != to[0]) return error_at(msg_include_alias_delimiters_differ, pragma.position);
   directives.include_aliases[from] = to.substr(1, to.size() - 2);
 }
 

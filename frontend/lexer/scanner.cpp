@@ -86,7 +86,7 @@ std::string spelling(const pp_token& t) { return std::string(t.start, t.end); }
 // --- Layers ---
 
 text_layer& push_layer(symbol* macro) {
-  if (scan.depth == kMaxLayers) catastrophe_here(msg_program_too_large_or_complicated);
+  if (scan.depth == kMaxLayers) catastrophe_here(msg_program_too_complicated);
   if (scan.depth == scan.layers.size()) scan.layers.emplace_back();
   text_layer& layer = scan.layers[scan.depth];
   layer.macro = macro;
@@ -164,7 +164,7 @@ static void replace_nulls(char* start, const char* newline) {
   if (!input_stack.top().text->has_nulls) return;
   bool reported = false;
   for (char* p = start; (p = static_cast<char*>(memchr(p, 0, newline - p))); *p = ' ') {
-    if (!reported) error_at(msg_invalid_character_in_input_line, {scan.seq_number_last_read, uint16_t(p - start + 1)});
+    if (!reported) error_at(msg_bad_source_char, {scan.seq_number_last_read, uint16_t(p - start + 1)});
     reported = true;
   }
 }
@@ -183,7 +183,7 @@ static const char* join_line(const char* start, const char* newline, const char*
       if (!meant) continue;
       if (!opt.trigraphs) {
         if (!input_stack.warned_of_trigraphs)
-          warning_at(msg_support_for_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
+          warning_at(msg_trigraphs_disabled, {scan.seq_number_last_read, uint16_t(p - start + 1)});
         input_stack.warned_of_trigraphs = true;
         break;
       }
@@ -200,16 +200,16 @@ static const char* join_line(const char* start, const char* newline, const char*
     if (end < line.size()) {
       source_position at{scan.seq_number_last_read, uint16_t(newline - start)};
       if (!is_gnu_mode()) {
-        warning_at(msg_followed_by_white_space, at);
+        warning_at(msg_backslash_space_is_no_splice, at);
         break;
       }
-      warning_at(msg_white_space_between_backslash, at);
+      warning_at(msg_space_in_line_splice_ignored, at);
     }
     line.resize(end - 1);
     start = newline + 1;
     if (start >= file_end) {
       bool lenient = is_gnu_mode() || opt.microsoft_mode;
-      diag_at(lenient ? sev_warning : sev_error, msg_last_line_of_file_ends, {scan.seq_number_last_read, 1});
+      diag_at(lenient ? sev_warning : sev_error, msg_backslash_at_end_of_file, {scan.seq_number_last_read, 1});
       break;
     }
     newline = static_cast<const char*>(memchr(start, '\n', file_end - start));
@@ -275,7 +275,7 @@ static void skip_block_comment() {
     scan.cursor = scan.line_end;
     bool seen = scan.token_seen_on_line;
     if (input_stack.is_at_end_of_file() || !next_line()) {
-      if (!scan.skipping_conditional_group) error_at(msg_comment_unclosed_at_end, start);
+      if (!scan.skipping_conditional_group) error_at(msg_unclosed_comment, start);
       return resume_output(false);
     }
     scan.token_seen_on_line = seen;
@@ -351,7 +351,7 @@ static void check_pastes(const pp_token& t) {
   text_layer& layer = scan.layers[scan.depth - 1];
   while (layer.next_paste < layer.pastes.size() && layer.pastes[layer.next_paste] < t.end)
     if (layer.pastes[layer.next_paste++] == t.start)
-      report(sev_warning, msg_concatenation_with_in_does, &scan.invocation_position, rm_complete,
+      report(sev_warning, msg_bad_paste_result, &scan.invocation_position, rm_complete,
              {spelling(t).c_str(), layer.macro});
 }
 
@@ -378,7 +378,7 @@ void next_raw_token(pp_token& t) {
         do ++p; while (is_blank(*p));
         continue;
       case cc_return:                                     // the one before a newline was dropped
-        if (!scan.depth) remark_at(msg_carriage_return_character_in_source, position_of(p));
+        if (!scan.depth) remark_at(msg_carriage_return_in_line, position_of(p));
         t.blank_before = true;
         ++p;
         continue;
@@ -512,7 +512,7 @@ void next_pp_token(pp_token& t) {
     symbol* macro = find_macro_symbol(t.header);
     if (!macro || !expand_macro(macro, t)) break;
   }
-  if (is_va_args(t) && !scan.argument_depth) error_at(msg_identifier_va_args_can_only_appear, position_of(t));
+  if (is_va_args(t) && !scan.argument_depth) error_at(msg_va_args_outside_variadic_macro, position_of(t));
   if (t.from_macro && pp_output.is_open) output_token(t);
 }
 

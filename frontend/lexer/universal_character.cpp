@@ -18,8 +18,8 @@ constexpr identifier_range kIdentifierRanges[] = {
 message_id problem_in_identifier(uint32_t code, bool at_start) {
   auto range = std::lower_bound(std::begin(kIdentifierRanges), std::end(kIdentifierRanges), code,
                                 [](const identifier_range& r, uint32_t c) { return r.last < c; });
-  if (range == std::end(kIdentifierRanges) || code < range->first) return msg_this_universal_character_not_allowed;
-  return range->cannot_begin && at_start ? msg_this_universal_character_cannot_begin : message_id(0);
+  if (range == std::end(kIdentifierRanges) || code < range->first) return msg_universal_char_not_allowed_in_id;
+  return range->cannot_begin && at_start ? msg_universal_char_cannot_begin_id : message_id(0);
 }
 
 bool is_basic(uint32_t code) {
@@ -31,15 +31,15 @@ message_id problem(uint32_t code, universal_character_place place) {
   bool cplusplus = is_cplusplus(), old_cplusplus = cplusplus && !opt.cplusplus11_mode && !opt.uliterals;
   if (old_cplusplus) {
     if (!is_basic(code) && (code < 0x20 || (code >= 0x7f && code < 0xa0)))
-      return msg_universal_character_name_specifies_invalid;
+      return msg_universal_char_value_invalid;
   } else {
-    if (code >= 0xd800 && code < 0xe000) return msg_universal_character_name_cannot_designate_surrogate;
-    if (code > 0x10ffff) return msg_universal_character_name_must_designate;
+    if (code >= 0xd800 && code < 0xe000) return msg_universal_char_is_surrogate;
+    if (code > 0x10ffff) return msg_universal_char_not_code_point;
   }
   bool is_reserved = cplusplus ? (in_identifier || old_cplusplus) && is_basic(code)
                    : code == '$' ? in_identifier && opt.dollar
                                  : code < 0xa0 && code != '@' && code != '`';
-  if (is_reserved) return msg_universal_character_name_cannot_designate;
+  if (is_reserved) return msg_universal_char_in_basic_set;
   return in_identifier ? problem_in_identifier(code, place == at_identifier_start) : message_id(0);
 }
 
@@ -50,7 +50,7 @@ uint32_t read_universal_character(const char*& p, universal_character_place plac
   int digits = *p++ == 'u' ? 4 : 8;
   for (; digits && hex_digit(*p) >= 0; --digits) code = code * 16 + hex_digit(*p++);
   if (!at) return code;
-  if (digits) error_at(msg_incorrectly_formed_universal_character_name, *at);
+  if (digits) error_at(msg_bad_universal_char, *at);
   else if (message_id m = problem(code, place)) diag_at(diag.strict_mode_severity, m, *at);
   return code;
 }

@@ -31,7 +31,7 @@ void check_routine(symbol* s, il_routine* routine) {
         (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
     bool exempt = routine->is_unused || routine->is_used || routine->is_constructor_attr ||
                   routine->is_destructor_attr || routine->is_compiler_generated || from_header;
-    if (!referenced && !exempt) report_unused(msg_declared_but_never_referenced, s);
+    if (!referenced && !exempt) report_unused(msg_declared_but_not_referenced, s);
   }
 }
 
@@ -45,9 +45,9 @@ void check_variable(symbol* s) {
     bool args_are_used = routine && skip_typerefs(routine->type)->routine_supplement->args_are_used;
     if (!s->is_referenced && !args_are_used) report_unused(msg_never_referenced, s, true);
   } else if (!s->is_referenced) {
-    report_unused(msg_declared_but_never_referenced, s);
+    report_unused(msg_declared_but_not_referenced, s);
   } else if (s->value_set && !s->value_used) {
-    report_unused(msg_set_but_never_used, s);
+    report_unused(msg_set_but_not_used, s);
   }
   if (symbol* first = v->symbol) {
     first->is_referenced |= s->is_referenced;
@@ -58,7 +58,7 @@ void check_variable(symbol* s) {
 
 void check_label(symbol* s) {
   if (s->is_referenced && !s->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
-  if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_never_referenced, s);
+  if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
 }
 
 // `int a[];` at the end of the file is one element; other incomplete types can't be laid out.
@@ -68,9 +68,9 @@ void check_extern_variable(symbol* s) {
   il_type* array = is_array_type(v->type) ? skip_typerefs(v->type) : nullptr;
   if (array && !is_incomplete_type(array->element_type)) {
     v->type = type_with_qualifiers_of(make_array_type(array->element_type, 1), v->type);
-    remark_at_entity(msg_array_assumed_to_one_element, s->position, s);
+    remark_at_entity(msg_array_assumed_one_element, s->position, s);
   } else {
-    error_at_str(msg_variable_declared_with_never_completed, s->position, s->header->name);
+    error_at_str(msg_variable_type_never_completed, s->position, s->header->name);
   }
 }
 
@@ -79,7 +79,7 @@ void check_extern_routine(symbol* s) {
   if (!routine || !s->is_referenced || routine->storage_class != sc_static || routine->is_defined) return;
   if (opt.source_dialect == dialect_old_c) {
     routine->storage_class = sc_extern;
-    warning_at_entity(msg_static_treated_as_extern_because, s->position, s);
+    warning_at_entity(msg_static_treated_as_extern, s->position, s);
   } else {
     error_at_entity(msg_referenced_but_not_defined, s->position, s);
   }
@@ -143,8 +143,8 @@ void note_static_variable_in_inline_definition(const il_variable* variable, cons
 void report_c99_inline_definitions() {
   for (const auto& reference : scopes.inline_references)
     if (is_c99_inline_definition(reference.routine))
-      soft_error_at(reference.position, reference.is_static_variable ? msg_variable_with_static_storage_duration
-                                                                     : msg_entity_with_internal_linkage_cannot);
+      soft_error_at(reference.position, reference.is_static_variable ? msg_static_variable_in_inline_function
+                                                                     : msg_internal_linkage_in_inline_function);
   scopes.inline_references.clear();
 }
 

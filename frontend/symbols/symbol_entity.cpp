@@ -124,7 +124,7 @@ bool is_function_or_block_scope_symbol(const symbol* s) {
 }
 
 int32_t alloc_scope_number() {
-  if (symbols.next_scope_number == 0x7fffffff) catastrophe_here(msg_program_too_large_or_complicated);
+  if (symbols.next_scope_number == 0x7fffffff) catastrophe_here(msg_program_too_complicated);
   return symbols.next_scope_number++;
 }
 

@@ -174,7 +174,7 @@ bool is_sampler_typedef_type(const il_type* type) {
 bool check_half_type(const il_type* type, const source_position& position) {
   type = skip_typerefs(type);
   if (type->kind != tk_float || type->float_kind != fk_half) return false;
-  error_at(msg_direct_use_of_type_half, position);
+  error_at(msg_half_needs_fp16, position);
   return true;
 }
 

@@ -282,8 +282,8 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_t
       q = q->next;
     }
     if (p || q) continue;
-    message = !added.this_class == !present.this_class ? msg_cannot_overload_functions_distinguished
-                                                       : msg_static_and_nonstatic_member_functions;
+    message = !added.this_class == !present.this_class ? msg_overloads_differ_only_in_return_type
+                                                       : msg_static_and_nonstatic_overloads;
     return false;
   }
   return true;

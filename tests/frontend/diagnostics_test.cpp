@@ -160,7 +160,7 @@ TEST_F(Diagnostics, TypesAndNames) {
     {entered(sk_parameter, "q", [](symbol&) {}), "parameter \"q\""}, {entered(sk_undefined, "u", [](symbol&) {}), "\"u\""},
   };
   for (const auto& c : kinds)
-    EXPECT_EQ(text_of(msg_already_defined_in_another_translation, {c.entity}),
+    EXPECT_EQ(text_of(msg_already_defined_in_other_unit, {c.entity}),
               std::string(c.text) + " already defined in another translation unit");
 
   set_routine_link_name("__f_mangled", function->routine);
@@ -208,7 +208,7 @@ TEST_F(Diagnostics, Severities) {
   EXPECT_FALSE(set_diagnostic_severity(m, 1, false));
   EXPECT_EQ(shown(sev_warning, m, at), "");              // it was shown before
   EXPECT_EQ(shown(sev_error, m, at), "error");
-  EXPECT_EQ(shown(sev_warning, msg_function_declared_implicitly, at), "error");
+  EXPECT_EQ(shown(sev_warning, msg_implicit_function_decl, at), "error");
   for (int number : {0, 2363, -1}) EXPECT_TRUE(set_diagnostic_severity(number, sev_error, true)) << number;
   for (const char* tag : {"EXP_rparen", "not_supported", ""})
     EXPECT_TRUE(set_diagnostic_severity_by_tag(tag, sev_error, true)) << tag;
