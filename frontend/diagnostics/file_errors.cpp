@@ -48,8 +48,8 @@ FILE* open_source_file_or_report(const char* name, int flags, file_open_status& 
 }
 
 void file_write_error(message_id kind, int error_number) {
-  if (error_number == 0) catastrophe_here_str(msg_cannot_write_file, message_text(kind));
-  catastrophe_at_str2(msg_cannot_write_file_reason, message_text(kind), strerror(error_number), error_position);
+  if (error_number == 0) catastrophe_here(msg_cannot_write_file, message_text(kind));
+  catastrophe_here(msg_cannot_write_file_reason, message_text(kind), strerror(error_number));
 }
 
 void close_output_file(FILE*& holder, message_id kind) {

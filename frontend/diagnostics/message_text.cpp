@@ -146,8 +146,8 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       if (!text) text = "";
       pieces.push_back({quoted ? '"' + std::string(text) + '"' : text, quoted});
     } else if (kind == 't') {
-      pieces.push_back(
-          {'"' + type_to_diagnostic_string(static_cast<const il_type*>(insert_value(diag_insert::type))) + '"', true});
+      auto* type = static_cast<const il_type*>(insert_value(diag_insert::type));
+      pieces.push_back({'"' + (type ? type_to_diagnostic_string(type) : "") + '"', true});
     } else if (kind == 'p') {
       auto* position = static_cast<const source_position*>(insert_value(diag_insert::position));
       if (position) pieces.push_back({position_text(*position, at, "", "", ""), false});

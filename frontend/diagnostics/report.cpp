@@ -225,7 +225,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
       diag.last_diagnostic_is_shown = is_shown;
     }
     if (!is_shown) return;
-    if (macros.command_line_text) command_line_error_text(msg_bad_macro_definition_text, macros.command_line_text);
+    if (macros.command_line_text) command_line_error(msg_bad_macro_definition_text, macros.command_line_text);
     if (sev == sev_catastrophe) {
       if (diag.catastrophe_in_progress) {
         fprintf(diag.error_output_file, "%s\n", message_text(msg_catastrophe_loop));
@@ -249,12 +249,6 @@ const char* message_text(message_id m) {
   return "";
 }
 
-bool message_has_inserts(message_id m) {
-  for (const char* p = message_text(m); (p = strchr(p, '%')); p += 2)
-    if (p[1] != '%') return true;
-  return false;
-}
-
 bool diag_would_be_error(message_id m, int sev) { return effective_severity(m, sev) >= sev_soft_error; }
 
 // --- Messages that no setting holds back ---
@@ -265,26 +259,24 @@ static void write_command_line_message(int sev, message_id m, const char* text) 
   write_diagnostic(sev, m, error_position, rm_complete, {{message, false}, {text, false}});
 }
 
-void command_line_error_text(message_id m, const char* text) {
+void command_line_error(message_id m, const char* text) {
   write_command_line_message(sev_command_line, m, text);
   unreachable_after_fatal();
 }
 
-void command_line_error(message_id m) { command_line_error_text(m, ""); }
-
-void command_line_warning_text(message_id m, const char* text) { write_command_line_message(sev_warning, m, text); }
+void command_line_warning(message_id m, const char* text) { write_command_line_message(sev_warning, m, text); }
 
 void internal_error(const char* what) {
   write_diagnostic(sev_internal, msg_unknown_error, error_position, rm_complete, {{what, false}});
   unreachable_after_fatal();
 }
 
-void catastrophe_here_file_errno(message_id m, const char* s1, int error_number) {
-  catastrophe_at_str2(m, s1, strerror(error_number), error_position);
+void catastrophe_here_file_errno(message_id m, const char* file_name, int error_number) {
+  catastrophe_here(m, file_name, strerror(error_number));
 }
 
 void unreachable_after_fatal() { exit_front_end(sev_catastrophe); }
 
-void not_supported(const char* what) { error_here_str(msg_not_supported, what); }
+void not_supported(const char* what) { error_here(msg_not_supported, what); }
 
 } // namespace fe

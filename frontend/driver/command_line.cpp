@@ -54,12 +54,12 @@ int parse_option_number(const char* text) {
   errno = 0;
   long value = strtol(text, &end, 10);
   if (text[strspn(text, "0123456789")] || errno == ERANGE || value > INT_MAX)
-    command_line_error_text(msg_bad_number, text);
+    command_line_error(msg_bad_number, text);
   return int(value);
 }
 
 [[noreturn]] void reject_value(const char* const* last_argument) {
-  command_line_error_text(msg_bad_option, *last_argument);
+  command_line_error(msg_bad_option, *last_argument);
 }
 
 void set_cplusplus_mode_opencl_defaults() {
@@ -146,7 +146,7 @@ void microsoft(option_id id, bool on, const char*) {
 
 void instantiate(option_id, bool, const char* text) {
   int mode = index_of(text, kInstantiationModes);
-  if (mode < 0) command_line_error_text(msg_bad_instantiation_mode, text);
+  if (mode < 0) command_line_error(msg_bad_instantiation_mode, text);
   opt.instantiation_mode = mode;
 }
 
@@ -190,19 +190,19 @@ void number(option_id id, bool, const char* text) {
   int value = parse_option_number(text);
   switch (id) {
     case option_error_limit:
-      if (value == 0) command_line_error_text(msg_bad_error_limit, text);
+      if (value == 0) command_line_error(msg_bad_error_limit, text);
       diag.error_limit = value;
       break;
     case option_context_limit: diag.context_limit = value == 1 ? 2 : value & ~1; break;
     case option_pending_instantiations: opt.pending_instantiations_limit = value ? value : -1; break;
     case option_msvc_target_version: opt.msvc_target_version = value; break;
     case option_microsoft_version:
-      if (value < 700 || value > 2000) command_line_error_text(msg_bad_microsoft_version, text);
+      if (value < 700 || value > 2000) command_line_error(msg_bad_microsoft_version, text);
       opt.microsoft_version = value;
       opt.microsoft_mode = true;
       break;
     case option_gnu_version:
-      if (value < 30200 || value > 999999) command_line_error_text(msg_bad_gnu_version, text);
+      if (value < 30200 || value > 999999) command_line_error(msg_bad_gnu_version, text);
       opt.gnu_version = value;
       break;
     default:                           // pack_alignment
@@ -213,7 +213,7 @@ void number(option_id id, bool, const char* text) {
 
 void directory(option_id id, bool, const char* text) {
   if (!is_directory(text))
-    command_line_error_text(id == option_pch_dir      ? msg_bad_pch_dir
+    command_line_error(id == option_pch_dir      ? msg_bad_pch_dir
                             : id == option_import_dir ? msg_bad_import_dir
                                                       : msg_bad_tav_base_dir,
                             text);
@@ -233,15 +233,15 @@ void flag(option_id, bool on, const char* text) {
       opt.*known.flag = on;
       return;
     }
-  command_line_error_text(msg_unknown_flag_name, text);
+  command_line_error(msg_unknown_flag_name, text);
 }
 
 void calling_convention(option_id, bool, const char* text) {
   int convention = index_of(text, kCallingConventions, 1);
   if (convention < 0) {
-    command_line_error_str(msg_unknown_calling_convention, text);
+    diag_first_line(sev_command_line, msg_unknown_calling_convention, command_line_position, text);
     for (int i = 1; i <= cc_cl_kernel_call; ++i)
-      diag_supplement_str(msg_string_item, kCallingConventions[i]);
+      diag_supplement(msg_string_item, kCallingConventions[i]);
     end_diagnostic();
   }
   opt.default_calling_convention = convention;
@@ -270,9 +270,9 @@ void diagnostics(option_id id, bool, const char* text) {
     if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "Setting error severity for: %s\n", item.c_str());
     if (item[0] >= '0' && item[0] <= '9') {
       if (set_diagnostic_severity(parse_option_number(item.c_str()), request, true))
-        command_line_error_text(msg_bad_diag_option_number, item.c_str());
+        command_line_error(msg_bad_diag_option_number, item.c_str());
     } else if (set_diagnostic_severity_by_tag(item.c_str(), request, true)) {
-      command_line_error_text(msg_bad_diag_option_tag, item.c_str());
+      command_line_error(msg_bad_diag_option_tag, item.c_str());
     }
     item.clear();
     if (!*text) return;

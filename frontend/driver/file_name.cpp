@@ -105,7 +105,7 @@ void remove_duplicate_include_dirs() {
     }
     if (tracing_search_path())
       fprintf(diag.debug_output_file, "Removing %s, which duplicates a system incl\n", dir->name);
-    warning_at_str(msg_dir_is_system_and_nonsystem, null_source_position, dir->name);
+    warning_at(msg_dir_is_system_and_nonsystem, null_source_position, dir->name);
     bool was_start = dir == file_names.angle_bracket_search_start;
     dir = list.erase(dir);
     if (was_start) file_names.angle_bracket_search_start = dir;

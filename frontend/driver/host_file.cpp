@@ -77,7 +77,7 @@ bool close_file_with_status(FILE* file, int& error_number) {
 }
 
 void remove_file(const char* name) {
-  if (remove(name) != 0) catastrophe_at_str2(msg_cannot_delete_file, name, strerror(errno), error_position);
+  if (remove(name) != 0) catastrophe_here(msg_cannot_delete_file, name, strerror(errno));
 }
 
 FILE* open_temporary_file(bool binary) {
@@ -88,7 +88,7 @@ FILE* open_temporary_file(bool binary) {
     dir = chosen && *chosen ? chosen : "/tmp/";
     if (dir.back() != '/') dir += '/';
     if (dir.size() + 24 > 150)
-      catastrophe_at_str(msg_temp_dir_name_too_long, error_position, std::string(dir).c_str());
+      catastrophe_at(msg_temp_dir_name_too_long, error_position, std::string(dir).c_str());
   }
   std::string name;
   file_open_status status;

@@ -86,9 +86,9 @@ const option_row* find_long_option(std::string_view name) {
     found = &row;
   }
   if (!ambiguous) return found;
-  command_line_error_str(msg_ambiguous_option, std::string(name).c_str());
+  diag_first_line(sev_command_line, msg_ambiguous_option, command_line_position, std::string(name).c_str());
   for (const option_row& row : kRows)
-    if (row.name.substr(0, name.size()) == name) diag_supplement_str(msg_option_item, row.name.data());
+    if (row.name.substr(0, name.size()) == name) diag_supplement(msg_option_item, row.name.data());
   end_diagnostic();
   unreachable_after_fatal();
 }
@@ -127,7 +127,7 @@ const option_row* get_next_option(int argc, const char* const* argv) {
     const option_row* row = is_long ? find_long_option(text.substr(0, name_length)) : find_short_option(*cursor);
     if (row) command_line.given[row->id] = true;
     if (!row || (row->flags & INVALID)) {
-      command_line_warning_text(msg_bad_option, argv[index]);
+      command_line_warning(msg_bad_option, argv[index]);
       cursor = nullptr;
       ++index;
       continue;
@@ -145,11 +145,11 @@ const option_row* get_next_option(int argc, const char* const* argv) {
       return row;
     }
     const char* rest = cursor + name_length;             // "=text" of a long option, "text" of a letter
-    if (is_long && *rest == '=' && !rest[1]) command_line_error_text(msg_bad_option, argv[index]);
+    if (is_long && *rest == '=' && !rest[1]) command_line_error(msg_bad_option, argv[index]);
     if (*rest) {
       command_line.option_argument = rest + is_long;
     } else {
-      if (index + 1 >= argc) command_line_error_text(msg_bad_option, argv[index]);
+      if (index + 1 >= argc) command_line_error(msg_bad_option, argv[index]);
       command_line.option_argument = *(command_line.last_argument = argv + ++index);
     }
     cursor = nullptr;

@@ -219,9 +219,9 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
   for (const il_attribute* attribute = entity->attributes; attribute; attribute = attribute->next)
     if (attribute->kind == kDeprecatedAttribute && attribute->args && attribute->args->constant &&
         attribute->args->constant->kind == ck_string)
-      return warning_at_str_entity(msg_deprecated_entity_with_text, position, attribute->args->constant->string_text,
+      return warning_at(msg_deprecated_entity_with_text, position, attribute->args->constant->string_text,
                                    entity->symbol);
-  warning_at_entity(msg_deprecated_entity, position, entity->symbol);
+  warning_at(msg_deprecated_entity, position, entity->symbol);
 }
 
 il_entity_list_entry* find_list_entry_of_kind(il_entry_kind kind, il_entity_list_entry* list) {

@@ -280,7 +280,7 @@ void process_include(directive_kind kind, const source_position& at) {
     kind = dk_include;
   }
   std::string name = read_file_name_operand();
-  if (name.empty()) catastrophe_at_str(msg_exp_file_name, position_of(scan.cursor), "");
+  if (name.empty()) catastrophe_at(msg_exp_file_name, position_of(scan.cursor));
   check_end_of_conditional_directive();
   if (auto alias = directives.include_aliases.find(name); alias != directives.include_aliases.end())
     name = name[0] + alias->second + name.back();
@@ -453,8 +453,8 @@ void pp_directive(const source_position& at) {
     case dk_define: proc_define(); break;
     case dk_undef: process_undef(); break;
     case dk_line: case dk_line_marker: process_line(kind == dk_line_marker); break;
-    case dk_error: catastrophe_at_str(msg_error_directive, at, rest_of_directive_text().c_str());
-    case dk_warning: warning_at_str(msg_warning_directive, at, rest_of_directive_text().c_str()); break;
+    case dk_error: catastrophe_at(msg_error_directive, at, rest_of_directive_text().c_str());
+    case dk_warning: warning_at(msg_warning_directive, at, rest_of_directive_text().c_str()); break;
     case dk_pragma: pragma_directive(at); break;
     case dk_ident:
       if (opt.strict_mode)
@@ -468,12 +468,12 @@ void pp_directive(const source_position& at) {
       break;
     case dk_using:
       if (opt.preprocessing_only) resume_output_at(scan.line_start);
-      else error_at_str(msg_cli_mode_required, at, "#using");
+      else error_at(msg_cli_mode_required, at, "#using");
       skip_rest_of_directive();
       break;
     case dk_null: break;
     case dk_not_valid:
-      soft_error_at(at, msg_unknown_directive);
+      soft_error_at(msg_unknown_directive, at);
       skip_rest_of_directive();
   }
   if (!handles_guard) {

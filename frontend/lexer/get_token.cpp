@@ -23,7 +23,7 @@ token_kind keyword_of(const pp_token& t) {
   for (; s; s = s->next_homonym) {
     if (s->kind != sk_keyword) continue;
     if (s->keyword != tok_unimplemented) return token_kind(s->keyword);
-    diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_keyword,
+    diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_keyword,
                    position_of(t), s);
   }
   return tok_identifier;

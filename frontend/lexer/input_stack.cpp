@@ -64,7 +64,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
   if (trace.debug_level >= 2) fprintf(diag.debug_output_file, "file_name = %s\n", full_name.c_str());
   size_t same = 0;
   for (const input_stack_entry& open : input_stack.files) same += full_name == open.full_name;
-  if (same >= kMaxSameFile) catastrophe_here_str(msg_include_recursion, full_name.c_str());
+  if (same >= kMaxSameFile) catastrophe_here(msg_include_recursion, full_name.c_str());
   if (input_stack.files.size() >= kMaxNestedFiles) catastrophe_here(msg_program_too_complicated);
 
   entry.text = text;
@@ -126,7 +126,7 @@ bool search(const std::string& name, include_kind kind, bool is_angle, found_fil
   if (is_absolute_file_name(name.c_str())) return try_name(name, found);
   auto dir = is_angle ? file_names.angle_bracket_search_start : list.begin();
   if (kind == include_next && input_stack.top().found_in != list.end()) dir = std::next(input_stack.top().found_in);
-  if (list.empty()) catastrophe_here_str(msg_cannot_open_source_file_no_dirs, name.c_str());
+  if (list.empty()) catastrophe_here(msg_cannot_open_source_file_no_dirs, name.c_str());
   for (; dir != list.end(); ++dir) {
     found.found_in = dir;
     if (try_name(*dir->name ? compose_file_name(dir->name, name.c_str()) : name, found)) return true;

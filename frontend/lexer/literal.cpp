@@ -283,7 +283,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   p = read_integer_suffix(p, t, n);
   if (!p) return set_error_constant(&constant), tok_int_constant;
   if (is_gnu_mode() && p < t.end && strchr("iIjJ", *p) && !(p + 1 < t.end && is_identifier_char(p[1]))) {
-    soft_error_at(position_of(t), msg_complex_integral_not_supported);
+    soft_error_at(msg_complex_integral_not_supported, position_of(t));
     ++p;
   }
   if (has_extra_text(t, p)) return set_error_constant(&constant), tok_int_constant;
@@ -351,7 +351,7 @@ void string_literal_builder::add(const pp_token& t) {
     error_at(msg_string_kinds_differ, position_of(t));
     is_error_ = true;
   } else if (reader.kind != kind_ && literals_ && !c99_features() && !is_gnu_mode()) {
-    soft_error_at(position_of(t), msg_string_kinds_differ);
+    soft_error_at(msg_string_kinds_differ, position_of(t));
   }
   if (reader.kind != chk_plain && kind_ == chk_plain) {
     for (char c : narrow_) wide_.push_back(uint8_t(c));

@@ -195,7 +195,7 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   if (!old.is_protected) {
     if (command_line) return true;
     if (!same)
-      diag_at_entity(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_macro_redefinition,
+      diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_warning, msg_incompatible_macro_redefinition,
                      at, macro);
     return !same;
   }
@@ -203,10 +203,10 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   bool gnu = is_gnu_mode();
   macros.command_line_text = nullptr;  // these are warnings there too
   if (!same && gnu && !opt.microsoft_mode) {
-    warning_at_entity(msg_predefined_meaning_discarded, at, macro);
+    warning_at(msg_predefined_meaning_discarded, at, macro);
   } else {
     int sev = opt.microsoft_mode ? sev_warning : command_line ? sev_error : sev_soft_error;
-    diag_at_entity(sev, msg_redefinition_of_predefined_name, at, macro);
+    diag_at(sev, msg_redefinition_of_predefined_name, at, macro);
   }
   macros.command_line_text = text;
   return !same && !opt.microsoft_mode && (gnu || command_line);
@@ -235,8 +235,8 @@ void proc_define() {
   if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
   if (macros.command_line_text) {
     if (*scan.cursor == '=' || *scan.cursor == ' ') ++scan.cursor;
-    else if (is_gnu_mode()) warning_at_str(msg_equals_assumed_in_macro_definition, at, name.header->name);
-    else command_line_error_text(msg_bad_macro_definition_text, macros.command_line_text);
+    else if (is_gnu_mode()) warning_at(msg_equals_assumed_in_macro_definition, at, name.header->name);
+    else command_line_error(msg_bad_macro_definition_text, macros.command_line_text);
   }
 
   pp_token token;
@@ -245,7 +245,7 @@ void proc_define() {
     error_at(msg_nonstd_macro_start, position_of(name.end));
   if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before &&
       !macros.command_line_text)
-    diag_at_str(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning,
+    diag_at(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning,
                 msg_space_needed_after_macro_name, position_of(token), name.header->name);
   item_list list;
   read_replacement(def, params, list, token);
@@ -280,7 +280,7 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
   find_symbol(name, length, header);
   if (symbol* macro = find_macro_symbol(header)) {
     if (!same_definition(*macro->macro, def))
-      catastrophe_here_str(msg_incompatible_predefined_macro_redefinition, name);
+      catastrophe_here(msg_incompatible_predefined_macro_redefinition, name);
     return macro;
   }
   symbol* macro = enter_macro(name, length);

@@ -96,11 +96,11 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
   bool lenient = opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.microsoft_mode;
   if (arguments.size() > def.param_count)
-    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_many_macro_args, start, macro);
+    diag_at(lenient ? sev_warning : sev_soft_error, msg_too_many_macro_args, start, macro);
   bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count &&
                            (opt.extended_variadic_macros || opt.microsoft_mode);
   if (arguments.size() < def.param_count && !only_rest_missing)
-    diag_at_entity(lenient ? sev_warning : sev_soft_error, msg_too_few_macro_args, start, macro);
+    diag_at(lenient ? sev_warning : sev_soft_error, msg_too_few_macro_args, start, macro);
   while (arguments.size() < def.param_count) {
     arguments.emplace_back();
     append_mark(arguments.back().raw, mark_end);

@@ -154,7 +154,7 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
     get_token();
     bool has_more = lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source;
     if (action == "show") {
-      warning_here_str(msg_pack_value_is,
+      warning_here(msg_pack_value_is,
                        packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
       if (has_more && opt.microsoft_mode) warning_here(msg_pack_show_args_ignored);
     }
@@ -173,7 +173,7 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
       while (name && found > 0 && stack[found - 1].name != name) --found;
       int sev = lenient ? sev_warning : sev_error;
       if (stack.empty()) diag_here(sev, msg_empty_pack_stack);
-      else if (!found) diag_at_str(sev, msg_name_not_on_pack_stack, lex.curr_token_position, name->name);
+      else if (!found) diag_at(sev, msg_name_not_on_pack_stack, lex.curr_token_position, name->name);
       if (found || (lenient && !stack.empty())) {
         if (found) stack.resize(found);
         packing.alignment = stack.back().alignment;
@@ -205,7 +205,7 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
   const source_corresp* owner = scope.kind == sck_class            ? source_corresp_of_entry(scope.assoc_type, iek_type)
                                 : scopes.function_scope_index >= 0 ? scopes.stack[scopes.function_scope_index].routine
                                                                    : nullptr;
-  if (owner && owner->symbol) remark_at_entity(msg_pack_is_local, pragma.position, owner->symbol);
+  if (owner && owner->symbol) remark_at(msg_pack_is_local, pragma.position, owner->symbol);
 }
 
 void ident(const pending_pragma& pragma, const pragma_target&) {
@@ -362,7 +362,7 @@ void macro_stack(const pending_pragma& pragma, const pragma_target&) {
   get_token();
   if (!tokens.require(tok_rparen, msg_exp_rparen)) return;
   if (pragma.kind == pk_push_macro) push_macro(header);
-  else if (!pop_macro(header)) warning_at_str(msg_no_push_macro, pragma.position, name);
+  else if (!pop_macro(header)) warning_at(msg_no_push_macro, pragma.position, name);
 }
 
 void map_region(const pending_pragma& pragma, const pragma_target&) {
@@ -379,7 +379,7 @@ void comment(const pending_pragma& pragma, const pragma_target&) {
   std::string kind;
   if (!tokens.require(tok_lparen, msg_exp_lparen) || !tokens.require_name(kind)) return;
   if (kind != "compiler" && kind != "exestr" && kind != "lib" && kind != "linker" && kind != "user") {
-    error_at_str(msg_unknown_pragma_comment, pragma.position, kind.c_str());
+    error_at(msg_unknown_pragma_comment, pragma.position, kind.c_str());
     tokens.quiet = true;
     return;
   }

@@ -97,7 +97,7 @@ void define_runtime_macros() {
 }
 
 void define_from_command_line(const char* text) {
-  if (strchr(text, '\n')) command_line_error_text(msg_bad_macro_definition, text);
+  if (strchr(text, '\n')) command_line_error(msg_bad_macro_definition, text);
   bool gnu = is_gnu_mode();
   text_layer& layer = push_layer(nullptr);
   layer.stops = true;
@@ -116,13 +116,13 @@ void undefine_from_command_line(const char* text) {
   bool is_name = is_identifier_char(*text) && !(*text >= '0' && *text <= '9');
   for (const char* p = text; *p; ++p) is_name &= is_identifier_char(*p);
   if (!is_name) {
-    if (!opt.microsoft_mode) command_line_error_text(msg_bad_macro_undefinition, text);
+    if (!opt.microsoft_mode) command_line_error(msg_bad_macro_undefinition, text);
     return;
   }
   symbol_header* header;
   find_symbol(text, strlen(text), header);
   symbol* macro = find_macro_symbol(header);
-  if (macro && macro->macro->is_protected) command_line_error_text(msg_bad_macro_undefinition, text);
+  if (macro && macro->macro->is_protected) command_line_error(msg_bad_macro_undefinition, text);
   if (macro) remove_symbol(macro);
 }
 

@@ -57,7 +57,7 @@ symbol* out_of_scope_declaration(const locator& name, const lookup_state& state)
       (found.symbol->extern_descr->flags & 1))
     return nullptr;
   symbol* declared = found.symbol;
-  warning_here_entity(msg_out_of_scope_decl_used, declared);
+  warning_here(msg_out_of_scope_decl_used, declared);
   locator copy = name;
   bool is_routine = declared->kind == sk_extern_routine;
   symbol* s = enter_symbol(is_routine ? sk_routine : sk_variable, copy, scopes.decl_scope_index, true);

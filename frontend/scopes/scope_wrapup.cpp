@@ -17,7 +17,7 @@ namespace {
 void report_unused(message_id m, symbol* s, bool as_remark = false) {
   bool foreign = scopes.scope_depth <= 0 && s->position &&
                  (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
-  diag_at_entity(as_remark || foreign ? sev_remark : sev_warning, m, s->position, s);
+  diag_at(as_remark || foreign ? sev_remark : sev_warning, m, s->position, s);
 }
 
 void check_routine(symbol* s, il_routine* routine) {
@@ -25,7 +25,7 @@ void check_routine(symbol* s, il_routine* routine) {
   if (routine->storage_class == sc_unspecified) {
     if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
   } else if (routine->storage_class == sc_static) {
-    if (referenced && !routine->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
+    if (referenced && !routine->is_defined) error_at(msg_referenced_but_not_defined, s->position, s);
     bool from_header =
         routine->is_inline && routine->is_defined && s->position &&
         (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
@@ -57,7 +57,7 @@ void check_variable(symbol* s) {
 }
 
 void check_label(symbol* s) {
-  if (s->is_referenced && !s->is_defined) error_at_entity(msg_referenced_but_not_defined, s->position, s);
+  if (s->is_referenced && !s->is_defined) error_at(msg_referenced_but_not_defined, s->position, s);
   if (s->is_defined && !s->is_referenced) report_unused(msg_declared_but_not_referenced, s);
 }
 
@@ -68,9 +68,9 @@ void check_extern_variable(symbol* s) {
   il_type* array = is_array_type(v->type) ? skip_typerefs(v->type) : nullptr;
   if (array && !is_incomplete_type(array->element_type)) {
     v->type = type_with_qualifiers_of(make_array_type(array->element_type, 1), v->type);
-    remark_at_entity(msg_array_assumed_one_element, s->position, s);
+    remark_at(msg_array_assumed_one_element, s->position, s);
   } else {
-    error_at_str(msg_variable_type_never_completed, s->position, s->header->name);
+    error_at(msg_variable_type_never_completed, s->position, s->header->name);
   }
 }
 
@@ -79,9 +79,9 @@ void check_extern_routine(symbol* s) {
   if (!routine || !s->is_referenced || routine->storage_class != sc_static || routine->is_defined) return;
   if (opt.source_dialect == dialect_old_c) {
     routine->storage_class = sc_extern;
-    warning_at_entity(msg_static_treated_as_extern, s->position, s);
+    warning_at(msg_static_treated_as_extern, s->position, s);
   } else {
-    error_at_entity(msg_referenced_but_not_defined, s->position, s);
+    error_at(msg_referenced_but_not_defined, s->position, s);
   }
 }
 
@@ -143,8 +143,9 @@ void note_static_variable_in_inline_definition(const il_variable* variable, cons
 void report_c99_inline_definitions() {
   for (const auto& reference : scopes.inline_references)
     if (is_c99_inline_definition(reference.routine))
-      soft_error_at(reference.position, reference.is_static_variable ? msg_static_variable_in_inline_function
-                                                                     : msg_internal_linkage_in_inline_function);
+      soft_error_at(reference.is_static_variable ? msg_static_variable_in_inline_function
+                                                 : msg_internal_linkage_in_inline_function,
+                    reference.position);
   scopes.inline_references.clear();
 }
 

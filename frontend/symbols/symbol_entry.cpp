@@ -94,12 +94,12 @@ bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
   }
   bool lenient = opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
   if (lenient && is_parameter(existing) && !is_parameter(added)) {
-    if (!quiet) error_at_str(msg_decl_hides_param, added->position, added->header->name);
+    if (!quiet) error_at(msg_decl_hides_param, added->position, added->header->name);
     return true;
   }
   if (existing->kind == sk_field && added->kind == sk_field && opt.gnu_c_mode &&
       (existing->anonymous_parent || quiet)) {
-    if (!added->is_invisible) warning_at_entity(msg_anonymous_field_hidden, added->position, existing);
+    if (!added->is_invisible) warning_at(msg_anonymous_field_hidden, added->position, existing);
     added->is_invisible = true;
     return true;
   }
@@ -113,8 +113,8 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
     if (symbol_kind_name_space(s->kind) != name_space || check_redeclaration(s, added, quiet)) continue;
     if (!quiet) {
       if (s->kind == sk_type && added->kind == sk_type)
-        error_at_entity(msg_bad_type_name_redecl, added->position, s);
-      else error_at_str(msg_id_already_declared, added->position, added->header->name);
+        error_at(msg_bad_type_name_redecl, added->position, s);
+      else error_at(msg_id_already_declared, added->position, added->header->name);
     }
     return true;
   }
@@ -144,7 +144,7 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   for (int32_t level = scopes.scope_depth; level > depth; --level)
     while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
   if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local)
-    remark_at_entity(msg_decl_hides_entity, s->position, hidden_local);
+    remark_at(msg_decl_hides_entity, s->position, hidden_local);
   push_homonym(*place, s);
 }
 

@@ -69,7 +69,7 @@ struct Diagnostics : FrontEnd {
 
 TEST_F(Diagnostics, Layout) {
   const source_position at{2, 9}, nowhere{};
-  EXPECT_EQ(output([&] { error_at_str(msg_undefined_identifier, at, "x"); }),
+  EXPECT_EQ(output([&] { error_at(msg_undefined_identifier, at, "x"); }),
             "\"k.cl\", line 2: error: identifier \"x\" is undefined\n  \tp[0] = x;\n  \t       ^\n\n");
   EXPECT_EQ(output([&] { warning_at(msg_useless_type_qualifiers, nowhere); }),
             "Warning: type qualifiers are meaningless in this declaration\n\n");
@@ -81,7 +81,7 @@ TEST_F(Diagnostics, Layout) {
   begin();
   opt.display_error_number = true;
   EXPECT_EQ(output([&] {
-              soft_error_at({3, 1}, msg_exp_rparen);
+              soft_error_at(msg_exp_rparen, {3, 1});
             }),
             "\"k.cl\", line 3: error #18-D: expected a \")\"\n  }\n  ^\n\n");
   opt.brief_diagnostics = true;
@@ -93,8 +93,8 @@ TEST_F(Diagnostics, Layout) {
   // Several lines.
   begin();
   EXPECT_EQ(output([&] {
-              error_at_no_context(msg_exp_rparen, at);
-              diag_supplement_str(msg_undefined_identifier, "y");
+              diag_first_line(sev_error, msg_exp_rparen, at);
+              diag_supplement(msg_undefined_identifier, "y");
               end_diagnostic();
             }),
             "\"k.cl\", line 2: error: expected a \")\"\n            identifier \"y\" is undefined\n  \tp[0] = x;\n  \t       ^\n\n");
@@ -104,7 +104,7 @@ TEST_F(Diagnostics, Layout) {
 TEST_F(Diagnostics, LinesBreakAt79Columns) {
   const source_position at{3, 0};      // `"k.cl", line 3: error: ` takes 23 columns
   auto lines = [&](const std::string& word) {
-    std::string written = output([&] { error_at_str(msg_undefined_identifier, at, word.c_str()); });
+    std::string written = output([&] { error_at(msg_undefined_identifier, at, word.c_str()); });
     return written.substr(0, written.find("\n  }"));
   };
   const std::string start = "\"k.cl\", line 3: error: identifier", margin(10, ' ');
@@ -175,7 +175,7 @@ TEST_F(Diagnostics, TypesAndNames) {
     std::string text;
     for (const message_piece& piece : expand_message(
              c.format,
-             {"a", function, x, TypeReader::read("int"), TypeReader::read("__local half *"), "b", &here, &elsewhere},
+             {"a", function, x, TypeReader::read("int"), TypeReader::read("__local half *"), "b", here, elsewhere},
              {2, 1}))
       text += piece.text;
     EXPECT_EQ(text, c.text) << c.format;
@@ -235,10 +235,10 @@ TEST_F(Diagnostics, EndsOfTheRun) {
   EXPECT_EQ(code, 4);
 
   begin();
-  EXPECT_EQ(output([&] { catastrophe_at_str(msg_out_of_memory, at, ""); }),
+  EXPECT_EQ(output([&] { catastrophe_at(msg_out_of_memory, at, ""); }),
             "\"k.cl\", line 3: catastrophic error: out of memory\n  }\n  ^\n\n"
             "1 catastrophic error detected in the compilation of \"k.cl\".\nCompilation terminated.\n");
-  EXPECT_EQ(output([&] { catastrophe_at_str(msg_out_of_memory, at, ""); }).substr(0, 39),
+  EXPECT_EQ(output([&] { catastrophe_at(msg_out_of_memory, at, ""); }).substr(0, 39),
             "Loop in catastrophic error processing.\n");
   begin();
   EXPECT_EQ(output([] { internal_error("a bad record"); }),
@@ -251,8 +251,8 @@ TEST_F(Diagnostics, RawListing) {
   size_t size = 0;
   command_line.raw_listing_file = open_memstream(&text, &size);
   output([] {
-    error_at_no_context(msg_exp_rparen, {2, 9});
-    diag_supplement_str(msg_undefined_identifier, std::string(90, 'y').c_str());
+    diag_first_line(sev_error, msg_exp_rparen, {2, 9});
+    diag_supplement(msg_undefined_identifier, std::string(90, 'y').c_str());
     end_diagnostic();
     warning_at(msg_exp_rparen, {});
   });
