@@ -1,0 +1,167 @@
+// Built-in functions and operators whose value is known while the source is read.
+#include <cmath>
+#include <cstring>
+
+#include "frontend/driver/settings.h"
+#include "frontend/folding/fold_status.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/types/float_value.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// "clz" for __builtin_clz, __builtin_clzl and __builtin_clzll.
+bool is_builtin(const il_routine* routine, const char* family) {
+  const char* name = routine->name ? routine->name : "";
+  constexpr size_t kPrefix = sizeof "__builtin_" - 1;
+  if (strncmp(name, "__builtin_", kPrefix)) return false;
+  name += kPrefix;
+  size_t length = strlen(family);
+  if (strncmp(name, family, length)) return false;
+  name += length;
+  return !*name || !strcmp(name, "l") || !strcmp(name, "ll");
+}
+
+void begin_int_result(const il_routine* routine, int64_t value, il_constant* result) {
+  init_constant(result, ck_integer);
+  result->type = skip_typerefs(routine->type)->return_type;
+  result->integer_value = value;
+}
+
+const il_constant* constant_of(const il_expr_node* node, constant_kind kind) {
+  return node->kind == enk_constant && node->constant->kind == kind ? node->constant : nullptr;
+}
+
+} // namespace
+
+bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
+  const il_constant* constant = constant_of(argument, ck_integer);
+  if (!constant || compare_integer_constant_to_int64(constant, 0) < 0) return false;
+  uint64_t bits = uint64_t(constant->integer_value);
+  int width = int(skip_typerefs(constant->type)->size * target.bits_per_char);
+  int count;
+  if (is_builtin(routine, "clz")) count = bits ? __builtin_clzll(bits) - (64 - width) : width;
+  else if (is_builtin(routine, "ctz")) count = bits ? __builtin_ctzll(bits) : width;
+  else if (is_builtin(routine, "ffs")) count = __builtin_ffsll(int64_t(bits));
+  else if (is_builtin(routine, "parity")) count = __builtin_parityll(bits);
+  else if (is_builtin(routine, "popcount")) count = __builtin_popcountll(bits);
+  else return false;
+  begin_int_result(routine, count, result);
+  return true;
+}
+
+bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
+  const il_constant* constant = constant_of(argument, ck_float);
+  if (!constant) return false;
+  double value = constant->float_value;
+  bool answer;
+  if (is_builtin(routine, "isnan")) answer = fp_is_nan(value);
+  else if (is_builtin(routine, "isinf")) answer = fp_is_not_finite(value) && !fp_is_nan(value);
+  else if (is_builtin(routine, "isfinite")) answer = !fp_is_not_finite(value);
+  else if (is_builtin(routine, "isnormal")) answer = fp_is_normal(value, skip_typerefs(constant->type)->float_kind);
+  else return false;
+  begin_int_result(routine, answer, result);
+  return true;
+}
+
+bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_type* result_type,
+                      il_constant* result) {
+  if (!opt.gnu_c_mode || opt.gnu_version < 30400 || base->kind != ck_float || exponent->kind != ck_float) return false;
+  int64_t n;
+  if (!fp_to_signed_int64(exponent->float_value, n) || n < 0 || n > 255 || double(n) != exponent->float_value)
+    return false;
+  fp_status status;
+  bool overflow = false;
+  double power = base->float_value, value = 1;
+  for (;; power = fp_multiply(fk_long_double, power, power, status)) {
+    overflow |= status.overflow;
+    if (n & 1) value = fp_multiply(fk_long_double, value, power, status);
+    overflow |= status.overflow;
+    if (!(n >>= 1)) break;
+  }
+  value = fp_convert(value, skip_typerefs(result_type)->float_kind, overflow);
+  if (overflow) return false;
+  init_constant(result, ck_float);
+  result->type = result_type;
+  result->float_value = value;
+  return true;
+}
+
+// --- __builtin_offsetof ---
+
+namespace {
+
+enum offset_problem { op_none, op_not_constant, op_overflow };
+
+// The designator is a selection from a dummy object: (object.a[2]).f. Its parts add up.
+offset_problem compute_offsetof(const il_expr_node* node, int64_t& offset) {
+  while (node->kind == enk_operation) {
+    const il_expr_node *first = node->operands, *second = first->next;
+    int64_t step = 0;
+    switch (node->op) {
+      case eok_dot_field: case eok_points_to_field: {
+        const il_type* object = skip_typerefs(first->type);
+        if (node->op == eok_points_to_field) object = object->pointed_type;
+        step = field_offset(object, second->field);
+        break;
+      }
+      case eok_subscript: case eok_padd: {
+        if (!is_pointer_type(first->type)) std::swap(first, second);
+        const il_constant* index = constant_of(second, ck_integer);
+        if (!index) return op_not_constant;
+        step = index->integer_value;
+        if (int64_mul(step, int64_t(element_size_for_pointer_arithmetic(first->type)),
+                      is_signed_integer_constant(index)))
+          return op_overflow;
+        break;
+      }
+      default: break;                    // decay, indirection, parentheses: the same place
+    }
+    if (int64_add(offset, step, true)) return op_overflow;
+    node = first;
+  }
+  return op_none;
+}
+
+} // namespace
+
+void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool keep_operation,
+                            const source_position& position, bool& not_folded) {
+  not_folded = false;
+  init_constant(result, ck_integer);
+  result->type = operation->type;
+  il_expr_node* operands = operation->builtin_operands;
+  switch (operation->builtin_operation_kind) {
+    case bok_builtin_offsetof: {
+      int64_t offset = 0;
+      offset_problem problem = compute_offsetof(operands->next, offset);
+      if (problem == op_not_constant) {
+        not_folded = true;
+        if (opt.gnu_cplusplus_mode) soft_error_at(msg_offset_not_constant, position);
+        return;
+      }
+      if (problem == op_overflow) {
+        error_at(msg_internal_overflow, position);
+        return set_error_constant(result);
+      }
+      result->integer_value = offset;
+      break;
+    }
+    case bok_builtin_types_compatible_p:
+      result->integer_value =
+          f_types_are_compatible(operands->type_operand, operands->next->type_operand, cf_ignore_qualifiers);
+      break;
+    default:
+      not_supported("type traits");
+      return set_error_constant(result);
+  }
+  if (keep_operation) result->expr = operation;
+}
+
+} // namespace fe
