@@ -7,6 +7,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/il/walk.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -501,24 +502,15 @@ il_routine* routine_of_call_operand(const il_expr_node* expr) {
 
 namespace {
 
-// Does `test` hold for some node? Nodes of other dialects are the concern of the test.
-template <class Test> bool any_below(const il_expr_node* expr, const Test& test);
+// Does `test` hold for a node that is evaluated with the expression?
 template <class Test> bool any_node(const il_expr_node* expr, const Test& test) {
-  for (; expr; expr = expr->next)
-    if (test(expr) || any_below(expr, test)) return true;
-  return false;
-}
-template <class Test> bool any_below(const il_expr_node* expr, const Test& test) {
-  switch (expr->kind) {
-    case enk_operation: return any_node(expr->operands, test);
-    case enk_builtin_operation: return any_node(expr->builtin_operands, test);
-    case enk_object_lifetime: return test(expr->lifetime_expr) || any_below(expr->lifetime_expr, test);
-    case enk_temp_init: case enk_reuse_value: {
-      const il_dynamic_init* init = expr->dynamic_init;
-      return (init->kind == dik_expression && any_node(init->expr, test)) || any_node(init->ctor_args, test);
-    }
-    default: return false;
-  }
+  expr_walk_control control;
+  control.pre_expr_callback = [&](il_expr_node* node, expr_walk_control& walk) {
+    if (test(node)) walk.result = walk.terminate = true;
+    if (node->kind == enk_sizeof || node->kind == enk_typeid) walk.skip_children = true;
+  };
+  walk_expr_tree(const_cast<il_expr_node*>(expr), control);
+  return control.result;
 }
 
 // In C99 a floating operation can set flags that the program reads, unless FENV_ACCESS is off.
@@ -585,9 +577,7 @@ bool is_stable_lvalue(const il_expr_node* expr) {
 
 } // namespace
 
-bool walk_expr_for_side_effects(const il_expr_node* expr) {
-  return has_side_effects(expr) || any_below(expr, [](const il_expr_node* node) { return has_side_effects(node); });
-}
+bool walk_expr_for_side_effects(const il_expr_node* expr) { return any_node(expr, has_side_effects); }
 
 bool dynamic_init_has_side_effects(const il_dynamic_init* init) {
   if (init->destructor || init->kind == dik_constructor) return true;
@@ -609,13 +599,13 @@ bool expr_contains_error(const il_expr_node* expr) {
   auto is_error = [](const il_expr_node* node) {
     return node->kind == enk_error || (node->kind == enk_constant && node->constant->kind == ck_error);
   };
-  return is_cplusplus() && (is_error(expr) || any_below(expr, is_error));
+  return is_cplusplus() && any_node(expr, is_error);
 }
 
 bool expr_contains_statement_expression(const il_expr_node* expr) {
   if (!opt.gnu_c_mode && !opt.gnu_cplusplus_mode) return false;
   auto is_statement = [](const il_expr_node* node) { return node->kind == enk_statement; };
-  return is_statement(expr) || any_below(expr, is_statement);
+  return any_node(expr, is_statement);
 }
 
 bool expr_might_throw(const il_expr_node*) {

@@ -6,6 +6,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
+#include "frontend/il/walk.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_walk.h"
 
@@ -352,4 +353,46 @@ TEST_F(FrontEnd, EveryRunStartsFresh) {
     if (run == 0) bytes = regions.system_bytes;
     EXPECT_EQ(regions.system_bytes, bytes);
   }
+}
+
+TEST_F(FrontEnd, WalksVisitEveryNodeOnce) {
+  il_variable *x = alloc_variable(sc_static), *a = alloc_variable(sc_static);
+  x->type = integer_type(ik_int);
+  a->type = make_array_type(x->type, 4);
+  // (x + 1) * a[x], a node's name when it is entered, ";" when it is left
+  auto value = [&] { return make_variable_operand(x); };
+  auto pair = [](il_expr_node* left, il_expr_node* right) { left->next = right; return left; };
+  il_expr_node* decay = make_operation(eok_array_to_pointer, make_pointer_type(x->type), make_variable_lvalue_operand(a));
+  il_expr_node* element = make_lvalue_operation(eok_subscript, x->type, pair(decay, value()));
+  il_expr_node* sum = make_operation(eok_add, x->type, pair(value(), make_integer_operand(1, ik_int)));
+  il_expr_node* product = make_operation(eok_multiply, x->type, pair(sum, element));
+  std::string order;
+  expr_walk_control control;
+  auto record = [&](il_expr_node* node, expr_walk_control&) {
+    order += node->kind == enk_operation ? expr_operator_symbol(node->op) : node->kind == enk_constant ? "1" : node->variable == x ? "x" : "a";
+  };
+  control.pre_expr_callback = record;
+  control.post_expr_callback = [&](il_expr_node*, expr_walk_control&) { order += ';'; };
+  walk_expr_tree(product, control);
+  EXPECT_EQ(order, "*+x;1;;[]array-decaya;;x;;;");
+
+  order.clear();                         // the object that &a[x] designates
+  control.lvalue_base_only = true;
+  control.post_expr_callback = nullptr;
+  element->next = nullptr;
+  walk_expr_tree(make_operation(eok_address_of, make_pointer_type(x->type), element), control);
+  EXPECT_EQ(order, "&[]array-decaya");
+
+  // A long sum needs no stack; a callback can end the walk or keep it out of an operand.
+  il_expr_node* long_sum = value();
+  for (int i = 0; i < 1000000; ++i) long_sum = make_operation(eok_add, x->type, pair(long_sum, value()));
+  EXPECT_FALSE(walk_expr_for_side_effects(long_sum));
+  int count = 0;
+  expr_walk_control stopping;
+  stopping.pre_expr_callback = [&](il_expr_node* node, expr_walk_control& walk) {
+    walk.terminate = ++count == 10;
+    walk.skip_children = node == long_sum->operands;
+  };
+  walk_expr_tree(long_sum, stopping);
+  EXPECT_EQ(count, 3);
 }
