@@ -37,7 +37,8 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
 }
 
 // Takes only what the program calls, directly or not. What came from a library is internal afterwards, so
-// nothing stays of a function whose calls were all inlined. LLVM reports errors through the context.
+// nothing stays of a function whose calls were all inlined. Names that begin with three underscores are the
+// host's or the code generator's to find, and stay. LLVM reports errors through the context.
 bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& libraries, std::string&) {
   llvm::StringSet<> linked;
   bool failed = false;
@@ -52,7 +53,9 @@ bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& librar
   }
   if (!linked.empty())
     llvm::internalizeModule(module,
-                            [&](const llvm::GlobalValue& v) { return !linked.contains(v.getName()); });
+                            [&](const llvm::GlobalValue& v) {
+                              return !linked.contains(v.getName()) || v.getName().startswith("___");
+                            });
   return !failed;
 }
 

@@ -7,13 +7,17 @@ namespace builtins {
 
 using Bitcode = std::string_view;  // a whole module; lives as long as the library
 
-// The OpenCL functions of a target family: modules in the order in which they are linked, the most specific
-// first. `count` is 0 for a family that has none.
+// The OpenCL functions of a target family: an index from names to small modules, so that linking opens only
+// what a program needs. The modules name no target; the program's is the set's.
 struct LibrarySet {
-  const Bitcode* modules;
-  unsigned count;
+  const char* triple;
+  const char* dataLayout;
+  const std::string_view* archives;  // ended by an empty one; the more specific stand in front
 };
-LibrarySet librarySetOf(unsigned targetFamilyId);
+const LibrarySet* librarySetOf(unsigned targetFamilyId);  // null for a family that has none
+
+// The module that defines the function or variable `name`. Empty: none does.
+Bitcode findModule(const LibrarySet& set, std::string_view name);
 
 // What x86 code calls without being asked to, for programs that run in this process ...
 extern const Bitcode x86Runtime;

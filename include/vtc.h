@@ -530,6 +530,52 @@ typedef struct CompilerHandle {
   void* initResult;
 } CompilerHandle;
 
+/* ---- x86 kernels in this process: what a host gives them, and how it starts them ----
+ *
+ * A program's symbols (vtcJITObjectImageIterateSymbols) name the pieces of its kernels. Of kernel "k":
+ *
+ *     __OpenCL_k_stub       void (void* arguments): runs it for the work-item that the calling thread is at
+ *     __OpenCL_k_metadata   size_t: size of this record; size_t: bytes of its own local variables; size_t[3]: the
+ *                           required group size, or zeros; size_t[3]: the hint for it, or zeros; then parameters
+ *     __OpenCL_k_nature     exists if its work-items wait for each other
+ *
+ * `arguments` is a block with all arguments in order, each at the next multiple of its type's alignment (at
+ * most 16), without padding at the end. A pointer to local memory is an argument like the others; the kernel's
+ * own local variables lie at the start of what `localMemory` answers.
+ *
+ * Before it runs a kernel, the host stores the address of its VtcHost in the program's variable ___zor_host.
+ * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
+ * record serves all threads, groups and kernels of a process. */
+
+/* Dimensions from `dimensions` on have sizes and counts of 1, and 0 for all others. */
+typedef struct VtcWorkItem {
+  size_t dimensions;
+  size_t globalSize[3];
+  size_t localSize[3];
+  size_t groupCount[3];
+  size_t globalOffset[3];
+  size_t groupId[3];
+  size_t localId[3];
+  size_t globalId[3]; /* globalOffset + groupId * the first group's size + localId */
+} VtcWorkItem;
+
+typedef struct VtcHost {
+  size_t structSize;
+  const VtcWorkItem* (*workItem)(void); /* the same address and content while a work-item runs */
+  void (*barrier)(uint32_t flags);      /* returns when all work-items of the group have called it */
+  void* (*localMemory)(void);           /* of the group, at a multiple of 128 */
+  int (*printf)(const char* format, ...);
+} VtcHost;
+
+/* An image argument is the address of this record. Channel order and type are OpenCL's numbers. */
+typedef struct VtcHostImage {
+  void* data;
+  size_t width, height, depth; /* in texels; 1 where the image has no such dimension */
+  size_t arraySize;            /* layers; 1 for images that are no arrays */
+  size_t rowPitch, slicePitch; /* in bytes: from row to row, from layer or slice to the next */
+  uint32_t channelOrder, channelType;
+} VtcHostImage;
+
 #if defined(__cplusplus)
 #define VTC_STATIC_ASSERT static_assert
 #else
@@ -554,6 +600,9 @@ VTC_RECORD_SIZE(ShaderCompilerLoader, 32, 48);
 VTC_RECORD_SIZE(CompilerHandle, 360, 648);
 VTC_RECORD_SIZE(KernelArgRecord, 64, 80);
 VTC_RECORD_SIZE(PrintfRecord, 24, 32);
+VTC_RECORD_SIZE(VtcWorkItem, 88, 176);
+VTC_RECORD_SIZE(VtcHost, 20, 40);
+VTC_RECORD_SIZE(VtcHostImage, 36, 64);
 
 /* ---- Compilers ---- */
 

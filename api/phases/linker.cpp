@@ -2,7 +2,7 @@
 //
 //     program ── adapt triple and target ── + further modules ── + built-in library of the target family
 //
-// The library's modules are read in place, and of each only what the program calls is linked.
+// The library is read in place: of its modules only those that the program needs, of each only what it calls.
 #include <llvm/ADT/Triple.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
@@ -30,7 +30,7 @@ class LinkerPhase final : public LlvmCompilerPhase {
  private:
   bool adjustTargetToModule();
   bool linkInputModules(const std::vector<llvm::Module*>& inputs);
-  bool openLibrarySet(std::vector<llvm::Module*>& libraries);
+  bool openLibrary(const builtins::LibrarySet& set, std::vector<llvm::Module*>& libraries);
   void fillCompileOptions();
   void defineDeviceQueryFunctions();
   void dropUnusedDeviceQueryFunctions();
@@ -146,14 +146,31 @@ bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
   return true;
 }
 
-bool LinkerPhase::openLibrarySet(std::vector<llvm::Module*>& libraries) {
-  const builtins::LibrarySet set = builtins::librarySetOf(options->targetFamilyId);
-  if (!set.count) return fail("Internal Error: finding libraries failed!\n");
-  for (unsigned i = 0; i < set.count; ++i) {
-    libraries.push_back(openLibraryModule(set.modules[i], *context).release());
-    if (!libraries.back()) return fail("Internal Error: cannot load library!\n");
-  }
-  return true;
+// Adds the modules that define what the program and `libraries` call, and what these call in turn.
+bool LinkerPhase::openLibrary(const builtins::LibrarySet& set, std::vector<llvm::Module*>& libraries) {
+  std::set<const char*> opened;
+  std::vector<llvm::Module*> found;
+  const auto openFor = [&](const llvm::Module& user) {
+    for (const llvm::Function& function : user) {
+      if (!function.isDeclaration() && !function.isWeakForLinker()) continue;
+      // The code generator turns printf into calls that write a buffer.
+      const bool dumps = function.getName() == "printf" && isGpuTarget(binary->target);
+      const builtins::Bitcode bitcode =
+          findModule(set, dumps ? std::string_view("___initDumpBuf") : std::string_view(function.getName()));
+      if (bitcode.empty() || !opened.insert(bitcode.data()).second) continue;
+      std::unique_ptr<llvm::Module> library = openLibraryModule(bitcode, *context);
+      if (!library) return false;
+      library->setTargetTriple(set.triple);
+      library->setDataLayout(set.dataLayout);
+      found.push_back(library.release());
+    }
+    return true;
+  };
+  bool readable = openFor(*module);
+  for (const llvm::Module* library : libraries) readable = readable && openFor(*library);
+  for (size_t i = 0; i < found.size(); ++i) readable = readable && openFor(*found[i]);
+  libraries.insert(libraries.begin(), found.begin(), found.end());
+  return readable || fail("Internal Error: cannot load library!\n");
 }
 
 void LinkerPhase::fillCompileOptions() {
@@ -188,23 +205,22 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   if (!linkInputModules(inputs)) return fail("Internal Error: failed to link modules correctlty.\n");
   if (values.createLibrary) return true;  // its calls of built-in functions stay open
 
-  std::vector<llvm::Module*> libraries;
-  if (!openLibrarySet(libraries)) return false;
-  std::string triple, dataLayout;
-  for (const llvm::Module* library : libraries)
-    if (triple.empty()) triple = library->getTargetTriple(), dataLayout = library->getDataLayoutStr();
+  const builtins::LibrarySet* library = builtins::librarySetOf(options->targetFamilyId);
+  if (!library) return fail("Internal Error: finding libraries failed!\n");
   convertSpirBuiltins(*module);
-  if (!prelinkModule(*module, triple, dataLayout)) return false;
+  if (!prelinkModule(*module, library->triple, library->dataLayout)) return false;
 
   const uint64_t prelinked = host::timerNow();
   fillCompileOptions();
   std::string error;
+  std::vector<llvm::Module*> libraries;
   llvm::Module* generated = runPostLinkPasses(*module, error);
   if (!error.empty()) return fail(error + "Internal Error: on-fly library generation failed\n");
   if (generated) libraries.push_back(generated);
 
   const uint64_t expanded = host::timerNow();
   defineDeviceQueryFunctions();
+  if (!openLibrary(*library, libraries)) return false;
   if (!linkLibraryModules(*module, libraries, error))
     return fail(error + "\nInternal Error: linking libraries failed!\n");
   dropUnusedDeviceQueryFunctions();

@@ -1,0 +1,53 @@
+// Work-items, barriers, local memory and printf on the host's processor: whoever runs a kernel answers.
+//
+// `___zor_host` is a program's one open end. A host finds the variable by its name and stores the address of
+// its record there; include/vtc.h describes both.
+
+typedef unsigned uint;
+typedef __SIZE_TYPE__ size_t;
+#define LOCAL __attribute__((address_space(3)))
+#define CONST __attribute__((const))
+
+// VtcWorkItem and VtcHost, for code of either word size.
+typedef struct {
+  size_t dimensions;
+  size_t globalSize[3], localSize[3], groupCount[3], globalOffset[3], groupId[3], localId[3], globalId[3];
+} WorkItem;
+
+typedef struct {
+  size_t structSize;
+  const WorkItem* (*workItem)(void);
+  void (*barrier)(uint flags);
+  char LOCAL* (*localMemory)(void);
+  void* printf;
+} Host;
+
+const Host* ___zor_host = 0;
+
+CONST uint get_work_dim(void) { return ___zor_host->workItem()->dimensions; }
+
+#define QUERY(name, field, beyond) \
+  CONST size_t name(uint d) { return d < 3 ? ___zor_host->workItem()->field[d] : beyond; }
+QUERY(get_global_size, globalSize, 1)
+QUERY(get_global_id, globalId, 0)
+QUERY(get_local_size, localSize, 1)
+QUERY(get_local_id, localId, 0)
+QUERY(get_num_groups, groupCount, 1)
+QUERY(get_group_id, groupId, 0)
+QUERY(get_global_offset, globalOffset, 0)
+
+void __zor_barrier(uint flags) { ___zor_host->barrier(flags); }
+
+// Kernels whose work-items wait are known by their calls of this function: whatever waits calls it.
+__attribute__((noinline)) void barrier(uint flags) { __zor_barrier(flags); }
+
+CONST char LOCAL* __zor_get_local_mem_addr(size_t offset) { return ___zor_host->localMemory() + offset; }
+
+CONST void* __zor_get_builtin_fptr(int function) { return function == 0 ? ___zor_host->printf : 0; }
+
+// The processor keeps the order of loads and of stores; only the compiler must.
+#define FENCE(name, order) \
+  void name(uint flags) { __atomic_thread_fence(order); }
+FENCE(mem_fence, __ATOMIC_ACQ_REL)
+FENCE(read_mem_fence, __ATOMIC_ACQUIRE)
+FENCE(write_mem_fence, __ATOMIC_RELEASE)
