@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr uint32_t kFullOptions = 28, kShortOptions = 20;
+constexpr uint32_t kFullOptions = sizeof(BinaryOptions),
+                   kShortOptions = kSizeWithoutCallbacks<BinaryOptions>;
 constexpr size_t kElfClassByte = 4, kByteOrderByte = 5;  // in an ELF image
 
 bool wantsElf64(const TargetInfo* target) {

@@ -40,7 +40,7 @@ struct StoredRecord {
 
   size_t offsetOf(std::string_view part) const { return part.data() - bytes.data(); }
   size_t recordOffset(size_t argument) const {
-    return offsetOf(parts.argPart) + argument * sizeof(KernelArgRecord);
+    return offsetOf(parts.argPart) + argument * sizeof(StoredArgRecord);
   }
 
   // Inserting replaces the old record.
@@ -54,7 +54,7 @@ struct StoredRecord {
 };
 
 // Where the argument lies in the constant buffer; null for a sampler, which isn't there.
-uint32_t* offsetWord(KernelArgRecord& arg) {
+uint32_t* offsetWord(StoredArgRecord& arg) {
   switch (arg.argKind) {
     case VTC_ARG_IMAGE: return &arg.as.image.cbOffset;
     case VTC_ARG_COUNTER: return &arg.as.counter.cbOffset;
@@ -66,7 +66,7 @@ uint32_t* offsetWord(KernelArgRecord& arg) {
   }
 }
 
-uint32_t slotSize(const KernelArgRecord& arg) {
+uint32_t slotSize(const StoredArgRecord& arg) {
   if (arg.argKind != VTC_ARG_VALUE) return kSlotSize;
   uint32_t elementSize = 4;
   switch (arg.as.value.dataType) {
@@ -97,7 +97,7 @@ VtcError dbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const ch
   if (VtcError error = stored.read(kernel)) return error;
 
   const std::string fullName = std::string(kPrefix) + name;
-  KernelArgRecord arg{};
+  StoredArgRecord arg{};
   arg.recordSize = sizeof arg;
   arg.nameLength = fullName.size();
   const uint32_t offset = nextFreeOffset(stored.parts);
@@ -108,7 +108,7 @@ VtcError dbgAddArgument(CompilerHandle* compiler, BinaryHandle* binary, const ch
     arg.argKind = VTC_ARG_POINTER;
     arg.as.pointer = {
         1, 2, offset, stored.parts.fixed.uavId, 4, VTC_DATA_U32, VTC_SPACE_GLOBAL, VTC_ACCESS_READ_WRITE,
-        0, 0, 0};
+        0, 0, 0, 0};
   }
   const uint32_t count = stored.parts.args.size();
   const size_t recordAt = stored.recordOffset(count), namesAt = stored.offsetOf(stored.parts.printfPart);
@@ -133,13 +133,13 @@ VtcError dbgRemoveArgument(CompilerHandle* compiler, BinaryHandle* binary, const
     uint32_t* offset = offsetWord(args[i].record);
     if (!offset || *offset < freed) continue;
     *offset -= kSlotSize;
-    memcpy(&stored.bytes[stored.recordOffset(i)], &args[i].record, sizeof(KernelArgRecord));
+    memcpy(&stored.bytes[stored.recordOffset(i)], &args[i].record, sizeof(StoredArgRecord));
   }
   const uint32_t count = args.size();
   const size_t recordAt = stored.recordOffset(removed - args.begin()),
                namesAt = stored.offsetOf(removed->name);
   stored.bytes.erase(namesAt, removed->name.size() + removed->typeName.size() + 2);
-  stored.bytes.erase(recordAt, sizeof(KernelArgRecord));
+  stored.bytes.erase(recordAt, sizeof(StoredArgRecord));
   return stored.store(count - 1);
 }
 

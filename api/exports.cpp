@@ -99,14 +99,18 @@ VtcError reportError(CompilerHandle* compiler, VtcError error, VtcLogFunc log) {
 
 // ---- Compilers
 
+// Version 2 had no callbacks.
+constexpr uint32_t kVersion3 = sizeof(CompilerHandle), kVersion2 = kSizeWithoutCallbacks<CompilerHandle>;
+
 uint32_t vtcCompilerVersion(const CompilerHandle* compiler, VtcError* err) {
-  uint32_t version = !compiler ? 0 : compiler->structSize == 360 ? 3 : compiler->structSize == 352 ? 2 : 0;
+  const uint32_t size = compiler ? compiler->structSize : 0;
+  uint32_t version = size == kVersion3 ? 3 : size == kVersion2 ? 2 : 0;
   setError(err, version ? VTC_SUCCESS : compiler ? VTC_UNSUPPORTED : VTC_INVALID_ARG);
   return version;
 }
 
 uint32_t vtcVersionSize(uint32_t version, VtcError* err) {
-  uint32_t size = version == 3 ? 360 : version == 2 ? 352 : 0;
+  uint32_t size = version == 3 ? kVersion3 : version == 2 ? kVersion2 : 0;
   setError(err, size ? VTC_SUCCESS : VTC_INVALID_ARG);
   return size;
 }

@@ -32,8 +32,7 @@ void release(CompilerHandle* compiler) {
 }  // namespace
 
 CompilerHandle* vtcCompilerInit(const CompilerOptions* options, VtcError* err) {
-  constexpr uint32_t kWithoutCallbacks = 32;
-  bool callbacks = options && options->structSize != kWithoutCallbacks;
+  bool callbacks = options && options->structSize != kSizeWithoutCallbacks<CompilerOptions>;
   VtcAllocFunc alloc = callbacks && options->allocFunc ? options->allocFunc : malloc;
   VtcFreeFunc free = callbacks && options->freeFunc ? options->freeFunc : ::free;
 

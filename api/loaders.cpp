@@ -43,7 +43,7 @@ constexpr LoaderRow kPhaseLoaders[] = {
 };
 
 constexpr const char* kDefaultShaderCompiler = "dodirori";
-constexpr size_t kExportTableRoom = 152;  // an external shader compiler may fill more slots than we know
+constexpr size_t kExportTableRoom = 2 * sizeof(SCExportTable);  // an external shader compiler may fill more slots than we know
 
 // What the last record given to vtcLoader_OnLoad held before, for vtcLoader_OnUnload. Guarded by the driver
 // lock.

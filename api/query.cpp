@@ -53,35 +53,55 @@ VtcError queryKernelNames(const BinaryContainer& container, void* out, size_t* s
   return answer({names.c_str(), names.size() + 1}, out, size);
 }
 
-// The part's records, pointing at the texts behind them in the caller's buffer. `link` sets the pointers of
-// record `i`, given the place of the part's first byte there.
-template <class Record, class Link>
-VtcError queryRecords(std::string_view part, size_t count, void* out, size_t* size, Link link) {
-  if (VtcError error = answer(part, out, size); error || !out) return error;
-  char* base = static_cast<char*>(out);
+// The caller's records, one of zeros behind them, and their texts. `makeRecord(i, texts)` makes record i,
+// which points into the copy of the texts at `texts`.
+template <class Record, class Make>
+VtcError queryRecords(size_t count, std::string_view texts, void* out, size_t* size, Make makeRecord) {
+  const size_t recordsSize = (count + 1) * sizeof(Record);
+  if (!out) {
+    *size = recordsSize + texts.size();
+    return VTC_SUCCESS;
+  }
+  if (*size < recordsSize + texts.size()) return VTC_ERROR;
+  char* to = static_cast<char*>(out);
+  memset(to, 0, recordsSize);
+  if (!texts.empty()) memcpy(to + recordsSize, texts.data(), texts.size());
   for (size_t i = 0; i < count; i++) {
-    Record record = link(i, base - part.data());
-    memcpy(base + i * sizeof record, &record, sizeof record);
+    const Record record = makeRecord(i, to + recordsSize);
+    memcpy(to + i * sizeof record, &record, sizeof record);
   }
   return VTC_SUCCESS;
 }
 
 VtcError queryArguments(const StoredKernelMetadata& kernel, void* out, size_t* size) {
-  return queryRecords<KernelArgRecord>(kernel.argPart, kernel.args.size(), out, size,
-                                       [&](size_t i, ptrdiff_t moved) {
-                                         KernelArgRecord record = kernel.args[i].record;
-                                         record.name = kernel.args[i].name.data() + moved;
-                                         record.typeName = kernel.args[i].typeName.data() + moved;
-                                         return record;
-                                       });
+  return queryRecords<KernelArgRecord>(
+      kernel.args.size(), kernel.argTexts, out, size, [&](size_t i, const char* texts) {
+        const StoredKernelMetadata::Argument& arg = kernel.args[i];
+        KernelArgRecord record{};
+        record.recordSize = sizeof record;
+        record.nameLength = arg.record.nameLength;
+        record.typeNameLength = arg.record.typeNameLength;
+        record.name = texts + (arg.name.data() - kernel.argTexts.data());
+        record.typeName = texts + (arg.typeName.data() - kernel.argTexts.data());
+        record.as = arg.record.as;
+        record.argKind = arg.record.argKind;
+        record.isConst = arg.record.isConst;
+        return record;
+      });
 }
 
 VtcError queryPrintfs(const StoredKernelMetadata& kernel, void* out, size_t* size) {
   return queryRecords<PrintfRecord>(
-      kernel.printfPart, kernel.printfs.size(), out, size, [&](size_t i, ptrdiff_t moved) {
-        PrintfRecord record = kernel.printfs[i].record;
-        record.argSizes = reinterpret_cast<const uint32_t*>(kernel.printfs[i].argSizes.data() + moved);
-        record.format = kernel.printfs[i].format.data() + moved;
+      kernel.printfs.size(), kernel.printfTexts, out, size, [&](size_t i, const char* texts) {
+        const StoredKernelMetadata::Printf& printf = kernel.printfs[i];
+        PrintfRecord record{};
+        record.recordSize = sizeof record;
+        record.printfId = printf.record.printfId;
+        record.argSizeCount = printf.record.argSizeCount;
+        record.formatLength = printf.record.formatLength;
+        record.argSizes =
+            reinterpret_cast<const uint32_t*>(texts + (printf.argSizes.data() - kernel.printfTexts.data()));
+        record.format = texts + (printf.format.data() - kernel.printfTexts.data());
         return record;
       });
 }

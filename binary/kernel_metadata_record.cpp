@@ -32,8 +32,8 @@ uint32_t flagsOf(const KernelMetadata& md, uint32_t hwFamily) {
 
 size_t encodedSize(const KernelMetadata& md) {
   size_t size = sizeof(KernelMetadataRecord) + md.kernelName.size() + md.deviceName.size() +
-                md.vecTypeHint.size() + 3 + sizeof(KernelArgRecord) * (md.args.size() + 1) +
-                sizeof(PrintfRecord) * (md.printfs.size() + 1);
+                md.vecTypeHint.size() + 3 + sizeof(StoredArgRecord) * (md.args.size() + 1) +
+                sizeof(StoredPrintfRecord) * (md.printfs.size() + 1);
   for (const KernelArgMetadata& arg : md.args) size += arg.name.size() + arg.typeName.size() + 2;
   for (const PrintfMetadata& printf : md.printfs)
     size += 4 * printf.argSizes.size() + printf.format.size() + 1;
@@ -124,27 +124,27 @@ void encodeKernelMetadata(const TargetInfo* target, const KernelMetadata& md, vo
   out.text(md.deviceName);
   out.text(md.vecTypeHint);
   for (const KernelArgMetadata& arg : md.args) {
-    KernelArgRecord record = arg.record;
+    StoredArgRecord record = arg.record;
     record.recordSize = sizeof record;
     record.nameLength = arg.name.size();
     record.typeNameLength = arg.typeName.size();
-    record.name = record.typeName = nullptr;
+    record.name = record.typeName = 0;
     out.bytes(&record, sizeof record);
   }
-  out.terminator<KernelArgRecord>();
+  out.terminator<StoredArgRecord>();
   for (const KernelArgMetadata& arg : md.args) {
     out.text(arg.name);
     out.text(arg.typeName);
   }
   for (const PrintfMetadata& printf : md.printfs) {
-    PrintfRecord record{};
+    StoredPrintfRecord record{};
     record.recordSize = sizeof record;
     record.printfId = printf.printfId;
     record.argSizeCount = printf.argSizes.size();
     record.formatLength = printf.format.size();
     out.bytes(&record, sizeof record);
   }
-  out.terminator<PrintfRecord>();
+  out.terminator<StoredPrintfRecord>();
   for (const PrintfMetadata& printf : md.printfs) {
     out.bytes(printf.argSizes.data(), 4 * printf.argSizes.size());
     out.text(printf.format);
@@ -163,23 +163,26 @@ bool StoredKernelMetadata::read(std::string_view bytes) {
   std::string_view start = in.rest;
   args.clear();
   for (uint32_t i = 0; i < fixed.argCount && in.ok; i++) {
-    args.push_back({in.record<KernelArgRecord>()});
-    in.ok = in.ok && args.back().record.recordSize == sizeof(KernelArgRecord);
+    args.push_back({in.record<StoredArgRecord>()});
+    in.ok = in.ok && args.back().record.recordSize == sizeof(StoredArgRecord);
   }
-  in.bytes(sizeof(KernelArgRecord));
+  in.bytes(sizeof(StoredArgRecord));
+  argTexts = in.rest;
   for (Argument& arg : args) {
     arg.name = in.text(arg.record.nameLength);
     arg.typeName = in.text(arg.record.typeNameLength);
   }
   argPart = start.substr(0, start.size() - in.rest.size());
+  argTexts.remove_suffix(in.rest.size());
 
   start = in.rest;
   printfs.clear();
   for (uint32_t i = 0; i < fixed.printfCount && in.ok; i++) {
-    printfs.push_back({in.record<PrintfRecord>()});
-    in.ok = in.ok && printfs.back().record.recordSize == sizeof(PrintfRecord);
+    printfs.push_back({in.record<StoredPrintfRecord>()});
+    in.ok = in.ok && printfs.back().record.recordSize == sizeof(StoredPrintfRecord);
   }
-  in.bytes(sizeof(PrintfRecord));
+  in.bytes(sizeof(StoredPrintfRecord));
+  printfTexts = in.rest;
   for (Printf& printf : printfs) {
     in.ok = in.ok && printf.record.argSizeCount <= in.rest.size() / 4;
     if (!in.ok) return false;
@@ -187,5 +190,6 @@ bool StoredKernelMetadata::read(std::string_view bytes) {
     printf.format = in.text(printf.record.formatLength);
   }
   printfPart = start.substr(0, start.size() - in.rest.size());
+  printfTexts.remove_suffix(in.rest.size());
   return in.ok && in.rest.empty();
 }

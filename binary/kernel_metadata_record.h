@@ -5,12 +5,13 @@
 //
 //     KernelMetadataRecord                         164 bytes
 //     kernel name, device name, vector-type hint   each with its NUL
-//     KernelArgRecord for each argument            64 bytes each, one more of zeros
+//     StoredArgRecord for each argument            64 bytes each, one more of zeros
 //     name and type name of each argument          each with its NUL
-//     PrintfRecord for each printf                 24 bytes each, one more of zeros
+//     StoredPrintfRecord for each printf           24 bytes each, one more of zeros
 //     argument sizes and format of each printf     u32 each; the text with its NUL
 //
-// Pointers are 0 in the file; whoever hands records to a caller points them at the texts.
+// A stored record has words of 4 bytes where the public one has pointers, so files don't depend on the word
+// size. They are 0; whoever hands records to a caller points the public ones at the texts.
 #pragma once
 
 #include <cstdint>
@@ -21,10 +22,30 @@
 
 #include "vtc.h"
 
+// KernelArgRecord and PrintfRecord as stored.
+struct StoredArgRecord {
+  uint32_t recordSize;  // 64
+  uint32_t nameLength, typeNameLength;
+  uint32_t name, typeName;  // places of pointers
+  decltype(KernelArgRecord::as) as;
+  KernelArgKind argKind;
+  uint8_t isConst;
+  uint8_t reserved[3];
+};
+static_assert(sizeof(StoredArgRecord) == 64);
+
+struct StoredPrintfRecord {
+  uint32_t recordSize;  // 24
+  uint32_t printfId;
+  uint32_t argSizeCount, formatLength;
+  uint32_t argSizes, format;  // places of pointers
+};
+static_assert(sizeof(StoredPrintfRecord) == 24);
+
 struct KernelArgMetadata {
   std::string name;
   std::string typeName;
-  KernelArgRecord record{};  // the kind, its words and isConst; the encoder fills the rest
+  StoredArgRecord record{};  // the kind, its words and isConst; the encoder fills the rest
 };
 
 struct PrintfMetadata {
@@ -103,17 +124,18 @@ void encodeKernelMetadata(const TargetInfo* target, const KernelMetadata& md, vo
 // A stored record taken apart, as views into its bytes.
 struct StoredKernelMetadata {
   struct Argument {
-    KernelArgRecord record;
+    StoredArgRecord record;
     std::string_view name, typeName;
   };
   struct Printf {
-    PrintfRecord record;
+    StoredPrintfRecord record;
     std::string_view argSizes, format;  // argSizes: the bytes of its u32s
   };
 
   KernelMetadataRecord fixed;
   std::string_view kernelName, deviceName, vecTypeHint;
-  std::string_view argPart, printfPart;  // records, terminator and their texts
+  std::string_view argPart, printfPart;    // records, terminator and their texts
+  std::string_view argTexts, printfTexts;  // the texts alone
   std::vector<Argument> args;
   std::vector<Printf> printfs;
 

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kCompilerWithoutCallbacks = 352;
-
 std::atomic<uint32_t> buildIds{0};
 
 }  // namespace
@@ -38,11 +36,11 @@ bool checkBinary(const BinaryHandle* binary) {
 }
 
 VtcAllocFunc allocFuncOf(const CompilerHandle* c) {
-  return c->structSize && c->structSize != kCompilerWithoutCallbacks && c->allocFunc ? c->allocFunc : malloc;
+  return c->structSize && c->structSize != kSizeWithoutCallbacks<CompilerHandle> && c->allocFunc ? c->allocFunc : malloc;
 }
 
 VtcFreeFunc freeFuncOf(const CompilerHandle* c) {
-  return c->structSize && c->structSize != kCompilerWithoutCallbacks && c->freeFunc ? c->freeFunc : free;
+  return c->structSize && c->structSize != kSizeWithoutCallbacks<CompilerHandle> && c->freeFunc ? c->freeFunc : free;
 }
 
 VtcAllocFunc allocFuncOf(const BinaryHandle* b) {
@@ -54,7 +52,7 @@ VtcFreeFunc freeFuncOf(const BinaryHandle* b) {
 }
 
 BifFlags& flagsOf(BinaryHandle* b) {
-  size_t offset = offsetof(BinaryHandle, flags) - (b->structSize == kShortBinaryHandle ? 8 : 0);
+  size_t offset = offsetof(BinaryHandle, flags) - (b->structSize == kShortBinaryHandle ? kCallbacksSize : 0);
   return *reinterpret_cast<BifFlags*>(reinterpret_cast<char*>(b) + offset);
 }
 

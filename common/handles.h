@@ -18,8 +18,14 @@ VtcFreeFunc freeFuncOf(const CompilerHandle* compiler);
 VtcAllocFunc allocFuncOf(const BinaryHandle* binary);
 VtcFreeFunc freeFuncOf(const BinaryHandle* binary);
 
-// The options in a short handle have no callbacks, so its flags stand 8 bytes earlier.
-constexpr uint32_t kFullBinaryHandle = sizeof(BinaryHandle), kShortBinaryHandle = kFullBinaryHandle - 8;
+// Records that hold the host's two memory functions have an older form without them, told by its size.
+constexpr uint32_t kCallbacksSize = sizeof(VtcAllocFunc) + sizeof(VtcFreeFunc);
+template <class Record>
+constexpr uint32_t kSizeWithoutCallbacks = sizeof(Record) - kCallbacksSize;
+
+// The options in a short handle have no callbacks, so its flags stand that much earlier.
+constexpr uint32_t kFullBinaryHandle = sizeof(BinaryHandle),
+                   kShortBinaryHandle = kSizeWithoutCallbacks<BinaryHandle>;
 BifFlags& flagsOf(BinaryHandle* binary);
 inline bool hasFlag(BinaryHandle* b, unsigned bit) { return flagsOf(b).bits[bit / 32] >> bit % 32 & 1; }
 void setFlag(BinaryHandle* binary, unsigned bit, bool on);

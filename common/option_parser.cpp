@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "common/build_options.h"
+#include "platform/numbers.h"
 
 namespace {
 
@@ -172,8 +173,7 @@ class Parser {
         case OptionType::Int: {
           char* end;
           errno = 0;
-          number =
-              row.type == OptionType::Int ? int64_t(std::strtol(text, &end, 0)) : std::strtoul(text, &end, 0);
+          number = row.type == OptionType::Int ? int64_t(readInt32(text, &end, 0)) : readUint32(text, &end, 0);
           if (end == text || *end || errno) return "Value is wrong\n";
           if (row.type == OptionType::Bool && number > 1) return "Value should be either 0 or 1\n";
           if (row.minimum != row.maximum && (number < row.minimum || number > row.maximum))
@@ -289,7 +289,7 @@ class Parser {
     for (uint32_t& size : sizes) {
       char* end;
       errno = 0;
-      size = std::strtoul(text, &end, 0);
+      size = readUint32(text, &end, 0);
       if (end == text || errno) return false;
       text = end + 1;
       if (!*end) {

@@ -27,7 +27,7 @@ static const char kernelText[] =
 
 typedef void (*Saxpy)(float a, const float* x, float* y, uint32_t n);
 
-static void findKernel(const char* name, uint32_t address, void* user) {
+static void findKernel(const char* name, uintptr_t address, void* user) {
   if (!strcmp(name, "saxpy")) *(Saxpy*)user = (Saxpy)address;
 }
 

@@ -29,6 +29,7 @@
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/target.h"
+#include "platform/numbers.h"
 
 namespace fe {
 namespace {
@@ -115,7 +116,7 @@ void reset_run_state(const run_request& request) {
   opt.emit_kind = request.emit_kind;
   opt.emit_spir = request.emit_kind >= 3;
   opt.spir_size_t_bits = request.spir_size_t_bits;
-  if (const char* level = getenv("ZOR_TAV_DEBUG_LEVEL")) opt.initial_debug_level = int32_t(strtol(level, nullptr, 10));
+  if (const char* level = getenv("ZOR_TAV_DEBUG_LEVEL")) opt.initial_debug_level = readInt32(level, nullptr, 10);
   init_memory_management();
 }
 

@@ -179,7 +179,7 @@ void MDSampler::visit(MDFields& fields) {
   fields.number(value);
 }
 
-void MDSampler::fill(KernelArgRecord& record) const {
+void MDSampler::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_SAMPLER;
   record.as.sampler = {id, isConstant, value};
 }
@@ -193,7 +193,7 @@ void MDImage::visit(MDFields& fields) {
   fields.number(cbOffset);
 }
 
-void MDImage::fill(KernelArgRecord& record) const {
+void MDImage::fill(StoredArgRecord& record) const {
   const bool isArray = dimension == "1DA" || dimension == "2DA", isBuffer = dimension == "1DB";
   record.argKind = VTC_ARG_IMAGE;
   record.as.image = {
@@ -209,7 +209,7 @@ void MDCounter::visit(MDFields& fields) {
   fields.number(cbOffset);
 }
 
-void MDCounter::fill(KernelArgRecord& record) const {
+void MDCounter::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_COUNTER;
   record.as.counter = {bits == 32, id, cbIndex, cbOffset};
 }
@@ -221,7 +221,7 @@ void MDSemaphore::visit(MDFields& fields) {
   fields.number(cbOffset);
 }
 
-void MDSemaphore::fill(KernelArgRecord& record) const {
+void MDSemaphore::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_SEMAPHORE;
   record.as.semaphore = {id, cbIndex, cbOffset};
 }
@@ -234,7 +234,7 @@ void MDValue::visit(MDFields& fields) {
   fields.number(cbOffset);
 }
 
-void MDValue::fill(KernelArgRecord& record) const {
+void MDValue::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_VALUE;
   record.as.value = {count, cbIndex, cbOffset, argDataTypeCode(typeName)};
 }
@@ -252,7 +252,7 @@ void MDPointer::visit(MDFields& fields) {
   if (fields.more()) fields.number(isPipe);
 }
 
-void MDPointer::fill(KernelArgRecord& record) const {
+void MDPointer::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_POINTER;
   record.as.pointer = {1,
                        cbIndex,
@@ -264,7 +264,8 @@ void MDPointer::fill(KernelArgRecord& record) const {
                        accessCode(access),
                        isVolatile != 0,
                        isRestrict != 0,
-                       isPipe != 0};
+                       isPipe != 0,
+                       0};
 }
 
 void MDQueue::visit(MDFields& fields) {
@@ -272,7 +273,7 @@ void MDQueue::visit(MDFields& fields) {
   fields.word(addressSpace);
 }
 
-void MDQueue::fill(KernelArgRecord& record) const {
+void MDQueue::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_QUEUE;
   record.as.queue = {1, cbIndex, cbOffset, argDataTypeCode(typeName), addressSpaceCode(addressSpace)};
 }

@@ -190,7 +190,7 @@ struct MDConstArg : MDInteger {  // an argument's index and name
 struct MDGenericArg : MDEntry {
   using MDEntry::MDEntry;
   void read(KernelMetadata& metadata) const override;
-  virtual void fill(KernelArgRecord& record) const = 0;  // the kind and its words
+  virtual void fill(StoredArgRecord& record) const = 0;  // the kind and its words
   std::string argName;
 };
 
@@ -202,7 +202,7 @@ struct MDArgWCB : MDGenericArg {  // an argument that lies in a constant buffer
 struct MDSampler : MDGenericArg {
   using MDGenericArg::MDGenericArg;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   uint32_t id = 0;
   bool isConstant = false;
   uint32_t value = 0;
@@ -211,7 +211,7 @@ struct MDSampler : MDGenericArg {
 struct MDImage : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   std::string dimension, access;
   uint32_t resourceId = 0;
 };
@@ -219,21 +219,21 @@ struct MDImage : MDArgWCB {
 struct MDCounter : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   uint32_t bits = 0, id = 0;
 };
 
 struct MDSemaphore : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   uint32_t id = 0;
 };
 
 struct MDValue : MDArgWCB {
   using MDArgWCB::MDArgWCB;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   std::string typeName;
   uint32_t count = 0;
 };
@@ -241,7 +241,7 @@ struct MDValue : MDArgWCB {
 struct MDPointer : MDValue {
   using MDValue::MDValue;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   std::string addressSpace, access = "RW";
   uint32_t bufferId = 0, alignment = 0, isVolatile = 0, isRestrict = 0, isPipe = 0;
 };
@@ -249,7 +249,7 @@ struct MDPointer : MDValue {
 struct MDQueue : MDValue {
   using MDValue::MDValue;
   void visit(MDFields& fields) override;
-  void fill(KernelArgRecord& record) const override;
+  void fill(StoredArgRecord& record) const override;
   std::string addressSpace;
 };
 

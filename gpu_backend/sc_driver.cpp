@@ -233,7 +233,7 @@ std::string ScDriver::isaText() {
 void ScDriver::dropAddresses(std::vector<uint32_t>& record) const {
   for (const auto& [address, count] : kAddresses)
     if (std::none_of(blocks.begin(), blocks.end(), [&](const Block& b) { return b.addressWord == address; }))
-      record[address] = record[count] = 0;
+      record[address] = record[address + 1] = record[count] = 0;
 }
 
 // The record, then its blocks; the record's addresses become offsets in the image.
@@ -242,8 +242,9 @@ std::string ScDriver::isaBinary() const {
   std::string image(output.size, '\0');
   for (const Block& block : blocks) {
     record[block.addressWord] = image.size();
+    record[block.addressWord + 1] = 0;
     const uint32_t size = block.unit * (block.countWord ? outputWords[block.countWord] : 1);
-    if (const auto* data = reinterpret_cast<const char*>(outputWords[block.addressWord]); data && size)
+    if (const auto* data = static_cast<const char*>(addressAt(block.addressWord)); data && size)
       image.append(data, size);
     else
       image.append(size, '\0');
@@ -262,7 +263,7 @@ bool ScDriver::loadIsa(std::string_view image) {
 
   memcpy(outputWords.data(), image.data(), recordSize);
   dropAddresses(outputWords);
-  for (const Block& block : blocks) outputWords[block.addressWord] = 0;
+  for (const Block& block : blocks) setAddress(block.addressWord, nullptr);
   for (int i = 0; i < 3; i++)
     if (output.internalConstCount[i] > kConstTableSize || output.definedConstCount[i] > kConstTableSize)
       return false;
@@ -275,7 +276,7 @@ bool ScDriver::loadIsa(std::string_view image) {
     void* copy = allocateZeroed(std::max({size, block.capacity, 1u}));
     if (!copy) return false;
     memcpy(copy, image.data(), size);
-    outputWords[block.addressWord] = reinterpret_cast<uintptr_t>(copy);
+    setAddress(block.addressWord, copy);
     image.remove_prefix(size);
   }
   return true;

@@ -57,6 +57,13 @@ class ScDriver {
   void createCompiler();
   void setOption(SCOption option, bool value) { sc.SCSetOptionBit(source.u32SCOptions, option, value); }
   void* allocateZeroed(uint32_t size);
+  // The output record's addresses have places of two words, whatever the word size.
+  void* addressAt(unsigned word) const {
+    return reinterpret_cast<const SCWidePointer<void>*>(&outputWords[word])->ptr;
+  }
+  void setAddress(unsigned word, void* address) {
+    *reinterpret_cast<SCWidePointer<void>*>(&outputWords[word]) = address;
+  }
 
   CompilerHandle* const compiler;
   const OptionValues& values;

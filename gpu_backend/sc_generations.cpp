@@ -207,7 +207,7 @@ class LegacyScDriver : public ScDriver {
     for (int i = 0; i < 3; i++) output.internalConstCapacity[i] = output.definedConstCapacity[i] = 256;
     for (const Block& block : kBlocks)
       if (block.capacity)
-        outputWords[block.addressWord] = reinterpret_cast<uintptr_t>(allocateZeroed(block.capacity));
+        setAddress(block.addressWord, allocateZeroed(block.capacity));
     outputWords[3] = 128;
   }
 

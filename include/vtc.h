@@ -13,7 +13,7 @@
  *
  * Every record starts with its size, which selects its layout version; the library compares it with
  * exact values. Functions that return a pointer or a value report failure through `err`, which may
- * always be null. All code is 32-bit: pointers have 4 bytes, functions the C calling convention.
+ * always be null. The library serves programs of its own word size; records are laid out as C does.
  */
 #ifndef VTC_H
 #define VTC_H
@@ -251,7 +251,7 @@ enum { VTC_ACCESS_READ = 1, VTC_ACCESS_WRITE = 2, VTC_ACCESS_READ_WRITE = 3 };
 
 /* cbIndex and cbOffset: the constant buffer, and the place in it, that holds the argument. */
 typedef struct KernelArgRecord {
-  uint32_t recordSize; /* 64 */
+  uint32_t recordSize; /* of this record: 64, or 80 with 8-byte pointers */
   uint32_t nameLength;
   uint32_t typeNameLength;
   const char* name;
@@ -278,7 +278,7 @@ typedef struct KernelArgRecord {
       ArgDataType dataType;
       ArgAddressSpace addressSpace;
       ArgAccess access;
-      uint8_t isVolatile, isRestrict, isPipe;
+      uint8_t isVolatile, isRestrict, isPipe, reserved;
     } pointer;
     struct {
       uint32_t id, cbIndex, cbOffset;
@@ -295,7 +295,7 @@ typedef struct KernelArgRecord {
 } KernelArgRecord;
 
 typedef struct PrintfRecord {
-  uint32_t recordSize; /* 24 */
+  uint32_t recordSize; /* of this record: 24, or 32 with 8-byte pointers */
   uint32_t printfId;
   uint32_t argSizeCount;
   uint32_t formatLength;
@@ -320,7 +320,7 @@ enum {
 typedef void* (*VtcAllocFunc)(size_t size);
 typedef void (*VtcFreeFunc)(void* memory);
 typedef void (*VtcLogFunc)(const char* text, uint32_t length);
-typedef void (*VtcSymbolFunc)(const char* name, uint32_t address, void* user);
+typedef void (*VtcSymbolFunc)(const char* name, uintptr_t address, void* user);
 
 /* ---- Records a host fills or reads ---- */
 
@@ -332,7 +332,7 @@ typedef struct TargetInfo {
 
 /* Given to vtcCompilerInit. A library name selects a phase library; null keeps the built-in phase. */
 typedef struct CompilerOptions {
-  uint32_t structSize;   /* 32: the form without callbacks; any other value: the full form */
+  uint32_t structSize;   /* sizeof; less the two callbacks: the form without them */
   const char* clLibrary; /* the compiler library; also the default of the next five */
   const char* frontEndLibrary;
   const char* optimizerLibrary;
@@ -345,7 +345,7 @@ typedef struct CompilerOptions {
 } CompilerOptions;
 
 typedef struct BinaryOptions {
-  uint32_t structSize; /* 28, or 20 for the form without callbacks */
+  uint32_t structSize; /* sizeof; less the two callbacks: the form without them */
   uint32_t elfClass;   /* 1: 32-bit, 2: 64-bit */
   uint32_t byteOrder;  /* 1: little-endian, 2: big-endian */
   const char* label;
@@ -379,10 +379,10 @@ typedef struct BifFlags {
 struct BinaryContainer;
 struct BuildOptions;
 
-/* A program binary. The 68-byte form has `options` without its callbacks, so its flags stand 8 bytes
- * earlier. */
+/* A program binary. The shorter form has `options` without its callbacks, so its flags stand earlier by
+ * their size. */
 typedef struct BinaryHandle {
-  uint32_t structSize; /* 76 or 68 */
+  uint32_t structSize; /* sizeof, or that less the two callbacks */
   TargetInfo target;
   struct BinaryContainer* container;
   struct BuildOptions* buildOptions; /* of the last compile or link; may be null */
@@ -409,7 +409,7 @@ enum {
 };
 
 typedef struct PhaseLoaderHeader {
-  uint32_t structSize; /* fixed for each kind */
+  uint32_t structSize; /* of the whole loader */
   uint8_t isBuiltin;   /* 1 until a phase library accepted the record */
   uint8_t reserved[3];
   const char* libraryName;
@@ -417,7 +417,7 @@ typedef struct PhaseLoaderHeader {
 } PhaseLoaderHeader;
 
 typedef struct CompilerLibraryLoader {
-  PhaseLoaderHeader header; /* 132 */
+  PhaseLoaderHeader header;
   void* (*init)(struct CompilerHandle*, uint32_t, uint32_t, VtcError*);
   VtcError (*fini)(void* initResult);
   VtcError (*compile)(struct CompilerHandle*, BinaryHandle*, const char* options, VtcBinaryType from,
@@ -467,7 +467,7 @@ typedef VtcError (*VtcPhaseDestroy)(void* phase);
 typedef void* (*VtcPhaseRead)(void* phase, const void* data, size_t size, void* context, VtcError*);
 
 typedef struct FrontEndLoader {
-  PhaseLoaderHeader header; /* 36 */
+  PhaseLoaderHeader header;
   VtcPhaseCreate create;
   VtcPhaseDestroy destroy;
   VtcPhaseRead compileSource; /* OpenCL C in, module out */
@@ -476,14 +476,14 @@ typedef struct FrontEndLoader {
 } FrontEndLoader;
 
 typedef struct OptimizerLoader {
-  PhaseLoaderHeader header; /* 28 */
+  PhaseLoaderHeader header;
   VtcPhaseCreate create;
   VtcPhaseDestroy destroy;
   void* (*optimize)(void* phase, void* module, void* context, VtcError*);
 } OptimizerLoader;
 
 typedef struct LinkerLoader {
-  PhaseLoaderHeader header; /* 36 */
+  PhaseLoaderHeader header;
   VtcPhaseCreate create;
   VtcPhaseDestroy destroy;
   void* (*link)(void* phase, void* module, uint32_t count, void** modules, void* context, VtcError*);
@@ -491,14 +491,14 @@ typedef struct LinkerLoader {
 } LinkerLoader;
 
 typedef struct CodeGenLoader {
-  PhaseLoaderHeader header; /* 28 */
+  PhaseLoaderHeader header;
   VtcPhaseCreate create;
   VtcPhaseDestroy destroy;
   void* (*codegen)(void* phase, void* module, void* context, VtcError*); /* a std::string with the text */
 } CodeGenLoader;
 
 typedef struct BackEndLoader {
-  PhaseLoaderHeader header; /* 36 */
+  PhaseLoaderHeader header;
   VtcPhaseCreate create;
   VtcPhaseDestroy destroy;
   VtcError (*assemble)(void* phase, const char* text, size_t size);
@@ -507,14 +507,14 @@ typedef struct BackEndLoader {
 } BackEndLoader;
 
 typedef struct ShaderCompilerLoader {
-  PhaseLoaderHeader header; /* 32 */
+  PhaseLoaderHeader header;
   uint32_t reserved[3];
   struct SCExportTable* exports;
 } ShaderCompilerLoader;
 
 /* A compiler. Only vtcCompilerInit makes one; one thread uses it at a time. */
 typedef struct CompilerHandle {
-  uint32_t structSize; /* 360 */
+  uint32_t structSize; /* sizeof */
   CompilerLibraryLoader clLoader;
   FrontEndLoader frontEndLoader;
   OptimizerLoader optimizerLoader;

@@ -1,7 +1,6 @@
 #include "frontend/driver/trace.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 #include "frontend/diagnostics/diag_state.h"
@@ -9,6 +8,7 @@
 #include "frontend/il/text.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
+#include "platform/numbers.h"
 
 namespace fe {
 namespace {
@@ -99,7 +99,7 @@ bool proc_debug_option(const char* text) {
   auto& requests = trace.debug_requests;
   trace.debug_tracing = true;
   if (*text >= '0' && *text <= '9') {
-    trace.debug_level = int32_t(strtol(text, nullptr, 10));
+    trace.debug_level = readInt32(text, nullptr, 10);
     return false;
   }
   bool list = false;
@@ -132,7 +132,7 @@ bool proc_debug_option(const char* text) {
         request.action = *text++ == '+' ? debug_request::raise_level : debug_request::lower_level;
       if (*text++ != '=' || *text < '0' || *text > '9') return true;
       char* end;
-      request.level = int32_t(strtol(text, &end, 10));
+      request.level = readInt32(text, &end, 10);
       text = end;
       if (*text == '!') {
         request.quiet = true;

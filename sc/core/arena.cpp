@@ -15,7 +15,7 @@ void Arena::Destroy(Compiler* owner, Arena*& slot) {
 }
 
 void Arena::NewChunk(uint32_t size) {
-  uint32_t rounded = (size + 3) & ~3u;
+  uint32_t rounded = Aligned(size);
   uint32_t payload = rounded > chunkSize_ ? rounded : chunkSize_;
   if (rounded < size || payload > INT32_MAX) owner_->FatalError(SCFatalMemory);
   uint32_t total = payload + sizeof(Chunk);

@@ -21,7 +21,7 @@ class Compiler;
 
 class Arena {
  public:
-  static constexpr uint32_t kDefaultChunk = 16128;   // payload bytes; 8 more hold the chunk's header
+  static constexpr uint32_t kDefaultChunk = 16128;   // payload bytes; two words more hold the chunk's header
 
   explicit Arena(Compiler* owner) : owner_(owner) {}
   ~Arena() { ReleaseAll(); }
@@ -32,9 +32,9 @@ class Arena {
   static Arena* Create(Compiler* owner);
   static void Destroy(Compiler* owner, Arena*& slot);   // leaves null in the slot
 
-  // Zero-filled, aligned to 4 bytes, never null: a client without memory ends the compile.
+  // Zero-filled, aligned for pointers, never null: a client without memory ends the compile.
   void* Malloc(uint32_t size) {
-    uint32_t rounded = (size + 3) & ~3u;
+    uint32_t rounded = Aligned(size);
     if (rounded < size || rounded > uint32_t(end_ - current_)) NewChunk(size);
     void* block = current_;
     current_ += rounded;
@@ -60,6 +60,7 @@ class Arena {
     uint32_t size;    // bytes, with this header
   };
 
+  static uint32_t Aligned(uint32_t size) { return (size + alignof(void*) - 1) & -uint32_t(alignof(void*)); }
   void NewChunk(uint32_t size);
 
   Compiler* owner_;

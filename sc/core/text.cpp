@@ -104,7 +104,7 @@ class Printer {
   std::string Name(const SCOperand* operand, bool withSize) {
     std::string out;
     if (operand->kind == kind::Imm) {
-      Add(out, operand->imm < 4096 ? "%llu" : "0x%llx", operand->imm);
+      Add(out, operand->imm < 4096 ? "%llu" : "0x%llx", (unsigned long long)operand->imm);
       if (operand->size != 4) Add(out, ":%u", operand->size);
       return out;
     }
@@ -163,9 +163,9 @@ class Printer {
   void Objects(std::string& out) {
     for (const ObjectDescriptor* object : cfg_->objectDescriptors) {
       if (object == cfg_->scratch && !object->size) continue;
-      Add(out, "object %u size %llu align %u kind %u", object->id, object->size, object->alignment,
-          object->objectKind);
-      if (object->parent) Add(out, " at %llu in %u", object->offset, object->parent->id);
+      Add(out, "object %u size %llu align %u kind %u", object->id, (unsigned long long)object->size,
+          object->alignment, object->objectKind);
+      if (object->parent) Add(out, " at %llu in %u", (unsigned long long)object->offset, object->parent->id);
       out += "\n";
     }
   }

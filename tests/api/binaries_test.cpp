@@ -7,18 +7,22 @@
 
 namespace {
 
+constexpr uint32_t kCallbacks = 2 * sizeof(void*);  // what the older, shorter records lack
+constexpr uint32_t kHandle = sizeof(BinaryHandle), kShortHandle = kHandle - kCallbacks;
+constexpr uint32_t kOptions = sizeof(BinaryOptions);
+
 TEST(Binaries, OptionsAndSizes) {
   TargetInfo x86 = {12, 1, 1}, zoril64 = {12, 6, 15};
-  BinaryOptions elf32 = {28, 1, 1}, elf64 = {28, 2, 1}, badOrder = {28, 1, 3}, badClass = {28, 0, 1};
+  BinaryOptions elf32 = {kOptions, 1, 1}, elf64 = {kOptions, 2, 1}, badOrder = {kOptions, 1, 3}, badClass = {kOptions, 0, 1};
   const struct {
     uint32_t size;
     const TargetInfo* target;
     const BinaryOptions* options;
     VtcError error;
   } cases[] = {
-      {76, &x86, nullptr, 0},  {68, &x86, nullptr, 0},   {70, &x86, nullptr, 3},    {76, nullptr, nullptr, 0},
-      {76, &x86, &elf64, 2},   {76, nullptr, &elf64, 2}, {76, &zoril64, &elf64, 0}, {76, &zoril64, &elf32, 0},
-      {76, &x86, &badOrder, 2}, {68, &x86, &badClass, 2},
+      {kHandle, &x86, nullptr, 0},  {kShortHandle, &x86, nullptr, 0},   {kHandle - 6, &x86, nullptr, 3},    {kHandle, nullptr, nullptr, 0},
+      {kHandle, &x86, &elf64, 2},   {kHandle, nullptr, &elf64, 2}, {kHandle, &zoril64, &elf64, 0}, {kHandle, &zoril64, &elf32, 0},
+      {kHandle, &x86, &badOrder, 2}, {kShortHandle, &x86, &badClass, 2},
   };
   for (const auto& c : cases) {
     VtcError error = ~0u;
@@ -27,7 +31,7 @@ TEST(Binaries, OptionsAndSizes) {
     EXPECT_EQ(binary.handle != nullptr, !c.error);
   }
   EXPECT_EQ(vtcBinaryFini(nullptr), VTC_SUCCESS);
-  BinaryHandle wrong = {72};
+  BinaryHandle wrong = {kHandle - 4};
   EXPECT_EQ(vtcBinaryFini(&wrong), VTC_INVALID_ARG);
 }
 
@@ -52,10 +56,10 @@ TEST(Binaries, TargetSurvivesWriting) {
 
 // A new binary keeps source, LLVM IR, generated code and executable; the flags of the short form stand earlier.
 TEST(Binaries, ShortHandle) {
-  uint32_t* handle = reinterpret_cast<uint32_t*>(vtcBinaryInit(68, nullptr, nullptr, nullptr));
-  const uint32_t options[] = {20, 1, 1}, flags[] = {24, 0x78, 0, 0, 0, 0};
-  EXPECT_EQ(memcmp(handle + 6, options, sizeof options), 0);
-  EXPECT_EQ(memcmp(handle + 11, flags, sizeof flags), 0);
+  char* handle = reinterpret_cast<char*>(vtcBinaryInit(kShortHandle, nullptr, nullptr, nullptr));
+  const uint32_t options[] = {kOptions - kCallbacks, 1, 1}, flags[] = {24, 0x78, 0, 0, 0, 0};
+  EXPECT_EQ(memcmp(handle + offsetof(BinaryHandle, options), options, sizeof options), 0);
+  EXPECT_EQ(memcmp(handle + offsetof(BinaryHandle, flags) - kCallbacks, flags, sizeof flags), 0);
   EXPECT_EQ(vtcBinaryFini(reinterpret_cast<BinaryHandle*>(handle)), VTC_SUCCESS);
 }
 
@@ -91,7 +95,7 @@ std::set<void*> liveBlocks;
 int allocationsLeft;
 
 TEST(Binaries, MemoryComesFromTheCallbacks) {
-  BinaryOptions options = {28, 1, 1};
+  BinaryOptions options = {kOptions, 1, 1};
   options.allocFunc = [](size_t size) -> void* {
     return allocationsLeft-- > 0 ? *liveBlocks.insert(malloc(size)).first : nullptr;
   };
@@ -105,7 +109,7 @@ TEST(Binaries, MemoryComesFromTheCallbacks) {
   for (int available = 0; !done && available < 100; ++available) {
     allocationsLeft = available;
     VtcError error;
-    BinaryHandle* binary = vtcBinaryInit(76, &target, &options, &error);
+    BinaryHandle* binary = vtcBinaryInit(kHandle, &target, &options, &error);
     EXPECT_EQ(error, binary ? VTC_SUCCESS : VTC_OUT_OF_MEM);
     if (binary) {
       void* image;

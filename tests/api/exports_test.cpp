@@ -21,7 +21,7 @@ TEST(Exports, ArgumentsAndHandles) {
   Binary binary("x86", "Generic");
   ASSERT_TRUE(compiler && binary);
   CompilerHandle older = *compiler, changed = *compiler;
-  older.structSize = 352;
+  older.structSize = sizeof older - 2 * sizeof(void*);
   changed.backEndLoader.header.structSize = 28;
   TargetInfo beyond = {12, VTC_ARCH_ZORIL, 84};
   Binary badTarget(beyond);
@@ -96,7 +96,7 @@ TEST(Exports, ArgumentsAndHandles) {
   older.structSize = 1;
   EXPECT_EQ(vtcCompilerVersion(&older, &err), 0u);
   EXPECT_EQ(err, VTC_UNSUPPORTED);
-  EXPECT_EQ(vtcVersionSize(3, &err), 360u);
+  EXPECT_EQ(vtcVersionSize(3, &err), sizeof(CompilerHandle));
   EXPECT_EQ(vtcVersionSize(4, &err), 0u);
   EXPECT_EQ(err, VTC_INVALID_ARG);
   EXPECT_EQ(vtcCompilerFini(nullptr), VTC_INVALID_ARG);

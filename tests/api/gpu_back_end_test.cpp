@@ -91,7 +91,7 @@ TEST(GpuBackEnd, MetadataAnswersQueries) {
   Binary binary(kLunden);
   EXPECT_EQ(compileText(compiler, binary, program("frobnicate r1, r2"), "-fbin-zoril"), VTC_CODEGEN_FAILURE);
   EXPECT_EQ(query(compiler, binary, VTC_QUERY_KERNEL_NAMES, nullptr), std::string("add \0", 5));
-  EXPECT_EQ(query(compiler, binary, VTC_QUERY_ARGUMENTS, "add").size(), 209u);
+  EXPECT_EQ(query(compiler, binary, VTC_QUERY_ARGUMENTS, "add").size(), 3 * sizeof(KernelArgRecord) + 17);
   const uint32_t sizes[] = {0, 0, 8, 0, 0, 0};
   EXPECT_EQ(query(compiler, binary, VTC_QUERY_MEMORY_SIZES, "add"),
             std::string((const char*)sizes, sizeof sizes));

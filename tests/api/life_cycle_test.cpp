@@ -95,7 +95,8 @@ TEST(LifeCycle, ShaderCompilerLibrary) {
     ASSERT_TRUE(compiler);
     void* slots[19 * 2];  // the table's room is twice its size, and zero where nothing was filled
     memcpy(slots, compiler->scLoader.exports, sizeof slots);
-    EXPECT_STREQ(reinterpret_cast<const char* (*)(uint32_t)>(slots[15])(0), "version 4001e, table 76");
+    EXPECT_EQ(reinterpret_cast<const char* (*)(uint32_t)>(slots[15])(0),
+              "version 4001e, table " + std::to_string(sizeof slots / 2));
     EXPECT_EQ(slots[0], nullptr);
     EXPECT_EQ(slots[37], nullptr);
   }
@@ -124,25 +125,33 @@ TEST(LifeCycle, MemoryComesFromTheCallbacks) {
 
 // A record of the form without callbacks ends before them.
 TEST(LifeCycle, ShortOptions) {
-  CompilerOptions options = {32};
+  CompilerOptions options = {sizeof(CompilerOptions) - 2 * sizeof(void*)};
   options.allocFunc = [](size_t) -> void* { return nullptr; };
   EXPECT_TRUE(Compiler(&options));
 }
 
 TEST(LifeCycle, ServesAsPhaseLibrary) {
-  struct {
-    uint32_t size;
+  const struct {
+    size_t size, firstSlot;
     VtcLoaderKind kind;
     uint32_t result;
-  } cases[] = {{132, 0, 0}, {36, 1, 0}, {36, 2, 0}, {28, 3, 0}, {28, 4, 0},
-               {36, 5, 0},  {32, 6, 0}, {36, 3, 1}, {0, 0, 1},  {132, 7, 2}};
+  } cases[] = {{sizeof(CompilerLibraryLoader), offsetof(CompilerLibraryLoader, init), 0, 0},
+               {sizeof(FrontEndLoader), offsetof(FrontEndLoader, create), 1, 0},
+               {sizeof(LinkerLoader), offsetof(LinkerLoader, create), 2, 0},
+               {sizeof(OptimizerLoader), offsetof(OptimizerLoader, create), 3, 0},
+               {sizeof(CodeGenLoader), offsetof(CodeGenLoader, create), 4, 0},
+               {sizeof(BackEndLoader), offsetof(BackEndLoader, create), 5, 0},
+               {sizeof(ShaderCompilerLoader), offsetof(ShaderCompilerLoader, exports), 6, 0},
+               {sizeof(FrontEndLoader), 0, 3, 1},
+               {0, 0, 0, 1},
+               {sizeof(CompilerLibraryLoader), 0, 7, 2}};
   for (const auto& c : cases) {
-    void* record[33] = {reinterpret_cast<void*>(c.size)};
+    void* record[sizeof(CompilerLibraryLoader) / sizeof(void*)] = {reinterpret_cast<void*>(c.size)};
     EXPECT_EQ(vtcLoader_OnLoad(record, c.kind), c.result) << c.kind;
     if (c.result) continue;
-    const unsigned first = c.kind == VTC_LOADER_SHADER_COMPILER ? 7 : 4;  // behind three reserved words
-    for (unsigned i = first; i < c.size / 4; ++i) EXPECT_TRUE(record[i]) << c.kind << " slot " << i - 4;
-    if (c.kind == VTC_LOADER_SHADER_COMPILER) free(record[7]);
+    for (size_t i = c.firstSlot; i < c.size; i += sizeof(void*))
+      EXPECT_TRUE(record[i / sizeof(void*)]) << c.kind << " at " << i;
+    if (c.kind == VTC_LOADER_SHADER_COMPILER) free(record[c.firstSlot / sizeof(void*)]);
   }
   EXPECT_EQ(vtcLoader_OnLoad(nullptr, 0), 2u);
 

@@ -25,15 +25,13 @@ Record recordAt(const std::string& data, size_t index) {
 
 // kernel void add(global float* out, int n), with one printf.
 std::string addRecord() {
-  KernelArgRecord out = {64, 3, 6}, n = {64, 1, 3}, noArg = {};
-  out.argKind = VTC_ARG_POINTER;
-  out.as.pointer = {1, 1, 0, 11, 4, VTC_DATA_FLOAT, VTC_SPACE_UAV, VTC_ACCESS_READ_WRITE, 0, 0, 0};
-  n.argKind = VTC_ARG_VALUE;
-  n.as.value = {1, 1, 16, VTC_DATA_I32};
-  PrintfRecord printf = {24, 5, 1, 2}, noPrintf = {};
+  // Arguments: sizes, two places of pointers, nine words by kind, the kind, flags.
+  const std::string out = words({64, 3, 6, 0, 0, 1, 1, 0, 11, 4, VTC_DATA_FLOAT, VTC_SPACE_UAV,
+                                 VTC_ACCESS_READ_WRITE, 0, VTC_ARG_POINTER, 0}),
+                    n = words({64, 1, 3, 0, 0, 1, 1, 16, VTC_DATA_I32, 0, 0, 0, 0, 0, VTC_ARG_VALUE, 0});
   std::string texts("__OpenCL_add_kernel\0lunden\0float4\0", 34);
-  std::string args = bytes(out) + bytes(n) + bytes(noArg) + std::string("out\0float*\0n\0int\0", 17);
-  std::string printfs = bytes(printf) + bytes(noPrintf) + words({4}) + std::string("%d\0", 3);
+  std::string args = out + n + std::string(64, '\0') + std::string("out\0float*\0n\0int\0", 17);
+  std::string printfs = words({24, 5, 1, 2, 0, 0}) + std::string(24, '\0') + words({4}) + std::string("%d\0", 3);
   uint32_t size = 164 + texts.size() + args.size() + printfs.size();
   return words({164, size, 3, 1, 111, 0x1c0, 1024, 11, 8, 1, 1, 2, 64, 2, 1, 0, 0, 0, 19, 6, 0,
                 0,   8,    0, 0, 0,   2,     1,    0,  0, 0, 0, 1, 7,  6, 9, 8, 4, 2, 6,  0}) +
@@ -102,7 +100,7 @@ TEST(Query, ArgumentsAndPrintfsPointIntoTheBuffer) {
   insertRecord(compiler, binary, kAddMetadata, addRecord());
   std::string answer;
   ASSERT_EQ(ask(compiler, binary, VTC_QUERY_ARGUMENTS, "add", answer), VTC_SUCCESS);
-  EXPECT_EQ(answer.size(), 209u);
+  EXPECT_EQ(answer.size(), 3 * sizeof(KernelArgRecord) + 17);
   EXPECT_STREQ(recordAt<KernelArgRecord>(answer, 0).typeName, "float*");
   const char* n = recordAt<KernelArgRecord>(answer, 1).name;
   EXPECT_STREQ(n, "n");

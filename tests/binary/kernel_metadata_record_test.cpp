@@ -52,7 +52,7 @@ TEST(KernelMetadataRecord, PartsFollowWithoutPadding) {
   std::string bytes = encode(sample());
   ASSERT_EQ(bytes.size(), 331u);
   EXPECT_EQ(bytes.substr(164, 7), std::string("k\0dev\0\0", 7));
-  auto arg = recordAt<KernelArgRecord>(bytes, 171);
+  auto arg = recordAt<StoredArgRecord>(bytes, 171);
   EXPECT_EQ(arg.argKind, VTC_ARG_SEMAPHORE);
   EXPECT_EQ(std::vector<uint32_t>(arg.as.words, arg.as.words + 4), (std::vector<uint32_t>{2, 1, 16, 0}));
   EXPECT_EQ(bytes.substr(235, 72), std::string(64, '\0') + std::string("a\0float\0", 8));

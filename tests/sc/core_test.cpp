@@ -17,21 +17,22 @@ TEST(Arena, ChunksComeFromTheClient) {
     Compiler compiler(client.Info(), 4);
     Arena* arena = compiler.compileArena();
     client.sizes.clear();
+    constexpr uint32_t header = 2 * sizeof(void*);
     arena->Malloc(4);
     memset(arena->Malloc(20000), 0xFF, 20000);
     char* last = static_cast<char*>(arena->Malloc(4));
-    EXPECT_EQ((std::vector<uint32_t>{16136, 20008, 16136}), client.sizes);
+    EXPECT_EQ((std::vector<uint32_t>{16128 + header, 20000 + header, 16128 + header}), client.sizes);
 
-    EXPECT_EQ(last + 4, arena->Malloc(1));
-    EXPECT_EQ(last + 8, arena->Malloc(3));
+    EXPECT_EQ(last + sizeof(void*), arena->Malloc(1));
+    EXPECT_EQ(last + 2 * sizeof(void*), arena->Malloc(3));
     arena->ReleaseAll();
     arena->SetChunkSize(1000);
     const char* again = static_cast<char*>(arena->Malloc(16128));
     for (int i = 0; i < 16128; ++i) ASSERT_EQ(0, again[i]);
     arena->SetChunkSize(65536);
     arena->Malloc(4);
-    EXPECT_EQ(16136u, client.sizes[3]);
-    EXPECT_EQ(65544u, client.sizes[4]);
+    EXPECT_EQ(16128 + header, client.sizes[3]);
+    EXPECT_EQ(65536 + header, client.sizes[4]);
   }
   EXPECT_EQ(0, client.live);
 }

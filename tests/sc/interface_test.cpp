@@ -16,10 +16,10 @@ SCExportTable Table() {
 }
 
 TEST(ExportTable, Compatibility) {
-  EXPECT_EQ(0u, SCCheckCompatibility(0x4001E, 76));
-  EXPECT_EQ(0u, SCCheckCompatibility(0x4FFFF, 76));
-  EXPECT_EQ(4u, SCCheckCompatibility(0x50000, 76));
-  EXPECT_EQ(4u, SCCheckCompatibility(0x4001E, 72));
+  EXPECT_EQ(0u, SCCheckCompatibility(0x4001E, sizeof(SCExportTable)));
+  EXPECT_EQ(0u, SCCheckCompatibility(0x4FFFF, sizeof(SCExportTable)));
+  EXPECT_EQ(4u, SCCheckCompatibility(0x50000, sizeof(SCExportTable)));
+  EXPECT_EQ(4u, SCCheckCompatibility(0x4001E, sizeof(SCExportTable) - 4));
   EXPECT_EQ(3u, SCGetExportFunctions(nullptr));
   EXPECT_EQ(nullptr, Table().SCCompileSecond);
   EXPECT_EQ(nullptr, Table().unused4);
