@@ -41,7 +41,11 @@
 //                   symbol_entry.h predeclared.h  entering and removing symbols; those no source declares
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
-//   operands/       operand.h expr_stack.h      values while an expression is being read
+//   operands/       operand.h expr_stack.h      values while an expression is being read, and its context
+//                   conversion.h check.h        reading and converting them; what operators ask of them
+//                   conversion_test.h build.h   which conversions there are; operations from operands
+//   expressions/    expression.h operators.def  the parser: one scanner for each operator
+//                   full_expression.h           expressions as statements and declarations ask for them
 //   declarations/   decl_state.h                what is known while a declaration is being read
 //                   pending_attributes.h pack_alignment.h
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions

@@ -1,6 +1,16 @@
-// The expression stack: what kind of expression is being read, and what its operators may do. Entries
-// live in the frames of the routines that push them; exprs.expr_stack_top is the current one.
+// The expression stack: what kind of expression is being read, and what its operators may do. Whoever reads
+// an expression of another kind opens a context, which closes itself:
+//
+//     expr_context context{ek_unevaluated};             // sizeof x: x isn't used
+//     scan_expr(op, prec_unary);
+//
+// A whole expression (a statement, a condition, an array's bound) opens a full_expr_context, which doesn't
+// see the one around it.
+//
+// Every message about an expression is reported through the calls below: a context in which an alternative
+// is only tried keeps them back.
 #pragma once
+#include "frontend/diagnostics/report.h"
 #include "frontend/operands/operand.h"
 
 namespace fe {
@@ -49,12 +59,71 @@ struct expr_stack_entry {
   fe::rescan_context* rescan_context;
 };
 
+inline constexpr uint32_t kMaxNesting = 1000;
+
 struct expr_stack_state {            // of a translation unit
   expr_stack_entry* expr_stack_top = nullptr;            // null outside any expression
   ref_entry* pending_ref_entries = nullptr;              // references not yet recorded
   ref_entry* avail_ref_entries = nullptr;
   arg_operand* avail_arg_operands = nullptr;
+  uint32_t nesting = 0;                                  // open nesting_guards
 };
 extern expr_stack_state& exprs;
+
+void push_expr_stack(expr_kind kind, expr_stack_entry& entry);
+void pop_expr_stack();
+
+class expr_context : public expr_stack_entry {
+ public:
+  explicit expr_context(fe::expr_kind kind) { push_expr_stack(kind, *this); }
+  ~expr_context() { pop_expr_stack(); }
+  expr_context(const expr_context&) = delete;
+};
+
+class full_expr_context {
+ public:
+  explicit full_expr_context(expr_kind kind);
+  ~full_expr_context();
+  full_expr_context(const full_expr_context&) = delete;
+  expr_stack_entry* operator->() { return &entry_; }
+
+ private:
+  expr_stack_entry* outer_;
+  expr_stack_entry entry_;
+};
+
+// What recurses with the source's nesting holds one: too deep a source ends the run before the stack does.
+class nesting_guard {
+ public:
+  nesting_guard() { if (++exprs.nesting > kMaxNesting) catastrophe_here(msg_program_too_complicated); }
+  ~nesting_guard() { --exprs.nesting; }
+  nesting_guard(const nesting_guard&) = delete;
+};
+
+inline bool in_constant_context() { return exprs.expr_stack_top->expr_kind < ek_normal; }
+inline bool constant_is_required() { return in_constant_context() && exprs.expr_stack_top->value_used; }
+inline bool value_is_used() { return exprs.expr_stack_top->value_used; }
+
+// --- Messages about expressions ---
+
+bool diag_in_expr_enabled(int sev, message_id m);        // false: kept back, and noted in the context
+
+template <class... Inserts>
+void diag_in_expr_at(int sev, message_id m, const source_position& at, const Inserts&... inserts) {
+  if (diag_in_expr_enabled(sev, m)) diag_at(sev, m, at, inserts...);
+}
+template <class... Inserts>
+void error_in_expr_at(message_id m, const source_position& at, const Inserts&... inserts) {
+  diag_in_expr_at(sev_error, m, at, inserts...);
+}
+template <class... Inserts>
+void warning_in_expr_at(message_id m, const source_position& at, const Inserts&... inserts) {
+  diag_in_expr_at(sev_warning, m, at, inserts...);
+}
+// At the operand, which becomes an error operand.
+template <class... Inserts> void error_on_operand(message_id m, operand& op, const Inserts&... inserts) {
+  error_in_expr_at(m, op.start_position, inserts...);
+  convert_operand_to_error(op);
+}
 
 } // namespace fe

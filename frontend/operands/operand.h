@@ -1,5 +1,10 @@
 // Operands: partial results while an expression is being read. They live in the frames of the scanners
 // and are copied whole; only make_node_from_operand turns one into IL.
+//
+//     a[i] + 1      ok_expression os_lvalue  a[i]        value conversions (operands/conversion.h) read it
+//                   ok_constant   os_rvalue  1           folded as long as possible
+//
+// After an error an operand is an error operand. Whoever gets one goes on without another message.
 #pragma once
 #include "frontend/il/expr.h"
 
@@ -81,5 +86,58 @@ struct ref_entry {                   // one reference to a symbol
   uint32_t kinds;                    // ref_kind bits
   bool is_recorded;
 };
+
+// --- Making operands. Their positions are those of the current token until the caller stores others. ---
+
+void init_operand(operand_kind kind, operand& op);
+void init_error_operand(operand& op);
+void make_operand_from_expr(il_expr_node* node, operand& op);                   // an rvalue
+void make_lvalue_operand_from_expr(il_expr_node* node, operand& op);
+void make_operand_from_expr_with_lvalueness(il_expr_node* node, operand& op);   // as the node says
+void make_operand_from_constant(const il_constant* constant, operand& op);
+void make_literal_lvalue_operand(const il_constant* constant, operand& op);     // a string literal
+void make_int_constant_operand(int64_t value, operand& op);
+void make_nan_operand(operand& op);
+void make_infinity_operand(operand& op);
+void make_imaginary_unit_operand(operand& op);
+void make_indefinite_function_operand(fe::symbol* set, const locator* name, operand& op);
+void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
+                                      operand& op);
+void make_routine_operand(fe::symbol* routine, const source_range& range, ref_entry* references, operand& op);
+void make_constant_symbol_operand(fe::symbol* constant, operand& op);           // an enumerator
+void make_undefined_symbol_operand(fe::symbol* undefined, ref_entry* references, const source_position& name_position,
+                                   operand& op);
+void make_constant_variable_operand(const il_constant* constant, operand& op);  // an unnamed static variable of its value
+
+inline bool is_error_operand(const operand& op) { return op.kind == ok_error; }
+inline bool is_lvalue(const operand& op) { return op.state == os_lvalue; }
+inline bool is_constant(const operand& op) { return op.kind == ok_constant; }
+
+// --- Changing them ---
+
+void convert_operand_to_error(operand& op);              // positions stay, references are cancelled
+void set_operand_positions(operand& op, const source_position& start, const source_position& end,
+                           const source_position* operator_position = nullptr); // and of its node
+void copy_operand_attributes(operand& to, const operand& from); // what a conversion leaves as it was
+void set_operand_lvalue_state(operand& op);
+void mark_operand_value_bits(operand& op, bool has_side_effects); // never an integral constant expression
+
+il_expr_node* make_node_from_operand(operand& op);
+il_expr_node* make_node_list_from_arg_operands(arg_operand* first);
+
+// --- Lists of operands ---
+
+using arg_operand_list = il_list<arg_operand>;
+arg_operand* append_arg_operand(const operand& op, arg_operand_list& list);
+bool pop_arg_operand(operand& op, arg_operand_list& list);
+void free_arg_operand_list(arg_operand_list& list);
+
+// --- References to symbols. How a name is used shows only later: `x` alone, then `x = 1` or `x + 1`. ---
+
+ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at); // null: recorded at once
+void set_reference_kinds(operand& op, uint32_t kinds);   // of all that the operand made
+void mark_operand_modified(operand& op, bool also_read);
+void record_operand_references(operand& op);             // now; the operand lets go of them
+void finish_expression_references(const operand* keep);  // all pending ones that `keep` doesn't hold
 
 } // namespace fe

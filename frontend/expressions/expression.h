@@ -1,0 +1,48 @@
+// The expression parser. scan_expr reads one operand, then operator after operator that binds tightly enough:
+//
+//     a + b * c        scan_expr(none)    a
+//                        + scan_add_operator   -> scan_expr(additive)   b
+//                                                   * scan_mult_operator  -> scan_expr(multiplicative)  c
+//
+// expressions/operators.def lists the tokens with their scanners. All scanners have one form: the current
+// token is theirs, `op` is the operand on its left (behind a prefix or a primary: nothing) and becomes the
+// result. What comes behind their last token is the current token when they return.
+//
+// Whoever isn't a scanner calls the entry points of expressions/full_expression.h.
+#pragma once
+#include "frontend/lexer/token.h"
+#include "frontend/operands/expr_stack.h"
+
+namespace fe {
+
+enum precedence : uint8_t {            // how tightly operators bind
+  prec_none, prec_comma, prec_assignment, prec_conditional, prec_logical_or, prec_logical_and, prec_or, prec_xor,
+  prec_and, prec_minmax, prec_equality, prec_relational, prec_shift, prec_additive, prec_multiplicative,
+  prec_unary = 17,                     // reads the operand of a prefix operator
+  prec_postfix
+};
+
+enum scan_flags : uint32_t {
+  sf_float_constant_may_stand = 0x2,   // the immediate operand of a cast in an integral constant expression
+  sf_starts_with_paren = 0x8,          // a "(" is current that may open a cast
+  sf_keep_extension = 0x40,            // a leading "__extension__" is for the caller
+};
+
+// Reads on as long as operators bind more tightly than `level`, or as tightly and group to the right.
+void scan_expr(operand& result, precedence level = prec_none, uint32_t flags = 0);
+inline void scan_assignment_expr(operand& result) { scan_expr(result, prec_assignment); } // stops at a comma
+
+using expr_scanner = void(operand& op, uint32_t flags);
+#define FE_PREFIX(token, scanner) expr_scanner scanner;
+#define FE_INFIX(token, level, grouping, scanner) expr_scanner scanner;
+#include "frontend/expressions/operators.def"
+#undef FE_PREFIX
+#undef FE_INFIX
+
+bool token_can_begin_expression();                       // the current one
+precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator
+
+// The arguments of a call, behind its "(", up to and with the ")".
+void scan_call_arguments(arg_operand_list& arguments);
+
+} // namespace fe

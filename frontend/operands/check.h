@@ -1,0 +1,54 @@
+// What operators ask of their operands. A failed check reports once, at the operand, and leaves an error
+// operand; error operands fail silently.
+#pragma once
+#include "frontend/operands/operand.h"
+#include "frontend/lexer/token.h"
+
+namespace fe {
+
+// --- Kinds of types ---
+
+bool require_arithmetic_operand(operand& op);
+bool require_integral_operand(operand& op);
+bool require_arithmetic_or_pointer_operand(operand& op);
+bool require_integral_element_operand(operand& op);      // vectors of integers too
+bool require_pointer_operand(operand& op, message_id m);
+bool require_complete_object_pointer_operand(operand& op, message_id m);
+bool require_modifiable_lvalue(operand& op);
+message_id arithmetic_type_message();                    // as the dialect calls it
+message_id arithmetic_or_pointer_type_message();
+message_id integral_type_message();
+
+bool convert_condition_to_bool(operand& op);             // of if, while, "?:", "!", "&&" ...; false: an error
+
+// --- Common types of two operands ---
+
+il_type* determine_arithmetic_conversions(const operand& a, const operand& b);
+il_type* usual_arithmetic_result_type(il_type* a, il_type* b);
+il_type* pointer_common_type(operand& a, operand& b, const source_position& at); // the error type after a message
+il_type* logical_result_type();
+
+// Vectors. A scalar beside a vector is widened to it.
+bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
+                                 expr_operator_kind& kind); // false: no vector among them
+bool determine_vector_relational_result(operand& a, operand& b, il_type*& type); // false: they don't match
+il_type* vector_relational_result_type(const il_type* vector, bool allow_floating);
+
+expr_operator_kind expr_operator_kind_for_token(token_kind op, const il_type* type);
+
+// --- Questions ---
+
+bool operand_designates_bit_field(const operand& op);
+bool operand_designates_vector_component(const operand& op);
+bool operand_is_null_constant(const operand& op);
+bool operand_is_zero_constant(const operand& op);
+bool is_bit_field_selection(const il_expr_node* node);
+bool pointer_refers_to_local(const il_expr_node* pointer, bool& is_temporary);
+il_routine* routine_of_operand(const operand& op);
+const il_constant* variable_constant_value(const il_variable* variable); // of a const one; null: not known
+
+// Does the node certainly address outside its array? `at_bound`: one past the end, which may not be read.
+bool index_within_array_bound(const il_expr_node* node, bool& at_bound, message_id& m);
+void check_operand_index_bound(const operand& op);       // where the value is read or changed
+
+} // namespace fe
