@@ -15,6 +15,10 @@
       "  .previous\n");                                              \
   extern "C" const char embedded_##name[], embedded_##name##_end[];
 
+EMBED(common, "common.archive")
+EMBED(memory32, "memory32.archive")
+EMBED(memory64, "memory64.archive")
+EMBED(host, "host.archive")
 EMBED(host32, "host32.archive")
 EMBED(host64, "host64.archive")
 EMBED(x86_runtime, "x86_runtime.bc")
@@ -29,10 +33,10 @@ const std::string_view x86RuntimeObject EMBEDDED(x86_runtime_object);
 namespace {
 
 using Archives = const std::string_view[];
-Archives kGpu32 = {{}};
-Archives kGpu64 = {{}};
-Archives kHost32 = {EMBEDDED(host32), {}};
-Archives kHost64 = {EMBEDDED(host64), {}};
+Archives kGpu32 = {EMBEDDED(memory32), EMBEDDED(common), {}};
+Archives kGpu64 = {EMBEDDED(memory64), EMBEDDED(common), {}};
+Archives kHost32 = {EMBEDDED(host32), EMBEDDED(host), EMBEDDED(memory32), EMBEDDED(common), {}};
+Archives kHost64 = {EMBEDDED(host64), EMBEDDED(host), EMBEDDED(memory64), EMBEDDED(common), {}};
 
 #define GPU_LAYOUT(bits)                                                                                  \
   "e-p:" bits ":" bits ":" bits "-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-"       \

@@ -67,7 +67,7 @@ VECTOR_TYPES(double)
 #define SIGNED_ulong long
 #define SIGNED_float int
 #define SIGNED_double long
-#define SIGNED(t) SIGNED_##t  // the signed integer of the same size
+#define SIGNED(t) JOIN(SIGNED_, t)  // the signed integer of the same size
 
 #define UNSIGNED_char uchar
 #define UNSIGNED_uchar uchar
@@ -79,7 +79,7 @@ VECTOR_TYPES(double)
 #define UNSIGNED_ulong ulong
 #define UNSIGNED_float uint
 #define UNSIGNED_double ulong
-#define UNSIGNED(t) UNSIGNED_##t
+#define UNSIGNED(t) JOIN(UNSIGNED_, t)
 
 #define WIDER_char short
 #define WIDER_uchar ushort
@@ -87,7 +87,7 @@ VECTOR_TYPES(double)
 #define WIDER_ushort uint
 #define WIDER_int long
 #define WIDER_uint ulong
-#define WIDER(t) WIDER_##t  // of twice the size
+#define WIDER(t) JOIN(WIDER_, t)  // of twice the size
 
 // ---- Bits and values
 INLINE uint __bits(float x) { return __builtin_astype(x, uint); }
