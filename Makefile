@@ -1,19 +1,21 @@
-# The project's face. `make demo` and `make test` work on a fresh Debian 12 machine.
+# The project's face. `make demo` and `make test` work on a fresh Debian 12 machine. With BITS=32 each target
+# builds and runs 32-bit programs from the same sources, in an emulator where the kernel runs none.
 SHELL := /bin/bash -o pipefail
-BUILD := build
+BITS  ?= 64
+BUILD := build$(if $(filter 32,$(BITS)),-32)
 JOBS  ?= $(shell nproc)
 
 .PHONY: all demo test quick bench sanitize setup clean
 
 all: setup
-	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja >$(BUILD).log || { cat $(BUILD).log; exit 1; }
+	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja -DVTC_BITS=$(BITS) >$(BUILD).log || { cat $(BUILD).log; exit 1; }
 	@ninja -C $(BUILD) -j $(JOBS) --quiet | sed -u '/no work to do/d'
 
 setup:
-	@tools/setup.sh
+	@tools/setup.sh $(BITS)
 
 demo: all
-	@$(BUILD)/examples/demo
+	@ninja -C $(BUILD) --quiet run_demo
 
 test: all
 	@ctest --test-dir $(BUILD) --output-on-failure -j $(JOBS)
@@ -22,9 +24,9 @@ bench: all
 	@tools/bench.sh $(BUILD)
 
 sanitize: setup
-	@cmake -S . -B $(BUILD)-sanitize -G Ninja -DVTC_SANITIZE=ON >/dev/null
+	@cmake -S . -B $(BUILD)-sanitize -G Ninja -DVTC_SANITIZE=ON -DVTC_BITS=$(BITS) >/dev/null
 	@ninja -C $(BUILD)-sanitize -j $(JOBS) --quiet
 	@ctest --test-dir $(BUILD)-sanitize --output-on-failure -j $(JOBS)
 
 clean:
-	@rm -rf $(BUILD) $(BUILD)-sanitize $(BUILD).log
+	@rm -rf build build-* build*.log

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr const char* kTriple = "i686-pc-mingw32-zoropencl";
+constexpr const char* kTriple =  // that of this process
+    sizeof(void*) == 8 ? "x86_64-pc-mingw32-zoropencl" : "i686-pc-mingw32-zoropencl";
 
 }  // namespace
 

@@ -23,12 +23,16 @@ EMBED(host32, "host32.archive")
 EMBED(host64, "host64.archive")
 EMBED(x86_runtime, "x86_runtime.bc")
 EMBED(x86_runtime_object, "x86_runtime.o")
+EMBED(x86_64_runtime, "x86_64_runtime.bc")
+EMBED(x86_64_dll, "x86_64_dll.bc")
 
 namespace builtins {
 #define EMBEDDED(name) {embedded_##name, size_t(embedded_##name##_end - embedded_##name)}
 
 const Bitcode x86Runtime EMBEDDED(x86_runtime);
 const std::string_view x86RuntimeObject EMBEDDED(x86_runtime_object);
+const Bitcode x86_64Runtime EMBEDDED(x86_64_runtime);
+const Bitcode x86_64DllRuntime EMBEDDED(x86_64_dll);
 
 namespace {
 

@@ -19,9 +19,10 @@ const LibrarySet* librarySetOf(unsigned targetFamilyId);  // null for a family t
 // The module that defines the function or variable `name`. Empty: none does.
 Bitcode findModule(const LibrarySet& set, std::string_view name);
 
-// What x86 code calls without being asked to, for programs that run in this process ...
-extern const Bitcode x86Runtime;
-// ... and for DLLs: an i386 COFF object.
+// What x86 and x86-64 code calls without being asked to, for programs that run in this process ...
+extern const Bitcode x86Runtime, x86_64Runtime;
+// ... and for DLLs: a COFF object for the 32-bit ones.
 extern const std::string_view x86RuntimeObject;
+extern const Bitcode x86_64DllRuntime;
 
 }  // namespace builtins

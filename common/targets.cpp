@@ -17,6 +17,7 @@ constexpr ChipInfo kHsailChips[] = {
 #define VTC_HSAIL_CHIP ROW
 #include "common/chips.def"
     {}};
+constexpr bool W = sizeof(void*) == 8;
 constexpr ChipInfo kX86_64Chips[] = {
 #define VTC_X86_64_CHIP ROW
 #include "common/chips.def"

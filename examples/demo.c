@@ -39,7 +39,7 @@ static void printRow(const char* label, const float* values, int count) {
 
 int main(void) {
   CompilerHandle* compiler = vtcCompilerInit(NULL, NULL);
-  TargetInfo target = vtcGetTargetInfo("x86", "Generic", NULL);
+  TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", NULL);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, NULL, NULL);
 
   /* Everything travels in the binary: the text goes in as one section, the code comes out as another. */
@@ -60,7 +60,7 @@ int main(void) {
 
   float x[] = {1, 2, 3, 4, 5, 6, 7, 8}, y[] = {10, 20, 30, 40, 50, 60, 70, 80};
   int count = sizeof x / sizeof x[0];
-  printf("y = 3 * x + y, compiled to an x86 object of %zu bytes and run in this process:\n", size);
+  printf("y = 3 * x + y, compiled to an object of %zu bytes and run in this process:\n", size);
   printRow("x", x, count);
   printRow("y before", y, count);
   saxpy(3, x, y, count);

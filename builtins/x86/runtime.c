@@ -1,9 +1,10 @@
-// What compiled x86 code calls without being asked to: 64-bit division, block copies, and the
-// floating-point operations for which the processor has no instruction.
+// What compiled x86 and x86-64 code calls without being asked to: division of wide numbers, block copies, and
+// the floating-point operations for which the processor has no instruction.
 //
 // The code generator names these functions; users and the OpenCL library may call them too. A program that
-// is loaded into the process gets the bitcode of exactly those that it needs; a DLL gets the object file.
-// The code must not call what it defines, so it works with 32-bit halves and x87 instructions.
+// is loaded into the process gets the bitcode of exactly those that it needs, and so does a 64-bit DLL; a
+// 32-bit DLL gets the object file. The code must not make LLVM call what it defines, so it works with numbers
+// of a register's width and x87 instructions.
 
 typedef unsigned char u8;
 typedef unsigned short u16;
@@ -12,71 +13,88 @@ typedef unsigned long long u64;
 typedef long long i64;
 typedef __SIZE_TYPE__ size;
 
-// ---- 64-bit division. Dividing by zero gives all ones instead of a trap that ends the host process.
+// ---- Division of numbers twice as wide as a register. Dividing by zero gives all ones instead of a trap that
+// ends the host process.
 
-static u32 divide96(u32 high, u32 low, u32 divisor, u32* remainder) {  // needs high < divisor
-  u32 quotient;
-  __asm__("divl %4" : "=a"(quotient), "=d"(*remainder) : "a"(low), "d"(high), "rm"(divisor) : "cc");
+#ifdef __x86_64__
+typedef u64 word;
+typedef unsigned __int128 wide;
+typedef __int128 signedWide;
+#define DIV "divq"
+#define LEADING_ZEROS __builtin_clzll
+#define WIDE(name) name##ti3
+#else
+typedef u32 word;
+typedef u64 wide;
+typedef i64 signedWide;
+#define DIV "divl"
+#define LEADING_ZEROS __builtin_clz
+#define WIDE(name) name##di3
+#endif
+enum { BITS = 8 * sizeof(word) };
+
+static word divideWords(word high, word low, word divisor, word* remainder) {  // needs high < divisor
+  word quotient;
+  __asm__(DIV " %4" : "=a"(quotient), "=d"(*remainder) : "a"(low), "d"(high), "rm"(divisor) : "cc");
   return quotient;
 }
 
-static u64 divide(u64 n, u64 d, u64* remainder) {
-  const u32 dHigh = d >> 32, nHigh = n >> 32;
+static wide divide(wide n, wide d, wide* remainder) {
+  const word dHigh = d >> BITS, nHigh = n >> BITS;
   if (dHigh == 0) {
     if (d == 0) {
       *remainder = n;
-      return ~0ull;
+      return ~(wide)0;
     }
-    u32 rest = nHigh, high = 0;
-    if (nHigh >= (u32)d) high = nHigh / (u32)d, rest = nHigh % (u32)d;
-    const u32 low = divide96(rest, n, d, &rest);
+    word rest = nHigh, high = 0;
+    if (nHigh >= (word)d) high = nHigh / (word)d, rest = nHigh % (word)d;
+    const word low = divideWords(rest, n, d, &rest);
     *remainder = rest;
-    return (u64)high << 32 | low;
+    return (wide)high << BITS | low;
   }
-  // The quotient has at most 32 bits. Dividing by the divisor's upper 32 significant bits gives it, or one
-  // more: halving the dividend keeps the estimate within a word.
-  const int shift = __builtin_clz(dHigh);
-  u32 unused;
-  const u32 top = dHigh << shift | (u32)d >> 1 >> (31 - shift);
-  u32 q = divide96(nHigh >> 1, n >> 1, top, &unused) >> (31 - shift);
+  // The quotient fits in a word. Dividing by the divisor's upper significant bits gives it, or one more:
+  // halving the dividend keeps the estimate within a word.
+  const int shift = LEADING_ZEROS(dHigh);
+  word unused;
+  const word top = dHigh << shift | (word)d >> 1 >> (BITS - 1 - shift);
+  word q = divideWords(nHigh >> 1, n >> 1, top, &unused) >> (BITS - 1 - shift);
   if (q) --q;
-  u64 rest = n - q * d;
+  wide rest = n - q * d;
   if (rest >= d) ++q, rest -= d;
   *remainder = rest;
   return q;
 }
 
-u64 __zorrt_div_u64(u64 n, u64 d) {
-  u64 rest;
+static wide magnitude(signedWide x) { return x < 0 ? -(wide)x : x; }
+
+// The code generator's names for them.
+wide WIDE(__udiv)(wide n, wide d) {
+  wide rest;
   return divide(n, d, &rest);
 }
 
-u64 __zorrt_mod_u64(u64 n, u64 d) {
-  u64 rest;
+wide WIDE(__umod)(wide n, wide d) {
+  wide rest;
   divide(n, d, &rest);
   return rest;
 }
 
-static u64 magnitude(i64 x) { return x < 0 ? -(u64)x : x; }
-
-i64 __zorrt_div_i64(i64 n, i64 d) {
-  u64 rest;
-  const u64 q = divide(magnitude(n), magnitude(d), &rest);
+signedWide WIDE(__div)(signedWide n, signedWide d) {
+  wide rest;
+  const wide q = divide(magnitude(n), magnitude(d), &rest);
   return (n ^ d) < 0 ? -q : q;
 }
 
-i64 __zorrt_mod_i64(i64 n, i64 d) {  // has the dividend's sign
-  u64 rest;
+signedWide WIDE(__mod)(signedWide n, signedWide d) {  // has the dividend's sign
+  wide rest;
   divide(magnitude(n), magnitude(d), &rest);
   return n < 0 ? -rest : rest;
 }
 
-// The code generator's names for them.
-#define ALSO(name, type, function) type name(type, type) __attribute__((alias(#function)))
-ALSO(__udivdi3, u64, __zorrt_div_u64);
-ALSO(__umoddi3, u64, __zorrt_mod_u64);
-ALSO(__divdi3, i64, __zorrt_div_i64);
-ALSO(__moddi3, i64, __zorrt_mod_i64);
+u64 __zorrt_div_u64(u64 n, u64 d) { return WIDE(__udiv)(n, d); }
+u64 __zorrt_mod_u64(u64 n, u64 d) { return WIDE(__umod)(n, d); }
+i64 __zorrt_div_i64(i64 n, i64 d) { return WIDE(__div)(n, d); }
+i64 __zorrt_mod_i64(i64 n, i64 d) { return WIDE(__mod)(n, d); }
 
 // ---- Conversions
 

@@ -133,6 +133,8 @@ TEST(Exports, BuildLog) {
   EXPECT_EQ(compiler.log(), "");
 }
 
+constexpr bool k64Bit = sizeof(void*) == 8;  // then there are x86-64 chips
+
 TEST(Targets, Lookup) {
   const struct {
     const char *arch, *chip;
@@ -140,7 +142,7 @@ TEST(Targets, Lookup) {
     TargetInfo target;
   } cases[] = {
       {"zoril", "Deverel", 0, {12, 2, 40}}, {nullptr, "Lunden", 0, {12, 2, 58}}, {nullptr, "Atom", 0, {12, 1, 53}},
-      {"x86", "Generic", 0, {12, 1, 1}},    {"x86-64", "Atom", 9, {}},           {"x86-64", "Generic", 9, {}},
+      {"x86", "Generic", 0, {12, 1, 1}},    {"x86-64", "Prescott", 9, {}},       {"x86-64", "Generic", k64Bit ? 0 : 9, {12, 4, 1}},
       {"zoril", "Kelderm", 9, {}},          {"zoril", nullptr, 9, {}},           {nullptr, nullptr, 2, {}},
   };
   for (const auto& c : cases) {
@@ -153,7 +155,7 @@ TEST(Targets, Lookup) {
 
 TEST(Targets, Lists) {
   for (auto [arch, expected] : std::vector<std::pair<const char*, uint32_t>>{
-           {"zoril", 19}, {"zoril64", 19}, {"hsail", 24}, {"x86-64", 0}, {"none", 0}}) {
+           {"zoril", 19}, {"zoril64", 19}, {"hsail", 24}, {"x86-64", k64Bit ? 11 : 0}, {"none", 0}}) {
     uint32_t count = ~0u;
     EXPECT_EQ(vtcGetDeviceInfo(arch, nullptr, &count), VTC_SUCCESS);
     EXPECT_EQ(count, expected) << arch;

@@ -16,6 +16,8 @@ class Dll {
   explicit Dll(const std::string& file) {
     const auto at = [&](size_t offset) { return *reinterpret_cast<const Word*>(&file.at(offset)); };
     const uint32_t headers = at(0x3C), sections = headers + 24 + (at(headers + 20) & 0xFFFF);
+    const bool is64Bit = (at(headers + 24) & 0xFFFF) == 0x20B;
+    const uint32_t directories = headers + 24 + (is64Bit ? 112 : 96);
     size = at(headers + 24 + 56);
     base = static_cast<char*>(
         mmap(nullptr, size, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
@@ -23,38 +25,75 @@ class Dll {
       const uint32_t s = sections + 40 * i, bytes = std::min(at(s + 8), at(s + 16));
       if (at(s + 20)) memcpy(base + at(s + 12), &file.at(at(s + 20)), bytes);
     }
-    const uint32_t moved = uint32_t(base) - at(headers + 24 + 28);
-    const uint32_t relocations = at(headers + 24 + 96 + 5 * 8),
-                   end = relocations + at(headers + 24 + 96 + 5 * 8 + 4);
+    const uint64_t wanted = is64Bit ? at(headers + 24 + 24) | uint64_t(at(headers + 24 + 28)) << 32
+                                    : at(headers + 24 + 28);
+    const uintptr_t moved = uintptr_t(base) - wanted;
+    const uint32_t relocations = at(directories + 5 * 8), end = relocations + at(directories + 5 * 8 + 4);
     for (uint32_t block = relocations; block < end; block += word(block + 4))
       for (uint32_t entry = block + 8; entry < block + word(block + 4); entry += 2) {
         const uint32_t kindAndOffset = word(entry) & 0xFFFF;
-        if (kindAndOffset >> 12 == 3) word(word(block) + (kindAndOffset & 0xFFF)) += moved;
+        if (kindAndOffset >> 12 == (is64Bit ? 10 : 3))
+          *reinterpret_cast<Place*>(&word(word(block) + (kindAndOffset & 0xFFF))) += moved;
       }
-    exports = at(headers + 24 + 96);
+    exports = at(directories);
+    entry = at(headers + 24 + 16);
   }
   ~Dll() { munmap(base, size); }
 
-  uint32_t addressOf(std::string_view name) {
+  uintptr_t addressOf(std::string_view name) {
     for (uint32_t i = 0; i < word(exports + 24); ++i)
       if (name == base + word(word(exports + 32) + 4 * i)) {
         const uint32_t ordinal = word(word(exports + 36) + 2 * i) & 0xFFFF;
-        return uint32_t(base) + word(word(exports + 28) + 4 * ordinal);
+        return uintptr_t(base) + word(word(exports + 28) + 4 * ordinal);
       }
     return 0;
   }
+  int start();  // as Windows starts it
 
  private:
   typedef uint32_t __attribute__((aligned(1))) Word;
+  typedef uintptr_t __attribute__((aligned(1))) Place;
   Word& word(uint32_t offset) { return *reinterpret_cast<Word*>(base + offset); }
   char* base;
-  uint32_t size, exports;
+  uint32_t size, exports, entry;
 };
+
+// A function of a DLL, which follows the calling convention of Windows.
+#ifdef __x86_64__
+template <class Function>
+struct OfWindows;
+template <class Result, class... Arguments>
+struct OfWindows<Result(Arguments...)> {
+  static Result call(uintptr_t address, Arguments... arguments) {
+    typedef Result __attribute__((ms_abi)) Function(Arguments...);
+    return reinterpret_cast<Function*>(address)(arguments...);
+  }
+};
+#else
+template <class Function>
+struct OfWindows {
+  template <class... Arguments>
+  static auto call(uintptr_t address, Arguments... arguments) {
+    return reinterpret_cast<Function*>(address)(arguments...);
+  }
+};
+#endif
+
+int Dll::start() {
+#ifdef __x86_64__
+  return OfWindows<int(void*, int, void*)>::call(uintptr_t(base) + entry, base, 1, nullptr);
+#else
+  typedef int __attribute__((stdcall)) Entry(void*, int, void*);
+  return reinterpret_cast<Entry*>(uintptr_t(base) + entry)(base, 1, nullptr);
+#endif
+}
+
+constexpr const char* kHere = sizeof(void*) == 8 ? "x86-64" : "x86";  // what runs in this process
 
 class Kernels {
  public:
   explicit Kernels(const std::string& ir, const std::string& options = "", const char* chip = "Generic")
-      : binary("x86", chip) {
+      : binary(kHere, chip) {
     vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
     EXPECT_EQ(vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr),
               VTC_SUCCESS)
@@ -68,18 +107,27 @@ class Kernels {
   }
   ~Kernels() { vtcJITObjectImageDestroy(compiler, image); }
 
-  template <class Function>
-  Function* get(const char* name) {
+  uintptr_t addressOf(const char* name) {
     symbols.clear();
     vtcJITObjectImageIterateSymbols(
         compiler, image,
-        [](const char* name, uint32_t address, void* self) {
+        [](const char* name, uintptr_t address, void* self) {
           static_cast<Kernels*>(self)->symbols[name] = address;
         },
         this);
-    const uint32_t address = dll ? dll->addressOf(name) : symbols[name];
+    const uintptr_t address = dll ? dll->addressOf(name) : symbols[name];
     if (!address) throw std::runtime_error(std::string(name) + " is missing\n" + compiler.log());
-    return reinterpret_cast<Function*>(address);
+    return address;
+  }
+  template <class Function>
+  Function* get(const char* name) {  // of an image
+    return reinterpret_cast<Function*>(addressOf(name));
+  }
+  template <class Function, class... Arguments>
+  auto call(const char* name, Arguments... arguments) {
+    const uintptr_t address = addressOf(name);
+    return dll ? OfWindows<Function>::call(address, arguments...)
+               : reinterpret_cast<Function*>(address)(arguments...);
   }
 
   std::string listing(const char* name) {
@@ -94,7 +142,7 @@ class Kernels {
   std::string compileLog;
   void* image = nullptr;
   std::unique_ptr<Dll> dll;
-  std::map<std::string, uint32_t> symbols;
+  std::map<std::string, uintptr_t> symbols;
 };
 
 // A directory of its own with the assembler and the linker under the names that the library looks for,
@@ -104,9 +152,9 @@ class ToolsOnPath {
   explicit ToolsOnPath(bool withLinker = true) : oldPath(getenv("PATH")) {
     char name[] = "/tmp/vtc-tools-XXXXXX";
     directory = mkdtemp(name);
-    std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-as", directory / "zorocl_as32");
+    std::filesystem::create_symlink("/usr/bin/x86_64-w64-mingw32-as", directory / "zorocl_as32");
     if (withLinker)
-      std::filesystem::create_symlink("/usr/bin/i686-w64-mingw32-ld", directory / "zorocl_ld32");
+      std::filesystem::create_symlink("/usr/bin/x86_64-w64-mingw32-ld", directory / "zorocl_ld32");
     setenv("PATH", directory.c_str(), 1);
   }
   ~ToolsOnPath() {
@@ -204,7 +252,10 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
 
   const std::string ir = kernelsIR();
   ToolsOnPath tools;
-  for (const char* chip : {"Generic", "i686", "Pentium4", "Nehalem", "Haswell"})
+  const std::vector<const char*> chips =
+      sizeof(void*) == 8 ? std::vector{"Generic", "Nocona", "Nehalem", "Haswell"}
+                         : std::vector{"Generic", "i686", "Pentium4", "Nehalem", "Haswell"};
+  for (const char* chip : chips)
     for (const char* options : {"-O0", "-O1", "-O3", "-O3 -fno-use-jit"}) {
       SCOPED_TRACE(std::string(chip) + " " + options);
       Kernels there(ir, options, chip);
@@ -218,7 +269,7 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
     }                                                      \
     {                                                      \
       auto* out = got.data();                              \
-      there.get<decltype(here::name)>(#name)(__VA_ARGS__); \
+      there.call<decltype(here::name)>(#name, __VA_ARGS__); \
     }                                                      \
     EXPECT_EQ(got, expected) << #name;                     \
   } while (0)
@@ -228,8 +279,41 @@ TEST(X86Kernels, SameNumbersAsTheHost) {
       SAME(float, 48, transform, (here::float4*)floats, (here::float4*)floats + 4, (here::float4*)out, 12);
       SAME(int64_t, 16, divideVectors, (here::long2*)longs, (here::long2*)out, 8);
       SAME(double, 96, spill, wide, out);
-      EXPECT_EQ(there.get<int(int)>("largeFrame")(5), here::largeFrame(5));
+      EXPECT_EQ(there.call<int(int)>("largeFrame", 5), here::largeFrame(5));
+      if (there.dll) {
+        EXPECT_EQ(there.dll->start(), 1);
+      }
     }
+}
+
+// The processor's division traps for a divisor of 0, and for the smallest number by -1.
+TEST(X86Kernels, NoDivisionEndsTheProcess) {
+  std::string ir;
+  for (const char* op : {"udiv", "urem", "sdiv", "srem"})
+    for (std::string type : {"i8", "i16", "i24", "i32", "i64", "<4 x i32>", "<2 x i64>"})
+      ir += "define " + type + " @" + op + std::to_string(ir.size()) + "(" + type + "* %p) {\n  %a = load " + type +
+            ", " + type + "* %p\n  %q = getelementptr " + type + ", " + type + "* %p, i32 1\n  %b = load " + type +
+            ", " + type + "* %q\n  %r = " + op + " " + type + " %a, %b\n  store " + type + " %r, " + type +
+            "* %p\n  ret " + type + " %r\n}\n";
+  for (const char* options : {"-O0", "-O3"}) {
+    Kernels kernels(ir, options);
+    ASSERT_TRUE(kernels.image) << kernels.compileLog;
+    kernels.addressOf("udiv0");
+    int called = 0;
+    for (const auto& [name, address] : kernels.symbols) {
+      if (name.find("div") == name.npos && name.find("rem") == name.npos) continue;
+      alignas(16) char operands[32] = {};  // by zero
+      reinterpret_cast<void (*)(void*)>(address)(operands);
+      for (int element = 1; element <= 16; element *= 2) {  // the smallest number of each width by -1
+        memset(operands, 0, 16);
+        memset(operands + element, -1, sizeof operands - element);
+        for (int i = element - 1; i < 16; i += element) operands[i] = char(0x80);
+        reinterpret_cast<void (*)(void*)>(address)(operands);
+      }
+      ++called;
+    }
+    EXPECT_EQ(called, 28);
+  }
 }
 
 TEST(X86Kernels, Halves) {
@@ -335,7 +419,7 @@ define i64 @half(i64 %x, i64 %y) {
   const std::string object = kernels.binary.section(compiler, VTC_SEC_ISA);
   EXPECT_EQ(vtcJITObjectImageSize(compiler, kernels.image, nullptr), object.size());
   EXPECT_EQ(memcmp(vtcJITObjectImageData(compiler, kernels.image, nullptr), object.data(), 32), 0);
-  EXPECT_EQ(vtcJITObjectImageGetGlobalsSize(compiler, kernels.image, nullptr), 44u);
+  EXPECT_EQ(vtcJITObjectImageGetGlobalsSize(compiler, kernels.image, nullptr), 40 + sizeof(void*));
   EXPECT_EQ(vtcJITObjectImageFinalize(compiler, kernels.image), VTC_SUCCESS);
 
   EXPECT_NE(kernels.listing("three").find("\tmovl\t$3, %eax\n"), std::string::npos) << kernels.listing("three");
@@ -366,6 +450,20 @@ define i64 @half(i64 %x, i64 %y) {
       damaged[i] = byte;
       load(damaged);
     }
+}
+
+// What a process of the other word size would run is compiled, but not loaded.
+TEST(X86Kernels, OtherWordSize) {
+  if (sizeof(void*) == 4) return;  // there the x86-64 chips are off
+  Compiler compiler;
+  Binary binary("x86", "Generic");
+  const std::string ir = "define i32 @three() {\n  ret i32 3\n}\n";
+  vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
+  ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr), VTC_SUCCESS);
+  const std::string object = binary.section(compiler, VTC_SEC_ISA);
+  VtcError error = VTC_SUCCESS;
+  EXPECT_EQ(vtcJITObjectImageCreate(compiler, object.data(), object.size(), binary, &error), nullptr);
+  EXPECT_EQ(error, VTC_INVALID_TARGET);
 }
 
 TEST(X86Kernels, OptionsChangeTheCode) {
