@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -22,12 +23,16 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/nesting.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/types/target.h"
 #include "platform/numbers.h"
 
@@ -46,6 +51,8 @@ struct run_state {
   target_description target;
   symbol_state symbols;
   work_group_state work_groups;
+  KernelInfoRegistry kernelInfos;
+  nesting_state nesting;
 } run;
 
 struct unit_state {
@@ -65,6 +72,9 @@ struct unit_state {
   opencl_type_state opencl_types;
   opencl_builtin_state opencl_builtins;
   attribute_state attributes;
+  declarator_state declarators;
+  statement_state statements;
+  kernel_variable_state kernel_variables;
   pack_state packing;
 } unit;
 
@@ -84,6 +94,8 @@ host_file_state& host_files = run.host_files;
 file_name_state& file_names = run.file_names;
 run_progress& progress = run.progress;
 work_group_state& work_groups = run.work_groups;
+KernelInfoRegistry& kernelInfos = run.kernelInfos;
+nesting_state& nesting = run.nesting;
 trace_state& trace = run.trace;
 target_description& target = run.target;
 diag_state& diag = run.diag;
@@ -106,11 +118,15 @@ source_file_state& source_files = unit.source_files;
 opencl_type_state& opencl_types = unit.opencl_types;
 opencl_builtin_state& opencl_builtins = unit.opencl_builtins;
 attribute_state& attributes = unit.attributes;
+declarator_state& declarators = unit.declarators;
+statement_state& statements = unit.statements;
+kernel_variable_state& kernel_variables = unit.kernel_variables;
 pack_state& packing = unit.packing;
 
 void reset_run_state(const run_request& request) {
   renew(unit);
   renew(run);
+  nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
   opt.spir_mode = request.spir_mode;
   opt.force_disable_spir = request.force_disable_spir;
   opt.emit_kind = request.emit_kind;

@@ -68,7 +68,6 @@ struct decl_parse_state {
   il_attribute* trailing_attributes;   // after the declarator
   const char* asm_name;                // asm("name") after the declarator; null: none
   source_position asm_name_position;
-  uint8_t alignment;                   // of an attribute, until the entity has it
   param_id* kr_parameter;              // that an old-style declaration is of
 
   fe::symbol* symbol;                  // the entity

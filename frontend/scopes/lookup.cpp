@@ -99,6 +99,12 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
   return found;
 }
 
+symbol* visible_symbol(const symbol_header* header) {
+  lookup_state state{0, kOrdinary};
+  bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
+  return slow ? scope_stack_lookup(header, state) : first_accepted(header->symbols, state);
+}
+
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {
   if (!name.symbol && !name.is_error)
     name.symbol = file_scope_symbol(name.header, {options, options & lo_tag ? kTags : kOrdinary});

@@ -15,4 +15,7 @@ enum lookup_option : uint32_t {
 symbol* normal_id_lookup(locator& name, uint32_t options = 0);
 symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only what the file scope declares
 
+// What normal_id_lookup would find of the ordinary names declared here, without completing or reporting anything.
+symbol* visible_symbol(const symbol_header* header);
+
 } // namespace fe

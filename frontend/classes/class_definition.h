@@ -1,0 +1,10 @@
+// The bodies of structures and unions.
+#pragma once
+#include "frontend/declarations/decl_state.h"
+
+namespace fe {
+
+// At the "{". Reads the members, lays them out and leaves the token behind the "}" current. False: an error.
+bool scan_class_definition(il_type* class_type, decl_parse_state& state);
+
+} // namespace fe

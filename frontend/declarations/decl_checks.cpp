@@ -1,0 +1,109 @@
+#include "frontend/declarations/decl_checks.h"
+
+#include <cstring>
+
+#include "frontend/il/make_type.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+void report_missing_type_specifier(const source_position& position, const il_type* type,
+                                   const missing_type_context& context) {
+  if (is_error_type(type)) return;
+  message_id m = context.is_main         ? msg_implicit_int_on_main
+               : context.has_specifier ? msg_missing_type_specifier
+                                         : msg_missing_decl_specifiers;
+  if (opt.source_dialect == dialect_old_c) {
+    if (!context.is_function) warning_at(m, position);
+  } else if (opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode) {
+    if (context.is_main) diag_at(strict_or(sev_remark), m, position);
+    else soft_error_at(context.is_function ? msg_missing_type_specifier : m, position);
+  } else if (!context.is_function) {
+    bool lenient = context.has_specifier || opt.microsoft_mode || opt.gnu_c_mode;
+    diag_at(lenient ? sev_warning : sev_soft_error, m, position);
+  } else if (!context.is_main) {
+    if (!context.has_specifier && !context.is_definition) diag_at(strict_or(sev_warning), msg_missing_decl_specifiers, position);
+    else diag_at(opt.gnu_c_mode && opt.c99_mode ? sev_warning : sev_remark, msg_missing_type_specifier, position);
+  }
+}
+
+void check_inline_and_implicit_int(const decl_parse_state& state, const locator& name) {
+  if (state.is_inline) diag_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_inline_and_nonfunction, state.inline_position);
+  bool has_specifier = state.written_storage_class != sc_unspecified || state.qualifiers;
+  if (!state.has_type_specifier && !state.has_specifier_error && !name.is_error)
+    report_missing_type_specifier(name.position, state.specifier_type, {false, false, false, has_specifier});
+}
+
+// --- External names ---
+
+template <class Entity> static void apply_asm_name(Entity* entity, const decl_parse_state& state, bool already_defined) {
+  bool differs = !entity->has_external_name || strcmp(entity->name, state.asm_name);
+  if (opt.gnu_c_mode && already_defined) {
+    if (differs) warning_at(msg_asm_name_ignored_after_definition, state.asm_name_position);
+  } else if (!entity->has_external_name) {
+    entity->alt_name = entity->name;
+    entity->name = state.asm_name;
+    entity->has_external_name = true;
+  } else if (differs) {
+    warning_at(msg_asm_name_conflict_ignored, state.asm_name_position);
+  }
+}
+
+void apply_gnu_asm_name(il_variable* variable, const decl_parse_state& state, bool already_defined) {
+  // No target that OpenCL runs on lets programs name its registers.
+  if (variable->storage_class == sc_register) return error_at(msg_bad_reg_name, state.asm_name_position, state.asm_name);
+  apply_asm_name(variable, state, already_defined);
+}
+
+void apply_gnu_routine_asm_name(il_routine* routine, const decl_parse_state& state, bool already_defined) {
+  apply_asm_name(routine, state, already_defined);
+}
+
+void check_unattached_attributes(const il_attribute* list) {
+  constexpr uint8_t kFirstRealKind = 2, kStandard = 1;
+  const il_attribute* last = nullptr;
+  for (; list; list = list->next) {
+    if (list->kind < kFirstRealKind) continue;
+    if (list->family == kStandard) return error_at(msg_unattached_attribute, list->position);
+    last = list;
+  }
+  if (last) warning_at(msg_unattached_attribute, last->position);
+}
+
+// --- Parameters ---
+
+void adjust_parameter_type(il_type*& type) {
+  if (uint8_t access = opencl_image_access_kind(type)) {
+    if (access != 3) return;
+    if (!extensions.image_support) {
+      error_here(msg_opencl_sema_notsupported_image);
+      type = error_type();
+      return;
+    }
+    size_t row = opencl_image_row_of(type) - opencl_image_table;
+    type = opencl_types.qualified_image_types[row][0];
+  } else if (is_array_type(type)) {
+    type_qualifier_set qualifiers = skip_typerefs(type)->param_array_qualifiers;
+    type = make_pointer_to_pointee_type(type);
+    if (qualifiers) type = make_qualified_type(type, qualifiers);
+  } else if (is_function_type(type)) {
+    type = make_pointer_type(type);
+  }
+}
+
+void check_parameter_type(il_type*& type, const source_position& position) {
+  if (is_void_type(type)) {
+    error_at(msg_void_param_not_allowed, position);
+    type = error_type();
+    return;
+  }
+  adjust_parameter_type(type);
+  if (opt.named_address_spaces && own_qualifiers(type) & tq_address_space)
+    error_at(msg_named_address_space_for_parameter, position);
+}
+
+} // namespace fe

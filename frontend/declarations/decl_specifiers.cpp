@@ -1,0 +1,559 @@
+#include "frontend/declarations/decl_specifiers.h"
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/driver/trace.h"
+#include "frontend/diagnostics/message_text.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/token.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/statements/statement.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+enum basic_type : uint8_t {
+  bt_none, bt_void, bt_char, bt_wchar_t, bt_char16_t, bt_char32_t, bt_bool, bt_int, bt_half, bt_float, bt_double,
+  bt_built                             // specifier_type has it: a typedef name, a tag, typeof
+};
+enum length_word : uint8_t { len_none, len_short, len_long, len_long_long };
+enum sign_word : uint8_t { sgn_none, sgn_signed, sgn_unsigned };
+
+basic_type basic_type_of(token_kind kind) {
+  switch (kind) {
+    case tok_void: return bt_void;
+    case tok_char: return bt_char;
+    case tok_wchar_t: return bt_wchar_t;
+    case tok_char16_t: return bt_char16_t;
+    case tok_char32_t: return bt_char32_t;
+    case tok_bool: case tok_c99_bool: return bt_bool;
+    case tok_int: return bt_int;
+    case tok_half: return bt_half;
+    case tok_float: return bt_float;
+    case tok_double: return bt_double;
+    default: return bt_none;
+  }
+}
+
+bool begins_type(token_kind kind) {
+  switch (kind) {
+    case tok_short: case tok_long: case tok_signed: case tok_unsigned: case tok_complex: case tok_imaginary:
+    case tok_struct: case tok_union: case tok_enum: case tok_typeof:
+      return true;
+    default:
+      return basic_type_of(kind) != bt_none;
+  }
+}
+
+class specifier_scanner {
+ public:
+  specifier_scanner(uint32_t options, decl_parse_state& state) : options_(options), state_(state) {}
+
+  void scan() {
+    while (take_specifier()) {
+      state_.positions.specifiers.end = end_;
+      if (options_ & dso_qualifiers_only && !curr_token_is_type_qualifier()) break;
+      if (type_definition_just_ended_ && ends_declaration_after_definition()) break;
+      type_definition_just_ended_ = false;
+    }
+    finish();
+  }
+
+ private:
+  // --- One specifier; false: the current token is none ---
+
+  bool take_specifier() {
+    token_kind token = lex.curr_token;
+    switch (token) {
+      case tok_auto: case tok_extern: case tok_static: case tok_register: case tok_typedef:
+        scan_storage_class();
+        return consume();
+      case tok_const: return qualifier(tq_const);
+      case tok_volatile: return qualifier(tq_volatile);
+      case tok_unaligned: return qualifier(tq_unaligned);
+      case tok_restrict: case tok_restrict_ext: return qualifier(tq_restrict);
+      case tok_pipe:
+        note_qualifier_position();
+        state_.qualifiers |= tq_pipe;
+        seen_other_ = true;
+        return consume();
+      case tok_kernel:
+        if (options_ & dso_parameter) fail(msg_bad_param_specifier);
+        else state_.is_kernel = true;
+        return consume();
+      case tok_inline: case tok_inline_ext: case tok_forceinline:
+        scan_inline();
+        return consume();
+      case tok_short: case tok_long: scan_length(token); return consume();
+      case tok_signed: case tok_unsigned: scan_sign(token); return consume();
+      case tok_complex: case tok_imaginary: scan_complex(token); return consume();
+      case tok_struct: case tok_union: case tok_enum: return scan_tag(token);
+      case tok_typeof: return scan_typeof();
+      case tok_attribute: case tok_declspec: return scan_attribute_groups();
+      case tok_identifier: return scan_identifier();
+      default: break;
+    }
+    basic_type basic = basic_type_of(token);
+    if (basic == bt_none) return false;
+    if (type_is_allowed()) {
+      if (basic_ != bt_none) {
+        bad_combination();
+      } else {
+        basic_ = basic;
+        void_came_first_ = basic == bt_void && !consumed_;
+      }
+    }
+    return consume();
+  }
+
+  bool consume() {
+    end_ = lex.curr_token_end_position;
+    get_token();
+    consumed_ = true;
+    may_stand_alone_ = false;
+    return true;
+  }
+
+  void fail(message_id m) {
+    error_here(m);
+    had_error_ = true;
+  }
+
+  void bad_combination() {
+    error_here(msg_bad_combination_of_type_specifiers);
+    is_invalid_ = true;
+  }
+
+  bool type_is_allowed() {
+    if (void_came_first_) void_was_followed_ = true;
+    seen_other_ = true;
+    if (options_ & dso_type) return true;
+    fail(msg_type_specifier_not_allowed);
+    return false;
+  }
+
+  // --- Storage classes and function specifiers ---
+
+  void scan_storage_class() {
+    token_kind token = lex.curr_token;
+    if (!(options_ & dso_storage_class)) return fail(msg_storage_class_not_allowed);
+    if (storage_seen_) return fail(msg_mult_storage_classes);
+    if (options_ & dso_parameter && token != tok_register)
+      return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
+    bool is_automatic = token == tok_auto || token == tok_register;
+    if (scopes.function_scope_index < 0 && !(options_ & dso_parameter) && is_automatic) {
+      if (!opt.gnu_c_mode) return fail(msg_bad_file_scope_storage_class);
+      if (token == tok_auto) return warning_here(msg_auto_ignored);
+    }
+    if (opt.c99_mode && in_for_init() && !is_automatic) return fail(msg_invalid_storage_class_in_for_init);
+    if (opt.source_dialect != dialect_old_c && seen_other_ && !had_error_)
+      diag_here(opt.strict_mode ? sev_warning : sev_remark, msg_storage_class_not_first);
+    storage_seen_ = true;
+    state_.storage_class_position = lex.curr_token_position;
+    state_.written_storage_class = token == tok_auto ? sc_auto : token == tok_extern ? sc_extern
+                                 : token == tok_register ? sc_register : token == tok_static ? sc_static : sc_typedef;
+  }
+
+  void scan_inline() {
+    if (options_ & dso_parameter) return fail(msg_bad_param_specifier);
+    if (options_ & dso_qualifiers_only) return warning_here(msg_inline_qualifier_ignored);
+    if (!(options_ & dso_inline)) {
+      if (is_gnu_mode()) return warning_here(msg_inline_not_allowed);
+      return fail(msg_inline_not_allowed);
+    }
+    if (state_.is_inline) {
+      if (opt.c99_mode || opt.microsoft_mode) return warning_here(msg_dupl_decl_specifier);
+      return fail(msg_dupl_decl_specifier);
+    }
+    state_.is_inline = true;
+    state_.inline_position = lex.curr_token_position;
+  }
+
+  // --- Qualifiers ---
+
+  void note_qualifier_position() {
+    if (!state_.qualifier_position) state_.qualifier_position = lex.curr_token_position;
+  }
+
+  bool qualifier(type_qualifier added) {
+    if (state_.qualifiers & added) {
+      diag_here(added == tq_unaligned || opt.c99_mode ? sev_warning : strict_or(sev_warning), msg_dupl_type_qualifier);
+    } else {
+      state_.qualifiers |= added;
+      if (added == tq_restrict) state_.restrict_position = lex.curr_token_position;
+      else note_qualifier_position();
+      seen_other_ = true;
+    }
+    if (lex.curr_token == tok_restrict_ext && is_gnu_mode() && opt.report_gnu_extensions)
+      warning_here(msg_gnu_restrict_is_nonstandard);
+    return consume();
+  }
+
+  bool address_space(address_space_code code) {
+    if (address_space_of(state_.qualifiers)) {
+      error_here(msg_multiple_named_address_spaces);
+    } else {
+      note_qualifier_position();
+      state_.qualifiers |= address_space_qualifier(code);
+    }
+    return consume();
+  }
+
+  // --- Types ---
+
+  void scan_length(token_kind token) {
+    if (!type_is_allowed()) return;
+    if (length_ == len_none) {
+      length_ = token == tok_short ? len_short : len_long;
+    } else if (token == tok_long && length_ == len_long) {
+      length_ = len_long_long;
+      if (opt.opencl_level) error_here(msg_nonstd_long_long);
+      else if (opt.strict_mode && !opt.long_long) diag_here(strict_or(sev_warning), msg_nonstd_long_long);
+    } else if (token == tok_short && length_ == len_short) {
+      fail(msg_dupl_decl_specifier);
+    } else {
+      bad_combination();
+    }
+  }
+
+  void scan_sign(token_kind token) {
+    if (!type_is_allowed()) return;
+    sign_word word = token == tok_signed ? sgn_signed : sgn_unsigned;
+    if (sign_ == sgn_none) sign_ = word;
+    else if (sign_ == word) fail(msg_dupl_decl_specifier);
+    else bad_combination();
+  }
+
+  void scan_complex(token_kind token) {
+    if (!type_is_allowed()) return;
+    if (complex_ == tok_error) complex_ = token;
+    else if (complex_ == token) fail(msg_dupl_decl_specifier);
+    else bad_combination();
+  }
+
+  void set_type(il_type* type) {
+    state_.specifier_type = type;
+    basic_ = bt_built;
+    if (is_error_type(type)) had_error_ = true;
+  }
+
+  bool scan_tag(token_kind token) {
+    bool allowed = type_is_allowed(), combines = basic_ == bt_none;
+    if (allowed && !combines) bad_combination();
+    bool defined = state_.defines_type;
+    state_.defines_type = false;
+    il_type* type = token == tok_enum ? enum_specifier(options_, state_, may_stand_alone_)
+                                      : class_specifier(options_, state_, may_stand_alone_);
+    if (allowed && combines) set_type(type);
+    type_definition_just_ended_ = state_.defines_type;
+    state_.defines_type |= defined;
+    end_ = state_.positions.specifiers.end;
+    consumed_ = true;
+    may_stand_alone_ = false;
+    return true;
+  }
+
+  bool scan_typeof() {
+    source_position at = lex.curr_token_position;
+    bool allowed = type_is_allowed(), combines = basic_ == bt_none && !sign_ && !length_;
+    il_type* type = error_type();
+    not_supported("typeof");
+    flush_tokens();
+    consumed_ = true;
+    may_stand_alone_ = false;
+    if (!allowed) return true;
+    if (!combines && !is_error_type(type)) {
+      error_at(msg_bad_combination_of_type_specifiers, at);
+      type = error_type();
+      sign_ = sgn_none;
+      length_ = len_none;
+    }
+    set_type(type);
+    return true;
+  }
+
+  // `unsigned T`: older dialects let a typedef name continue the type.
+  bool typedef_may_be_modified() const {
+    return opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
+  }
+
+  bool scan_identifier() {
+    if (address_space_code code = curr_token_address_space()) return address_space(code);
+    if (options_ & dso_qualifiers_only || basic_ != bt_none) return false;
+    if ((sign_ || length_) && !typedef_may_be_modified()) return false;
+    symbol* found = curr_token_type_symbol();
+    if (!found) return scan_unknown_identifier();
+    if ((sign_ || length_) && !modify_typedef(found->type)) return false;
+    if (!type_is_allowed()) return consume();
+    found->is_referenced = true;
+    bool was_modified = basic_ != bt_none;
+    if (!was_modified) set_type(found->type);
+    return consume();
+  }
+
+  // Expresses the named type in words, so that the signs and lengths around it count.
+  bool modify_typedef(const il_type* named) {
+    const il_type* type = skip_typerefs(named);
+    if (type->kind == tk_float && type->float_kind == fk_double && length_ == len_long && !sign_) {
+      basic_ = bt_double;
+      return true;
+    }
+    if (type->kind != tk_integer || type->is_enum || type->is_bool) return false;
+    bool is_char = type->integer_kind <= ik_unsigned_char;
+    length_word own = type->integer_kind >= ik_long_long                                          ? len_long_long
+                    : type->integer_kind >= ik_long                                               ? len_long
+                    : type->integer_kind == ik_short || type->integer_kind == ik_unsigned_short ? len_short
+                                                                                                  : len_none;
+    bool is_unsigned = type->integer_kind == ik_unsigned_char || type->integer_kind == ik_unsigned_short ||
+                       type->integer_kind == ik_unsigned_int || type->integer_kind == ik_unsigned_long ||
+                       type->integer_kind == ik_unsigned_long_long;
+    if (is_unsigned && sign_) bad_combination();
+    if (is_unsigned) sign_ = sgn_unsigned;
+    if (own && length_) {
+      if (own == len_long && length_ == len_long) own = len_long_long;
+      else bad_combination();
+    }
+    if (own) length_ = own;
+    basic_ = is_char ? bt_char : bt_int;
+    if (opt.report_gnu_extensions && is_gnu_mode())
+      warning_at(msg_typedef_modification_is_nonstandard, state_.specifiers_start);
+    return true;
+  }
+
+  // A name that is no type: what is being declared, unless a declarator follows it.
+  bool scan_unknown_identifier() {
+    if (sign_ || length_) return false;
+    bool type_expected = !consumed_ && !(options_ & dso_may_be_empty);
+    if (!type_expected) {
+      token_kind next = next_token();
+      type_expected = next == tok_identifier || next == tok_star;
+    }
+    if (!type_expected) return false;
+    locator& name = lex.curr_token_locator;
+    if (const symbol* other = visible_symbol(name.header)) error_here(msg_sym_not_a_type_name, other);
+    else error_here(msg_undefined_identifier, name.header->name);
+    had_error_ = true;
+    seen_other_ = true;
+    set_type(error_type());
+    return consume();
+  }
+
+  bool scan_attribute_groups() {
+    il_attribute* list = scan_attributes(apl_specifier);
+    if (list && !(options_ & dso_gnu_attributes)) {
+      error_at(msg_attribute_not_allowed, list->position);
+      list = nullptr;
+    }
+    append_attributes(state_.specifier_attributes, list);
+    consumed_ = true;
+    return true;
+  }
+
+  // --- The end ---
+
+  // `struct S { ... } int x;`: a ";" is missing.
+  bool ends_declaration_after_definition() {
+    if (opt.gnu_c_mode && state_.written_storage_class == sc_typedef) return false;
+    if (!(options_ & dso_stop_after_definition) || !begins_type(lex.curr_token)) return false;
+    state_.stopped_after_definition = true;
+    return true;
+  }
+
+  void finish() {
+    bool nothing = !consumed_;
+    if (nothing && !(options_ & dso_may_be_empty)) {
+      error_here(msg_exp_type_specifier);
+      flush_tokens();
+      had_error_ = true;
+      set_type(error_type());
+    }
+    state_.positions.specifiers.end = nothing ? state_.positions.specifiers.start : end_;
+    error_position = state_.specifiers_start;
+    state_.is_void_alone = void_came_first_ && !void_was_followed_ && !state_.qualifiers && !storage_seen_;
+    if (options_ & dso_type) build_type();
+    state_.declares_something |= had_error_;
+    state_.has_specifier_error = had_error_;
+    state_.is_empty = nothing && !had_error_ && !state_.leading_attributes && !state_.specifier_attributes;
+    state_.effective_storage_class = state_.written_storage_class;
+    split_specifier_attributes(state_);
+    state_.declared_type = state_.specifier_type;
+    if (trace.debug_level >= 3)
+      fprintf(diag.debug_output_file, "type_ptr: %s\n",
+              state_.specifier_type ? type_to_diagnostic_string(state_.specifier_type).c_str() : "<null>");
+  }
+
+  void build_type() {
+    state_.has_type_specifier = basic_ != bt_none || sign_ || length_ || complex_ != tok_error;
+    if (complex_ != tok_error) check_complex();
+    if (!is_invalid_ && basic_ != bt_built) state_.specifier_type = type_of_words();
+    if (is_invalid_) {
+      state_.specifier_type = error_type();
+      had_error_ = true;
+      return;
+    }
+    il_type* before = state_.specifier_type;
+    if (!is_error_type(before)) had_error_ |= !apply_specifier_qualifiers(state_);
+  }
+
+  void check_complex() {
+    if (basic_ == bt_float || basic_ == bt_double) return;
+    if (basic_ == bt_none && opt.gnu_c_mode && !sign_ && !length_) {
+      basic_ = bt_double;
+      return;
+    }
+    if (basic_ == bt_none) error_here(msg_missing_floating_point_type);
+    else error_here(msg_only_applies_to_float_types, complex_ == tok_complex ? "_Complex" : "_Imaginary");
+    is_invalid_ = true;
+  }
+
+  il_type* type_of_words() {
+    bool long_double = basic_ == bt_double && length_ == len_long;
+    bool long_float = basic_ == bt_float && length_ == len_long;
+    bool takes_sign = basic_ == bt_none || basic_ == bt_int || basic_ == bt_char;
+    bool takes_length = basic_ == bt_none || basic_ == bt_int || long_double || long_float;
+    if ((sign_ && !takes_sign) || (length_ && !takes_length)) {
+      bad_combination();
+      return error_type();
+    }
+    switch (basic_) {
+      case bt_void: return void_type();
+      case bt_wchar_t: return wchar_t_type();
+      case bt_char16_t: return char16_t_type();
+      case bt_char32_t: return char32_t_type();
+      case bt_bool: return bool_type();
+      case bt_char:
+        return integer_type(sign_ == sgn_signed ? ik_signed_char : sign_ == sgn_unsigned ? ik_unsigned_char : ik_char);
+      case bt_half: return type_of_float(fk_half);
+      case bt_float: return type_of_float(long_float ? check_long_float() : fk_float);
+      case bt_double: return type_of_float(long_double ? fk_long_double : fk_double);
+      default: break;
+    }
+    static constexpr integer_kind kKinds[][2] = {{ik_int, ik_unsigned_int},
+                                                 {ik_short, ik_unsigned_short},
+                                                 {ik_long, ik_unsigned_long},
+                                                 {ik_long_long, ik_unsigned_long_long}};
+    integer_kind kind = kKinds[length_][sign_ == sgn_unsigned];
+    return sign_ == sgn_signed ? signed_integer_type(kind) : integer_type(kind);
+  }
+
+  float_kind check_long_float() {
+    if (is_gnu_mode()) soft_error_here(msg_bad_combination_of_type_specifiers);
+    else if (opt.strict_mode) diag_here(strict_error_or(sev_warning), msg_bad_combination_of_type_specifiers);
+    else if (opt.source_dialect != dialect_old_c) warning_here(msg_nonstandard_long_float);
+    return fk_double;
+  }
+
+  il_type* type_of_float(float_kind kind) {
+    return complex_ == tok_complex ? complex_type(kind) : complex_ == tok_imaginary ? imaginary_type(kind) : float_type(kind);
+  }
+
+  uint32_t options_;
+  decl_parse_state& state_;
+  basic_type basic_ = bt_none;
+  sign_word sign_ = sgn_none;
+  length_word length_ = len_none;
+  token_kind complex_ = tok_error;     // _Complex or _Imaginary
+  source_position end_{};
+  bool consumed_ = false;              // anything at all
+  bool may_stand_alone_ = options_ & dso_tag_alone;
+  bool storage_seen_ = false;
+  bool seen_other_ = false;            // a type or qualifier: a storage class should come before it
+  bool void_came_first_ = false, void_was_followed_ = false;
+  bool type_definition_just_ended_ = false;
+  bool is_invalid_ = false;            // the words don't make a type
+  bool had_error_ = false;
+};
+
+} // namespace
+
+void decl_specifiers(uint32_t options, decl_parse_state& state) {
+  traced t(3, "decl_specifiers");
+  error_position = state.specifiers_start = lex.curr_token_position;
+  state.positions.specifiers.start = state.leading_attributes ? state.start : state.specifiers_start;
+  specifier_scanner(options, state).scan();
+}
+
+// --- Applying the qualifiers ---
+
+bool apply_specifier_qualifiers(decl_parse_state& state) {
+  type_qualifier_set& q = state.qualifiers;
+  il_type*& type = state.specifier_type;
+  if (!q) return true;
+  const source_position& at = state.qualifier_position;
+  if (opencl_image_access_kind(type)) {
+    error_at(msg_type_qualifier_not_allowed, at);
+    q = 0;
+    return false;
+  }
+  bool ok = true;
+  if (address_space_code space = address_space_of(q); opt.named_address_spaces && space) {
+    address_space_code present = address_space_of(type_qualifiers(type, false));
+    message_id refused = message_id(0);
+    int severity = sev_error;
+    if (is_function_type(type)) refused = msg_named_address_space_on_function_type;
+    else if (space == as_autothis) refused = msg_opencl_autoas_not_allowed;
+    else if (present) refused = msg_multiple_named_address_spaces, severity = present == space ? sev_warning : sev_error;
+    if (refused) {
+      diag_at(severity, refused, at);
+      ok = severity != sev_error;
+      q &= ~tq_address_space;
+    }
+  }
+  if (type->kind == tk_typeref && own_qualifiers(type) & q & ~tq_address_space) {
+    int severity = opt.c99_mode ? sev_remark : strict_error_or(sev_remark);
+    diag_at(severity, msg_dupl_type_qualifier, at ? at : state.restrict_position);
+    ok &= severity != sev_error;
+  }
+  if (q & tq_restrict && !check_restrict_allowed(type, state.restrict_position)) {
+    q &= ~tq_restrict;
+    ok = false;
+  }
+  if (q && is_function_type(type)) {
+    warning_at(msg_cv_qualified_function_type, q == tq_restrict ? state.restrict_position : at);
+    q = 0;
+  }
+  // Private is where objects are anyway: the type doesn't say it.
+  if (address_space_of(q) == as_private) q &= ~tq_address_space;
+  if (q) type = make_qualified_type(type, q);
+  return ok;
+}
+
+// --- The current token ---
+
+address_space_code curr_token_address_space() {
+  if (lex.curr_token != tok_identifier || !opt.named_address_spaces) return as_none;
+  const symbol* s = visible_symbol(lex.curr_token_locator.header);
+  return s && s->kind == sk_named_address_space ? address_space_code(s->address_space_code) : as_none;
+}
+
+symbol* curr_token_type_symbol() {
+  if (lex.curr_token != tok_identifier || lex.curr_token_locator.is_error) return nullptr;
+  symbol* s = visible_symbol(lex.curr_token_locator.header);
+  return s && s->kind == sk_type ? s : nullptr;
+}
+
+bool curr_token_is_type_qualifier() {
+  switch (lex.curr_token) {
+    case tok_const: case tok_volatile: case tok_restrict: case tok_restrict_ext: case tok_unaligned: return true;
+    default: return curr_token_address_space() != as_none;
+  }
+}
+
+bool token_begins_decl_specifiers() {
+  token_kind token = lex.curr_token;
+  return begins_type(token) || token == tok_inline || token == tok_kernel || token == tok_pipe ||
+         curr_token_is_type_qualifier() || curr_token_type_symbol();
+}
+
+type_qualifier_set scan_type_qualifier_list(source_position& end) {
+  decl_parse_state state{};
+  decl_specifiers(dso_qualifiers_only, state);
+  end = state.positions.specifiers.end;
+  return state.qualifiers;
+}
+
+} // namespace fe

@@ -1,0 +1,498 @@
+#include "frontend/declarations/declarator.h"
+
+#include <vector>
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/nesting.h"
+#include "frontend/driver/trace.h"
+#include "frontend/diagnostics/message_text.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/opencl/kernel_rules.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// One step from the name towards the specifiers' type.
+struct derivation {
+  il_type* type;                       // an array or function whose element or return type is to come; null: a pointer
+  type_qualifier_set qualifiers;       // of the pointer itself
+  source_position restrict_position;
+  il_attribute* attributes;
+};
+
+class declarator_scanner {
+ public:
+  declarator_scanner(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params)
+      : options_(options), state_(state), name_(name), params_(params) {}
+
+  il_type* scan() {
+    source_position start = lex.curr_token_position;
+    if (name_) {
+      *name_ = null_locator;
+      name_->position = start;
+    }
+    name_position_ = start;
+    state_.type_is_from_declarator = false;
+    state_.positions.declarator = {start, start};
+    level(false);
+    state_.type_is_from_declarator = !derivations_.empty() && derivations_[0].type;
+    error_position = name_position_;
+    il_type* type = state_.specifier_type;
+    bool is_value = derivations_.empty() || derivations_.back().type;
+    if (is_value) check_half_type(type, state_.specifiers_start);
+    while (!derivations_.empty()) {
+      type = wrap(derivations_.back(), type);
+      derivations_.pop_back();
+    }
+    return type;
+  }
+
+ private:
+  void level(bool is_nested) {
+    nesting_level guard;
+    size_t first_pointer = pointers_.size();
+    while (lex.curr_token == tok_star) scan_pointer();
+
+    bool parameters_opened = false;
+    if (lex.curr_token == tok_lparen) {
+      get_token();
+      il_attribute* attributes = lex.curr_token == tok_attribute ? scan_attributes(apl_nested_declarator) : nullptr;
+      parameters_opened = options_ & dlo_abstract && !attributes &&
+                          (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
+      if (!parameters_opened) {
+        if (attributes) set_pending_attributes(attributes);
+        ++stop_count(tok_rparen);
+        level(true);
+        --stop_count(tok_rparen);
+        state_.positions.declarator.end = lex.curr_token_end_position;
+        required_token(tok_rparen, msg_exp_rparen);
+      }
+    } else if (options_ & dlo_name && !(options_ & dlo_abstract && lex.curr_token != tok_identifier)) {
+      scan_name();
+    }
+
+    while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
+      if (lex.curr_token == tok_lbracket && !parameters_opened) {
+        scan_array();
+      } else {
+        if (!parameters_opened) get_token();
+        parameters_opened = false;
+        scan_function();
+      }
+    }
+    if (is_nested && pointers_.size() > first_pointer) state_.has_pointer_in_parentheses = true;
+    for (; pointers_.size() > first_pointer; pointers_.pop_back()) add(pointers_.back());
+  }
+
+  void add(const derivation& step) {
+    if (derivations_.size() >= kMaxDerivations) catastrophe_here(msg_program_too_complicated);
+    derivations_.push_back(step);
+  }
+
+  void scan_name() {
+    if (lex.curr_token != tok_identifier) {
+      error_here_and_flush_tokens(msg_exp_identifier);
+      if (name_) *name_ = error_locator();
+      return;
+    }
+    if (name_) {
+      *name_ = lex.curr_token_locator;
+      name_->symbol = nullptr;         // whatever the name means elsewhere
+    }
+    name_position_ = lex.curr_token_position;
+    state_.positions.declarator = {lex.curr_token_position, lex.curr_token_end_position};
+    get_token();
+    if (lex.curr_token == tok_attribute) append_attributes(state_.trailing_attributes, scan_attributes(apl_declarator_id));
+  }
+
+  // --- Pointers ---
+
+  void scan_pointer() {
+    derivation pointer{};
+    state_.positions.declarator.end = lex.curr_token_end_position;
+    error_position = lex.curr_token_position;
+    get_token();
+    if (curr_token_is_type_qualifier()) {
+      source_position at = lex.curr_token_position;
+      pointer.qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
+      pointer.restrict_position = at;
+      state_.qualifiers = pointer.qualifiers;
+      if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
+      if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
+    }
+    if (lex.curr_token == tok_attribute) pointer.attributes = scan_attributes(apl_pointer);
+    pointers_.push_back(pointer);
+  }
+
+  // --- Arrays ---
+
+  void scan_array() {
+    source_position saved = error_position;
+    bool is_outermost = derivations_.empty(), is_parameter = options_ & dlo_parameter && is_outermost;
+    get_token();
+    ++stop_count(tok_rbracket);
+    bool is_static = is_parameter && opt.c99_mode && match_token(tok_static);
+    type_qualifier_set qualifiers = scan_bracket_qualifiers(is_parameter);
+    if (is_parameter && opt.c99_mode && qualifiers && match_token(tok_static)) is_static = true;
+
+    derivation array{};
+    array.type = alloc_type(tk_array);
+    array.type->param_array_qualifiers = qualifiers;
+    array.type->is_static_param = is_static;
+    if (lex.curr_token != tok_rbracket || is_static) {
+      if (!scan_bound(*array.type)) array.type = error_type();
+    }
+    state_.positions.declarator.end = lex.curr_token_end_position;
+    --stop_count(tok_rbracket);
+    required_token(tok_rbracket, msg_exp_rbracket);
+    error_position = saved;
+    if (lex.curr_token == tok_attribute) array.attributes = scan_attributes(apl_array);
+    add(array);
+  }
+
+  type_qualifier_set scan_bracket_qualifiers(bool is_parameter) {
+    if (!curr_token_is_type_qualifier()) return 0;
+    source_position at = lex.curr_token_position, end;
+    type_qualifier_set qualifiers = scan_type_qualifier_list(end);
+    if (!is_parameter) {
+      error_at(qualifiers == tq_restrict ? msg_restrict_not_allowed : msg_type_qualifier_not_allowed, at);
+      return 0;
+    }
+    if (qualifiers & tq_address_space) {
+      error_at(msg_named_address_space_not_allowed, at);
+      qualifiers &= ~tq_address_space;
+    }
+    if (!opt.c99_mode && qualifiers & ~tq_restrict) {
+      error_at(msg_type_qualifier_not_allowed, at);
+      qualifiers &= tq_restrict;
+    }
+    return qualifiers;
+  }
+
+  bool scan_bound(il_type& array) {    // false: an error, reported
+    il_constant bound{};
+    source_position at = lex.curr_token_position;
+    if (options_ & dlo_nonconstant_bound) {
+      if (scan_nonconstant_dimension_expression(bound)) {
+        warning_at(msg_vla_field_as_zero_length, at);
+        set_integer_constant(&bound, 0, ik_int);
+        state_.has_zero_length_field = true;
+      }
+    } else {
+      scan_integral_constant_expression(bound);
+    }
+    if (bound.kind != ck_integer) return false;
+    int sign = compare_integer_constant_to_int64(&bound, 0);
+    if (sign < 0 || (sign == 0 && !is_gnu_mode())) {
+      error_at(msg_array_size_not_positive, at);
+      return false;
+    }
+    array.array_bound = uint64_t(bound.integer_value);
+    if (sign == 0) {
+      array.bound_was_written = true;
+      if (opt.report_gnu_extensions) warning_at(msg_zero_length_array_is_gnu_extension, at);
+    }
+    return true;
+  }
+
+  // --- Functions ---
+
+  void scan_function() {
+    derivation function{};
+    // A body can take the parameters only of the outermost function.
+    declarator_params own{}, *params = params_ && derivations_.empty() ? params_ : nullptr;
+    function.type = alloc_type(tk_routine);
+    scan_parameters(function.type, params ? *params : own, params != nullptr);
+    if (!params) free_param_ids(own);
+    if (lex.curr_token == tok_attribute) {
+      // Those of the function's type stay with it; the others belong to what is declared.
+      il_attribute* list = scan_attributes(apl_function);
+      function.attributes = take_type_attributes(list);
+      append_attributes(state_.trailing_attributes, list);
+    }
+    add(function);
+  }
+
+  bool starts_prototype() {
+    if (lex.curr_token != tok_identifier) return opt.source_dialect != dialect_old_c || token_starts_declaration(0);
+    if (curr_token_address_space()) return true;
+    token_kind next = next_token();
+    bool ends_element = next == tok_comma || next == tok_rparen;
+    if (curr_token_type_symbol()) return opt.source_dialect != dialect_old_c || !ends_element;
+    return opt.source_dialect != dialect_old_c && !ends_element;
+  }
+
+  void scan_parameters(il_type* type, declarator_params& params, bool body_may_follow) {
+    source_position saved = error_position;
+    error_position = lex.curr_token_position;
+    ++stop_count(tok_rparen);
+    il_routine_type_supplement& supplement = *type->routine_supplement;
+    supplement.linkage = lk_c;
+    bool scope_pushed = false;
+    if (lex.curr_token == tok_rparen) {
+      // f(): nothing is said of the parameters
+    } else if (lex.curr_token == tok_ellipsis && opt.svr4_mode) {
+      get_token();
+      supplement.has_ellipsis = supplement.is_prototyped = true;
+    } else if (!starts_prototype()) {
+      scan_identifier_list(params, body_may_follow);
+    } else {
+      supplement.is_prototyped = true;
+      scope_opening opening{sck_function_prototype};
+      opening.type = type;
+      push_scope(opening);
+      scope_pushed = true;
+      params.scope_number = scopes.top().number;
+      scan_prototype(type, params);
+      params.symbols = symbol_list_of(scopes.top()).first;
+      if (lex.curr_token_pragmas) process_curr_token_pragmas();
+    }
+    state_.positions.declarator.end = lex.curr_token_end_position;
+    --stop_count(tok_rparen);
+    required_token(tok_rparen, msg_exp_rparen);
+    if (scope_pushed) pop_scope();
+    error_position = saved;
+  }
+
+  void scan_identifier_list(declarator_params& params, bool body_may_follow) {
+    if (!body_may_follow) error_here(msg_param_id_list_needs_function_def);
+    params.is_identifier_list = true;
+    ++stop_count(tok_comma);
+    do {
+      if (lex.curr_token == tok_identifier) {
+        if (curr_token_type_symbol() && opt.source_dialect != dialect_old_c) error_here(msg_typedef_cannot_be_param_name);
+        locator name = lex.curr_token_locator;
+        add_param_id(params, name, nullptr, sc_auto);
+        get_token();
+      } else if (lex.curr_token == tok_ellipsis && next_token() == tok_rparen) {
+        error_here(msg_ellipsis_not_allowed);
+        get_token();
+      } else {
+        error_here_and_flush_tokens(msg_exp_identifier);
+      }
+    } while (match_token(tok_comma));
+    --stop_count(tok_comma);
+  }
+
+  void scan_prototype(il_type* type, declarator_params& params) {
+    il_param_type** link = &type->routine_supplement->param_types;
+    for (uint32_t number = 1;; ++number) {
+      ++stop_count(tok_comma);
+      bool is_void_list = !scan_parameter(number, link, params);
+      --stop_count(tok_comma);
+      if (is_void_list) return;
+      if (lex.curr_token == tok_ellipsis) error_here(msg_exp_comma);
+      else if (!match_token(tok_comma)) return;
+      if (match_token(tok_ellipsis)) {
+        type->routine_supplement->has_ellipsis = true;
+        return;
+      }
+    }
+  }
+
+  // False: the "void" of an empty list.
+  bool scan_parameter(uint32_t number, il_param_type**& link, declarator_params& params) {
+    decl_parse_state parameter{};
+    source_position start = parameter.start = lex.curr_token_position;
+    parameter.is_kernel = false;
+    decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes, parameter);
+    if (number == 1 && lex.curr_token == tok_rparen && !parameter.has_specifier_error) {
+      if (parameter.is_void_alone) return false;
+      if (is_void_type(parameter.specifier_type) && !type_qualifiers(parameter.specifier_type, false) &&
+          parameter.written_storage_class == sc_unspecified) {
+        if (!opt.c99_mode) diag_at(strict_or(sev_warning), msg_nonstd_void_param_list, start);
+        return false;
+      }
+    }
+    if (!parameter.has_type_specifier && !parameter.has_specifier_error)
+      report_missing_type_specifier(start, parameter.specifier_type, {false, false, false, true});
+
+    locator name = null_locator;
+    name.position = error_position = lex.curr_token_position;
+    if (!parameter.stopped_after_definition && token_begins_declarator(true))
+      declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
+    else check_half_type(parameter.specifier_type, start);
+    if (!name.header) params.has_unnamed = true;
+
+    uint32_t constant_size = state_.is_kernel ? constant_array_param_size(parameter.declared_type) : 0;
+    il_type* type = parameter.declared_type;
+    check_parameter_type(type, name.position);
+    storage_class storage =
+        parameter.written_storage_class == sc_unspecified ? sc_auto : parameter.written_storage_class;
+
+    il_param_type* entry = *link = make_param_type(type, name.position);
+    link = &entry->next;
+    entry->alt_type = parameter.declared_type;
+    entry->number = number;
+    if (name.header && !name.is_error) entry->name = name.header->name;
+    entry->decl_position_supplement = alloc_decl_position_supplement(true);
+    *entry->decl_position_supplement = parameter.positions;
+    append_attributes(parameter.leading_attributes, parameter.trailing_attributes);
+    if (parameter.leading_attributes) apply_attributes(parameter.leading_attributes, entry, iek_param_type);
+
+    param_id* id = add_param_id(params, name, type, storage);
+    id->positions = parameter.positions;
+    if (constant_size && entry->name && name_ && name_->header && !name_->is_error)
+      setMaxConstantSize(name_->header->name, entry->name, constant_size);
+    return true;
+  }
+
+  param_id* add_param_id(declarator_params& params, locator& name, il_type* type, storage_class storage) {
+    if (name.header && !name.is_error && find_param_id(params, name.header)) {
+      error_at(msg_dupl_param_name, name.position);
+      name = error_locator();
+    }
+    param_id* id = declarators.avail_param_ids;
+    if (id) declarators.avail_param_ids = id->next;
+    else id = static_cast<param_id*>(alloc_in_region(0, sizeof(param_id)));
+    *id = {};
+    id->type = type;
+    id->storage = storage;
+    id->position = name.position;
+    if (name.header) {
+      id->symbol = type ? enter_symbol(sk_parameter, name, scopes.scope_depth) : make_symbol_from_locator(sk_parameter, name);
+      id->symbol->parameter = id;
+      id->symbol->is_old_style_parameter = !type;
+      id->symbol->decl_seq = symbols.decl_seq_counter++;
+    }
+    params.ids.append(id);
+    return id;
+  }
+
+  // --- Building the type ---
+
+  il_type* wrap(const derivation& step, il_type* inner) {
+    il_type* type = !step.type ? pointer_to(inner, step)
+                  : step.type->kind == tk_error ? step.type
+                  : step.type->kind == tk_array ? array_of(inner, step.type)
+                                                : function_returning(inner, step.type);
+    if (step.attributes && !is_error_type(type)) apply_type_attributes(type, step.attributes, state_);
+    return type;
+  }
+
+  il_type* pointer_to(il_type* inner, const derivation& step) {
+    if (is_error_type(inner)) return inner;
+    il_type* type = make_pointer_type(inner);
+    type_qualifier_set qualifiers = step.qualifiers;
+    if (qualifiers & tq_restrict && !check_restrict_allowed(type, step.restrict_position)) qualifiers &= ~tq_restrict;
+    if (qualifiers) type = make_qualified_type(type, qualifiers);
+    if (!is_pointer_to_image_type(type)) return type;
+    error_here(msg_opencl_sema_pointer_image);
+    return error_type();
+  }
+
+  il_type* fail(message_id m) {
+    error_here(m);
+    return error_type();
+  }
+
+  il_type* array_of(il_type* element, il_type* array) {
+    const il_type* object = skip_typerefs(element);
+    if (object->kind == tk_error) return element;
+    if (object->kind == tk_void) return fail(msg_array_of_void);
+    if (object->kind == tk_routine) return fail(msg_array_of_function);
+    bool is_class = is_class_kind(object->kind);
+    if (is_class && object->has_flexible_array_member && !object->is_incomplete) {
+      if (!opt.gnu_c_mode) return fail(msg_flexible_array_member_not_allowed);
+      warning_here(msg_nonstandard_array_with_flexible_array_element);
+    }
+    if (is_array_of_unspecified_bound(object) && !opt.gnu_c_mode) return fail(msg_bad_array_element_type);
+    if (object->is_incomplete && (is_class || is_enum_type(object)) && opt.strict_mode) {
+      diag_here(diag.strict_mode_severity, msg_array_of_incomplete_type);
+      if (diag.strict_mode_severity == sev_error) return error_type();
+    }
+    array->element_type = element;
+    set_type_size(array);
+    return array;
+  }
+
+  il_type* function_returning(il_type* result, il_type* function) {
+    const il_type* object = skip_typerefs(result);
+    if (object->kind == tk_routine) result = fail(msg_function_returning_function);
+    else if (object->kind == tk_array) result = fail(msg_function_returning_array);
+    else if (object->kind != tk_error) check_return_qualifiers(result);
+    if (opt.source_dialect == dialect_old_c && object->kind == tk_float && object->float_kind == fk_float)
+      result = float_type(fk_double);
+    function->return_type = result;
+    set_routine_calling_method_flag(function, name_position_);
+    if (is_class_kind(object->kind) && object->is_incomplete)
+      add_to_dependent_type_fixup_list(skip_typerefs(result), dtf_return_type, function, false, name_position_);
+    return function;
+  }
+
+  void check_return_qualifiers(il_type*& result) {
+    type_qualifier_set qualifiers = own_qualifiers(result);
+    if (!qualifiers || qualifiers == tq_restrict) return;
+    if (opt.named_address_spaces && qualifiers & tq_address_space) {
+      result = fail(msg_function_returning_named_address_space);
+    } else if (state_.qualifiers) {
+      bool is_volatile_void = is_void_type(result) && qualifiers == tq_volatile;
+      diag_at(is_volatile_void ? sev_remark : sev_warning, msg_useless_type_qualifier_on_return_type,
+              state_.qualifier_position);
+    }
+  }
+
+  static constexpr size_t kMaxDerivations = 250;         // whoever walks a type recurses this deep
+
+  uint32_t options_;
+  decl_parse_state& state_;
+  locator* name_;
+  declarator_params* params_;
+  source_position name_position_{};
+  std::vector<derivation> derivations_, pointers_;       // pointers_: of the open levels, not yet in their place
+};
+
+} // namespace
+
+void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params) {
+  traced t(3, "declarator");
+  state.declared_type = declarator_scanner(options, state, name, params).scan();
+  if (trace.debug_level > 2) fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
+}
+
+bool check_restrict_allowed(const il_type* type, const source_position& position) {
+  if (is_error_type(type)) return true;
+  if (!is_pointer_type(type)) {
+    error_at(msg_restrict_not_allowed, position);
+    return false;
+  }
+  if (!is_function_type(skip_typerefs(type)->pointed_type)) return true;
+  error_at(msg_restrict_on_function_pointer, position);
+  return false;
+}
+
+bool token_begins_declarator(bool abstract) {
+  token_kind token = lex.curr_token;
+  return token == tok_identifier || token == tok_star || token == tok_lparen || (abstract && token == tok_lbracket);
+}
+
+param_id* find_param_id(const declarator_params& params, const symbol_header* header) {
+  param_id* id = params.ids;
+  while (id && !(id->symbol && id->symbol->header == header)) id = id->next;
+  return id;
+}
+
+void free_param_ids(declarator_params& params) {
+  if (!params.ids) return;
+  params.ids.last->next = declarators.avail_param_ids;
+  declarators.avail_param_ids = params.ids;
+  params.ids = {};
+}
+
+} // namespace fe

@@ -1,0 +1,33 @@
+// Declarators: what follows the specifiers, `*const p`, `a[10]`, `(*f)(int)`.
+//
+// A declarator is read from the outside in, but its type is built from the inside out. So the scanner collects
+// the derivations by their distance from the name and then wraps the specifiers' type in them, the farthest
+// first:
+//
+//     int *(*p)[3]      p: pointer to, array of 3, pointer to | int
+#pragma once
+#include "frontend/declarations/decl_state.h"
+
+namespace fe {
+
+enum declarator_options : uint32_t {
+  dlo_name = 0x1,                      // there may be a name
+  dlo_abstract = 0x2,                  // it may be missing
+  dlo_field = 0x10,
+  dlo_parameter = 0x800,               // the outermost bound may have qualifiers and `static`
+  dlo_nonconstant_bound = 0x4000,      // GNU C takes such a field's for 0
+};
+
+// Reads one declarator. Leaves the type in state.declared_type and the name in `name` (without a header: there
+// is none). `params` gets the parameters when the declarator itself is a function's; null: no body can follow.
+void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params);
+
+bool check_restrict_allowed(const il_type* type, const source_position& position); // false: reported
+bool token_begins_declarator(bool abstract = false);
+param_id* find_param_id(const declarator_params& params, const symbol_header* header);
+void free_param_ids(declarator_params& params);
+
+struct declarator_state { param_id* avail_param_ids = nullptr; };  // of a translation unit
+extern declarator_state& declarators;
+
+} // namespace fe

@@ -1,0 +1,127 @@
+// Function definitions: from the declarator to the end of the body.
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/pack_alignment.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// f(a, b): the types stand between the declarator and the body; what has none is an int.
+void scan_old_style_params(il_type* type, declarator_params& params) {
+  scope_opening opening{sck_function_prototype, params.scope_number};
+  opening.type = type;
+  push_scope(opening);
+  params.scope_number = scopes.top().number;
+  while (lex.curr_token == tok_identifier || token_starts_declaration(true)) declaration(false, false, &params);
+  il_routine_type_supplement& supplement = *type->routine_supplement;
+  if (opt.gnu_c_mode && match_token(tok_ellipsis)) supplement.has_ellipsis = true;
+
+  il_param_type** link = &supplement.param_types;
+  uint32_t number = 0;
+  for (param_id* id = params.ids; id; id = id->next) {
+    if (!id->symbol) continue;
+    if (!id->type) {
+      id->type = integer_type(ik_int);
+      link_symbol_into_scope(id->symbol, scopes.scope_depth, false);
+      if (opt.c99_mode && !id->symbol->is_error)
+        diag_at(strict_or(sev_warning), msg_undeclared_parameter, id->position, id->symbol);
+    }
+    il_param_type* entry = *link = make_param_type(id->type, id->position);
+    link = &entry->next;
+    entry->alt_type = id->type;
+    entry->number = ++number;
+  }
+  supplement.has_definition_params = true;
+  params.symbols = symbol_list_of(scopes.top()).first;
+  if (lex.curr_token_pragmas) process_curr_token_pragmas();
+  pop_scope();
+}
+
+void check_return_type(il_routine* routine, const source_position& position) {
+  il_type* type = skip_typerefs(routine->type);
+  il_type*& result = type->return_type;
+  if (is_error_type(result)) return;
+  if (is_void_type(result)) {
+    if (opt.strict_mode && own_qualifiers(result)) diag_at(strict_or(sev_warning), msg_type_qualifier_on_void_return_type, position);
+  } else if (is_incomplete_type(result)) {
+    error_at(msg_incomplete_function_return_type, position, routine->symbol, result);
+    result = error_type();
+  }
+}
+
+// Makes a variable of the parameter and its symbol.
+void decl_parameter(param_id* id, il_param_type* entry) {
+  traced t(3, "decl_parameter");
+  if (is_incomplete_type(id->type) && !is_error_type(id->type)) {
+    error_at(msg_incomplete_type_not_allowed, id->position);
+    id->type = entry->type = error_type();
+  }
+  il_variable* variable = alloc_variable(id->storage);
+  variable->type = id->type;
+  variable->param_type = entry;
+  if (symbol* s = id->symbol) {
+    set_symbol_kind(s, sk_variable);
+    s->variable = variable;
+    s->is_defined = s->value_set = true;
+    link_entity_to_symbol(variable, s);
+    entry->name = s->is_error ? nullptr : s->header->name;
+  }
+  add_to_function_variable_list(variable);
+  record_decl_positions(variable, id->positions);
+  if (il_attribute* list = copy_parameter_attributes(entry)) apply_attributes(list, variable, iek_variable);
+}
+
+void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params) {
+  traced t(3, "scan_function_body");
+  mark_routine_defined(routine);
+  check_return_type(routine, name_position);
+  skip_typerefs(routine->type)->routine_supplement->assoc_routine = routine;
+  scope_opening opening{sck_function, params.scope_number};
+  opening.routine = routine;
+  il_scope* scope = push_scope(opening);
+  reenter_symbol_list(params.symbols);
+  if (params.has_unnamed) soft_error_at(msg_all_proto_params_must_be_named, name_position);
+  il_param_type* entry = skip_typerefs(routine->type)->routine_supplement->param_types;
+  for (param_id* id = params.ids; id && entry; id = id->next, entry = entry->next) decl_parameter(id, entry);
+
+  push_stop_token_set();
+  {
+    local_packing packing(effective_pack_alignment());
+    scope->statement = compound_statement(cs_function_body);
+  }
+  pop_scope();
+  bool ended = required_token_no_advance(tok_rbrace, msg_exp_rbrace);
+  pop_stop_token_set();
+  if (ended) get_token();
+}
+
+} // namespace
+
+void function_definition(decl_parse_state& state, locator& name, declarator_params& params) {
+  traced t(3, "function_definition");
+  if (!state.type_is_from_declarator) {
+    error_at(msg_function_type_must_come_from_declarator, name.position);
+    state.declared_type = make_routine_type_copy(state.declared_type, false);
+  }
+  il_type* type = skip_typerefs(state.declared_type);
+  if (!type->routine_supplement->is_prototyped) scan_old_style_params(type, params);
+  else if (lex.curr_token_pragmas) process_curr_token_pragmas();
+  decl_routine(state, name, &params);
+  scan_function_body(state.symbol->routine, name.position, params);
+}
+
+} // namespace fe

@@ -1,0 +1,108 @@
+#include "frontend/declarations/redeclaration.h"
+
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+storage_class storage_class_of(const symbol* s) {
+  return s->kind == sk_variable ? s->variable->storage_class : s->routine->storage_class;
+}
+
+bool is_same_category(const symbol* s, bool is_routine) {
+  return is_routine ? s->kind == sk_routine && s->routine : s->kind == sk_variable && s->variable;
+}
+
+// A local variable of the same name hides what the file declares; an extern declaration means that all the same.
+symbol* declaration_with_linkage(const symbol_header* header, bool is_routine) {
+  for (symbol* s = header->symbols; s; s = s->next_homonym)
+    if (is_same_category(s, is_routine) &&
+        (s->scope_number == symbols.file_scope_number || (!is_routine && s->variable->storage_class == sc_extern)))
+      return s;
+  return nullptr;
+}
+
+} // namespace
+
+redeclaration find_redeclaration(const locator& name, storage_class& storage, bool is_routine, bool is_definition) {
+  traced t(4, "id_linkage");
+  redeclaration result;
+  result.depth = scopes.decl_scope_index;
+  const scope_stack_entry& scope = scopes.stack[result.depth];
+  bool in_file = scope.kind == sck_file, has_linkage = in_file || is_routine || storage == sc_extern;
+  if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return result;
+  if (!in_file && is_routine && storage == sc_static) result.depth = 0;
+
+  result.linkage = storage == sc_static ? lk_internal : lk_c;
+  symbol* found = visible_symbol(name.header);
+  if (found && found->scope_number == scopes.stack[result.depth].number) result.earlier = found;
+  symbol* earlier = result.earlier && is_same_category(result.earlier, is_routine)
+                        ? result.earlier : declaration_with_linkage(name.header, is_routine);
+  if (earlier && is_routine) {
+    bool was_static = storage_class_of(earlier) == sc_static;
+    if (storage == sc_static && !was_static && !is_builtin_routine(earlier->routine))
+      warning_at(msg_template_and_instance_linkage_conflict, name.position, earlier);
+    if (!is_builtin_routine(earlier->routine)) result.linkage = was_static ? lk_internal : lk_c;
+  } else if (earlier && storage == sc_extern && storage_class_of(earlier) == sc_static) {
+    result.linkage = lk_internal;
+  }
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "Linkage for %s is %s\n", name.header->name,
+            result.linkage == lk_internal ? "internal" : "external");
+  storage = result.linkage == lk_internal ? sc_static : is_definition ? sc_unspecified : sc_extern;
+  return result;
+}
+
+symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routine, source_corresp*& entity) {
+  traced t(4, "create_external_symbol_for_linked_entity");
+  entity = nullptr;
+  locator found;
+  symbol_kind kind = is_routine ? sk_extern_routine : sk_extern_variable;
+  symbol* shared = find_external_symbol(name, type, found);
+  if (shared && shared->extern_descr->entity) {
+    il_type*& known = shared->extern_descr->type;
+    if (shared->kind != kind || !f_types_are_compatible(known, type, is_routine ? cf_accept_error
+                                                                                : cf_accept_error | cf_typeof_and_bounds)) {
+      symbol* named = static_cast<source_corresp*>(shared->extern_descr->entity)->symbol;
+      soft_error_at(msg_decl_incompatible_with_previous_use, name.position, named ? named : shared);
+      return nullptr;
+    }
+    type = known = composite_type(known, type);
+    entity = static_cast<source_corresp*>(shared->extern_descr->entity);
+    return shared;
+  }
+  if (!shared || shared->kind != kind) {
+    locator copy = name;
+    shared = enter_extern_symbol(kind, copy);
+  }
+  shared->extern_descr->type = type;
+  return shared;
+}
+
+void reconcile_storage_class(storage_class& earlier, storage_class& declared, linkage_kind& linkage,
+                             const source_position& position) {
+  if ((linkage == lk_internal) != (earlier == sc_static)) {
+    diag_at(strict_error_or(sev_remark), msg_linkage_conflict, position);
+    bool is_static = earlier == sc_unspecified && declared == sc_unspecified;
+    linkage = is_static ? lk_internal : lk_c;
+    earlier = declared = is_static ? sc_static : sc_unspecified;
+  } else if (declared == sc_unspecified) {
+    earlier = sc_unspecified;          // a definition
+  }
+}
+
+void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
+  if (routine->type == declared) return;
+  il_type* merged = is_definition ? composite_type(declared, routine->type) : composite_type(routine->type, declared);
+  if (!is_error_type(merged)) routine->type = merged;
+}
+
+} // namespace fe

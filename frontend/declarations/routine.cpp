@@ -1,0 +1,272 @@
+// Functions: their declarations, and how a later one completes an earlier one.
+#include <cstring>
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/pending_attributes.h"
+#include "frontend/declarations/redeclaration.h"
+#include "frontend/driver/trace.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/opencl/kernel_rules.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t kOpenCL12 = 3;
+
+bool is_main(const decl_parse_state& state, const locator& name) {
+  return !name.is_error && !state.is_kernel && !strcmp(name.header->name, "main") &&
+         (state.effective_storage_class == sc_unspecified || state.effective_storage_class == sc_extern);
+}
+
+void check_main_declaration(decl_parse_state& state, const locator& name) {
+  const il_type* type = skip_typerefs(state.declared_type);
+  const il_type* result = skip_typerefs(type->return_type);
+  if (result->kind != tk_error && (result->kind != tk_integer || result->integer_kind != ik_int || result->is_enum))
+    diag_at(strict_or(sev_warning), msg_bad_return_type_on_main, name.position);
+  if (state.is_inline && opt.c99_mode) {
+    error_at(msg_inline_main, state.inline_position);
+    state.is_inline = false;
+  }
+  const il_param_type* first = type->routine_supplement->param_types;
+  if (!type->routine_supplement->is_prototyped || !first) return;
+  const il_type* count = skip_typerefs(first->type);
+  if (count->kind != tk_integer || count->integer_kind != ik_int)
+    remark_at(msg_main_first_param_not_int, first->position, first->type);
+  const il_param_type* second = first->next;
+  if (!second || second->next) return remark_at(msg_main_wrong_num_params, name.position);
+  const il_type* pointee = is_pointer_type(second->type) ? skip_typerefs(second->type)->pointed_type : nullptr;
+  if (!pointee || !is_pointer_type(pointee) || !is_char_type(skip_typerefs(pointee)->pointed_type))
+    remark_at(msg_main_second_param_wrong_type, second->position, second->type);
+}
+
+void settle_storage_class(decl_parse_state& state, const locator& name, bool is_definition) {
+  storage_class& storage = state.effective_storage_class;
+  if (opt.opencl_level && opt.opencl_level < kOpenCL12 && !opt.relax && storage == sc_static) {
+    warning_at(msg_opencl_sema_storageclass_rout, name.position);
+    storage = sc_unspecified;
+  }
+  if (storage != sc_unspecified && storage != sc_extern && storage != sc_static) {
+    error_at(msg_bad_function_storage_class, state.storage_class_position);
+    storage = sc_unspecified;
+  }
+  if (!is_definition && storage == sc_static && scopes.stack[scopes.decl_scope_index].kind != sck_file) {
+    if (opt.gnu_c_mode && opt.gnu_version >= 40000) soft_error_at(msg_block_scope_function_must_be_extern, name.position);
+    else if (opt.strict_mode) diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
+  }
+}
+
+// --- Finding the earlier declaration ---
+
+// The front end's own functions, which a program may overload or replace.
+bool is_builtin(const symbol* s) { return s->kind == sk_routine && s->routine && is_builtin_routine(s->routine); }
+
+bool types_agree(const il_routine* routine, il_type* type) {
+  return f_types_are_compatible(routine->type, type, cf_accept_error | cf_unqualified_return);
+}
+
+// The declaration joins the built-in functions of its name, or takes the place of the one with its parameters.
+symbol* enter_beside_builtins(decl_parse_state& state, locator& name, symbol* existing) {
+  il_type* type = state.declared_type;
+  symbol* member = existing->kind == sk_overloaded_function ? existing->overloads : existing;
+  for (symbol* next; member; member = next) {
+    next = existing->kind == sk_overloaded_function ? member->next_in_scope : nullptr;
+    if (!equivalent_param_type_lists(member->routine->type, type, 0, nullptr)) continue;
+    if (!is_builtin(member)) {
+      if (types_agree(member->routine, type)) return member;
+      error_at(msg_not_compatible_with_previous_decl, name.position, member);
+      name = error_locator();
+      return nullptr;
+    }
+    warning_at(msg_builtin_function_hidden, name.position, member);
+    if (existing->kind == sk_overloaded_function && existing->overloads->next_in_scope) {
+      remove_from_overload_list(member, existing);
+      break;
+    }
+    remove_symbol(existing);
+    return nullptr;
+  }
+  if (!member) warning_at(msg_decl_overloads_builtin, name.position, existing);
+  symbol* set;
+  symbol* added = add_overload_of(sk_routine, name, existing, set);
+  added->routine = nullptr;
+  return added;
+}
+
+struct earlier_routine {
+  symbol* declared = nullptr;          // the symbol to use; null: a new one
+  bool is_conflict = false;            // the new one stands alone
+};
+
+earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
+  if (found->kind == sk_overloaded_function || is_builtin(found))
+    return {enter_beside_builtins(state, name, found), false};
+  if (found->kind != sk_routine || !found->routine) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, found);
+    return {nullptr, true};
+  }
+  il_routine* routine = found->routine;
+  if (is_definition && routine->is_defined) {
+    error_at(msg_already_defined, name.position, found);
+    found->is_referenced = true;
+    name = error_locator();
+    return {nullptr, true};
+  }
+  if (types_agree(routine, state.declared_type)) return {found, false};
+  bool loses_prototype = opt.gnu_c_mode && skip_typerefs(routine->type)->routine_supplement->is_prototyped &&
+                         !skip_typerefs(state.declared_type)->routine_supplement->is_prototyped;
+  if (loses_prototype) {
+    warning_at(msg_prototype_lost, name.position, found);
+    return {found, false};
+  }
+  error_at(msg_not_compatible_with_previous_decl, name.position, found);
+  return {nullptr, true};
+}
+
+il_routine* make_routine_entity(il_type* type, storage_class storage) {
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  il_routine* routine = alloc_routine();
+  switch_to_il_region(saved);
+  routine->type = type;
+  routine->storage_class = storage;
+  add_to_routine_list(routine, 0);
+  return routine;
+}
+
+// GNU's "extern inline" and C99's "inline" define a function that others may inline, and no more.
+bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
+  if (!state.is_inline || scopes.function_scope_index >= 0) return false;
+  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && opt.opencl_level);
+  if (gnu_model) return written == sc_extern;
+  return opt.c99_inlining && written == sc_unspecified;
+}
+
+} // namespace
+
+void decl_routine(decl_parse_state& state, locator& name, const declarator_params* definition) {
+  traced t(3, "decl_routine");
+  bool is_definition = definition;
+  storage_class written = state.effective_storage_class, storage = written;
+  state.is_definition |= is_definition;
+  redeclaration place = find_redeclaration(name, storage, true, is_definition);
+  earlier_routine earlier;
+  if (place.earlier) earlier = find_earlier_routine(state, name, place.earlier, is_definition);
+
+  if (!name.is_error && !earlier.is_conflict) {
+    if (state.is_kernel) check_kernel_signature(state.declared_type, name.position);
+    else check_no_image_returned(state.declared_type, name.position);
+  }
+
+  symbol* s = earlier.declared;
+  if (!s) {
+    if (scopes.stack[place.depth].kind == sck_function_prototype) warning_at(msg_decl_in_prototype_scope, name.position);
+    s = enter_symbol(sk_routine, name, place.depth, earlier.is_conflict);
+  }
+  il_routine* routine = s->routine;
+  if (!routine) {
+    source_corresp* known = nullptr;
+    il_type* type = state.declared_type;
+    bool shares_name = place.linkage != lk_none && !name.is_error && !earlier.is_conflict && !s->is_overload_member;
+    symbol* shared = shares_name ? find_or_enter_extern_symbol(name, type, true, known) : nullptr;
+    if (known) {
+      routine = static_cast<il_routine*>(known);
+    } else {
+      routine = make_routine_entity(state.declared_type, storage);
+      state.is_new_entity = true;
+      if (shared) shared->extern_descr->entity = static_cast<source_corresp*>(routine);
+    }
+    s->routine = routine;
+    if (!routine->symbol || scopes.function_scope_index < 0) link_entity_to_symbol(routine, s);
+  }
+  if (!state.is_new_entity) {
+    reconcile_routine_types(routine, state.declared_type, is_definition);
+    reconcile_storage_class(routine->storage_class, storage, place.linkage, name.position);
+    if (state.is_inline && !routine->is_inline && s->is_referenced)
+      remark_at(msg_called_function_redeclared_inline, name.position, s);
+  }
+  if (is_definition) routine->type = state.declared_type;  // the parameters have the definition's names
+  if (place.linkage != lk_none) routine->linkage = place.linkage;
+  if (state.is_inline) set_routine_inline_flag(routine, true);
+  if (state.is_kernel) routine->is_kernel = true;
+  if (is_definition_for_inlining(state, written)) routine->is_def_for_inlining_only = true;
+  else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;
+
+  state.symbol = s;
+  if (is_definition || state.is_new_entity) record_decl_positions(routine, state.positions);
+  attach_decl_attributes(state);
+  if (routine->is_kernel) registerFunction(routine);
+  if (state.asm_name) apply_gnu_routine_asm_name(routine, state, routine->is_defined);
+  set_default_visibility(routine->visibility, false);
+  check_type_for_deprecated_use(routine->type, name.position);
+  if (is_definition) {
+    s->is_defined = true;
+    apply_lint_pragmas(s);
+  }
+  process_curr_construct_pragmas(routine, iek_routine, nullptr);
+}
+
+void decl_default_function(locator& name) {
+  traced t(3, "decl_default_function");
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  il_type* type = make_routine_type(integer_type(ik_int));
+  type->routine_supplement->is_prototyped = false;
+  switch_to_il_region(saved);
+  decl_parse_state state{};
+  state.declared_type = type;
+  decl_routine(state, name, nullptr);
+  name.symbol = state.symbol;
+}
+
+bool declare_function(decl_parse_state& state, locator& name, declarator_params& params) {
+  bool in_file = state.is_file_scope, is_definition = in_file;
+  switch (lex.curr_token) {
+    case tok_comma: case tok_semicolon: case tok_asm: case tok_end_of_source: case tok_assign: is_definition = false; break;
+    default: break;
+  }
+  if (own_qualifiers(state.declared_type) & ~(tq_near | tq_far)) warning_at(msg_useless_type_qualifiers, state.specifiers_start);
+  bool main = is_main(state, name);
+  if (main) check_main_declaration(state, name);
+  settle_storage_class(state, name, is_definition);
+  if (!state.has_type_specifier && !name.is_error)
+    report_missing_type_specifier(name.position, skip_typerefs(state.declared_type)->return_type,
+                                  {true, is_definition, main, state.written_storage_class != sc_unspecified || state.qualifiers});
+  if (is_definition) {
+    function_definition(state, name, params);
+    return true;
+  }
+
+  state.is_file_scope = false;         // a definition stands alone
+  if (params.is_identifier_list && state.type_is_from_declarator && params.ids) {
+    diag_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_param_id_list_needs_function_def, name.position);
+  }
+  decl_routine(state, name, nullptr);
+  add_entity_to_decl_statement(state.symbol);
+  if (lex.curr_token == tok_assign) {
+    error_here(msg_cannot_initialize, state.symbol);
+    get_token();
+    scan_void_expression();
+  }
+  return false;
+}
+
+} // namespace fe

@@ -1,0 +1,332 @@
+// struct, union and enum: what their names refer to, and new tags.
+//
+//     struct S;             declares a tag here, whatever S is outside
+//     struct S *p;          refers to a visible S, or declares one
+//     struct S { ... };     declares, or completes the one that this scope declared
+#include "frontend/classes/class_definition.h"
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/driver/trace.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/predeclared.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_declared_here(const symbol* s) { return s->scope_number == scopes.stack[scopes.decl_scope_index].number; }
+
+bool in_prototype() { return scopes.stack[scopes.decl_scope_index].kind == sck_function_prototype; }
+
+// A tag of a parameter list is known to nobody else.
+void warn_of_tag_in_prototype(const locator& name) {
+  if (in_prototype() && !name.is_error) warning_at(msg_decl_in_prototype_scope, name.position);
+}
+
+void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source_position& start) {
+  type->in_function_prototype = in_prototype();
+  symbol* s;
+  if (tag.name.header) {
+    warn_of_tag_in_prototype(tag.name);
+    s = enter_symbol(kind, tag.name, scopes.decl_scope_index);
+  } else {
+    s = make_unnamed_tag_symbol(kind, start);
+    type->prints_as_unnamed = true;
+  }
+  s->type = type;
+  link_entity_to_symbol(type, s);
+  add_to_type_list(type, scopes.decl_scope_index);
+}
+
+// "struct" alone, or a name that is none.
+il_type* missing_tag(uint32_t options) {
+  error_here_and_flush_tokens(options & dso_no_body ? msg_exp_identifier : msg_exp_definition_of_tag);
+  return error_type();
+}
+
+void scan_head_attributes(decl_parse_state& state) {
+  if (lex.curr_token == tok_attribute) append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
+}
+
+// Attributes between the keyword and the name, or behind the body.
+void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition) {
+  if (!list || is_error_type(type)) return;
+  if (is_gnu_mode() && !is_definition && opt.gnu_version < 40200) {
+    warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl, list->position);
+  } else {
+    apply_attributes(list, type, iek_type);
+  }
+  list = nullptr;
+}
+
+} // namespace
+
+symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag) {
+  traced t(4, "scan_tag_name");
+  tag.name = lex.curr_token_locator;
+  tag.name.symbol = nullptr;
+  get_token();
+  tag.has_body = lex.curr_token == tok_lbrace && !(options & dso_no_body);
+  tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
+
+  locator name = tag.name;
+  symbol* found = normal_id_lookup(name, lo_tag | lo_no_fallback);
+  if (found && (tag.has_body || tag.stands_alone) && !is_declared_here(found)) found = nullptr;
+  if (!found) {
+    if (kind == sk_enum && !tag.has_body && opt.strict_mode)
+      diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
+    return nullptr;
+  }
+  if (found->kind == kind) return found;
+  error_at(msg_tag_kind_incompatible_with_declaration, tag.name.position, symbol_kind_name(kind), found);
+  tag.name = error_locator();
+  return nullptr;
+}
+
+// --- struct and union ---
+
+il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
+  traced t(3, "class_specifier");
+  source_position start = lex.curr_token_position;
+  bool is_union = lex.curr_token == tok_union;
+  symbol_kind kind = is_union ? sk_union : sk_class_or_struct;
+  get_token();
+  scan_head_attributes(state);
+
+  tag_reference tag{};
+  symbol* found = nullptr;
+  state.positions.specifiers.end = lex.curr_token_end_position;
+  if (lex.curr_token == tok_identifier) found = scan_tag_name(kind, options, may_stand_alone, tag);
+  else if (lex.curr_token == tok_lbrace && !(options & dso_no_body)) tag.has_body = true;
+  else return missing_tag(options);
+
+  bool had_error = tag.name.is_error;
+  if (found && tag.has_body && (found->is_defined || found->type->class_supplement->class_scope)) {
+    error_at(msg_already_defined, tag.name.position, found);
+    had_error = true;
+    found = nullptr;                   // the body is read all the same, for a type that nobody sees
+    tag.name = error_locator();
+  }
+  state.declares_something |= !found || tag.has_body || tag.stands_alone;
+  il_type* type;
+  if (found) {
+    type = found->type;
+    if (!tag.has_body) found->is_referenced = true;
+  } else {
+    type = alloc_type(is_union ? tk_union : tk_struct);
+    type->is_incomplete = true;
+    enter_tag(type, kind, tag, start);
+  }
+  apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
+  if (tag.has_body) {
+    if (!scan_class_definition(type, state)) had_error = true;
+    else state.defines_type = true;
+    type->symbol->is_defined = true;
+    process_dependent_type_fixups(type->symbol);
+  }
+  record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+  return had_error ? error_type() : type;
+}
+
+// --- enum ---
+
+namespace {
+
+class enum_scanner {
+ public:
+  enum_scanner(il_type* type, decl_parse_state& state) : type_(type), state_(state) {}
+
+  void scan() {                        // at the "{"
+    // The enumerators are integers of a type of their own, which knows the enumeration.
+    constant_type_ = alloc_type(tk_integer);
+    constant_type_->integer_kind = ik_int;
+    constant_type_->enum_type = type_;
+    set_type_size(constant_type_);
+    get_token();
+    ++stop_count(tok_rbrace);
+    ++stop_count(tok_comma);
+    do {
+      if (lex.curr_token == tok_rbrace && type_->enumerators) {
+        if (!opt.c99_mode && opt.source_dialect != dialect_old_c) diag_here(strict_or(sev_remark), msg_nonstd_extra_comma);
+        break;
+      }
+      scan_enumerator();
+    } while (match_token(tok_comma));
+    --stop_count(tok_comma);
+    --stop_count(tok_rbrace);
+    state_.positions.specifiers.end = lex.curr_token_end_position;
+    required_token(tok_rbrace, msg_exp_rbrace);
+    il_attribute* list = lex.curr_token == tok_attribute ? scan_attributes(apl_tag_head) : nullptr;
+    append_attributes(state_.tag_head_attributes, list);
+    apply_tag_attributes(type_, state_.tag_head_attributes, true);
+    choose_kind();
+  }
+
+ private:
+  void scan_enumerator() {
+    locator name = lex.curr_token_locator;
+    name.symbol = nullptr;
+    if (lex.curr_token == tok_identifier) {
+      get_token();
+    } else {
+      error_here_and_flush_tokens(msg_exp_identifier);
+      name = error_locator();
+    }
+    if (lex.curr_token == tok_attribute) scan_attributes(apl_declarator_id);
+    if (match_token(tok_assign)) scan_value();
+    else next_value(name.position);
+
+    symbol* s = enter_symbol(sk_constant, name, scopes.decl_scope_index);
+    int32_t saved;
+    switch_to_file_scope_il_region(saved);
+    il_constant* constant = copy_constant(&value_);
+    switch_to_il_region(saved);
+    if (constant->kind == ck_integer) {
+      constant->type = constant_type_;
+      note_range(*constant);
+    }
+    s->constant = constant;
+    s->is_defined = true;
+    link_entity_to_symbol(constant, s);
+    constant->parent_scope = type_->parent_scope;
+    (last_ ? last_->next : type_->enumerators) = constant;
+    last_ = constant;
+  }
+
+  bool takes_wide_values() const { return opt.gnu_c_mode; }
+
+  void scan_value() {
+    source_position at = lex.curr_token_position;
+    scan_integral_constant_expression(value_);
+    if (value_.kind != ck_integer || takes_wide_values() || value_fits(ik_int)) return;
+    bool is_narrow = skip_typerefs(value_.type)->size <= target.int_type.size;
+    if (is_narrow && !(opt.strict_mode && diag.strict_mode_severity == sev_error)) {
+      if (opt.strict_mode) warning_at(msg_enum_value_out_of_int_range, at);
+      set_integer_constant(&value_, int32_t(value_.integer_value), ik_int);
+    } else {
+      error_at(msg_enum_value_out_of_int_range, at);
+      set_error_constant(&value_);
+    }
+  }
+
+  void next_value(const source_position& at) {
+    if (!last_) return set_integer_constant(&value_, 0, ik_int);
+    if (value_.kind != ck_integer) return;
+    integer_kind kind = skip_typerefs(value_.type)->integer_kind, widest = takes_wide_values() ? ik_unsigned_long : ik_int;
+    if (integer_constant_is_kind_max(&value_, widest)) {
+      error_at(msg_enum_value_out_of_int_range, at);
+      return set_error_constant(&value_);
+    }
+    if (integer_constant_is_kind_max(&value_, kind)) kind = widest;
+    set_integer_constant(&value_, value_.integer_value + 1, kind);
+  }
+
+  bool value_fits(integer_kind kind) const {
+    return int64_value_fits_kind(value_.integer_value, is_signed_integer_constant(&value_), kind);
+  }
+
+  void note_range(const il_constant&) {
+    if (!has_range_ || compare_integer_constants(&value_, &lowest_) < 0) lowest_ = value_;
+    if (!has_range_ || compare_integer_constants(&value_, &highest_) > 0) highest_ = value_;
+    has_range_ = true;
+  }
+
+  bool all_fit(integer_kind kind) const { return !has_range_ || integer_range_fits_kind(&lowest_, &highest_, kind); }
+
+  void choose_kind() {
+    static constexpr integer_kind kPacked[] = {ik_char, ik_signed_char, ik_unsigned_char, ik_short, ik_unsigned_short};
+    static constexpr integer_kind kWide[] = {ik_int, ik_unsigned_int, ik_long, ik_unsigned_long};
+    integer_kind kind = ik_none;
+    if (opt.short_enums || type_->is_packed_enum)
+      for (integer_kind k : kPacked)
+        if (kind == ik_none && all_fit(k)) kind = k;
+    if (takes_wide_values())
+      for (integer_kind k : kWide)
+        if (kind == ik_none && all_fit(k)) kind = k;
+    if (kind == ik_none) kind = ik_int;
+    // The constants keep the signed type; the enumeration itself is unsigned when no value is negative.
+    constant_type_->integer_kind = kind;
+    constant_type_->size = 0;
+    set_type_size(constant_type_);
+    if (takes_wide_values() && has_range_) {
+      static constexpr integer_kind kUnsigned[] = {ik_unsigned_char, ik_unsigned_char, ik_unsigned_char, ik_unsigned_short,
+                                                   ik_unsigned_short, ik_unsigned_int, ik_unsigned_int, ik_unsigned_long,
+                                                   ik_unsigned_long, ik_unsigned_long_long, ik_unsigned_long_long};
+      if (all_fit(kUnsigned[kind])) kind = kUnsigned[kind];
+    }
+    type_->integer_kind = kind;
+  }
+
+  il_type* type_;
+  decl_parse_state& state_;
+  il_type* constant_type_ = nullptr;
+  il_constant* last_ = nullptr;
+  il_constant value_{}, lowest_{}, highest_{};
+  bool has_range_ = false;
+};
+
+} // namespace
+
+il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
+  traced t(3, "enum_specifier");
+  source_position start = lex.curr_token_position;
+  get_token();
+  scan_head_attributes(state);
+  tag_reference tag{};
+  symbol* found = nullptr;
+  state.positions.specifiers.end = lex.curr_token_end_position;
+  if (lex.curr_token == tok_identifier) found = scan_tag_name(sk_enum, options, may_stand_alone, tag);
+  else if (lex.curr_token == tok_lbrace && !(options & dso_no_body)) tag.has_body = true;
+  else return missing_tag(options);
+
+  if (tag.name.is_error && !tag.has_body) return error_type();
+  if (found && tag.has_body && found->is_defined) {
+    error_at(msg_bad_redefinition, tag.name.position, found);
+    found = nullptr;
+    tag.name = error_locator();
+  }
+  state.declares_something |= !found || tag.has_body || tag.stands_alone;
+  il_type* type;
+  if (found) {
+    type = found->type;
+    if (!tag.has_body) found->is_referenced = true;
+  } else {
+    type = alloc_type(tk_integer);
+    type->integer_kind = ik_int;
+    type->is_enum = true;
+    type->is_incomplete = true;
+    enter_tag(type, sk_enum, tag, start);
+  }
+  if (tag.has_body) {
+    state.defines_type = true;
+    enum_scanner(type, state).scan();
+    type->is_incomplete = false;
+    type->size = 0;
+    set_type_size(type);
+    type->symbol->is_defined = true;
+    process_dependent_type_fixups(type->symbol);
+  } else {
+    apply_tag_attributes(type, state.tag_head_attributes, false);
+  }
+  record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+  return type;
+}
+
+} // namespace fe

@@ -1,0 +1,60 @@
+#include "frontend/declarations/type_name.h"
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/token.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+static void scan_type_specifiers(decl_parse_state& state) {
+  state.start = lex.curr_token_position;
+  state.in_type_name = true;
+  decl_specifiers(dso_type | dso_gnu_attributes, state);
+  if (!state.has_type_specifier && !state.has_specifier_error)
+    report_missing_type_specifier(state.start, state.specifier_type, {false, false, false, true});
+}
+
+il_type* type_name() {
+  traced t(3, "type_name_full");
+  decl_parse_state state{};
+  scan_type_specifiers(state);
+  if (token_begins_declarator(true)) declarator(dlo_abstract, state, nullptr, nullptr);
+  append_attributes(state.trailing_attributes, state.leading_attributes);
+  if (state.trailing_attributes && !is_error_type(state.declared_type))
+    apply_type_attributes(state.declared_type, state.trailing_attributes, state);
+  error_position = state.start;
+  return state.declared_type;
+}
+
+il_type* specifier_only_type() {
+  decl_parse_state state{};
+  scan_type_specifiers(state);
+  error_position = state.start;
+  return state.specifier_type;
+}
+
+il_type* basic_type_for_keyword() {
+  switch (lex.curr_token) {
+    case tok_void: return void_type();
+    case tok_char: return integer_type(ik_char);
+    case tok_short: return integer_type(ik_short);
+    case tok_int: case tok_signed: return integer_type(ik_int);
+    case tok_long: return integer_type(ik_long);
+    case tok_unsigned: return integer_type(ik_unsigned_int);
+    case tok_bool: case tok_c99_bool: return bool_type();
+    case tok_wchar_t: return wchar_t_type();
+    case tok_char16_t: return char16_t_type();
+    case tok_char32_t: return char32_t_type();
+    case tok_half: return float_type(fk_half);
+    case tok_float: return float_type(fk_float);
+    case tok_double: return float_type(fk_double);
+    default: return nullptr;
+  }
+}
+
+} // namespace fe

@@ -1,0 +1,11 @@
+// Type names: specifiers and a declarator without a name, as in casts and sizeof.
+#pragma once
+#include "frontend/declarations/decl_state.h"
+
+namespace fe {
+
+il_type* type_name();                  // "const int *(*)[3]"
+il_type* specifier_only_type();        // "unsigned char", whatever follows
+il_type* basic_type_for_keyword();     // of the current token: "int"; null: none
+
+} // namespace fe

@@ -1,0 +1,68 @@
+// Typedefs.
+#include <cstring>
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+// The same typedef again: fine, if remarkable.
+bool is_repeated(const symbol* earlier, const locator& name, il_type* type) {
+  if (!earlier || earlier->kind != sk_type || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number)
+    return false;
+  bool identical = f_identical_types(earlier->type, type);
+  if (!identical && !f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum)) return false;
+  diag_at(strict_error_or(sev_warning), identical ? msg_duplicate_typedef : msg_similar_typedef, name.position);
+  return true;
+}
+
+void check_size_t(const locator& name, const il_type* type) {
+  if (scopes.function_scope_index >= 0 || is_error_type(type) || strcmp(name.header->name, "size_t")) return;
+  const il_type* object = skip_typerefs(type);
+  if (object->kind != tk_integer || object->integer_kind != target.size_t_int_kind || type_qualifiers(type, false))
+    warning_at(msg_unexpected_type_for_size_t, name.position, integer_type(target.size_t_int_kind));
+}
+
+} // namespace
+
+void declare_typedef(decl_parse_state& state, locator& name) {
+  traced t(3, "decl_typedef");
+  check_inline_and_implicit_int(state, name);
+  apply_typedef_type_attributes(state.declared_type, state.trailing_attributes, state);
+  symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
+  if (is_repeated(earlier, name, state.declared_type)) {
+    state.symbol = earlier;
+  } else {
+    il_type* type = alloc_type(tk_typeref);
+    type->referenced_type = state.declared_type;
+    state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
+    link_entity_to_symbol(type, state.symbol);
+    state.is_new_entity = true;
+    record_decl_positions(type, state.positions);
+    add_to_type_list(type, scopes.decl_scope_index);
+    if (!name.is_error) check_size_t(name, state.declared_type);
+  }
+  attach_decl_attributes(state);
+  check_type_for_deprecated_use(state.declared_type, name.position);
+  process_curr_construct_pragmas(state.symbol->type, iek_type, nullptr);
+  add_entity_to_decl_statement(state.symbol);
+}
+
+} // namespace fe

@@ -1,0 +1,175 @@
+// Variables: from a declarator to the IL entity and its initialiser.
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
+#include "frontend/declarations/pending_attributes.h"
+#include "frontend/declarations/redeclaration.h"
+#include "frontend/driver/trace.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/opencl/kernel_rules.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/scopes/scope_wrapup.h"
+#include "frontend/statements/statement.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t kOpenCL12 = 3;
+
+bool in_file_scope() { return scopes.stack[scopes.decl_scope_index].kind == sck_file; }
+
+// The storage class as the context completes or refuses it.
+void settle_storage_class(decl_parse_state& state, locator& name) {
+  storage_class& storage = state.effective_storage_class;
+  bool is_global_register = storage == sc_register && opt.gnu_c_mode;    // register int r asm("...")
+  if (in_file_scope() && (storage == sc_auto || storage == sc_register) && !is_global_register) {
+    error_at(msg_bad_file_scope_storage_class, state.storage_class_position);
+    storage = sc_unspecified;
+  }
+  if (opt.opencl_level && !opt.relax && storage != sc_unspecified) {
+    bool allowed = opt.opencl_level >= kOpenCL12 && in_file_scope() && (storage == sc_static || storage == sc_extern);
+    if (!allowed) {
+      error_at(msg_opencl_sema_storageclass_var, name.position);
+      storage = sc_unspecified;
+      name = error_locator();
+    }
+  }
+  if (storage == sc_unspecified && !in_file_scope()) storage = sc_auto;
+}
+
+// The variable that the same scope already declares, or null when this is another one.
+il_variable* redeclared_variable(decl_parse_state& state, const locator& name, symbol* earlier, bool& is_conflict) {
+  is_conflict = true;
+  if (earlier->kind != sk_variable || !earlier->variable) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, earlier);
+    return nullptr;
+  }
+  il_variable* variable = earlier->variable;
+  if (!f_types_are_compatible(variable->type, state.declared_type, cf_accept_error | cf_typeof_and_bounds)) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, earlier);
+    return nullptr;
+  }
+  is_conflict = false;
+  if (!is_error_type(variable->type)) state.declared_type = composite_type(state.declared_type, variable->type);
+  return variable;
+}
+
+void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
+  traced t(3, "decl_variable");
+  storage_class& storage = state.effective_storage_class;
+  il_type* moved_object = nullptr;     // of a kernel's variable that moves to the file scope
+  if (!name.is_error && !is_error_type(state.declared_type)) {
+    // In a function, constant memory holds what is static.
+    if (storage == sc_auto && opt.opencl_level && address_space_of(type_qualifiers(state.declared_type, false)) == as_constant)
+      storage = sc_static;
+    if (opt.opencl_level) check_program_scope_variable(name, state.declared_type, storage);
+    if (!name.is_error) moved_object = move_kernel_variable(name, state.declared_type, storage);
+  }
+
+  redeclaration place = find_redeclaration(name, storage, false, is_definition);
+  symbol* s = nullptr;
+  il_variable* variable = nullptr;
+  bool is_conflict = false;
+  if (place.earlier && place.linkage != lk_none) {
+    variable = redeclared_variable(state, name, place.earlier, is_conflict);
+    if (variable) s = place.earlier;
+  }
+  bool is_redeclaration = s;
+  if (!s) s = enter_symbol(sk_variable, name, place.depth, is_conflict);
+  if (place.linkage != lk_none && !name.is_error && !is_conflict) {
+    source_corresp* known;
+    symbol* shared = find_or_enter_extern_symbol(name, state.declared_type, false, known);
+    if (known && !variable) variable = static_cast<il_variable*>(known);
+    if (shared && !variable) {
+      variable = make_variable(state.declared_type, storage, 0);
+      shared->extern_descr->entity = static_cast<source_corresp*>(variable);
+      state.is_new_entity = true;
+    }
+  }
+  if (!variable) {
+    variable = make_variable(state.declared_type, storage, place.linkage != lk_none ? 0 : scopes.decl_scope_index);
+    state.is_new_entity = true;
+  } else if (!state.is_new_entity) {
+    variable->type = state.declared_type;
+    reconcile_storage_class(variable->storage_class, storage, place.linkage, name.position);
+  }
+  if (place.linkage != lk_none) variable->linkage = place.linkage;
+  s->variable = variable;
+  if (!variable->symbol || (!is_redeclaration && scopes.function_scope_index < 0)) link_entity_to_symbol(variable, s);
+
+  state.symbol = s;
+  s->is_defined |= is_definition;
+  attach_decl_attributes(state);
+  if (state.asm_name) apply_gnu_asm_name(variable, state, !state.is_new_entity);
+  set_default_visibility(variable->visibility, false);
+  check_type_for_deprecated_use(variable->type, name.position);
+  if (is_definition || state.is_new_entity) record_decl_positions(variable, state.positions);
+  if (storage == sc_static && place.linkage == lk_none && opt.c99_inlining)
+    note_static_variable_in_inline_definition(variable, name.position);
+  if (is_definition && is_volatile_or_has_volatile_class_type(variable->type))
+    s->is_referenced = s->value_set = s->value_used = true;              // whoever else looks at it counts
+  process_curr_construct_pragmas(variable, iek_variable, nullptr);
+  if (moved_object) {
+    bind_kernel_variable(variable, moved_object);
+    s->value_set = true;
+  }
+}
+
+void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
+  il_variable* variable = state.symbol->variable;
+  if (name.is_error || !is_incomplete_type(variable->type) || is_error_type(variable->type)) {
+    if (!is_void_type(variable->type)) return;
+  }
+  if (is_tentative && !is_void_type(variable->type)) {
+    if (opt.strict_mode && state.effective_storage_class == sc_static)
+      diag_at(strict_or(sev_warning), msg_incomplete_type_not_allowed, name.position);
+    return;                            // the file may still complete it
+  }
+  error_at(msg_incomplete_type_not_allowed, name.position);
+  variable->type = state.declared_type = error_type();
+}
+
+} // namespace
+
+void declare_variable(decl_parse_state& state, locator& name) {
+  if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
+    warning_at(msg_useless_type_qualifiers, state.specifiers_start);
+  check_inline_and_implicit_int(state, name);
+  settle_storage_class(state, name);
+
+  bool has_initializer = lex.curr_token == tok_assign, in_file = in_file_scope();
+  bool is_extern = state.effective_storage_class == sc_extern;
+  bool is_tentative = in_file && !has_initializer && !is_extern;
+  bool is_definition = has_initializer ? in_file || !is_extern : !is_extern;
+  if (is_definition && !is_tentative) state.is_definition = true;
+  bool is_block_extern = has_initializer && is_extern && !in_file;
+  if (has_initializer && in_file && is_extern) state.effective_storage_class = sc_unspecified;
+
+  decl_variable(state, name, is_definition);
+  add_entity_to_decl_statement(state.symbol);
+  symbol* s = state.symbol;
+  if (has_initializer) {
+    get_token();
+    initializer(state, name.position, is_block_extern);
+    s->value_set = true;
+  } else if (is_definition && !name.is_error) {
+    check_for_missing_initializer(s, s->variable->type);
+    if (state.effective_storage_class != sc_auto && state.effective_storage_class != sc_register) s->value_set = true;
+  } else {
+    s->value_set = true;
+  }
+  if (is_definition) check_completeness(state, name, is_tentative);
+}
+
+} // namespace fe

@@ -1,0 +1,281 @@
+// Jumps and their targets: goto, break, continue, return; labels, case and default.
+//
+// break and continue are gotos to labels that their construct makes when the first one asks for it.
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/driver/trace.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/construct.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool target_restricts_control_flow() { return opt.opencl_level && opt.target_kind && !opt.cpu_target; }
+
+// The innermost construct around the current one that a jump can mean; null: none.
+stmt_stack_entry* enclosing(bool loops, bool switches) {
+  for (size_t i = statements.stack.size(); i-- > 0;) {
+    stmt_stack_entry& entry = statements.stack[i];
+    if ((loops && is_loop(entry)) || (switches && entry.kind == ssk_switch)) return &entry;
+  }
+  return nullptr;
+}
+
+void end_jump(il_statement* s) {
+  if (s) s->end_position = lex.curr_token_position;
+  required_token(tok_semicolon, msg_exp_semicolon);
+}
+
+il_label* make_label(const source_position& at) {
+  il_label* label = alloc_label();
+  label->decl_position = at;
+  add_to_label_list(label);
+  return label;
+}
+
+} // namespace
+
+// --- Labels ---
+
+il_label* scan_label(bool is_definition, bool is_local_declaration) {
+  traced t(3, "scan_label");
+  locator name = lex.curr_token_locator;
+  name.symbol = nullptr;
+  bool missing = lex.curr_token != tok_identifier;
+  if (missing) {
+    error_here_and_flush_tokens(msg_exp_identifier);
+    name = error_locator();
+  }
+  symbol* s = missing ? nullptr : find_label_symbol(name.header);
+  int32_t depth = is_local_declaration ? scopes.decl_scope_index : scopes.function_scope_index;
+  if (s && is_local_declaration) {
+    if (s->scope_number == scopes.stack[depth].number) error_here(msg_already_defined, s);
+    else s = nullptr;
+  }
+  if (!s) {
+    s = enter_symbol(sk_label, name, depth);
+    s->label = alloc_label();
+    s->label->is_block_local = is_local_declaration;
+    link_entity_to_symbol(s->label, s);
+    add_to_label_list(s->label);
+  }
+  if (is_definition) s->is_defined = true;
+  else if (!is_local_declaration) s->is_referenced = s->label->is_referenced = true;
+  if (!missing) get_token();
+  return s->label;
+}
+
+void define_label(il_label* label) {
+  il_statement* s = add_statement_at_stmt_pos(stmk_label, label->decl_position);
+  s->label = label;
+  label->statement = s;
+}
+
+void define_construct_label(il_label* label) {
+  if (label) define_label(label);
+}
+
+void jump_to_construct_label(il_label*& label, const source_position& at, const source_position& end) {
+  if (!label) label = make_label(at);
+  il_statement* jump = add_statement_at_stmt_pos(stmk_goto, at);
+  jump->end_position = end;
+  jump->label = label;
+}
+
+// --- Jumps ---
+
+void goto_statement() {
+  source_position keyword = lex.curr_token_position;
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  bool is_computed = is_gnu_mode() && next_token() == tok_star;
+  if (is_computed && opt.strict_mode) diag_here(strict_error_or(sev_warning), msg_nonstd_assigned_goto);
+  il_statement* s = add_statement_at_stmt_pos(is_computed ? stmk_assigned_goto : stmk_goto, statement_start());
+  process_curr_construct_pragmas(nullptr, iek_none, s);
+  get_token();
+  ++stop_count(tok_semicolon);
+  if (is_computed) {
+    get_token();
+    s->expr = scan_typed_expression(make_pointer_type(void_type()));
+  } else {
+    s->label = scan_label(false, false);
+  }
+  --stop_count(tok_semicolon);
+  if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
+  end_jump(s);
+}
+
+void break_statement() {
+  source_position at = lex.curr_token_position, end = lex.curr_token_end_position;
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  cannot_bind_to_curr_construct();
+  stmt_stack_entry* target = enclosing(true, true);
+  if (!target) error_here(msg_break_must_be_in_loop_or_switch);
+  get_token();
+  if (target) {
+    target->merged.merge(statements.reach);
+    il_label* label = target->break_label;
+    size_t index = target - statements.stack.data();
+    jump_to_construct_label(label, at, end);
+    statements.stack[index].break_label = label;
+  }
+  end_jump(nullptr);
+}
+
+void continue_statement() {
+  source_position at = lex.curr_token_position, end = lex.curr_token_end_position;
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  cannot_bind_to_curr_construct();
+  stmt_stack_entry* target = enclosing(true, false);
+  if (!target) error_here(msg_continue_must_be_in_loop);
+  get_token();
+  if (target) jump_to_construct_label(target->continue_label, at, end);
+  end_jump(nullptr);
+}
+
+void return_statement() {
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  source_position start = statement_start();
+  il_type* result = skip_typerefs(curr_function_scope_routine()->type)->return_type;
+  get_token();
+  ++stop_count(tok_semicolon);
+  il_expr_node* value = nullptr;
+  if (lex.curr_token == tok_semicolon) {
+    value = check_missing_return_value(false);
+  } else {
+    value = scan_return_expression(result);
+    if (is_void_type(result) && opt.gnu_c_mode && value) {   // it is evaluated, and that's all
+      add_statement_at_stmt_pos(stmk_expr, start)->expr = value;
+      value = nullptr;
+    }
+  }
+  --stop_count(tok_semicolon);
+  il_statement* s = add_statement_at_stmt_pos(stmk_return, start);
+  process_curr_construct_pragmas(nullptr, iek_none, s);
+  s->expr = value;
+  end_jump(s);
+}
+
+// --- case and default ---
+
+namespace {
+
+void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
+  il_switch_stmt_descr& descr = *entry.statement->switch_descr;
+  (entry.last_case ? entry.last_case->next : descr.cases) = added;
+  entry.last_case = added;
+  if (!added->case_value) {
+    if (descr.default_case) error_at(msg_default_label_appears_more_than_once, added->position);
+    else descr.default_case = added;
+    return;
+  }
+  auto last_value = [](const il_switch_case_entry* c) { return c->case_range_end ? c->case_range_end : c->case_value; };
+  if (!entry.last_case_by_value ||
+      compare_integer_constants(last_value(entry.last_case_by_value), added->case_value) < 0) {
+    (entry.last_case_by_value ? entry.last_case_by_value->next_by_value : descr.cases_by_value) = added;
+    entry.last_case_by_value = added;
+    return;
+  }
+  il_switch_case_entry** link = &descr.cases_by_value;
+  while (*link && compare_integer_constants(last_value(*link), added->case_value) < 0) link = &(*link)->next_by_value;
+  if (*link && compare_integer_constants((*link)->case_value, last_value(added)) <= 0)
+    error_at(msg_case_label_conflict, added->value_position, (*link)->value_position);
+  added->next_by_value = *link;
+  *link = added;
+}
+
+// In the type of the switch, so that `case 300` of a uchar isn't lost in the comparison.
+il_constant* scan_case_value(const stmt_stack_entry* entry) {
+  il_constant value{};
+  source_position at = lex.curr_token_position;
+  scan_integral_constant_expression(value);
+  if (!entry || value.kind != ck_integer) return nullptr;
+  bool not_folded;
+  il_type* type = entry->statement->expr->type;
+  if (!is_error_type(type)) type_change_constant(&value, type, true, false, not_folded, at);
+  return value.kind == ck_integer ? shareable_constant(&value) : nullptr;
+}
+
+void scan_switch_label(bool is_default) {
+  source_position start = statement_start(), keyword = lex.curr_token_position;
+  curr_construct().contains_case_label = true;
+  get_token();
+  ++stop_count(tok_colon);
+  stmt_stack_entry* target = enclosing(false, true);
+  if (!target) error_at(is_default ? msg_default_label_must_be_in_switch : msg_case_label_must_be_in_switch, keyword);
+  else if (!is_default && target_restricts_control_flow() && enclosing(true, true) != target)
+    error_at(msg_opencl_sema_interlaceswitchloop, keyword);
+  size_t index = target ? target - statements.stack.data() : 0;
+
+  source_position value_position = lex.curr_token_position;
+  il_constant *value = nullptr, *range_end = nullptr;
+  if (!is_default) {
+    value = scan_case_value(target);
+    if (is_gnu_mode() && match_token(tok_ellipsis)) {
+      range_end = scan_case_value(target);
+      if (value && range_end && compare_integer_constants(range_end, value) < 0) {
+        error_at(msg_invalid_case_range, value_position);
+        range_end = nullptr;
+      }
+    }
+  }
+  statements.reach = target ? statements.reach : reachability{true, true, false};
+  if (target && (is_default || value)) {
+    stmt_stack_entry& entry = statements.stack[index];
+    statements.reach.merge(entry.at_start);
+    il_statement* s = add_statement_at_stmt_pos(stmk_switch_case, start);
+    s->end_position = error_position;
+    il_switch_case_entry* added = s->switch_case = alloc_switch_case_entry();
+    added->statement = s;
+    added->case_value = value;
+    added->case_range_end = range_end;
+    added->position = keyword;
+    added->value_position = value_position;
+    added->colon_position = lex.curr_token_position;
+    added->is_reachable = statements.reach.reachable;
+    add_switch_case(added, entry);
+    for (bypassed_initialization& i : statements.switch_initializations)
+      if (i.block > index && i.block < statements.stack.size()) i.is_bypassed = true;
+  } else if (target) {
+    statements.reach.merge(statements.stack[index].at_start);
+  }
+  --stop_count(tok_colon);
+  required_token(tok_colon, msg_exp_colon);
+}
+
+} // namespace
+
+void case_label() { scan_switch_label(false); }
+void default_label() { scan_switch_label(true); }
+
+// --- Initialisations that a switch jumps over ---
+
+void note_initialization(il_variable* variable) {
+  if (statements.stack.empty() || !curr_construct().is_inside_switch) return;
+  statements.switch_initializations.push_back({variable, statements.stack.size() - 1, false});
+}
+
+void report_bypassed_initializations(size_t first, const source_position& switch_position) {
+  auto& list = statements.switch_initializations;
+  bool any = false;
+  for (size_t i = first; i < list.size(); ++i) {
+    if (!list[i].is_bypassed || !list[i].variable->symbol) continue;
+    if (!any) diag_first_line(sev_warning, msg_branch_past_initialization, switch_position);
+    any = true;
+    diag_supplement(msg_declared_entity_item, list[i].variable->symbol);
+  }
+  if (any) end_diagnostic();
+  list.resize(first);
+}
+
+} // namespace fe

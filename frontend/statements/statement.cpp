@@ -1,0 +1,420 @@
+#include "frontend/statements/statement.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/nesting.h"
+#include "frontend/driver/trace.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/construct.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr reachability kReachable{true, true, false}, kUnreachable{};
+
+bool dumping_control_flow() { return trace.debug_tracing && debug_flag_is_set("dump_control_flow"); }
+
+void dump_stack_step(const char* step) {
+  static constexpr const char* kNames[] = {"compound", "if", "switch", "while", "do", "for"};
+  int depth = int(statements.stack.size()) - 1;
+  fprintf(diag.debug_output_file, "SS-%.4d    %*.10sssk_%s\n", depth, 2 * depth + 8, step, kNames[curr_construct().kind]);
+}
+
+// The first statement of the list that the construct is filling.
+il_statement*& list_head(stmt_stack_entry& entry) {
+  il_statement* s = entry.list_block ? entry.list_block : entry.statement;
+  if (s->kind == stmk_if && entry.in_else_part) return s->else_statement;
+  if (s->kind == stmk_for && entry.in_for_init) return s->for_loop->init_statement;
+  return s->body;
+}
+
+bool holds_list(const stmt_stack_entry& entry) {
+  return entry.list_block || entry.statement->kind == stmk_block || entry.in_for_init;
+}
+
+il_statement* make_block(const source_position& position) {
+  il_statement* block = alloc_statement(stmk_block);
+  block->position = position;
+  return block;
+}
+
+bool does_something(statement_kind kind) { return kind != stmk_init && kind != stmk_empty && kind != stmk_decl; }
+
+// No later case label can jump over what a closed block initialised.
+void forget_initializations(size_t block) {
+  auto& list = statements.switch_initializations;
+  list.erase(std::remove_if(list.begin(), list.end(),
+                            [&](const bypassed_initialization& i) { return i.block == block && !i.is_bypassed; }),
+             list.end());
+}
+
+} // namespace
+
+source_position statement_start() {
+  source_position start = curr_construct().start;
+  return start ? start : lex.curr_token_position;
+}
+
+// --- The stack ---
+
+void push_stmt_stack(stmt_stack_kind kind, il_statement* s) {
+  bool inherits = !statements.stack.empty();
+  stmt_stack_entry entry{};
+  entry.kind = kind;
+  entry.statement = s;
+  entry.at_start = statements.reach;
+  if (inherits) {
+    const stmt_stack_entry& outer = curr_construct();
+    entry.is_statement_expression = outer.is_statement_expression;
+    entry.is_inside_switch = outer.is_inside_switch || outer.kind == ssk_switch;
+  }
+  statements.stack.push_back(entry);
+  if (dumping_control_flow()) dump_stack_step("pushing ");
+}
+
+void pop_stmt_stack() {
+  if (dumping_control_flow()) dump_stack_step("popping ");
+  stmt_stack_entry entry = curr_construct();
+  reachability& reach = statements.reach;
+  entry.merged.merge(reach);
+  switch (entry.kind) {
+    case ssk_while: case ssk_for:
+      reach = entry.condition_is_true ? kUnreachable : entry.at_start;
+      break;
+    case ssk_do:
+      if (entry.condition_is_true) reach = kUnreachable;
+      break;
+    case ssk_switch:
+      if (!entry.statement->switch_descr->default_case) entry.merged.merge(entry.at_start);
+      reach = entry.merged;
+      break;
+    case ssk_if:
+      if (!entry.in_else_part && !entry.condition_is_true) entry.merged.merge(entry.at_start);
+      reach = entry.merged;
+      break;
+    case ssk_compound:
+      if (entry.is_inside_switch) forget_initializations(statements.stack.size() - 1);
+      break;
+  }
+  statements.stack.pop_back();
+  if (statements.stack.empty()) return;
+  curr_construct().contains_label |= entry.contains_label;
+  if (entry.kind != ssk_switch) curr_construct().contains_case_label |= entry.contains_case_label;
+  define_construct_label(entry.break_label);
+  if (entry.kind == ssk_switch && entry.break_label) reach = entry.merged;
+}
+
+void add_statement_list(il_statement* list) {
+  stmt_stack_entry& entry = curr_construct();
+  il_statement*& head = list_head(entry);
+  if (!head) {
+    head = list;
+  } else {
+    if (!holds_list(entry)) {          // the second statement of `if (c) L: f();`
+      il_statement* block = make_block(head->position);
+      block->body = head;
+      head = entry.list_block = block;
+    }
+    entry.last_statement->next = list;
+  }
+  while (list->next) list = list->next;
+  entry.last_statement = list;
+}
+
+il_statement* add_statement_at_stmt_pos(statement_kind kind, const source_position& position) {
+  if (kind == stmk_return) check_noreturn();
+  il_statement* s = alloc_statement(kind);
+  s->position = s->end_position = position;
+  s->is_unreachable = !statements.reach.reachable;
+  add_statement_list(s);
+  if (kind == stmk_label) statements.reach = kReachable;
+  if (kind == stmk_goto || kind == stmk_assigned_goto || kind == stmk_return) statements.reach = kUnreachable;
+  if (does_something(kind)) curr_construct().start = null_source_position;
+  return s;
+}
+
+void warn_if_unreachable(message_id m, const source_position& position) {
+  if (statements.reach.reachable || statements.reach.reported) return;
+  warning_at(m, position);
+  statements.reach.reported = true;
+}
+
+void add_entity_to_decl_statement(const symbol* s) {
+  if (scopes.function_scope_index < 0 || statements.stack.empty()) return;
+  il_statement* target = curr_construct().decl_statement;
+  if (!target || s->is_error) return;
+  il_entity_list_entry* entry = alloc_entity_list_entry();
+  entry->entity = symbol_il_entity(s, entry->kind);
+  il_entity_list_entry** link = &target->entities;
+  while (*link) link = &(*link)->next;
+  *link = entry;
+}
+
+// --- Scopes of statements ---
+
+il_statement* open_statement_scope() {
+  if (opt.c99_mode) push_scope({sck_block});
+  return curr_construct().last_statement;
+}
+
+void close_statement_scope(il_statement* before) {
+  if (!opt.c99_mode) return;
+  stmt_stack_entry& entry = curr_construct();
+  il_statement*& first = before ? before->next : list_head(entry);
+  if (il_scope* scope = scopes.top().il_scope; scope && first) {
+    il_statement* block = make_block(first->position);
+    block->end_position = block->block->end_position = entry.last_statement->end_position;
+    block->body = first;
+    block->block->scope = scope;
+    scope->statement = block;
+    first = entry.last_statement = block;
+  }
+  pop_scope();
+}
+
+// --- Simple statements ---
+
+void expression_statement() {
+  warn_if_unreachable(msg_code_is_unreachable, error_position);
+  il_statement* before = open_statement_scope();
+  il_statement* s = add_statement_at_stmt_pos(stmk_expr, statement_start());
+  process_curr_construct_pragmas(nullptr, iek_none, s);
+  s->expr = scan_void_expression(in_statement_expression());
+  s->end_position = lex.curr_token_position;
+  close_statement_scope(before);
+  const il_expr_node* call = s->expr;
+  while (call && call->kind == enk_operation && is_cast_operation(call)) call = call->operands;
+  bool is_call = call && call->kind == enk_operation && call->op == eok_call;
+  il_routine* routine = is_call ? routine_of_call_operand(call->operands) : nullptr;
+  if (routine && skip_typerefs(routine->type)->routine_supplement->is_noreturn)
+    statements.reach = {statements.reach.reachable, false, true};
+}
+
+void declaration_statement(bool extension_seen) {
+  il_statement* s = add_statement_at_stmt_pos(stmk_decl, statement_start());
+  curr_construct().decl_statement = s;
+  size_t depth = statements.stack.size();
+  declaration(false, extension_seen);
+  statements.stack[depth - 1].decl_statement = nullptr;
+  statements.stack[depth - 1].start = null_source_position;
+}
+
+static void empty_statement() {
+  if (lex.curr_token == tok_semicolon) cannot_bind_to_curr_construct();
+  else discard_curr_construct_pragmas();
+  il_statement* s = add_statement_at_stmt_pos(stmk_empty, statement_start());
+  s->end_position = lex.curr_token_position;
+  match_token(tok_semicolon);
+  curr_construct().start = null_source_position;
+}
+
+static void labeled_statement() {
+  curr_construct().contains_label = true;
+  source_position at = lex.curr_token_position;
+  il_label* label = scan_label(true, false);
+  if (label->statement) {
+    error_at(msg_already_defined, at, label->symbol);
+    statements.reach = kReachable;
+  } else {
+    define_label(label);
+    label->statement->position = at;
+  }
+  required_token(tok_colon, msg_exp_colon);
+  if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
+}
+
+static void expected_statement() {
+  ++stop_count(tok_semicolon);
+  ++stop_count(tok_rbrace);
+  error_here_and_flush_tokens(msg_exp_statement);
+  --stop_count(tok_semicolon);
+  --stop_count(tok_rbrace);
+  empty_statement();
+}
+
+// NOTREACHED stands where control never comes, whatever it looks like.
+static void take_statement_pragmas() {
+  if (!lex.curr_token_pragmas || !select_curr_construct_pragmas(true)) return;
+  if (extract_specific_pragmas(pk_NOTREACHED)) statements.reach = {statements.reach.reachable, false, true};
+}
+
+void statement(bool is_dependent, bool extension_seen) {
+  traced t(3, "statement");
+  nesting_level guard;
+  for (bool label_seen = false;; label_seen = true, extension_seen = false) {
+    if (!curr_construct().start) curr_construct().start = lex.curr_token_position;
+    take_statement_pragmas();
+    switch (lex.curr_token) {
+      case tok_identifier:
+        if (next_token() != tok_colon) break;
+        labeled_statement();
+        continue;
+      case tok_case: case_label(); continue;
+      case tok_default: default_label(); continue;
+      case tok_lbrace: compound_statement(cs_nested); return;
+      case tok_rbrace:
+        if (!label_seen) return expected_statement();
+        diag_here(strict_error_or(sev_warning), msg_exp_statement);
+        return cannot_bind_to_curr_construct();
+      case tok_semicolon: return empty_statement();
+      case tok_else: return expected_statement();
+      case tok_break: return break_statement();
+      case tok_continue: return continue_statement();
+      case tok_goto: return goto_statement();
+      case tok_return: return return_statement();
+      case tok_if: return if_statement();
+      case tok_switch: return switch_statement();
+      case tok_while: return while_statement();
+      case tok_do: return do_statement();
+      case tok_for: return for_statement();
+      case tok_asm: case tok_asm_ext:
+        error_here_and_flush_tokens(msg_asm_decl_not_allowed);
+        required_token(tok_semicolon, msg_exp_semicolon);
+        return;
+      default: break;
+    }
+    if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
+    if ((is_dependent || label_seen) && token_starts_declaration(true)) {
+      if (is_dependent || !opt.c99_mode) error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
+      else diag_here(strict_or(sev_warning), msg_labeled_declaration);
+      return declaration_statement(extension_seen);
+    }
+    ++stop_count(tok_semicolon);
+    expression_statement();
+    --stop_count(tok_semicolon);
+    required_token(tok_semicolon, msg_exp_semicolon);
+    return;
+  }
+}
+
+void dependent_statement() {
+  curr_construct().start = null_source_position;
+  statement(true);
+}
+
+// --- Compound statements ---
+
+static void scan_local_labels() {
+  while (is_gnu_mode() && curr_token_is_identifier_named("__label__")) {
+    get_token();
+    do scan_label(false, true); while (match_token(tok_comma));
+    required_token(tok_semicolon, msg_exp_semicolon);
+  }
+}
+
+static void scan_block_items(bool is_function_body) {
+  bool statement_seen = false;
+  while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source) {
+    uint32_t first = lex.curr_token_sequence_number;
+    curr_construct().start = lex.curr_token_position;
+    bool extension_seen = is_gnu_mode() && match_token(tok_extension);
+    bool is_label = lex.curr_token == tok_identifier && next_token() == tok_colon;
+    if (!is_label && token_starts_declaration(true)) {
+      if (statement_seen && !opt.c99_mode && !opt.gnu_c_mode) {
+        error_here(msg_declaration_after_statements);
+        if (is_function_body && lex.curr_token_position.column == 1) return;   // the "}" is what is missing
+      }
+      take_statement_pragmas();
+      declaration_statement(extension_seen);
+    } else {
+      statement_seen = true;
+      statement(false, extension_seen);
+    }
+    if (lex.curr_token_sequence_number == first) get_token();              // reported already
+  }
+}
+
+static void finish_function() {
+  if (!statements.reach.reachable) return;
+  il_expr_node* value = check_missing_return_value(true);
+  add_statement_at_stmt_pos(stmk_return, null_source_position)->expr = value;
+}
+
+il_statement* compound_statement(compound_kind kind) {
+  traced t(3, "compound_statement");
+  nesting_level guard;
+  bool is_function_body = kind == cs_function_body;
+  il_statement* block = make_block(is_function_body ? lex.curr_token_position : statement_start());
+  if (is_function_body) {
+    statements.stack.clear();
+    statements.switch_initializations.clear();
+    statements.reach = kReachable;
+  } else {
+    if (kind == cs_nested) add_statement_list(block);
+    process_curr_construct_pragmas(nullptr, iek_none, block);
+    push_scope({sck_block});
+  }
+  push_stmt_stack(ssk_compound, block);
+  if (kind == cs_statement_expression) curr_construct().is_statement_expression = true;
+
+  ++stop_count(tok_rbrace);
+  uint8_t else_stops = stop_count(tok_else);
+  stop_count(tok_else) = 0;
+  required_token(tok_lbrace, msg_exp_lbrace);
+  if (opt.c99_mode && lex.curr_token_pragmas) process_stdc_pragmas();
+  scan_local_labels();
+  scan_block_items(is_function_body);
+  take_statement_pragmas();
+  cannot_bind_to_curr_construct();
+  stop_count(tok_else) = else_stops;
+  --stop_count(tok_rbrace);
+
+  block->block->end_is_reachable = statements.reach.reachable;
+  if (is_function_body) finish_function();
+  if (lex.curr_token_pragmas) process_curr_token_pragmas();
+  block->block->end_position = block->end_position = lex.curr_token_position;
+  pop_stmt_stack();
+  if (is_function_body) return block;
+  if (il_scope* scope = scopes.top().il_scope) {
+    block->block->scope = scope;
+    scope->statement = block;
+  }
+  pop_scope();
+  required_token(tok_rbrace, msg_exp_rbrace);
+  return block;
+}
+
+// --- Where a function ends ---
+
+il_expr_node* check_missing_return_value(bool at_end) {
+  il_routine* routine = curr_function_scope_routine();
+  const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
+  if (result->kind == tk_void || result->kind == tk_error) return nullptr;
+  bool is_main = routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
+  if (is_main) {
+    if (at_end && !opt.c99_mode) remark_here(msg_implicit_return_from_non_void_function, routine->symbol);
+    return make_integer_operand(0, ik_int);
+  }
+  if (at_end && !statements.reach.falls_through) return nullptr;
+  bool is_error = !at_end && opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode;
+  diag_here(is_error ? sev_error : sev_remark,
+            at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function, routine->symbol);
+  return nullptr;
+}
+
+void check_noreturn() {
+  const il_routine* routine = curr_function_scope_routine();
+  if (statements.reach.falls_through && skip_typerefs(routine->type)->routine_supplement->is_noreturn)
+    warning_here(msg_noreturn_function_does_return);
+}
+
+bool condition_is_known_true(const il_expr_node* condition) {
+  return condition->kind == enk_constant && condition->constant->kind != ck_error &&
+         constant_truth_value_is_known(condition->constant) && !is_zero_constant(condition->constant);
+}
+
+} // namespace fe

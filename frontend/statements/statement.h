@@ -1,0 +1,89 @@
+// Statements. A function's body is read into a tree of il_statement records.
+//
+// A stack holds the constructs that are open. Its top entry knows where the next statement goes:
+//
+//     if (c) a(); else { b(); return; }
+//     ^ entry "if"                         a() goes to its then part
+//                      ^ entry "compound"  b() and return go to the block
+//
+// Beside it goes the question whether control can reach the current point, for warnings.
+#pragma once
+#include <vector>
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/stmt.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+enum stmt_stack_kind : uint8_t { ssk_compound, ssk_if, ssk_switch, ssk_while, ssk_do, ssk_for };
+
+struct reachability {
+  bool reachable;                      // control can reach the current point
+  bool falls_through;                  // by ordinary flow; not behind a call that never returns
+  bool reported;                       // "statement is unreachable" was given here, or must not be
+
+  void merge(const reachability& other) {
+    reachable |= other.reachable;
+    falls_through |= other.falls_through;
+  }
+};
+
+struct stmt_stack_entry {
+  stmt_stack_kind kind;
+  il_statement* statement;             // of the construct; the block of a compound statement
+
+  // The list that the next statement goes to.
+  il_statement* list_block;            // a block made to hold it; null: none
+  il_statement* last_statement;
+  il_statement* decl_statement;        // whose declaration is being read
+  il_statement* before;                // the last one of the construct around it, when this one began
+
+  bool in_else_part : 1;
+  bool in_for_init : 1;
+  bool is_statement_expression : 1;    // the body of one, or inside it
+  bool contains_label : 1;
+  bool contains_case_label : 1;
+  bool condition_is_true : 1;          // always, as far as the source tells
+  bool is_inside_switch : 1;
+  unsigned : 0;
+
+  reachability at_start, merged;       // merged: from every way out
+  il_label *break_label, *continue_label;      // made by the first jump to them
+  il_switch_case_entry *last_case, *last_case_by_value; // of a switch
+  source_position start;               // of the statement that is being read, its label included
+};
+
+struct bypassed_initialization { il_variable* variable; size_t block; bool is_bypassed; };
+
+struct statement_state {               // of a translation unit
+  std::vector<stmt_stack_entry> stack;
+  reachability reach{true, true, false};
+  // Initialised variables of the blocks inside open switches, in source order.
+  std::vector<bypassed_initialization> switch_initializations;
+};
+extern statement_state& statements;
+
+enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_expression };
+
+// Reads "{ ... }" and gives its block. Of a function's body the "}" stays the current token.
+il_statement* compound_statement(compound_kind kind);
+void statement(bool is_dependent = false, bool extension_seen = false);
+inline bool in_statement_expression() {
+  return !statements.stack.empty() && statements.stack.back().is_statement_expression;
+}
+inline bool in_for_init() { return !statements.stack.empty() && statements.stack.back().in_for_init; }
+
+// Appends a statement where the parser is.
+il_statement* add_statement_at_stmt_pos(statement_kind kind, const source_position& position);
+void add_statement_list(il_statement* list);
+
+// Lists what a declaration inside a function declared in its statement.
+void add_entity_to_decl_statement(const symbol* s);
+
+// A switch that jumps over the initialisation of this variable is reported.
+void note_initialization(il_variable* variable);
+
+// Says that the statement here can't be reached, once for each stretch.
+void warn_if_unreachable(message_id m, const source_position& position);
+
+} // namespace fe
