@@ -1,0 +1,159 @@
+// Kernel arguments as words of a command line, and buffers as lines of output:
+//
+//     i32:5    f32:1.5         a number
+//     i32[]:1,2,3              a buffer
+//     i32[100]:0               a buffer of 100 elements; the last value fills what is left
+//     local:256                local memory, in bytes
+//
+// Types are i and u for whole numbers of 8 to 64 bits, f for 16 to 64.
+#pragma once
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+struct Argument {
+  enum { Number, Buffer, Local } kind;
+  char type = 'u';     // i, u or f
+  unsigned width = 1;  // bytes of a value
+  size_t size = 0;     // bytes altogether
+  std::shared_ptr<char> data;
+
+  static constexpr size_t kAlignment = 128;  // that of the largest vector
+
+  explicit Argument(const std::string& word) {
+    const size_t colon = word.find(':');
+    if (colon == word.npos) throw wrong(word, "has no value");
+    const std::string values = word.substr(colon + 1);
+    if (word.compare(0, colon, "local") == 0) {
+      kind = Local;
+      allocate(number(word, values, false));
+      return;
+    }
+    const size_t bracket = word.find('[');
+    const std::string name = word.substr(0, std::min(bracket, colon));
+    for (unsigned bits = 8; bits <= 64; bits *= 2)
+      for (char letter : {'i', 'u', 'f'})
+        if (name == letter + std::to_string(bits) && (letter != 'f' || bits > 8)) type = letter, width = bits / 8;
+    if (name[0] != type) throw wrong(word, "has an unknown type");
+
+    kind = bracket < colon ? Buffer : Number;
+    size_t count = values.empty() ? 0 : 1 + std::count(values.begin(), values.end(), ',');
+    if (kind == Buffer && word[bracket + 1] != ']')
+      count = number(word, word.substr(bracket + 1, word.find(']') - bracket - 1), false);
+    if (kind == Number && count != 1) throw wrong(word, "needs one value");
+    allocate(count * width);
+
+    size_t at = 0;
+    for (size_t i = 0; i < count; ++i) {
+      if (at > values.size() || values.empty()) {
+        if (i) memcpy(data.get() + i * width, data.get() + (i - 1) * width, width);
+        continue;
+      }
+      const size_t end = std::min(values.find(',', at), values.size());
+      store(i, word, values.substr(at, end - at));
+      at = end + 1;
+    }
+  }
+
+  // "i32[]:1,2,3"
+  std::string text() const {
+    std::string result = type + std::to_string(8 * width) + "[]:";
+    for (size_t i = 0; i < size / width; ++i) {
+      char digits[32];
+      result.append(digits, format(i, digits, std::end(digits))).push_back(',');
+    }
+    if (size) result.pop_back();
+    return result;
+  }
+
+  // A number as an integer register holds it: extended to its width.
+  int64_t bits() const {
+    return visit(0, [](auto value) -> int64_t { return integerOf(value); });
+  }
+
+ private:
+  static std::runtime_error wrong(const std::string& word, const char* what) {
+    return std::runtime_error("argument " + word + " " + what);
+  }
+
+  void allocate(size_t bytes) {
+    size = bytes;
+    void* block = aligned_alloc(kAlignment, (bytes / kAlignment + 1) * kAlignment);
+    if (!block) throw std::bad_alloc();
+    data.reset(static_cast<char*>(memset(block, 0, bytes)), free);
+  }
+
+  static uint64_t number(const std::string& word, const std::string& text, bool isSigned) {
+    char* end;
+    errno = 0;
+    const uint64_t value = isSigned ? strtoll(text.c_str(), &end, 0) : strtoull(text.c_str(), &end, 0);
+    if (text.empty() || *end || errno) throw wrong(word, ("has the wrong value '" + text + "'").c_str());
+    return value;
+  }
+
+  void store(size_t i, const std::string& word, const std::string& text) {
+    char* place = data.get() + i * width;
+    if (type != 'f') {
+      const uint64_t value = number(word, text, text[0] == '-');
+      memcpy(place, &value, width);
+      const int64_t stored = visit(i, [](auto v) -> int64_t { return integerOf(v); });
+      const uint64_t mask = width == 8 ? ~0ull : (1ull << 8 * width) - 1;
+      if (uint64_t(stored) != value && (stored & mask) != value) throw wrong(word, "has a value that doesn't fit");
+      return;
+    }
+    char* end;
+    const double value = strtod(text.c_str(), &end);
+    if (text.empty() || *end) throw wrong(word, ("has the wrong value '" + text + "'").c_str());
+    visit(i, [&](auto typed) {
+      typed = decltype(typed)(value);
+      memcpy(place, &typed, sizeof typed);
+      return 0;
+    });
+  }
+
+  template <class T>
+  static int64_t integerOf(T value) {
+    int64_t result = 0;
+    if constexpr (std::is_integral_v<T>) result = value;
+    else memcpy(&result, &value, sizeof value);
+    return result;
+  }
+
+  size_t format(size_t i, char* to, char* end) const {
+    return visit(i, [&](auto value) -> size_t {
+      if constexpr (sizeof value == 1) return std::to_chars(to, end, int(value)).ptr - to;
+      else if constexpr (std::is_same_v<decltype(value), _Float16>)
+        return std::to_chars(to, end, float(value)).ptr - to;
+      else return std::to_chars(to, end, value).ptr - to;
+    });
+  }
+
+  // Calls use(value) with element i in its own type.
+  template <class Use>
+  int64_t visit(size_t i, Use use) const {
+    const auto as = [&](auto value) -> int64_t {
+      memcpy(&value, data.get() + i * width, sizeof value);
+      return use(value);
+    };
+    switch (type << 8 | width) {
+      case 'i' << 8 | 1: return as(int8_t());
+      case 'i' << 8 | 2: return as(int16_t());
+      case 'i' << 8 | 4: return as(int32_t());
+      case 'i' << 8 | 8: return as(int64_t());
+      case 'u' << 8 | 2: return as(uint16_t());
+      case 'u' << 8 | 4: return as(uint32_t());
+      case 'u' << 8 | 8: return as(uint64_t());
+      case 'f' << 8 | 2: return as(_Float16());
+      case 'f' << 8 | 4: return as(float());
+      case 'f' << 8 | 8: return as(double());
+      default: return as(uint8_t());
+    }
+  }
+};

@@ -1,0 +1,53 @@
+#!/usr/bin/env python3
+"""Runs text cases: files with lines such as
+
+    ; RUN: %run %s i32[]:1,2,3 | FileCheck %s
+    ; CHECK: i32[]:2,4,6
+
+    run_cases.py BUILD [FILE or DIRECTORY...]      only those; else all of tests/
+
+%s is the file itself, %t a name for a temporary file, and %fe, %ir, %run, ... are the tools in the build directory.
+A case passes when all its RUN lines end with 0. What a failed one printed is shown."""
+import concurrent.futures
+import os
+import pathlib
+import re
+import shlex
+import subprocess
+import sys
+import tempfile
+
+tests = pathlib.Path(__file__).resolve().parent.parent
+build = pathlib.Path(sys.argv[1]).resolve()
+emulator = os.environ.get("EMULATOR", "")
+SUFFIXES = {".test", ".ll", ".cl", ".il"}
+
+
+def commands(file):
+    joined = re.sub(r"\\\n.*?RUN:", "", file.read_text())
+    return re.findall(r"RUN:\s*(.+)", joined)
+
+
+def run(file):
+    with tempfile.TemporaryDirectory() as scratch:
+        def replace(match):
+            word = match[1]
+            if word in "st":
+                return shlex.quote(str(file if word == "s" else f"{scratch}/t"))
+            return f"{emulator} {build / word}" if (build / word).exists() else match[0]
+        for command in commands(file):
+            command = re.sub(r"%(\w+)", replace, command)
+            done = subprocess.run(["bash", "-o", "pipefail", "-c", command], stdout=subprocess.PIPE,
+                                  stderr=subprocess.STDOUT, errors="replace", cwd=scratch)
+            if done.returncode:
+                return f"FAILED {file}\n{command}\n{done.stdout[-4000:]}"
+    return None
+
+
+places = [pathlib.Path(p).resolve() for p in sys.argv[2:]] or [tests]
+files = [f for p in places for f in ([p] if p.is_file() else sorted(p.rglob("*")))
+         if f.suffix in SUFFIXES and f.is_file() and commands(f)]
+with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
+    failures = [text for text in pool.map(run, files) if text]
+print("\n".join(failures + [f"{len(files) - len(failures)} of {len(files)} cases pass"]))
+sys.exit(bool(failures) or not files)
