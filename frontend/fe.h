@@ -10,11 +10,13 @@
 //
 //   module          header                      holds
 //   driver/         run.h                       the entry: one run from start to end
-//                   settings.h command_line.h   every option and language switch (`opt`); how they are given
-//                   host_file.h file_name.h     files, and the directories that are searched
-//                   trace.h exit.h printable.h  the trace; leaving early; escaped and encoded text
+//                   command_line.h              the options
 //                   trans_unit.h                the translation unit: its start, its tokens, its end
-//   diagnostics/    messages.def, report.h      message texts; error_at, warning_here and their family
+//   base/           settings.h job.h            every option and language switch (`opt`); what else a run is to do
+//                   trace.h exit.h              the trace; leaving early
+//                   host_file.h file_name.h     files, and the directories that are searched
+//                   printable.h                 escaped and encoded text
+//   diagnostics/    messages.def report.h       message texts; error_at, warning_here and their like
 //   lexer/          token.h                     the current token; reading on, recovery, token caches
 //                   lexer.h                     how source text becomes tokens
 //                   input_stack.h macro.h       open source files; macros, their definition and expansion
@@ -44,12 +46,22 @@
 //   operands/       operand.h expr_stack.h      values while an expression is being read, and its context
 //                   conversion.h check.h        reading and converting them; what operators ask of them
 //                   conversion_test.h build.h   which conversions there are; operations from operands
+//   folding/        fold.h                      computing what is constant
 //   expressions/    expression.h operators.def  the parser: one scanner for each operator
 //                   full_expression.h           expressions as statements and declarations ask for them
-//   declarations/   decl_state.h                what is known while a declaration is being read
-//                   pending_attributes.h pack_alignment.h
+//   overloading/                                which of several functions a call means
+//   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
+//                   pending_attributes.h        initialisers; what is known while a declaration is being read
+//                   pack_alignment.h
+//   statements/                                 blocks, loops, jumps
+//   classes/                                    structures and unions, their layout; classes
+//   templates/                                  (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
+//   lowering/                                   rewrites the finished program to what the translator takes
+//
+// Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
+// outlives a function call in the struct of its state.h.
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
 // what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields; the mask

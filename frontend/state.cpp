@@ -4,16 +4,19 @@
 #include <cstdlib>
 #include <new>
 
+#include "frontend/base/file_name.h"
+#include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
-#include "frontend/driver/file_name.h"
-#include "frontend/driver/host_file.h"
-#include "frontend/driver/run.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
+#include "frontend/expressions/state.h"
+#include "frontend/folding/state.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
@@ -23,16 +26,19 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/lowering/state.h"
 #include "frontend/nesting.h"
-#include "frontend/opencl/extension.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/state.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/templates/state.h"
 #include "frontend/types/target.h"
 #include "platform/numbers.h"
 
@@ -41,10 +47,10 @@ namespace {
 
 struct run_state {
   settings opt;
+  run_job job;
   command_line_state command_line;
   host_file_state host_files;
   file_name_state file_names;
-  run_progress progress;
   trace_state trace;
   diag_state diag;
   region_state regions;
@@ -76,6 +82,12 @@ struct unit_state {
   statement_state statements;
   kernel_variable_state kernel_variables;
   pack_state packing;
+  expression_state expressions;
+  folding_state folds;
+  overloading_state overloading;
+  class_state classes;
+  template_state templates;
+  lowering_state lowering;
 } unit;
 
 template <class T> void renew(T& object) {
@@ -89,10 +101,10 @@ process_state process;
 
 region_state& regions = run.regions;
 settings& opt = run.opt;
+run_job& job = run.job;
 command_line_state& command_line = run.command_line;
 host_file_state& host_files = run.host_files;
 file_name_state& file_names = run.file_names;
-run_progress& progress = run.progress;
 work_group_state& work_groups = run.work_groups;
 KernelInfoRegistry& kernelInfos = run.kernelInfos;
 nesting_state& nesting = run.nesting;
@@ -122,6 +134,12 @@ declarator_state& declarators = unit.declarators;
 statement_state& statements = unit.statements;
 kernel_variable_state& kernel_variables = unit.kernel_variables;
 pack_state& packing = unit.packing;
+expression_state& expressions = unit.expressions;
+folding_state& folds = unit.folds;
+overloading_state& overloading = unit.overloading;
+class_state& classes = unit.classes;
+template_state& templates = unit.templates;
+lowering_state& lowering = unit.lowering;
 
 void reset_run_state(const run_request& request) {
   renew(unit);

@@ -3,7 +3,7 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declarator.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/make_type.h"

@@ -4,7 +4,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"

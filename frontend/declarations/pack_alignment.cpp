@@ -1,6 +1,6 @@
 #include "frontend/declarations/pack_alignment.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 
 namespace fe {
 

@@ -1,7 +1,7 @@
 #include "frontend/declarations/redeclaration.h"
 
 #include "frontend/declarations/decl_checks.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"

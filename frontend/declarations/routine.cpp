@@ -7,7 +7,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"

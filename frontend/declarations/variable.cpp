@@ -5,7 +5,7 @@
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"

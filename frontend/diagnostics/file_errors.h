@@ -1,7 +1,7 @@
 // Files that can't be opened or written, told to the user.
 #pragma once
+#include "frontend/base/host_file.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/driver/host_file.h"
 
 namespace fe {
 

@@ -10,8 +10,8 @@
 
 #include <cstring>
 
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/source_file.h"
 #include "frontend/il/text.h"

@@ -15,12 +15,12 @@
 #include <cstring>
 #include <string>
 
+#include "frontend/base/exit.h"
+#include "frontend/base/job.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/exit.h"
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
@@ -142,11 +142,11 @@ std::string source_text(const source_position& at, size_t indent) {
 
 // One line for each message, for programs: E "k.cl" 2 9 identifier "x" is undefined
 void write_raw_diagnostic_line(int sev, const source_position& at, int mode, const std::string& text) {
-  if (!command_line.raw_listing_file) return;
+  if (!job.raw_listing_file) return;
   char letter = "RWEECCC"[sev - sev_remark];
   if (mode == rm_supplement) letter = char(letter | 0x20);
   source_line place = source_file_for_seq(at.seq);
-  fprintf(command_line.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter,
+  fprintf(job.raw_listing_file, "%c \"%s\" %u %d %s%s\n", letter,
           place.file ? printable_string(place.file->file_name).c_str() : "", place.line, at ? at.column : 0,
           sev == sev_internal ? "(internal error) " : "", text.c_str());
 }
@@ -180,7 +180,7 @@ void write_diagnostic(int sev, message_id m, const source_position& at, int mode
   if (sev >= sev_catastrophe) exit_front_end_with_summary(sev);
   if (diag.error_count + diag.catastrophe_count >= diag.error_limit) {
     fprintf(diag.error_output_file, "%s\n", message_text(msg_error_limit_reached));
-    if (command_line.raw_listing_file) fprintf(command_line.raw_listing_file, "C \"\" 0 0 error limit reached\n");
+    if (job.raw_listing_file) fprintf(job.raw_listing_file, "C \"\" 0 0 error limit reached\n");
     exit_front_end_with_summary(sev_catastrophe);
   }
 }

@@ -7,16 +7,19 @@
 #include <cstring>
 #include <string>
 
+#include "frontend/base/exit.h"
+#include "frontend/base/file_name.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/diagnostics/severity.h"
-#include "frontend/driver/exit.h"
-#include "frontend/driver/file_name.h"
 #include "frontend/driver/option_effects.h"
-#include "frontend/driver/trace.h"
 #include "frontend/driver/version.h"
 #include "frontend/il/type.h"
+#include "frontend/opencl/extension.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/state.h"
 #include "frontend/types/target.h"
@@ -178,12 +181,12 @@ void include_directory(option_id id, bool, const char* text) {
 }
 
 void macro(option_id id, bool, const char* text) {
-  command_line.macros.push_back({text, id == option_undefine_macro});
+  job.macros.push_back({text, id == option_undefine_macro});
   if (id == option_define_macro) check_device_macro(text);
 }
 
 void preinclude(option_id id, bool, const char* text) {
-  (id == option_preinclude_macros ? command_line.macro_preincludes : command_line.preincludes).push_back(text);
+  (id == option_preinclude_macros ? job.macro_preincludes : job.preincludes).push_back(text);
 }
 
 void number(option_id id, bool, const char* text) {
@@ -396,14 +399,9 @@ void process_command_line(int argc, const char* const* argv) {
     if (only_lists && diag.min_reported_severity == sev_warning) diag.min_reported_severity = sev_soft_error;
   }
 
-  command_line.raw_listing_file = open_listing(opt.raw_listing_name, msg_file_raw_listing);
-  command_line.xref_file = open_listing(opt.xref_name, msg_file_cross_reference);
+  job.raw_listing_file = open_listing(opt.raw_listing_name, msg_file_raw_listing);
+  job.xref_file = open_listing(opt.xref_name, msg_file_cross_reference);
   if (FILE* errors = open_listing(opt.error_output_name, msg_word_error)) diag.error_output_file = errors;
-}
-
-command_line_state::~command_line_state() {
-  for (FILE* file : {raw_listing_file, xref_file, pp_output_file})
-    if (file && file != stdout) fclose(file);
 }
 
 } // namespace fe

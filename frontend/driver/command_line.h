@@ -6,11 +6,10 @@
 //     -- -file.cl                                "--" ends the options
 #pragma once
 #include <bitset>
-#include <cstdio>
 #include <string>
 #include <string_view>
 #include <vector>
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 
 namespace fe {
 
@@ -35,18 +34,7 @@ struct option_row {
   void (*apply)(option_id id, bool on, const char* argument);
 };
 
-struct command_line_macro { const char* text; bool undefine; };
-
 struct command_line_state {
-  // For the modules that start after the command line. Texts belong to the caller's arguments.
-  std::vector<command_line_macro> macros;                // in order
-  std::vector<const char*> preincludes, macro_preincludes;
-
-  // Open while the run lasts; null: not asked for.
-  FILE* raw_listing_file = nullptr;
-  FILE* xref_file = nullptr;
-  FILE* pp_output_file = nullptr;
-
   std::bitset<option_end> given;       // either spelling of the option
   bool printed_information = false;    // version or configuration: no source file needed
   size_t quoted_only_dirs = 0;         // include directories before "-I -"
@@ -55,10 +43,6 @@ struct command_line_state {
   const char* const* last_argument = nullptr; // element of the option just read, or of its argument
   int option_index = 1;                // next element to read
   const char* option_cursor = nullptr; // next letter of a cluster
-
-  command_line_state() = default;
-  command_line_state(const command_line_state&) = delete;
-  ~command_line_state();
 };
 extern command_line_state& command_line;
 
@@ -70,15 +54,6 @@ const option_row* get_next_option(int argc, const char* const* argv); // null: o
 
 void resolve_language_modes();         // makes the settings fit the dialect; language_modes.cpp
 
-// OpenCL levels and targets.
-struct opencl_level_row { const char *text, *macro, *macro_value; };
-inline constexpr opencl_level_row opencl_levels[] = {    // by opt.opencl_level
-  {"0",   nullptr,          nullptr},
-  {"1.0", "CL_VERSION_1_0", "100"},
-  {"1.1", "CL_VERSION_1_1", "110"},
-  {"1.2", "CL_VERSION_1_2", "120"},
-  {"2.0", "CL_VERSION_2_0", "200"},
-};
 const char* emit_kind_output_file(uint32_t emit_kind);   // null: none
 
 } // namespace fe

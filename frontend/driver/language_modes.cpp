@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/base/settings.h"
 #include "frontend/driver/command_line.h"
 
 namespace fe {

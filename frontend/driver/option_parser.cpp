@@ -3,6 +3,7 @@
 #include <string>
 
 #include "frontend/diagnostics/report.h"
+#include "frontend/base/settings.h"
 #include "frontend/driver/command_line.h"
 #include "frontend/driver/option_effects.h"
 

@@ -4,11 +4,13 @@
 #include <ctime>
 #include <new>
 
+#include "frontend/base/exit.h"
+#include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
-#include "frontend/driver/exit.h"
-#include "frontend/driver/host_file.h"
-#include "frontend/driver/trace.h"
 #include "frontend/driver/trans_unit.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/types/target.h"
@@ -36,14 +38,14 @@ void fe_init_modules() {
 
 [[noreturn]] void fe_run_compilation(int argc, const char* const* argv, const run_request& request) {
   time_stamp start;
-  progress.compilation_time = time_text(time(nullptr));
+  job.start_time = time_text(time(nullptr));
   process_command_line(argc, argv);
-  command_line.macros.push_back({"kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
+  job.macros.push_back({"kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
                                  "__attribute__((vec_type_hint(typen)))", false});
   fe_init_modules();
 
   time_stamp front_end_start;
-  progress.display_address_spaces = true;
+  job.display_address_spaces = true;
   process_translation_unit(opt.primary_source_file_name);
   fe_wrapup();
   if (opt.timing) print_timing_line("Front end time", front_end_start);
@@ -76,8 +78,6 @@ void close_front_end_files() {
 }
 
 } // namespace
-
-const char* compilation_time_text() { return progress.compilation_time.c_str(); }
 
 int fe_run_compilation_guarded(int argc, const char* const* argv, const run_request& request) {
   int code = 4;

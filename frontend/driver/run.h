@@ -1,6 +1,5 @@
 // One run of the front end: a command line in, an exit code out.
 #pragma once
-#include <string>
 #include "frontend/state.h"
 
 namespace fe {
@@ -9,13 +8,5 @@ namespace fe {
 // 4 when the run ended early. Every run starts afresh and leaves nothing behind but `process`. One run at a
 // time: the caller sees to that.
 int fe_run_compilation_guarded(int argc, const char* const* argv, const run_request& request = {});
-
-const char* compilation_time_text();   // "Wed Jun 30 21:49:08 1993": when the run began
-
-struct run_progress {
-  std::string compilation_time;
-  bool display_address_spaces = false; // types show them: from the first source line to the end
-};
-extern run_progress& progress;
 
 } // namespace fe

@@ -1,11 +1,11 @@
 #include "frontend/driver/trans_unit.h"
 
+#include "frontend/base/file_name.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/file_name.h"
-#include "frontend/driver/run.h"
-#include "frontend/driver/trace.h"
 #include "frontend/driver/version.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
@@ -14,12 +14,13 @@
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
-#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_wrapup.h"
+#include "frontend/state.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
@@ -33,7 +34,7 @@ bool tracing_units() { return trace.debug_level >= 1 || (trace.debug_tracing && 
 void describe_language_in_il_header() {
   il_header_record& header = il.header;
   header.il_version = copy_string_to_il(true, front_end_version);
-  header.compile_time = copy_string_to_il(true, compilation_time_text());
+  header.compile_time = copy_string_to_il(true, job.start_time.c_str());
   header.plain_char_is_signed = opt.signed_chars;
   header.not_cplusplus = !is_cplusplus();
   header.is_old_c = opt.source_dialect == dialect_old_c;
@@ -50,10 +51,10 @@ void describe_language_in_il_header() {
 }
 
 void open_preprocessing_output() {
-  pp_output.is_open = opt.write_preprocessed_text || command_line.raw_listing_file;
-  pp_output.lists = command_line.raw_listing_file;
+  pp_output.is_open = opt.write_preprocessed_text || job.raw_listing_file;
+  pp_output.lists = job.raw_listing_file;
   if (!opt.pp_output_wanted) return;
-  command_line.pp_output_file =
+  job.pp_output_file =
       opt.output_name
           ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error, msg_file_preprocessing_output)
           : stdout;
@@ -90,7 +91,7 @@ void init_translation_unit() {
 
 void preinclude_macros() {
   pp_token t;
-  for (const char* name : command_line.macro_preincludes) {
+  for (const char* name : job.macro_preincludes) {
     push_include(name, include_quoted, false, command_line_position);
     while (!input_stack_is_primary()) next_pp_token(t);    // only the definitions count
   }
@@ -127,9 +128,9 @@ void fe_wrapup() {
   if (opt.list_macros) list_macro_definitions();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
   flush_preprocessed_text();
-  close_output_file(command_line.pp_output_file, msg_file_preprocessing_output);
-  close_output_file(command_line.raw_listing_file, msg_file_raw_listing);
-  close_output_file(command_line.xref_file, msg_file_cross_reference);
+  close_output_file(job.pp_output_file, msg_file_preprocessing_output);
+  close_output_file(job.raw_listing_file, msg_file_raw_listing);
+  close_output_file(job.xref_file, msg_file_cross_reference);
   if (opt.space_used || trace.debug_level > 0 || (trace.debug_tracing && debug_flag_is_set("space_used")))
     print_memory_management_table_use(print_il_statistics());
 }

@@ -4,8 +4,8 @@
 //   &s.b            s + 4
 //   &a[3] - a       3: both lie in `a`
 //   &a[5]           of an array of 4: folds, with a warning from the scanner
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"

@@ -1,6 +1,6 @@
 // Conversions of constants. An implicit one warns when the value changes; a cast means it.
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"

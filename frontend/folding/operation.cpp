@@ -1,7 +1,7 @@
 // Unary and binary operators on constants. Integers are 64-bit words, cut to the width of the result's
 // type at the end; floating values are rounded to their kind after each step.
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"

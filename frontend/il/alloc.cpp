@@ -8,8 +8,8 @@
 #include <cstring>
 #include <new>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"

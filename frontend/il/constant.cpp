@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"

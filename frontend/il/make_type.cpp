@@ -1,7 +1,7 @@
 #include "frontend/il/make_type.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"

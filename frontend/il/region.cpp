@@ -14,8 +14,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/il_state.h"
 #include "frontend/scopes/scope_stack.h"
 

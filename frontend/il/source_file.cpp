@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 

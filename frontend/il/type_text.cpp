@@ -4,8 +4,8 @@
 // "float4", since that says more.
 #include <cstdio>
 
-#include "frontend/driver/run.h"
-#include "frontend/driver/settings.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/stmt.h"
@@ -194,7 +194,7 @@ void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text
   if (qualifiers & tq_unaligned) write("__unaligned");
   if (qualifiers & tq_near) write(opt.microsoft_mode ? "__near" : "near");
   if (qualifiers & tq_far) write(opt.microsoft_mode ? "__far" : "far");
-  if (address_space_code space = address_space_of(qualifiers); space && progress.display_address_spaces)
+  if (address_space_code space = address_space_of(qualifiers); space && job.display_address_spaces)
     write(address_space_table[space].keyword);
   if (any && trailing_space) out.text += ' ';
 }

@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"

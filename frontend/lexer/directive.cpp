@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"

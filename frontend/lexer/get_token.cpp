@@ -1,9 +1,9 @@
 // The parser's tokens.
 #include <cstring>
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/lexer.h"

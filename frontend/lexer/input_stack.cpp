@@ -2,10 +2,11 @@
 
 #include <cstring>
 
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/lexer.h"
@@ -206,7 +207,7 @@ bool pop_input_stack() {
 }
 
 void open_next_preinclude_file() {
-  const auto& names = command_line.preincludes;
+  const auto& names = job.preincludes;
   if (input_stack.next_preinclude >= names.size()) return;
   size_t open = input_stack.files.size();
   push_include(names[input_stack.next_preinclude++], include_quoted, false, command_line_position);

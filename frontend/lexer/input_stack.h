@@ -8,7 +8,7 @@
 #include <string>
 #include <unordered_map>
 #include <vector>
-#include "frontend/driver/file_name.h"
+#include "frontend/base/file_name.h"
 #include "frontend/il/source_file.h"
 
 namespace fe {

@@ -1,7 +1,7 @@
 #include <string>
 
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/lexer/token.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/target.h"

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"

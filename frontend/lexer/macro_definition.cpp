@@ -1,8 +1,8 @@
 #include <cstring>
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/macro.h"

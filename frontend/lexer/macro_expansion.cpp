@@ -8,15 +8,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/base/host_file.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/host_file.h"
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
-#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {

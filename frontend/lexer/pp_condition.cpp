@@ -2,8 +2,8 @@
 // says nothing: `defined X && X / 0`.
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/literal.h"
 #include "frontend/lexer/macro.h"

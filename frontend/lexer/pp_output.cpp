@@ -3,9 +3,10 @@
 #include <cerrno>
 #include <cstring>
 
+#include "frontend/base/job.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/file_errors.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/printable.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 
@@ -139,12 +140,12 @@ void list_file_change(const char* flag) {
   if (!pp_output.lists) return;
   end_listed_line();
   const input_stack_entry& file = input_stack.top();
-  fprintf(command_line.raw_listing_file, "L %u \"%s\"%s\n", file.line_number + 1,
+  fprintf(job.raw_listing_file, "L %u \"%s\"%s\n", file.line_number + 1,
           printable_string(file.current_source_file->file_name, escape_unprintable | escape_quotes).c_str(), flag);
 }
 
 void end_listed_line() {
-  FILE* file = command_line.raw_listing_file;
+  FILE* file = job.raw_listing_file;
   if (!pp_output.lists || !pp_output.listed_line) return;
   errno = 0;
   for (const char* p = pp_output.listed_line; p < pp_output.listed_line_end;) {
@@ -166,7 +167,7 @@ void flush_preprocessed_text() {
   std::string& buffer = pp_output.buffer;
   if (buffer.empty()) return;
   errno = 0;
-  bool written = fwrite(buffer.data(), 1, buffer.size(), command_line.pp_output_file) == buffer.size();
+  bool written = fwrite(buffer.data(), 1, buffer.size(), job.pp_output_file) == buffer.size();
   buffer.clear();
   if (!written) file_write_error(msg_file_preprocessing_output, errno);
 }

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/directive.h"

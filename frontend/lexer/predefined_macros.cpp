@@ -2,10 +2,10 @@
 // those whose text is computed, and the command line's.
 #include <cstring>
 
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/run.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/text.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/opencl/extension.h"
@@ -31,7 +31,7 @@ void define_special(const char* name, special_macro special) {
 
 // "Wed Jun 30 21:49:08 1993" gives "Jun 30 1993" and "21:49:08"; a day below 10 has a blank in front.
 void define_date_and_time_macros() {
-  std::string now = compilation_time_text();
+  std::string now = job.start_time;
   std::string date = '"' + now.substr(4, 7) + now.substr(20, 4) + '"', time = '"' + now.substr(11, 8) + '"';
   define_predefined_macro(date.c_str(), "__DATE__", kProtected, true);
   define_predefined_macro(time.c_str(), "__TIME__", kProtected, true);
@@ -131,10 +131,10 @@ void process_command_line_macros() {
   scan.newline_is_token = true;
   scan.macro_expansion_enabled = false;
   error_position = command_line_position;
-  for (const command_line_macro& macro : command_line.macros)
+  for (const run_job::macro& macro : job.macros)
     if (!macro.undefine) define_from_command_line(macro.text);
     else if (in_order) undefine_from_command_line(macro.text);
-  for (const command_line_macro& macro : command_line.macros)
+  for (const run_job::macro& macro : job.macros)
     if (macro.undefine && !in_order) undefine_from_command_line(macro.text);
   scan.newline_is_token = false;
   scan.macro_expansion_enabled = true;

@@ -1,15 +1,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/driver/settings.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/literal.h"
 #include "frontend/lexer/macro.h"
-#include "frontend/lexer/pragma.h"
 #include "frontend/lexer/pp_output.h"
+#include "frontend/lexer/pragma.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/il_state.h"
 #include "frontend/lexer/literal.h"
 

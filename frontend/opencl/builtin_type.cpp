@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"

@@ -1,7 +1,7 @@
 // Makes the types that OpenCL adds to C, once for each translation unit, before its first token.
 #include <cstring>
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/command_line.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/opencl/builtin.h"

@@ -14,6 +14,15 @@ enum opencl_extension : uint8_t {
   ext_count
 };
 
+struct opencl_level_row { const char *text, *macro, *macro_value; };
+inline constexpr opencl_level_row opencl_levels[] = {    // by opt.opencl_level
+  {"0",   nullptr,          nullptr},
+  {"1.0", "CL_VERSION_1_0", "100"},
+  {"1.1", "CL_VERSION_1_1", "110"},
+  {"1.2", "CL_VERSION_1_2", "120"},
+  {"2.0", "CL_VERSION_2_0", "200"},
+};
+
 struct opencl_extension_state {        // of a translation unit
   struct row {
     bool supported = false, enabled = false;

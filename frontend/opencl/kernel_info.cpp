@@ -1,6 +1,6 @@
 #include "frontend/opencl/kernel_info.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/types/type_test.h"
 

@@ -1,6 +1,6 @@
 #include "frontend/opencl/opencl_type.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/make_type.h"
 #include "frontend/state.h"
 #include "frontend/types/qualifiers.h"

@@ -1,8 +1,8 @@
 #include "frontend/scopes/lookup.h"
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/expr.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/symbols/symbol_entry.h"

@@ -1,8 +1,8 @@
 #include "frontend/scopes/scope_wrapup.h"
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/source_file.h"

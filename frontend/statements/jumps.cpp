@@ -2,7 +2,7 @@
 //
 // break and continue are gotos to labels that their construct makes when the first one asks for it.
 #include "frontend/declarations/decl_checks.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"

@@ -7,7 +7,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/nesting.h"
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"

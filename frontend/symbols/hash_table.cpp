@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/region.h"
 #include "frontend/symbols/symbol.h"
 

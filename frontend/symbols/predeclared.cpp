@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"

@@ -5,8 +5,8 @@
 #include <cctype>
 #include <cstring>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/types/type_test.h"

@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/types/int_value.h"
 
 namespace fe {

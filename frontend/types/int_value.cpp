@@ -3,7 +3,7 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"

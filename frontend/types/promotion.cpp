@@ -1,5 +1,6 @@
 #include "frontend/types/promotion.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/target.h"

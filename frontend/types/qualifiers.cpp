@@ -1,5 +1,6 @@
 #include "frontend/types/qualifiers.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
 #include "frontend/state.h"

@@ -1,6 +1,6 @@
 #include "frontend/types/target.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"

@@ -1,5 +1,6 @@
 #include "frontend/types/type_size.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/symbols/symbol.h"

@@ -1,5 +1,6 @@
 #include "frontend/types/type_test.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/il_state.h"
 #include "frontend/types/int_value.h"

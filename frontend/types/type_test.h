@@ -3,7 +3,7 @@
 //
 // In SPIR mode size_t and ptrdiff_t can be opaque types; wherever an integer is accepted, they are too.
 #pragma once
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/type.h"
 #include "frontend/opencl/opencl_type.h"
 

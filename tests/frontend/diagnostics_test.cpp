@@ -2,13 +2,14 @@
 #include <cstdlib>
 
 #include "fixture.h"
+#include "frontend/base/exit.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/severity.h"
 #include "frontend/driver/command_line.h"
-#include "frontend/driver/exit.h"
 #include "frontend/driver/run.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -25,7 +26,7 @@ struct Diagnostics : FrontEnd {
   void begin() {
     start();
     process.warnings_as_errors_announced = true;
-    progress.display_address_spaces = true;
+    job.display_address_spaces = true;
     opt.primary_source_file_name = "k.cl";
     source("k.cl", "kernel void f(global int *p) {\n\tp[0] = x;\n}\n", 1, 3, false);
     source("s.h", "int s;\n", 10, 10, true);
@@ -249,15 +250,15 @@ TEST_F(Diagnostics, EndsOfTheRun) {
 TEST_F(Diagnostics, RawListing) {
   char* text = nullptr;
   size_t size = 0;
-  command_line.raw_listing_file = open_memstream(&text, &size);
+  job.raw_listing_file = open_memstream(&text, &size);
   output([] {
     diag_first_line(sev_error, msg_exp_rparen, {2, 9});
     diag_supplement(msg_undefined_identifier, std::string(90, 'y').c_str());
     end_diagnostic();
     warning_at(msg_exp_rparen, {});
   });
-  fclose(command_line.raw_listing_file);
-  command_line.raw_listing_file = nullptr;
+  fclose(job.raw_listing_file);
+  job.raw_listing_file = nullptr;
   EXPECT_EQ(std::string(text, size), "E \"k.cl\" 2 9 expected a \")\"\ne \"k.cl\" 2 9 identifier \"" +
                                          std::string(90, 'y') + "\" is undefined\nW \"\" 0 0 expected a \")\"\n");
   free(text);

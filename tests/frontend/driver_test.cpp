@@ -8,14 +8,14 @@
 #include <fstream>
 
 #include "fixture.h"
+#include "frontend/base/exit.h"
+#include "frontend/base/file_name.h"
+#include "frontend/base/host_file.h"
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/exit.h"
-#include "frontend/driver/file_name.h"
-#include "frontend/driver/host_file.h"
-#include "frontend/driver/printable.h"
 #include "frontend/driver/run.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 
 using namespace fe;
 

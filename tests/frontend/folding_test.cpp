@@ -3,7 +3,7 @@
 
 #include "fixture.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/operation.h"

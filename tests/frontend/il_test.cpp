@@ -1,7 +1,7 @@
 #include "frontend/fixture.h"
 #include "frontend/type_reader.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/operation.h"

@@ -6,11 +6,12 @@
 #include <set>
 #include <sstream>
 
+#include "frontend/base/exit.h"
+#include "frontend/base/job.h"
+#include "frontend/base/file_name.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
-#include "frontend/driver/exit.h"
-#include "frontend/driver/file_name.h"
-#include "frontend/driver/trace.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/state.h"
 #include "frontend/types/target.h"
@@ -227,12 +228,12 @@ const effect_row kEffects[] = {
      return !strcmp(dir++->name, "dir/") && dir == file_names.angle_bracket_search_start && !strcmp(dir->name, "a") &&
             !dir->is_system && !strcmp((++dir)->name, "b") && dir->is_system && (++dir)->is_system; }},
   {"-I a -I - -Ib", [] { return !strcmp(file_names.angle_bracket_search_start->name, "b") && !file_names.search_including_file_dir; }},
-  {"--define_macro=A=1 --undefine_macro=A", [] { return command_line.macros.size() == 2 && !command_line.macros[0].undefine && command_line.macros[1].undefine; }},
+  {"--define_macro=A=1 --undefine_macro=A", [] { return job.macros.size() == 2 && !job.macros[0].undefine && job.macros[1].undefine; }},
   {"-D__CPU__=1", [] { return work_groups.max_work_group_size == 1024; }},
   {"-D__Nethery__", [] { return work_groups.max_work_group_size == 128; }},
   {"-D__CPU__=0 -D_=1 -D__CPU=1", [] { return work_groups.max_work_group_size == 256; }},
   {"--error_limit=7", [] { return diag.error_limit == 7; }},
-  {"--list=/tmp/fe_options_list --xref=/tmp/fe_options_xref", [] { return command_line.raw_listing_file && command_line.xref_file; }},
+  {"--list=/tmp/fe_options_list --xref=/tmp/fe_options_xref", [] { return job.raw_listing_file && job.xref_file; }},
   {"--output=x.ll", [] { return !strcmp(emit_kind_output_file(1), "x.ll") && !emit_kind_output_file(2); }},
   {"--emit=llvmbc", [] { return opt.emit_kind == 2 && !strcmp(emit_kind_output_file(2), "k.bc"); }},
   {"--emit=llvmbc --spir", [] { return opt.emit_kind == 4 && opt.emit_spir && opt.spir_loader_wanted; }},
@@ -255,7 +256,7 @@ const effect_row kEffects[] = {
   {"--microsoft_version=1300", [] { return opt.microsoft_mode && opt.microsoft_version == 1300 && !opt.gnu_c_mode && opt.stack_referenced_include_directories; }},
   {"--microsoft_16", [] { return opt.microsoft_mode && opt.microsoft_16_mode && opt.microsoft_bugs; }},
   {"--pack_alignment=8", [] { return opt.default_pack_alignment == 8; }},
-  {"--preinclude=a --preinclude_macros=b", [] { return command_line.preincludes.size() == 1 && command_line.macro_preincludes.size() == 1; }},
+  {"--preinclude=a --preinclude_macros=b", [] { return job.preincludes.size() == 1 && job.macro_preincludes.size() == 1; }},
   {"--pending_instantiations=0 --c++", [] { return opt.pending_instantiations_limit == -1; }},
   {"--incl_suffixes=:h:", [] { return !strcmp(opt.incl_suffixes, ":h:"); }},
   {"--gnu_version=30200", [] { return opt.gnu_version == 30200 && opt.gnu89_inlining; }},

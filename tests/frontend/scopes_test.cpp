@@ -1,7 +1,7 @@
 // Entering symbols, finding them, and closing scopes.
 #include "fixture.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_wrapup.h"

@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "fixture.h"
-#include "frontend/driver/run.h"
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/job.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
@@ -16,7 +16,7 @@ using namespace fe;
 namespace {
 
 struct Text : FrontEnd {
-  Text() { progress.display_address_spaces = true; }
+  Text() { job.display_address_spaces = true; }
 
   static std::string of(const il_type* type, text_output_control form = {}) {
     type_to_text(type, form);
@@ -99,7 +99,7 @@ TEST_F(Text, NamesOfTypes) {
   EXPECT_EQ(of(bool_type(), c99), "_Bool");
 
   EXPECT_EQ(of(integer_type(ik_unsigned_long_long)), "ulong");
-  progress.display_address_spaces = false;
+  job.display_address_spaces = false;
   EXPECT_EQ(of(TypeReader::read("__global int *")), "int *");
   opt.opencl_level = 0;
   EXPECT_EQ(of(integer_type(ik_unsigned_long_long)), "unsigned long long");

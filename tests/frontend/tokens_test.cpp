@@ -2,10 +2,10 @@
 #include <functional>
 
 #include "fixture.h"
+#include "frontend/base/settings.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/macro.h"

@@ -1,7 +1,7 @@
 #include "frontend/fixture.h"
 #include "frontend/type_reader.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"

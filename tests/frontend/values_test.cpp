@@ -1,8 +1,8 @@
 #include <cfloat>
 #include <cmath>
 
+#include "frontend/base/settings.h"
 #include "frontend/fixture.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/constant.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"

@@ -1,4 +1,4 @@
-#include "frontend/driver/trace.h"
+#include "frontend/base/trace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,10 +1,10 @@
-#include "frontend/driver/exit.h"
+#include "frontend/base/exit.h"
 
 #include <string>
 
+#include "frontend/base/printable.h"
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/printable.h"
-#include "frontend/driver/settings.h"
 
 namespace fe {
 

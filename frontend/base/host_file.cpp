@@ -1,4 +1,4 @@
-#include "frontend/driver/host_file.h"
+#include "frontend/base/host_file.h"
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -11,10 +11,10 @@
 #include <cstring>
 #include <ctime>
 
+#include "frontend/base/file_name.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
-#include "frontend/driver/file_name.h"
-#include "frontend/driver/trace.h"
 
 namespace fe {
 

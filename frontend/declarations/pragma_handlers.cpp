@@ -3,12 +3,12 @@
 #include <cstring>
 #include <exception>
 
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/severity.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/trace.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"

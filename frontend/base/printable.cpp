@@ -1,4 +1,4 @@
-#include "frontend/driver/printable.h"
+#include "frontend/base/printable.h"
 
 #include <cstdio>
 

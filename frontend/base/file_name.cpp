@@ -1,13 +1,13 @@
-#include "frontend/driver/file_name.h"
+#include "frontend/base/file_name.h"
 
 #include <cstdlib>
 #include <cstring>
 
+#include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/host_file.h"
-#include "frontend/driver/settings.h"
-#include "frontend/driver/run.h"
-#include "frontend/driver/trace.h"
 
 namespace fe {
 
@@ -147,7 +147,7 @@ const char* make_module_id(const char* seed) {
   if (!id.empty()) return id.c_str();
   const char* file = opt.primary_source_file_name ? opt.primary_source_file_name : "";
   std::string unique = seed ? seed : file_modification_time_text(file);
-  if (unique.empty() && !seed) unique = compilation_time_text();
+  if (unique.empty() && !seed) unique = job.start_time;
   std::string place = seed ? "" : host_files.current_directory_name;
   bool tracing = trace.debug_tracing && debug_flag_is_set("module_id");
   if (tracing)

@@ -1,0 +1,33 @@
+// What a run was asked to do besides the settings: modules read it here, the command line fills it in.
+#pragma once
+#include <cstdio>
+#include <string>
+#include <vector>
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct run_job {
+  // Texts belong to the caller's arguments.
+  struct macro { const char* text; bool undefine; };
+  std::vector<macro> macros;           // in the order given
+  std::vector<const char*> preincludes, macro_preincludes;
+
+  // Open while the run lasts; null: not asked for.
+  FILE* raw_listing_file = nullptr;
+  FILE* xref_file = nullptr;
+  FILE* pp_output_file = nullptr;
+
+  std::string start_time;              // "Wed Jun 30 21:49:08 1993"
+  bool display_address_spaces = false; // types show them: from the first source line to the end
+
+  run_job() = default;
+  run_job(const run_job&) = delete;
+  ~run_job() {
+    for (FILE* file : {raw_listing_file, xref_file, pp_output_file})
+      if (file && file != stdout) fclose(file);
+  }
+};
+extern run_job& job;
+
+} // namespace fe

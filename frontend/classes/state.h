@@ -1,0 +1,11 @@
+// What the reading of structures, unions and classes keeps between its functions.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct class_state {                   // of a translation unit
+};
+extern class_state& classes;
+
+} // namespace fe

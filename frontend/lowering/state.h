@@ -1,0 +1,11 @@
+// What lowering keeps while it rewrites a program to what the translator takes.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct lowering_state {                // of a translation unit
+};
+extern lowering_state& lowering;
+
+} // namespace fe
