@@ -5,7 +5,7 @@ BITS  ?= 64
 BUILD := build$(if $(filter 32,$(BITS)),-32)
 JOBS  ?= $(shell nproc)
 
-.PHONY: all demo test quick bench sanitize setup clean
+.PHONY: all demo test quick bench accuracy sanitize setup clean
 
 all: setup
 	@test -f $(BUILD)/build.ninja || cmake -S . -B $(BUILD) -G Ninja -DVTC_BITS=$(BITS) >$(BUILD).log || { cat $(BUILD).log; exit 1; }
@@ -22,6 +22,11 @@ test: all
 
 bench: all
 	@tools/bench.sh $(BUILD)
+
+# The worst error of each built-in function, tried with all floats: up to an hour.
+accuracy: all
+	@ninja -C $(BUILD) --quiet accuracy
+	@$(BUILD)/accuracy
 
 sanitize: setup
 	@cmake -S . -B $(BUILD)-sanitize -G Ninja -DVTC_SANITIZE=ON -DVTC_BITS=$(BITS) >/dev/null

@@ -1,4 +1,5 @@
-// Conversions that are more than an instruction: saturated ones, and those with a rounding of their own.
+// Conversions that are more than an instruction: saturated ones, and those with a rounding of their own. Without one,
+// floats are rounded to the nearest number, integers towards zero.
 //
 // All widths come from one body, so everything is said with vectors' means: the two sides of a choice are computed and
 // the mask chooses, and mask and values have elements of one size.
@@ -42,7 +43,7 @@
     x = x > HIGH(from, to) ? (from##w)HIGH(from, to) : x;                  \
     return CONVERT(to, w, x);                                              \
   }                                                                        \
-  SATURATED(to, from, c, w, ) SATURATED(to, from, c, w, _rte) SATURATED(to, from, c, w, _rtz) \
+  SATURATED(to, from, c, w, ) SATURATED(to, from, c, w, _rte)              \
   SATURATED(to, from, c, w, _rtp) SATURATED(to, from, c, w, _rtn)
 #define SATURATED(to, from, c, w, suffix) \
   CONST to##w NAME(to, w, _sat##suffix, c)(from##w x) { return saturateTo_##to(x); }
@@ -107,14 +108,12 @@ CLAMPS_FOR(int, double) CLAMPS_FOR(uint, double)
 
 #define CLAMPED(to, from, c, w)                                                       \
   TO_INTEGER(to, from, c, w, _sat, _rtz, CLAMP(to, w, from, y))                       \
-  TO_INTEGER(to, from, c, w, _sat_rtz, _rtz, CLAMP(to, w, from, y))                   \
   TO_INTEGER(to, from, c, w, _sat_rte, _rte, CLAMP(to, w, from, y))                   \
   TO_INTEGER(to, from, c, w, _sat_rtp, _rtp, CLAMP(to, w, from, y))                   \
   TO_INTEGER(to, from, c, w, _sat_rtn, _rtn, CLAMP(to, w, from, y))                   \
   UNCHECKED(to, from, c, w)
 #define CHOSEN(to, from, c, end, w)                                                   \
   TO_INTEGER(to, from, c, w, _sat, _rtz, CHOOSE(to, w, from, y, end))                 \
-  TO_INTEGER(to, from, c, w, _sat_rtz, _rtz, CHOOSE(to, w, from, y, end))             \
   TO_INTEGER(to, from, c, w, _sat_rte, _rte, CHOOSE(to, w, from, y, end))             \
   TO_INTEGER(to, from, c, w, _sat_rtp, _rtp, CHOOSE(to, w, from, y, end))             \
   TO_INTEGER(to, from, c, w, _sat_rtn, _rtn, CHOOSE(to, w, from, y, end))             \
@@ -142,7 +141,7 @@ ALL_WIDTHS(CHOSEN, ulong, double, f64, 0x1p64)
 #define BY_DOUBLE(to, w, suffix) \
   CONST to##w NAME(to, w, suffix, f32)(float##w x) { return NAME(to, w, suffix, f64)(CONVERT(double, w, x)); }
 #define LONGS(to, w)                                                                                            \
-  BY_DOUBLE(to, w, _sat) BY_DOUBLE(to, w, _sat_rte) BY_DOUBLE(to, w, _sat_rtz) BY_DOUBLE(to, w, _sat_rtp)       \
+  BY_DOUBLE(to, w, _sat) BY_DOUBLE(to, w, _sat_rte) BY_DOUBLE(to, w, _sat_rtp)                                  \
   BY_DOUBLE(to, w, _sat_rtn) BY_DOUBLE(to, w, _rte) BY_DOUBLE(to, w, _rtp) BY_DOUBLE(to, w, _rtn)
 ALL_WIDTHS(LONGS, long)
 ALL_WIDTHS(LONGS, ulong)
