@@ -9,6 +9,7 @@
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
+#include "sc/opt/passes.h"
 
 using namespace sc;
 
@@ -53,7 +54,7 @@ SCCFG* build(Compiler* compiler, uint32_t count) {
     before[1] = before[0];
     before[0] = inst;
   }
-  cfg->AddToInstSet(before[0]);
+  before[0]->flags |= SCFlagKeep;
   return cfg;
 }
 
@@ -86,7 +87,7 @@ int main() {
       if (run < 3) {
         lap(2, [&] { cfg->RebuildDominatorsAndLoops(); });
         lap(3, [&] { SCUseMap(compiler, compiler->passArena()).Rebuild(); });
-        lap(4, [&] { if (cfg->CleanupPhis()) abort(); });
+        lap(4, [&] { CleanupPhis(compiler); });
         lap(5, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });
         lap(6, [&] { sum += PrintCFG(cfg).size(); });
       }

@@ -19,8 +19,6 @@ class WhileLoop;
 using SCBlockMap = HashMap<SCBlock*, SCBlock*, IdTraits>;
 using SCOperandMap = HashMap<SCOperand*, SCOperand*, IdTraits>;
 
-struct SCBlockPhaseData {};   // what a pass hangs on blocks derives from this
-
 // Bits of SCBlock::flags. Others belong to the passes that use them.
 enum SCBlockFlag : uint32_t {
   SCBlockDerivatives = 1u << 0,      // lanes of a quad read each other here; kept apart from other blocks
@@ -53,7 +51,6 @@ class SCBlock : public DListNode {   // in the graph's layout
   FuncRegion* callee = nullptr;      // the function that the block calls
   SCOrigin origin;
   TreeLinks dom, postDom, seqDom;    // valid after their computation, until an edit that doesn't keep them
-  SCBlockPhaseData* phaseData = nullptr;   // the running pass's own
   int32_t visitStamp = -1;           // visited in the current walk when it equals the graph's
   bool ifHeaderMark = false;         // the branch depends on a sample and on a pixel input
 

@@ -8,8 +8,7 @@ SCCFG::SCCFG(Compiler* owner)
     : compiler(owner),
       callFrames(owner->compileArena()),
       objectDescriptors(owner->compileArena()),
-      scratchGlobals(owner->compileArena()),
-      instSet(owner->compileArena(), 16) {
+      scratchGlobals(owner->compileArena()) {
   if (!owner->IsSwitchOn(0)) pipelineFlags |= NoCallStack;
   scratch = CreateScratchGlobalDescriptor();
 }
@@ -186,30 +185,6 @@ SCBlock* SCCFG::GetMainEntryBlock() const {
 SCBlock* SCCFG::GetMainExitBlock() const {
   FuncRegion* main = MainOf(this);
   return main ? main->exit : nullptr;
-}
-
-// ---- Instructions -------------------------------------------------------------------------------------
-
-bool SCCFG::InInstSet(const SCInst* inst) const { return instSet.Find(const_cast<SCInst*>(inst)); }
-
-bool SCCFG::AddToInstSet(SCInst* inst) {
-  if (InInstSet(inst)) return true;
-  instSet.Insert(inst);
-  return false;
-}
-
-void SCCFG::RemoveFromInstSet(SCInst* inst) { instSet.Remove(inst); }
-
-void SCCFG::ResetPhaseData() {
-  for (SCBlock* block : blocks) {
-    block->phaseData = nullptr;
-    if (block->region) block->region->phaseData = nullptr;
-    for (SCInst* inst : block->insts) {
-      inst->phaseData = nullptr;
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (SCOperand* dst = inst->GetDst(i)) dst->phaseData = nullptr;
-    }
-  }
 }
 
 // ---- Private memory and calls -------------------------------------------------------------------------

@@ -6,9 +6,9 @@
 //     for (SCBlock* block : cfg->blocks)
 //       for (SCInst* inst : block->insts) …
 //
-// A pass that wants data of its own beside blocks or instructions hangs records on their phaseData, made in
-// the pass arena, and clears the pointers with ResetPhaseData. A walk that marks blocks takes a new visit
-// stamp, so that nothing needs clearing.
+// A pass that wants data of its own beside blocks or instructions has a table of them by number (block->id,
+// inst->id), in the pass arena; beside operands a map. So nothing is left behind for the next pass to stumble over.
+// A walk that marks blocks or regions takes a new visit stamp.
 #pragma once
 
 #include "sc/core/block.h"
@@ -40,11 +40,6 @@ struct SCWellKnownValues {
   uint32_t hoistStamp;           // 38: of HoistSamples
 };
 
-// What value numbering has found out about a block.
-struct SCReachData : SCBlockPhaseData {
-  bool reachable = false;
-};
-
 class SCCFG {
  public:
   explicit SCCFG(Compiler* compiler);   // an empty graph, with the descriptor of its scratch memory
@@ -66,9 +61,12 @@ class SCCFG {
   uint32_t frameCount = 0;              // the next call frame's
   int32_t visitStamp = 0;
   int32_t NewStamp() { return ++visitStamp; }
-  bool Visit(SCBlock* block) const {    // whether it is the first visit of this walk
-    return block->visitStamp != visitStamp && (block->visitStamp = visitStamp, true);
+  template <class BlockOrRegion>
+  bool Visit(BlockOrRegion* place) const {   // whether it is the first visit of this walk
+    return place->visitStamp != visitStamp && (place->visitStamp = visitStamp, true);
   }
+  template <class BlockOrRegion>
+  bool IsVisited(const BlockOrRegion* place) const { return place->visitStamp == visitStamp; }
 
   SCWellKnownValues known = {};
 
@@ -116,19 +114,6 @@ class SCCFG {
   // header is in its own frontier with keepSelf only.
   void ComputeDominanceFrontiers(bool extraEdges, Vector<Vector<SCBlock*>*>& frontiers, bool keepSelf);
 
-  // ---- Instructions that must not be removed by rewriting: tracked by identity
-  bool AddToInstSet(SCInst* inst);      // whether it was there
-  bool InInstSet(const SCInst* inst) const;
-  void RemoveFromInstSet(SCInst* inst);
-  struct InstTraits {
-    static uint32_t Hash(const SCInst* inst) { return inst->id; }
-    static bool Equal(const SCInst* a, const SCInst* b) { return a == b; }
-  };
-  HashTable<SCInst*, InstTraits> instSet;
-
-  // Clears the phase data of all blocks, regions, instructions and destinations.
-  void ResetPhaseData();
-
   // ---- Private memory and calls
   ObjectDescriptor* CreateObjectDescriptor();
   ScratchGlobalObjectDescriptor* CreateScratchGlobalDescriptor();
@@ -153,34 +138,6 @@ class SCCFG {
   // The mask of lanes whose vector value equals the scalar one; `dwords` of each, from the sources' first bytes.
   SCInst* EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block,
                             SCInst* before);
-
-  // ---- Passes over the whole graph
-  // Reads through copies, removes what instSet's instructions don't need, and phis of one value.
-  bool CleanupPhis();
-  bool FoldIfBranchConditions();        // a branch on (c ? ~0 : 0) != 0 tests c
-  bool IfConvert();                     // short ifs become selects
-  bool MergeSameConditionIfs();         // two ifs in a row on the same condition become one
-  bool AllocateVcc();                   // lane masks that fit between two writes of VCC live there
-  bool CanonicalizeFloatResults();      // denormals that an operation lets pass are flushed behind it
-
-  // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
-  // new instruction, or null when nothing was done.
-  SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
-
-  bool RewriteGather4Formats();         // gathers of integers from cubes, for chips that can't (gather_formats.cpp)
-  void MarkOutputDependencies();        // what marked outputs are computed from is marked, too (output_marks.cpp)
-
-  // ---- Private arrays and buffers (memory_bounds.cpp, embed_constants.cpp)
-  bool EmbedScratchConstants();         // arrays that hold constants alone are read from the program's code
-  bool CheckScratchGlobalBounds();      // no access of a private array reaches behind it
-  bool AddBufferStoreBoundsMasks();     // lanes whose index or offset is outside of the buffer don't store
-
-  // ---- Blocks and loops that no longer do anything (block_cleanup.cpp)
-  bool MergeNextBlock(SCBlock* block);  // the next one in the layout becomes part of it, if nothing is in between
-  bool MergeBlocks();                   // all that can be merged
-  bool RemoveUnreachableBlocks();       // as the blocks' phase data, SCReachData, has them
-  bool RemoveFakeLoopExits();           // edges that a loop's header has for the structure's sake alone
-  bool RemoveEmptyLoops();
 };
 
 }  // namespace sc

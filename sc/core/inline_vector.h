@@ -12,28 +12,28 @@ class InlineVector {
   static_assert(std::is_trivially_copyable<T>::value, "elements are moved as bytes");
 
  public:
-  InlineVector() : data_(inline_) {}
+  InlineVector() : inline_() {}
   InlineVector(const InlineVector&) = delete;
   InlineVector& operator=(const InlineVector&) = delete;
 
   uint32_t size() const { return size_; }
   uint32_t capacity() const { return capacity_; }
-  T* begin() { return data_; }
-  T* end() { return data_ + size_; }
-  const T* begin() const { return data_; }
-  const T* end() const { return data_ + size_; }
-  T& operator[](uint32_t i) { return assert(i < size_), data_[i]; }
-  const T& operator[](uint32_t i) const { return assert(i < size_), data_[i]; }
+  T* begin() { return capacity_ > N ? data_ : inline_; }
+  T* end() { return begin() + size_; }
+  const T* begin() const { return capacity_ > N ? data_ : inline_; }
+  const T* end() const { return begin() + size_; }
+  T& operator[](uint32_t i) { return assert(i < size_), begin()[i]; }
+  const T& operator[](uint32_t i) const { return assert(i < size_), begin()[i]; }
 
   // New elements are zero.
   void Resize(uint32_t size, Arena* arena) {
     if (size > capacity_) Grow(size, arena);
-    if (size > size_) memset(static_cast<void*>(data_ + size_), 0, (size - size_) * sizeof(T));
+    if (size > size_) memset(static_cast<void*>(begin() + size_), 0, (size - size_) * sizeof(T));
     size_ = size;
   }
   void RemoveAt(uint32_t i) {
     assert(i < size_);
-    memmove(static_cast<void*>(data_ + i), data_ + i + 1, (--size_ - i) * sizeof(T));
+    memmove(static_cast<void*>(begin() + i), begin() + i + 1, (--size_ - i) * sizeof(T));
   }
 
  private:
@@ -42,15 +42,17 @@ class InlineVector {
     uint32_t capacity = 2u * capacity_ > size ? 2u * capacity_ : size;
     if (capacity > UINT16_MAX) capacity = UINT16_MAX;
     T* data = arena->MallocArray<T>(capacity);
-    memcpy(static_cast<void*>(data), data_, size_ * sizeof(T));
+    memcpy(static_cast<void*>(data), begin(), size_ * sizeof(T));
     data_ = data;
     capacity_ = capacity;
   }
 
-  T* data_;
   uint16_t size_ = 0;
   uint16_t capacity_ = N;
-  T inline_[N];
+  union {
+    T inline_[N];
+    T* data_ __attribute__((packed, aligned(4)));   // with a capacity above N
+  };
 };
 
 }  // namespace sc

@@ -25,8 +25,6 @@ class SCInstVisitor;
 class SCInstVectorAlu;
 class SCInstInternalCF;
 
-struct SCInstPhaseData {};   // what a pass hangs on instructions derives from this
-
 // Where an instruction comes from. Replacements take over the pair of what they replace.
 struct SCOrigin {
   int32_t il = -1;      // position in the IL, in tokens
@@ -47,6 +45,7 @@ enum SCInstFlag : uint32_t {
   SCFlagCrossLane = 1u << 14,      // reads other lanes, or copies a scalar out of a loop: not to be read through
   SCFlagOrderedBegin = 1u << 16,
   SCFlagOrderedEnd = 1u << 17,
+  SCFlagKeep = 1u << 20,           // stays although nobody reads it: MustStay
 };
 
 // What an instruction may differ in and still match a rule's: one bit a class field (inst_fields.def), bits
@@ -81,6 +80,7 @@ struct SCTrait {
     VectorOp3 = 1 << 15,
     VectorMemory = 1 << 16,
     FlatBase = 1 << 17,
+    Effect = 1 << 18,
   };
   static const uint32_t ofKind[];
 };
@@ -108,16 +108,18 @@ class SCInst : public DListNode {
   SCInstKind kind;
   uint8_t dstByte = 0;         // the part of destination 0 that is written: first byte, 0 to 3 …
   uint8_t dstWidth = 4;        // … and bytes; 4: all of it
+  uint8_t emitMarks = 0;       // the emission's own, SCInstMark in sc/emit/waits.h
   uint32_t flags = 0;          // SCInstFlag
   SCBlock* block = nullptr;    // set while it stands in one, and after it was removed
   SCOrigin origin;
-  SCInstPhaseData* phaseData = nullptr;   // the running pass's own; stale afterwards
-  uint32_t phaseWord = 0;
 
   Compiler* compiler() const { return arena->owner(); }
   const SCOpcodeTable::Row& row() const { return SCOpcodeTable::Get(opcode); }
   void SetOpcode(uint32_t newOpcode) { opcode = newOpcode; }   // the class stays as it is
   bool IsLive() const { return !(flags & SCFlagRemoved); }     // 1
+  // Whether it does something besides defining its destinations. All else may go once nobody reads it: so may a store
+  // to a private array, whose effect is the state that the array's later accesses read.
+  bool MustStay() const;
 
   SCInst* GetNextInst() const { return NextInList(this); }     // null at the block's end
   SCInst* GetPrevInst() const { return PrevInList(this); }

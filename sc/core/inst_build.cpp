@@ -91,7 +91,6 @@ void SCInst::SplitThreeDwordScalarLoad() {
   merge->SetSrc(1, GetDst());
   block->InsertBefore(this, low);
   block->InsertAfter(this, merge);
-  if (block->cfg->InInstSet(this)) block->cfg->AddToInstSet(low);
 
   if (GetSrc(1)->IsImm()) {
     SetSrcImm(1, GetSrc(1)->immLow + 8);

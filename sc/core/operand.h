@@ -71,8 +71,6 @@ constexpr uint32_t RegisterKindSize(uint32_t k) {
                                                                                                                   : 4;
 }
 
-struct SCOpndPhaseData {};   // what a pass hangs on operands derives from this
-
 struct SCOperand {
   uint8_t kind = kind::Any;
   uint16_t size = 0;                      // bytes
@@ -86,7 +84,6 @@ struct SCOperand {
     SCBlock* block;                       // Block
     void* data;                           // Object, ILRegister
   };
-  SCOpndPhaseData* phaseData = nullptr;   // the running pass's own
 
   SCOperand() : imm(0) {}
 
@@ -109,8 +106,9 @@ struct SCOperand {
   }
 };
 
-// One source of an instruction: an operand, or some bytes of it.
-struct SCSource {
+// One source of an instruction: an operand, or some bytes of it. Three of them lie in each instruction, so they are
+// kept as small as on a 32-bit host.
+struct __attribute__((packed, aligned(4))) SCSource {
   SCOperand* opnd;
   uint16_t size;      // bytes read
   uint16_t subloc;    // first byte

@@ -92,7 +92,6 @@ SCBlock* SCBlock::Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const {
       SCOperand* dst = inst->GetDst(i);
       if (dst && !operandMap.Contains(dst)) operandMap.InsertPair(dst, other->GetDst(i));
     }
-    if (cfg->InInstSet(inst)) cfg->AddToInstSet(other);
     copy->Append(other);
   }
   SCBlock* self = const_cast<SCBlock*>(this);

@@ -16,8 +16,6 @@ namespace sc {
 
 class SCCallFrame;
 
-struct CFRegionPhaseData {};
-
 class CFRegion : public DListNode {   // the links serve functions only
  public:
   enum Kind : uint8_t { Plain, If, IfBreak, While, Jump, Func };
@@ -26,7 +24,7 @@ class CFRegion : public DListNode {   // the links serve functions only
   SCBlock* entry;
   SCBlock* exit;                      // an if's join; where a loop's breaks go
   CFRegion* parent = nullptr;         // null: a function, or a region still to be placed
-  CFRegionPhaseData* phaseData = nullptr;   // the running pass's own
+  int32_t visitStamp = -1;            // visited in the current walk when it equals the graph's
   uint8_t flag = 0;                   // of an if, the passes' own
   uint8_t keepBranch = 0;             // of an if: not to be flattened
 

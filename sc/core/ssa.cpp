@@ -16,49 +16,48 @@ SCSymbol* SCSymbolTable::FindOrCreate(uint32_t kind, int32_t reg, uint32_t extra
   return symbol;
 }
 
-namespace {
-SCSymbol* SymbolOf(const SCOperand* operand) {
-  return operand && !operand->IsConstant() ? static_cast<SCSymbol*>(operand->phaseData) : nullptr;
-}
-}  // namespace
-
 void SCSSABuilder::RunForSymbols(SCSymbolTable* table) {
+  table_ = table;
   SCDominator(cfg_).Compute();
-  MarkUpwardExposed(table);
-  PlacePhis(table);
+  FindDefinitions();
+  PlacePhis();
   for (FuncRegion* function : cfg_->functions) RenameRegion(function);
   cfg_->pipelineFlags |= SCCFG::Ssa;
 }
 
 // ---- Phis where definitions meet ----------------------------------------------------------------------
 
-void SCSSABuilder::MarkUpwardExposed(SCSymbolTable* table) {
-  SCSparseSet written(table->symbols.size(), compiler_->passArena());
+void SCSSABuilder::FindDefinitions() {
+  SCSparseSet written(table_->symbols.size(), compiler_->passArena());
   for (SCBlock* block : cfg_->blocks) {
     written.Clear();
     for (SCInst* inst : block->insts) {
       for (const SCSource& source : inst->srcs())
         if (SCSymbol* s = SymbolOf(source.opnd)) s->upwardExposed |= !written.Contains(s->id);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (SCSymbol* s = SymbolOf(inst->GetDst(i))) written.Insert(s->id);
+        if (SCSymbol* s = SymbolOf(inst->GetDst(i))) {
+          if (written.Insert(s->id)) s->definers.PushBack(block);
+          if (inst->IsPhi()) s->phiBlocks.PushBack(block);
+        }
     }
   }
 }
 
-void SCSSABuilder::PlacePhis(SCSymbolTable* table) {
+void SCSSABuilder::PlacePhis() {
   Arena* arena = compiler_->passArena();
   Vector<Vector<SCBlock*>*> frontiers(arena);
   cfg_->ComputeDominanceFrontiers(false, frontiers, true);
   SCSparseSet listed(cfg_->blockCount, arena), hasPhi(cfg_->blockCount, arena);
   Vector<SCBlock*> worklist(arena);
-  for (SCSymbol* symbol : table->symbols) {
+  for (SCSymbol* symbol : table_->symbols) {
     if (!symbol->upwardExposed) continue;
     listed.Clear();
     hasPhi.Clear();
     auto add = [&](SCBlock* block) {
       if (listed.Insert(block->id)) worklist.PushBack(block);
     };
-    for (SCInst* inst : symbol->definers) add(inst->block);
+    for (SCBlock* block : symbol->phiBlocks) hasPhi.Insert(block->id);
+    for (SCBlock* block : symbol->definers) add(block);
     while (!worklist.empty()) {
       const Vector<SCBlock*>* frontier = frontiers[worklist.PopBack()->id];
       if (!frontier) continue;
@@ -72,13 +71,9 @@ void SCSSABuilder::PlacePhis(SCSymbolTable* table) {
 }
 
 void SCSSABuilder::InsertPhi(SCBlock* block, SCSymbol* symbol) {
-  for (SCInst* inst : block->insts) {
-    if (!inst->IsPhi()) break;
-    if (inst->GetDst()->phaseData == symbol) return;
-  }
   const SCOperand* like = symbol->representative;
   SCInst* phi = SCInst::Create(compiler_, op::PHI);
-  phi->SetDstRegSized(0, like->kind, like->reg, like->size)->phaseData = symbol;
+  table_->Name(phi->SetDstRegSized(0, like->kind, like->reg, like->size), symbol);
   for (uint32_t i = 0; i < block->preds.size(); ++i) phi->SetSrc(i, symbol->representative);
   block->Prepend(phi);
 }
@@ -132,12 +127,11 @@ void SCSSABuilder::PopBlock(SCBlock* block) {
 
 // Temporaries get a new number for each definition; others are told apart by their operands alone.
 void SCSSABuilder::Define(SCInst* inst, uint32_t i) {
+  SCSymbol* symbol = SymbolOf(inst->GetDst(i));
   const SCOperand old = *inst->GetDst(i);
   bool isTemporary = old.kind >= kind::VectorTemp && old.kind <= kind::M0Temp;
   int32_t reg = isTemporary ? compiler_->NewRegister(old.kind) : old.reg;
-  SCOperand* now = inst->SetDstRegSized(i, old.kind, reg, old.size);
-  now->phaseData = old.phaseData;
-  SymbolOf(now)->renameStack.PushBack(now);
+  symbol->renameStack.PushBack(inst->SetDstRegSized(i, old.kind, reg, old.size));
 }
 
 SCOperand* SCSSABuilder::Current(SCOperand* operand, SCBlock* entry) {
@@ -164,7 +158,7 @@ SCOperand* SCSSABuilder::UndefinedValue(SCOperand* operand, SCBlock* entry) {
   } else {
     inst = SCInst::Create(compiler_, op::UNDEFINED);
   }
-  inst->SetDstRegSized(0, operand->kind, operand->reg, operand->size)->phaseData = operand->phaseData;
+  table_->Name(inst->SetDstRegSized(0, operand->kind, operand->reg, operand->size), SymbolOf(operand));
   entry->InsertAfterPhisAndMarkers(inst);
   Define(inst, 0);
   return inst->GetDst();

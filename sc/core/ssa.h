@@ -2,38 +2,45 @@
 //
 //     SCSymbolTable table(compiler);
 //     SCSymbol* s = table.FindOrCreate(kind::BufferState, 0, 0);   // the variable
-//     s->representative = operand;                                 // new phis get its kind, number and size
-//     store->GetDst()->phaseData = load->GetSrc(3)->phaseData = s; // so for each of the variable's operands
-//     s->AddDef(store);
-//     SCSSABuilder(cfg).RunForSymbols(&table);                     // then cfg->CleanupPhis()
+//     table.Name(store->GetDst(), s);                              // so for each operand that stands for it
+//     table.Name(load->GetSrc(3), s);
+//     SCSSABuilder(cfg).RunForSymbols(&table);                     // then CleanupPhis
 //
-// Operands of no variable must have null phase data. Afterwards every read holds the operand of the one
-// definition that reaches it: an ordinary one, a phi, or UNDEFINED in the function's entry block.
+// Afterwards every read holds the operand of the one definition that reaches it: an ordinary one, a phi, or UNDEFINED
+// in the function's entry block.
 #pragma once
 
 #include "sc/core/cfg.h"
 
 namespace sc {
 
-struct SCSymbol : SCOpndPhaseData {
-  SCSymbol(Arena* arena, uint32_t symbolId) : id(symbolId), definers(arena), renameStack(arena) {}
+struct SCSymbol {
+  SCSymbol(Arena* arena, uint32_t symbolId) : id(symbolId), definers(arena), phiBlocks(arena), renameStack(arena) {}
 
   uint32_t id;                          // in its table, from 0
-  SCOperand* representative = nullptr;
-  Vector<SCInst*> definers;
+  SCOperand* representative = nullptr;  // the first operand named after it; new phis get its kind, number and size
+  Vector<SCBlock*> definers;            // blocks that write it
+  Vector<SCBlock*> phiBlocks;           // those that had a phi of it before
   bool upwardExposed = false;           // some block reads it before writing it; others need no phi
   Vector<SCOperand*> renameStack;       // the definitions that are current during renaming, the nearest last
-
-  void AddDef(SCInst* inst) { definers.PushBack(inst); }
 };
 
 class SCSymbolTable {   // in the pass arena
  public:
   explicit SCSymbolTable(Compiler* compiler)
-      : symbols(compiler->passArena()), byKey_(compiler->passArena(), 16), arena_(compiler->passArena()) {}
+      : symbols(compiler->passArena()), byKey_(compiler->passArena(), 16), byOperand_(compiler->passArena(), 256),
+        arena_(compiler->passArena()) {}
 
   // The extra key is the pass's own; 0 when kind and number are enough to name the variable.
   SCSymbol* FindOrCreate(uint32_t kind, int32_t reg, uint32_t extraKey);
+
+  void Name(SCOperand* operand, SCSymbol* symbol) {
+    if (!symbol->representative) symbol->representative = operand;
+    byOperand_.SetPair(operand, symbol);
+  }
+  SCSymbol* SymbolOf(SCOperand* operand) const {   // null: it stands for no variable
+    return operand && !operand->IsConstant() ? byOperand_.Lookup(operand) : nullptr;
+  }
 
   Vector<SCSymbol*> symbols;            // by id
 
@@ -50,6 +57,7 @@ class SCSymbolTable {   // in the pass arena
     }
   };
   HashMap<Key, SCSymbol*, Traits> byKey_;
+  HashMap<SCOperand*, SCSymbol*, IdTraits> byOperand_;
   Arena* arena_;
 };
 
@@ -59,8 +67,8 @@ class SCSSABuilder {
   void RunForSymbols(SCSymbolTable* table);
 
  private:
-  void MarkUpwardExposed(SCSymbolTable* table);
-  void PlacePhis(SCSymbolTable* table);
+  void FindDefinitions();
+  void PlacePhis();
   void InsertPhi(SCBlock* block, SCSymbol* symbol);
   void RenameRegion(FuncRegion* function);
   void RenameBlock(SCBlock* block, SCBlock* entry);
@@ -69,8 +77,11 @@ class SCSSABuilder {
   SCOperand* Current(SCOperand* operand, SCBlock* entry);
   SCOperand* UndefinedValue(SCOperand* operand, SCBlock* entry);
 
+  SCSymbol* SymbolOf(SCOperand* operand) const { return table_->SymbolOf(operand); }
+
   SCCFG* cfg_;
   Compiler* compiler_;
+  SCSymbolTable* table_ = nullptr;
 };
 
 }  // namespace sc

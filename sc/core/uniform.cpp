@@ -123,7 +123,6 @@ bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool wi
   SCInst* branch = SCInst::Create(compiler, op::IF_TRUE);
   branch->SetSrc(0, mask->GetDst());
   match->entry->Append(branch);
-  AddToInstSet(branch);
   return true;
 }
 

@@ -13,7 +13,9 @@
 #include "sc/core/shader_info.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
+#include "sc/opt/passes.h"
 #include "sc/target/target_info.h"
+#include "sc/transform/passes.h"
 
 namespace sc {
 namespace {
@@ -80,20 +82,6 @@ void missing(Compiler* c) { c->MissingStep(c->step); }   // code would be wrong:
 
 // ---- Small steps
 
-void CleanupPhis(Compiler* c) { c->cfg->CleanupPhis(); }
-void FoldIfBranchConditions(Compiler* c) { c->cfg->FoldIfBranchConditions(); }
-void IfConvert(Compiler* c) { c->cfg->IfConvert(); }
-void MergeSameConditionIfs(Compiler* c) { c->cfg->MergeSameConditionIfs(); }
-void MergeBlocks(Compiler* c) { c->cfg->MergeBlocks(); }
-void RemoveFakeLoopExits(Compiler* c) { c->cfg->RemoveFakeLoopExits(); }
-void RemoveEmptyLoops(Compiler* c) { c->cfg->RemoveEmptyLoops(); }
-void CanonicalizeFloatResults(Compiler* c) { c->cfg->CanonicalizeFloatResults(); }
-void EmbedScratchConstants(Compiler* c) { c->cfg->EmbedScratchConstants(); }
-void CheckScratchGlobalBounds(Compiler* c) { c->cfg->CheckScratchGlobalBounds(); }
-void AddBufferStoreBoundsMasks(Compiler* c) { c->cfg->AddBufferStoreBoundsMasks(); }
-void MarkOutputDependencies(Compiler* c) { c->cfg->MarkOutputDependencies(); }
-void RewriteGather4Formats(Compiler* c) { c->cfg->RewriteGather4Formats(); }
-void AllocateVcc(Compiler* c) { c->cfg->AllocateVcc(); }
 void FindDominators(Compiler* c) { c->cfg->RebuildDominatorsAndLoops(); }
 
 // Translation builds the program in a new arena: what the old IR left in the compile arena can then go.
@@ -120,8 +108,7 @@ void InsertEntryMarkers(Compiler* c) {
   SCInst* keep = SCInst::Create(c, op::KEEP_ALIVE);
   keep->SetSrc(0, address->GetDst(0));
   c->cfg->GetMainExitBlock()->InsertBeforeBranch(keep);
-  if (known.ldsSpillAddress) c->cfg->RemoveFromInstSet(known.ldsSpillAddress);
-  c->cfg->AddToInstSet(keep);
+  if (known.ldsSpillAddress) known.ldsSpillAddress->Remove();
   known.ldsSpillAddress = keep;
 }
 

@@ -9,13 +9,13 @@ using namespace op;
 
 SCAssembler::SCAssembler(Compiler* c)
     : compiler(c), target(c->targetInfo), info(c->shaderInfo), emitter_(c->targetInfo->CreateEmitter(this)),
-      hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()) {}
+      hazards_(c->targetInfo, c->passArena()), words_(c->passArena()), jumps_(c->passArena()),
+      blockData_(c->passArena()) {}
 
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
-  compiler->cfg->ResetPhaseData();
   for (SCBlock* block : blocks)
-    for (SCInst* inst : block->insts) inst->phaseWord = 0;
+    for (SCInst* inst : block->insts) inst->emitMarks = 0;
   CallFetchShader();
   InsertExportMask();
   for (SCBlock* block : blocks) OrderMemory(block);
@@ -72,11 +72,11 @@ void SCAssembler::CallFetchShader() {
 void SCAssembler::Prepare() {
   for (SCBlock* block : compiler->cfg->blocks) {
     BlockData* data = new (compiler->passArena()) BlockData(compiler->passArena());
-    block->phaseData = data;
+    blockData_.At(block->id) = data;
     for (SCInst* inst : block->insts) {
       if (!IsEncoded(inst)) continue;
-      if (TakesTwoWords(inst)) inst->phaseWord |= MarkTwoWords;
-      data->words += inst->phaseWord & MarkTwoWords ? 2 : 1;
+      if (TakesTwoWords(inst)) inst->emitMarks |= MarkTwoWords;
+      data->words += inst->emitMarks & MarkTwoWords ? 2 : 1;
       if (const SCInstImage* image = inst->As<SCInstImage>()) KeepSpareRegisters(image);
 
       // Relative moves in a row share the index mode.
@@ -86,8 +86,8 @@ void SCAssembler::Prepare() {
                !target->HasHardwareOpcode(i->opcode, false);
       };
       if (!moves(inst) || !moves(before)) continue;
-      before->phaseWord |= MarkIndexModeStays;
-      if (inst->opcode == before->opcode && SameSource(inst, 1, before, 1)) inst->phaseWord |= MarkIndexModeOn;
+      before->emitMarks |= MarkIndexModeStays;
+      if (inst->opcode == before->opcode && SameSource(inst, 1, before, 1)) inst->emitMarks |= MarkIndexModeOn;
     }
   }
   for (SCBlock* block : compiler->cfg->blocks) {
@@ -132,9 +132,9 @@ void SCAssembler::MarkLongRuns(SCBlock* block) {
   uint32_t length = 0;
   for (SCInst* inst : block->insts) {
     if (!IsEncoded(inst)) continue;
-    if (!(inst->phaseWord & MarkTwoWords)) length = 0;
+    if (!(inst->emitMarks & MarkTwoWords)) length = 0;
     else if (++length == 1) first = inst;
-    else if (length == kLongRun + 1) first->phaseWord |= MarkAlign;
+    else if (length == kLongRun + 1) first->emitMarks |= MarkAlign;
   }
 }
 
@@ -204,7 +204,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     else if (to) missing = std::max(missing, hazards_.MissingFor(DataOf(to)->hazardReaders));
     Pause(missing);
     if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
-    if ((inst->phaseWord & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
+    if ((inst->emitMarks & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
 
     assert(!emitter_->IsLiteralPending());
     if (to) {

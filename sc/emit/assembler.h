@@ -31,7 +31,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void AdvanceHazardHistory(uint32_t instructions) override { hazards_.Advance(instructions); }
 
  private:
-  struct BlockData : SCBlockPhaseData {
+  struct BlockData {
     explicit BlockData(Arena* arena) : hazardReaders(arena), openHazards(arena) {}
     Vector<HazardAtEdge> hazardReaders, openHazards;
     uint32_t words = 0;              // an estimate
@@ -41,7 +41,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
     bool hasInnerLoop = false;       // heads a loop around another one
     bool endsInClause = false, endsInScalarClause = false, endsWithBarrier = false;
   };
-  static BlockData* DataOf(const SCBlock* block) { return static_cast<BlockData*>(block->phaseData); }
+  BlockData* DataOf(const SCBlock* block) const { return blockData_[block->id]; }
 
   // A place of one word in the stream that depends on where a block lies.
   struct Jump {
@@ -197,6 +197,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   SCHazards hazards_;
   Vector<uint32_t> words_;           // of all blocks, with one word for each jump
   Vector<Jump> jumps_;               // in order
+  Vector<BlockData*> blockData_;     // by block id
   uint32_t longWords_ = 0;           // further words of jumps that are never short, so far
   SCBlock* block_ = nullptr;         // being encoded
 };

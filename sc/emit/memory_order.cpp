@@ -10,7 +10,7 @@ enum Order : uint32_t { Relaxed = 1, Acquire, Release, AcquireRelease };
 
 SCInst* InsertAfter(SCInst* inst, uint32_t opcode, uint32_t marks) {
   SCInst* added = SCInst::Create(inst->compiler(), opcode);
-  added->phaseWord = marks;
+  added->emitMarks = marks;
   inst->block->InsertAfter(inst, added);
   return added;
 }
@@ -29,11 +29,11 @@ void OrderFence(SCInstHsaMem* fence) {
     else if (source.opnd->IsSpecialRegKind()) waits |= MarkWaitVector;
   }
   if (fence->memoryScope == 2) {
-    if (fence->memoryOrder == Acquire) fence->phaseWord |= waits & MarkWaitScalarAndLds;
+    if (fence->memoryOrder == Acquire) fence->emitMarks |= waits & MarkWaitScalarAndLds;
   } else if (fence->memoryScope >= 3) {
     switch (fence->memoryOrder) {
       case Acquire: InvalidateAfter(fence, waits); break;
-      case Release: fence->phaseWord |= MarkWaitVector; break;
+      case Release: fence->emitMarks |= MarkWaitVector; break;
       case AcquireRelease: InvalidateAfter(fence); break;
     }
   }
@@ -44,12 +44,12 @@ void OrderDataShare(SCInstHsaMem* inst, bool relaxedWaits) {
   uint32_t before = MarkWaitVector;
   if (relaxedWaits) before = 0;
   if (inst->IsLoad() && inst->memoryOrder == Acquire) {
-    inst->phaseWord |= before;
+    inst->emitMarks |= before;
     WaitAfter(inst, MarkWaitScalarAndLds);
   } else if (inst->IsAtomic()) {
-    if (inst->memoryOrder == Release) inst->phaseWord |= MarkWaitVector;
+    if (inst->memoryOrder == Release) inst->emitMarks |= MarkWaitVector;
     if (inst->memoryOrder == Acquire || inst->memoryOrder == AcquireRelease) {
-      inst->phaseWord |= before;
+      inst->emitMarks |= before;
       InvalidateAfter(inst, 0);
     }
   }
@@ -61,32 +61,32 @@ void OrderVectorMemory(SCInstHsaMem* inst, bool relaxedWaits) {
   uint8_t& glc = buffer ? buffer->glc : inst->As<SCInstFlatBase>()->glc;
   if (inst->memoryScope < 3) {
     if (buffer && inst->IsLoad() && inst->memoryScope == 2 && inst->memoryOrder == Acquire)
-      inst->phaseWord |= MarkWaitScalarAndLds;
+      inst->emitMarks |= MarkWaitScalarAndLds;
     return;
   }
   if (inst->IsLoad()) {
     if (inst->memoryOrder == Relaxed || inst->memoryOrder == Acquire) glc = true;
     if (inst->memoryOrder == Acquire) {
-      if (!relaxedWaits) inst->phaseWord |= MarkWaitVector;
+      if (!relaxedWaits) inst->emitMarks |= MarkWaitVector;
       InvalidateAfter(inst);
     }
     return;
   }
   if (!inst->IsStore() && !inst->IsAtomic()) return;
   if (inst->memoryOrder == Release) {
-    inst->phaseWord |= MarkWaitVector;
+    inst->emitMarks |= MarkWaitVector;
     if (relaxedWaits) WaitAfter(inst, MarkWaitVector);
   }
   if (inst->IsStore()) return;
   if (inst->memoryOrder == AcquireRelease) {
-    inst->phaseWord |= MarkWaitVector;
+    inst->emitMarks |= MarkWaitVector;
     InvalidateAfter(inst);
   } else if (inst->memoryOrder == Acquire) {
     if (buffer) {
-      inst->phaseWord |= MarkWaitVector | MarkWaitScalarAndLds;
+      inst->emitMarks |= MarkWaitVector | MarkWaitScalarAndLds;
       InvalidateAfter(inst);
     } else {
-      if (!relaxedWaits) inst->phaseWord |= MarkWaitVector;
+      if (!relaxedWaits) inst->emitMarks |= MarkWaitVector;
       WaitAfter(InvalidateAfter(inst), MarkWaitVector);
     }
   }
@@ -99,7 +99,7 @@ void OrderMemory(SCBlock* block) {
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
     if (const SCInstScalarMemAtomic* atomic = inst->As<SCInstScalarMemAtomic>())
-      if (atomic->memoryOrder >= Release && atomic->memoryScope == 3) inst->phaseWord |= MarkWaitVector;
+      if (atomic->memoryOrder >= Release && atomic->memoryScope == 3) inst->emitMarks |= MarkWaitVector;
     SCInstHsaMem* access = inst->As<SCInstHsaMem>();
     if (!access || !access->memoryOrder || !access->memoryScope) continue;
     if (inst->opcode == op::FENCE) OrderFence(access);

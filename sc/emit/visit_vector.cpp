@@ -201,9 +201,9 @@ void SCAssembler::VisitVectorOp1(SCInstVectorOp1* inst) {
 // Newer chips have a mode for it: while it is on, an index is added to the numbers of sources or results.
 void SCAssembler::EncodeRelativeMove(const SCInst* inst) {
   uint32_t mode = inst->opcode == V_MOVRELS_B32 ? 1 : 8;
-  if (!(inst->phaseWord & MarkIndexModeOn)) emitter_->EncodeSOPC(hw::s_set_gpr_idx_on, EncodeScalarSrc(inst, 1), mode);
+  if (!(inst->emitMarks & MarkIndexModeOn)) emitter_->EncodeSOPC(hw::s_set_gpr_idx_on, EncodeScalarSrc(inst, 1), mode);
   emitter_->EncodeVOP1(hw::v_mov_b32, EncodeVectorDst(inst), EncodeSrc(inst, 0));
-  if (!(inst->phaseWord & MarkIndexModeStays)) emitter_->EncodeSOPP(hw::s_set_gpr_idx_off, 0);
+  if (!(inst->emitMarks & MarkIndexModeStays)) emitter_->EncodeSOPP(hw::s_set_gpr_idx_off, 0);
 }
 
 // ---- Two sources

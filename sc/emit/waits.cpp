@@ -45,7 +45,7 @@ struct Pending {
   uint16_t age;
 };
 
-struct BlockState : SCBlockPhaseData {
+struct BlockState {
   explicit BlockState(Arena* arena) : atStart(arena), atEnd(arena), atKills(arena) {}
   Vector<Pending> atStart;       // kept from the third visit on
   Vector<Pending> atEnd;
@@ -58,12 +58,12 @@ class WaitPass {
  public:
   explicit WaitPass(Compiler* compiler)
       : compiler_(compiler), target_(compiler->targetInfo), cfg_(compiler->cfg), arena_(compiler->passArena()),
-        used_(arena_), spare_(arena_) {}
+        used_(arena_), spare_(arena_), states_(arena_) {}
   void Run();
 
  private:
   void MarkBranchConditions();
-  static BlockState* StateOf(SCBlock* block) { return static_cast<BlockState*>(block->phaseData); }
+  BlockState* StateOf(const SCBlock* block) const { return states_[block->id]; }
   void VisitBlock(SCBlock* block);
   void Enter(SCBlock* block);
   bool Leave(BlockState* state);
@@ -125,6 +125,7 @@ class WaitPass {
   bool unknown_ = false;                           // a function begins: anything may be under way
   Vector<uint16_t> used_;                          // places with a stamp
   Vector<SCInst*> spare_;                          // waits taken out
+  Vector<BlockState*> states_;                     // by block id
 };
 
 // ---- Blocks
@@ -138,7 +139,7 @@ void WaitPass::MarkBranchConditions() {
     for (const SCSource& source : branch->srcs()) {
       SCOperand* vcc = source.opnd;
       while (vcc && vcc->kind == kind::Vcc && vcc->def) {
-        vcc->def->phaseWord |= MarkWaitScalarLoads;
+        vcc->def->emitMarks |= MarkWaitScalarLoads;
         vcc = vcc->def->opcode == op::S_MOV_B64 ? vcc->def->GetSrc(0) : nullptr;
       }
     }
@@ -147,7 +148,7 @@ void WaitPass::MarkBranchConditions() {
 
 void WaitPass::Run() {
   if (compiler_->IsSwitchOn(111)) MarkBranchConditions();
-  for (SCBlock* block : cfg_->blocks) block->phaseData = new (arena_) BlockState(arena_);
+  for (SCBlock* block : cfg_->blocks) states_.At(block->id) = new (arena_) BlockState(arena_);
   // In layout order most blocks come behind their predecessors; loops bring a block up again when they change what is
   // under way at its start.
   for (bool again = true; again;) {
@@ -188,7 +189,7 @@ void WaitPass::VisitBlock(SCBlock* block) {
       SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
       again->SetDstReg(0, kind::Vcc, 0);
       again->SetSrc(0, again->GetDst());
-      again->phaseWord = MarkWaitScalarLoads;
+      again->emitMarks = MarkWaitScalarLoads;
       block->InsertBefore(inst, again);
       next = again;
       continue;
@@ -272,11 +273,11 @@ void WaitPass::CollectWaits(const SCInst* inst) {
     unknown_ = false;
     return;
   }
-  if (inst->phaseWord & (MarkWaitAll | MarkWaitScalarAndLds)) WaitForAll(ScalarAndLds);
-  if (inst->phaseWord & (MarkWaitAll | MarkWaitVector)) WaitForAll(VectorMemory);
-  if (inst->phaseWord & MarkWaitAll) WaitForAll(Exports);
+  if (inst->emitMarks & (MarkWaitAll | MarkWaitScalarAndLds)) WaitForAll(ScalarAndLds);
+  if (inst->emitMarks & (MarkWaitAll | MarkWaitVector)) WaitForAll(VectorMemory);
+  if (inst->emitMarks & MarkWaitAll) WaitForAll(Exports);
 
-  if ((inst->phaseWord & MarkWaitScalarLoads) && IsPending(ScalarAccess)) WaitForAll(ScalarAndLds);
+  if ((inst->emitMarks & MarkWaitScalarLoads) && IsPending(ScalarAccess)) WaitForAll(ScalarAndLds);
 
   const SCOperand* result = inst->GetDst();
   switch (inst->opcode) {

@@ -16,8 +16,8 @@
 
 namespace sc {
 
-// What the emission says of an instruction, in its phaseWord.
-enum SCInstMark : uint32_t {
+// What the emission says of an instruction, in its emitMarks.
+enum SCInstMark : uint8_t {
   MarkWaitAll = 1 << 0,         // before it, wait for everything,
   MarkWaitScalarAndLds = 1 << 1,   // … for this counter
   MarkWaitVector = 1 << 2,

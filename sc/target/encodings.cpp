@@ -217,7 +217,6 @@ void SCTargetInfo::FinishScratchSetup() {
   SCInst* keep = SCInst::Create(compiler_, op::KEEP_ALIVE);
   keep->SetSrc(0, CreateScratchSetup()->GetDst(0));
   compiler_->cfg->GetMainExitBlock()->Append(keep);
-  compiler_->cfg->AddToInstSet(keep);
 }
 
 }  // namespace sc

@@ -3,11 +3,14 @@
 #include <random>
 
 #include "sc/compute_shader.h"
+#include "sc/core/bitset.h"
 #include "sc/core/dominators.h"
 #include "sc/core/inst_list.h"
 #include "sc/core/ssa.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
+#include "sc/opt/passes.h"
+#include "sc/transform/passes.h"
 
 using namespace sc;
 
@@ -77,7 +80,6 @@ struct RandomProgram {
     store->SetSrcImm(1, 0);
     Read(store, 2, v);
     block->InsertBeforeTerminators(store);
-    cfg->AddToInstSet(store);
   }
   // Compares, and selects on them in any order; some read parts of registers.
   void Select(SCBlock* block) {
@@ -115,7 +117,6 @@ struct RandomProgram {
     SCInst* branch = SCInst::Create(compiler, opcode);
     branch->SetSrc(0, compare->GetDst());
     header->Append(branch);
-    cfg->AddToInstSet(branch);
   }
 
   void Grow() {
@@ -154,20 +155,17 @@ struct RandomProgram {
   void MakeSsa() {
     compiler->nextRegister[kind::VectorTemp] = variables;
     SCSymbolTable table(compiler);
-    auto add = [&](SCOperand* operand) -> SCSymbol* {
-      if (!operand || operand->kind != kind::VectorTemp) return nullptr;
-      SCSymbol* symbol = table.FindOrCreate(operand->kind, operand->reg, 0);
-      symbol->representative = operand;
-      operand->phaseData = symbol;
-      return symbol;
+    auto add = [&](SCOperand* operand) {
+      if (operand && operand->kind == kind::VectorTemp)
+        table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
     };
     for (SCBlock* block : cfg->blocks)
       for (SCInst* inst : block->insts) {
         for (const SCSource& source : inst->srcs()) add(source.opnd);
-        if (SCSymbol* symbol = add(inst->GetDst())) symbol->AddDef(inst);
+        add(inst->GetDst());
       }
     SCSSABuilder(cfg).RunForSymbols(&table);
-    cfg->CleanupPhis();
+    CleanupPhis(compiler);
   }
 };
 
@@ -242,42 +240,36 @@ struct Lane {
 struct Case {
   const char* name;
   uint32_t family;       // of the chip
-  bool (*pass)(SCCFG*);
+  void (*pass)(SCCFG*);
   const char *before, *after;   // an empty `after`: nothing changes
 };
 
-template <bool (SCCFG::*pass)()>
-bool run(SCCFG* cfg) {
-  return (cfg->*pass)();
+template <void (*pass)(Compiler*)>
+void run(SCCFG* cfg) {
+  pass(cfg->compiler);
 }
-bool loopOverDescriptors(SCCFG* cfg) {
+void loopOverDescriptors(SCCFG* cfg) {
   SCInst* load = cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst();
-  return cfg->CreateWaterfallLoop(load, load, 2, false);
+  cfg->CreateWaterfallLoop(load, load, 2, false);
 }
-template <bool (SCCFG::*pass)()>
-bool runWithArray(SCCFG* cfg) {   // of 16 bytes
+template <void (*pass)(Compiler*)>
+void runWithArray(SCCFG* cfg) {   // of 16 bytes
   cfg->CreateScratchGlobalDescriptorSized(4, 1);
-  return (cfg->*pass)();
+  pass(cfg->compiler);
 }
-bool splitHalves(SCCFG* cfg) {
+void splitHalves(SCCFG* cfg) {
   SCUseMap uses(cfg->compiler, cfg->compiler->passArena());
   uses.Rebuild();
-  bool changed = false;
-  for (SCInst* inst : cfg->GetMainEntryBlock()->insts) changed |= cfg->SplitHalfUsedPacked(inst, &uses) != nullptr;
-  return changed;
+  for (SCInst* inst : cfg->GetMainEntryBlock()->insts) SplitHalfUsedPacked(inst, &uses);
 }
-bool markOutputs(SCCFG* cfg) {
-  return cfg->MarkOutputDependencies(), true;
-}
-bool patchDescriptors(SCCFG* cfg) {
+void patchDescriptors(SCCFG* cfg) {
   SCInst* load = cfg->GetMainEntryBlock()->GetLastInst();
   load->PatchSourceDword(2, 0, 4, 0xF0, 0xF, nullptr);
   load->PatchSourceDword(2, 3, 4, 0xFF0, 0xF, nullptr);
-  return true;
 }
 
 const Case kCases[] = {
-{"a value of 8 bytes takes two selects", 7, run<&SCCFG::IfConvert>,
+{"a value of 8 bytes takes two selects", 7, run<IfConvert>,
  R"(func main b0 b5
 if r1 b1 b4 in main
 
@@ -320,7 +312,7 @@ b1 in main from b0:
 b5 in main from b1:
   KEEP_ALIVE v3
 )"},
-{"lanes that didn't ask must not store", 7, run<&SCCFG::IfConvert>,
+{"lanes that didn't ask must not store", 7, run<IfConvert>,
  R"(func main b0 b5
 if r1 b1 b4 in main
 
@@ -345,7 +337,7 @@ b4 in r1:
 
 b5 in main:
 )", ""},
-{"lanes that didn't ask must not be counted", 7, run<&SCCFG::IfConvert>,
+{"lanes that didn't ask must not be counted", 7, run<IfConvert>,
  R"(func main b0 b5
 if r1 b1 b4 in main
 
@@ -373,7 +365,7 @@ b4 in r1 from b2, b3:
 b5 in main:
   KEEP_ALIVE v2
 )", ""},
-{"the second if reads what the first one has chosen", 7, run<&SCCFG::MergeSameConditionIfs>,
+{"the second if reads what the first one has chosen", 7, run<MergeSameConditionIfs>,
  R"(func main b0 b9
 if r1 b1 b4 in main
 if r2 b5 b8 in main
@@ -453,7 +445,7 @@ b8 in r1 from b6, b7:
 b9 in main from b8:
   KEEP_ALIVE v2, v5, p1
 )"},
-{"a loop that is left from its body has no other exit", 7, run<&SCCFG::RemoveFakeLoopExits>,
+{"a loop that is left from its body has no other exit", 7, run<RemoveFakeLoopExits>,
  R"(func main b0 b7
 loop r1 b1 b6 latch b5 in main
 break r2 b2 b4 in r1
@@ -521,7 +513,7 @@ b6 in r1 from b3:
 b7 in main from b6:
   KEEP_ALIVE v3
 )"},
-{"a loop without anything in it", 7, run<&SCCFG::RemoveEmptyLoops>,
+{"a loop without anything in it", 7, run<RemoveEmptyLoops>,
  R"(func main b0 b4
 loop r1 b1 b3 latch b2 in main
 
@@ -554,7 +546,7 @@ b3 in main from b0:
 b4 in main from b3:
   KEEP_ALIVE v1
 )"},
-{"a mask between two writes of VCC", 7, run<&SCCFG::AllocateVcc>,
+{"a mask between two writes of VCC", 7, run<AllocateVcc>,
  R"(func main b0 b2
 
 b0 in main:
@@ -605,7 +597,7 @@ b1 in main from b0:
 b2 in main from b0, b1:
   v7 = V_CNDMASK_B32 v0, v1, p4
 )"},
-{"denormals are flushed for those who would see them", 1, run<&SCCFG::CanonicalizeFloatResults>,
+{"denormals are flushed for those who would see them", 1, run<CanonicalizeFloatResults>,
  R"(func main b0 b0
 
 b0 in main:
@@ -660,7 +652,7 @@ b4 in r1 from b3:
   -> b7
 
 b7 in r2 from b4:
-  IF_TRUE p2 {tracked=1}
+  IF_TRUE p2
   -> b8, b9
 
 b8 in r2 from b7:
@@ -682,7 +674,7 @@ b2 in main from b6:
 
 b1 in main from b2:
 )"},
-{"accesses behind a private array", 7, runWithArray<&SCCFG::CheckScratchGlobalBounds>,
+{"accesses behind a private array", 7, runWithArray<CheckScratchGlobalBounds>,
  R"(func main b0 b0
 
 b0 in main:
@@ -707,7 +699,7 @@ b0 in main:
   v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'1, p0 {immOffset=8}
   KEEP_ALIVE v1, v2
 )"},
-{"stores outside of a buffer", 7, run<&SCCFG::AddBufferStoreBoundsMasks>,
+{"stores outside of a buffer", 7, run<AddBufferStoreBoundsMasks>,
  R"(func main b0 b0
 
 b0 in main:
@@ -734,7 +726,7 @@ b0 in main:
   BUFFER_STORE_DWORD v0, 0, v0[4:4], s0, p2 {idxen=1}
   BUFFER_STORE_DWORD 5, 0, v0[4:4], s0 {addr64=1}
 )"},
-{"an array of constants", 7, runWithArray<&SCCFG::EmbedScratchConstants>,
+{"an array of constants", 7, runWithArray<EmbedScratchConstants>,
  R"(func main b0 b0
 
 b0 in main:
@@ -767,12 +759,12 @@ b0 in main:
   KEEP_ALIVE v2, v3
 
 b1 in main:
-  LITERAL_WORD 7 {flags=0x2 tracked=1}
-  LITERAL_WORD 0 {flags=0x2 tracked=1}
-  LITERAL_WORD 0 {flags=0x2 tracked=1}
-  LITERAL_WORD 9 {flags=0x2 tracked=1}
+  LITERAL_WORD 7 {flags=0x2}
+  LITERAL_WORD 0 {flags=0x2}
+  LITERAL_WORD 0 {flags=0x2}
+  LITERAL_WORD 9 {flags=0x2}
 )"},
-{"an array that holds one value after the other", 7, runWithArray<&SCCFG::EmbedScratchConstants>,
+{"an array that holds one value after the other", 7, runWithArray<EmbedScratchConstants>,
  R"(func main b0 b0
 
 b0 in main:
@@ -823,7 +815,7 @@ b0 in main:
   s5:16 = MERGE s2[0:12], s4
   v1 = BUFFER_LOAD_DWORD v0, 0, s5
 )"},
-{"all that decides about a position", 7, markOutputs,
+{"all that decides about a position", 7, run<MarkOutputDependencies>,
  R"(func main b0 b9
 if r1 b1 b8 in main
 loop r2 b2 b7 latch b5 in r1
@@ -855,7 +847,7 @@ b5 in r2:
   -> b2
 
 b7 in r2 from b3:
-  %15.0 = EXPORT v2, v2, v2, v2 {tracked=1}
+  %15.0 = EXPORT v2, v2, v2, v2
   -> b8
 
 b6 in r1:
@@ -898,7 +890,7 @@ b5 in r2 from b4:
   -> b2
 
 b7 in r2 from b3 flags 0x4:
-  %15.0 = EXPORT v2, v2, v2, v2 {flags=0x8 tracked=1}
+  %15.0 = EXPORT v2, v2, v2, v2 {flags=0x8}
   -> b8
 
 b6 in r1 from b1:
@@ -911,7 +903,7 @@ b8 in r1 from b7, b6:
 
 b9 in main from b8:
 )"},
-{"four texels of a cube of integers", 4, run<&SCCFG::RewriteGather4Formats>,
+{"four texels of a cube of integers", 4, run<RewriteGather4Formats>,
  R"(func main b0 b0
 
 b0 in main:
@@ -973,65 +965,66 @@ TEST(GraphPasses, SmallGraphs) {
       return text.substr(text.find("func"));
     };
     const std::string before = print();
-    EXPECT_EQ(*c.after != 0, c.pass(cfg));
+    c.pass(cfg);
     EXPECT_EQ("", Problems(cfg));
     EXPECT_EQ(*c.after ? c.after : before, print());
   }
 }
 
+// A new pass that needs nothing beside the graph: add it here.
+const struct {
+  const char* name;
+  void (*run)(Compiler*);
+} kPasses[] = {
+    {"IfConvert", IfConvert},     {"MergeSameConditionIfs", MergeSameConditionIfs},
+    {"MergeBlocks", MergeBlocks}, {"RemoveFakeLoopExits", RemoveFakeLoopExits},
+    {"CleanupPhis", CleanupPhis},
+};
+
 TEST(GraphPasses, RandomProgramsDoTheSame) {
-  uint32_t changes[8] = {};
+  std::map<std::string, uint32_t> changes;
   for (uint32_t seed = 0; seed < 400; ++seed) {
     sctest::ComputeShader shader(7);
     RandomProgram program(&shader.compiler, seed);
     SCCFG* cfg = program.cfg;
     ASSERT_EQ("", Problems(cfg)) << "program " << seed << "\n" << PrintCFG(cfg);
     const std::string expected = Lane(cfg).stores;
-    for (uint32_t i = 0; i < 10; ++i) {
-      const uint32_t pass = program.Below(7);
+    auto check = [&](const char* pass, auto&& run) {
       const std::string before = PrintCFG(cfg);
-      bool changed = false;
-      switch (pass) {
-        case 0: changed = cfg->IfConvert(); break;
-        case 1: changed = cfg->MergeSameConditionIfs(); break;
-        case 2: changed = cfg->MergeBlocks(); break;
-        case 3: changed = cfg->RemoveFakeLoopExits(); break;
-        case 4: changed = cfg->CleanupPhis(); break;
-        case 5: {   // with the blocks that didn't run as those that never will
-          if (program.Below(3)) break;
+      run();
+      const std::string after = PrintCFG(cfg), what = "program " + std::to_string(seed) + ", " + pass;
+      changes[pass] += before != after;
+      ASSERT_EQ("", Problems(cfg)) << what << "\n" << before << "\n-----\n" << after;
+      ASSERT_EQ(expected, Lane(cfg).stores) << what << "\n" << before << "\n-----\n" << after;
+      shader.compiler.passArena()->ReleaseAll();
+    };
+    for (uint32_t i = 0; i < 10 && !HasFatalFailure(); ++i) {
+      const uint32_t choice = program.Below(std::size(kPasses) + 2);
+      if (choice < std::size(kPasses)) {
+        check(kPasses[choice].name, [&] { kPasses[choice].run(&shader.compiler); });
+      } else if (choice == std::size(kPasses)) {   // with the blocks that didn't run as those that never will
+        check("RemoveUnreachableBlocks", [&] {
+          if (program.Below(3)) return;
           const Lane lane(cfg);
-          for (SCBlock* block : cfg->blocks) {
-            SCReachData* data = new (shader.compiler.passArena()) SCReachData();
-            data->reachable = lane.visited.count(block);
-            block->phaseData = data;
-          }
-          changed = cfg->RemoveUnreachableBlocks();
-          break;
-        }
-        case 6: {
+          BitVector* reachable = BitVector::Create(cfg->blockCount, shader.compiler.passArena());
+          for (SCBlock* block : cfg->blocks)
+            if (lane.visited.count(block)) reachable->SetBit(block->id);
+          RemoveUnreachableBlocks(cfg, reachable);
+        });
+      } else {
+        check("CreateWaterfallLoop", [&] {
           SCInst* store = nullptr;
           for (SCBlock* block : cfg->blocks)
             for (SCInst* inst : block->insts)
               if (inst->opcode == op::BUFFER_STORE_DWORD && program.Below(4) == 0) store = inst;
-          if (store) changed = cfg->CreateWaterfallLoop(store, store, 0, false);
-        }
+          if (store) cfg->CreateWaterfallLoop(store, store, 0, false);
+        });
       }
-      changes[pass] += changed;
-      const std::string what = "program " + std::to_string(seed) + ", pass " + std::to_string(pass);
-      ASSERT_EQ("", Problems(cfg)) << what << "\n" << before << "\n-----\n" << PrintCFG(cfg);
-      ASSERT_EQ(expected, Lane(cfg).stores) << what << "\n" << before << "\n-----\n" << PrintCFG(cfg);
-      shader.compiler.passArena()->ReleaseAll();
     }
-    for (uint32_t round = 0; round < 2; ++round) {   // then also between masks that are in VCC already
-      const std::string before = PrintCFG(cfg);
-      changes[7] += cfg->AllocateVcc();
-      const std::string what = "program " + std::to_string(seed) + "\n" + before + "\n-----\n";
-      ASSERT_EQ("", Problems(cfg)) << what << PrintCFG(cfg);
-      ASSERT_EQ(expected, Lane(cfg).stores) << what << PrintCFG(cfg);
-      shader.compiler.passArena()->ReleaseAll();
-    }
+    for (uint32_t round = 0; round < 2; ++round)   // then also between masks that are in VCC already
+      check("AllocateVcc", [&] { AllocateVcc(&shader.compiler); });
   }
-  for (uint32_t pass = 0; pass < 8; ++pass) EXPECT_LT(20u, changes[pass]) << "pass " << pass;
+  for (auto& [pass, count] : changes) EXPECT_LT(20u, count) << pass;
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
+#include "sc/opt/passes.h"
 #include "sc/test_client.h"
 
 using namespace sc;
@@ -30,17 +31,12 @@ struct Ssa : testing::Test {
     SCSymbolTable table(&compiler);
     auto add = [&](SCOperand* operand) {
       if (!operand || operand->IsConstant()) return;
-      SCSymbol* symbol = table.FindOrCreate(operand->kind, operand->reg, 0);
-      symbol->representative = operand;
-      operand->phaseData = symbol;
+      table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
     };
     for (SCBlock* block : cfg->blocks)
       for (SCInst* inst : block->insts) {
         for (const SCSource& source : inst->srcs()) add(source.opnd);
-        for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
-          add(inst->GetDst(i));
-          static_cast<SCSymbol*>(inst->GetDst(i)->phaseData)->AddDef(inst);
-        }
+        for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) add(inst->GetDst(i));
       }
     SCSSABuilder(cfg).RunForSymbols(&table);
     return VerifyCFG(cfg, CodeForm::Ssa) + PrintCFG(cfg);
@@ -159,7 +155,7 @@ struct Clean : Ssa {
   std::string Block(const std::string& code) {
     const std::string head = "func main b0 b0\n\nb0 in main:\n  ";
     Read(head + code);
-    cfg->CleanupPhis();
+    CleanupPhis(&compiler);
     std::string text = PrintCFG(cfg);
     return VerifyCFG(cfg, CodeForm::Ssa) +
            (text.compare(0, head.size(), head) ? text : text.substr(head.size()));
@@ -169,48 +165,48 @@ struct Clean : Ssa {
 TEST_F(Clean, StraightCode) {
   // Each last instruction must stay; the others go when it doesn't read them any longer.
   const char* const cases[][2] = {
-      {"v0 = V_MOV_B32 v[1]\n v1 = V_MOV_B32 v0\n v2 = V_ADD_F32 v1, v0 {tracked=1}",
+      {"v0 = V_MOV_B32 v[1]\n v1 = V_MOV_B32 v0\n v2 = V_ADD_F32 v1, v0 {keep=1}",
        "v2 = V_ADD_F32 v[1], v[1]"},
-      {"v0 = V_MOV_B32 1\n v1 = V_ADD_U32 v[1], v[2]\n v2 = V_MOV_B32 3 {tracked=1}", "v2 = V_MOV_B32 3"},
+      {"v0 = V_MOV_B32 1\n v1 = V_ADD_U32 v[1], v[2]\n v2 = V_MOV_B32 3 {keep=1}", "v2 = V_MOV_B32 3"},
       // Signs
-      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 -v0, v0 {tracked=1}", "v2 = V_ADD_F32 v[1], -v[1]"},
-      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 |v0|, -|v0| {tracked=1}", "v2 = V_ADD_F32 |v[1]|, -|v[1]|"},
-      {"v0 = V_MOV_B32 |v[1]|\n v2 = V_ADD_F32 -v0, 1 {tracked=1}", "v2 = V_ADD_F32 -|v[1]|, 1"},
-      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_U32 v0, 1 {tracked=1}",
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 -v0, v0 {keep=1}", "v2 = V_ADD_F32 v[1], -v[1]"},
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_F32 |v0|, -|v0| {keep=1}", "v2 = V_ADD_F32 |v[1]|, -|v[1]|"},
+      {"v0 = V_MOV_B32 |v[1]|\n v2 = V_ADD_F32 -v0, 1 {keep=1}", "v2 = V_ADD_F32 -|v[1]|, 1"},
+      {"v0 = V_MOV_B32 -v[1]\n v2 = V_ADD_U32 v0, 1 {keep=1}",
        "v0 = V_MOV_B32 -v[1]\n  v2 = V_ADD_U32 v0, 1"},
-      {"v0 = V_MOV_B32 0x3f800000\n v2 = V_ADD_F32 -|v0|, 1 {tracked=1}", "v2 = V_ADD_F32 0xbf800000, 1"},
-      {"v0 = V_MOV_B32 v[1] {clamp=1}\n v2 = V_ADD_F32 v0, 1 {tracked=1}",
+      {"v0 = V_MOV_B32 0x3f800000\n v2 = V_ADD_F32 -|v0|, 1 {keep=1}", "v2 = V_ADD_F32 0xbf800000, 1"},
+      {"v0 = V_MOV_B32 v[1] {clamp=1}\n v2 = V_ADD_F32 v0, 1 {keep=1}",
        "v0 = V_MOV_B32 v[1] {clamp=1}\n  v2 = V_ADD_F32 v0, 1"},
       // Parts
-      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_U32 v0[4:4], v0[0:4] {tracked=1}", "v2 = V_ADD_U32 v[2], v[1]"},
-      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_F16 v0[6:2], v0[2:2] {tracked=1}",
+      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_U32 v0[4:4], v0[0:4] {keep=1}", "v2 = V_ADD_U32 v[2], v[1]"},
+      {"v0:8 = MERGE v[1], v[2]\n v2 = V_ADD_F16 v0[6:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 v[2][2:2], v[1][2:2]"},
-      {"v0:8 = MERGE v[1]:12[4:4], v[1]:12[8:4]\n v2:8 = V_MOV_B64 v0 {tracked=1}",
+      {"v0:8 = MERGE v[1]:12[4:4], v[1]:12[8:4]\n v2:8 = V_MOV_B64 v0 {keep=1}",
        "v2:8 = V_MOV_B64 v[1]:12[4:8]"},
-      {"v0:8 = MERGE 1, 2\n v2:8 = V_MOV_B64 v0 {tracked=1}", "v2:8 = V_MOV_B64 0x200000001:8"},
-      {"v0:8 = MERGE 1, 2 {tracked=1}", "v0:8 = MERGE 0x200000001:8"},
-      {"s0 = S_MOV_B32 7\n s1 = S_MOV_B32 s0\n v2 = V_MOV_B32 s1 {tracked=1}", "v2 = V_MOV_B32 7"},
-      {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {tracked=1}",
+      {"v0:8 = MERGE 1, 2\n v2:8 = V_MOV_B64 v0 {keep=1}", "v2:8 = V_MOV_B64 0x200000001:8"},
+      {"v0:8 = MERGE 1, 2 {keep=1}", "v0:8 = MERGE 0x200000001:8"},
+      {"s0 = S_MOV_B32 7\n s1 = S_MOV_B32 s0\n v2 = V_MOV_B32 s1 {keep=1}", "v2 = V_MOV_B32 7"},
+      {"v0 = V_MOV_B32 0x12345678\n v2 = V_ADD_F16 v0[2:2], v0[0:2] {keep=1}",
        "v2 = V_ADD_F16 0x1234, 0x5678"},
       // Half registers
-      {"v0 = V_AND_B32 0xffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v[2][0:2] {tracked=1}",
+      {"v0 = V_AND_B32 0xffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v[2][0:2] {keep=1}",
        "v2 = V_ADD_F16 v[1][0:2], v[2][0:2]"},
-      {"v0 = V_AND_B32 0x7fffffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+      {"v0 = V_AND_B32 0x7fffffff, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 v[1][0:2], |v[1][2:2]|"},
-      {"v0 = V_XOR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+      {"v0 = V_XOR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 -v[1][0:2], v[1][2:2]"},
-      {"v0 = V_OR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+      {"v0 = V_OR_B32 0x8000, v[1]\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 -|v[1][0:2]|, v[1][2:2]"},
-      {"v0 = V_PERM_B32 v[1], v[2], 0x5040100\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {tracked=1}",
+      {"v0 = V_PERM_B32 v[1], v[2], 0x5040100\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 v[2][0:2], v[1][0:2]"},
       // One lane's value is a copy of a scalar only.
-      {"s0 = V_READFIRSTLANE_B32 v[1]\n v2 = V_ADD_U32 s0, 1 {tracked=1}",
+      {"s0 = V_READFIRSTLANE_B32 v[1]\n v2 = V_ADD_U32 s0, 1 {keep=1}",
        "s0 = V_READFIRSTLANE_B32 v[1]\n  v2 = V_ADD_U32 s0, 1"},
   };
   for (auto& c : cases) {
     std::string expected = c[1];
     size_t end = expected.back() == '}' ? expected.size() - 1 : std::string::npos;
-    expected += end == std::string::npos ? " {tracked=1}\n" : " tracked=1}\n";
+    expected += end == std::string::npos ? " {keep=1}\n" : " keep=1}\n";
     EXPECT_EQ(expected, Block(c[0])) << c[0];
   }
 }
@@ -328,14 +324,14 @@ TEST_F(Clean, RandomCopies) {
         copies.Source(inst, i, {operands.end() - 4, operands.end()});
         before.push_back(copies.Read(inst, i));
       }
-      cfg->AddToInstSet(inst);
+      inst->flags |= SCFlagKeep;
       readers.push_back(inst);
     }
     std::string text = PrintCFG(cfg);
-    cfg->CleanupPhis();
+    CleanupPhis(&compiler);
     EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
     for (SCInst* inst : block->insts)
-      if (inst->opcode != op::INPUT_REGISTER && !cfg->InInstSet(inst)) copies.Run(inst);
+      if (inst->opcode != op::INPUT_REGISTER && !inst->MustStay()) copies.Run(inst);
     for (SCInst* inst : readers) {
       if (inst->opcode == op::MERGE && inst->GetSrcCount() == 1) {
         after.push_back(uint32_t(inst->GetSrc(0)->imm));
@@ -351,7 +347,7 @@ TEST_F(Clean, RandomCopies) {
 
 TEST_F(Clean, Phis) {
   Read(R"(func main b0 b3
-func f1 b4 b4 callers b2, b3
+func f1 b4 b4 callers b3
 loop r2 b1 b3 latch b2 in main
 
 b0 in main:
@@ -370,22 +366,18 @@ b1 in r2 from b0, b2:
 
 b2 in r2 from b1:
   s2 = S_ADD_U32 s1, 1
-  CALL
   -> b1
 
 b3 in r2 from b1:
   v4 = PHI s1
-  v5 = V_ADD_U32 v4, v3 {tracked=1}
-  CALL {tracked=1}
+  v5 = V_ADD_U32 v4, v3 {keep=1}
+  CALL
 
 b4 in f1:
-  v6 = PHI v0, v5
-  v7 = V_MOV_B32 v6 {tracked=1}
+  v6 = PHI v5
+  v7 = V_MOV_B32 v6 {keep=1}
 )");
-  for (SCBlock* block : cfg->blocks)   // the branches stay
-    if (SCInst* branch = block->GetBranchInst())
-      if (branch->opcode != op::CALL) cfg->AddToInstSet(branch);
-  EXPECT_TRUE(cfg->CleanupPhis());
+  CleanupPhis(&compiler);
   EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
   EXPECT_EQ(R"(func main b0 b3
 func f1 b4 b4 callers b3
@@ -401,7 +393,7 @@ b1 in r2 from b0, b2:
   s1 = PHI s0, s2
   p0 = V_CMP_U32 v0[4:4], 5
   v4 = V_MOV_B32 s1 {flags=0x4000}
-  IF_TRUE p0 {tracked=1}
+  IF_TRUE p0
   -> b2, b3
 
 b2 in r2 from b1:
@@ -409,14 +401,13 @@ b2 in r2 from b1:
   -> b1
 
 b3 in r2 from b1:
-  v5 = V_ADD_U32 v4, v3 {tracked=1}
-  CALL {tracked=1}
+  v5 = V_ADD_U32 v4, v3 {keep=1}
+  CALL
 
 b4 in f1:
   v6 = PHI v5
-  v7 = V_MOV_B32 v6 {tracked=1}
+  v7 = V_MOV_B32 v6 {keep=1}
 )", PrintCFG(cfg));
-  EXPECT_FALSE(cfg->CleanupPhis());
 }
 
 TEST_F(Clean, RemovedPixelInputs) {
@@ -433,7 +424,7 @@ TEST_F(Clean, RemovedPixelInputs) {
   info.paramGen = 1;
   Block(
       "v0 = INPUT_REGISTER {markerKind=38 markerValue=2}\n v1 = INPUT_REGISTER {markerKind=38 markerValue=8 "
-      "tracked=1}\n"
+      "keep=1}\n"
       "v2 = INPUT_REGISTER {markerKind=38 markerValue=11}\n v3 = INPUT_REGISTER {markerKind=39}\n");
   EXPECT_TRUE(cfg->GetMainEntryBlock()->HasOneInst());
   EXPECT_EQ(0xBu, info.positionMask);
@@ -467,9 +458,8 @@ b2 in r1:
 
 b3 in r1:
 )");
-  EXPECT_TRUE(cfg->FoldIfBranchConditions());
+  FoldIfBranchConditions(&compiler);
   EXPECT_NE(std::string::npos, PrintCFG(cfg).find("IF_TRUE p0"));
-  EXPECT_FALSE(cfg->FoldIfBranchConditions());
 }
 
 // ---- Code around an instruction

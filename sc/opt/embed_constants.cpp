@@ -4,7 +4,7 @@
 //     a[0] = 7; a[3] = 9; x = a[i]      →      x = *(label + 4 * i)      label: 7, 0, 0, 9
 //
 // The stores stay, for whoever else reads the array; the clean-up takes them when nobody does.
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/target/target_info.h"
@@ -18,19 +18,18 @@ class ConstantArrays {
       : cfg_(cfg), compiler_(cfg->compiler), loads_(compiler_->passArena()), words_(compiler_->passArena()),
         excluded_(compiler_->passArena()) {}
 
-  bool Run() {
-    if (cfg_->scratchGlobals.empty()) return false;
+  void Run() {
+    if (cfg_->scratchGlobals.empty()) return;
     excluded_.Resize(cfg_->scratchGlobals.size());
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
-        if (!Look(inst)) return false;
+        if (!Look(inst)) return;
     bool any = false;
     for (const SCInst* load : loads_) any |= !excluded_[load->GetSrc(3)->reg];
-    if (!any || !hasVariableIndex_) return false;
+    if (!any || !hasVariableIndex_) return;
     SCBlock* data = EmitWords();
     for (SCInst* load : loads_)
       if (!excluded_[load->GetSrc(3)->reg]) ReadFrom(data, load);
-    return true;
   }
 
  private:
@@ -84,7 +83,6 @@ class ConstantArrays {
       inst->SetSrcImm(0, word.value);
       inst->flags |= SCFlagExactRulesOnly;
       data->Append(inst);
-      cfg_->AddToInstSet(inst);
     }
     return data;
   }
@@ -139,7 +137,6 @@ class ConstantArrays {
     }
     now->SetDst(0, load->GetDst());
     now->origin = load->origin;
-    cfg_->RemoveFromInstSet(load);
     load->Remove();
   }
 
@@ -153,6 +150,6 @@ class ConstantArrays {
 
 }  // namespace
 
-bool SCCFG::EmbedScratchConstants() { return ConstantArrays(this).Run(); }
+void EmbedScratchConstants(Compiler* compiler) { ConstantArrays(compiler->cfg).Run(); }
 
 }  // namespace sc

@@ -1,6 +1,6 @@
 // What most passes leave behind: copies, code that nothing needs, phis of one value.
 #include "sc/core/bitset.h"
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 
@@ -16,12 +16,11 @@ class Cleanup {
         uses_(arena_),
         phis_(arena_) {}
 
-  bool Run() {
+  void Run() {
     PropagateAll();
     MarkLive();
     Sweep();
     SimplifyPhis();
-    return changed_;
   }
 
  private:
@@ -46,23 +45,24 @@ class Cleanup {
   void PropagateAll() {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) changed_ |= inst->PropagateSource(i);
-        changed_ |= inst->FoldImmediateCompose();
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) inst->PropagateSource(i);
+        inst->FoldImmediateCompose();
       }
   }
 
   // From the instructions that must stay, through everything that they read.
   void MarkLive() {
     Vector<SCInst*> worklist(arena_);
-    for (SCInst* root : cfg_->instSet) {
-      if (!root->IsLive()) continue;
-      live_->SetBit(root->id);
-      worklist.PushBack(root);
-    }
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (!inst->MustStay()) continue;
+        live_->SetBit(inst->id);
+        worklist.PushBack(inst);
+      }
     while (!worklist.empty()) {
       SCInst* inst = worklist.PopBack();
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-        changed_ |= inst->PropagateSource(i);   // definitions that stand further down are done by now
+        inst->PropagateSource(i);   // definitions that stand further down are done by now
         SCInst* def = inst->GetSrcDefInst(i);
         if (!def) continue;
         if (!live_->TestBit(def->id)) worklist.PushBack(def);
@@ -80,9 +80,7 @@ class Cleanup {
           continue;
         }
         inst->Remove();
-        if (inst->opcode == op::CALL) block->ClearCalleeRegion();
         if (inst->opcode == op::INPUT_REGISTER) RemovedInput(static_cast<SCInstInternalOp0*>(inst));
-        changed_ = true;
       }
   }
 
@@ -114,7 +112,6 @@ class Cleanup {
         for (uint32_t r = 0; r < uses->readers.size(); ++r) ReadInstead(uses->readers[r], phi, phi->src(k));
       uses->readers.Clear();
       phi->Remove();
-      changed_ = true;
     }
   }
 
@@ -147,15 +144,13 @@ class Cleanup {
   BitVector* live_;             // by instruction id
   Vector<PhiUses*> uses_;       // by the phi's id
   Vector<SCInst*> phis_;        // to be looked at
-  bool changed_ = false;
 };
 
 }  // namespace
 
-bool SCCFG::CleanupPhis() { return Cleanup(this).Run(); }
+void CleanupPhis(Compiler* compiler) { Cleanup(compiler->cfg).Run(); }
 
-bool SCCFG::FoldIfBranchConditions() {
-  bool changed = false;
+void FoldIfBranchConditions(Compiler* compiler) {
   auto isImm = [](const SCInst* inst, uint32_t i, uint32_t value) {
     return inst->GetSrc(i) && inst->GetSrc(i)->IsImm() && inst->GetSrc(i)->immLow == value;
   };
@@ -163,7 +158,7 @@ bool SCCFG::FoldIfBranchConditions() {
     SCInst* def = inst->GetSrcDefInst(i);
     return def && def->opcode == opcode ? def : nullptr;
   };
-  for (SCBlock* block : blocks) {
+  for (SCBlock* block : compiler->cfg->blocks) {
     SCInst* branch = block->IsIfHeader() ? block->GetBranchInst() : nullptr;
     // (condition ? ~0 : 0) != 0
     SCInst* compare = branch ? definition(branch, 0, op::V_CMP_I32) : nullptr;
@@ -171,9 +166,7 @@ bool SCCFG::FoldIfBranchConditions() {
     SCInst* select = definition(compare, 0, op::V_CNDMASK_B32);
     if (!select || !isImm(select, 0, 0) || !isImm(select, 1, ~0u)) continue;
     branch->CopySrcFrom(0, 2, select);
-    changed = true;
   }
-  return changed;
 }
 
 }  // namespace sc

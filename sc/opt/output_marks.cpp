@@ -1,7 +1,7 @@
 // Outputs that must come out the same in every program that computes them alike: their instructions are marked, and
 // rewriting leaves marked ones as they are. Translation marks the outputs; this follows them back to all that their
 // values come from, and to the branches that decide whether that runs.
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 
@@ -18,7 +18,9 @@ class Marker {
   void Run() {
     cfg_->RebuildDominatorsAndLoops();
     cfg_->NewStamp();
-    for (SCInst* inst : cfg_->instSet) Root(inst);
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        if (inst->MustStay()) Root(inst);
     while (!insts_.empty() || !blocks_.empty()) {
       if (!insts_.empty()) Follow(insts_.PopBack());
       else FollowControl(blocks_.PopBack());
@@ -98,6 +100,6 @@ class Marker {
 
 }  // namespace
 
-void SCCFG::MarkOutputDependencies() { Marker(this).Run(); }
+void MarkOutputDependencies(Compiler* compiler) { Marker(compiler->cfg).Run(); }
 
 }  // namespace sc

@@ -1,6 +1,6 @@
 // Minimum, maximum and their like give one of their sources as it is, on some chips denormals included, although the
 // program wants them flushed. Where whoever reads the result would notice, a multiplication by one flushes them.
-#include "sc/core/cfg.h"
+#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/use_map.h"
 #include "sc/target/target_info.h"
@@ -27,12 +27,11 @@ bool FlushesSources(const SCTargetInfo* target, const SCInst* reader) {
 
 }  // namespace
 
-bool SCCFG::CanonicalizeFloatResults() {
+void CanonicalizeFloatResults(Compiler* compiler) {
   const SCTargetInfo* target = compiler->targetInfo;
   SCUseMap uses(compiler, compiler->passArena());
   uses.Rebuild();
-  bool changed = false;
-  for (SCBlock* block : blocks)
+  for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       if (!GivesSourceAsItIs(inst->opcode) || target->HonoursDenormMode(inst->opcode) ||
           inst->AsVectorAlu()->denormMode != 1)
@@ -52,9 +51,7 @@ bool SCCFG::CanonicalizeFloatResults() {
       else flush->SetSrcImm16(1, 0x3C00);
       flush->origin = inst->origin;
       block->InsertAfter(inst, flush);
-      changed = true;
     }
-  return changed;
 }
 
 }  // namespace sc

@@ -7,7 +7,7 @@
 //     wide   := the descriptor's data format is one of 32 bits
 //     v      := gather (wide ? shifted : plain coordinates, descriptor with the numeric format integer or scaled)
 //     result := wide ? v : integer(v)
-#include "sc/core/cfg.h"
+#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
 
@@ -90,10 +90,8 @@ class Rewriter {
     if (gather_->GetDst()->size > 16) result->SetSrcSubloc(4, texels->GetDst(), 16, 4, 0);   // the status
     result->SetDst(0, gather_->GetDst());
     result->origin = gather_->origin;
-    SCCFG* cfg = gather_->block->cfg;
     gather_->block->InsertBefore(gather_, result);
-    if (cfg->InInstSet(gather_)) cfg->AddToInstSet(texels);
-    cfg->RemoveFromInstSet(gather_);
+    texels->flags |= gather_->flags & SCFlagKeep;
     gather_->Remove();
   }
 
@@ -112,10 +110,9 @@ class Rewriter {
 
 }  // namespace
 
-bool SCCFG::RewriteGather4Formats() {
-  if (compiler->targetInfo->KeepsGather4Formats()) return false;
-  bool changed = false;
-  for (SCBlock* block : blocks)
+void RewriteGather4Formats(Compiler* compiler) {
+  if (compiler->targetInfo->KeepsGather4Formats()) return;
+  for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       SCInstImageGather4* gather = inst->As<SCInstImageGather4>();
       if (!gather || gather->unnormalized || !(gather->signedTexels || gather->unsignedTexels)) continue;
@@ -123,9 +120,7 @@ bool SCCFG::RewriteGather4Formats() {
       const SCInst* address = gather->GetSrcDefInst(0);
       if (!address || address->opcode != op::MERGE) continue;
       Rewriter(gather).Run(address);
-      changed = true;
     }
-  return changed;
 }
 
 }  // namespace sc

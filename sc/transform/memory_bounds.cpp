@@ -1,7 +1,7 @@
 // Accesses that stay where they belong: in the program's private arrays, and in buffers whose index or offset the chip
 // doesn't test. What can be known now is decided now; otherwise the access gets one more source, the mask of lanes that
 // may run it.
-#include "sc/core/cfg.h"
+#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/core/use_map.h"
@@ -32,16 +32,15 @@ int32_t FindState(const SCInst* inst) {
 
 }  // namespace
 
-bool SCCFG::CheckScratchGlobalBounds() {
+void CheckScratchGlobalBounds(Compiler* compiler) {
   SCUseMap uses(compiler, compiler->passArena());
   uses.Rebuild();
-  bool changed = false;
-  for (SCBlock* block : blocks)
+  for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       SCInstMemBuf* access = inst->As<SCInstMemBuf>();
       const int32_t state = access && (inst->IsLoad() || inst->IsStore()) ? FindState(inst) : -1;
-      if (state < 0 || uint32_t(inst->GetSrc(state)->reg) >= scratchGlobals.size()) continue;
-      const ObjectDescriptor* array = scratchGlobals[inst->GetSrc(state)->reg];
+      if (state < 0 || uint32_t(inst->GetSrc(state)->reg) >= compiler->cfg->scratchGlobals.size()) continue;
+      const ObjectDescriptor* array = compiler->cfg->scratchGlobals[inst->GetSrc(state)->reg];
       const uint64_t end = array->GetAbsoluteOffset() + uint32_t(array->size);
       const SCSource address = inst->src(0);
       if (address.opnd->IsImm()) {
@@ -61,10 +60,8 @@ bool SCCFG::CheckScratchGlobalBounds() {
           for (uint32_t i = 0; i < dwords; ++i) zero->SetSrcImm(i, 0);
           block->InsertBefore(inst, zero);
         }
-        RemoveFromInstSet(inst);
         uses.RemoveInstUses(inst);
         inst->Remove();
-        changed = true;
         continue;
       }
       SCSource start = {address.opnd, 4, address.subloc};
@@ -79,9 +76,7 @@ bool SCCFG::CheckScratchGlobalBounds() {
       SCInst* inside = AddMask(inst, CondLess);
       inside->SetSrcSubloc(0, start.opnd, start.subloc, 4, 0);
       inside->SetSrcImm(1, uint32_t(end));
-      changed = true;
     }
-  return changed;
 }
 
 bool SCInst::NeedsStoreBoundsMask() const {
@@ -92,9 +87,8 @@ bool SCInst::NeedsStoreBoundsMask() const {
   return store->offen || store->idxen;
 }
 
-bool SCCFG::AddBufferStoreBoundsMasks() {
-  bool changed = false;
-  for (SCBlock* block : blocks)
+void AddBufferStoreBoundsMasks(Compiler* compiler) {
+  for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       if (!inst->NeedsStoreBoundsMask()) continue;
       const SCInstMemBuf* store = inst->As<SCInstMemBuf>();
@@ -121,9 +115,7 @@ bool SCCFG::AddBufferStoreBoundsMasks() {
       SCInst* inside = AddMask(inst, CondGreater);
       inside->SetSrcSubloc(0, resource.opnd, resource.subloc + 8, 4, 0);   // the buffer's records
       inside->SetSrcSubloc(1, place.opnd, place.subloc, 4, 0);
-      changed = true;
     }
-  return changed;
 }
 
 }  // namespace sc

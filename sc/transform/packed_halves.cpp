@@ -1,11 +1,12 @@
-#include "sc/core/cfg.h"
+#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/use_map.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
 
-SCInst* SCCFG::SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses) {
+SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses) {
+  Compiler* compiler = inst->compiler();
   const uint32_t halfOpcode = compiler->targetInfo->Get16BitOpcode(inst->opcode);
   if (halfOpcode == op::Absent) return nullptr;
   uint32_t bytes = 0;   // that are read
@@ -37,8 +38,7 @@ SCInst* SCCFG::SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses) {
     uses->AddUse(half->GetDst(), use);
   }
   uses->RemoveInstUses(inst);
-  if (InInstSet(inst)) AddToInstSet(half);
-  RemoveFromInstSet(inst);
+  half->flags |= inst->flags & SCFlagKeep;
   inst->Remove();
   return half;
 }

@@ -5,7 +5,7 @@
 //     use a                         a  = p ? a0 : a1
 //
 // Inner ifs come first, so that an if around them may become short enough in its turn.
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
 
@@ -75,7 +75,6 @@ bool IsWorthwhile(const If& it) {
 void PhisToSelects(const If& it) {
   SCInst* branch = it.branch();
   Compiler* compiler = branch->compiler();
-  SCCFG* cfg = it.header->cfg;
   // A select takes source 1 where the condition holds.
   const uint32_t holds = branch->opcode == op::IF_TRUE ? it.ThenIndex() : 1 - it.ThenIndex();
   SCInst* last = nullptr;
@@ -99,22 +98,17 @@ void PhisToSelects(const If& it) {
       place(select);
     }
     if (merge) place(merge);
-    if (cfg->InInstSet(phi)) {
-      cfg->RemoveFromInstSet(phi);
-      cfg->AddToInstSet(last);
-    }
+    last->flags |= phi->flags & SCFlagKeep;
     phi->Remove();
   }
 }
 
 // One side behind the other, without the branch.
 void Flatten(const If& it) {
-  SCCFG* cfg = it.header->cfg;
   SCBlock *then = it.header->succs[0], *other = it.header->succs[1];
   const uint32_t t = it.ThenIndex();
   SCBlock *thenEnd = it.join->preds[t], *otherEnd = it.join->preds[1 - t];
   SCInst* branch = it.branch();
-  cfg->RemoveFromInstSet(branch);
   branch->Remove();
 
   it.header->RemoveDomChild(it.join);
@@ -139,31 +133,28 @@ void Flatten(const If& it) {
   }
   for (SCBlock *block = it.header, *next; block; block = next) {
     next = block == it.join || block->succs.empty() ? nullptr : block->succs[0];
-    if (block->preds.size() == 1) cfg->MergeNextBlock(block->preds[0]);
+    if (block->preds.size() == 1) MergeNextBlock(block->preds[0]);
   }
   SCBlock* behind = it.join->GetSuccessor(0);
-  if (behind && behind->preds.size() == 1) cfg->MergeNextBlock(behind->preds[0]);
+  if (behind && behind->preds.size() == 1) MergeNextBlock(behind->preds[0]);
 }
 
 }  // namespace
 
-bool SCCFG::IfConvert() {
+void IfConvert(Compiler* compiler) {
   // By their joins: inner ifs come before the one around them, and merged blocks grow at their ends.
   Vector<CFRegion*> candidates(compiler->passArena());
-  for (SCBlock* block : blocks) {
+  for (SCBlock* block : compiler->cfg->blocks) {
     if (!block->IsIfJoin() || !block->region->IsIfThenElse()) continue;
     const SCInst* branch = block->region->entry->GetBranchInst();
     if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE)) candidates.PushBack(block->region);
   }
-  bool changed = false;
   for (CFRegion* region : candidates) {
     const If it(region);
     if (!IsWorthwhile(it)) continue;
     PhisToSelects(it);
     Flatten(it);
-    changed = true;
   }
-  return changed;
 }
 
 }  // namespace sc

@@ -9,13 +9,13 @@
 // We look at stretches: blocks in a row without another way in or out. In each, one candidate at a time is followed
 // from its definition to its last reader; a better one that begins meanwhile takes its place. Selects that read or
 // write parts of registers have no long encoding: they get their mask in VCC by a copy, before all else.
-#include "sc/core/cfg.h"
+#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 
 namespace sc {
 namespace {
 
-struct MaskData : SCOpndPhaseData {
+struct MaskData {
   uint32_t aluUses = 0;
   uint32_t shortForms = 0;        // instructions that could use the short encoding, the defining one among them
   uint32_t position = 0;          // of the definition, in its stretch
@@ -29,19 +29,13 @@ struct MaskData : SCOpndPhaseData {
 class VccAllocator {
  public:
   explicit VccAllocator(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), order_(compiler_->passArena()), loads_(compiler_->passArena()) {}
+      : cfg_(cfg), compiler_(cfg->compiler), order_(compiler_->passArena()), data_(compiler_->passArena(), 64),
+        loads_(compiler_->passArena()) {}
 
-  bool Run() {
-    cfg_->ResetPhaseData();
+  void Run() {
     cfg_->CountPostOrderBlocks(false, order_, false);
-    // Operands of values from outside have no definition that would clear their data.
-    for (SCBlock* block : cfg_->blocks)
-      for (SCInst* inst : block->insts)
-        for (const SCSource& source : inst->srcs())
-          if (source.opnd) source.opnd->phaseData = nullptr;
     ForEachBlock([this](SCBlock* block) { Collect(block); });
     if (!vccLeavesStretch_) ForEachBlock([this](SCBlock* block) { Choose(block); });
-    return changed_;
   }
 
  private:
@@ -64,8 +58,8 @@ class VccAllocator {
     }
   }
 
-  static MaskData* DataOf(const SCOperand* operand) {
-    return operand ? static_cast<MaskData*>(operand->phaseData) : nullptr;
+  MaskData* DataOf(const SCOperand* operand) const {
+    return operand && (operand->kind == kind::Vcc || operand->kind == kind::MaskTemp) ? data_.Lookup(operand) : nullptr;
   }
 
   // ---- What is known of each mask
@@ -130,7 +124,7 @@ class VccAllocator {
     MaskData* data = new (compiler_->passArena()) MaskData();
     data->position = position_;
     data->stretch = stretch_;
-    dst->phaseData = data;
+    data_.SetPair(dst, data);
     if (dst->kind == kind::MaskTemp && inst->IsVectorAlu()) {
       const bool writesCarry = inst->IsCompare() || inst->opcode == op::V_ADDC_CO_U32 ||
                                inst->opcode == op::V_ADD_CO_U32 || inst->opcode == op::V_SUBBREV_CO_U32 ||
@@ -200,26 +194,24 @@ class VccAllocator {
   }
 
   void Commit() {
-    if (!IsTaken()) {
+    if (!IsTaken())
       candidate_.mask->def->SetDstRegSized(candidate_.dst, kind::Vcc, 0, RegisterKindSize(kind::MaskTemp));
-      changed_ = true;
-    }
     candidate_ = {};
   }
 
   SCCFG* cfg_;
   Compiler* compiler_;
   Vector<SCBlock*> order_;        // post order
+  HashMap<const SCOperand*, MaskData*, IdTraits> data_;
   uint32_t stretch_ = 0;          // from 1
   uint32_t position_ = 0;         // in the stretch
   Candidate candidate_;
   Vector<SCOperand*> loads_;      // scalar loads that may be under way; a branch on VCC must not overtake them
   bool vccLeavesStretch_ = false;   // then nobody else may have it
-  bool changed_ = false;
 };
 
 }  // namespace
 
-bool SCCFG::AllocateVcc() { return VccAllocator(this).Run(); }
+void AllocateVcc(Compiler* compiler) { VccAllocator(compiler->cfg).Run(); }
 
 }  // namespace sc

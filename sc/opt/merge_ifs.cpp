@@ -5,7 +5,7 @@
 //
 // What the first join's phis hold is known on each side of the second if: its code reads the value itself. The phis
 // move to the second join, for those who read them there and behind.
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
 #include "sc/core/inst_classes.h"
 
 namespace sc {
@@ -58,7 +58,6 @@ class Pair {
   // The first join's phis go to `phis`, to be placed when the last if has been merged. From then on, the way from
   // successor 0 is the first into the join.
   void Merge(Vector<SCInst*>& phis, bool isOrdered) {
-    SCCFG* cfg = one_.header->cfg;
     SCBlock *then1 = one_.header->succs[0], *else1 = one_.header->succs[1];
     SCBlock *then2 = two_.header->succs[0], *else2 = two_.header->succs[1];
     SCBlock *thenEnd1 = one_.join->preds[0], *elseEnd1 = one_.join->preds[1];
@@ -76,7 +75,6 @@ class Pair {
 
     // Others may read the second compare.
     SCInst* branch = two_.header->GetBranchInst();
-    cfg->RemoveFromInstSet(branch);
     branch->Remove();
     if (SCInst* compare = two_.header->GetFirstInst()) {
       compare->Unlink();
@@ -182,20 +180,18 @@ bool MergeWithNext(CFRegion* region, bool hasMerged, Vector<SCInst*>& phis) {
 
 }  // namespace
 
-bool SCCFG::MergeSameConditionIfs() {
-  RebuildDominatorsAndLoops();
+void MergeSameConditionIfs(Compiler* compiler) {
+  compiler->cfg->RebuildDominatorsAndLoops();
   Vector<CFRegion*> ifs(compiler->passArena());
-  for (SCBlock* block : blocks)
+  for (SCBlock* block : compiler->cfg->blocks)
     if (block->IsIfHeader() && block->region->IsIfThenElse()) ifs.PushBack(block->region);
   Vector<SCInst*> phis(compiler->passArena());
-  bool changed = false;
   for (CFRegion* region : ifs) {   // outer ones first: that can bring inner ones together
     if (!region->entry || region->flag || region->keepBranch) continue;   // merged already, or to be left alone
     phis.Clear();
-    for (bool hasMerged = false; MergeWithNext(region, hasMerged, phis);) changed = hasMerged = true;
+    for (bool hasMerged = false; MergeWithNext(region, hasMerged, phis);) hasMerged = true;
     while (!phis.empty()) region->exit->Prepend(phis.PopBack());
   }
-  return changed;
 }
 
 }  // namespace sc

@@ -1,5 +1,6 @@
 // Blocks, edges and loops that no longer do anything.
-#include "sc/core/cfg.h"
+#include "sc/opt/passes.h"
+#include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
 
 namespace sc {
@@ -26,7 +27,7 @@ bool IsRegionEnd(const SCBlock* block) {
 
 // ---- Blocks in a row ----------------------------------------------------------------------------------
 
-bool SCCFG::MergeNextBlock(SCBlock* block) {
+bool MergeNextBlock(SCBlock* block) {
   SCBlock* next = block->GetNextBlock();
   if (!next || next->preds.size() != 1 || next->preds[0] != block || block->succs.size() != 1) return false;
   if (!next->extraPreds.empty() || !block->extraSuccs.empty()) return false;
@@ -34,7 +35,7 @@ bool SCCFG::MergeNextBlock(SCBlock* block) {
   if (next->region != region || !region || region->entry == block || region->exit == next) return false;
   if ((block->flags ^ next->flags) & SCBlockDerivatives) return false;
   if (block->GetBranchInst() || (next->HasInsts() && next->GetFirstInst()->IsPhi())) return false;
-  if (compiler->IsSwitchOn(53) && (BeginsWithBarrier(block) || BeginsWithBarrier(next))) return false;
+  if (block->compiler()->IsSwitchOn(53) && (BeginsWithBarrier(block) || BeginsWithBarrier(next))) return false;
 
   for (SCInst* inst : next->insts) inst->block = block;
   block->insts.AppendList(next->insts);
@@ -55,11 +56,9 @@ bool SCCFG::MergeNextBlock(SCBlock* block) {
   return true;
 }
 
-bool SCCFG::MergeBlocks() {
-  bool changed = false;
-  for (SCBlock* block : blocks)
-    while (MergeNextBlock(block)) changed = true;
-  return changed;
+void MergeBlocks(Compiler* compiler) {
+  for (SCBlock* block : compiler->cfg->blocks)
+    while (MergeNextBlock(block)) continue;
 }
 
 // ---- Blocks that never run ----------------------------------------------------------------------------
@@ -68,38 +67,31 @@ namespace {
 
 // A region that lost all its own blocks is no longer anyone's parent.
 void ReparentRegions(SCCFG* cfg) {
-  CFRegionPhaseData present;
+  cfg->NewStamp();   // on regions that have blocks
   for (SCBlock* block : cfg->blocks)
-    if (block->region) block->region->phaseData = &present;
+    if (block->region) cfg->Visit(block->region);
   for (SCBlock* block : cfg->blocks)
     if (CFRegion* region = block->region)
-      while (region->parent && region->parent->phaseData != &present) region->parent = region->parent->parent;
-  for (SCBlock* block : cfg->blocks)
-    if (block->region) block->region->phaseData = nullptr;
+      while (region->parent && !cfg->IsVisited(region->parent)) region->parent = region->parent->parent;
 }
 
 }  // namespace
 
-bool SCCFG::RemoveUnreachableBlocks() {
-  auto isReachable = [](const SCBlock* block) { return static_cast<SCReachData*>(block->phaseData)->reachable; };
-  CFRegionPhaseData dissolved;   // on ifs that go one way only
-  Vector<CFRegion*> dissolvedRegions(compiler->passArena());
+bool RemoveUnreachableBlocks(SCCFG* cfg, const BitVector* reachable) {
+  auto isReachable = [reachable](const SCBlock* block) { return reachable->TestBit(block->id); };
+  cfg->NewStamp();   // on ifs that go one way only, which dissolve
   bool changed = false;
-  for (SCBlock* block : blocks) {
+  for (SCBlock* block : cfg->blocks) {
     if (block->HasInsts() && block->GetFirstInst()->opcode == op::LITERAL_WORD) continue;   // data
     if (block->IsIfHeader() && isReachable(block))
       for (SCBlock* succ : block->succs) {
         if (isReachable(succ)) continue;
-        if (SCInst* branch = block->GetBranchInst()) {
-          RemoveFromInstSet(branch);
-          branch->Remove();
-        }
-        block->region->phaseData = &dissolved;
-        dissolvedRegions.PushBack(block->region);
+        if (SCInst* branch = block->GetBranchInst()) branch->Remove();
+        cfg->Visit(block->region);
         changed = true;
         break;
       }
-    while (block->region && block->region->phaseData == &dissolved) block->region = block->region->parent;
+    while (block->region && cfg->IsVisited(block->region)) block->region = block->region->parent;
     if (block->region && !block->region->IsIf()) block->flags &= ~SCBlockDerivatives;
     if (isReachable(block)) continue;
 
@@ -113,28 +105,23 @@ bool SCCFG::RemoveUnreachableBlocks() {
     while (!block->extraPreds.empty()) block->extraPreds[0]->RemoveExtraEdge(block);
     while (!block->extraSuccs.empty()) block->RemoveExtraEdge(block->extraSuccs[0]);
     block->ClearCalleeRegion();
-    for (SCInst* inst : block->insts) {
-      RemoveFromInstSet(inst);
-      inst->Remove();
-    }
+    for (SCInst* inst : block->insts) inst->Remove();
     // Regions that still run keep their ends.
     if (IsRegionEnd(block) && isReachable(block->region->entry)) continue;
     if (block->IsFuncEntry()) block->region->Unlink();
     block->Unlink();
   }
-  for (CFRegion* region : dissolvedRegions) region->phaseData = nullptr;
   if (changed) {
-    ReparentRegions(this);
-    RebuildDominatorsAndLoops();
+    ReparentRegions(cfg);
+    cfg->RebuildDominatorsAndLoops();
   }
   return changed;
 }
 
 // ---- Loops --------------------------------------------------------------------------------------------
 
-bool SCCFG::RemoveFakeLoopExits() {
-  bool changed = false;
-  for (SCBlock* header : blocks) {
+void RemoveFakeLoopExits(Compiler* compiler) {
+  for (SCBlock* header : compiler->cfg->blocks) {
     if (!header->IsLoopHeader()) continue;
     const SCInst* branch = header->GetBranchInst();
     if (branch && branch->IsInternal()) continue;
@@ -149,21 +136,17 @@ bool SCCFG::RemoveFakeLoopExits() {
     if (way != exit) {
       way->RemoveEdge(exit);
       header->RemoveDomChild(way);
-      for (SCInst* inst : way->insts) RemoveFromInstSet(inst);
       way->Unlink();
     }
     header->RemoveDomChild(exit);
-    SCBlock::AddDomChild(FindCommonDominator(exit), exit);
-    changed = true;
+    SCBlock::AddDomChild(compiler->cfg->FindCommonDominator(exit), exit);
   }
-  return changed;
 }
 
-bool SCCFG::RemoveEmptyLoops() {
+void RemoveEmptyLoops(Compiler* compiler) {
   Vector<SCBlock*> headers(compiler->passArena());
-  for (SCBlock* block : blocks)
+  for (SCBlock* block : compiler->cfg->blocks)
     if (block->IsLoopHeader()) headers.PushBack(block);
-  bool changed = false;
   while (!headers.empty()) {   // inner loops first
     SCBlock* header = headers.PopBack();
     WhileLoop* loop = static_cast<WhileLoop*>(header->region);
@@ -183,9 +166,7 @@ bool SCCFG::RemoveEmptyLoops() {
     exit->region = loop->parent;
     MergeNextBlock(exit);
     MergeNextBlock(before);
-    changed = true;
   }
-  return changed;
 }
 
 }  // namespace sc

@@ -1,0 +1,19 @@
+// Passes that turn correct code into code that this chip runs correctly. Each is a row of the list in
+// sc/driver/pipeline.cpp; the comment of a pass's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void RewriteGather4Formats(Compiler* compiler);       // gathers of integers from cubes, for chips that can't
+void CanonicalizeFloatResults(Compiler* compiler);    // denormals that an operation lets pass are flushed behind it
+void CheckScratchGlobalBounds(Compiler* compiler);    // no access of a private array reaches behind it
+void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is outside of the buffer don't store
+void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there
+
+// An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
+// new instruction, or null when nothing was done.
+SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
+
+}  // namespace sc
