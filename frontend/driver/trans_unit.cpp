@@ -74,6 +74,8 @@ void declare_predeclared_entities() {
   declare_predeclared_typedef(bool_type(), "bool");
 }
 
+} // namespace
+
 void init_translation_unit() {
   int32_t level = trace.debug_level;
   if (!process.db_ocl_predef) trace.debug_level = 0;
@@ -89,15 +91,13 @@ void init_translation_unit() {
   error_position = null_source_position;
 }
 
-void preinclude_macros() {
+static void preinclude_macros() {
   pp_token t;
   for (const char* name : job.macro_preincludes) {
     push_include(name, include_quoted, false, command_line_position);
     while (!input_stack_is_primary()) next_pp_token(t);    // only the definitions count
   }
 }
-
-} // namespace
 
 void process_translation_unit(const char* file_name) {
   if (tracing_units()) fprintf(diag.debug_output_file, "Processing translation unit %s\n", file_name);

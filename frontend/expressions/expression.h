@@ -42,7 +42,14 @@ using expr_scanner = void(operand& op, uint32_t flags);
 bool token_can_begin_expression();                       // the current one
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator
 
-// The arguments of a call, behind its "(", up to and with the ")".
-void scan_call_arguments(arg_operand_list& arguments);
+// The arguments of a call, from its "(" to its ")"; the end of that comes back.
+source_position scan_call_arguments(arg_operand_list& arguments);
+
+// The function of an overload set that the arguments select. Null: none, which is reported.
+symbol* select_overloaded_function(symbol* set, arg_operand_list& arguments, const source_position& at);
+
+// Checks of an expression that is complete.
+void check_expression_has_effect(const operand& op);     // its value isn't used
+void check_opencl_full_expression(const il_expr_node* expr); // images go only to functions; half isn't a value
 
 } // namespace fe

@@ -5,22 +5,21 @@
 
 namespace fe {
 
-// Constants. `constant` has the value and its type.
+// Constants. `constant` gets the value and its type.
 void scan_integral_constant_expression(il_constant& constant);
 void scan_constant_expression(il_constant& constant);    // of any type, addresses too
-bool scan_pp_expression(il_constant& constant);          // of #if
 
-// The bound of an array: `constant` when it has one, else the node comes back.
+// The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);
 
 // Statements.
-il_expr_node* scan_void_expression(bool in_statement_expression = false);
+il_expr_node* scan_void_expression(bool in_statement_expression = false); // there its value may be the result
 il_expr_node* scan_boolean_controlling_expression();     // of if, while, do, for
-il_expr_node* scan_integer_expression();                 // of switch
+il_expr_node* scan_integer_expression();                 // of switch; promoted
 il_expr_node* scan_return_expression(il_type* return_type);
 il_expr_node* scan_typed_expression(il_type* type);      // converted as if assigned
 
-// Initialisers: an expression that becomes a value of `type`.
+// The value behind "=" in a declaration, converted to `type`. Outside functions it must be constant.
 void scan_initializer_expression(il_type* type, bool constant_required, operand& result);
 
 } // namespace fe

@@ -15,6 +15,7 @@ bool require_integral_element_operand(operand& op);      // vectors of integers 
 bool require_pointer_operand(operand& op, message_id m);
 bool require_complete_object_pointer_operand(operand& op, message_id m);
 bool require_modifiable_lvalue(operand& op);
+bool check_byte_addressable_store(const operand& op);    // OpenCL: may so small an object be written?
 message_id arithmetic_type_message();                    // as the dialect calls it
 message_id arithmetic_or_pointer_type_message();
 message_id integral_type_message();
@@ -32,7 +33,8 @@ il_type* logical_result_type();
 bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
                                  expr_operator_kind& kind); // false: no vector among them
 bool determine_vector_relational_result(operand& a, operand& b, il_type*& type); // false: they don't match
-il_type* vector_relational_result_type(const il_type* vector, bool allow_floating);
+il_type* vector_relational_result_type(const il_type* vector, bool allow_floating); // int4 for a float4
+bool convert_scalar_operand_to_vector(operand& op, il_type* vector);
 
 expr_operator_kind expr_operator_kind_for_token(token_kind op, const il_type* type);
 
@@ -43,7 +45,7 @@ bool operand_designates_vector_component(const operand& op);
 bool operand_is_null_constant(const operand& op);
 bool operand_is_zero_constant(const operand& op);
 bool is_bit_field_selection(const il_expr_node* node);
-bool pointer_refers_to_local(const il_expr_node* pointer, bool& is_temporary);
+bool pointer_refers_to_local(const il_expr_node* pointer);
 il_routine* routine_of_operand(const operand& op);
 const il_constant* variable_constant_value(const il_variable* variable); // of a const one; null: not known
 

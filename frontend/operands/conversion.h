@@ -1,9 +1,12 @@
 // Changing operands in place: reading their value, taking their address, converting them to a type. What is
 // constant stays a constant, everything else gets the nodes that the translator needs.
 #pragma once
+#include "frontend/diagnostics/report.h"
 #include "frontend/operands/operand.h"
 
 namespace fe {
+
+struct folding;
 
 // --- Value conversions: lvalues are read, arrays and functions become pointers ---
 
@@ -17,6 +20,9 @@ void take_operand_address(operand& op, const source_position* at); // null: a fu
 void dereference_operand(operand& op);                   // a pointer becomes the object behind it
 void dereference_reference_operand(operand& op);
 il_type* address_type_of(const operand& op);
+
+// How constants are folded here: is a value required, are problems reported? (folding/fold.h)
+folding folding_in_expr(const source_position& at);
 
 // --- To a type ---
 

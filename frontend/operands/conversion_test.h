@@ -3,8 +3,8 @@
 //
 //     int -> float4                     yes: a scalar is widened
 //     global int* -> const global int*  yes, adds_qualifiers
-//     global int* -> local int*         no, also by a cast
-//     long -> int                       yes; msg_implicit_64_bit_conversion (a remark, is_advisory)
+//     global int* -> local int*         only by a cast
+//     const int* -> int*                in GNU mode yes, and it costs the caller's message
 #pragma once
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/expr.h"
@@ -13,9 +13,8 @@
 namespace fe {
 
 struct conversion_result {
-  bool adds_qualifiers;                // of the pointee: const, an address space that includes the source's
-  bool is_pointer_conversion;          // from a null pointer constant, or to a pointer to void
-  bool is_conversion;                  // not an identity
+  bool is_identity;
+  bool adds_qualifiers;                // to what a pointer points to
   bool drops_literal_const;            // a string literal becomes a pointer to plain char
   message_id diagnostic;               // to report when the conversion is used; 0: none
   bool is_advisory;                    // it says nothing against the conversion
@@ -25,18 +24,21 @@ struct conversion_result {
 struct conversion_source {
   il_type* type;
   const il_constant* constant = nullptr;
-  bool is_expression = false;
   bool is_string_literal = false;
 };
 
-// `tolerated`: the message for what C forbids and this dialect accepts.
+// `tolerated`: the message for what C forbids and the dialect accepts all the same.
 bool impl_conversion_possible(const conversion_source& source, il_type* destination, message_id tolerated,
                               conversion_result& result);
 bool impl_pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
                              conversion_result& result);
 bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
-                              conversion_result& result); // a cast
+                              conversion_result& result); // by a cast
+
+// int** -> const int* const*: what is pointed to may gain const as long as every level above it is const.
 bool qualification_conversion_possible(il_type* source, il_type* destination, bool& adjusted);
-bool cast_qualification_possible(il_type* source, il_type* destination, bool& casts_away_qualifiers);
+
+// Do pointers to such types convert into each other? Without an address space, and __private, are the same.
+bool address_space_converts(const il_type* source_pointee, const il_type* destination_pointee);
 
 } // namespace fe

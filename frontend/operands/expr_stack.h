@@ -59,14 +59,11 @@ struct expr_stack_entry {
   fe::rescan_context* rescan_context;
 };
 
-inline constexpr uint32_t kMaxNesting = 1000;
-
 struct expr_stack_state {            // of a translation unit
   expr_stack_entry* expr_stack_top = nullptr;            // null outside any expression
   ref_entry* pending_ref_entries = nullptr;              // references not yet recorded
   ref_entry* avail_ref_entries = nullptr;
   arg_operand* avail_arg_operands = nullptr;
-  uint32_t nesting = 0;                                  // open nesting_guards
 };
 extern expr_stack_state& exprs;
 
@@ -92,16 +89,9 @@ class full_expr_context {
   expr_stack_entry entry_;
 };
 
-// What recurses with the source's nesting holds one: too deep a source ends the run before the stack does.
-class nesting_guard {
- public:
-  nesting_guard() { if (++exprs.nesting > kMaxNesting) catastrophe_here(msg_program_too_complicated); }
-  ~nesting_guard() { --exprs.nesting; }
-  nesting_guard(const nesting_guard&) = delete;
-};
-
 inline bool in_constant_context() { return exprs.expr_stack_top->expr_kind < ek_normal; }
 inline bool constant_is_required() { return in_constant_context() && exprs.expr_stack_top->value_used; }
+inline bool in_expression_of(expr_kind kind) { return exprs.expr_stack_top->expr_kind == kind; }
 inline bool value_is_used() { return exprs.expr_stack_top->value_used; }
 
 // --- Messages about expressions ---

@@ -30,8 +30,8 @@ struct operand {
   uint32_t attributes;
   operand_kind kind;
   operand_state state;
-  bool is_runtime_load : 1;          // not fit for an integral constant expression
-  bool has_side_effects : 1;
+  bool is_not_ice : 1;               // no part of an integral constant expression, though perhaps a constant
+  bool is_runtime_value : 1;         // only the running program knows it
   unsigned : 0;
   bool selected_through_object : 1;  // 0x1
   bool is_materialized : 1;          // 0x2     a class rvalue that has its temporary
@@ -53,7 +53,7 @@ struct operand {
   unsigned : 0;
   operand_name_reference name_reference;
   source_position start_position, end_position; // first and last token
-  ref_entry *references, *last_reference;       // symbol references that this operand made
+  ref_entry* references;               // that this operand made, linked by next
   il_template_arg* template_args;    // ok_indefinite_function
   source_position name_position;
   source_position address_of_position;
@@ -73,7 +73,7 @@ struct arg_operand {                 // an operand in a list: call arguments, su
 };
 
 enum ref_kind : uint32_t {
-  rk_plain = 0x4, rk_value = 0x8, rk_must_record = 0x10, rk_address = 0x20, rk_cancelled = 0x40,
+  rk_plain = 0x4, rk_value = 0x8, rk_modified = 0x10, rk_address = 0x20, rk_cancelled = 0x40,
   rk_rvalue_bound = 0x2000, rk_unevaluated = 0x4000, rk_folded = 0x10000, rk_replaced_bits = 0x13078
 };
 
@@ -120,7 +120,12 @@ void set_operand_positions(operand& op, const source_position& start, const sour
                            const source_position* operator_position = nullptr); // and of its node
 void copy_operand_attributes(operand& to, const operand& from); // what a conversion leaves as it was
 void set_operand_lvalue_state(operand& op);
-void mark_operand_value_bits(operand& op, bool has_side_effects); // never an integral constant expression
+inline void mark_not_ice(operand& op) { op.is_not_ice = true; }
+inline void mark_runtime_value(operand& op) { op.is_not_ice = op.is_runtime_value = true; }
+inline void merge_value_marks(operand& op, const operand& from) {
+  op.is_not_ice |= from.is_not_ice;
+  op.is_runtime_value |= from.is_runtime_value;
+}
 
 il_expr_node* make_node_from_operand(operand& op);
 il_expr_node* make_node_list_from_arg_operands(arg_operand* first);

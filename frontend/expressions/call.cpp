@@ -1,0 +1,165 @@
+// Calls: what is called, its arguments, and their conversion to the parameters.
+#include <cstring>
+
+#include "frontend/expressions/expression.h"
+#include "frontend/expressions/format_string.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+// --- Reading the arguments ---
+
+source_position scan_call_arguments(arg_operand_list& arguments) {
+  get_token();
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  if (lex.curr_token != tok_rparen) {
+    operand argument;
+    do {
+      scan_assignment_expr(argument);
+      append_arg_operand(argument, arguments);
+    } while (match_token(tok_comma));
+  }
+  --stop_count(tok_comma);
+  --stop_count(tok_rparen);
+  source_position end = lex.curr_token_end_position;
+  required_token(tok_rparen, msg_exp_rparen);
+  return end;
+}
+
+// --- Converting them ---
+
+namespace {
+
+// The GPU's printf takes float values as they are.
+bool printf_argument_keeps_float(const il_routine* routine, const operand& argument) {
+  return routine && routine->builtin_function_kind == bfk_printf && !opt.cpu_target &&
+         is_real_floating_type(argument.type);
+}
+
+void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
+  convert_operand_value(argument);
+  if (argument.kind == ok_error || is_vector_type(argument.type)) return;
+  if (!printf_argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
+}
+
+// An old-style definition promised nothing, but its parameters are known.
+void check_unprototyped_argument(const operand& argument, il_type* parameter) {
+  if (argument.kind == ok_error || f_types_are_compatible(argument.type, parameter, cf_accept_error | cf_ignore_qualifiers))
+    return;
+  if (operand_is_null_constant(argument) && is_pointer_type(parameter)) return;
+  int sev = interchangeable_types(argument.type, parameter) ? sev_remark : sev_warning;
+  diag_in_expr_at(sev, msg_arg_incompatible_with_formal_param, argument.start_position);
+}
+
+void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
+                       const source_position& end) {
+  const il_routine_type_supplement& prototype = *skip_typerefs(routine_type)->routine_supplement;
+  il_param_type* param = prototype.param_types;
+  bool is_reported = false;
+  for (arg_operand* entry = arguments; entry; entry = entry->next) {
+    operand& argument = entry->operand;
+    if (param && prototype.is_prototyped) {
+      prep_initializer_operand(argument, param->type, msg_arg_incompatible_with_param);
+    } else {
+      if (!param && !prototype.has_ellipsis && !is_reported && (prototype.is_prototyped || prototype.has_definition_params)) {
+        diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_many_args, argument.start_position);
+        is_reported = true;
+      }
+      convert_ellipsis_argument(routine, argument);
+      if (param) check_unprototyped_argument(argument, param->type);
+    }
+    if (param) param = param->next;
+  }
+  if (param) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
+}
+
+// An image that is only read can't be written, and the other way round.
+void check_image_access(const il_routine* routine, const arg_operand* first) {
+  if (!routine || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
+  const char* name = routine->symbol ? routine->symbol->header->name : "";
+  bool reads = !strncmp(name, "read_image", 10), writes = !strncmp(name, "write_image", 11);
+  uint8_t access = reads || writes ? opencl_image_access_kind(first->operand.type) : 0;
+  if (reads && access == 2) error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
+  if (writes && access == 1) error_in_expr_at(msg_opencl_builtin_image_expectwriteonlyimage, first->operand.start_position);
+}
+
+// Calls that declare the function as they name it aren't OpenCL: an error that is said once.
+void declare_implicitly(operand& callee) {
+  bool is_strict = opt.strict_mode && opt.c99_mode;
+  if (is_strict || is_cplusplus())
+    error_in_expr_at(msg_undefined_identifier, callee.start_position, callee.symbol->header->name);
+  else diag_in_expr_at(opt.c99_mode ? sev_warning : sev_remark, msg_implicit_function_decl, callee.start_position,
+                       callee.symbol->header->name);
+  convert_operand_to_error(callee);
+}
+
+// The function type behind the callee; null after an error.
+il_type* called_type(operand& callee) {
+  convert_operand_value(callee, vcf_keep_function);
+  if (callee.kind == ok_error || is_error_type(callee.type)) return nullptr;
+  if (callee.state == os_function) return callee.type;
+  il_type* pointee = is_pointer_type(callee.type) ? skip_typerefs(callee.type)->pointed_type : callee.type;
+  if (is_function_type(pointee)) return pointee;
+  error_on_operand(msg_call_of_nonfunction, callee);
+  return nullptr;
+}
+
+} // namespace
+
+void scan_function_call(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  arg_operand_list arguments{};
+  bool is_overloaded = op.kind == ok_indefinite_function;
+  bool in_constant = constant_is_required();
+  if (op.kind == ok_undefined_symbol) declare_implicitly(op);
+  il_type* type = is_overloaded ? nullptr : called_type(op);
+  source_position end = scan_call_arguments(arguments);
+
+  if (is_overloaded && op.kind != ok_error) {
+    symbol* chosen = select_overloaded_function(op.symbol, arguments, op.start_position);
+    if (chosen) {
+      ref_entry* reference = reference_symbol_in_expr(chosen, op.start_position);
+      make_routine_operand(chosen, {op.start_position, op.end_position}, reference, op);
+      type = op.type;
+    } else {
+      convert_operand_to_error(op);
+    }
+  }
+  if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
+  if (op.kind == ok_error || !type) {
+    convert_operand_to_error(op);
+    free_arg_operand_list(arguments);
+    return set_operand_positions(op, start, end);
+  }
+
+  il_routine* routine = routine_of_operand(op);
+  convert_arguments(arguments, type, routine, end);
+  check_image_access(routine, arguments);
+  check_format_string_arguments(type, routine, arguments);
+  il_expr_node* function;
+  if (op.state == os_function) {                         // naming a function to call it doesn't take its address
+    function = make_node_from_operand(op);
+    function->is_lvalue = false;
+    function->type = make_pointer_type(type);
+  } else {
+    function = make_node_from_operand(op);
+  }
+  function->next = make_node_list_from_arg_operands(arguments);
+  free_arg_operand_list(arguments);
+  make_call_operand(function, type, op);
+  set_operand_positions(op, start, end, &at);
+}
+
+} // namespace fe

@@ -1,0 +1,188 @@
+#include "frontend/expressions/full_expression.h"
+
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+il_expr_node* finish_full_expression(operand& op) {
+  il_expr_node* node = make_node_from_operand(op);
+  if (opt.opencl_level) check_opencl_full_expression(node);
+  return node;
+}
+
+// An operand that must be known by now.
+void take_constant_value(operand& op, il_constant& constant) {
+  convert_operand_value(op);
+  if (op.kind != ok_constant && op.kind != ok_error) error_on_operand(msg_expr_not_constant, op);
+  if (op.kind == ok_error) set_error_constant(&constant);
+  else constant = op.constant;
+}
+
+} // namespace
+
+// --- Constants ---
+
+void scan_integral_constant_expression(il_constant& constant) {
+  full_expr_context context(is_gnu_mode() || opt.microsoft_mode ? ek_constant : ek_integral_constant);
+  operand op;
+  scan_assignment_expr(op);
+  take_constant_value(op, constant);
+  if (constant.kind == ck_error || (constant.kind == ck_integer && is_integral_type(constant.type))) return;
+  error_in_expr_at(msg_expr_not_integral_constant, op.start_position);
+  set_error_constant(&constant);
+}
+
+void scan_constant_expression(il_constant& constant) {
+  full_expr_context context(ek_constant);
+  operand op;
+  scan_assignment_expr(op);
+  take_constant_value(op, constant);
+}
+
+il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
+  bool constant_needed = exprs.expr_stack_top && in_constant_context();
+  expr_context context(constant_needed ? ek_integral_constant : ek_normal);
+  context.fold_to_constant = context.array_bound_operand = true;
+  operand op;
+  scan_expr(op, opt.c99_mode ? prec_assignment : prec_none);
+  convert_operand_value(op);
+  if (!require_integral_operand(op)) {
+    set_error_constant(&constant);
+    return nullptr;
+  }
+  if (op.kind != ok_constant) return make_node_from_operand(op);
+  constant = op.constant;
+  if (constant.kind == ck_integer && compare_integer_constant_to_int64(&constant, 0) < 0) {
+    error_in_expr_at(msg_array_size_not_positive, op.start_position);
+    set_error_constant(&constant);
+  }
+  return nullptr;
+}
+
+// --- Statements ---
+
+il_expr_node* scan_void_expression(bool in_statement_expression) {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  convert_operand_value(op);
+  // ({ f(); x; }): the last one is the value.
+  token_kind second;
+  bool is_value = in_statement_expression &&
+                  (lex.curr_token == tok_rbrace ||
+                   (lex.curr_token == tok_semicolon && next_two_tokens(tok_rbrace, second) == tok_rbrace));
+  if (!is_value) check_expression_has_effect(op);
+  il_expr_node* node = finish_full_expression(op);
+  if (!is_value) mark_expr_value_discarded(node);
+  return node;
+}
+
+il_expr_node* scan_boolean_controlling_expression() {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  convert_condition_to_bool(op);
+  if (op.kind != ok_error && is_vector_type(op.type)) error_on_operand(arithmetic_or_pointer_type_message(), op);
+  return finish_full_expression(op);
+}
+
+il_expr_node* scan_integer_expression() {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  convert_operand_value(op);
+  if (require_integral_operand(op)) promote_operand(op);
+  return finish_full_expression(op);
+}
+
+il_expr_node* scan_return_expression(il_type* return_type) {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  if (is_void_type(return_type)) {
+    convert_operand_value(op);
+    if (op.kind != ok_error && !is_void_type(op.type) && !(opt.microsoft_mode && !is_cplusplus()))
+      diag_in_expr_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_value_returned_in_void_function, op.start_position);
+    il_expr_node* node = finish_full_expression(op);
+    mark_expr_value_discarded(node);
+    return node;
+  }
+  prep_initializer_operand(op, return_type, msg_bad_return_value_type);
+  if (op.kind == ok_expression && is_pointer_type(op.type) && pointer_refers_to_local(op.expr))
+    warning_in_expr_at(msg_returning_pointer_to_local, op.start_position);
+  return finish_full_expression(op);
+}
+
+il_expr_node* scan_typed_expression(il_type* type) {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  prep_initializer_operand(op, type, msg_bad_initializer_type);
+  return finish_full_expression(op);
+}
+
+void scan_initializer_expression(il_type* type, bool constant_required, operand& result) {
+  full_expr_context context(constant_required ? ek_constant : ek_normal);
+  context->fold_to_constant = true;
+  scan_assignment_expr(result);
+  prep_initializer_operand(result, type, msg_bad_initializer_type);
+  if (constant_required && result.kind == ok_expression) error_on_operand(msg_expr_not_constant, result);
+  if (opt.opencl_level && result.kind == ok_expression) check_opencl_full_expression(result.expr);
+  result.references = nullptr;
+}
+
+// --- Checks ---
+
+void check_expression_has_effect(const operand& op) {
+  if (op.kind == ok_error || !value_is_used() || is_void_type(op.type)) return;
+  if (op.kind == ok_expression && walk_expr_for_side_effects(op.expr)) {
+    const il_expr_node* call = op.expr;
+    if (call->kind != enk_operation || call->op != eok_call) return;
+    const il_type* routine_type = skip_typerefs(skip_typerefs(call->operands->type)->pointed_type);
+    if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
+      warning_in_expr_at(msg_unused_call_result, op.start_position);
+    return;
+  }
+  warning_in_expr_at(msg_expr_has_no_effect, op.start_position);
+}
+
+namespace {
+
+struct opencl_check { bool half_is_reported = false; };
+
+// First operands are followed in a loop: a long sum needs no stack.
+void check_opencl_nodes(const il_expr_node* node, bool is_argument, bool address_is_taken, opencl_check& check) {
+  for (;;) {
+    if (node->kind == enk_variable && !is_argument && opencl_image_access_kind(node->variable->type))
+      error_at(msg_opencl_sema_use_image, node->start_position);
+    const il_type* type = skip_typerefs(node->type);
+    if (type->kind == tk_float && type->float_kind == fk_half && !address_is_taken && !check.half_is_reported) {
+      check.half_is_reported = true;
+      error_at(msg_half_needs_fp16, node->start_position);
+    }
+    if (node->kind != enk_operation || !node->operands) return;
+    is_argument |= node->op == eok_call;
+    address_is_taken |= node->op == eok_address_of;
+    for (const il_expr_node* operand = node->operands->next; operand; operand = operand->next)
+      check_opencl_nodes(operand, is_argument, address_is_taken, check);
+    node = node->operands;
+  }
+}
+
+} // namespace
+
+void check_opencl_full_expression(const il_expr_node* expr) {
+  opencl_check check;
+  check_opencl_nodes(expr, false, false, check);
+}
+
+} // namespace fe

@@ -1,0 +1,49 @@
+// + - ~ ! in front of an operand.
+#include "frontend/expressions/expression.h"
+#include "frontend/il/make_type.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+static bool prepare(token_kind op, operand& operand, expr_operator_kind& kind, il_type*& type) {
+  bool is_vector = is_vector_type(operand.type);
+  switch (op) {
+    case tok_not:
+      kind = eok_not;
+      if (!convert_condition_to_bool(operand)) return false;
+      type = is_vector_type(operand.type) ? vector_relational_result_type(operand.type, true) : logical_result_type();
+      return true;
+    case tok_tilde:
+      kind = eok_complement;
+      if (is_complex_type(operand.type) && is_gnu_mode()) kind = eok_xconj;
+      else if (is_vector && !is_integral_type(skip_typerefs(operand.type)->element_type))
+        return error_on_operand(msg_vector_elements_not_integral, operand), false;
+      else if (!is_vector && !require_integral_operand(operand)) return false;
+      break;
+    default:
+      kind = op == tok_plus ? eok_unary_plus : eok_negate;
+      if (!is_vector && !require_arithmetic_operand(operand)) return false;
+  }
+  promote_operand(operand);
+  type = operand.type;
+  return true;
+}
+
+void scan_arith_prefix_operator(operand& op, uint32_t) {
+  token_kind token = lex.curr_token;
+  source_position at = lex.curr_token_position;
+  get_token();
+  scan_expr(op, prec_unary);
+  convert_operand_value(op);
+  source_position end = op.end_position;
+  expr_operator_kind kind;
+  il_type* type;
+  if (op.kind != ok_error && prepare(token, op, kind, type)) make_folded_unary_operand(kind, op, type, at, op);
+  else convert_operand_to_error(op);
+  set_operand_positions(op, at, end, &at);
+}
+
+} // namespace fe

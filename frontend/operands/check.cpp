@@ -1,0 +1,263 @@
+#include "frontend/operands/check.h"
+
+#include "frontend/folding/fold.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/opencl/extension.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+#include <cstring>
+
+namespace fe {
+
+// --- Kinds of types ---
+
+static bool require(bool holds, operand& op, message_id m) {
+  if (op.kind == ok_error || is_error_type(op.type)) return false;
+  if (!holds) error_on_operand(m, op);
+  return holds;
+}
+
+// What counts as an integer differs: in C every enumeration does.
+static message_id dialect_message(message_id in_c, message_id in_cplusplus11, message_id in_cplusplus) {
+  return opt.enum_types_are_integral ? in_c : opt.cplusplus11_mode ? in_cplusplus11 : in_cplusplus;
+}
+message_id arithmetic_type_message() { return dialect_message(msg_expr_not_arithmetic, msg_expr_not_arithmetic_or_unscoped_enum, msg_expr_not_arithmetic_or_enum); }
+message_id arithmetic_or_pointer_type_message() { return dialect_message(msg_expr_not_arithmetic_or_pointer, msg_expr_not_arithmetic_unscoped_enum_or_pointer, msg_expr_not_arithmetic_enum_or_pointer); }
+message_id integral_type_message() { return dialect_message(msg_expr_not_integral, msg_expr_not_integral_or_unscoped_enum, msg_expr_not_integral_or_enum); }
+
+bool require_arithmetic_operand(operand& op) {
+  return require(is_arithmetic_non_scoped_enum_type(op.type), op, arithmetic_type_message());
+}
+bool require_integral_operand(operand& op) {
+  return require(is_integral_non_scoped_enum_type(op.type), op, integral_type_message());
+}
+bool require_arithmetic_or_pointer_operand(operand& op) {
+  return require(is_arithmetic_or_pointer_type(op.type), op, arithmetic_or_pointer_type_message());
+}
+bool require_integral_element_operand(operand& op) {
+  const il_type* type = skip_typerefs(op.type);
+  return require(is_integral_type(type->kind == tk_vector ? type->element_type : type), op,
+                 opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
+}
+bool require_pointer_operand(operand& op, message_id m) {
+  if (is_array_type(op.type)) convert_operand_value(op);
+  return require(is_pointer_type(op.type), op, m);
+}
+
+// GNU C counts in bytes behind a pointer to void or to a function.
+bool require_complete_object_pointer_operand(operand& op, message_id m) {
+  if (!require_pointer_operand(op, m)) return false;
+  const il_type* pointee = skip_typerefs(op.type)->pointed_type;
+  if (is_gnu_mode() && (is_void_type(pointee) || is_function_type(pointee))) {
+    warning_in_expr_at(msg_arithmetic_on_void_pointer, op.start_position);
+    return true;
+  }
+  return require(!is_void_type(pointee) && is_complete_object_type(pointee), op, msg_expr_not_pointer_to_complete_object);
+}
+
+// --- Changing an object ---
+
+static bool has_repeated_component(const char* selector) {
+  for (; *selector; ++selector)
+    if (strchr(selector + 1, *selector)) return true;
+  return false;
+}
+
+// Until this extension some chips could write only whole words.
+bool check_byte_addressable_store(const operand& op) {
+  if (!opt.opencl_level || extension_is_enabled(ext_cl_khr_byte_addressable_store) || op.kind != ok_expression ||
+      op.expr->kind != enk_operation || skip_typerefs(op.type)->size >= 4)
+    return true;
+  switch (op.expr->op) {
+    case eok_indirect: case eok_ref_indirect: case eok_dot_field: case eok_points_to_field: case eok_subscript: break;
+    default: return true;
+  }
+  error_in_expr_at(msg_opencl_sema_writesmallsize, op.start_position);
+  return false;
+}
+
+bool require_modifiable_lvalue(operand& op) {
+  if (op.kind == ok_error || is_error_type(op.type)) return false;
+  if (op.state != os_lvalue || op.kind == ok_constant || is_incomplete_type(op.type) || is_array_type(op.type)) {
+    error_on_operand(msg_expr_not_modifiable_lvalue, op);
+    return false;
+  }
+  const il_type* type = skip_typerefs(op.type);
+  type_qualifier_set qualifiers = type_qualifiers(op.type, false);
+  if ((qualifiers & tq_const) || address_space_of(qualifiers) == as_constant ||
+      (is_class_kind(type->kind) && type->has_const_member)) {
+    if (is_gnu_mode()) {
+      diag_in_expr_at(sev_soft_error, msg_expr_not_modifiable_lvalue, op.start_position);
+      return true;
+    }
+    error_on_operand(msg_expr_not_modifiable_lvalue, op);
+    return false;
+  }
+  bool projects = op.expr->kind == enk_operation && op.expr->op == eok_vector_proj;
+  if (projects && has_repeated_component(op.expr->vector_selector)) {
+    diag_in_expr_at(sev_soft_error, msg_dupl_vector_component_assigned, op.start_position);
+  } else if (check_byte_addressable_store(op)) {
+    return true;
+  }
+  convert_operand_to_error(op);
+  return false;
+}
+
+// --- Conditions ---
+
+static bool is_constant_assignment(const operand& op) {
+  return op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_assign &&
+         op.expr->operands->next->kind == enk_constant;
+}
+
+// A weak or external symbol may be at address 0.
+static bool address_may_be_null(const il_constant& constant) {
+  if (constant.kind != ck_address) return false;
+  if (constant.address_base_kind == abk_routine) return constant.address_routine->is_weak;
+  return constant.address_base_kind == abk_variable && constant.address_variable->is_weak;
+}
+
+bool convert_condition_to_bool(operand& op) {
+  if (is_constant_assignment(op)) warning_in_expr_at(msg_assignment_as_condition, op.start_position);
+  convert_operand_value(op);
+  if (op.kind == ok_error || is_error_type(op.type)) return false;
+  if (is_vector_type(op.type)) return true;
+  if (!require_arithmetic_or_pointer_operand(op)) return false;
+  if (is_cplusplus() && opt.bool_enabled) convert_operand_to_type(op, bool_type());
+  if (op.kind == ok_constant && is_pointer_type(op.type) && !address_may_be_null(op.constant))
+    warning_in_expr_at(msg_constant_condition, op.start_position);
+  return op.kind != ok_error;
+}
+
+// --- Questions ---
+
+static const il_expr_node* skip_parens(const il_expr_node* node) {
+  while (node->kind == enk_operation && node->op == eok_parens) node = node->operands;
+  return node;
+}
+
+bool is_bit_field_selection(const il_expr_node* node) {
+  return node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
+         node->operands->next->field->is_bit_field;
+}
+bool operand_designates_bit_field(const operand& op) {
+  return op.kind == ok_expression && op.state == os_lvalue && is_bit_field_selection(skip_parens(op.expr));
+}
+bool operand_designates_vector_component(const operand& op) {
+  if (op.kind != ok_expression || op.state != os_lvalue) return false;
+  const il_expr_node* node = skip_parens(op.expr);
+  return node->kind == enk_operation && (node->op == eok_vector_proj || node->op == eok_vector_subscript);
+}
+
+static const il_constant* constant_of(const operand& op) {
+  if (op.kind == ok_constant) return &op.constant;
+  return op.kind == ok_expression && op.expr->kind == enk_constant ? op.expr->constant : nullptr;
+}
+bool operand_is_null_constant(const operand& op) {
+  const il_constant* constant = constant_of(op);
+  return constant && is_zero_or_null_constant(constant);
+}
+bool operand_is_zero_constant(const operand& op) {
+  const il_constant* constant = constant_of(op);
+  return constant && is_zero_constant(constant);
+}
+
+// Does the pointer point into a variable that is gone when the function returns?
+bool pointer_refers_to_local(const il_expr_node* pointer) {
+  const il_expr_node* node = skip_parens(pointer);
+  while (node->kind == enk_operation) {
+    switch (node->op) {
+      case eok_cast:
+        if (!is_pointer_type(node->type) || !is_pointer_type(node->operands->type)) return false;
+        break;
+      case eok_address_of: case eok_array_to_pointer: case eok_parens: case eok_dot_field: break;
+      case eok_padd: case eok_psubtract: case eok_subscript: case eok_indirect: {
+        const il_expr_node* base = skip_parens(node->operands);
+        if (base->kind != enk_operation || base->op != eok_array_to_pointer) return false;
+        break;
+      }
+      default: return false;
+    }
+    node = node->operands;
+  }
+  return node->kind == enk_variable && node->is_lvalue && !is_reference_type(node->variable->type) &&
+         (node->variable->storage_class == sc_auto || node->variable->storage_class == sc_register);
+}
+
+il_routine* routine_of_operand(const operand& op) {
+  if (op.kind == ok_expression) return routine_of_call_operand(op.expr);
+  bool is_address = op.kind == ok_constant && op.constant.kind == ck_address &&
+                    op.constant.address_base_kind == abk_routine && !op.constant.address_offset;
+  return is_address ? op.constant.address_routine : nullptr;
+}
+
+const il_constant* variable_constant_value(const il_variable* variable) {
+  if (variable->init_kind != initk_static || !variable->initializer) return nullptr;
+  if (type_qualifiers(variable->type, false) & tq_volatile) return nullptr;
+  const il_constant* value = variable->initializer;
+  return value->kind == ck_integer || value->kind == ck_float || value->kind == ck_address ? value : nullptr;
+}
+
+// --- Constant indexes ---
+
+// int a[4]: a + 4 points behind the array, which is allowed; a[4] may not be read; a + 5 is wrong in any case.
+bool index_within_array_bound(const il_expr_node* node, bool& at_bound, message_id& m) {
+  at_bound = false;
+  if (node->kind == enk_operation && node->op == eok_indirect) {
+    const il_expr_node* pointer = node->operands;
+    if (pointer->kind != enk_operation) return true;
+    if (pointer->op == eok_array_to_pointer) return index_within_array_bound(pointer->operands, at_bound, m);
+    node = pointer;
+  }
+  if (!value_is_used() || node->kind != enk_operation ||
+      (node->op != eok_padd && node->op != eok_psubtract && node->op != eok_subscript))
+    return true;
+  const il_expr_node *pointer = node->operands, *index = pointer->next;
+  if (!is_pointer_type(pointer->type)) std::swap(pointer, index);
+  if (index->kind != enk_constant || index->constant->kind != ck_integer) return true;
+
+  const il_type* array = nullptr;
+  bool inner_at_bound = false;
+  if (pointer->kind == enk_operation && pointer->op == eok_array_to_pointer) {
+    array = skip_typerefs(pointer->operands->type);
+    if (!index_within_array_bound(pointer->operands, inner_at_bound, m)) return true; // reported there
+  } else if (pointer->kind == enk_constant && pointer->constant->kind == ck_address &&
+             pointer->constant->address_base_kind == abk_variable && !pointer->constant->address_offset) {
+    array = skip_typerefs(pointer->constant->address_variable->type);
+  }
+  if (!array || array->kind != tk_array || array->is_incomplete) return true;
+  const il_type* pointee = skip_typerefs(pointer->type)->pointed_type;
+  if (!f_identical_types(array->element_type, const_cast<il_type*>(pointee), idf_ignore_qualifiers)) return true;
+
+  m = node->op == eok_subscript ? msg_subscript_out_of_range : msg_pointer_outside_object;
+  int64_t value = index->constant->integer_value;
+  bool is_signed = is_signed_integer_constant(index->constant);
+  if (node->op == eok_psubtract && value && (!is_signed || int64_negate(value))) return false;
+  if (is_signed && value < 0) return false;
+  if (inner_at_bound) {
+    at_bound = value == 0;
+    return at_bound;
+  }
+  // Arrays of one element at the end of a struct stand for any number.
+  if (array->is_vla || array->bound_is_expr || array->bound_is_dependent_constant || array->array_bound < 2) return true;
+  at_bound = uint64_t(value) == array->array_bound;
+  return uint64_t(value) <= array->array_bound;
+}
+
+void check_operand_index_bound(const operand& op) {
+  bool at_bound;
+  message_id m{};
+  if (op.kind == ok_expression && index_within_array_bound(op.expr, at_bound, m) && at_bound)
+    warning_in_expr_at(m, op.start_position);
+}
+
+} // namespace fe

@@ -1,0 +1,293 @@
+#include "frontend/operands/conversion.h"
+
+#include "frontend/folding/fold.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+folding folding_in_expr(const source_position& at) {
+  folding f;
+  f.position = at;
+  f.value_required = constant_is_required();
+  f.diagnose = value_is_used() && !exprs.expr_stack_top->suppress_diagnostics;
+  return f;
+}
+
+// --- Value conversions ---
+
+void convert_operand_value(operand& op, uint32_t keep) {
+  if (op.kind == ok_error) return;
+  if (is_array_type(op.type)) {
+    if (!(keep & vcf_keep_array)) convert_array_to_pointer(op);
+  } else if (op.state == os_lvalue) {
+    if (!(keep & vcf_keep_lvalue)) convert_lvalue_to_rvalue(op);
+  }
+  if (op.kind == ok_indefinite_function) {
+    if (!(keep & vcf_keep_overload_set)) error_on_operand(msg_ambiguous_function_instance, op, op.symbol);
+  } else if (op.state == os_function && !(keep & vcf_keep_function)) {
+    take_operand_address(op, nullptr);
+  }
+}
+
+// The operand becomes the constant; how it was written stays.
+static void replace_by_constant(operand& op, const il_constant& constant) {
+  operand saved = op;
+  make_operand_from_constant(&constant, op);
+  copy_operand_attributes(op, saved);
+}
+
+static void replace_by_node(operand& op, il_expr_node* node) {
+  operand saved = op;
+  make_operand_from_expr_with_lvalueness(node, op);
+  copy_operand_attributes(op, saved);
+}
+
+void convert_array_to_pointer(operand& op) {
+  if (op.state != os_lvalue && !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode)) return;
+  if (in_expression_of(ek_integral_constant)) return error_on_operand(msg_expr_not_integral_constant, op);
+  if (op.kind == ok_constant && op.state != os_lvalue) {  // a compound literal
+    operand saved = op;
+    make_constant_variable_operand(&saved.constant, op);
+    copy_operand_attributes(op, saved);
+  }
+  il_type* pointer = make_pointer_to_pointee_type(op.type);
+  il_expr_node* node = make_node_from_operand(op);
+  il_constant address{};
+  if (exprs.expr_stack_top->fold_to_constant && node->is_lvalue && fold_lvalue_address_constant(node, &address)) {
+    change_constant_type(&address, pointer);
+    replace_by_constant(op, address);
+  } else if (constant_is_required()) {
+    return error_on_operand(msg_expr_not_constant, op);
+  } else {
+    mark_entities_address_taken_in_expr(node);
+    node->next = nullptr;
+    il_expr_node* decayed = make_operation(eok_array_to_pointer, pointer, node);
+    decayed->is_implicit = true;
+    replace_by_node(op, decayed);
+  }
+  set_reference_kinds(op, rk_address);
+}
+
+// "abc"[1]
+static bool fold_string_literal_subscript(const il_expr_node* node, il_constant& result) {
+  if (opt.strict_mode || node->kind != enk_operation || node->op != eok_subscript) return false;
+  const il_expr_node *pointer = node->operands, *index = pointer->next;
+  if (!is_pointer_type(pointer->type)) std::swap(pointer, index);
+  il_constant* string;
+  if (index->kind != enk_constant || index->constant->kind != ck_integer || is_enum_type(index->type) ||
+      !string_literal_of_pointer_expr(pointer, string) || string->char_kind != chk_plain)
+    return false;
+  uint64_t i = uint64_t(index->constant->integer_value);
+  if (i >= string->string_length) return false;
+  integer_kind kind = skip_typerefs(node->type)->integer_kind;
+  uint8_t byte = uint8_t(string->string_text[i]);
+  bool is_signed = kind == ik_signed_char || (kind == ik_char && target.plain_char_is_signed);
+  set_integer_constant(&result, is_signed ? int64_t(int8_t(byte)) : int64_t(byte), kind);
+  return true;
+}
+
+void convert_lvalue_to_rvalue(operand& op) {
+  if (op.state != os_lvalue) return;
+  set_reference_kinds(op, rk_value);
+  if (is_incomplete_type(op.type) && !is_void_type(op.type)) return error_on_operand(msg_incomplete_type_not_allowed, op);
+  check_operand_index_bound(op);
+  il_expr_node* node = make_node_from_operand(op);
+  bool in_constant = in_constant_context();
+  const il_constant* value = nullptr;
+  il_constant folded{};
+  if (in_constant && is_gnu_mode() && node->kind == enk_variable && is_integral_type(op.type) &&
+      (own_qualifiers(op.type) & tq_const) && (value = variable_constant_value(node->variable)))
+    warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
+  else if (fold_string_literal_subscript(node, folded)) value = &folded;
+  if (value) {
+    replace_by_constant(op, *value);
+  } else if (in_constant) {
+    return error_on_operand(msg_expr_not_constant, op);
+  } else {
+    node->is_lvalue = false;
+    node->type = op.type = rvalue_type_of(node->type);
+    op.state = os_rvalue;
+    mark_runtime_value(op);
+  }
+  op.references = nullptr;
+}
+
+void take_operand_address(operand& op, const source_position* at) {
+  if (op.kind == ok_error) return;
+  if (op.kind == ok_indefinite_function) {
+    op.state = os_rvalue;
+    return;
+  }
+  il_expr_node* node = make_node_from_operand(op);
+  il_type* pointer = address_type_of(op);
+  if (at) pointer = make_pointer_type(op.type);
+  il_constant address{};
+  if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(node, &address)) {
+    change_constant_type(&address, pointer);
+    replace_by_constant(op, address);
+  } else if (constant_is_required()) {
+    return error_on_operand(msg_expr_not_constant, op);
+  } else if (node->kind == enk_routine) {
+    node->is_lvalue = false;
+    node->type = op.type = pointer;
+    op.state = os_rvalue;
+  } else {
+    mark_entities_address_taken_in_expr(node);
+    node->next = nullptr;
+    il_expr_node* address_node = make_operation(eok_address_of, pointer, node);
+    address_node->is_implicit = !at;
+    replace_by_node(op, address_node);
+  }
+  set_reference_kinds(op, rk_address);
+  if (at) set_operand_positions(op, *at, op.end_position, at);
+}
+
+il_type* address_type_of(const operand& op) {
+  return is_array_type(op.type) ? make_pointer_to_pointee_type(op.type) : make_pointer_type(op.type);
+}
+
+void dereference_operand(operand& op) {
+  il_expr_node* node = make_node_from_operand(op);
+  replace_by_node(op, make_indirection_operation(node));
+}
+
+void dereference_reference_operand(operand& op) {
+  if (in_constant_context()) return error_on_operand(msg_expr_not_constant, op);
+  il_expr_node* node = make_node_from_operand(op);
+  node->is_lvalue = false;
+  replace_by_node(op, make_ref_indirection_operation(node));
+  mark_runtime_value(op);
+}
+
+// --- To a type ---
+
+static il_expr_node* cast_node(il_expr_node* node, il_type* type, bool is_implicit, bool reinterprets) {
+  node->next = nullptr;
+  bool to_bool = is_bool_type(type) && (is_cplusplus() || opt.c99_mode || is_gnu_mode());
+  bool spir_cast = opt.spir_mode && spir_need_cast(node->type, type);
+  il_expr_node* cast = make_operation(to_bool ? eok_bool_cast : eok_cast, type, node);
+  cast->is_implicit = is_implicit || spir_cast;
+  cast->is_reinterpret_cast = reinterprets || spir_cast;
+  return cast;
+}
+
+static uint32_t constant_conversion(bool is_implicit, bool reinterprets) {
+  return (is_implicit ? ccv_implicit : 0u) | (reinterprets ? ccv_reinterpret : 0u);
+}
+
+il_expr_node* convert_expr_node_to_type(il_expr_node* node, il_type* type, bool is_implicit, bool reinterprets) {
+  type = rvalue_type_of(type);
+  if (is_error_type(type) || node->kind == enk_error) return make_error_operand();
+  if (is_implicit && f_identical_types_strict(node->type, type) && !is_bit_field_selection(node)) return node;
+  if (node->kind == enk_constant) {
+    il_constant constant = *node->constant;
+    folding f = folding_in_expr(node->start_position);
+    type_change_constant_full(&constant, type, constant_conversion(is_implicit, reinterprets), f);
+    if (!f.not_folded) {
+      il_expr_node* folded = make_constant_operand(&constant);
+      folded->start_position = node->start_position;
+      folded->end_position = node->end_position;
+      return folded;
+    }
+  }
+  return cast_node(node, type, is_implicit, reinterprets);
+}
+
+void convert_operand_to_type(operand& op, il_type* type, bool is_implicit, bool reinterprets) {
+  type = rvalue_type_of(type);
+  if (op.kind == ok_error) return;
+  if (is_error_type(type)) return convert_operand_to_error(op);
+  if (op.kind == ok_indefinite_function) return error_on_operand(msg_ambiguous_function_instance, op, op.symbol);
+  if (op.kind == ok_constant) {
+    if (is_implicit && op.type == type) return;
+    il_constant constant = op.constant;
+    folding f = folding_in_expr(op.start_position);
+    type_change_constant_full(&constant, type, constant_conversion(is_implicit, reinterprets), f);
+    if (!f.not_folded) return replace_by_constant(op, constant);
+    if (is_implicit && f_identical_types_strict(op.type, type)) return;
+    if (constant_is_required()) return error_on_operand(msg_expr_not_constant, op);
+    return replace_by_node(op, cast_node(make_node_from_operand(op), type, is_implicit, reinterprets));
+  }
+  il_expr_node* node = convert_expr_node_to_type(op.expr, type, is_implicit, reinterprets);
+  if (node != op.expr) replace_by_node(op, node);
+}
+
+void convert_operands_to_common_type(operand& a, operand& b, il_type* type) {
+  if (is_error_type(type)) return;
+  if (a.type != type) convert_operand_to_type(a, type);
+  if (b.type != type) convert_operand_to_type(b, type);
+}
+
+// --- Promotions ---
+
+static il_type* promoted_type_of_bit_field(const il_expr_node* selection) {
+  const il_field* field = selection->operands->next->field;
+  il_type* type = skip_typerefs(selection->type);
+  if (type->kind != tk_integer) return type;
+  uint32_t width = field->bit_size, bits_of_int = target.int_type.size * target.bits_per_char;
+  if (width > bits_of_int) return type;
+  bool is_unsigned = !field->is_signed_bit_field && width == bits_of_int;
+  integer_kind kind = is_unsigned ? ik_unsigned_int : ik_int;
+  return kind == type->integer_kind ? type : integer_type(kind);
+}
+
+il_type* promoted_type_of_operand(const operand& op) {
+  if (op.kind == ok_expression && is_bit_field_selection(op.expr) && opt.source_dialect != dialect_old_c)
+    return promoted_type_of_bit_field(op.expr);
+  return type_after_integral_promotion(op.state == os_lvalue ? rvalue_type_of(op.type) : op.type);
+}
+
+void promote_operand(operand& op) {
+  if (op.kind != ok_error) convert_operand_to_type(op, promoted_type_of_operand(op));
+}
+
+void promote_ellipsis_argument(operand& op) {
+  convert_operand_value(op);
+  if (op.kind == ok_error) return;
+  if (is_integral_type(op.type)) return promote_operand(op);
+  if (is_incomplete_type(op.type)) return error_on_operand(msg_incomplete_type_not_allowed, op);
+  convert_operand_to_type(op, type_after_default_argument_promotion(op.type));
+}
+
+// --- As an initialiser ---
+
+bool conversion_possible(operand& op, il_type* type, message_id failure) {
+  convert_operand_value(op);
+  if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
+  if (is_class_type(type) && f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers)) return true;
+  conversion_source source{op.type};
+  if (op.kind == ok_constant) source.constant = &op.constant;
+  il_constant* string;
+  source.is_string_literal = op.kind == ok_constant ? is_string_literal_address(&op.constant, string)
+                                                    : is_pointer_type(op.type) && string_literal_of_pointer_expr(op.expr, string);
+  conversion_result result;
+  if (impl_conversion_possible(source, type, failure, result)) {
+    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, op.type, type);
+    return true;
+  }
+  if (is_union_type(type) && skip_typerefs(type)->is_transparent_union) not_supported("transparent unions");
+  error_on_operand(failure, op, op.type, type);
+  return false;
+}
+
+bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
+  if (!conversion_possible(op, type, failure)) return false;
+  // A scalar becomes an element of the vector first, then the vector is filled with it.
+  if (is_vector_type(type) && !is_vector_type(op.type))
+    convert_operand_to_type(op, skip_typerefs(type)->element_type);
+  if (!is_class_type(type)) convert_operand_to_type(op, type);
+  return op.kind != ok_error;
+}
+
+} // namespace fe

@@ -1,0 +1,204 @@
+#include "frontend/operands/conversion_test.h"
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/constant.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// The C dialects that accept almost every conversion of pointers, with a warning.
+bool accepts_any_pointer() {
+  return opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.gnu_c_mode ||
+         (opt.microsoft_mode && !is_cplusplus());
+}
+bool is_strict() { return opt.strict_mode && diag.strict_mode_severity >= sev_error; }
+
+void start(conversion_result& result) { result = {}; }
+
+bool tolerate(message_id m, conversion_result& result) {
+  result.diagnostic = m;
+  return true;
+}
+void advise(message_id m, conversion_result& result) {
+  if (result.diagnostic) return;
+  result.diagnostic = m;
+  result.is_advisory = true;
+}
+
+// The enumeration that an integer type stands for: itself, or the one whose enumerators have this type.
+const il_type* enumeration_of(const il_type* t) { return t->is_enum ? t : t->is_scoped_enum ? nullptr : t->enum_type; }
+
+bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d,
+                                    message_id tolerated, conversion_result& result) {
+  if (is_pointer_type(s))
+    return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(tolerated, result);
+  if (!is_arithmetic_type(s)) return false;
+  if (s->kind == tk_integer && d->kind == tk_integer) {
+    const il_type *of_s = enumeration_of(s), *of_d = enumeration_of(d);
+    if (of_s && of_d && of_s != of_d) advise(msg_enum_mixed_with_other_type, result);
+  }
+  bool yields_zero = (s->kind == tk_imaginary) != (d->kind == tk_imaginary) && s->kind != tk_complex &&
+                     d->kind != tk_complex;
+  if (opt.c99_mode && yields_zero && !(source.constant && is_zero_constant(source.constant)))
+    advise(msg_real_imaginary_conversion_is_zero, result);
+  return true;
+}
+
+} // namespace
+
+bool address_space_converts(const il_type* source, const il_type* destination) {
+  if (!opt.named_address_spaces) return true;
+  auto space_of = [](const il_type* pointee) {
+    address_space_code code = address_space_of(type_qualifiers(pointee, false));
+    return code == as_private ? as_none : code;
+  };
+  address_space_code s = space_of(source), d = space_of(destination);
+  return s == d || address_space_included_in(address_space_qualifier(d), address_space_qualifier(s));
+}
+
+bool qualification_conversion_possible(il_type* source, il_type* destination, bool& adjusted) {
+  bool all_const = true;               // every destination level so far
+  adjusted = false;
+  while (is_pointer_type(source) && is_pointer_type(destination)) {
+    source = skip_typerefs(source)->pointed_type;
+    destination = skip_typerefs(destination)->pointed_type;
+    type_qualifier_set s = own_qualifiers(source), d = own_qualifiers(destination);
+    if (qualifiers_not_included(destination, source) || !address_space_converts(source, destination)) return false;
+    if (s != d) {
+      if (!all_const) return false;
+      adjusted = true;
+    }
+    all_const &= (d & tq_const) != 0;
+  }
+  return f_types_are_compatible(source, destination, cf_accept_error | cf_ignore_qualifiers);
+}
+
+static bool pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+                               bool ignore_qualifiers, conversion_result& result) {
+  il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
+  if (source.constant && is_null_pointer_constant(source.constant) &&
+      !(is_pointer_type(s) && f_types_are_compatible(s, d)))
+    return true;
+  if (s->kind == tk_nullptr) return true;
+  if (is_integral_type(s)) return accepts_any_pointer() && !is_strict() && tolerate(tolerated, result);
+  if (!is_pointer_type(s)) return false;
+
+  il_type *from = s->pointed_type, *to = d->pointed_type;
+  bool qualifiers_are_settled = false;
+  if (f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers | cf_linkage)) {
+    result.is_identity = true;
+  } else if (is_void_type(from) || is_void_type(to)) {
+    if (is_function_type(from) || is_function_type(to)) {
+      if (is_strict()) return false;
+      if (is_void_type(from)) tolerate(tolerated, result);
+    }
+  } else if (source.is_string_literal && is_char_type(from) && is_char_type(to)) {
+    if (is_strict()) return false;
+  } else if (is_strict()) {
+    return false;
+  } else if (qualification_conversion_possible(s, d, result.adds_qualifiers)) {
+    qualifiers_are_settled = true;
+  } else if (accepts_any_pointer() || interchangeable_types(from, to) ||
+             (is_function_type(from) && is_function_type(to))) {
+    tolerate(tolerated, result);
+  } else {
+    return false;
+  }
+
+  if (!address_space_converts(from, to)) return false;
+  if (!ignore_qualifiers && !qualifiers_are_settled) {
+    type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
+    type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
+    if (q & ~wanted & ~tq_near) {
+      if (source.is_string_literal && opt.const_string_literals) result.drops_literal_const = true;
+      else if (accepts_any_pointer() && !is_strict()) tolerate(tolerated, result);
+      else return false;
+    }
+    if (q != wanted) {
+      result.adds_qualifiers = true;
+      result.is_identity = false;
+    }
+  }
+  if (d->size > s->size) advise(msg_pointer_widening_extends_sign, result);
+  return true;
+}
+
+bool impl_pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+                             conversion_result& result) {
+  start(result);
+  return pointer_conversion(source, destination, tolerated, false, result);
+}
+
+static bool impl_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+                            bool ignore_qualifiers, conversion_result& result) {
+  start(result);
+  il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
+  if (s->kind == tk_error || d->kind == tk_error) return true;
+  if (opt.spir_mode && spir_impl_conversion_possible(source.type, destination)) return true;
+  if (d->is_incomplete || d->kind == tk_void) return false;
+  if (s == d || (!is_class_kind(d->kind) && d->kind != tk_pointer && f_identical_types(s, d))) {
+    if (is_class_kind(d->kind) || d->kind == tk_array || d->kind == tk_routine) return false;
+    return result.is_identity = true;
+  }
+  if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
+  if (d->kind == tk_pointer) return pointer_conversion(source, d, tolerated, ignore_qualifiers, result);
+  if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr;
+  if (!is_arithmetic_type(d)) return false;
+  if (!arithmetic_conversion_possible(source, s, d, tolerated, result)) return false;
+  if (!source.constant && is_integral_type(s) && is_integral_type(d) && s->size == 8 && d->size < 8)
+    advise(msg_implicit_int64_narrowing, result);
+  return true;
+}
+
+bool impl_conversion_possible(const conversion_source& source, il_type* destination, message_id tolerated,
+                              conversion_result& result) {
+  return impl_conversion(source, destination, tolerated, false, result);
+}
+
+// A cast may also read the bits as another type.
+static bool reinterpretation_possible(const il_type* s, const il_type* d, conversion_result& result) {
+  start(result);
+  bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
+  if (from_pointer && is_integral_type(d)) {
+    if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
+    return true;
+  }
+  if (is_integral_type(s) && to_pointer) {
+    if (s->size > d->size) result.diagnostic = msg_int_to_smaller_pointer;
+    else if (pointee_address_space(d) != as_none && !opt.relax) advise(msg_opencl_sema_cast_int_to_pointer, result);
+    return true;
+  }
+  if (from_pointer && to_pointer) {
+    if (is_function_type(s->pointed_type) == is_function_type(d->pointed_type)) return true;
+    if (is_strict()) return false;
+    if (opt.strict_mode) result.diagnostic = msg_nonstd_function_data_pointer_conversion;
+    return s->size == d->size;
+  }
+  bool vectors_convert = is_gnu_mode() && (!opt.opencl_level || opt.clang);
+  return vectors_convert && (s->kind == tk_vector || d->kind == tk_vector) && s->size == d->size &&
+         (s->kind == tk_vector || is_integral_type(s)) && (d->kind == tk_vector || is_integral_type(d));
+}
+
+bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
+                              conversion_result& result) {
+  reinterprets = false;
+  start(result);
+  const il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
+  if (d->kind == tk_void || s->kind == tk_error || d->kind == tk_error) return true;
+  if (d->is_incomplete) return false;
+  if (impl_conversion(source, destination, msg_bad_type_conversion, true, result) &&
+      (!result.diagnostic || result.is_advisory)) {
+    if (result.diagnostic == msg_enum_mixed_with_other_type) result.diagnostic = message_id(0);
+    if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;
+    return true;
+  }
+  reinterprets = true;
+  return reinterpretation_possible(s, d, result);
+}
+
+} // namespace fe

@@ -1,0 +1,90 @@
+#include "frontend/operands/expr_stack.h"
+
+#include "frontend/il/entity.h"
+#include "frontend/scopes/scope_stack.h"
+
+namespace fe {
+
+void push_expr_stack(expr_kind kind, expr_stack_entry& entry) {
+  entry = {};
+  entry.previous = exprs.expr_stack_top;
+  entry.expr_kind = kind;
+  entry.saved_pending_refs = exprs.pending_ref_entries;
+  exprs.pending_ref_entries = nullptr;
+  entry.value_used = entry.potentially_evaluated = true;
+  entry.scope_number = scopes.scope_depth < 0 ? -1 : scopes.top().number;
+  if (const expr_stack_entry* outer = entry.previous) {
+    entry.unevaluated_references = outer->unevaluated_references;
+    entry.entity_list_tail = outer->entity_list_tail;
+    entry.value_used = outer->value_used;
+    entry.potentially_evaluated = outer->potentially_evaluated;
+    entry.in_typeof_operand = outer->in_typeof_operand;
+    entry.conditionally_evaluated = outer->conditionally_evaluated;
+    entry.suppress_diagnostics = outer->suppress_diagnostics;
+    entry.static_init_required = outer->static_init_required;
+  }
+  exprs.expr_stack_top = &entry;
+  if (kind < ek_normal) entry.fold_to_constant = entry.value_used = entry.potentially_evaluated = true;
+  if (kind == ek_unevaluated) {
+    entry.value_used = entry.potentially_evaluated = false;
+    entry.member_refs_allowed = true;
+    entry.scope_list_tail_at_push = scopes.scope_depth < 0 ? nullptr : scopes.top().last_entity;
+  }
+}
+
+// Entities that an operand made which is never evaluated (a compound literal in sizeof) go with it.
+static void discard_unevaluated_scope_entries(const expr_stack_entry& entry) {
+  scope_stack_entry& scope = scopes.top();
+  scope.last_entity = entry.scope_list_tail_at_push;
+  if (scope.last_entity) scope.last_entity->next = nullptr;
+  else scope.entities = nullptr;
+}
+
+void pop_expr_stack() {
+  expr_stack_entry& entry = *exprs.expr_stack_top;
+  finish_expression_references(nullptr);
+  exprs.pending_ref_entries = entry.saved_pending_refs;
+  if (entry.expr_kind == ek_unevaluated && !entry.potentially_evaluated && !entry.unevaluated_cleanup_deferred &&
+      scopes.scope_depth >= 0)
+    discard_unevaluated_scope_entries(entry);
+  if (expr_stack_entry* outer = entry.previous) {
+    outer->entity_list_tail = entry.entity_list_tail;
+    outer->error_suppressed |= entry.error_suppressed;
+  }
+  exprs.expr_stack_top = entry.previous;
+}
+
+// A statement expression or a compound literal holds whole expressions inside another one: they inherit
+// what says whether they are evaluated at all.
+static void inherit_outer_expr_context(const expr_stack_entry& outer, expr_stack_entry& inner) {
+  if (!outer.nested_inherit && outer.scope_number != inner.scope_number) return;
+  inner.unevaluated_references = outer.unevaluated_references;
+  inner.entity_list_tail = outer.entity_list_tail;
+  if (!outer.nested_inherit) return;
+  inner.value_used = outer.value_used;
+  inner.potentially_evaluated = outer.potentially_evaluated;
+  inner.in_typeof_operand = outer.in_typeof_operand;
+  inner.conditionally_evaluated = outer.conditionally_evaluated;
+  inner.suppress_diagnostics |= outer.suppress_diagnostics;
+  inner.static_init_required |= outer.static_init_required;
+}
+
+full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_top) {
+  exprs.expr_stack_top = nullptr;
+  push_expr_stack(kind, entry_);
+  if (outer_) inherit_outer_expr_context(*outer_, entry_);
+}
+
+full_expr_context::~full_expr_context() {
+  pop_expr_stack();
+  exprs.expr_stack_top = outer_;
+}
+
+bool diag_in_expr_enabled(int sev, message_id m) {
+  expr_stack_entry* context = exprs.expr_stack_top;
+  if (!context || !context->suppress_diagnostics) return true;
+  if (sev >= sev_error || diag_would_be_error(m, sev)) context->error_suppressed = true;
+  return false;
+}
+
+} // namespace fe

@@ -1,0 +1,305 @@
+#include "frontend/operands/operand.h"
+
+#include <cmath>
+
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lexer/token.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+void start_operand(operand& op, operand_kind kind, operand_state state, il_type* type) {
+  init_operand(kind, op);
+  op.state = state;
+  op.type = type;
+  op.start_position = lex.curr_token_position;
+  op.end_position = lex.curr_token_end_position;
+}
+
+operand_state designator_state(const il_type* type) { return is_function_type(type) ? os_function : os_lvalue; }
+
+void place_node(il_expr_node* node, const operand& op) {
+  node->start_position = op.start_position;
+  node->end_position = op.end_position;
+}
+
+} // namespace
+
+// --- Making operands ---
+
+void init_operand(operand_kind kind, operand& op) {
+  op = operand{};
+  op.kind = kind;
+}
+
+void init_error_operand(operand& op) {
+  init_operand(ok_error, op);
+  op.type = error_type();
+  op.start_position = op.end_position = error_position;
+}
+
+void make_operand_from_expr(il_expr_node* node, operand& op) {
+  if (node->kind == enk_error) return start_operand(op, ok_error, os_none, error_type());
+  start_operand(op, ok_expression, os_rvalue, node->type);
+  op.expr = node;
+}
+
+void make_lvalue_operand_from_expr(il_expr_node* node, operand& op) {
+  make_operand_from_expr(node, op);
+  if (op.kind == ok_expression) op.state = designator_state(op.type);
+}
+
+void make_operand_from_expr_with_lvalueness(il_expr_node* node, operand& op) {
+  node->is_lvalue ? make_lvalue_operand_from_expr(node, op) : make_operand_from_expr(node, op);
+}
+
+void make_operand_from_constant(const il_constant* constant, operand& op) {
+  if (constant->kind == ck_error || is_error_type(constant->type))
+    return start_operand(op, ok_error, os_rvalue, error_type());
+  il_constant copy = *constant;                          // it may lie in `op`
+  start_operand(op, ok_constant, os_rvalue, copy.type);
+  op.constant = copy;
+  op.constant.next = nullptr;
+}
+
+void make_literal_lvalue_operand(const il_constant* constant, operand& op) {
+  make_operand_from_constant(constant, op);
+  if (op.kind != ok_constant) return;
+  op.is_string_literal_lvalue = true;
+  op.state = os_lvalue;
+}
+
+void make_int_constant_operand(int64_t value, operand& op) {
+  il_constant constant{};
+  set_integer_constant(&constant, value, ik_int);
+  make_operand_from_constant(&constant, op);
+}
+
+static void make_float_constant_operand(double value, operand& op) {
+  il_constant constant{};
+  init_constant(&constant, ck_float);
+  constant.type = float_type(fk_float);
+  constant.float_value = value;
+  make_operand_from_constant(&constant, op);
+}
+void make_nan_operand(operand& op) { make_float_constant_operand(NAN, op); }
+void make_infinity_operand(operand& op) { make_float_constant_operand(INFINITY, op); }
+
+void make_imaginary_unit_operand(operand& op) {
+  if (!opt.c99_mode || opt.gnu_c_mode) return make_operand_from_constant(make_complex_constant(fk_float, "0", "1"), op);
+  make_float_constant_operand(1, op);
+  set_constant_kind(&op.constant, ck_imaginary);
+  op.constant.float_value = 1;
+  op.constant.type = op.type = imaginary_type(fk_float);
+}
+
+void make_indefinite_function_operand(fe::symbol* set, const locator* name, operand& op) {
+  start_operand(op, ok_indefinite_function, os_function, unknown_type());
+  op.symbol = set;
+  op.name_position = name ? name->position : op.start_position;
+}
+
+void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
+                                      operand& op) {
+  bool is_plain_void = variable->type->kind == tk_void && (opt.strict_mode || is_cplusplus());
+  if (is_plain_void) make_operand_from_expr(make_variable_operand(variable), op);
+  else make_lvalue_operand_from_expr(make_variable_lvalue_operand(variable), op);
+  op.references = references;
+  set_operand_positions(op, range.start, range.end);
+  if (is_reference_type(op.type)) dereference_reference_operand(op);
+}
+
+void make_routine_operand(fe::symbol* routine, const source_range& range, ref_entry* references, operand& op) {
+  make_lvalue_operand_from_expr(make_routine_lvalue_operand(routine->routine), op);
+  op.references = references;
+  set_operand_positions(op, range.start, range.end);
+}
+
+void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
+  il_constant copy;
+  copy_constant_contents(constant->constant, &copy);
+  clear_constant_identity(&copy);
+  make_operand_from_constant(&copy, op);
+}
+
+void make_undefined_symbol_operand(fe::symbol* undefined, ref_entry* references, const source_position& name_position,
+                                   operand& op) {
+  start_operand(op, ok_undefined_symbol, os_none, unknown_type());
+  op.symbol = undefined;
+  op.references = references;
+  op.name_position = name_position;
+}
+
+void make_constant_variable_operand(const il_constant* constant, operand& op) {
+  il_variable* variable = make_unnamed_variable(constant->type, true);
+  variable->init_kind = initk_static;
+  variable->initializer = shareable_constant(constant);
+  make_variable_operand_for_symbol(variable, {lex.curr_token_position, lex.curr_token_end_position}, nullptr, op);
+}
+
+// --- Changing them ---
+
+void convert_operand_to_error(operand& op) {
+  set_reference_kinds(op, rk_cancelled);
+  source_position start = op.start_position, end = op.end_position;
+  init_operand(ok_error, op);
+  op.type = error_type();
+  op.start_position = start;
+  op.end_position = end;
+}
+
+void set_operand_positions(operand& op, const source_position& start, const source_position& end,
+                           const source_position* operator_position) {
+  op.start_position = start;
+  op.end_position = end;
+  if (op.kind != ok_expression || (op.expr->kind == enk_operation && op.expr->is_implicit)) return;
+  place_node(op.expr, op);
+  if (operator_position) op.expr->operator_position = *operator_position;
+}
+
+void copy_operand_attributes(operand& to, const operand& from) {
+  to.selected_through_object |= from.selected_through_object;
+  to.is_qualified_name |= from.is_qualified_name;
+  merge_value_marks(to, from);
+  to.references = from.references;
+  bool same_node = to.kind == ok_expression && from.kind == ok_expression && to.expr == from.expr;
+  if (!same_node) return set_operand_positions(to, from.start_position, from.end_position);
+  to.start_position = from.start_position;
+  to.end_position = from.end_position;
+}
+
+void set_operand_lvalue_state(operand& op) { op.state = designator_state(op.type); }
+
+il_expr_node* make_node_from_operand(operand& op) {
+  if (op.kind == ok_expression) return op.expr;
+  il_expr_node* node;
+  if (op.kind == ok_constant) {
+    node = make_constant_operand(&op.constant);
+    node->is_lvalue = op.state == os_lvalue;
+  } else {
+    assert(op.kind == ok_error);
+    node = make_error_operand();
+  }
+  place_node(node, op);
+  return node;
+}
+
+il_expr_node* make_node_list_from_arg_operands(arg_operand* first) {
+  il_expr_node *head = nullptr, **link = &head;
+  for (; first; first = first->next) {
+    *link = make_node_from_operand(first->operand);
+    link = &(*link)->next;
+  }
+  return head;
+}
+
+// --- Lists of operands. Entries are used again. ---
+
+arg_operand* append_arg_operand(const operand& op, arg_operand_list& list) {
+  arg_operand* entry = exprs.avail_arg_operands;
+  if (entry) exprs.avail_arg_operands = entry->next;
+  else entry = static_cast<arg_operand*>(alloc_file_scope_il_entry(sizeof(arg_operand)));
+  entry->operand = op;
+  entry->lifetime = nullptr;
+  list.append(entry);
+  return entry;
+}
+
+bool pop_arg_operand(operand& op, arg_operand_list& list) {
+  arg_operand* entry = list.first;
+  if (!entry) return false;
+  op = entry->operand;
+  list.first = entry->next;
+  if (!list.first) list.last = nullptr;
+  entry->next = exprs.avail_arg_operands;
+  exprs.avail_arg_operands = entry;
+  return true;
+}
+
+void free_arg_operand_list(arg_operand_list& list) {
+  if (!list.first) return;
+  list.last->next = exprs.avail_arg_operands;
+  exprs.avail_arg_operands = list.first;
+  list = {};
+}
+
+// --- References. They wait in exprs.pending_ref_entries until it is known how the name is used. ---
+
+ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {
+  const expr_stack_entry& context = *exprs.expr_stack_top;
+  if (!context.potentially_evaluated) {
+    record_symbol_reference(rk_plain, s, at, false);
+    return nullptr;
+  }
+  ref_entry* entry = exprs.avail_ref_entries;
+  if (entry) exprs.avail_ref_entries = entry->next_pending;
+  else entry = static_cast<ref_entry*>(alloc_file_scope_il_entry(sizeof(ref_entry)));
+  *entry = {};
+  entry->symbol = s;
+  entry->position = at;
+  entry->kinds = context.unevaluated_references ? rk_plain | rk_unevaluated : rk_plain;
+  entry->next_pending = exprs.pending_ref_entries;
+  exprs.pending_ref_entries = entry;
+  return entry;
+}
+
+static void record_reference(ref_entry& entry) {
+  if (entry.is_recorded || (entry.kinds & rk_cancelled)) return;
+  entry.is_recorded = true;
+  record_symbol_reference(entry.kinds | rk_plain, entry.symbol, entry.position, true);
+}
+
+void set_reference_kinds(operand& op, uint32_t kinds) {
+  for (ref_entry* entry = op.references; entry; entry = entry->next) {
+    if (entry->kinds & rk_cancelled) continue;
+    // "x += 1" changes x, and when the result is read, that is a second use.
+    if ((entry->kinds & rk_modified) && (kinds & (rk_value | rk_address))) record_reference(*entry);
+    if ((kinds & rk_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
+        entry->symbol->variable->storage_class == sc_register) {
+      error_in_expr_at(msg_address_of_register_variable, entry->position);
+      entry->kinds = rk_cancelled;
+      continue;
+    }
+    entry->kinds = (entry->kinds & ~rk_replaced_bits) | kinds;
+    entry->is_recorded = false;
+  }
+}
+
+void mark_operand_modified(operand& op, bool also_read) {
+  check_operand_index_bound(op);
+  set_reference_kinds(op, also_read ? rk_modified | rk_value : rk_modified);
+}
+
+void record_operand_references(operand& op) {
+  for (ref_entry* entry = op.references; entry; entry = entry->next) record_reference(*entry);
+  op.references = nullptr;
+}
+
+void finish_expression_references(const operand* keep) {
+  auto is_kept = [&](const ref_entry* entry) {
+    for (const ref_entry* r = keep ? keep->references : nullptr; r; r = r->next)
+      if (r == entry) return true;
+    return false;
+  };
+  for (ref_entry** link = &exprs.pending_ref_entries; ref_entry* entry = *link;) {
+    if (is_kept(entry)) {
+      link = &entry->next_pending;
+      continue;
+    }
+    record_reference(*entry);
+    *link = entry->next_pending;
+    entry->next_pending = exprs.avail_ref_entries;
+    exprs.avail_ref_entries = entry;
+  }
+}
+
+} // namespace fe
