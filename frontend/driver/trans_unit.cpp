@@ -18,6 +18,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
+#include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/state.h"
@@ -125,6 +126,7 @@ void process_translation_unit(const char* file_name) {
 
 void fe_wrapup() {
   traced t(1, "fe_wrapup");
+  if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
   flush_preprocessed_text();
