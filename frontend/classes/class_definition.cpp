@@ -1,0 +1,398 @@
+// The members of a structure or union: from their declarations to fields.
+//
+//     struct S {
+//       int a, *b;                      fields a and b
+//       union { float f; int i; };      a field without a name; f and i are found as if they were S's own
+//     };
+//
+// A field's symbol stands in the scope of its class, and the expression parser finds it there.
+#include "frontend/classes/class_definition.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/classes/class_layout.h"
+#include "frontend/declarations/attribute.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/pack_alignment.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/nesting.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/predeclared.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+constexpr uint64_t kCharBits = 8;
+
+class member_scanner {
+ public:
+  explicit member_scanner(il_type* class_type) : class_(class_type) {}
+
+  void scan_members() {                // behind the "{"
+    if (lex.curr_token == tok_rbrace) return scan_empty_body();
+    while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source) {
+      uint32_t first = lex.curr_token_sequence_number;
+      select_curr_construct_pragmas(false);
+      if (lex.curr_token == tok_semicolon) {
+        cannot_bind_to_curr_construct();
+        diag_here(strict_or(sev_warning), msg_extra_semicolon);
+        get_token();
+      } else {
+        scan_member();
+      }
+      if (lex.curr_token_sequence_number == first) get_token();        // whatever it is, it was reported
+    }
+    if (!has_named_member_) diag_here(strict_or(sev_warning), msg_no_named_members);
+    finish_flexible_array();
+  }
+
+ private:
+  void scan_empty_body() {
+    if (opt.gnu_c_mode) return;
+    error_here(msg_exp_declaration);
+    il_field* field = alloc_field();
+    field->type = error_type();
+    append(field);
+  }
+
+  void append(il_field* field) {
+    (last_ ? last_->next : class_->first_field) = field;
+    last_ = field;
+  }
+
+  // --- One declaration: specifiers, then declarators ---
+
+  void scan_member() {
+    decl_parse_state state{};
+    state.start = error_position = lex.curr_token_position;
+    state.is_extension = is_gnu_mode() && match_token(tok_extension);
+    ++stop_count(tok_semicolon);
+    uint32_t options = dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
+    if (opt.standard_attributes_enabled) options |= dso_std_attributes;
+    decl_specifiers(options, state);
+    if (lex.curr_token == tok_semicolon || state.stopped_after_definition) scan_without_declarator(state);
+    else scan_declarators(state);
+    --stop_count(tok_semicolon);
+    if (lex.curr_token == tok_rbrace) diag_here(strict_or(sev_warning), msg_exp_semicolon);
+    else required_token(tok_semicolon, msg_exp_semicolon);
+  }
+
+  void scan_declarators(decl_parse_state& state) {
+    decl_parse_state after_specifiers = state;
+    for (bool first = true;; first = false) {
+      if (!first) {
+        state = after_specifiers;
+        if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+      }
+      ++stop_count(tok_comma);
+      locator name = null_locator;
+      name.position = lex.curr_token_position;
+      if (lex.curr_token != tok_colon) {
+        ++stop_count(tok_colon);
+        declarator(dlo_name | dlo_field | dlo_nonconstant_bound, state, &name, nullptr);
+        --stop_count(tok_colon);
+      }
+      declare_member(state, name);
+      --stop_count(tok_comma);
+      if (opencl_image_access_kind(after_specifiers.specifier_type)) {   // reported once for the declaration
+        error_at(msg_opencl_sema_struct_image, state.specifiers_start);
+        after_specifiers.specifier_type = after_specifiers.declared_type = error_type();
+      }
+      if (!match_token(tok_comma)) return;
+    }
+  }
+
+  void declare_member(decl_parse_state& state, locator& name) {
+    check_inline_and_implicit_int(state, name);
+    if (state.written_storage_class != sc_unspecified) {
+      error_at(msg_bad_member_storage_class, state.storage_class_position);
+      name = error_locator();
+    }
+    il_field* field = alloc_field();
+    source_position width_position;
+    il_constant width{};
+    if (lex.curr_token == tok_colon) {
+      get_token();
+      field->is_bit_field = true;
+      width_position = lex.curr_token_position;
+      scan_integral_constant_expression(width);
+    }
+    if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+    check_type(state.declared_type, name.position, field->is_bit_field);
+    if (field->is_bit_field) set_width(field, name.header, width, state.declared_type, width_position);
+    field->type = state.declared_type;
+    if (name.header) {
+      has_named_member_ = true;
+      symbol* s = enter_symbol(sk_field, name, scopes.scope_depth);
+      s->field = field;
+      s->is_defined = true;
+      link_entity_to_symbol(field, s);
+      set_parent_class_of_symbol(s, field, class_);
+      state.symbol = s;
+    }
+    finish(state, field);
+  }
+
+  void finish(decl_parse_state& state, il_field* field) {
+    record_decl_positions(field, state.positions);
+    check_type_for_deprecated_use(field->type, error_position);
+    il_attribute* attributes = copy_attribute_list(state.leading_attributes);
+    append_attributes(attributes, state.trailing_attributes);
+    if (attributes) apply_attributes(attributes, field, iek_field);
+    process_curr_construct_pragmas(field, iek_field, nullptr);
+    append(field);
+    note_properties(field);
+  }
+
+  // What the class has by having this field.
+  void note_properties(const il_field* field) {
+    type_qualifier_set qualifiers = type_qualifiers(field->type, false);
+    const il_type* object = skip_typerefs(field->type);
+    while (object->kind == tk_array) object = skip_typerefs(object->element_type);
+    bool is_class = is_class_kind(object->kind);
+    class_->has_const_member |= (qualifiers & tq_const) || (is_class && object->has_const_member);
+    class_->has_volatile_member |= (qualifiers & tq_volatile) || (is_class && object->has_volatile_member);
+    class_->has_non_class_data |= is_class ? object->has_non_class_data : !field->is_bit_field || field->name;
+  }
+
+  // --- Types of fields ---
+
+  void check_type(il_type*& type, const source_position& position, bool is_bit_field) {
+    refuse_member_behind_flexible_array();
+    if (is_error_type(type)) return;
+    bool is_valid = check_object_type(type, position, is_bit_field);
+    if (is_valid && opt.named_address_spaces && own_qualifiers(type) & tq_address_space) {
+      error_at(msg_named_address_space_on_field, position);
+      type = remove_address_space_qualifier(type);
+    }
+    if (is_valid && is_bit_field) is_valid = check_bit_field_type(type, position);
+    if (!is_valid) type = error_type();
+  }
+
+  bool check_object_type(il_type* type, const source_position& position, bool is_bit_field) {
+    if (is_function_type(type)) {
+      error_at(msg_function_type_not_allowed, position);
+      return false;
+    }
+    if (opt.vla_enabled && type_contains_vla(type)) {
+      error_at(msg_field_with_vla_type, position);
+      return false;
+    }
+    if (is_incomplete_type(type)) {
+      bool is_flexible = is_array_type(type) && !is_incomplete_type(skip_typerefs(type)->element_type);
+      if (is_flexible && class_->kind != tk_union && !is_bit_field) {
+        flexible_array_position_ = position;
+        has_flexible_array_ = true;
+        return true;
+      }
+      error_at(msg_incomplete_type_not_allowed, position);
+      return false;
+    }
+    if (is_class_type(type) && skip_typerefs(type)->has_flexible_array_member) {
+      if (class_->kind != tk_union || (!opt.gnu_c_mode && opt.strict_mode)) {
+        error_at(msg_flexible_array_member_not_allowed, position);
+        return false;
+      }
+      class_->has_flexible_array_member = true;
+    }
+    return true;
+  }
+
+  bool check_bit_field_type(const il_type* type, const source_position& position) {
+    if (!is_integral_type(type)) {
+      error_at(msg_bad_bit_field_type, position);
+      return false;
+    }
+    const il_type* integer = skip_typerefs(type);
+    bool is_standard = !integer->is_enum && (integer->integer_kind == ik_int || integer->integer_kind == ik_unsigned_int ||
+                                             (integer->is_bool && opt.c99_mode));
+    if (opt.strict_mode && !is_standard) diag_at(strict_or(sev_warning), msg_nonstd_bit_field_type, position);
+    return true;
+  }
+
+  // An array of unknown size is allowed at the end alone, and GNU C before version 3 and C89 know none.
+  void refuse_member_behind_flexible_array() {
+    if (!has_flexible_array_) return;
+    error_at(msg_incomplete_type_not_allowed, flexible_array_position_);
+    last_->type = error_type();
+    has_flexible_array_ = false;
+  }
+
+  void finish_flexible_array() {
+    if (!has_flexible_array_) return;
+    class_->has_flexible_array_member = true;
+    if (!opt.strict_mode && !is_gnu_mode()) return;
+    if (opt.c99_mode || (is_gnu_mode() && opt.gnu_version >= 30000)) {
+      if (is_gnu_mode() && !opt.c99_mode && opt.report_gnu_extensions) warning_at(msg_nonstd_flexible_array_member, flexible_array_position_);
+      return;
+    }
+    diag_at(strict_error_or(sev_error), msg_incomplete_type_not_allowed, flexible_array_position_);
+    last_->type = error_type();
+    class_->has_flexible_array_member = false;
+  }
+
+  // --- Bit fields. OpenCL refuses them; they get their place all the same ---
+
+  void set_width(il_field* field, symbol_header*& name, const il_constant& width, il_type*& type, const source_position& at) {
+    bool is_valid = !is_error_type(type);
+    type_qualifier_set qualifiers = type_qualifiers(type, false);
+    if (!is_valid) type = integer_type(ik_int);
+    uint64_t limit = skip_typerefs(type)->size * kCharBits, bits = kCharBits;
+    if (width.kind != ck_integer) {
+      is_valid = false;
+    } else {
+      field->constant = shareable_constant(&width);
+      bits = uint64_t(width.integer_value);
+      bool is_negative = is_signed_integer_constant(&width) && width.integer_value < 0;
+      if (is_negative || bits > limit) {
+        if (is_valid) error_at(msg_bad_bit_field_size, at);
+        bits = limit;
+        is_valid = false;
+      } else if (!bits && name) {
+        error_at(msg_named_zero_length_bit_field, at);
+        bits = 1;
+        is_valid = false;
+      }
+    }
+    field->declared_bit_size = uint32_t(bits);
+    field->bit_size = uint8_t(bits);
+    const il_type* integer = skip_typerefs(type);
+    field->is_signed_bit_field = integer->is_enum ? enum_bit_field_is_signed(integer, uint32_t(bits), at) : is_signed(integer, bits);
+    if (!is_valid) return;
+    if (opt.opencl_level) error_at(msg_opencl_sema_bitfield, at);
+    else if (name && bits == 1 && field->is_signed_bit_field && !integer->is_enum) warning_at(msg_signed_bit_field_of_length_one, at);
+    if (qualifiers) type = make_qualified_type(type, qualifiers);
+  }
+
+  static bool is_signed(const il_type* integer, uint64_t bits) {
+    if (integer->is_explicitly_signed || integer->integer_kind == ik_signed_char) return true;
+    if (!int_kind_is_signed(integer->integer_kind) || integer->integer_kind == ik_char) return false;
+    return opt.signed_bit_fields && bits != 1;
+  }
+
+  static bool enum_bit_field_is_signed(const il_type* type, uint32_t bits, const source_position& at) {
+    int64_t lowest = 0, highest = 0;
+    for (const il_constant* c = type->enumerators; c; c = c->next) {
+      if (c->kind != ck_integer) continue;
+      lowest = c == type->enumerators ? c->integer_value : std::min(lowest, c->integer_value);
+      highest = std::max(highest, c->integer_value);
+    }
+    auto bits_of = [](uint64_t value) { uint32_t n = 0; while (value) ++n, value >>= 1; return n; };
+    uint32_t needed = bits_of(uint64_t(highest));
+    bool is_signed = type->enumerators && (lowest < 0 || needed < bits);
+    if (is_signed && highest > 0) ++needed;
+    if (lowest < 0) needed = std::max(needed, bits_of(~uint64_t(lowest)) + 1);
+    if (needed > bits) warning_at(msg_bit_field_too_small_for_enum, at);
+    return is_signed;
+  }
+
+  // --- `struct S { ... };` or `union { ... };` among the members ---
+
+  void scan_without_declarator(decl_parse_state& state) {
+    if (state.has_specifier_error) return;
+    bool is_anonymous = state.written_storage_class == sc_unspecified && state.defines_type &&
+                        is_class_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed;
+    if (is_anonymous) return declare_anonymous_member(state);
+    if (state.leading_attributes) warning_at(msg_unattached_attributes_ignored, state.start);
+    else diag_at(strict_or(sev_warning), msg_useless_decl, state.start);
+    process_curr_construct_pragmas(nullptr, iek_none, nullptr);
+  }
+
+  void declare_anonymous_member(decl_parse_state& state) {
+    if (state.qualifiers) {
+      bool keeps = is_gnu_mode() && opt.gnu_version < 30400;
+      warning_at(keeps ? msg_nonstandard_anonymous_union_qualifier : msg_anonymous_union_qualifier_ignored, state.start);
+      if (!keeps) state.specifier_type = skip_typerefs(state.specifier_type);
+    }
+    il_field* field = alloc_field();
+    field->type = state.specifier_type;
+    field->is_anon_parent_object = true;
+    symbol* object = make_anonymous_parent_object_symbol(sk_field, state.start, scopes.top().number);
+    object->field = field;
+    link_entity_to_symbol(field, object);
+    set_parent_class_of_symbol(object, field, class_);
+    field->name = nullptr;
+    il_type* type = skip_typerefs(state.specifier_type);
+    type->class_supplement->anonymous_kind = 2;
+    type->class_supplement->anonymous_field = field;
+    has_named_member_ |= type->first_field != nullptr;
+    finish(state, field);
+    promote_members(type, object);
+  }
+
+  // The members of the anonymous class become found in this one, through the unnamed object.
+  void promote_members(il_type* anonymous, symbol* object) {
+    scope_symbol_list& members = anonymous->symbol->class_supplement->members;
+    symbol* first = members.first;
+    members = {};
+    for (symbol *s = first, *next; s; s = next) {
+      next = s->next_in_scope;
+      unlink_symbol_from_symbol_table(s);
+      s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
+      if (s->kind == sk_field) {
+        symbol* outermost = s;
+        while (outermost->anonymous_parent && outermost->anonymous_parent != object) outermost = outermost->anonymous_parent;
+        outermost->anonymous_parent = object;
+        s->parent_class = class_;
+      }
+      link_symbol_into_scope(s, scopes.scope_depth, false);
+    }
+  }
+
+  il_type* class_;
+  il_field* last_ = nullptr;
+  bool has_named_member_ = false;
+  bool has_flexible_array_ = false;    // the last field is an array of unknown size
+  source_position flexible_array_position_{};
+};
+
+} // namespace
+
+bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
+  traced t(3, "scan_class_definition");
+  nesting_level guard;
+  if (!class_type->pack_alignment) class_type->pack_alignment = effective_pack_alignment();
+  scope_opening opening{sck_class};
+  opening.type = class_type;
+  class_type->class_supplement->class_scope = push_scope(opening);
+  push_stop_token_set();
+  get_token();
+  ++stop_count(tok_rbrace);
+  {
+    local_packing packing(class_type->pack_alignment);
+    member_scanner(class_type).scan_members();
+  }
+  process_curr_token_pragmas();
+  state.positions.specifiers.end = lex.curr_token_end_position;
+  --stop_count(tok_rbrace);
+  pop_stop_token_set();
+  pop_scope();
+  required_token(tok_rbrace, msg_exp_rbrace);
+  if (is_gnu_mode() && lex.curr_token == tok_attribute)
+    apply_attributes(scan_attributes(apl_tag_end), class_type, iek_type);
+
+  source_position saved = error_position;
+  error_position = class_type->symbol->position;
+  do_class_layout(class_type);
+  error_position = saved;
+  return true;
+}
+
+} // namespace fe
