@@ -1,6 +1,6 @@
 #include "frontend/opencl/kernel_info.h"
 
-#include "frontend/driver/settings.h"
+#include "frontend/base/settings.h"
 #include "frontend/fixture.h"
 
 using namespace fe;
