@@ -6,8 +6,6 @@
 
 // ---- Not there: the documented failure
 
-int tav2llvmCompile(const std::string&, std::string&) { return 1; }
-
 bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
   message = "SPIR modules can't be verified.\n";
   return false;

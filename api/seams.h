@@ -18,10 +18,6 @@ class PassManager;
 }  // namespace legacy
 }  // namespace llvm
 
-// ---- Front end and translator: one command line in, a module's bitcode out. Non-zero: errors, which are
-// in the file that --error_output names.
-int tav2llvmCompile(const std::string& commandLine, std::string& bitcode);
-
 // ---- The LLVM target that writes IL text.
 void registerZorilTarget();
 

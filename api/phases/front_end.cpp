@@ -14,6 +14,7 @@
 #include "api/seams.h"
 #include "api/slots.h"
 #include "platform/host.h"
+#include "translator/compile.h"
 
 namespace {
 

@@ -1,0 +1,29 @@
+// The way in: OpenCL C as a module of LLVM IR.
+//
+//     vuz --emit=llvmbc --march=gpu-64 --error_output "/tmp/7.log" "/tmp/7.cl"
+#pragma once
+#include <string>
+#include <vector>
+
+// Runs the front end on a command line and appends the module's text or bitcode to `module`. 0: success; 2: the source
+// has errors, which the file named by --error_output lists; 4: the run ended early. One compile at a time runs in a
+// process; others wait.
+int tav2llvmCompile(const std::string& optionText, std::string& module);
+
+// The options of a compile. Those of OpenCL may be given once more between two markers, for readers of the module:
+//
+//     vuz --emit=llvmbc --zor-options-begin -cl-mad-enable -w --zor-options-end k.cl
+namespace tav2llvm {
+class OclOption {
+ public:
+  explicit OclOption(const std::string& text);
+
+  std::string embeddedOptions;                 // what stood between the markers
+  std::string frontEndCommandLine;             // the text without that part
+  std::vector<std::string> openclOptionList;   // the options known among the embedded ones, in the table's order
+  bool kernelArgInfo = false, fastRelaxedMath = false;
+};
+}  // namespace tav2llvm
+
+// The words of a command line. Quotes keep blanks together; \" is a quote and \\ a backslash.
+std::vector<std::string> splitCommandLine(const std::string& text);

@@ -1,0 +1,89 @@
+// printf on the host's processor is the host's own, which knows no vectors:
+//
+//     printf("%v4hlf|%d\n", v, 3)     printf("%f,%f,%f,%f|%d\n", v.x, v.y, v.z, v.w, 3)
+//
+// What a C program would promote is promoted, and a long has 64 bits on every host ("%lld").
+#include "frontend/types/type_test.h"
+#include "translator/expr_translator.h"
+
+using namespace fe;
+
+static std::string hostFormat(llvm::StringRef format) {
+  std::string out;
+  while (!format.empty()) {
+    const size_t percent = format.find('%');
+    out += format.take_front(percent);
+    if (percent == llvm::StringRef::npos) break;
+    format = format.drop_front(percent + 1);
+
+    const llvm::StringRef flags = format.take_while([](char c) { return llvm::StringRef("-+ #0123456789.*").contains(c); });
+    llvm::StringRef rest = format.drop_front(flags.size());
+    unsigned width = 1;
+    if (rest.consume_front("v") && rest.consumeInteger(10, width)) width = 0;
+    const llvm::StringRef length = rest.take_while([](char c) { return llvm::StringRef("hljztL").contains(c); });
+    rest = rest.drop_front(length.size());
+    const bool isConversion = !rest.empty() && llvm::StringRef("diouxXfFeEgGaAcsp").contains(rest.front());
+    if (!isConversion || !width || width > 16) {  // "%%", or nothing that printf knows
+      out += '%';
+      if (format.startswith("%")) {
+        out += '%';
+        format = format.drop_front();
+      }
+      continue;
+    }
+    const char conversion = rest.front();
+    const bool isInteger = llvm::StringRef("diouxX").contains(conversion);
+    std::string one = "%" + flags.str();
+    if (isInteger) one += length == "l" ? "ll" : length == "hl" ? "" : length.str();
+    one += conversion;
+    for (unsigned i = 0; i < width; ++i) out += (i ? "," : "") + one;
+    format = rest.drop_front();
+  }
+  return out;
+}
+
+// The string that an argument is the address of; null when it isn't written there.
+static const il_constant* stringLiteralOf(const il_expr_node* node) {
+  while (node->kind == enk_operation &&
+         (node->op == eok_cast || node->op == eok_parens || node->op == eok_array_to_pointer))
+    node = node->operands;
+  if (node->kind != enk_constant) return nullptr;
+  const il_constant* constant = node->constant;
+  if (constant->kind == ck_address && constant->address_base_kind == abk_constant && !constant->address_offset)
+    constant = constant->address_constant;
+  return constant->kind == ck_string ? constant : nullptr;
+}
+
+llvm::Value* T2lExprTranslator::cpuPrintf(const il_routine* routine, const il_expr_node* arguments) {
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  llvm::FunctionType* type = translator.typeConverter.translateFunctionType(routine->type);
+  llvm::SmallVector<llvm::Value*, 16> values;
+
+  if (const il_constant* format = stringLiteralOf(arguments)) {
+    const std::string text = hostFormat({format->string_text, size_t(format->string_length - 1)});
+    values.push_back(builder.castPointer(translator.makeStringGlobalFromText(text, ".str"), type->getParamType(0)));
+  } else {
+    values.push_back(builder.fitPointer(rvalueOf(arguments), type->getParamType(0)));
+  }
+  const auto append = [&](llvm::Value* value, bool isSigned) {
+    if (value->getType()->isFloatingPointTy()) value = ir.CreateFPCast(value, ir.getDoubleTy(), "conv");
+    if (value->getType()->isIntegerTy() && value->getType()->getIntegerBitWidth() < 32)
+      value = builder.createIntCast(value, ir.getInt32Ty(), isSigned);
+    values.push_back(value);
+  };
+  for (const il_expr_node* a = arguments->next; a; a = a->next) {
+    llvm::Value* value = rvalueOf(a);
+    const bool isSigned = isSignedIntegerType(a->type);
+    if (auto* vector = llvm::dyn_cast<llvm::FixedVectorType>(value->getType()))
+      for (unsigned i = 0; i < vector->getNumElements(); ++i) append(ir.CreateExtractElement(value, i), isSigned);
+    else
+      append(value, isSigned);
+  }
+
+  // The run time knows where the host's printf is.
+  llvm::Type* pointer = llvm::PointerType::get(type, 0);
+  auto* queryType = llvm::FunctionType::get(pointer, {ir.getInt32Ty()}, false);
+  llvm::Function* query = translator.declareNamedFunction(queryType, "__zor_get_builtin_fptr");
+  llvm::Value* function = callFunction(query, queryType, {ir.getInt32(0)}, nullptr);
+  return callFunction(function, type, values, nullptr);
+}

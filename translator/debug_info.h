@@ -1,0 +1,63 @@
+// Debug information (-g): the source's files, routines, blocks, variables and types, and the line of each instruction.
+// Without -g every function returns at once.
+#pragma once
+#include <vector>
+
+#include <llvm/ADT/DenseMap.h>
+#include <llvm/IR/DIBuilder.h>
+#include <llvm/IR/IRBuilder.h>
+
+#include "frontend/il/entity.h"
+#include "frontend/il/expr.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+
+struct T2lTranslator;
+
+class T2lDebugInfo {
+ public:
+  explicit T2lDebugInfo(llvm::Module& module);
+
+  // The line of the instructions that follow. A new column of the same line changes nothing.
+  void setLocation(llvm::IRBuilder<>& builder, const fe::source_position& position) {
+    if (enabled) changeLocation(builder, position);
+  }
+  void setLocationFromExpr(llvm::IRBuilder<>& builder, const fe::il_expr_node* expr) {
+    if (enabled && expr) changeLocation(builder, expr->start_position);
+  }
+  void resetLocation() { lastLine = 0; }
+
+  void beginFunction(const fe::il_routine* routine, llvm::Function* function, const fe::source_position& start,
+                     llvm::IRBuilder<>& builder);
+  void endFunction(llvm::IRBuilder<>& builder, const fe::source_position& end);
+  void openLexicalBlock(const fe::il_statement* block);
+  void closeLexicalBlock(llvm::IRBuilder<>& builder, const fe::il_statement* block);
+  // `argument`: a parameter's number from 1, 0 for other variables.
+  void declareVariable(const fe::il_variable* variable, unsigned argument, llvm::Value* storage,
+                       llvm::IRBuilder<>& builder);
+  void declareGlobal(const fe::il_variable* variable, llvm::GlobalVariable* global);
+  void finish();
+
+ private:
+  struct Place { llvm::DIFile* file; unsigned line; };
+
+  void changeLocation(llvm::IRBuilder<>& builder, const fe::source_position& position);
+  Place placeOf(const fe::source_position& position);
+  llvm::DIFile* fileNamed(const char* name);
+  llvm::DIType* debugType(const fe::il_type* type);
+  llvm::DIType* makeDebugType(const fe::il_type* type);
+  llvm::DIType* debugClassType(const fe::il_type* type);
+  llvm::DIType* debugVectorType(const fe::il_type* type);
+  llvm::DIType* debugEnumeration(const fe::il_type* type);
+  llvm::DISubroutineType* debugRoutineType(const fe::il_type* type);
+  llvm::DIScope* innermostScope() { return scopes.empty() ? unit : scopes.back(); }
+
+  const bool enabled;
+  llvm::DIBuilder builder;
+  llvm::DICompileUnit* unit = nullptr;
+  std::vector<llvm::DIScope*> scopes;          // subprogram and blocks, innermost last
+  llvm::DIFile* lastFile = nullptr;            // the builder's current location
+  unsigned lastLine = 0;
+  llvm::DenseMap<const char*, llvm::DIFile*> files;
+  llvm::DenseMap<const fe::il_type*, llvm::TrackingMDNodeRef> types;
+};

@@ -1,0 +1,139 @@
+// Types as debuggers know them.
+#include <llvm/BinaryFormat/Dwarf.h>
+
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+#include "translator/debug_info.h"
+#include "translator/type_converter.h"
+
+using namespace fe;
+namespace dwarf = llvm::dwarf;
+
+static uint64_t bitsOf(const il_type* type) { return skip_typerefs(type)->size * 8; }
+static uint32_t alignmentBitsOf(const il_type* type) { return alignmentOf(type) * 8; }
+
+llvm::DIType* T2lDebugInfo::debugType(const il_type* type) {
+  if (!type) return nullptr;
+  if (auto known = types.find(type); known != types.end())
+    return llvm::cast_or_null<llvm::DIType>(known->second.get());
+  llvm::DIType* result = makeDebugType(type);
+  types[type].reset(result);
+  return result;
+}
+
+llvm::DIType* T2lDebugInfo::makeDebugType(const il_type* type) {
+  static const struct { const char* name; unsigned encoding; } kIntegers[] = {
+      {"char", dwarf::DW_ATE_signed_char},      {"char", dwarf::DW_ATE_signed_char},
+      {"unsigned char", dwarf::DW_ATE_unsigned_char}, {"short", dwarf::DW_ATE_signed},
+      {"unsigned short", dwarf::DW_ATE_unsigned},     {"int", dwarf::DW_ATE_signed},
+      {"unsigned int", dwarf::DW_ATE_unsigned},       {"long", dwarf::DW_ATE_signed},
+      {"unsigned long", dwarf::DW_ATE_unsigned},      {"long long", dwarf::DW_ATE_signed},
+      {"unsigned long long", dwarf::DW_ATE_unsigned}};
+  static const char* const kFloats[] = {"half", "float", "double", "long double"};
+  switch (type->kind) {
+    case tk_integer:
+      if (type->is_enum) return debugEnumeration(type);
+      return builder.createBasicType(kIntegers[type->integer_kind].name, bitsOf(type),
+                                     kIntegers[type->integer_kind].encoding);
+    case tk_float: return builder.createBasicType(kFloats[type->float_kind], bitsOf(type), dwarf::DW_ATE_float);
+    case tk_pointer: {
+      llvm::DIType* pointee = debugType(type->pointed_type);
+      if (type->is_reference) return builder.createReferenceType(dwarf::DW_TAG_reference_type, pointee, bitsOf(type));
+      return builder.createPointerType(pointee, bitsOf(type), alignmentBitsOf(type));
+    }
+    case tk_routine: return debugRoutineType(type);
+    case tk_array: {
+      llvm::SmallVector<llvm::Metadata*, 4> ranges;
+      const il_type* element = type;
+      for (; skip_typerefs(element)->kind == tk_array; element = skip_typerefs(element)->element_type)
+        ranges.push_back(builder.getOrCreateSubrange(0, int64_t(skip_typerefs(element)->array_bound)));
+      return builder.createArrayType(bitsOf(type), alignmentBitsOf(type), debugType(element),
+                                     builder.getOrCreateArray(ranges));
+    }
+    case tk_class: case tk_struct: case tk_union: return debugClassType(type);
+    case tk_typeref: {
+      llvm::DIType* base = debugType(type->referenced_type);
+      if (type->qualifiers & tq_const) return builder.createQualifiedType(dwarf::DW_TAG_const_type, base);
+      if (type->qualifiers & tq_volatile) return builder.createQualifiedType(dwarf::DW_TAG_volatile_type, base);
+      if (type->qualifiers & tq_restrict) return builder.createQualifiedType(dwarf::DW_TAG_restrict_type, base);
+      if (type->qualifiers || !type->name) return base;
+      return builder.createTypedef(base, type->name, placeOf(type->decl_position).file, 0, unit);
+    }
+    case tk_vector: return debugVectorType(type);
+    default: return nullptr;
+  }
+}
+
+llvm::DISubroutineType* T2lDebugInfo::debugRoutineType(const il_type* type) {
+  llvm::SmallVector<llvm::Metadata*, 8> elements{debugType(type->return_type)};
+  for (const il_param_type* p = type->routine_supplement->param_types; p; p = p->next)
+    elements.push_back(debugType(p->type));
+  return builder.createSubroutineType(builder.getOrCreateTypeArray(elements));
+}
+
+// Members may refer to the type itself: until it is done, a temporary stands for it.
+llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
+  const Place place = placeOf(type->decl_position);
+  const char* name = type->name ? type->name : "";
+  const unsigned tag = type->kind == tk_union                                ? dwarf::DW_TAG_union_type
+                       : type->class_supplement->original_kind == tk_class ? dwarf::DW_TAG_class_type
+                                                                             : dwarf::DW_TAG_structure_type;
+  llvm::DICompositeType* temporary =
+      builder.createReplaceableCompositeType(tag, name, place.file, place.file, place.line);
+  types[type].reset(temporary);
+
+  llvm::SmallVector<llvm::Metadata*, 16> members;
+  for (const il_field* field = type->first_field; field; field = field->next) {
+    const Place at = placeOf(field->decl_position);
+    const char* fieldName = field->name ? field->name : "";
+    if (field->is_bit_field)
+      members.push_back(builder.createBitFieldMemberType(
+          temporary, fieldName, at.file, at.line, field->bit_size, field->offset * 8 + field->bit_offset,
+          field->offset * 8, llvm::DINode::FlagZero, debugType(field->type)));
+    else
+      members.push_back(builder.createMemberType(temporary, fieldName, at.file, at.line, bitsOf(field->type),
+                                                 alignmentBitsOf(field->type), field->offset * 8, llvm::DINode::FlagZero,
+                                                 debugType(field->type)));
+  }
+  const llvm::DINodeArray elements = builder.getOrCreateArray(members);
+  llvm::DICompositeType* result =
+      tag == dwarf::DW_TAG_union_type
+          ? builder.createUnionType(place.file, name, place.file, place.line, bitsOf(type), alignmentBitsOf(type),
+                                    llvm::DINode::FlagZero, elements)
+      : tag == dwarf::DW_TAG_class_type
+          ? builder.createClassType(place.file, name, place.file, place.line, bitsOf(type), alignmentBitsOf(type), 0,
+                                    llvm::DINode::FlagZero, nullptr, elements)
+          : builder.createStructType(place.file, name, place.file, place.line, bitsOf(type), alignmentBitsOf(type),
+                                     llvm::DINode::FlagZero, nullptr, elements);
+  return builder.replaceTemporary(llvm::TempDICompositeType(temporary), result);
+}
+
+// A structure of the elements s0, s1 ... sf.
+llvm::DIType* T2lDebugInfo::debugVectorType(const il_type* type) {
+  llvm::DIFile* file = unit->getFile();
+  llvm::DICompositeType* temporary =
+      builder.createReplaceableCompositeType(dwarf::DW_TAG_structure_type, "", file, file, 0);
+  const il_type* element = type->element_type;
+  llvm::SmallVector<llvm::Metadata*, 16> members;
+  for (uint32_t i = 0; i < type->element_count; ++i) {
+    const char name[] = {'s', "0123456789abcdef"[i & 15], 0};
+    members.push_back(builder.createMemberType(temporary, name, file, 0, bitsOf(element), alignmentBitsOf(element),
+                                               i * bitsOf(element), llvm::DINode::FlagZero, debugType(element)));
+  }
+  llvm::DICompositeType* result =
+      builder.createStructType(file, "", file, 0, bitsOf(type), alignmentBitsOf(type), llvm::DINode::FlagZero, nullptr,
+                               builder.getOrCreateArray(members));
+  return builder.replaceTemporary(llvm::TempDICompositeType(temporary), result);
+}
+
+llvm::DIType* T2lDebugInfo::debugEnumeration(const il_type* type) {
+  const Place place = placeOf(type->decl_position);
+  llvm::SmallVector<llvm::Metadata*, 16> enumerators;
+  if (!type->is_scoped_enum)
+    for (const il_constant* c = type->enumerators; c; c = c->next)
+      enumerators.push_back(
+          builder.createEnumerator(c->name ? c->name : "", c->integer_value, !is_signed_integer_constant(c)));
+  return builder.createEnumerationType(place.file, type->name ? type->name : "", place.file, place.line, bitsOf(type),
+                                       alignmentBitsOf(type), builder.getOrCreateArray(enumerators), nullptr);
+}

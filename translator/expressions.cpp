@@ -1,0 +1,352 @@
+// Expressions: which translation each kind of node and each operator gets, and the small ones.
+#include "frontend/base/settings.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/il/text.h"
+#include "frontend/types/type_test.h"
+#include "translator/expr_translator.h"
+#include "translator/operators.h"
+#include "translator/statement_translator.h"
+
+using namespace fe;
+
+// Operations that begin with the value of their first operand.
+static bool startsWithValue(const il_expr_node* node) {
+  if (node->kind != enk_operation) return false;
+  switch (node->op) {
+    case eok_indirect: case eok_ref_indirect: case eok_cast: case eok_bool_cast: case eok_parens: case eok_negate:
+    case eok_unary_plus: case eok_complement: case eok_not: case eok_padd: case eok_psubtract: case eok_pdiff:
+    case eok_land: case eok_lor: case eok_comma: case eok_subscript: case eok_points_to_field: case eok_question:
+    case eok_vector_proj: case eok_vector_subscript: case eok_class_rvalue_adjust:
+      return true;
+    default: {
+      const OperatorClass group = operatorClass(node->op);
+      return group == OperatorClass::Arithmetic || group == OperatorClass::Comparison;
+    }
+  }
+}
+
+// A sum of ten thousand terms is a tree that deep on its left side: that side is walked in a loop.
+llvm::Value* T2lExprTranslator::rvalueOf(const il_expr_node* node) {
+  if (!node) return nullptr;
+  if (!startsWithValue(node)) return leafValue(node);
+  llvm::SmallVector<const il_expr_node*, 8> pending;
+  for (; startsWithValue(node); node = node->operands) pending.push_back(node);
+  llvm::Value* value = leafValue(node);
+  while (!pending.empty()) {
+    node = pending.pop_back_val();
+    value = finishOperation(node, value);
+  }
+  return value;
+}
+
+// The value of an operation whose first operand has the value `first`.
+llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::Value* first) {
+  const il_expr_node* operand = node->operands;
+  const auto valueType = [&] { return translator.typeConverter.getLLVMType(node->type); };
+  switch (node->op) {
+    case eok_parens: case eok_unary_plus: case eok_class_rvalue_adjust: return first;
+    case eok_cast: return first ? builder.convertValue(first, operand->type, node->type) : nullptr;
+    case eok_bool_cast: return builder.extendComparison(builder.toBool(first, operand->type), valueType(), "conv");
+    case eok_negate: return builder.negate(first);
+    case eok_complement: return builder.irBuilder.CreateNot(first, "tmp");
+    case eok_comma: return rvalueOf(operand->next);
+    case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
+      return is_function_type(node->type) ? first : builder.loadValue(objectBehind(node, first), node->type);
+    case eok_vector_proj: {
+      const VectorSelection selection(node);
+      return builder.readSwizzle(first, selection.components, selection.count);
+    }
+    case eok_vector_subscript:
+      return builder.irBuilder.CreateExtractElement(
+          first, builder.indexToPointerWidth(rvalueOf(operand->next), operand->next->type), "tmp");
+    case eok_land: case eok_lor: return logical(node, first);
+    case eok_question: return conditional(node, builder.toBool(first, operand->type));
+    case eok_not: {
+      llvm::Value* isZero =
+          builder.compare(eok_eq, first, llvm::Constant::getNullValue(first->getType()), operand->type, "lnot.comp");
+      return builder.extendComparison(isZero, valueType(), "lnot.ext");
+    }
+    default: break;
+  }
+
+  llvm::Value* second = rvalueOf(operand->next);
+  switch (node->op) {
+    case eok_padd: case eok_psubtract:
+      // "1 + p" may have the pointer on the right.
+      if (!first->getType()->isPointerTy()) return builder.addToPointer(second, first, operand->type, false);
+      return builder.addToPointer(first, second, operand->next->type, node->op == eok_psubtract);
+    case eok_pdiff:
+      return builder.createIntCast(builder.pointerDifference(first, second, operand->type), valueType(), true);
+    default: break;
+  }
+  if (operatorClass(node->op) == OperatorClass::Arithmetic) return builder.binary(node->op, first, second, operand->type);
+  return builder.extendComparison(builder.compare(node->op, first, second, operand->type, "cmp"), valueType(),
+                                  "cmp.ext");
+}
+
+llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
+  switch (node->kind) {
+    case enk_constant: {
+      if (isPassedIndirectly(node->type)) return translator.constantObject(node->constant, node->type);
+      return translator.constantOfType(node->constant, node->type);
+    }
+    case enk_variable: return builder.loadValue(variableObject(node->variable), node->type);
+    case enk_routine: return translator.functionForRoutine(node->routine);
+    case enk_statement: return statementExpression(node);
+    case enk_temp_init: case enk_reuse_value: {
+      const T2lFunctionTranslator::Temporary value = temporary(node);
+      return value.isSlot ? builder.loadValue({value.value, alignmentOf(node->type), false}, node->type) : value.value;
+    }
+    case enk_sizeof: translator.notSupported("the size of a variable-length array");
+    case enk_operation: break;
+    default: translator.notSupported("this expression");
+  }
+
+  switch (node->op) {
+    case eok_address_of: case eok_reference_to:
+      return builder.fitPointer(lvalueOf(node->operands).value, translator.typeConverter.getLLVMType(node->type));
+    case eok_array_to_pointer: {
+      llvm::Value* array = lvalueOf(node->operands).value;
+      llvm::Type* arrayType = array->getType()->getNonOpaquePointerElementType();
+      llvm::Value* first = arrayType->isArrayTy() ? builder.irBuilder.CreateConstInBoundsGEP2_32(arrayType, array, 0, 0, "ptr")
+                                                  : array;
+      return builder.fitPointer(first, translator.typeConverter.getLLVMType(node->type));
+    }
+    case eok_dot_field: case eok_lvalue_cast: case eok_lvalue_adjust: case eok_lvalue:
+      return builder.loadValue(lvalueOf(node), node->type);
+    case eok_assign: case eok_bassign: {
+      const il_expr_node* left = node->operands;
+      const ExprValue object = lvalueOf(left);
+      llvm::Value* value = rvalueOf(left->next);
+      return builder.assign(object, value, left->type, alignmentOfObject(left->next));
+    }
+    case eok_post_incr: case eok_post_decr: case eok_pre_incr: case eok_pre_decr: return increment(node);
+    case eok_call: return call(node);
+    case eok_va_start: case eok_va_start_single_operand: case eok_va_end: case eok_va_copy: case eok_va_arg:
+      return variableArguments(node);
+    default: break;
+  }
+  if (operatorClass(node->op) == OperatorClass::CompoundAssignment) return compoundAssignment(node);
+  translator.notSupported("the operator \"" + std::string(expr_operator_symbol(node->op)) + "\"");
+}
+
+// --- Objects
+
+ExprValue T2lExprTranslator::lvalueOf(const il_expr_node* node) {
+  switch (node->kind) {
+    case enk_variable: return variableObject(node->variable);
+    case enk_routine: return {translator.functionForRoutine(node->routine), 1, false};
+    case enk_constant:
+      if (node->constant->kind == ck_string || isPassedIndirectly(node->type))
+        return {translator.constantObject(node->constant, node->type), alignmentOf(node->type), false};
+      break;
+    case enk_temp_init: case enk_reuse_value: {
+      const T2lFunctionTranslator::Temporary value = temporary(node);
+      if (value.isSlot) return {value.value, alignmentOf(node->type), false};
+      return materializeTemporary(value.value, node->type);
+    }
+    case enk_operation:
+      switch (node->op) {
+        case eok_parens: case eok_lvalue: return lvalueOf(node->operands);
+        case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
+          return objectBehind(node, rvalueOf(node->operands));
+        case eok_dot_field: return objectBehind(node, lvalueOf(node->operands).value);
+        case eok_vector_proj: case eok_vector_subscript: return vectorPart(node);
+        case eok_lvalue_cast: case eok_lvalue_adjust: {
+          ExprValue object = lvalueOf(node->operands);
+          object.value = builder.pointerTo(translator.typeConverter.getLLVMType(node->type), object.value);
+          return object;
+        }
+        case eok_comma:
+          rvalueOf(node->operands);
+          return lvalueOf(node->operands->next);
+        default: break;
+      }
+      break;
+    default: break;
+  }
+  llvm::Value* value = rvalueOf(node);
+  if (isPassedIndirectly(node->type)) return {value, alignmentOf(node->type), false};
+  return materializeTemporary(value, node->type);
+}
+
+ExprValue T2lExprTranslator::materializeTemporary(llvm::Value* value, const il_type* type) {
+  const ExprValue slot(function.createAlloca(type), alignmentOf(type), false);
+  builder.storeAligned(value, slot.value, slot.alignment, false);
+  return slot;
+}
+
+ExprValue T2lExprTranslator::variableObject(il_variable* variable) {
+  const bool isVolatile = is_volatile_or_has_volatile_class_type(variable->type);
+  switch (variable->storage_class) {
+    case sc_extern: case sc_static: case sc_unspecified:
+      return {translator.globalForVariable(variable), alignmentOf(variable->type), isVolatile};
+    case sc_auto: case sc_register:
+      return {function.slotForVariable(variable), alignmentOf(variable->type), isVolatile};
+    default: translator.notSupported("a variable of this storage class");
+  }
+}
+
+// Only what the way to an object shows can be relied on: a member of a packed structure lies anywhere.
+static unsigned objectAlignment(const il_expr_node* node);
+static unsigned pointeeAlignment(const il_expr_node* pointer) {
+  if (pointer->kind == enk_variable && pointer->variable->pointer_target_alignment)
+    return pointer->variable->pointer_target_alignment;
+  if (pointer->kind == enk_operation) {
+    if (pointer->op == eok_parens) return pointeeAlignment(pointer->operands);
+    if (pointer->op == eok_array_to_pointer || pointer->op == eok_address_of) return objectAlignment(pointer->operands);
+  }
+  return std::max(1u, ::pointeeAlignment(pointer->type));
+}
+
+static unsigned objectAlignment(const il_expr_node* node) {
+  if (node->kind == enk_variable) return alignmentOf(node->variable->type);
+  if (node->kind != enk_operation) return alignmentOf(node->type);
+  const il_expr_node* operand = node->operands;
+  switch (node->op) {
+    case eok_parens: case eok_assign: return objectAlignment(operand);
+    case eok_comma: return objectAlignment(operand->next);
+    case eok_question: return std::min(objectAlignment(operand->next), objectAlignment(operand->next->next));
+    case eok_indirect: case eok_ref_indirect: return pointeeAlignment(operand);
+    case eok_subscript: return unsigned(llvm::MinAlign(pointeeAlignment(operand), skip_typerefs(node->type)->size));
+    case eok_dot_field: return unsigned(llvm::MinAlign(objectAlignment(operand), operand->next->field->offset));
+    case eok_points_to_field: return unsigned(llvm::MinAlign(pointeeAlignment(operand), operand->next->field->offset));
+    default: return alignmentOf(node->type);
+  }
+}
+unsigned T2lExprTranslator::alignmentOfObject(const il_expr_node* node) { return objectAlignment(node); }
+
+// What a pointer points to, an element of an array, a member. `base`: the pointer, or the structure's address.
+ExprValue T2lExprTranslator::objectBehind(const il_expr_node* node, llvm::Value* base) {
+  const il_expr_node* operand = node->operands;
+  const unsigned alignment = objectAlignment(node);
+  const auto elementType = [&] {
+    llvm::Type* type = translator.typeConverter.getLLVMType(node->type);
+    return type->isVoidTy() ? llvm::Type::getInt8Ty(translator.context) : type;
+  };
+  switch (node->op) {
+    case eok_indirect: case eok_ref_indirect:
+      return {builder.pointerTo(elementType(), base), alignment, isPointerToVolatile(operand->type)};
+    case eok_subscript: {
+      llvm::Value* index = builder.indexToPointerWidth(rvalueOf(operand->next), operand->next->type);
+      llvm::Type* type = elementType();
+      return {builder.irBuilder.CreateGEP(type, builder.pointerTo(type, base), index, "arrayidx"), alignment,
+              isPointerToVolatile(operand->type)};
+    }
+    default: break;
+  }
+  const il_type* classType = node->op == eok_dot_field ? operand->type : skip_typerefs(operand->type)->pointed_type;
+  const il_field* field = operand->next->field;
+  ExprValue member(builder.fieldAddress(base, classType, field), alignment,
+                   is_volatile_or_has_volatile_class_type(classType) ||
+                       is_volatile_or_has_volatile_class_type(node->type));
+  if (field->is_bit_field) {
+    member.kind = ExprValue::BitField;
+    member.field = field;
+  }
+  return member;
+}
+
+// --- Parts of vectors
+
+// The elements that a selector names: "xyz", "s03", "hi".
+T2lExprTranslator::VectorSelection::VectorSelection(const il_expr_node* projection) {
+  const int32_t size = vector_type_element_count(projection->operands->type);
+  const llvm::StringRef selector = projection->vector_selector;
+  const bool upper = selector == "hi", odd = selector == "odd" || selector == "o";
+  if (upper || odd || selector == "lo" || selector == "even" || selector == "e") {
+    count = uint8_t((size + 1) / 2);
+    const int first = upper ? count : odd, step = upper || selector == "lo" ? 1 : 2;
+    for (int i = 0; i < count; ++i) components[i] = uint8_t(first + i * step);
+    return;
+  }
+  const bool isNumeric = selector.startswith_insensitive("s");
+  for (char c : selector.drop_front(isNumeric)) {
+    if (count == sizeof components) break;
+    components[count++] = uint8_t(isNumeric ? llvm::hexDigitValue(c) : llvm::StringRef("xyzw").find(llvm::toLower(c)));
+  }
+}
+
+ExprValue T2lExprTranslator::vectorPart(const il_expr_node* node) {
+  ExprValue object = lvalueOf(node->operands);
+  if (node->op == eok_vector_subscript) {
+    if (object.kind != ExprValue::Plain) translator.notSupported("a subscript of selected components as an object");
+    const il_expr_node* index = node->operands->next;
+    object.kind = ExprValue::VectorElement;
+    object.elementIndex = builder.indexToPointerWidth(rvalueOf(index), index->type);
+    return object;
+  }
+  const VectorSelection selection(node);
+  ExprValue result = object;
+  result.kind = ExprValue::Swizzle;
+  result.componentCount = selection.count;
+  for (unsigned i = 0; i < selection.count; ++i)  // v.zyx.x is v.z
+    result.components[i] =
+        object.kind == ExprValue::Swizzle ? object.components[selection.components[i]] : selection.components[i];
+  return result;
+}
+
+// --- Assignments
+
+llvm::Value* T2lExprTranslator::compoundAssignment(const il_expr_node* node) {
+  const il_expr_node *left = node->operands, *right = left->next;
+  const ExprValue object = lvalueOf(left);
+  llvm::Value* operand = rvalueOf(right);
+  llvm::Value* old = builder.loadValue(object, left->type);
+  const expr_operator_kind op = plainOperatorOf(node->op);
+  if (old->getType()->isPointerTy())
+    return builder.assign(object, builder.addToPointer(old, operand, right->type, op == eok_psubtract || op == eok_subtract),
+                          left->type);
+
+  // Both sides meet in a common type, and the result goes back into the left one's.
+  const il_type* type = is_vector_type(left->type) ? left->type : compound_assignment_operand_type(node);
+  if (op != eok_shiftl && op != eok_shiftr) operand = builder.convertValue(operand, right->type, type);
+  llvm::Value* result = builder.binary(op, builder.convertValue(old, left->type, type), operand, type);
+  return builder.assign(object, builder.convertValue(result, type, left->type), left->type);
+}
+
+llvm::Value* T2lExprTranslator::increment(const il_expr_node* node) {
+  const il_expr_node* operand = node->operands;
+  const bool isDecrement = node->op == eok_post_decr || node->op == eok_pre_decr;
+  const ExprValue object = lvalueOf(operand);
+  llvm::Value* old = builder.loadValue(object, operand->type);
+  llvm::Type* type = old->getType();
+  llvm::Value* changed;
+  if (type->isPointerTy()) {
+    changed = builder.addToPointer(old, builder.irBuilder.getInt32(1), integer_type(ik_int), isDecrement);
+  } else {
+    llvm::Constant* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
+    changed = builder.binary(isDecrement ? eok_subtract : eok_add, old, one, operand->type);
+    if (is_bool_type(operand->type)) changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);
+  }
+  changed = builder.assign(object, changed, operand->type);
+  return node->op == eok_post_incr || node->op == eok_post_decr ? old : changed;
+}
+
+// --- Others
+
+llvm::Value* T2lExprTranslator::conditionValue(const il_expr_node* node) {
+  translator.debugInfo.setLocationFromExpr(builder.irBuilder, node);
+  return builder.toBool(rvalueOf(node), node->type);
+}
+
+llvm::Value* T2lExprTranslator::statementExpression(const il_expr_node* node) {
+  T2lStatementTranslator statements(function);
+  statements.translateStatement(node->statement);
+  return statements.lastValue;
+}
+
+llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
+  llvm::Value* list = lvalueOf(node->operands).value;
+  llvm::Type* type = translator.typeConverter.getLLVMType(node->type);
+  if (node->op == eok_va_arg) return builder.irBuilder.CreateVAArg(list, type);
+  llvm::SmallVector<llvm::Value*, 2> arguments{builder.bytePointer(list, 0)};
+  llvm::Intrinsic::ID intrinsic = node->op == eok_va_end ? llvm::Intrinsic::vaend : llvm::Intrinsic::vastart;
+  if (node->op == eok_va_copy) {
+    intrinsic = llvm::Intrinsic::vacopy;
+    arguments.push_back(builder.bytePointer(lvalueOf(node->operands->next).value, 0));
+  }
+  builder.irBuilder.CreateCall(llvm::Intrinsic::getDeclaration(&translator.module, intrinsic), arguments);
+  return nullptr;
+}

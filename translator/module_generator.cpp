@@ -1,0 +1,58 @@
+#include "translator/module_generator.h"
+
+#include <llvm/Bitcode/BitcodeWriter.h>
+#include <llvm/Support/raw_ostream.h>
+
+#include "frontend/base/settings.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/source_file.h"
+#include "frontend/types/target.h"
+#include "translator/translator.h"
+
+using namespace fe;
+
+std::string targetTripleFor(int targetKind, bool forceTargetTriple) {
+  if (forceTargetTriple) return "zoril-applecl-darwin11";
+  switch (targetKind) {
+    case 1: return "zoril-pc-unknown-zoropencl";
+    case 2: return "zoril64-pc-unknown-zoropencl";
+    case 3: return "i686-pc-mingw32-zoropencl";
+    case 4: return "x86_64-pc-mingw32-zoropencl";
+    case 5: return "hsail-pc-unknown-zoropencl";
+    case 6: return "hsail64-pc-unknown-zoropencl";
+    default: return "";
+  }
+}
+
+std::string dataLayoutFor() {
+  const uint32_t bits = target.bits_per_char;
+  const auto entry = [&](const char* name, const size_and_alignment& type) {
+    return std::string("-") + name + ":" + std::to_string(type.size * bits) + ":" + std::to_string(type.alignment * bits);
+  };
+  const std::string pointer = std::to_string(target.pointer.size * bits);
+  std::string layout = "e-p:" + pointer + ":" + pointer + ":" + std::to_string(target.pointer.alignment * bits);
+  layout += entry("i1", {1, 1}) + entry("i8", {1, 1}) + entry("i16", target.short_type) + entry("i32", target.int_type) +
+            entry("i64", target.long_type) + entry("f32", target.float_type) + entry("f64", target.double_type);
+  layout +=
+      "-v16:16:16-v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256"
+      "-v512:512:512-v1024:1024:1024-a0:0:64-n32";
+  return layout + (opt.target_is_64bit ? "-s0:64:64-f80:128:128" : "-f80:32:32");
+}
+
+void tav2llvmGenerateModule(std::string& output) {
+  if (opt.emit_spir) return not_supported("SPIR output");
+  if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
+  llvm::LLVMContext context;
+  const il_source_file* source = primary_source_file();
+  llvm::Module module(source ? source->file_name : "", context);
+  module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
+  module.setDataLayout(dataLayoutFor());
+  try {
+    T2lTranslator(module).translateScope(il.header.primary_scope);
+  } catch (const TranslationStopped&) {
+    return;  // reported: the run fails
+  }
+  llvm::raw_string_ostream stream(output);
+  if (opt.emit_kind == 1) module.print(stream, nullptr);
+  else llvm::WriteBitcodeToFile(module, stream);
+}

@@ -1,0 +1,227 @@
+// One module: the walk through the file scope, global variables and the declarations of routines.
+#include "translator/translator.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/base/settings.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+#include "translator/function_translator.h"
+#include "translator/kernel_annotations.h"
+
+using namespace fe;
+
+T2lTranslator::T2lTranslator(llvm::Module& module)
+    : module(module), context(module.getContext()), typeConverter(this), debugInfo(module) {}
+
+void T2lTranslator::notSupported(const std::string& what) {
+  if (position) error_position = position;
+  not_supported(what.c_str());
+  throw TranslationStopped();
+}
+
+void T2lTranslator::translateScope(il_scope* scope) {
+  currentScope = scope;
+  for (il_variable* v = scope->variables_2; v; v = v->next) translateGlobalVariable(v, false);
+  for (il_variable* v = scope->variables; v; v = v->next)
+    translateGlobalVariable(v, v->storage_class == sc_unspecified);
+  for (il_routine* r = scope->routines; r; r = r->next) translateRoutine(r);
+  currentScope = nullptr;
+  writeGlobalAnnotations(*this);
+  addWavesPerSimdHints(*this);
+  debugInfo.finish();
+}
+
+// --- Global variables
+
+static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak) {
+  if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
+  return isWeak ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalLinkage;
+}
+
+// 1 hidden, 2 protected, 3 internal, 4 default, 0 not given
+static void applyVisibility(uint8_t visibility, llvm::GlobalValue* global) {
+  if (global->hasLocalLinkage()) return;
+  if (visibility == 1 || visibility == 3) global->setVisibility(llvm::GlobalValue::HiddenVisibility);
+  if (visibility == 2) global->setVisibility(llvm::GlobalValue::ProtectedVisibility);
+}
+
+static const il_constant* variableInitialValue(il_variable* variable, il_scope* scope) {
+  il_constant* constant;
+  il_dynamic_init* init;
+  get_variable_initializer(variable, scope, constant, init);
+  return init && init->kind == dik_constant ? init->constant : constant;
+}
+
+void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
+  const bool hasInitializer = variable->init_kind != initk_none;
+  if (!force) {  // what nobody uses isn't needed
+    if (variable->storage_class == sc_static) return;
+    if (!hasInitializer && !variable->alias_target) return;
+  }
+  if (globals.count(variable)) return;
+
+  llvm::Type* type = typeConverter.getLLVMType(variable->type);
+  const auto create = [&](llvm::Type* valueType) {
+    auto* global = new llvm::GlobalVariable(module, valueType, false, linkageOf(variable->storage_class, variable->is_weak),
+                                            nullptr, variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal,
+                                            variableAddressSpace(variable->type));
+    global->setAlignment(llvm::Align(alignmentOf(variable->type)));
+    applyVisibility(variable->visibility, global);
+    if (variable->section_name) global->setSection(variable->section_name);
+    return global;
+  };
+  llvm::GlobalVariable* global = create(type);
+  globals[variable] = global;  // its initialiser may hold its address
+
+  const il_constant* constant = hasInitializer ? variableInitialValue(variable, currentScope) : nullptr;
+  if (constant) {
+    llvm::Constant* value = constantOfType(constant, variable->type);
+    if (value->getType() != type) {  // the same layout in other words
+      llvm::GlobalVariable* replacement = create(value->getType());
+      replacement->takeName(global);
+      llvm::Constant* asDeclared = llvm::ConstantExpr::getBitCast(replacement, global->getType());
+      global->replaceAllUsesWith(asDeclared);
+      global->eraseFromParent();
+      global = replacement;
+      globals[variable] = asDeclared;
+    }
+    global->setInitializer(value);
+  } else if (variable->storage_class != sc_extern) {
+    global->setInitializer(llvm::Constant::getNullValue(type));
+  }
+  if (!hasInitializer && variable->storage_class == sc_unspecified)
+    global->setLinkage(llvm::GlobalValue::CommonLinkage);
+  debugInfo.declareGlobal(variable, global);
+}
+
+llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {
+  if (llvm::Constant* known = globals.lookup(variable)) return known;
+  if (!variable->alias_target) {
+    translateGlobalVariable(variable, true);
+    return globals.lookup(variable);
+  }
+  llvm::Constant* target = globalForVariable(variable->alias_target);
+  auto* type = llvm::cast<llvm::PointerType>(target->getType());
+  return globals[variable] = llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
+                                                       linkageOf(sc_extern, variable->is_weak), variableName(variable),
+                                                       target, &module);
+}
+
+llvm::GlobalVariable* T2lTranslator::makeStringGlobal(llvm::Constant* value, const llvm::Twine& name) {
+  return new llvm::GlobalVariable(module, value->getType(), true, llvm::GlobalValue::InternalLinkage, value, name, nullptr,
+                                  llvm::GlobalValue::NotThreadLocal, as_constant);
+}
+
+llvm::GlobalVariable* T2lTranslator::makeStringGlobalFromText(llvm::StringRef text, const llvm::Twine& name) {
+  return makeStringGlobal(llvm::ConstantDataArray::getString(context, text), name);
+}
+
+llvm::Constant* T2lTranslator::annotationString(llvm::StringRef text, const llvm::Twine& name) {
+  return llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(makeStringGlobalFromText(text, name),
+                                                              llvm::Type::getInt8PtrTy(context));
+}
+
+// --- Routines
+
+void T2lTranslator::translateRoutine(il_routine* routine) {
+  const bool hasBody = routine->body_region && routine->is_defined;
+  if (!hasBody || routine->suppress_inline_body) {
+    if (routine->alias_target) functionForRoutine(routine);
+    return;
+  }
+  position = routine->decl_position;
+  std::string kernelName;
+  llvm::Function* function = module.getFunction(routine->name);
+  if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
+  if (!function->empty()) notSupported("a second definition of " + std::string(routine->name));
+  T2lFunctionTranslator(*this, routine, function).translateRoutineBody();
+  functionRoutines[function] = routine;
+}
+
+llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKernel) {
+  llvm::FunctionType* type = typeConverter.translateFunctionType(routine->type);
+  auto* function =
+      llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak), routine->name, module);
+  setFunctionAttributes(routine, function, isKernel);
+  return function;
+}
+
+llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
+  if (llvm::GlobalValue* known = module.getNamedValue(routine->name)) {
+    auto* type = typeConverter.translateFunctionType(routine->type);
+    if (known->getValueType() == type) return known;
+    return llvm::ConstantExpr::getBitCast(known, llvm::PointerType::get(type, 0));
+  }
+  if (!routine->alias_target) return declareFunction(routine, false);
+  llvm::FunctionType* type = typeConverter.translateFunctionType(routine->type);
+  llvm::Constant* target =
+      llvm::ConstantExpr::getBitCast(functionForRoutine(routine->alias_target), llvm::PointerType::get(type, 0));
+  return llvm::GlobalAlias::create(type, 0, linkageOf(sc_extern, routine->is_weak), routine->name, target, &module);
+}
+
+void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Function* function, bool isKernel) {
+  function->setAttributes(attributeListForRoutineType(routine->type, isKernel));
+  applyVisibility(routine->visibility, function);
+  if (routine->section_name) function->setSection(routine->section_name);
+  if (routine->is_pure_attr) function->addFnAttr(llvm::Attribute::ReadOnly);
+  if (skip_typerefs(routine->type)->routine_supplement->is_const_function) {
+    function->removeFnAttr(llvm::Attribute::ReadOnly);
+    function->addFnAttr(llvm::Attribute::ReadNone);
+  }
+}
+
+// Everything is convergent: a barrier may hide in any function, and LLVM must not copy calls of it into branches.
+llvm::AttributeList T2lTranslator::attributeListForRoutineType(const il_type* routineType, bool isKernel) {
+  routineType = skip_typerefs(routineType);
+  const auto extension = [](const il_type* type) {
+    return isSmallSignedInteger(type)     ? llvm::Attribute::SExt
+           : isSmallUnsignedInteger(type) ? llvm::Attribute::ZExt
+                                          : llvm::Attribute::None;
+  };
+
+  llvm::AttrBuilder result(context), functionAttributes(context);
+  functionAttributes.addAttribute(llvm::Attribute::NoUnwind).addAttribute(llvm::Attribute::Convergent);
+  llvm::SmallVector<llvm::AttributeSet, 8> parameters;
+  const il_type* returnType = routineType->return_type;
+  if (isPassedIndirectly(returnType)) {
+    llvm::AttrBuilder hidden(context);
+    hidden.addStructRetAttr(typeConverter.getLLVMType(returnType)).addAttribute(llvm::Attribute::NoAlias);
+    parameters.push_back(llvm::AttributeSet::get(context, hidden));
+  } else if (auto kind = extension(returnType)) {
+    result.addAttribute(kind);
+  }
+
+  for (const il_param_type* p = routineType->routine_supplement->param_types; p; p = p->next) {
+    llvm::AttrBuilder attributes(context);
+    if (isPassedIndirectly(p->type))
+      attributes.addByValAttr(typeConverter.getLLVMType(p->type)).addAlignmentAttr(llvm::Align(alignmentOf(p->type)));
+    else if (auto kind = extension(p->type))
+      attributes.addAttribute(kind);
+    if (is_pointer_type(p->type)) {
+      const bool isRestrict = (own_qualifiers(p->type) | p->qualifiers) & tq_restrict;
+      if ((isRestrict && opt.restrict_noalias) || (isKernel && (opt.fkernel_alias || pointsToConstGlobal(p->type))))
+        attributes.addAttribute(llvm::Attribute::NoAlias);
+    }
+    parameters.push_back(llvm::AttributeSet::get(context, attributes));
+  }
+  return llvm::AttributeList::get(context, llvm::AttributeSet::get(context, functionAttributes),
+                                  llvm::AttributeSet::get(context, result), parameters);
+}
+
+llvm::Function* T2lTranslator::declareNamedFunction(llvm::FunctionType* type, llvm::StringRef name) {
+  if (llvm::Function* known = module.getFunction(name)) return known;
+  auto* function = llvm::Function::Create(type, llvm::GlobalValue::ExternalLinkage, name, module);
+  function->addFnAttr(llvm::Attribute::NoUnwind);
+  return function;
+}
+
+void T2lTranslator::tagFunction(llvm::Function* function, llvm::StringRef metadataName, uint32_t value) {
+  llvm::NamedMDNode* list = module.getOrInsertNamedMetadata(metadataName);
+  auto* key = llvm::ValueAsMetadata::get(function);
+  for (const llvm::MDNode* node : list->operands())
+    if (node->getNumOperands() && node->getOperand(0) == key) return;
+  auto* number = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
+  list->addOperand(llvm::MDNode::get(context, {key, llvm::ValueAsMetadata::get(number)}));
+}
