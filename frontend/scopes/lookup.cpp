@@ -42,9 +42,8 @@ symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state
 symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& state) {
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
     const scope_stack_entry& entry = scopes.stack[depth];
-    symbol* found = entry.skip_in_lookup ? nullptr
-                  : entry.is_reopened_file_scope ? file_scope_symbol(header, state)
-                  : first_of_scope(header->symbols, entry.number, state);
+    symbol* found = entry.is_reopened_file_scope ? file_scope_symbol(header, state)
+                                                 : first_of_scope(header->symbols, entry.number, state);
     if (found) return found;
   }
   return nullptr;

@@ -96,13 +96,7 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.saved_cx_limited_range = il.curr_cx_limited_range_state;
   if (enclosing && opening.kind != sck_file) {
     entry.sees_inactive_symbols = enclosing->sees_inactive_symbols;
-    entry.template_decl_context = enclosing->template_decl_context;
-    if (opening.kind != sck_pragma) {
-      entry.no_statement_expressions = enclosing->no_statement_expressions;
-      entry.option_flag_23 = enclosing->option_flag_23;
-      entry.context_flag_24 = enclosing->context_flag_24;
-    }
-    if (opening.kind == sck_block) entry.inherited_by_blocks = enclosing->inherited_by_blocks;
+    entry.no_statement_expressions = opening.kind != sck_pragma && enclosing->no_statement_expressions;
   }
   entry.symbol_list = own_symbol_list(opening);
   entry.position_at_push = lex.curr_token_position;
@@ -110,11 +104,6 @@ il_scope* push_scope(const scope_opening& opening) {
 
   entry.saved_decl_scope_index = scopes.decl_scope_index;
   entry.saved_lookup_scope_index = entry.previous_lookup_scope = scopes.lookup_scope_index;
-  entry.template_decl_scope_index = scopes.template_decl_scope_index;
-  entry.saved_instantiation_scope_index = scopes.instantiation_scope_index;
-  entry.saved_access_context_scope_index = scopes.access_context_scope_index;
-  entry.saved_access_error_scope_index = scopes.access_error_scope_index;
-  entry.reactivation_depth = entry.reactivation_access_context = -1;
   scopes.lookup_scope_index = depth;
   // A struct leaves the tags declared in it to the scope around it.
   if (opening.kind != sck_pragma && (opening.kind != sck_class || is_cplusplus())) scopes.decl_scope_index = depth;
@@ -190,9 +179,6 @@ void pop_scope(bool check_symbols) {
   if (entry.region_at_push != entry.il_region) set_curr_il_region(entry.region_at_push);
   scopes.lookup_scope_index = entry.saved_lookup_scope_index;
   scopes.decl_scope_index = entry.saved_decl_scope_index;
-  scopes.instantiation_scope_index = entry.saved_instantiation_scope_index;
-  scopes.access_context_scope_index = entry.saved_access_context_scope_index;
-  scopes.access_error_scope_index = entry.saved_access_error_scope_index;
   scopes.stack.pop_back();
   scopes.scope_depth = depth - 1;
   scopes.function_scope_index = depth > 0 ? scopes.top().function_scope_index : -1;

@@ -189,6 +189,15 @@ TEST_F(Scopes, FunctionsHaveARegionAndGiveTheirNestedScopesAParent) {
   EXPECT_EQ(scopes.function_scope_index, -1);
 }
 
+TEST_F(Scopes, AnOpenScopeStaysWhereItIs) {
+  open_function("f");
+  scope_stack_entry& function = scopes.top();
+  for (int i = 0; i < 1000; ++i) push_scope({sck_block});
+  EXPECT_EQ(&function, &scopes.stack[scopes.function_scope_index]);
+  for (int i = 0; i < 1000; ++i) pop_scope();
+  EXPECT_EQ(&function, &scopes.top());
+}
+
 TEST_F(Scopes, MacroDefinitionsAreKeptByName) {
   symbol* first = enter(sk_macro, "m", -1);
   symbol_header* header = first->header;
