@@ -182,7 +182,6 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
 // A program given as IL text is one kernel, "main".
 VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
                        std::string_view text) {
-  std::lock_guard lock(driverLock());
   GpuBackEndPhase phase(compiler, binary, log);
   const int failed = phase.compileKernel(std::string(text), "main");
   phase.flushLog();

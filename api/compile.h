@@ -5,8 +5,8 @@
 
 #include "vtc.h"
 
-// Held around every pipeline run and every change of what LLVM keeps for the whole process: options,
-// targets, passes.
+// Guards what all compilers of the process share: the registration of LLVM's targets and passes, and the loader
+// that vtcLoader_OnLoad saved.
 std::recursive_mutex& driverLock();
 
 // What comes before a compile or link: parses the text into the binary's build options and fills the

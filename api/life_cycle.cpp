@@ -10,6 +10,7 @@
 
 #include "api/compile.h"
 #include "api/guard.h"
+#include "api/llvm_process.h"
 #include "api/loaders.h"
 #include "api/seams.h"
 #include "api/slots.h"
@@ -23,8 +24,8 @@ void release(CompilerHandle* compiler) {
   VtcFreeFunc free = freeFuncOf(compiler);
   if (compiler->buildLog) free(compiler->buildLog);
   free(compiler);
-  if (--liveCompilers == 0 && llvm::TimePassesIsEnabled) {  // the last one out prints the pass times
-    std::lock_guard lock(driverLock());
+  if (--liveCompilers == 0 && wantsPassTiming()) {  // the last one out prints the pass times
+    const LlvmRun llvm(/*alone=*/true);
     llvm::reportAndResetTimings();
   }
 }
@@ -74,9 +75,6 @@ VtcError vtcCompilerFini(CompilerHandle* compiler) {
 
 void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err) {
   std::lock_guard lock(driverLock());
-  const char* timing = getenv("ZOR_DEBUG_VRK_ENABLE_TIMING");
-  llvm::TimePassesIsEnabled = timing && *timing == '1';
-
   static const bool stackTrace = [] {
     bool wanted = getenv("ZOR_DUMP_STACK_TRACE");
     if (wanted) llvm::sys::PrintStackTraceOnErrorSignal("");

@@ -3,21 +3,13 @@
 #include <llvm/IR/DiagnosticInfo.h>
 #include <llvm/IR/DiagnosticPrinter.h>
 #include <llvm/IR/LLVMContext.h>
-#include <llvm/Support/ErrorHandling.h>
 #include <llvm/Support/raw_ostream.h>
 
-#include "api/compile.h"
+#include "api/llvm_process.h"
+#include "api/phases/llvm_phase.h"
 #include "common/handles.h"
 
 namespace {
-
-struct FatalError {
-  std::string message;
-};
-
-void throwFatalError(void*, const char* reason, bool) { throw FatalError{reason}; }
-
-unsigned depth;  // of runs inside runs; guarded by the driver lock
 
 // Errors go into the build log.
 class Listener final : public llvm::DiagnosticHandler {
@@ -39,31 +31,18 @@ class Listener final : public llvm::DiagnosticHandler {
   PipelineRun& run;
 };
 
-class ProcessState {
- public:
-  ProcessState() : lock(driverLock()) {
-    if (!depth++) llvm::install_fatal_error_handler(throwFatalError);
-  }
-  ~ProcessState() {
-    if (!--depth) llvm::remove_fatal_error_handler();
-  }
-
- private:
-  std::lock_guard<std::recursive_mutex> lock;
-};
-
 }  // namespace
 
 VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc log,
                      const std::function<VtcError(PipelineRun&)>& work) {
-  ProcessState state;
+  const LlvmRun llvm(wantsPassTiming() || (binary->buildOptions && !llvmOptionWords(binary).empty()));
   auto context = std::make_unique<llvm::LLVMContext>();
   PipelineRun run{compiler, binary, log, *context};
   context->setDiagnosticHandler(std::make_unique<Listener>(run));
   try {
     const VtcError error = work(run);
     return error || !run.failed ? error : run.failure;
-  } catch (const FatalError& fatal) {
+  } catch (const LlvmFatalError& fatal) {
     // The frames that we left still have pointers into the context: it can't be taken apart any more.
     context.release();
     appendBuildLog(compiler, "LLVM ERROR: " + fatal.message);

@@ -9,8 +9,8 @@
 //
 // Without a listener LLVM ends the process on an error. Here an error in the program (bad inline assembly,
 // modules that don't fit together) goes into the build log and fails the phase, and so does a fatal error,
-// such as an instruction that the target doesn't know: it leaves LLVM's frames as an exception. LLVM keeps
-// options, targets and pass timing for the whole process, so only one run at a time goes on.
+// such as an instruction that the target doesn't know: it leaves LLVM's frames as an exception. Runs of several
+// threads go on side by side, but for those that set LLVM's options: see llvm_process.h.
 #pragma once
 
 #include <functional>

@@ -18,10 +18,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <functional>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "vtc.h"
 
@@ -54,9 +57,12 @@ std::string makeModule(unsigned kernels) {
   return text;
 }
 
+constexpr bool k64Bit = sizeof(void*) == 8;
+constexpr const char* kTriple = k64Bit ? "x86_64-pc-linux-gnu" : "i686-pc-windows-gnu-elf";
+
 void compileWithLibrary(const std::string& text) {
-  static CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
-  TargetInfo target = vtcGetTargetInfo("x86", "Generic", nullptr);
+  static thread_local CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
+  TargetInfo target = vtcGetTargetInfo(k64Bit ? "x86-64" : "x86", "Generic", nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR);
   if (vtcCompile(compiler, binary, "-O2", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr)) {
@@ -73,14 +79,14 @@ void compileWithLlvm(const std::string& text) {
     LLVMInitializeX86TargetMC();
     LLVMInitializeX86AsmPrinter();
     std::string error;
-    return llvm::TargetRegistry::lookupTarget("i686-pc-windows-gnu-elf", error);
+    return llvm::TargetRegistry::lookupTarget(kTriple, error);
   }();
   llvm::LLVMContext context;
   llvm::SMDiagnostic problem;
   auto module = llvm::parseIR(llvm::MemoryBufferRef(text, "bench"), problem, context);
   std::unique_ptr<llvm::TargetMachine> machine(
-      target->createTargetMachine("i686-pc-windows-gnu-elf", "generic", "", {}, llvm::None));
-  module->setTargetTriple("i686-pc-windows-gnu-elf");
+      target->createTargetMachine(kTriple, "generic", "", {}, k64Bit ? llvm::Reloc::PIC_ : llvm::Reloc::Static));
+  module->setTargetTriple(kTriple);
   module->setDataLayout(machine->createDataLayout());
 
   llvm::PassManagerBuilder builder;
@@ -104,6 +110,24 @@ struct Cost {
   double milliseconds;
   double megabytes;
 };
+
+// The time of `compiles` compiles that so many threads share.
+double withThreads(unsigned threads, int compiles, const std::string& text) {
+  std::atomic<int> left{compiles};
+  std::vector<std::thread> workers;
+  std::atomic<unsigned> ready{0};
+  for (unsigned i = 0; i < threads; ++i)
+    workers.emplace_back([&] {
+      compileWithLibrary(text);
+      for (++ready; ready <= threads;) std::this_thread::yield();  // start together
+      while (left-- > 0) compileWithLibrary(text);
+    });
+  while (ready < threads) std::this_thread::yield();
+  const auto start = std::chrono::steady_clock::now();
+  ++ready;
+  for (std::thread& worker : workers) worker.join();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
 
 Cost measure(void (*compile)(const std::string&), const std::string& text, int repeats) {
   int results[2];
@@ -141,4 +165,8 @@ int main() {
     printf("%-24s %9.2f ms %9.2f ms %7.2f %9.1f MB %9.1f MB\n", name, ours.milliseconds, llvm.milliseconds,
            ours.milliseconds / llvm.milliseconds, ours.megabytes, llvm.megabytes);
   }
+
+  const std::string text = makeModule(20);
+  const double one = withThreads(1, 40, text), four = withThreads(4, 40, text);
+  printf("40 compiles of 20 kernels: %.0f ms in one thread, %.0f ms in four: 1/%.1f\n", one, four, one / four);
 }

@@ -5,8 +5,6 @@
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Pass.h>
-#include <llvm/Support/CommandLine.h>
 #include <llvm/Support/SourceMgr.h>
 
 #include <algorithm>
@@ -62,47 +60,19 @@ llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) {
   return llvm::parseAssemblyString(terminated, diagnostic, *context).release();
 }
 
-// ---- LLVM's command-line options
-
-namespace {
-
-// The driver always sets it; LLVM itself no longer has it.
-llvm::cl::opt<unsigned> binomialLimit("binomial-coefficient-limit-bitwidth", llvm::cl::Hidden,
-                                      llvm::cl::init(64));
-
-const char* const kDriverOptions[] = {"-loop-unswitch-threshold=0",
-                                      "-binomial-coefficient-limit-bitwidth=64"};
-
-// These print to the standard output and end the process.
-bool endsProcess(llvm::StringRef word) {
-  const llvm::StringRef name = word.ltrim('-').split('=').first;
-  for (const char* refused : {"h", "help", "help-hidden", "help-list", "help-list-hidden", "version"})
-    if (name == refused) return true;
-  return false;
+std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
+  std::vector<const char*> words = binary->buildOptions->llvmArgv;
+  if (!words.empty()) words.erase(words.begin());  // the program's name
+  // The driver adds this for GPUs, whose back end doesn't merge tails anyway.
+  if (isGpuTarget(binary->target))
+    words.erase(std::remove_if(words.begin(), words.end(),
+                               [](std::string_view word) { return word == "-enable-tail-merge=0"; }),
+                words.end());
+  return words;
 }
 
-}  // namespace
-
 bool LlvmCompilerPhase::parseLlvmOptions() {
-  std::vector<const char*> words = {"llvmOptCodegen"};
-  words.insert(words.end(), std::begin(kDriverOptions), std::end(kDriverOptions));
-  if (!options->llvmArgv.empty())
-    words.insert(words.end(), options->llvmArgv.begin() + 1, options->llvmArgv.end());
-
-  const auto refused = std::find_if(words.begin() + 1, words.end(), endsProcess);
-  if (refused != words.end()) {
-    log += std::string(words[0]) + ": Unknown command line argument '" + *refused + "'.\n";
-    return false;
-  }
-
-  const bool timing = llvm::TimePassesIsEnabled;  // is an option too, and may be on without it
-  llvm::cl::ResetAllOptionOccurrences();
-  std::string problem;
-  llvm::raw_string_ostream messages(problem);
-  const bool parsed = llvm::cl::ParseCommandLineOptions(int(words.size()), words.data(), "OpenCL", &messages);
-  llvm::TimePassesIsEnabled |= timing;
-  if (!parsed && messages.str().empty())  // LLVM tells the standard error which value it was
-    problem = std::string(words[0]) + ": Wrong value in" + options->llvmOptions + "\n";
-  log += problem;
-  return parsed;
+  const std::string problem = llvmOptions.set(llvmOptionWords(binary));
+  if (!problem.empty()) log += "llvmOptCodegen: " + problem + "\n";
+  return problem.empty();
 }

@@ -16,6 +16,7 @@
 #include <new>
 #include <string_view>
 
+#include "api/llvm_process.h"
 #include "common/llvm_compile_options.h"
 #include "common/phase.h"
 
@@ -36,14 +37,20 @@ class LlvmCompilerPhase : public CompilerPhase {
   // Bitcode or LLVM assembly. Null when the text is neither.
   virtual llvm::Module* loadIR(std::string_view text);
 
-  // Gives LLVM's option parser what the driver always sets and the words of -Wb. Values of earlier calls
-  // are gone. False, with the parser's text in the log: an unknown option or a wrong value.
+  // Sets LLVM's options as the words of -Wb say, for as long as the phase lives. False, with a message in the
+  // log: an unknown option or a wrong value.
   bool parseLlvmOptions();
 
   llvm::Module* module = nullptr;  // what the phase works on
   llvm::LLVMContext* context = nullptr;
   LlvmCompileOptions compileOptions;
+
+ private:
+  LlvmOptions llvmOptions;
 };
+
+// The options of LLVM that a compile of the binary sets. While it does, it must be alone.
+std::vector<const char*> llvmOptionWords(const BinaryHandle* binary);
 
 // ---- Loader slots
 

@@ -1,0 +1,203 @@
+#include "api/llvm_process.h"
+
+#include <link.h>
+#include <llvm/IR/PassTimingInfo.h>
+#include <llvm/Pass.h>
+#include <llvm/Support/CommandLine.h>
+#include <llvm/Support/ErrorHandling.h>
+#include <llvm/Support/raw_ostream.h>
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <shared_mutex>
+#include <typeinfo>
+
+namespace {
+
+enum { Nothing, Shared, Alone };
+thread_local int held = Nothing;
+
+// Who wants to be alone closes the gate, so newcomers don't keep it waiting for ever.
+std::mutex gate;
+std::shared_mutex runs;
+
+void hold(int wanted) {
+  if (held == wanted) return;
+  if (held == Shared) runs.unlock_shared();
+  if (held == Alone) runs.unlock();
+  held = Nothing;
+  if (wanted == Nothing) return;
+  std::lock_guard lock(gate);
+  wanted == Shared ? runs.lock_shared() : runs.lock();
+  held = wanted;
+}
+
+// ---- Fatal errors
+
+using Handler = llvm::fatal_error_handler_t;
+
+// One handler serves all threads, so ours passes on what doesn't come from a run: to the host's handler, or to
+// what LLVM does without one.
+class FatalErrors {
+ public:
+  void begin() {
+    std::lock_guard lock(mutex);
+    if (users++) return;
+    if (!place && !searched) findPlace();
+    hosts = place ? *place : nullptr;
+    hostsData = place ? *dataPlace : nullptr;
+    llvm::install_fatal_error_handler(onFatalError, this);
+  }
+
+  void end() {
+    std::lock_guard lock(mutex);
+    if (--users) return;
+    if (place && *place != onFatalError) return;  // the host has changed it meanwhile
+    llvm::remove_fatal_error_handler();
+    if (hosts) llvm::install_fatal_error_handler(hosts, hostsData);
+  }
+
+ private:
+  static void onFatalError(void* self, const char* reason, bool wantsDiagnostics) {
+    if (held) throw LlvmFatalError{reason};
+    const auto& errors = *static_cast<FatalErrors*>(self);
+    if (errors.hosts) errors.hosts(errors.hostsData, reason, wantsDiagnostics);
+    else llvm::errs() << "LLVM ERROR: " << reason << "\n";  // LLVM now ends the process
+  }
+
+  // LLVM doesn't tell which handler is installed. But the variables that hold it and its argument are those that
+  // change when we install our own.
+  void findPlace() {
+    searched = true;
+    struct Range {
+      uintptr_t inside;  // an address among LLVM's zero-initialised variables
+      uintptr_t* begin = nullptr;
+      uintptr_t* end = nullptr;
+    } range{reinterpret_cast<uintptr_t>(&llvm::nulls())};
+    dl_iterate_phdr(
+        [](dl_phdr_info* module, size_t, void* user) {
+          auto& range = *static_cast<Range*>(user);
+          for (int i = 0; i < module->dlpi_phnum; ++i) {
+            const ElfW(Phdr)& part = module->dlpi_phdr[i];
+            const uintptr_t start = module->dlpi_addr + part.p_vaddr;
+            if (part.p_type != PT_LOAD || range.inside < start + part.p_filesz || range.inside >= start + part.p_memsz)
+              continue;
+            constexpr uintptr_t word = sizeof(uintptr_t);
+            range.begin = reinterpret_cast<uintptr_t*>((start + part.p_filesz + word - 1) / word * word);
+            range.end = reinterpret_cast<uintptr_t*>((start + part.p_memsz) / word * word);
+            return 1;
+          }
+          return 0;
+        },
+        &range);
+    const std::vector<uintptr_t> before(range.begin, range.end);
+    llvm::install_fatal_error_handler(onFatalError, this);
+    for (size_t i = 0; i < before.size(); ++i) {
+      if (range.begin[i] == before[i]) continue;
+      if (range.begin[i] == reinterpret_cast<uintptr_t>(onFatalError))
+        place = reinterpret_cast<Handler*>(range.begin + i);
+      if (range.begin[i] == reinterpret_cast<uintptr_t>(this)) dataPlace = reinterpret_cast<void**>(range.begin + i);
+    }
+    if (!place || !dataPlace) return void(place = nullptr);
+    const size_t at = reinterpret_cast<uintptr_t*>(place) - range.begin,
+                 dataAt = reinterpret_cast<uintptr_t*>(dataPlace) - range.begin;
+    llvm::install_fatal_error_handler(reinterpret_cast<Handler>(before[at]), reinterpret_cast<void*>(before[dataAt]));
+  }
+
+  std::mutex mutex;
+  unsigned users = 0;
+  bool searched = false;
+  Handler* place = nullptr;  // LLVM's variables
+  void** dataPlace = nullptr;
+  Handler hosts = nullptr;  // what they held before the first run
+  void* hostsData = nullptr;
+} fatalErrors;
+
+// ---- Options
+
+using llvm::cl::Option;
+
+template <class T, bool external>
+std::function<void()> valueKeeper(Option& option) {
+  auto* typed = dynamic_cast<llvm::cl::opt<T, external>*>(&option);
+  if (!typed) return nullptr;
+  return [typed, value = T(typed->getValue())] { typed->setValue(value); };
+}
+
+// What puts an option's value back. Enumerations have types of their own, but all are kept as an int.
+std::function<void()> keepValue(Option& option) {
+  for (auto keeper :
+       {valueKeeper<bool, false>, valueKeeper<bool, true>, valueKeeper<int, false>, valueKeeper<int, true>,
+        valueKeeper<unsigned, false>, valueKeeper<unsigned, true>, valueKeeper<double, false>,
+        valueKeeper<uint64_t, false>, valueKeeper<std::string, false>, valueKeeper<std::string, true>})
+    if (auto restore = keeper(option)) return restore;
+  const std::string_view type = typeid(option).name();
+  if (type.find("2cl3optI") != type.npos && type.find("Lb0E") != type.npos) {
+    auto* typed = static_cast<llvm::cl::opt<int>*>(&option);
+    return [typed, value = typed->getValue()] { typed->setValue(value); };
+  }
+  return [&option] { option.reset(); };  // a list
+}
+
+// How often an option was given, and where, stands in front of its name.
+std::function<void()> keepOccurrences(Option& option) {
+  char* first = reinterpret_cast<char*>(&option);
+  const std::string bytes(first, reinterpret_cast<char*>(&option.ArgStr) - first);
+  return [first, bytes] { memcpy(first, bytes.data(), bytes.size()); };
+}
+
+// These print to the standard output and end the process.
+bool endsProcess(llvm::StringRef name) {
+  for (const char* refused : {"h", "help", "help-hidden", "help-list", "help-list-hidden", "version"})
+    if (name == refused) return true;
+  return false;
+}
+
+}  // namespace
+
+bool wantsPassTiming() {
+  const char* wanted = getenv("ZOR_DEBUG_VRK_ENABLE_TIMING");
+  return wanted && *wanted == '1';
+}
+
+LlvmRun::LlvmRun(bool alone)
+    : before(held),
+      timed((hold(alone || held == Alone ? Alone : Shared), alone) && !llvm::TimePassesIsEnabled && wantsPassTiming()) {
+  if (timed) llvm::TimePassesIsEnabled = true;
+  fatalErrors.begin();
+}
+
+LlvmRun::~LlvmRun() {
+  fatalErrors.end();
+  if (timed) llvm::TimePassesIsEnabled = false;
+  hold(before);
+}
+
+std::string LlvmOptions::set(const std::vector<const char*>& words) {
+  const llvm::StringMap<Option*>& known = llvm::cl::getRegisteredOptions();
+  std::vector<Option*> seen;
+  for (size_t i = 0; i < words.size(); ++i) {
+    const llvm::StringRef word = words[i];
+    auto [name, value] = word.ltrim('-').split('=');
+    const auto found = known.find(name);
+    if (word[0] != '-' || found == known.end() || endsProcess(name))
+      return "Unknown command line argument '" + word.str() + "'.";
+    Option& option = *found->second;
+    if (std::find(seen.begin(), seen.end(), &option) == seen.end()) {
+      restore.push_back(keepOccurrences(option));
+      restore.push_back(keepValue(option));
+      seen.push_back(&option);
+      option.reset();
+    }
+    const auto expected = option.getValueExpectedFlag();
+    if (expected == llvm::cl::ValueRequired && !word.contains('=') && i + 1 < words.size()) value = words[++i];
+    if ((expected == llvm::cl::ValueDisallowed && word.contains('=')) || option.addOccurrence(1, name, value))
+      return "Wrong value in " + word.str();  // LLVM tells the standard error what is wrong with it
+  }
+  return {};
+}
+
+LlvmOptions::~LlvmOptions() {
+  for (auto last = restore.rbegin(); last != restore.rend(); ++last) (*last)();
+}

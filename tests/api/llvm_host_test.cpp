@@ -1,0 +1,67 @@
+// A host that uses LLVM itself, in the same process.
+#include <llvm/Support/CommandLine.h>
+#include <llvm/Support/ErrorHandling.h>
+
+#include <cstring>
+#include <tuple>
+
+#include "api/fixture.h"
+
+namespace {
+
+struct HostsError {
+  std::string reason;
+};
+
+void hostsHandler(void* prefix, const char* reason, bool) {
+  throw HostsError{static_cast<const char*>(prefix) + std::string(reason)};
+}
+
+std::string valueOf(const char* name) {
+  llvm::cl::Option* option = llvm::cl::getRegisteredOptions()[name];
+  if (auto* flag = dynamic_cast<llvm::cl::opt<bool, true>*>(option)) return std::to_string(flag->getValue());
+  return std::to_string(static_cast<llvm::cl::opt<int>*>(option)->getValue()) + " given " +
+         std::to_string(option->getNumOccurrences());
+}
+
+// Options that the host gave, changed or left alone, and its handler, are the same after every compile.
+TEST(HostWithLlvm, KeepsItsOptionsAndItsErrorHandler) {
+  const char* arguments[] = {"host", "-unroll-count=7", "-x86-asm-syntax=intel"};
+  ASSERT_TRUE(llvm::cl::ParseCommandLineOptions(std::size(arguments), arguments));
+  static_cast<llvm::cl::opt<unsigned>*>(llvm::cl::getRegisteredOptions()["inline-threshold"])->setValue(77);
+  const char* const names[] = {"unroll-count", "x86-asm-syntax", "inline-threshold", "time-passes",
+                               "loop-unswitch-threshold"};
+  const auto values = [&] {
+    std::string text;
+    for (const char* name : names) text += name + (" " + valueOf(name)) + "\n";
+    return text;
+  };
+  const std::string before = values();
+  char prefix[] = "host: ";
+  llvm::install_fatal_error_handler(hostsHandler, prefix);
+
+  const FatalErrorsLeak leak;
+  const char* const program = "define i32 @f(i32 %x) {\n  ret i32 %x\n}\n";
+  const char* const fatal =
+      "declare i32 @llvm.aarch64.crc32b(i32, i32)\ndefine i32 @f(i32 %x) {\n"
+      "  %y = call i32 @llvm.aarch64.crc32b(i32 %x, i32 %x)\n  ret i32 %y\n}\n";
+  const char* const options = "-Wb,-unroll-count=3,-x86-asm-syntax=att,-inline-threshold=5,-time-passes=0";
+  for (const auto& [ir, text, fails] : {std::tuple(program, "-O3", false), std::tuple(program, options, false),
+                                        std::tuple(fatal, options, true), std::tuple(program, "-Wb,-no-such", true)}) {
+    Compiler compiler;
+    Binary binary("x86", "Generic");
+    vtcInsertSection(compiler, binary, ir, strlen(ir), VTC_SEC_LLVMIR);
+    EXPECT_EQ(vtcCompile(compiler, binary, text, VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr) != 0, fails)
+        << compiler.log();
+    EXPECT_EQ(values(), before) << text;
+    try {
+      llvm::report_fatal_error("lost");
+    } catch (const HostsError& error) {
+      EXPECT_EQ(error.reason, "host: lost");
+    }
+  }
+  llvm::remove_fatal_error_handler();
+  llvm::cl::ResetAllOptionOccurrences();
+}
+
+}  // namespace
