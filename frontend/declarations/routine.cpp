@@ -19,6 +19,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -84,8 +85,10 @@ bool types_agree(const il_routine* routine, il_type* type) {
 }
 
 // The declaration joins the built-in functions of its name, or takes the place of the one with its parameters.
-symbol* enter_beside_builtins(decl_parse_state& state, locator& name, symbol* existing) {
+symbol* enter_beside_builtins(decl_parse_state& state, locator& name) {
   il_type* type = state.declared_type;
+  locator all = name;
+  symbol* existing = file_scope_id_lookup(all);          // completes the set
   symbol* member = existing->kind == sk_overloaded_function ? existing->overloads : existing;
   for (symbol* next; member; member = next) {
     next = existing->kind == sk_overloaded_function ? member->next_in_scope : nullptr;
@@ -118,7 +121,7 @@ struct earlier_routine {
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_overloaded_function || is_builtin(found))
-    return {enter_beside_builtins(state, name, found), false};
+    return {enter_beside_builtins(state, name), false};
   if (found->kind != sk_routine || !found->routine) {
     error_at(msg_not_compatible_with_previous_decl, name.position, found);
     return {nullptr, true};

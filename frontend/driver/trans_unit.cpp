@@ -4,6 +4,7 @@
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/driver/version.h"
@@ -110,14 +111,7 @@ void process_translation_unit(const char* file_name) {
   if (opt.preprocessing_only) {
     preprocess_only_output_loop();
   } else {
-    bool has_tokens = false;
-    do {
-      get_token();
-      has_tokens |= lex.curr_token != tok_end_of_source;
-      process_stdc_pragmas();
-      process_curr_token_pragmas();
-    } while (lex.curr_token != tok_end_of_source);
-    if (has_tokens) not_supported(is_cplusplus() ? "C++" : "parsing");
+    parse_translation_unit_declarations();
   }
   pop_scope();
   make_module_id();

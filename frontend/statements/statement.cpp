@@ -167,7 +167,12 @@ void add_entity_to_decl_statement(const symbol* s) {
 // --- Scopes of statements ---
 
 il_statement* open_statement_scope() {
-  if (opt.c99_mode) push_scope({sck_block});
+  if (opt.c99_mode) {
+    pending_pragma* pragmas = scopes.top().construct_pragmas;          // they wait for the statement inside
+    scopes.top().construct_pragmas = nullptr;
+    push_scope({sck_block});
+    scopes.top().construct_pragmas = pragmas;
+  }
   return curr_construct().last_statement;
 }
 

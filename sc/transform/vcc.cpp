@@ -160,7 +160,7 @@ class VccAllocator {
         continue;
       }
       if (inst->opcode == op::MERGE || inst->IsPhi() || IsTaken()) continue;
-      if (inst->IsLoad() && inst->IsScalar() && inst->IsMemory() && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
+      if (inst->IsLoad() && inst->IsScalar() && inst->IsMemory() && compiler_->IsSwitchOn(111)) {
         loads_.PushBack(inst->GetDst());
         candidate_ = {};
         continue;

@@ -192,11 +192,11 @@ TEST_F(Preprocess, OldCompilers) {
 }
 
 TEST_F(Preprocess, RawListing) {
-  file("l.h", "in\\\nner\n");
+  file("l.h", "__constant in\\\nt\n");
   const std::string path = directory + "k.cl", header = directory + "l.h", listing = directory + "k.lst";
   for (std::vector<std::string> options : {std::vector<std::string>{"-P"}, {}}) {
     options.push_back("--list=" + listing);
-    EXPECT_EQ(run("#include \"l.h\"\n#define M(a, b) ((a)+b) // c\nx = M(1, /*c*/ 2); // d\n#if 0\nskip\n#else\ny = "
+    EXPECT_EQ(run("#include \"l.h\"\n#define M(a, b) ((a)+b) // c\nx = M(1, /*c*/ 2), // d\n#if 0\nskip\n#else\ny = "
                   "M(1,\n 3) + 2;\n#endif\n"
                   "#line 50 \"q.c\"\nw\n#error stop\nnever",
                   options)
@@ -206,9 +206,9 @@ TEST_F(Preprocess, RawListing) {
     text << std::ifstream(listing).rdbuf();
     EXPECT_EQ(
         text.str(),
-        "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nNin\\\nNner\nL 2 \"" + path +
+        "L 1 \"" + path + "\"\nN#include \"l.h\"\nL 1 \"" + header + "\" 1\nN__constant in\\\nNt\nL 2 \"" + path +
             "\" 2\n"
-            "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2); // d\nXx = ((1)+2); \nN#if 0\nSskip\nS#else\nNy = "
+            "N#define M(a, b) ((a)+b) // c\nNx = M(1, /*c*/ 2), // d\nXx = ((1)+2), \nN#if 0\nSskip\nS#else\nNy = "
             "M(1,\nN 3) + 2;\nXy = ((1)+3) + 2;\n"
             "N#endif\nN#line 50 \"q.c\"\nL 50 \"q.c\"\nNw\nC \"q.c\" 51 1 #error directive: stop\nN#error stop\n");
   }

@@ -1,0 +1,223 @@
+// Programs as the parser takes and refuses them, through the guarded entry.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <random>
+#include <regex>
+
+#include "frontend/driver/run.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/text.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+using namespace fe;
+
+namespace {
+
+struct Outcome { int code; std::string text, messages; };
+
+// `messages`: line and number of each, "2:20 3:111w".
+Outcome compile(const std::string& source, std::vector<const char*> options = {}, run_request request = {}) {
+  std::string path = "/tmp/fe_decl_" + std::to_string(getpid()) + ".cl";
+  std::ofstream(path) << source;
+  options.insert(options.begin(), {"fe", "--display_error_number", "--diag_suppress=553"});
+  options.push_back(path.c_str());
+  testing::internal::CaptureStderr();
+  Outcome result;
+  result.code = fe_run_compilation_guarded(int(options.size()), options.data(), request);
+  result.text = testing::internal::GetCapturedStderr();
+  unlink(path.c_str());
+  std::regex message("line (\\d+): (warning|error|remark|catastrophic error) #(\\d+)");
+  for (std::sregex_iterator m(result.text.begin(), result.text.end(), message), end; m != end; ++m)
+    result.messages += (result.messages.empty() ? "" : " ") + (*m)[1].str() + ":" + (*m)[3].str() +
+                       ((*m)[2] == "warning" ? "w" : (*m)[2] == "remark" ? "r" : "");
+  return result;
+}
+
+struct Case { const char *source, *messages; std::vector<const char*> options = {}; };
+
+void check(const std::vector<Case>& cases) {
+  for (const Case& c : cases) {
+    Outcome outcome = compile(c.source, c.options);
+    EXPECT_EQ(outcome.messages, c.messages) << c.source << "\n" << outcome.text;
+  }
+}
+
+TEST(Declarations, Kernels) {
+  check({
+      {"kernel void k(global float *p, local int *l, constant char *c, float4 v, sampler_t s) {}", ""},
+      {"kernel int k(void) { return 1; }", "1:2335"},
+      {"kernel void k(float *p) {}", "1:2336"},
+      {"kernel void k(global int **p) {}", "1:2337"},
+      {"kernel void k(bool b) {}", "1:2337"},
+      {"typedef size_t mine; kernel void k(mine n) {}", "1:2337"},
+      {"image2d_t f(void);", "1:2328"},
+      {"void f(image2d_t *p);", "1:2330"},
+      {"void f(global int x);", "1:1352"},
+      {"void f(global int *p, constant int a[4]);", ""},
+  });
+}
+
+TEST(Declarations, AddressSpacesOfVariables) {
+  check({
+      {"int x;", "1:2325"},
+      {"const int c = 1;", "1:2326w"},
+      {"constant int c = 1;", ""},
+      {"const volatile int c = 1;", "1:2325"},
+      {"image2d_t i;", "1:2327"},
+      {"void f(void) { static int y; }", "1:2342"},
+      {"static void f(void) {} void g(void) { f(); }", "1:2343w", {"--opencl=1.1"}},
+      {"void f(void) { local int n; }", "1:1324"},
+      {"kernel void k(void) { global int n; }", "1:1324"},
+      {"global local int n;", "1:1323 1:2325"},
+      {"typedef global int g; local g *p(void);", "1:1323"},
+      {"global int f(void);", "1:1358"},
+  });
+}
+
+TEST(Declarations, TypesAndNames) {
+  check({
+      {"typedef int T; typedef int T;", "1:304w"},
+      {"int f(void); int f(int);", "1:150"},
+      {"int f(void); int f(void) { return 1; } int f(void) { return 2; }", "1:250"},
+      {"int g(void); static int g(void);", "1:556w"},
+      {"foo f(void);", "1:20"},
+      {"int f(foo *p, int n); void g(int *p) { f(p, 1); }", "1:20"},
+      {"unsigned float f(void);", "1:84"},
+      {"short short f(void);", "1:243"},
+      {"long long f(void);", "1:453"},
+      {"int f(void)[3]; int g(void)(void); void h(void) { void v[4]; }", "1:91 1:90 1:89"},
+      {"half f(void); half *g(void);", "1:2359"},
+      {"int f(int a[const 3]); void g(void) { int a[const 3]; int b[-1]; }", "1:752 1:94 1:180w"},
+      {"int f(a, b) int a; { return a; }", "1:1054w"},
+      {"int f(int a, int a);", "1:100"},
+      {"int f(void) { int a; int a; return 0; }", "1:101 1:180w 1:180w"},
+      {"enum E { A, B = 5, C }; typedef char t[(C == 6) * 2 - 1];", ""},
+      {"enum E { A = 0x7fffffff, B };", "1:66", {"--no_gcc"}},
+      {"int;\nstatic int f(void) { return 1; } int x y;", "1:64w 2:2325 2:65 2:180w"},
+  });
+}
+
+TEST(Statements, Messages) {
+  check({
+      {"void f(int x) { x = 1; return; x = 2; x = 3; }", "1:111w"},
+      {"void f(int x) { return; L: x = 2; goto L; }", "1:2344w"},
+      {"void f(int x) { return; L: x = 2; goto L; }", "", {"--march=x86"}},
+      {"void f(int x) { while (1) { } x = 1; }", "1:111w"},
+      {"void f(int x) { while (1) { if (x) break; } x = 1; }", ""},
+      {"void f(int x) { return; while (1) { x = 1; } }", "1:128w"},
+      {"void f(int x) { switch (x) { x = 1; case 1: ; } }", "1:111w"},
+      {"void f(int x) {\n switch (x) {\n case 0: while (x) {\n case 1: ; } } }", "4:2345"},
+      {"void f(int x) { switch (x) { case 0: while (x) { default: ; } } }", ""},
+      {"void f(int x) { switch (x) { case 1: case 2 ... 4: case 3: ; } }", "1:1581"},
+      {"void f(int x) {\n switch (x) {\n int y = x; case 1: x = y; } }", "2:549w"},
+      {"void f(int x) { switch (x) { case 0: { int y = x; x = y; } case 1: ; } }", ""},
+      {"void f(int x) { break; continue; case 1: default: ; }", "1:116 1:115 1:121 1:122"},
+      {"void f(void) { goto N; }", "1:2344w 1:114"},
+      {"void f(int x) { if (x) int y; }", "1:528 1:180w"},
+      {"void f(int x) { { x = 1 } x = 2; }", "1:65"},
+      {"void f(int x) { for (int i = 0; i < 2; i = i + 1) ; i = x; }", "1:20"},
+      {"void f(int x) { x = (1;\n x = y; }", "1:18 2:20"},
+  });
+}
+
+// The first program of all: exactly this text.
+TEST(Declarations, MessageShowsPlace) {
+  std::string text = compile("kernel void f(global int *p) {\n  p[0] = x;\n}\n").text;
+  EXPECT_NE(text.find("line 2: error #20: identifier \"x\" is undefined\n    p[0] = x;\n           ^\n\n1 error detected"),
+            std::string::npos) << text;
+}
+
+// A __local variable of a kernel lies in the file scope, under a name that tells both.
+TEST(Declarations, LocalVariablesMoveOutOfTheirKernel) {
+  static std::string found;
+  run_request request;
+  request.back_end = [](void*) {
+    for (il_variable* v = il.header.primary_scope->variables; v; v = v->next)
+      if (v->name) found += std::string(v->name) + " " + std::to_string(skip_typerefs(v->type)->size) + "\n";
+  };
+  found.clear();
+  Outcome outcome = compile("kernel void k(void) { local float buf[64]; { local int n; n = 1; } { local int n; n = 2; }\n"
+                            "buf[0] = 1; }", {}, request);
+  EXPECT_EQ(outcome.messages, "");
+  EXPECT_EQ(found, "k_cllocal_buf 256\nk_cllocal_n 4\nk_cllocal_n_2 4\n");
+}
+
+// A random typedef of `name`: pointers, arrays, functions, brackets, qualifiers and address spaces.
+std::string random_typedef(std::mt19937& random, std::string text) {
+  static const char* const kQualifiers[] = {"", " const", " volatile", " const volatile", " __global", " __local const"};
+  static const char* const kBases[] = {"int", "float4", "unsigned long", "struct S *", "enum E",       // anywhere
+                                       "const uchar", "__constant char", "const struct S *const"};     // not as a result
+  enum { none, pointer, array, function } last = none;
+  for (int depth = 1 + random() % 6; depth > 0; --depth) {
+    if (last <= pointer && random() % 2) {
+      last = random() % 2 ? array : function;
+      text += last == array ? "[" + std::to_string(1 + random() % 9) + "]"
+              : random() % 2 ? "(void)" : "(int, __global float *, ...)";
+    } else {
+      text = "(*" + std::string(last == function ? "" : kQualifiers[random() % 6]) + " " + text + ")";
+      last = pointer;
+    }
+  }
+  return std::string("typedef ") + kBases[random() % (last == function ? 5 : 8)] + " " + text + ";\n";
+}
+
+// Each type, printed and read again, is the same type.
+TEST(Declarations, PrintedTypesReadBack) {
+  static std::string printed;
+  static int different;
+  std::mt19937 random(7);
+  std::string source = "struct S; enum E { A };\n";
+  for (int i = 0; i < 300; ++i) source += random_typedef(random, "t" + std::to_string(i));
+  auto typedefs = [](char prefix) {
+    std::vector<il_type*> list;
+    for (il_type* t = il.header.primary_scope->types; t; t = t->next)
+      if (t->name && t->name[0] == prefix && isdigit(t->name[1])) list.push_back(t);
+    return list;
+  };
+  static std::vector<il_type*> (*named)(char) = typedefs;
+  run_request request;
+  request.back_end = [](void*) {
+    for (il_type* t : named('t')) {
+      text_output_control out;
+      out.text = "typedef ";
+      type_prefix_to_text(t->referenced_type, false, true, 0, out);
+      out.text += std::string("u") + (t->name + 1);
+      type_suffix_to_text(t->referenced_type, false, out);
+      printed += out.text + ";\n";
+    }
+  };
+  printed.clear();
+  Outcome first = compile(source, {}, request);
+  EXPECT_EQ(first.code, 0) << first.text.substr(0, 2000);
+  request.back_end = [](void*) {
+    std::vector<il_type*> written = named('t'), read = named('u');
+    different = written.size() != read.size() || written.size() != 300;
+    for (size_t i = 0; i < read.size() && !different; ++i)
+      if (!f_identical_types(written[i]->referenced_type, read[i]->referenced_type)) different = int(i) + 1;
+  };
+  different = -1;
+  Outcome second = compile(source + printed, {}, request);
+  EXPECT_EQ(second.code, 0) << second.text.substr(0, 2000);
+  EXPECT_EQ(different, 0) << source << printed;
+}
+
+// Nesting is bounded, a chain isn't.
+TEST(Statements, Nesting) {
+  std::string chain = "void f(int x) { if (x) x = 1;";
+  for (int i = 0; i < 1000; ++i) chain += " else if (x) x = 2;";
+  EXPECT_EQ(compile(chain + " }").messages, "");
+  for (const char* open : {"{", "if (x) ", "for (;;) ", "switch (x) "}) {
+    std::string deep = "void f(int x) {";
+    for (int i = 0; i < 100000; ++i) deep += open;
+    Outcome outcome = compile(deep);
+    EXPECT_EQ(outcome.code, 4) << open;
+    EXPECT_TRUE(outcome.messages == "1:145" || outcome.messages.substr(outcome.messages.size() - 6) == " 1:145") << open;
+  }
+}
+
+} // namespace
