@@ -1,6 +1,7 @@
 // Kernel arguments as words of a command line, and buffers as lines of output:
 //
 //     i32:5    f32:1.5         a number
+//     f32x4:1,2,3,4            a vector
 //     i32[]:1,2,3              a buffer
 //     i32[100]:0               a buffer of 100 elements; the last value fills what is left
 //     local:256                local memory, in bytes
@@ -22,6 +23,7 @@ struct Argument {
   enum { Number, Buffer, Local } kind;
   char type = 'u';     // i, u or f
   unsigned width = 1;  // bytes of a value
+  unsigned lanes = 1;  // of a vector; three take the room of four
   size_t size = 0;     // bytes altogether
   std::shared_ptr<char> data;
 
@@ -37,7 +39,11 @@ struct Argument {
       return;
     }
     const size_t bracket = word.find('[');
-    const std::string name = word.substr(0, std::min(bracket, colon));
+    std::string name = word.substr(0, std::min(bracket, colon));
+    if (const size_t x = name.find('x'); x != name.npos && bracket > colon) {
+      lanes = number(word, name.substr(x + 1), false);
+      name.resize(x);
+    }
     for (unsigned bits = 8; bits <= 64; bits *= 2)
       for (char letter : {'i', 'u', 'f'})
         if (name == letter + std::to_string(bits) && (letter != 'f' || bits > 8)) type = letter, width = bits / 8;
@@ -47,8 +53,8 @@ struct Argument {
     size_t count = values.empty() ? 0 : 1 + std::count(values.begin(), values.end(), ',');
     if (kind == Buffer && word[bracket + 1] != ']')
       count = number(word, word.substr(bracket + 1, word.find(']') - bracket - 1), false);
-    if (kind == Number && count != 1) throw wrong(word, "needs one value");
-    allocate(count * width);
+    if (kind == Number && count != lanes) throw wrong(word, "needs as many values as it has lanes");
+    allocate((lanes == 3 ? 4 : count) * width);
 
     size_t at = 0;
     for (size_t i = 0; i < count; ++i) {

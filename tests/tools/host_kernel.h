@@ -7,6 +7,7 @@
 //     block.add(&n, sizeof n);
 //     program.run("saxpy", block, {{1000}, {10}});
 #pragma once
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <map>

@@ -4,7 +4,11 @@
 //     f32[]:1,2,3
 //     f32[]:13,26,39
 //
-// LLVM IR runs in this process. There a kernel is a plain C function, which is called once.
+// On the host's processor it runs LLVM IR, where a kernel is a plain C function that is called once, and OpenCL C,
+// whose kernels run for each work-item:
+//
+//     build/run -g 3 square.cl f32[]:1,2,3
+//     f32[]:1,4,9
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -13,10 +17,10 @@
 #include <cstdio>
 #include <fstream>
 #include <iterator>
-#include <map>
 #include <vector>
 
 #include "tools/arguments.h"
+#include "tools/host_kernel.h"
 #include "vtc.h"
 
 namespace {
@@ -116,6 +120,35 @@ void call(uintptr_t function, const std::vector<Argument>& arguments) {
 #endif
 }
 
+// LLVM IR: the only function, or the one that was named, is called.
+void runFunction(const Request& request, CompilerHandle* compiler, BinaryHandle* binary, const char* object,
+                 size_t size) {
+  HostProgram program(compiler, object, size, binary);
+  std::vector<std::string> functions = functionsOf(object);
+  if (!request.kernel.empty()) functions = {request.kernel};
+  if (functions.size() != 1) throw std::runtime_error("name the kernel with -k");
+  const uintptr_t function = program.symbol(functions[0]);
+  if (!function) throw std::runtime_error("there is no kernel " + functions[0]);
+  call(function, request.arguments);
+}
+
+// OpenCL C: the kernel gets its arguments in one block, for each work-item.
+void runKernel(const Request& request, CompilerHandle* compiler, BinaryHandle* binary, const char* object,
+               size_t size) {
+  HostProgram program(compiler, object, size, binary);
+  std::vector<std::string> kernels = program.kernels();
+  if (!request.kernel.empty()) kernels = {request.kernel};
+  if (kernels.size() != 1) throw std::runtime_error("name the kernel with -k");
+  ArgumentBlock block;
+  for (const Argument& a : request.arguments) {
+    const void* pointer = a.data.get();
+    if (a.kind == Argument::Number) block.add(pointer, a.size);
+    else block.add(&pointer, sizeof pointer);
+  }
+  const auto range = [](const size_t (&size)[3]) { return std::vector<size_t>(size, size + 3); };
+  program.run(kernels[0], block, {range(request.globalSize), range(request.localSize)});
+}
+
 void runHere(const Request& request) {
   const char* arch = sizeof(void*) == 8 ? "x86-64" : "x86";
   const char* chip = request.chip == "host" ? "Generic" : request.chip.c_str();
@@ -124,31 +157,20 @@ void runHere(const Request& request) {
   if (error) throw std::runtime_error("there is no chip " + request.chip + " to run this on");
   CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
-  const std::string ir = readFile(request.file);
-  vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
-  error = vtcCompile(compiler, binary, request.options.c_str(), VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr);
+  const std::string& file = request.file;
+  const bool isOpencl = file.size() > 3 && file.substr(file.size() - 3) == ".cl";
+  const std::string text = readFile(file);
+  vtcInsertSection(compiler, binary, text.data(), text.size(), isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
+  error = vtcCompile(compiler, binary, request.options.c_str(), isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_BINARY,
+                     VTC_TYPE_ISA, nullptr);
   fputs(vtcGetCompilerLog(compiler), stderr);
-  if (error) throw std::runtime_error(request.file + " doesn't compile");
+  if (error) throw std::runtime_error(file + " doesn't compile");
 
   size_t size;
   const auto* object = static_cast<const char*>(vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error));
-  void* image = object ? vtcJITObjectImageCreate(compiler, object, size, binary, &error) : nullptr;
-  if (!image) throw std::runtime_error(std::string("the program can't be loaded: ") + vtcGetErrorString(error));
-  std::vector<std::string> functions = functionsOf(object);
-  if (!request.kernel.empty()) functions = {request.kernel};
-  if (functions.size() != 1) throw std::runtime_error("name the kernel with -k");
-
-  std::map<std::string, uintptr_t> symbols;
-  vtcJITObjectImageIterateSymbols(
-      compiler, image,
-      [](const char* name, uintptr_t address, void* symbols) {
-        (*static_cast<std::map<std::string, uintptr_t>*>(symbols))[name] = address;
-      },
-      &symbols);
-  if (!symbols[functions[0]]) throw std::runtime_error("there is no kernel " + functions[0]);
-  call(symbols[functions[0]], request.arguments);
-
-  vtcJITObjectImageDestroy(compiler, image);
+  if (!object) throw std::runtime_error("there is no code");
+  (isOpencl ? runKernel : runFunction)(request, compiler, binary, object, size);
+  fflush(stdout);
   vtcBinaryFini(binary);
   vtcCompilerFini(compiler);
 }
