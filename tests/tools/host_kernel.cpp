@@ -100,7 +100,6 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
   const uintptr_t stub = symbol("__OpenCL_" + kernel + "_stub");
   const uintptr_t metadata = symbol("__OpenCL_" + kernel + "_metadata");
   if (!stub || !metadata) throw std::runtime_error("there is no kernel " + kernel);
-  const bool waits = symbol("__OpenCL_" + kernel + "_nature");
 
   VtcWorkItem base = {};
   base.dimensions = range.global.size();
@@ -144,7 +143,7 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
         item.globalId[d] = item.globalOffset[d] + item.groupId[d] * item.localSize[d] + item.localId[d];
       }
     }
-    if (waits) runInTurns(g);
-    else for (g.current = 0; g.current < itemCount; ++g.current) g.kernel();
+    if (itemCount > 1) runInTurns(g);
+    else g.kernel();
   }
 }
