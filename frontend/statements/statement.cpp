@@ -43,7 +43,7 @@ il_statement*& list_head(stmt_stack_entry& entry) {
 }
 
 bool holds_list(const stmt_stack_entry& entry) {
-  return entry.list_block || entry.statement->kind == stmk_block || entry.in_for_init;
+  return entry.list_block || entry.statement->kind == stmk_block;
 }
 
 il_statement* make_block(const source_position& position) {
