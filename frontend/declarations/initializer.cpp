@@ -1,46 +1,74 @@
 #include "frontend/declarations/initializer.h"
 
-#include "frontend/expressions/full_expression.h"
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
-#include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
 #include "frontend/statements/statement.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
+namespace {
 
-void initializer(decl_parse_state& state, const source_position& position, bool) {
+// What can't have an initialiser; 0: this can.
+message_id refusal_of(const decl_parse_state& state, bool is_block_extern) {
+  const symbol* s = state.symbol;
+  const il_variable* variable = s->variable;
+  if (opt.vla_enabled && type_contains_vla(variable->type)) return msg_cannot_initialize;
+  if (is_block_extern || is_function_type(variable->type)) return msg_cannot_initialize;
+  if (variable->init_kind != initk_none)                 // the runtime provides local and region memory
+    return is_reference_type(variable->type) || (s->variable->storage_class == sc_auto) ? msg_cannot_initialize : msg_already_initialized;
+  bool gets_bound = is_array_type(variable->type) && !is_incomplete_type(skip_typerefs(variable->type)->element_type);
+  if (is_incomplete_type(variable->type) && !gets_bound) return msg_incomplete_type_not_allowed;
+  return {};
+}
+
+void report_refusal(message_id m, const symbol* s, const source_position& position) {
+  if (m == msg_incomplete_type_not_allowed) error_at(m, position);
+  else error_at(m, position, s);
+}
+
+} // namespace
+
+void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern) {
+  traced t(3, "initializer");
   il_variable* variable = state.symbol->variable;
-  if (lex.curr_token == tok_lbrace || is_array_type(variable->type)) {
-    not_supported("initialisers of arrays and structures");
-    if (lex.curr_token == tok_lbrace) flush_until_matching_token();
-    get_token();
-    return;
-  }
-  operand value;
   bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
-  scan_initializer_expression(variable->type, !is_automatic, value);
-  if (value.kind == ok_error || state.symbol->is_error) return;
-  if (!is_automatic) {
-    if (value.kind != ok_constant) return;
-    int32_t saved;
-    switch_to_file_scope_il_region(saved);
-    variable->initializer = copy_constant(&value.constant);
-    switch_to_il_region(saved);
-    variable->init_kind = initk_static;
+  message_id refusal = state.symbol->is_error ? message_id{} : refusal_of(state, is_block_extern);
+  if (refusal) report_refusal(refusal, state.symbol, position);
+
+  // What a static variable begins with stays when the function's body is gone.
+  int32_t region = 0;
+  if (!is_automatic) switch_to_file_scope_il_region(region);
+  il_type* type = refusal ? error_type() : state.declared_type;
+  scanned_initializer value = scan_initializer(type, !is_automatic);
+  switch_to_il_region(region);
+  if (refusal || state.symbol->is_error) return;
+
+  if (is_incomplete_type(type) && is_array_type(type)) {
+    error_at(msg_bad_initializer_for_array_with_unspecified_bound, position);
     return;
   }
-  il_dynamic_init* init = alloc_dynamic_init(dik_expression);
+  variable->type = state.declared_type = type;
+  if (!is_automatic) {
+    variable->init_kind = initk_static;
+    variable->initializer = value.constant;
+    return;
+  }
+  warn_if_unreachable(msg_initialization_not_reachable, position);
+  il_dynamic_init* init = make_dynamic_init(value);
   init->variable = variable;
-  init->expr = make_node_from_operand(value);
   variable->init_kind = initk_dynamic;
   variable->dynamic_initializer = init;
   add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
   note_initialization(variable);
 }
 
+// Only C++ asks for one.
 void check_for_missing_initializer(symbol*, il_type*) {}
 
 } // namespace fe

@@ -1,0 +1,656 @@
+// The values in an initialiser, put where they belong.
+//
+//     struct { int n; int a[2][2]; } s = { 1, 2, 3, .a[1] = { 4 }, 5 };
+//                                          ^  ^ a[0][0], a[0][1]    ^ too much
+//
+// Nested braces may be left out. So a stack of levels holds what is being filled: the aggregate that the braces belong
+// to at the bottom, on it the member, the member's element and so on, down to the next value's place. A value that isn't
+// one for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away and
+// open those that they name. Such a level begins with what earlier values gave that part.
+//
+// A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in front
+// of an element that isn't at the next place.
+#include <vector>
+
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/initializer.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/lexer/token.h"
+#include "frontend/nesting.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool has_parts(const il_type* type) {  // that values without braces go to, one by one
+  type = skip_typerefs(type);
+  return type->kind == tk_array || is_class_kind(type->kind);
+}
+
+struct element {
+  uint64_t place, count;               // `count` copies of the value, from this place on
+  il_constant* value;
+  il_field* field;                     // of a class
+  uint64_t end() const { return place + count; }
+};
+
+class level {
+ public:
+  explicit level(il_type* type) : type_(skip_typerefs(type)) {
+    if (is_class()) {
+      field_ = skip_unnamed_fields(type_->first_field);
+    } else if (type_->kind == tk_vector) {
+      limit_ = type_->element_count;
+    } else if (is_unbounded()) {
+      uint64_t size = skip_typerefs(type_->element_type)->size;
+      limit_ = target.largest_object / (size ? size : 1);
+    } else {
+      limit_ = type_->array_bound;
+    }
+  }
+
+  il_type* type() const { return type_; }
+  bool is_class() const { return is_class_kind(type_->kind); }
+  bool is_unbounded() const { return type_->kind == tk_array && !type_->array_bound && !type_->bound_was_written; }
+  bool is_full() const { return is_class() ? !field_ : place_ >= limit_; }
+  bool is_untouched() const { return !place_ && elements_.empty(); }
+  uint64_t limit() const { return limit_; }
+  uint64_t used() const { return elements_.empty() ? 0 : elements_.back().end(); }
+  il_type* element_type() const { return is_class() ? field_->type : type_->element_type; }
+
+  void go_to(uint64_t place, uint64_t count) { place_ = place, count_ = count; }
+
+  bool go_to(const il_field* wanted) {
+    uint64_t place = 0;
+    for (il_field* f = skip_unnamed_fields(type_->first_field); f; f = skip_unnamed_fields(f->next), ++place)
+      if (f == wanted) {
+        field_ = f;
+        place_ = place;
+        return true;
+      }
+    return false;
+  }
+
+  void store(il_constant* value) {
+    element added{place_, count_, value, field_};
+    if (type_->kind == tk_union) elements_.clear();
+    if (added.place < used()) cut_out(added.place, added.end());
+    auto at = elements_.end();
+    while (at != elements_.begin() && (at - 1)->place > added.place) --at;
+    elements_.insert(at, added);
+    place_ += count_;
+    count_ = 1;
+    if (is_class()) field_ = type_->kind == tk_union ? nullptr : skip_unnamed_fields(field_->next);
+  }
+
+  // What earlier values gave the current place; null: nothing.
+  il_constant* current_value() const {
+    for (const element& e : elements_)
+      if (e.place <= place_ && place_ < e.end()) return e.value;
+    return nullptr;
+  }
+
+  // Begins with the elements of an aggregate of the same type.
+  void take_over(il_constant* aggregate) {
+    if (!aggregate) return;
+    if (aggregate->kind == ck_string) {
+      aggregate = copy_constant(aggregate);
+      expand_string_constant(aggregate);
+    }
+    if (aggregate->kind != ck_aggregate) return;
+    for (il_constant *c = aggregate->first_element, *next; c; c = next) {
+      next = c->next;
+      if (c->kind == ck_designator) {
+        if (is_class()) go_to(c->designated_field);
+        else go_to(c->designated_index, 1);
+      } else if (c->kind == ck_init_repeat) {
+        count_ = c->repeat_count;
+        store(c->repeated_constant);
+      } else {
+        store(c);
+      }
+    }
+  }
+
+  il_constant* finish(il_type* type) const {
+    il_constant* aggregate = alloc_constant(ck_aggregate);
+    aggregate->type = type;
+    auto append = [&](il_constant* c) {
+      c->next = nullptr;
+      (aggregate->last_element ? aggregate->last_element->next : aggregate->first_element) = c;
+      aggregate->last_element = c;
+    };
+    uint64_t expected = 0;
+    for (const element& e : elements_) {
+      if (e.place != expected) {
+        il_constant* designator = alloc_constant(ck_designator);
+        designator->designated_field = e.field;
+        designator->designated_index = e.place;
+        append(designator);
+      }
+      if (e.count > 1) {
+        il_constant* repeat = alloc_constant(ck_init_repeat);
+        repeat->type = e.value->type;
+        repeat->repeated_constant = e.value;
+        repeat->repeat_count = e.count;
+        append(repeat);
+      } else {
+        append(e.value);
+      }
+      expected = e.end();
+    }
+    return aggregate;
+  }
+
+ private:
+  // Later values replace earlier ones.
+  void cut_out(uint64_t first, uint64_t end) {
+    std::vector<element> kept;
+    for (const element& e : elements_) {
+      if (e.place < first) kept.push_back({e.place, std::min(e.end(), first) - e.place, e.value, e.field});
+      if (e.end() > end) {
+        bool is_split = e.place < first;
+        uint64_t place = std::max(e.place, end);
+        kept.push_back({place, e.end() - place, is_split ? copy_constant(e.value) : e.value, e.field});
+      }
+    }
+    elements_ = std::move(kept);
+  }
+
+  il_type* type_;
+  uint64_t place_ = 0, count_ = 1;     // the next value goes there; of a class: number of the field
+  uint64_t limit_ = 0;                 // places of an array or vector
+  il_field* field_ = nullptr;
+  std::vector<element> elements_;      // by place
+};
+
+class initializer_scanner {
+ public:
+  explicit initializer_scanner(bool constant_required) : constant_required_(constant_required) {}
+
+  scanned_initializer scan(il_type*& type) {
+    if (is_error_type(type)) {
+      skip_value();
+      return {error_value(), false};
+    }
+    il_constant* value = lex.curr_token == tok_lbrace ? scan_braces(type) : scan_without_braces(type);
+    return finish(value);
+  }
+
+  scanned_initializer scan_components(il_type* type);
+
+ private:
+  scanned_initializer finish(il_constant* value) {
+    if (had_error_) value = make_error_constant_in_file_scope();
+    return {value, has_dynamic_parts_};
+  }
+
+  il_constant* error_value() {
+    had_error_ = true;
+    return make_error_constant_in_file_scope();
+  }
+
+  // --- One expression ---
+
+  expr_kind context_kind() const { return constant_required_ ? ek_constant : ek_normal; }
+
+  static bool is_string_for(const operand& op, const il_type* type) {
+    return op.is_string_literal_lvalue && is_character_array_type(type);
+  }
+
+  // Does the operand give the whole object its value, members and all?
+  static bool fits_whole(const operand& op, il_type* type) {
+    if (is_string_for(op, type)) return true;
+    if (op.kind == ok_error) return true;
+    if (is_array_type(type))
+      return op.kind == ok_constant && op.constant.kind == ck_aggregate && f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
+    return f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
+  }
+
+  // The value of a scalar, a vector, a structure as a whole, or a string.
+  il_constant* take_value(operand& op, il_type*& type) {
+    if (is_string_for(op, type)) return take_string(op, type);
+    if (is_array_type(type)) return op.kind == ok_constant ? copy_constant(&op.constant) : error_value();
+    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type);
+    bool is_valid = fills_vector ? conversion_possible(op, type, msg_bad_initializer_type)
+                                 : prep_initializer_operand(op, type, msg_bad_initializer_type);
+    if (fills_vector && is_valid) convert_operand_to_type(op, skip_typerefs(type)->element_type);
+    op.references = nullptr;
+    if (op.kind == ok_error) return error_value();
+    il_constant* value;
+    if (op.kind == ok_constant) {
+      value = copy_constant(&op.constant);
+    } else {
+      if (constant_required_) {
+        error_on_operand(msg_expr_not_constant, op);
+        return error_value();
+      }
+      value = make_dynamic(op);
+    }
+    if (!fills_vector) return value;
+    level vector(type);
+    vector.go_to(0, vector.limit());
+    vector.store(value);
+    return vector.finish(type);
+  }
+
+  il_constant* make_dynamic(operand& op) {
+    il_dynamic_init* init = alloc_dynamic_init(dik_expression);
+    init->expr = make_node_from_operand(op);
+    if (opt.opencl_level) check_opencl_full_expression(init->expr);
+    il_constant* value = alloc_constant(ck_dynamic_init);
+    value->type = op.type;
+    value->dynamic_init = init;
+    has_dynamic_parts_ = true;
+    return value;
+  }
+
+  // char s[3] = "abc": the zero behind it may be left out.
+  il_constant* take_string(operand& op, il_type*& type) {
+    il_type* array = skip_typerefs(type);
+    uint64_t unit = skip_typerefs(op.type)->element_type ? skip_typerefs(skip_typerefs(op.type)->element_type)->size : 1;
+    uint64_t length = op.constant.string_length / unit;
+    bool is_unbounded = !array->array_bound && !array->bound_was_written;
+    bool fits = skip_typerefs(array->element_type)->size == unit && (is_unbounded || length <= array->array_bound + 1);
+    if (!fits) {
+      error_on_operand(msg_bad_initializer_type, op, op.type, type);
+      return error_value();
+    }
+    if (is_unbounded) type = type_with_qualifiers_of(make_array_type(array->element_type, length), type);
+    op.references = nullptr;
+    return copy_constant(&op.constant);
+  }
+
+  il_constant* scan_without_braces(il_type*& type) {
+    full_expr_context context(context_kind());
+    context->fold_to_constant = true;
+    operand op;
+    scan_assignment_expr(op);
+    if (!has_parts(type) || fits_whole(op, type)) return take_value(op, type);
+    if (is_class_type(type)) {
+      error_on_operand(msg_bad_initializer_type, op, op.type, type);
+      return error_value();
+    }
+    if (opt.source_dialect != dialect_old_c) diag_in_expr_at(strict_error_or(sev_warning), msg_missing_initializer_list, op.start_position);
+    std::vector<level> levels{level(type)};
+    place_value(levels, op);
+    return close_all(levels, type);
+  }
+
+  // --- Braces ---
+
+  il_constant* scan_braces(il_type*& type) {
+    nesting_level guard;
+    if (!has_parts(type) && !is_vector_type(type)) return scan_braced_scalar(type);
+    open_braces();
+    std::vector<level> levels{level(type)};
+    il_constant* whole = nullptr;
+    bool is_vector = is_vector_type(type), had_error = had_error_, excess_reported = false;
+    if (lex.curr_token == tok_rbrace && opt.c99_mode && !is_gnu_mode()) error_here(msg_exp_primary_expr);
+    while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source && !whole) {
+      bool is_designated = starts_designation(levels.front());
+      if (is_designated) {
+        while (levels.size() > 1) close_top(levels);
+        if (!scan_designation(levels)) {
+          had_error_ = true;
+          flush_tokens();
+          if (!match_token(tok_comma)) break;
+          continue;
+        }
+      } else {
+        while (levels.size() > 1 && levels.back().is_full()) close_top(levels);
+      }
+      if (levels.back().is_full()) {
+        if (!excess_reported) error_here(msg_too_many_initializer_values);
+        excess_reported = had_error_ = true;
+        skip_value();
+      } else {
+        whole = scan_place(levels, type);
+      }
+      if (!match_token(tok_comma)) break;
+    }
+    source_position end = lex.curr_token_position;
+    close_braces();
+    if (whole) return whole;
+    if (is_vector && !levels.front().is_full() && had_error_ == had_error) {
+      error_at(msg_too_less_initializer_values, end);
+      return error_value();
+    }
+    return close_all(levels, type);
+  }
+
+  void open_braces() {
+    get_token();
+    ++stop_count(tok_rbrace);
+    ++stop_count(tok_comma);
+  }
+
+  void close_braces() {
+    --stop_count(tok_comma);
+    --stop_count(tok_rbrace);
+    required_token(tok_rbrace, msg_exp_rbrace);
+  }
+
+  // int x = {1};
+  il_constant* scan_braced_scalar(il_type*& type) {
+    open_braces();
+    il_constant* value;
+    if (lex.curr_token == tok_lbrace) {
+      warning_here(msg_nonstd_braces);
+      value = scan_braces(type);
+    } else {
+      value = scan_without_braces(type);
+    }
+    if (match_token(tok_comma) && lex.curr_token != tok_rbrace) {
+      if (opt.gnu_c_mode) warning_here(msg_excess_initializers_ignored);
+      else error_here(msg_too_many_initializer_values);
+      do skip_value();
+      while (match_token(tok_comma) && lex.curr_token != tok_rbrace);
+    }
+    close_braces();
+    return value;
+  }
+
+  // Values that go nowhere are read for their errors.
+  void skip_value() {
+    if (lex.curr_token == tok_lbrace) {
+      flush_until_matching_token();
+      get_token();
+      return;
+    }
+    full_expr_context context(ek_normal);
+    operand op;
+    scan_assignment_expr(op);
+  }
+
+  // The next value, wherever it belongs. Not null: it is that of all that the braces hold.
+  il_constant* scan_place(std::vector<level>& levels, il_type*& type) {
+    level& top = levels.back();
+    if (lex.curr_token == tok_lbrace) {
+      il_type* element_type = top.element_type();
+      if (!check_flexible_array(element_type, levels.size() > 1)) {
+        skip_value();
+        return nullptr;
+      }
+      il_constant* value = scan_braces(element_type);
+      levels.back().store(value);
+      return nullptr;
+    }
+    full_expr_context context(context_kind());
+    context->fold_to_constant = true;
+    operand op;
+    scan_assignment_expr(op);
+    bool is_first = levels.size() == 1 && top.is_untouched();
+    if (is_first && (is_string_for(op, type) || (is_vector_type(type) && is_vector_type(op.type) && op.kind != ok_error)))
+      return take_value(op, type);     // {"abc"}, {(float4)(0)}
+    place_value(levels, op);
+    return nullptr;
+  }
+
+  void place_value(std::vector<level>& levels, operand& op) {
+    while (has_parts(levels.back().element_type()) && !fits_whole(op, levels.back().element_type())) {
+      il_type* inner = levels.back().element_type();
+      if (!check_flexible_array(inner, true)) return;
+      levels.emplace_back(inner);
+      if (levels.back().is_full()) {   // an empty structure takes no value
+        close_top(levels);
+        if (!levels.back().is_full()) continue;
+        error_on_operand(msg_too_many_initializer_values, op);
+        had_error_ = true;
+        return;
+      }
+    }
+    il_type* type = levels.back().element_type();
+    il_constant* value = take_value(op, type);
+    levels.back().store(value);
+  }
+
+  // struct { int n; int a[]; } s = { 2, { 1, 2 } };
+  bool check_flexible_array(const il_type* type, bool is_nested) {
+    if (!is_array_type(type) || !is_incomplete_type(type)) return true;
+    message_id refusal = !opt.gnu_c_mode      ? msg_cannot_initialize_flexible_array_member
+                         : !constant_required_ ? msg_cannot_init_auto_flexible_array_member
+                         : is_nested           ? msg_cannot_initialize_indirect_flexible_array
+                                               : message_id{};
+    if (!refusal) return true;
+    error_here(refusal);
+    had_error_ = true;
+    return false;
+  }
+
+  void close_top(std::vector<level>& levels) {
+    il_constant* value = levels.back().finish(levels.back().type());
+    levels.pop_back();
+    levels.back().store(value);
+  }
+
+  il_constant* close_all(std::vector<level>& levels, il_type*& type) {
+    while (levels.size() > 1) close_top(levels);
+    const level& whole = levels.front();
+    if (whole.is_unbounded()) {
+      il_type* array = make_array_type(whole.type()->element_type, whole.used());
+      type = type_with_qualifiers_of(array, type);
+    }
+    return whole.finish(type);
+  }
+
+  // --- Designators: .a[1].b = ---
+
+  bool starts_designation(const level& outermost) {
+    if (lex.curr_token == tok_dot || lex.curr_token == tok_lbracket) return opt.designators;
+    return lex.curr_token == tok_identifier && opt.extended_designators && outermost.is_class() && next_token() == tok_colon;
+  }
+
+  bool scan_designation(std::vector<level>& levels) {
+    if (lex.curr_token == tok_identifier) {              // the old form: a: 1
+      if (!select_field(levels)) return false;
+      get_token();
+      return true;
+    }
+    for (bool first = true; lex.curr_token == tok_dot || lex.curr_token == tok_lbracket; first = false) {
+      if (!first && !open_current_place(levels)) return false;
+      if (lex.curr_token == tok_lbracket) {
+        if (!scan_index(levels.back())) return false;
+      } else {
+        get_token();
+        if (lex.curr_token != tok_identifier) {
+          error_here(msg_exp_identifier);
+          return false;
+        }
+        if (!select_field(levels)) return false;
+      }
+    }
+    if (match_token(tok_assign) || opt.extended_designators) return true;
+    error_here(msg_exp_assign);
+    return false;
+  }
+
+  // A level for the part at the current place, which keeps what it has already.
+  bool open_current_place(std::vector<level>& levels) {
+    il_type* type = levels.back().element_type();
+    if (!has_parts(type) && !is_vector_type(type)) {
+      error_here(msg_invalid_designator_kind);
+      return false;
+    }
+    level inner(type);
+    inner.take_over(levels.back().current_value());
+    levels.push_back(std::move(inner));
+    return true;
+  }
+
+  bool select_field(std::vector<level>& levels) {
+    il_type* type = levels.back().type();
+    if (!levels.back().is_class()) {
+      error_here(msg_invalid_designator_kind);
+      return false;
+    }
+    symbol_header* name = lex.curr_token_locator.header;
+    symbol* s = scope_list_first_symbol_of_name(type->symbol->class_supplement->members, name);
+    while (s && s->kind != sk_field) s = s->next_in_hash_entry;
+    if (!s) {
+      error_here(msg_not_a_field, type->symbol, name->name);
+      return false;
+    }
+    get_token();
+    std::vector<il_field*> path{s->field};                // through anonymous unions, the innermost first
+    for (const symbol* outer = s->anonymous_parent; outer; outer = outer->anonymous_parent) path.push_back(outer->field);
+    for (size_t i = path.size(); i-- > 0;) {
+      levels.back().go_to(path[i]);
+      if (i > 0 && !open_current_place(levels)) return false;
+    }
+    return true;
+  }
+
+  bool scan_index(level& array) {
+    if (array.is_class()) {
+      error_here(msg_invalid_designator_kind);
+      return false;
+    }
+    get_token();
+    ++stop_count(tok_rbracket);
+    uint64_t first = 0, last = 0;
+    bool is_valid = scan_subscript(array, first);
+    last = first;
+    if (lex.curr_token == tok_ellipsis && opt.extended_designators) {
+      get_token();
+      source_position at = lex.curr_token_position;
+      is_valid &= scan_subscript(array, last);
+      if (is_valid && last < first) {
+        error_at(msg_no_negative_designator_range, at);
+        is_valid = false;
+      }
+    }
+    --stop_count(tok_rbracket);
+    required_token(tok_rbracket, msg_exp_rbracket);
+    if (is_valid) array.go_to(first, last - first + 1);
+    return is_valid;
+  }
+
+  bool scan_subscript(const level& array, uint64_t& value) {
+    source_position at = lex.curr_token_position;
+    il_constant index{};
+    scan_integral_constant_expression(index);
+    if (index.kind != ck_integer) return false;
+    value = uint64_t(index.integer_value);
+    if ((is_signed_integer_constant(&index) && index.integer_value < 0) || value >= array.limit()) {
+      error_at(array.is_unbounded() && index.integer_value >= 0 ? msg_array_size_too_large : msg_subscript_out_of_range, at);
+      return false;
+    }
+    return true;
+  }
+
+  // --- Vector literals ---
+
+  void add_components_of(level& vector, operand& part) {
+    uint32_t count = skip_typerefs(part.type)->element_count;
+    il_type* type = vector.element_type();
+    if (part.kind == ok_constant) {
+      level parts(part.type);
+      parts.take_over(copy_constant(&part.constant));
+      for (uint32_t i = 0; i < count && !vector.is_full(); ++i) {
+        parts.go_to(i, 1);
+        il_constant* value = parts.current_value();
+        if (value) value = copy_constant(value);
+        else make_zero_constant_of_type(type, value = alloc_constant(ck_error));
+        vector.store(value);
+      }
+      return;
+    }
+    for (uint32_t i = 0; i < count && !vector.is_full(); ++i) {
+      operand source = part;
+      if (i + 1 < count) copy_operand_for_reuse(source, part);
+      const char selector[] = {'s', "0123456789abcdef"[i], 0};
+      operand component;
+      il_expr_node* node = make_vector_projection_operation(make_node_from_operand(source), type, selector);
+      node->is_lvalue = false;
+      make_operand_from_expr(node, component);
+      set_operand_positions(component, source.start_position, source.end_position);
+      vector.store(make_dynamic(component));
+    }
+  }
+
+  bool constant_required_;
+  bool has_dynamic_parts_ = false;
+  bool had_error_ = false;
+};
+
+scanned_initializer initializer_scanner::scan_components(il_type* type) {
+  level vector(type);
+  get_token();
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  uint32_t parts = 0;
+  bool last_is_scalar = false, excess = false;
+  do {
+    operand part;
+    scan_assignment_expr(part);
+    if (excess) continue;
+    if (vector.is_full()) {
+      excess = true;
+      error_on_operand(msg_too_many_initializer_values, part);
+      had_error_ = true;
+      continue;
+    }
+    convert_operand_value(part);
+    ++parts;
+    last_is_scalar = !is_vector_type(part.type);
+    bool has_components = part.kind != ok_error && is_vector_type(part.type) &&
+                          f_identical_types(rvalue_type_of(skip_typerefs(part.type)->element_type),
+                                            rvalue_type_of(vector.element_type()));
+    if (!has_components) {
+      il_type* element_type = vector.element_type();
+      vector.store(take_value(part, element_type));
+    } else if (skip_typerefs(part.type)->element_count > vector.limit() - vector.used()) {
+      excess = true;
+      error_on_operand(msg_too_many_initializer_values, part);
+      had_error_ = true;
+    } else {
+      add_components_of(vector, part);
+    }
+  } while (match_token(tok_comma));
+  --stop_count(tok_comma);
+  --stop_count(tok_rparen);
+  if (!had_error_ && !vector.is_full()) {
+    if (parts == 1 && last_is_scalar) {                  // one number for all
+      vector.go_to(0, 1);
+      il_constant* value = vector.current_value();
+      vector.go_to(0, vector.limit());
+      vector.store(value);
+    } else {
+      error_here(msg_too_less_initializer_values);
+      had_error_ = true;
+    }
+  }
+  required_token(tok_rparen, msg_exp_rparen);
+  return finish(vector.finish(type));
+}
+
+} // namespace
+
+scanned_initializer scan_initializer(il_type*& type, bool constant_required) {
+  return initializer_scanner(constant_required).scan(type);
+}
+
+scanned_initializer scan_vector_components(il_type* type) {
+  return initializer_scanner(constant_is_required()).scan_components(type);
+}
+
+il_dynamic_init* make_dynamic_init(const scanned_initializer& value) {
+  if (value.constant->kind == ck_dynamic_init) return value.constant->dynamic_init;
+  il_dynamic_init* init = alloc_dynamic_init(value.has_dynamic_parts ? dik_nonconstant_aggregate : dik_constant);
+  init->constant = value.constant;
+  return init;
+}
+
+} // namespace fe
