@@ -201,9 +201,12 @@ il_routine* routine_of_operand(const operand& op) {
 }
 
 const il_constant* variable_constant_value(const il_variable* variable) {
-  if (variable->init_kind != initk_static || !variable->initializer) return nullptr;
   if (type_qualifiers(variable->type, false) & tq_volatile) return nullptr;
-  const il_constant* value = variable->initializer;
+  const il_constant* value = nullptr;
+  if (variable->init_kind == initk_static) value = variable->initializer;
+  else if (variable->init_kind == initk_dynamic && variable->dynamic_initializer->kind == dik_constant)
+    value = variable->dynamic_initializer->constant;
+  if (!value) return nullptr;
   return value->kind == ck_integer || value->kind == ck_float || value->kind == ck_address ? value : nullptr;
 }
 
