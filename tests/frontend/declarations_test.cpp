@@ -114,7 +114,7 @@ TEST(Statements, Messages) {
       {"void f(int x) {\n switch (x) {\n case 0: while (x) {\n case 1: ; } } }", "4:2345"},
       {"void f(int x) { switch (x) { case 0: while (x) { default: ; } } }", ""},
       {"void f(int x) { switch (x) { case 1: case 2 ... 4: case 3: ; } }", "1:1581"},
-      {"void f(int x) {\n switch (x) {\n int y = x; case 1: x = y; } }", "2:549w"},
+      {"void f(int x) {\n switch (x) {\n int y = x; case 1: x = y; } }", "3:188w 2:549w"},
       {"void f(int x) { switch (x) { case 0: { int y = x; x = y; } case 1: ; } }", ""},
       {"void f(int x) { break; continue; case 1: default: ; }", "1:116 1:115 1:121 1:122"},
       {"void f(void) { goto N; }", "1:2344w 1:114"},
