@@ -32,7 +32,8 @@
 //                   entity_list.h               appending entities to their scope; questions about them
 //                   entity_query.h
 //                   source_file.h               from a source position to file and line
-//                   text.h                      types, names, constants and expressions as text
+//                   text.h display.h            types, names, constants and expressions as text; the whole IL
+//                   walk.h                      the one traversal of expressions
 //   types/          type_test.h                 is it an integer, a pointer to ...
 //                   type_compare.h              identical, compatible, composite
 //                   qualifiers.h                const, address spaces

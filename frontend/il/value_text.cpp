@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <vector>
 
 #include "frontend/base/printable.h"
 #include "frontend/base/settings.h"
@@ -464,51 +465,89 @@ static void operands_to_text(const il_expr_node* operand, text_output_control& o
   out.text += ')';
 }
 
-static void operation_to_text(const il_expr_node* expr, text_output_control& out) {
-  const il_expr_node *first = expr->operands, *second = first ? first->next : nullptr;
-  const char* symbol = expr_operator_symbol(expr->op);
-  out.text += '(';
+static bool is_call(expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
+
+// f(x), a[i], s.m, p->m, v.xy: they bind tighter than anything around them.
+static bool postfix_operation_to_text(const il_expr_node* expr, text_output_control& out) {
+  const il_expr_node* first = expr->operands;
+  if (is_call(expr->op)) {
+    expr_to_text(first, out);
+    operands_to_text(first->next, out);
+    return true;
+  }
   switch (expr->op) {
-    case eok_call:
-    case eok_dot_member_call:
-    case eok_points_to_member_call:
-    case eok_dot_pm_call:
-    case eok_points_to_pm_call:
-      expr_to_text(first, out);
-      operands_to_text(second, out);
-      break;
-    case eok_subscript:
+    case eok_subscript: case eok_vector_subscript:
       expr_to_text(first, out);
       out.text += '[';
-      expr_to_text(second, out);
+      expr_to_text(first->next, out);
       out.text += ']';
-      break;
-    case eok_parens: case eok_class_rvalue_adjust: case eok_unbox_lvalue:
+      return true;
+    case eok_dot_field: case eok_points_to_field:
       expr_to_text(first, out);
-      break;
-    default:
-      if (is_cast_operation(expr)) {
-        const char* keyword = expr->is_static_cast        ? "static_cast<"
-                              : expr->is_safe_cast        ? "safe_cast<"
-                              : expr->is_const_cast       ? "const_cast<"
-                              : expr->is_reinterpret_cast ? "reinterpret_cast<"
-                                                          : nullptr;
-        out.text += keyword ? keyword : "(";
-        type_to_text(expr->type, out);
-        out.text += keyword ? ">(" : ")";
-        expr_to_text(first, out);
-        if (keyword) out.text += ')';
-      } else if (!second) {
-        out.text.append(symbol) += ' ';
-        if (first) expr_to_text(first, out);
-      } else if (!second->next) {
-        expr_to_text(first, out);
-        ((out.text += ' ') += symbol) += ' ';
-        expr_to_text(second, out);
-      } else {
-        out.text += symbol;
-        operands_to_text(first, out);
-      }
+      out.text += expr_operator_symbol(expr->op);
+      expr_to_text(first->next, out);
+      return true;
+    case eok_vector_proj:
+      expr_to_text(first, out);
+      (out.text += '.') += expr->vector_selector;
+      return true;
+    case eok_parens: case eok_class_rvalue_adjust: case eok_unbox_lvalue: expr_to_text(first, out); return true;
+    default: return false;
+  }
+}
+
+static bool is_infix_operation(const il_expr_node* expr) {
+  return expr->kind == enk_operation && expr->operands && expr->operands->next && !expr->operands->next->next &&
+         !is_call(expr->op) && expr->op != eok_subscript && expr->op != eok_vector_subscript &&
+         expr->op != eok_dot_field && expr->op != eok_points_to_field;
+}
+
+// A long sum nests in its first operands: those are followed in a loop.
+static void infix_operation_to_text(const il_expr_node* expr, text_output_control& out) {
+  std::vector<const il_expr_node*> spine;
+  for (; is_infix_operation(expr); expr = expr->operands) spine.push_back(expr);
+  out.text.append(spine.size(), '(');
+  expr_to_text(expr, out);
+  for (; !spine.empty(); spine.pop_back()) {
+    ((out.text += ' ') += expr_operator_symbol(spine.back()->op)) += ' ';
+    expr_to_text(spine.back()->operands->next, out);
+    out.text += ')';
+  }
+}
+
+static void cast_to_text(const il_expr_node* expr, text_output_control& out) {
+  const char* keyword = expr->is_static_cast        ? "static_cast<"
+                        : expr->is_safe_cast        ? "safe_cast<"
+                        : expr->is_const_cast       ? "const_cast<"
+                        : expr->is_reinterpret_cast ? "reinterpret_cast<"
+                                                    : nullptr;
+  out.text += keyword ? keyword : "(";
+  type_to_text(expr->type, out);
+  out.text += keyword ? ">(" : ")";
+  expr_to_text(expr->operands, out);
+  if (keyword) out.text += ')';
+}
+
+static void operation_to_text(const il_expr_node* expr, text_output_control& out) {
+  if (is_infix_operation(expr)) return infix_operation_to_text(expr, out);
+  if (postfix_operation_to_text(expr, out)) return;
+  const il_expr_node* first = expr->operands;
+  const char* symbol = expr_operator_symbol(expr->op);
+  out.text += '(';
+  if (is_cast_operation(expr)) {
+    cast_to_text(expr, out);
+  } else if (expr->op == eok_question) {
+    expr_to_text(first, out);
+    out.text += " ? ";
+    expr_to_text(first->next, out);
+    out.text += " : ";
+    expr_to_text(first->next->next, out);
+  } else if (first && !first->next) {
+    out.text.append(symbol) += ' ';
+    expr_to_text(first, out);
+  } else {
+    out.text += symbol;
+    operands_to_text(first, out);
   }
   out.text += ')';
 }
@@ -524,7 +563,10 @@ void expr_to_text(const il_expr_node* expr, text_output_control& out) {
     case enk_constant: constant_to_text(expr->constant, true, out); break;
     case enk_variable: entity_name_to_text(expr->variable, iek_variable, out); break;
     case enk_field: entity_name_to_text(expr->field, iek_field, out); break;
-    case enk_routine: entity_name_to_text(expr->routine, iek_routine, out); break;
+    case enk_routine:
+      if (out.debug_form && expr->routine->has_external_name) out.text += expr->routine->name; // says which overload
+      else entity_name_to_text(expr->routine, iek_routine, out);
+      break;
     case enk_param_ref:
       if (!expr->param_num) {
         out.text += "this";

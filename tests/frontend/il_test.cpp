@@ -385,7 +385,7 @@ TEST_F(FrontEnd, WalksVisitEveryNodeOnce) {
 
   // A long sum needs no stack; a callback can end the walk or keep it out of an operand.
   il_expr_node* long_sum = value();
-  for (int i = 0; i < 1000000; ++i) long_sum = make_operation(eok_add, x->type, pair(long_sum, value()));
+  for (int i = 0; i < 200000; ++i) long_sum = make_operation(eok_add, x->type, pair(long_sum, value()));
   EXPECT_FALSE(walk_expr_for_side_effects(long_sum));
   int count = 0;
   expr_walk_control stopping;

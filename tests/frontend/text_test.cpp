@@ -5,6 +5,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/job.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
 #include "frontend/opencl/opencl_type.h"
@@ -264,3 +265,46 @@ TEST_F(Text, Expressions) {
 }
 
 } // namespace
+
+TEST_F(Text, DisplayShowsEveryConversion) {
+  il_variable *p = variable("__global int *", "p"), *s = variable("short", "s");
+  auto pair = [](il_expr_node* left, il_expr_node* right) { left->next = right; return left; };
+  il_type* type = TypeReader::read("int");
+  il_expr_node* element = make_lvalue_operation(eok_subscript, TypeReader::read("__global int"),
+                                                pair(make_variable_operand(p), make_integer_operand(0, ik_int)));
+  il_expr_node* assignment =
+      make_operation(eok_assign, type, pair(element, make_cast_operation(make_variable_operand(s), type)));
+  il_statement* statement = make_expression_statement(assignment);
+  il_display lines, trees;
+  lines.statements(statement, 0);
+  EXPECT_EQ(lines.text, "expr (p[0] = ((int)s))\n");
+  trees.show_trees = true;
+  trees.statements(statement, 0);
+  EXPECT_EQ(trees.text, R"(expr
+    operator: =, result type: int
+      [lvalue] operator: [], result type: __global int
+        variable: name = p, node type: __global int *
+        constant: value = 0, type: int
+      operator: cast, result type: int
+        variable: name = s, node type: short
+)");
+  il_expr_node* sum = make_variable_operand(s);
+  for (int i = 0; i < 50000; ++i) sum = make_operation(eok_add, type, pair(sum, make_variable_operand(s)));
+  lines.text.clear();
+  lines.statements(make_expression_statement(sum), 0);
+  EXPECT_EQ(lines.text.size(), 5u + 50000 * 6 + 2);
+
+  il_type* record = TypeReader::read("struct S");
+  record->is_incomplete = false;
+  for (const char* name : {"a", "b"}) {
+    il_field* field = named(alloc_field(), name);
+    field->type = TypeReader::read("float4");
+    field->offset = record->size;
+    record->size += 16;
+    (record->first_field ? record->first_field->next : record->first_field) = field;
+  }
+  lines.text.clear();
+  lines.type(record);
+  EXPECT_EQ(lines.text, "struct S {\n  field \"a\", type = vector of float (size = 4), offset = 0\n"
+                        "  field \"b\", type = vector of float (size = 4), offset = 16\n} : size = 32, alignment = 1");
+}

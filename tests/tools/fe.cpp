@@ -4,13 +4,24 @@
 // the last one's result is the program's.
 //
 // fe --builtins [options]     lists the built-in functions: name, external name, type
+// fe --il [options] file      prints the program as the translator gets it, a line for each statement
+// fe --il-tree [options] file ... and a line for each node of an expression, with its type
 #include <cstdlib>
 #include <cstring>
 #include <vector>
 #include <unistd.h>
 
 #include "frontend/driver/run.h"
+#include "frontend/il/display.h"
+#include "frontend/il/il_state.h"
 #include "frontend/opencl/builtin.h"
+
+static void print_il(bool trees) {
+  fe::il_display display;
+  display.show_trees = trees;
+  display.program(fe::il.header);
+  fputs(display.text.c_str(), stdout);
+}
 
 static const char* empty_source() {
   static char name[] = "/tmp/fe-XXXXXX";
@@ -23,13 +34,19 @@ int main(int argc, char** argv) {
   fe::run_request request;
   std::vector<const char*> arguments{argv[0]};
   int result = 0;
+  bool lists_builtins = false;
   for (int i = 1; i <= argc; ++i) {
     if (i < argc && !strcmp(argv[i], "--builtins")) {
       request.back_end = [](void*) { fe::list_opencl_builtins(stdout); };
+      lists_builtins = true;
+    } else if (i < argc && !strcmp(argv[i], "--il")) {
+      request.back_end = [](void*) { print_il(false); };
+    } else if (i < argc && !strcmp(argv[i], "--il-tree")) {
+      request.back_end = [](void*) { print_il(true); };
     } else if (i < argc && strcmp(argv[i], "--then") != 0) {
       arguments.push_back(argv[i]);
     } else {
-      if (request.back_end) arguments.push_back(empty_source());
+      if (lists_builtins) arguments.push_back(empty_source());
       result = fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);
       arguments.resize(1);
     }

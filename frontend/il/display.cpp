@@ -1,0 +1,506 @@
+#include "frontend/il/display.h"
+
+#include <cinttypes>
+#include <cstdio>
+#include <vector>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/source_file.h"
+#include "frontend/il/text.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+const char* const kStatementNames[] = {
+    "expr",   "if",   "while",     "goto",          "label", "return",       "block",    "end-test-while", "for", "for-each",
+    "switch-case", "switch", "init", "asm", "try-block", "microsoft-try", "decl", "set-vla-size", "vla-decl", "assigned-goto",
+    "empty"};
+const char* const kStorageNames[] = {"extern", "static", "auto", "unspecified", "typedef", "register", "asm"};
+const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
+                                      "expr_temporary", "try_block"};
+
+std::string qualifier_text(type_qualifier_set qualifiers) {
+  text_output_control out;
+  if (qualifiers) qualifiers_to_text(qualifiers, true, out);
+  return out.text;
+}
+
+std::string position_text(const source_position& at) {
+  return std::to_string(source_file_for_seq(at.seq).line) + "/" + std::to_string(at.column);
+}
+
+bool is_tag(const il_type* type) { return is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum); }
+
+} // namespace
+
+// --- Small parts ---
+
+il_display& il_display::name(const source_corresp* entity, il_entry_kind kind) {
+  if (!entity) return add("<null>");
+  text_output_control out;
+  out.debug_form = true;
+  entry_name_to_text(entity, kind, out);
+  return add(out.text);
+}
+
+il_display& il_display::c_type(const il_type* type) {
+  if (!type) return add("<null pointer>");
+  text_output_control out;
+  type_to_text(type, out);
+  return add(out.text);
+}
+
+il_display& il_display::c_expr(const il_expr_node* expr) {
+  text_output_control out;
+  out.debug_form = true;
+  expr_to_text(expr, out);
+  return add(out.text);
+}
+
+void il_display::position(const char* before, const source_position& at) {
+  if (show_positions && at) add(before).add(position_text(at));
+}
+
+void il_display::constant(const il_constant* constant) {
+  if (!constant) {
+    add("<NULL constant>");
+    return;
+  }
+  text_output_control out;
+  out.debug_form = true;
+  constant_to_text(constant, false, out);
+  add(out.text);
+}
+
+// --- Types ---
+
+void il_display::type(const il_type* type, bool abbreviated) {
+  if (!type) {
+    add("<null pointer>");
+    return;
+  }
+  if (abbreviated && is_tag(type)) {
+    add(type->kind == tk_integer ? "enum " : type->kind == tk_union ? "union " : type->kind == tk_class ? "class " : "struct ");
+    name(type, iek_type);
+    if (type->kind == tk_integer && type->integer_kind != ik_int) add(" (").add(integer_kind_name(type->integer_kind)).add(")");
+    return;
+  }
+  switch (type->kind) {
+    case tk_error: add("<error type>"); break;
+    case tk_void: add("void"); break;
+    case tk_integer:
+      add(type->is_wchar_t ? "wchar_t" : type->is_bool ? "bool" : integer_kind_name(type->integer_kind));
+      if (type->is_enum) add(" enum");
+      break;
+    case tk_float: case tk_imaginary: case tk_complex:
+      add(float_kind_name(type->float_kind));
+      if (type->kind != tk_float) add(type->kind == tk_complex ? " _Complex" : " _Imaginary");
+      break;
+    case tk_pointer:
+      add(type->is_rvalue_reference ? "rvalue ref to " : type->is_reference ? "ref to " : "ptr to ");
+      this->type(type->pointed_type, true);
+      break;
+    case tk_routine: routine_type(type); break;
+    case tk_array:
+      add("array [");
+      if (type->is_static_param) add("static ");
+      if (type->bound_is_expr) add("**EXPR**");
+      else if (type->is_vla) add("*");
+      else if (type->array_bound || type->bound_was_written) add(type->array_bound);
+      add("] of ");
+      this->type(type->element_type, true);
+      break;
+    case tk_class: case tk_struct: case tk_union: class_type(type); break;
+    case tk_typeref:
+      if (type->qualifiers) {
+        add(qualifier_text(type->qualifiers));
+      } else {
+        add("typeref ");
+        if (type->name) add("\"").name(type, iek_type).add("\" ");
+        if (type->is_typeof) add("__typeof__ ");
+        if (type->has_explicit_alignment) add("aligned(").add(type->alignment).add(") ");
+      }
+      this->type(type->referenced_type, true);
+      break;
+    case tk_vector:
+      add("vector of ");
+      this->type(type->element_type, true);
+      add(" (size = ").add(type->element_count).add(")");
+      break;
+    case tk_nullptr: add("std::nullptr_t"); break;
+    case tk_unknown: add("<unknown type>"); break;
+    default: add("<bad type kind>"); break;
+  }
+}
+
+void il_display::routine_type(const il_type* type) {
+  const il_routine_type_supplement* supplement = type->routine_supplement;
+  add("function(");
+  if (!supplement->is_prototyped) add("<unprototyped>");
+  for (const il_param_type* param = supplement->param_types; param; param = param->next) {
+    add(qualifier_text(param->qualifiers));
+    this->type(param->type, true);
+    if (param->next || supplement->has_ellipsis) add(", ");
+  }
+  if (supplement->has_ellipsis) add("...");
+  add(") returning ");
+  this->type(type->return_type, true);
+}
+
+void il_display::class_type(const il_type* type) {
+  add(type->kind == tk_union ? "union " : type->kind == tk_class ? "class " : "struct ").name(type, iek_type);
+  if (type->is_incomplete) add(" (undefined)");
+  if (type->class_supplement && type->class_supplement->anonymous_kind) add(" (anonymous)");
+  add(" {");
+  if (type->class_supplement && type->class_supplement->base_classes) not_supported("displaying base classes");
+  for (const il_field* field = type->first_field; field; field = field->next) {
+    add("\n  field \"").name(field, iek_field).add("\", type = ");
+    this->type(field->type, true);
+    add(", offset = ").add(field->offset);
+    if (field->is_bit_field) {
+      add("+").add(field->bit_offset).add(", size = ").add(field->bit_size).add(field->bit_size == 1 ? " bit" : " bits");
+    }
+  }
+  add("\n} : size = ").add(type->size).add(", alignment = ").add(type->alignment);
+}
+
+// --- Expressions ---
+
+void il_display::value(const char* label, const il_expr_node* expr, int indent) {
+  blanks(indent).add(label).add("\n");
+  if (expr) expression(expr, indent + 2);
+}
+
+// A long sum nests in its first operands, so those aren't reached by recursion.
+void il_display::expression(const il_expr_node* expr, int indent) {
+  struct pending { const il_expr_node* expr; int indent; };
+  std::vector<pending> rest{{expr, indent}};
+  auto push_list = [&](const il_expr_node* first, int at) {
+    size_t begin = rest.size();
+    for (; first; first = first->next) rest.insert(rest.begin() + begin, {first, at});
+  };
+  while (!rest.empty()) {
+    auto [node, at] = rest.back();
+    rest.pop_back();
+    blanks(at);
+    if (node->is_lvalue) add("[lvalue] ");
+    auto typed = [&](const char* label) { add(label).c_type(node->type).add("\n"); };
+    switch (node->kind) {
+      case enk_error: add("error node\n"); break;
+      case enk_operation:
+        add("operator: ").add(node->op == eok_last ? "last" : expr_operator_symbol(node->op));
+        if (node->op == eok_vector_proj) add(node->vector_selector);
+        typed(", result type: ");
+        push_list(node->operands, at + 2);
+        break;
+      case enk_constant:
+        add("constant: value = ");
+        constant(node->constant);
+        typed(", type: ");
+        if (node->constant->expr) value("from:", node->constant->expr, at + 2);
+        break;
+      case enk_variable: add("variable: name = ").name(node->variable, iek_variable); typed(", node type: "); break;
+      case enk_field: add("field ").name(node->field, iek_field).add("\n"); break;
+      case enk_temp_init:
+        typed("temp init, result type: ");
+        dynamic_init(node->dynamic_init, at + 2);
+        break;
+      case enk_object_lifetime:
+        add("object lifetime:\n");
+        rest.push_back({node->lifetime_expr, at + 2});
+        break;
+      case enk_sizeof:
+        if (node->operand_is_type) {
+          add("sizeof: type = ").c_type(node->type_operand).add("\n");
+        } else {
+          add("sizeof: expr =\n");
+          rest.push_back({node->expr_operand, at + 2});
+        }
+        break;
+      case enk_statement:
+        add("statement\n");
+        statements(node->statement, at + 2);
+        break;
+      case enk_reuse_value: add("reuse value\n"); break;
+      case enk_routine: add("routine: ").add(node->routine->name ? node->routine->name : "<unnamed>").add("\n"); break;
+      case enk_type_operand: add("type_operand: type = ").c_type(node->type_operand).add("\n"); break;
+      case enk_builtin_operation:
+        add("builtin operation");
+        typed(", result type: ");
+        push_list(node->builtin_operands, at + 2);
+        break;
+      default: add("<C++ expression>\n"); break;
+    }
+  }
+}
+
+void il_display::aggregate(const il_constant* aggregate, int indent) {
+  for (const il_constant* element = aggregate->first_element; element; element = element->next) {
+    blanks(indent);
+    if (element->kind == ck_designator) {
+      constant(element);
+      add("\n");
+    } else if (element->kind == ck_aggregate) {
+      add("aggregate (").c_type(element->type).add("):\n");
+      this->aggregate(element, indent + 2);
+    } else if (element->kind == ck_dynamic_init) {
+      add("dynamic-init:\n");
+      dynamic_init(element->dynamic_init, indent + 2);
+    } else {
+      constant(element);
+      add("\n");
+    }
+  }
+}
+
+void il_display::dynamic_init(const il_dynamic_init* init, int indent) {
+  blanks(indent);
+  if (init->variable) add("variable: \"").name(init->variable, iek_variable).add("\", ");
+  switch (init->kind) {
+    case dik_none: add("<none>\n"); break;
+    case dik_zero: add("<zero>\n"); break;
+    case dik_constant:
+      constant(init->constant);
+      add("\n");
+      break;
+    case dik_expression: case dik_call_returning_class_via_cctor:
+      if (!show_trees) {
+        add("expression: ").c_expr(init->expr).add("\n");
+        break;
+      }
+      add("expression:\n");
+      expression(init->expr, indent + 2);
+      break;
+    case dik_nonconstant_aggregate:
+      add("nonconstant aggregate:\n");
+      aggregate(init->constant, indent + 2);
+      break;
+    case dik_bitwise_copy: add("<bitwise copy>\n"); break;
+    default: add("<constructor>\n"); break;
+  }
+}
+
+// --- Entities ---
+
+void il_display::variable(const il_variable* variable, int indent) {
+  blanks(indent).add("variable ").name(variable, iek_variable).add(": ").c_type(variable->type);
+  add(", ").add(kStorageNames[variable->storage_class]);
+  switch (variable->init_kind) {
+    case initk_none: add("\n"); break;
+    case initk_zero: add(", zero init\n"); break;
+    case initk_local_static: add(", local static initialization\n"); break;
+    case initk_static:
+      add(", static init: ");
+      constant(variable->initializer);
+      add("\n");
+      break;
+    case initk_dynamic:
+      add(", dynamic init:\n");
+      if (variable->dynamic_initializer) dynamic_init(variable->dynamic_initializer, indent + 2);
+      break;
+  }
+}
+
+void il_display::routine(const il_routine* routine, int indent) {
+  blanks(indent).add("function ").add(routine->name).add(": ").add(routine->is_kernel ? "kernel " : "");
+  if (routine->storage_class == sc_static) add("static ");
+  if (routine->is_inline) add("inline ");
+  c_type(routine->type).add("\n");
+  const il_scope* body = function_scope_of_routine(routine);
+  if (!body) return;
+  for (const il_variable* parameter = body->parameters; parameter; parameter = parameter->next)
+    blanks(indent + 2).add("parameter ").name(parameter, iek_variable).add(": ").c_type(parameter->type).add("\n");
+  locals(body, indent + 2);
+  if (body->statement) statements(body->statement, indent + 2);
+}
+
+void il_display::locals(const il_scope* scope, int indent) {
+  for (const il_variable* v = scope->variables; v; v = v->next) variable(v, indent);
+  for (const il_variable* v = scope->variables_2; v; v = v->next) variable(v, indent);
+}
+
+void il_display::program(const il_header_record& header) {
+  const il_scope* scope = header.primary_scope;
+  for (const il_type* t = scope->types; t; t = t->next) {
+    if (!t->decl_position || !(is_tag(t) || t->kind == tk_typeref)) continue;
+    add("type ");
+    if (t->kind == tk_typeref) name(t, iek_type).add(" = ").c_type(t->referenced_type);
+    else type(t);
+    add("\n");
+  }
+  for (const il_variable* v = scope->variables; v; v = v->next)
+    if (v->decl_position) variable(v);
+  for (const il_routine* r = scope->routines; r; r = r->next)
+    if (r->decl_position && !is_builtin_routine(r)) routine(r);
+}
+
+// --- Statements ---
+
+void il_display::statement(const il_statement* s, int indent, const char* prefix) {
+  blanks(indent).add(prefix).add(s->kind <= stmk_empty ? kStatementNames[s->kind] : "<bad stmt kind>");
+  bool has_expr = s->expr != nullptr;
+  if (has_expr && !show_trees) add(" ").c_expr(s->expr);
+  switch (s->kind) {
+    case stmk_goto: case stmk_label: add(" ").name(s->label, iek_label); break;
+    case stmk_switch_case:
+      if (!s->switch_case->case_value) {
+        add(" (default)");
+        break;
+      }
+      add(" ");
+      constant(s->switch_case->case_value);
+      if (s->switch_case->case_range_end) {
+        add(" ... ");
+        constant(s->switch_case->case_range_end);
+      }
+      break;
+    default: break;
+  }
+  if (s->is_unreachable) add(" (unreachable)");
+  position(", at ", s->position);
+  position(" -- ", s->end_position);
+  add("\n");
+  if (has_expr && show_trees) expression(s->expr, indent + 4);
+}
+
+void il_display::statements(const il_statement* first, int indent, const char* prefix) {
+  for (const il_statement* s = first; s; s = s->next) {
+    statement(s, indent, prefix);
+    int inner = indent + 2;
+    switch (s->kind) {
+      case stmk_if:
+        if (s->body) statements(s->body, inner, "then ");
+        else blanks(inner).add("then <null>\n");
+        if (s->else_statement) statements(s->else_statement, inner, "else ");
+        break;
+      case stmk_while: case stmk_end_test_while: case stmk_for_each: case stmk_switch:
+        if (s->body) statements(s->body, inner);
+        break;
+      case stmk_for:
+        if (s->for_loop->scope) locals(s->for_loop->scope, inner);
+        if (s->for_loop->init_statement) statements(s->for_loop->init_statement, inner, "init ");
+        if (s->for_loop->increment && show_trees) value("increment", s->for_loop->increment, inner);
+        else if (s->for_loop->increment) blanks(inner).add("increment ").c_expr(s->for_loop->increment).add("\n");
+        if (s->body) statements(s->body, inner);
+        break;
+      case stmk_block:
+        if (s->block && s->block->scope) locals(s->block->scope, inner);
+        if (s->body) statements(s->body, inner);
+        break;
+      case stmk_init: case stmk_return:
+        if (s->dynamic_init) dynamic_init(s->dynamic_init, inner);
+        break;
+      case stmk_set_vla_size: value("size", s->vla_dimension->size_expr, inner); break;
+      default: break;
+    }
+  }
+}
+
+// --- Scopes, lifetimes, files ---
+
+void il_display::scope(const il_scope* scope) {
+  if (!scope) {
+    add("<null scope>");
+    return;
+  }
+  add(scope_kind_name(scope->kind)).add(" scope ").add(std::to_string(scope->number));
+  if (scope->kind == sck_function) add(" (").name(scope->assoc_routine, iek_routine).add(")");
+  if (scope->kind == sck_class || scope->kind == sck_enum) add(" (").name(scope->assoc_type, iek_type).add(")");
+}
+
+void il_display::types_of(const il_scope* scope, int indent, bool with_nested) {
+  blanks(indent).add("Type list for ");
+  this->scope(scope);
+  add(":\n");
+  for (const il_type* t = scope->types; t; t = t->next) {
+    blanks(indent + 2);
+    type(t, true);
+    add("\n");
+  }
+  if (!with_nested) return;
+  for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) types_of(nested, indent + 2, true);
+}
+
+void il_display::lifetime(const il_object_lifetime* lifetime, int indent) {
+  if (!lifetime) {
+    add("null object lifetime\n");
+    return;
+  }
+  blanks(indent).add(kLifetimeNames[lifetime->kind]).add(" [");
+  if (lifetime->assoc_kind == iek_scope) scope(static_cast<const il_scope*>(lifetime->assoc));
+  else add(lifetime->assoc ? il_entry_kind_name(lifetime->assoc_kind) : "<unbound>");
+  add("]\n");
+  for (const il_dynamic_init* d = lifetime->destructions; d; d = d->next_destruction) dynamic_init(d, indent + 2);
+  for (const il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
+    this->lifetime(child, indent + 2);
+}
+
+void il_display::entry_header(const void* entry, il_entry_kind kind) {
+  if (!entry) {
+    add("<null pointer>\n");
+    return;
+  }
+  add(il_entry_kind_name(kind)).add(" ");
+  if (kind == iek_type) type(static_cast<const il_type*>(entry), true);
+  else if (const source_corresp* header = source_corresp_of_entry(const_cast<void*>(entry), kind)) name(header, kind);
+  char address[32];
+  snprintf(address, sizeof address, "%p", entry);
+  add("\naddress = ").add(address);
+  add(", in ").add(prefix_of(entry).is_secondary ? "secondary" : "primary").add(" trans unit");
+  add(", in ").add(prefix_of(entry).is_file_scope ? "file" : "function").add(" scope\n");
+}
+
+void il_display::source_files(const il_source_file* first, int indent) {
+  for (const il_source_file* file = first; file; file = file->next) {
+    blanks(indent).add("Source file seq. info for: ").add(file->file_name).add("\n");
+    blanks(indent).add("First_seq: ").add(file->first_seq).add(", last_seq: ").add(file->last_seq).add("\n");
+    blanks(indent).add("First_line_number: ").add(file->first_line_number).add("\n");
+    source_files(file->included_files, indent + 2);
+  }
+}
+
+// --- To the debug output ---
+
+void db_write(const il_display& display) { fputs(display.text.c_str(), diag.debug_output_file); }
+
+void db_expression(const il_expr_node* expr) {
+  il_display display;
+  display.text = "*** start of expression ***\n";
+  display.expression(expr, 0);
+  display.text += "*** end of expression ***\n";
+  db_write(display);
+}
+
+void db_statement(const il_statement* statement) {
+  il_display display;
+  display.show_positions = true;
+  display.statements(statement, 0);
+  db_write(display);
+}
+
+void db_type(const il_type* type) {
+  il_display display;
+  display.type(type);
+  db_write(display);
+}
+
+void db_constant(const il_constant* constant) {
+  il_display display;
+  display.constant(constant);
+  db_write(display);
+}
+
+void db_entry_header(const void* entry, il_entry_kind kind) {
+  il_display display;
+  display.entry_header(entry, kind);
+  db_write(display);
+}
+
+} // namespace fe
