@@ -42,6 +42,7 @@
 //                   int_value.h float_value.h   the target's arithmetic
 //   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
 //                   symbol_entry.h predeclared.h  entering and removing symbols; those no source declares
+//                   reference.h                 recording declarations and uses
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
 //   operands/       operand.h expr_stack.h      values while an expression is being read, and its context

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <vector>
 
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/driver/settings.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"

@@ -55,6 +55,7 @@ struct scope_stack_entry {
   bool is_reopened_file_scope : 1;   // not wrapped up at its end
   bool sees_inactive_symbols : 1;    // in it, and in the scopes inside it
   bool is_for_init : 1;              // holds what a for statement declares
+  bool is_loop : 1;                  // of a loop statement: what stands in it runs again
   bool no_statement_expressions : 1; // inherited by the scopes inside it
   linkage_kind default_linkage : 2;
   uint8_t saved_fp_contract : 2, saved_fenv_access : 2, saved_cx_limited_range : 2;
