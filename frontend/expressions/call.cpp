@@ -12,6 +12,8 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -63,8 +65,21 @@ void check_unprototyped_argument(const operand& argument, il_type* parameter) {
   diag_in_expr_at(sev, msg_arg_incompatible_with_formal_param, argument.start_position);
 }
 
+// as_float4(x): the bits of x stay, so there must be as many of them.
+void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result, const source_position& end) {
+  if (!arguments.first || arguments.first->next)
+    return error_in_expr_at(msg_opencl_builtin_bad_num_arg, arguments.first ? arguments.first->next->operand.start_position : end);
+  operand& argument = arguments.first->operand;
+  convert_operand_value(argument);
+  if (argument.kind == ok_error || skip_typerefs(argument.type)->size == skip_typerefs(result)->size) return;
+  error_on_operand(msg_opencl_builtin_as_bad_type, argument);
+  convert_operand_to_error(argument);
+}
+
 void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
                        const source_position& end) {
+  if (routine && routine->builtin_function_kind == bfk_as)
+    return convert_reinterpreted_argument(arguments, skip_typerefs(routine_type)->return_type, end);
   const il_routine_type_supplement& prototype = *skip_typerefs(routine_type)->routine_supplement;
   il_param_type* param = prototype.param_types;
   bool is_reported = false;
@@ -118,6 +133,49 @@ il_type* called_type(operand& callee) {
 
 } // namespace
 
+// The call of `callee`, whose arguments are read: it becomes the call's value.
+static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
+  il_routine* routine = routine_of_operand(callee);
+  convert_arguments(arguments, type, routine, end);
+  check_image_access(routine, arguments);
+  check_format_string_arguments(type, routine, arguments);
+  il_expr_node* function;
+  if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
+    function = make_node_from_operand(callee);
+    function->is_lvalue = false;
+    function->type = make_pointer_type(type);
+  } else {
+    function = make_node_from_operand(callee);
+  }
+  function->next = make_node_list_from_arg_operands(arguments);
+  free_arg_operand_list(arguments);
+  make_call_operand(function, type, callee);
+}
+
+// Makes `op`, whose position stays, the overload that fits the arguments.
+static il_type* select_callee(symbol* set, const arg_operand_list& arguments, operand& op) {
+  symbol* chosen = select_overloaded_function(set, arguments, op.start_position);
+  if (!chosen) return convert_operand_to_error(op), nullptr;
+  source_range range{op.start_position, op.end_position};
+  make_routine_operand(chosen, range, reference_symbol_in_expr(chosen, range.start), op);
+  return op.type;
+}
+
+void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result) {
+  locator function = null_locator;
+  find_symbol(name, uint32_t(strlen(name)), function.header);
+  symbol* set = file_scope_id_lookup(function);
+  il_type* type = set && set->kind == sk_overloaded_function ? select_callee(set, arguments, result) : nullptr;
+  source_range range{result.start_position, result.end_position};
+  if (type) {
+    make_checked_call(result, type, arguments, range.end);
+  } else {
+    convert_operand_to_error(result);
+    free_arg_operand_list(arguments);
+  }
+  set_operand_positions(result, range.start, range.end);
+}
+
 void scan_function_call(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   arg_operand_list arguments{};
@@ -127,38 +185,14 @@ void scan_function_call(operand& op, uint32_t) {
   il_type* type = is_overloaded ? nullptr : called_type(op);
   source_position end = scan_call_arguments(arguments);
 
-  if (is_overloaded && op.kind != ok_error) {
-    symbol* chosen = select_overloaded_function(op.symbol, arguments, op.start_position);
-    if (chosen) {
-      ref_entry* reference = reference_symbol_in_expr(chosen, op.start_position);
-      make_routine_operand(chosen, {op.start_position, op.end_position}, reference, op);
-      type = op.type;
-    } else {
-      convert_operand_to_error(op);
-    }
-  }
+  if (is_overloaded && op.kind != ok_error) type = select_callee(op.symbol, arguments, op);
   if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
   if (op.kind == ok_error || !type) {
     convert_operand_to_error(op);
     free_arg_operand_list(arguments);
     return set_operand_positions(op, start, end);
   }
-
-  il_routine* routine = routine_of_operand(op);
-  convert_arguments(arguments, type, routine, end);
-  check_image_access(routine, arguments);
-  check_format_string_arguments(type, routine, arguments);
-  il_expr_node* function;
-  if (op.state == os_function) {                         // naming a function to call it doesn't take its address
-    function = make_node_from_operand(op);
-    function->is_lvalue = false;
-    function->type = make_pointer_type(type);
-  } else {
-    function = make_node_from_operand(op);
-  }
-  function->next = make_node_list_from_arg_operands(arguments);
-  free_arg_operand_list(arguments);
-  make_call_operand(function, type, op);
+  make_checked_call(op, type, arguments, end);
   set_operand_positions(op, start, end, &at);
 }
 

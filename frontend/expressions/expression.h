@@ -45,8 +45,11 @@ precedence infix_precedence(token_kind token);           // prec_none: no infix 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.
 source_position scan_call_arguments(arg_operand_list& arguments);
 
-// The function of an overload set that the arguments select. Null: none, which is reported.
-symbol* select_overloaded_function(symbol* set, arg_operand_list& arguments, const source_position& at);
+// Calls a built-in function that the source doesn't name; `result` says where, and becomes the call.
+void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result);
+
+// c ? a : b with a vector c: each element is chosen by its own condition. That is the built-in function select(b, a, c).
+void opencl_vector_select(operand& condition, operand& second, operand& third, operand& result);
 
 // Checks of an expression that is complete.
 void check_expression_has_effect(const operand& op);     // its value isn't used

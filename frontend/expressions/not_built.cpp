@@ -70,9 +70,4 @@ void scan_subscript_operator(operand& op, uint32_t) {
   set_operand_positions(op, start, end, &at);
 }
 
-symbol* select_overloaded_function(symbol*, arg_operand_list&, const source_position&) {
-  not_supported("overload resolution");
-  return nullptr;
-}
-
 } // namespace fe

@@ -1,6 +1,7 @@
 #include "frontend/operands/build.h"
 
 #include "frontend/folding/fold.h"
+#include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
@@ -132,6 +133,8 @@ static bool select_arm(const operand& condition, const operand& second, const op
 
 void make_conditional_operand(operand& condition, operand& second, operand& third, il_type* type,
                               const source_position& at, operand& result) {
+  if (condition.kind != ok_error && is_vector_type(condition.type))
+    return opencl_vector_select(condition, second, third, result);
   bool is_not_ice = condition.is_not_ice || second.is_not_ice || third.is_not_ice;
   bool is_runtime_value = condition.is_runtime_value || second.is_runtime_value || third.is_runtime_value;
   const operand* arm;

@@ -1,0 +1,27 @@
+// Overload resolution: which function of a set a call means.
+//
+// Each argument is matched against the parameter of each function. A function that some argument doesn't fit is out.
+// Of the others the call means the one that no other beats on any argument, and that beats each other on some:
+//
+//     sin(float), sin(double), …     sin(f) of a float:   exact, promotion, …         the first
+//                                    sin(1):              conversion, conversion, …   ambiguous
+#pragma once
+#include "frontend/operands/operand.h"
+
+namespace fe {
+
+enum match_level : uint8_t { ml_exact, ml_promotion, ml_std_conversion, ml_ellipsis, ml_error, ml_none };
+
+struct arg_match {
+  match_level level = ml_none;
+  bool adds_qualifiers = false;        // to what a pointer points to
+  il_type* param_type = nullptr;       // null behind the last parameter
+};
+
+void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match);
+int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither
+
+// The function of the set that the arguments select. Null: none or several, which is reported at `position`.
+symbol* select_overloaded_function(symbol* set, const arg_operand_list& arguments, const source_position& position);
+
+} // namespace fe
