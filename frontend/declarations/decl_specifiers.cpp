@@ -11,6 +11,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -289,7 +290,7 @@ class specifier_scanner {
     if (!found) return scan_unknown_identifier();
     if ((sign_ || length_) && !modify_typedef(found->type)) return false;
     if (!type_is_allowed()) return consume();
-    found->is_referenced = true;
+    record_symbol_reference(su_reference, found, lex.curr_token_position, false);
     bool was_modified = basic_ != bt_none;
     if (!was_modified) set_type(found->type);
     return consume();

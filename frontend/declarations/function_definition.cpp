@@ -13,6 +13,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -76,8 +77,9 @@ void decl_parameter(param_id* id, il_param_type* entry) {
   if (symbol* s = id->symbol) {
     set_symbol_kind(s, sk_variable);
     s->variable = variable;
-    s->is_defined = s->value_set = true;
     link_entity_to_symbol(variable, s);
+    record_symbol_declaration(su_definition, s, id->position);
+    note_variable_set(s);
     entry->name = s->is_error ? nullptr : s->header->name;
   }
   add_to_function_variable_list(variable);

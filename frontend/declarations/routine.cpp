@@ -22,6 +22,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -214,16 +215,14 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;
 
   state.symbol = s;
+  record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   if (is_definition || state.is_new_entity) record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
   if (routine->is_kernel) registerFunction(routine);
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, routine->is_defined);
   set_default_visibility(routine->visibility, false);
   check_type_for_deprecated_use(routine->type, name.position);
-  if (is_definition) {
-    s->is_defined = true;
-    apply_lint_pragmas(s);
-  }
+  if (is_definition) apply_lint_pragmas(s);
   process_curr_construct_pragmas(routine, iek_routine, nullptr);
 }
 

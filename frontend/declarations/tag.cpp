@@ -22,6 +22,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
@@ -118,7 +119,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   else return missing_tag(options);
 
   bool had_error = tag.name.is_error;
-  if (found && tag.has_body && (found->is_defined || found->type->class_supplement->class_scope)) {
+  if (found && tag.has_body && found->is_defined) {
     error_at(msg_already_defined, tag.name.position, found);
     had_error = true;
     found = nullptr;                   // the body is read all the same, for a type that nobody sees
@@ -128,7 +129,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   il_type* type;
   if (found) {
     type = found->type;
-    if (!tag.has_body) found->is_referenced = true;
+    if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
     type = alloc_type(is_union ? tk_union : tk_struct);
     type->is_incomplete = true;
@@ -136,9 +137,9 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   }
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   if (tag.has_body) {
+    record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
-    type->symbol->is_defined = true;
     process_dependent_type_fixups(type->symbol);
   }
   record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
@@ -203,8 +204,8 @@ class enum_scanner {
       note_range(*constant);
     }
     s->constant = constant;
-    s->is_defined = true;
     link_entity_to_symbol(constant, s);
+    record_symbol_declaration(su_definition, s, name.position);
     constant->parent_scope = type_->parent_scope;
     (last_ ? last_->next : type_->enumerators) = constant;
     last_ = constant;
@@ -306,7 +307,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   il_type* type;
   if (found) {
     type = found->type;
-    if (!tag.has_body) found->is_referenced = true;
+    if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
     type = alloc_type(tk_integer);
     type->integer_kind = ik_int;
@@ -320,7 +321,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
     type->is_incomplete = false;
     type->size = 0;
     set_type_size(type);
-    type->symbol->is_defined = true;
+    record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     process_dependent_type_fixups(type->symbol);
   } else {
     apply_tag_attributes(type, state.tag_head_attributes, false);

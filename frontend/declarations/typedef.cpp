@@ -13,6 +13,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -49,12 +50,14 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
   if (is_repeated(earlier, name, state.declared_type)) {
     state.symbol = earlier;
+    record_symbol_declaration(su_declaration, earlier, name.position);
   } else {
     il_type* type = alloc_type(tk_typeref);
     type->referenced_type = state.declared_type;
     state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
     link_entity_to_symbol(type, state.symbol);
     state.is_new_entity = true;
+    record_symbol_declaration(su_definition, state.symbol, name.position);
     record_decl_positions(type, state.positions);
     add_to_type_list(type, scopes.decl_scope_index);
     if (!name.is_error) check_size_t(name, state.declared_type);

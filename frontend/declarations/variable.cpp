@@ -16,6 +16,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -109,7 +110,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   if (!variable->symbol || (!is_redeclaration && scopes.function_scope_index < 0)) link_entity_to_symbol(variable, s);
 
   state.symbol = s;
-  s->is_defined |= is_definition;
+  record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   attach_decl_attributes(state);
   if (state.asm_name) apply_gnu_asm_name(variable, state, !state.is_new_entity);
   set_default_visibility(variable->visibility, false);
@@ -122,7 +123,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   process_curr_construct_pragmas(variable, iek_variable, nullptr);
   if (moved_object) {
     bind_kernel_variable(variable, moved_object);
-    s->value_set = true;
+    note_variable_set(s);
   }
 }
 
@@ -162,12 +163,12 @@ void declare_variable(decl_parse_state& state, locator& name) {
   if (has_initializer) {
     get_token();
     initializer(state, name.position, is_block_extern);
-    s->value_set = true;
+    note_variable_set(s);
   } else if (is_definition && !name.is_error) {
     check_for_missing_initializer(s, s->variable->type);
-    if (state.effective_storage_class != sc_auto && state.effective_storage_class != sc_register) s->value_set = true;
+    if (state.effective_storage_class != sc_auto && state.effective_storage_class != sc_register) note_variable_set(s);
   } else {
-    s->value_set = true;
+    note_variable_set(s);
   }
   if (is_definition) check_completeness(state, name, is_tentative);
 }

@@ -14,6 +14,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/construct.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
@@ -70,8 +71,9 @@ il_label* scan_label(bool is_definition, bool is_local_declaration) {
     link_entity_to_symbol(s->label, s);
     add_to_label_list(s->label);
   }
-  if (is_definition) s->is_defined = true;
-  else if (!is_local_declaration) s->is_referenced = s->label->is_referenced = true;
+  if (is_definition || is_local_declaration)
+    record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
+  else record_symbol_reference(su_reference, s, name.position, true);
   if (!missing) get_token();
   return s->label;
 }

@@ -6,6 +6,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/construct.h"
 
 namespace fe {
@@ -51,6 +52,7 @@ void scan_loop_body(loop_reachability& reach) {
 
 il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
   il_statement* before = open_statement_scope();
+  if (kind >= ssk_while && opt.c99_mode) scopes.top().is_loop = true;
   il_statement* s = add_statement_at_stmt_pos(statement, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
   push_stmt_stack(kind, s);

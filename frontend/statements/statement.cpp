@@ -362,6 +362,7 @@ il_statement* compound_statement(compound_kind kind) {
     if (kind == cs_nested) add_statement_list(block);
     process_curr_construct_pragmas(nullptr, iek_none, block);
     push_scope({sck_block});
+    scopes.top().is_loop = !statements.stack.empty() && is_loop(curr_construct());
   }
   push_stmt_stack(ssk_compound, block);
   if (kind == cs_statement_expression) curr_construct().is_statement_expression = true;

@@ -24,7 +24,7 @@ struct Outcome { int code; std::string text, messages; };
 Outcome compile(const std::string& source, std::vector<const char*> options = {}, run_request request = {}) {
   std::string path = "/tmp/fe_decl_" + std::to_string(getpid()) + ".cl";
   std::ofstream(path) << source;
-  options.insert(options.begin(), {"fe", "--display_error_number", "--diag_suppress=553"});
+  options.insert(options.begin(), {"fe", "--display_error_number"});
   options.push_back(path.c_str());
   testing::internal::CaptureStderr();
   Outcome result;
@@ -98,6 +98,11 @@ TEST(Declarations, TypesAndNames) {
       {"int f(void) { int a; int a; return 0; }", "1:101 1:180w 1:180w"},
       {"enum E { A, B = 5, C }; typedef char t[(C == 6) * 2 - 1];", ""},
       {"enum E { A = 0x7fffffff, B };", "1:66", {"--no_gcc"}},
+      {"struct S { int a; struct S *next; }; struct S { int b; };", "1:250"},
+      {"struct S { struct S { int a; } x; };", "1:250"},
+      {"union U; void f(struct U *p);", "1:472"},
+      {"void f(struct T *p);", "1:234w"},
+      {"struct S; void f(void) { struct S s; struct S *p; }", "1:70 1:180w"},
       {"int;\nstatic int f(void) { return 1; } int x y;", "1:64w 2:2325 2:65 2:180w"},
   });
 }
@@ -143,7 +148,7 @@ TEST(Declarations, LocalVariablesMoveOutOfTheirKernel) {
   found.clear();
   Outcome outcome = compile("kernel void k(void) { local float buf[64]; { local int n; n = 1; } { local int n; n = 2; }\n"
                             "buf[0] = 1; }", {}, request);
-  EXPECT_EQ(outcome.messages, "");
+  EXPECT_EQ(outcome.messages, "1:553w 1:553w");
   EXPECT_EQ(found, "k_cllocal_buf 256\nk_cllocal_n 4\nk_cllocal_n_2 4\n");
 }
 
