@@ -1,4 +1,5 @@
-// Preprocessing speed: a source full of declarations, comments and macro calls, beside `clang-14 -E`.
+// The front end's speed beside clang-14's: preprocessing a source full of declarations, comments and macro
+// calls; and generated programs, whose names differ in a few characters only.
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,6 +19,18 @@ static std::string makeSource() {
             "  return SCALE(sum, " + n + ") + SCALE(index, SCALE(1, 2));\n}\n#else\nint unused" + n + " = " + n + ";\n#endif\n";
   }
   return text;
+}
+
+// 100,000 names of 12 characters, defined by lines that begin and end like the arguments say, and then used.
+static std::string makeNames(const char* head, const char* define, const char* end, const char* foot) {
+  std::string definitions = head, uses = foot;
+  for (int i = 0; i < 100'000; ++i) {
+    auto letter = [&](int place) { return char('A' + i / place % 47 + (i / place % 47 > 25 ? 6 : 0)); };
+    std::string name = std::string("abc") + letter(1) + letter(47) + "def" + letter(47 * 47) + "ghi";
+    definitions += define + name + end + std::to_string(i) + (*head ? ",\n" : "\n");
+    uses += name + ",\n";
+  }
+  return definitions + uses + "};\n";
 }
 
 template <class F> static void measure(const char* name, size_t size, F run) {
@@ -40,6 +53,23 @@ int main() {
     return fe::fe_run_compilation_guarded(4, arguments);
   });
   measure("clang-14 -E", text.size(), [&] { return system(("clang-14 -E -o " + output + " " + source).c_str()); });
+
+  text = makeNames("", "#define ", " ", "int values[] = {\n");
+  std::ofstream(source) << text;
+  measure("front end: 100,000 macros", text.size(), [&] {
+    std::string option = "--output=" + output;
+    const char* arguments[] = {"fe", "--preprocess", option.c_str(), source.c_str()};
+    return fe::fe_run_compilation_guarded(4, arguments);
+  });
+  measure("clang-14 -E", text.size(), [&] { return system(("clang-14 -E -o " + output + " " + source).c_str()); });
+
+  text = makeNames("enum names {\n", "", " = ", "};\nconstant int values[] = {\n");
+  std::ofstream(source) << text;
+  measure("front end: 100,000 enumerators", text.size(), [&] {
+    const char* arguments[] = {"fe", source.c_str()};
+    return fe::fe_run_compilation_guarded(2, arguments);
+  });
+  measure("clang-14 -fsyntax-only", text.size(), [&] { return system(("clang-14 -xcl -fsyntax-only " + source).c_str()); });
   unlink(source.c_str());
   unlink(output.c_str());
 }

@@ -57,39 +57,56 @@ uint8_t symbol_kind_name_space(symbol_kind kind) {
   }
 }
 
-// Long names are hashed on nine characters: the first, the middle and the last three.
+// Eight bytes at a time, the last eight of a long name whole; a short name is one word, filled up with zeros.
 uint32_t hash_name(const char* name, uint32_t length) {
-  uint32_t hash = 0;
-  auto add = [&](uint32_t from, uint32_t count) {
-    for (uint32_t i = from; i < from + count; ++i) hash = hash * 73 + static_cast<unsigned char>(name[i]);
+  constexpr uint64_t kFactor = 0x9e3779b97f4a7c15;
+  uint64_t hash = length, word = 0;
+  auto mix = [&](const char* from, size_t count) {
+    memcpy(&word, from, count);
+    hash = (hash ^ word) * kFactor;
+    hash ^= hash >> 32;
   };
-  if (length < 10) {
-    add(0, length);
+  if (length <= 8) {
+    mix(name, length);
   } else {
-    add(0, 3);
-    add(length / 2 - 1, 3);
-    add(length - 3, 3);
+    const char* last = name + length - 8;
+    for (; name < last; name += 8) mix(name, 8);
+    mix(last, 8);
   }
-  return hash;
+  return uint32_t(hash);
 }
 
 symbol_header* alloc_symbol_header() { return alloc_permanent<symbol_header>(); }
 
+static void grow_symbol_table() {
+  std::vector<symbol_header*> old(symbols.symbol_table.size() * 4);
+  old.swap(symbols.symbol_table);
+  for (symbol_header* header : old)
+    while (header) {
+      symbol_header* next = header->next_in_bucket;
+      symbol_header*& bucket = symbols.symbol_table[header->hash & (symbols.symbol_table.size() - 1)];
+      header->next_in_bucket = bucket;
+      bucket = header;
+      header = next;
+    }
+}
+
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header) {
   uint32_t hash = hash_name(name, length);
-  symbol_header*& bucket = symbols.symbol_table[hash % kSymbolTableSize];
-  for (symbol_header** link = &bucket; *link; link = &(*link)->next_in_bucket) {
+  symbol_header** bucket = &symbols.symbol_table[hash & (symbols.symbol_table.size() - 1)];
+  for (symbol_header** link = bucket; *link; link = &(*link)->next_in_bucket) {
     symbol_header* found = *link;
-    if (found->length != length || memcmp(found->name, name, length)) continue;
+    if (found->hash != hash || found->length != length || memcmp(found->name, name, length)) continue;
     *link = found->next_in_bucket;
-    found->next_in_bucket = bucket;
-    bucket = found;
+    found->next_in_bucket = *bucket;
+    *bucket = found;
     header = found;
     return found->symbols;
   }
   header = make_header(name, length);
-  header->next_in_bucket = bucket;
-  bucket = header;
+  header->next_in_bucket = *bucket;
+  *bucket = header;
+  if (++symbols.names_in_table > symbols.symbol_table.size()) grow_symbol_table();
   return nullptr;
 }
 

@@ -5,6 +5,7 @@
 //
 // symbols/symbol_entry.h enters, finds and removes symbols in scopes; this header has the records.
 #pragma once
+#include <vector>
 #include "frontend/il/type.h"
 
 namespace fe {
@@ -229,10 +230,9 @@ il_type* symbol_routine_type_through_declarators(const symbol* s);
 bool is_function_or_block_scope_symbol(const symbol* s);
 int32_t alloc_scope_number();
 
-inline constexpr uint32_t kSymbolTableSize = 16381;
-
 struct symbol_state {
-  symbol_header* symbol_table[kSymbolTableSize] = {};
+  std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 14); // buckets: a power of two
+  uint32_t names_in_table = 0;
   symbol_header* opname_symbol_table[46] = {};
   symbol_header *error_header = nullptr, *unnamed_tag_header = nullptr, *anonymous_parent_object_header = nullptr,
                 *unnamed_field_header = nullptr, *unnamed_namespace_header = nullptr;

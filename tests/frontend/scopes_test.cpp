@@ -189,6 +189,19 @@ TEST_F(Scopes, FunctionsHaveARegionAndGiveTheirNestedScopesAParent) {
   EXPECT_EQ(scopes.function_scope_index, -1);
 }
 
+// Generated programs have many names that differ in a few places.
+TEST_F(Scopes, EveryByteOfANameCountsInItsHash) {
+  for (size_t length : {1, 7, 8, 9, 12, 16, 31}) {
+    std::string name(length, 'a');
+    uint32_t hash = hash_name(name.c_str(), uint32_t(length));
+    for (char& c : name) {
+      c = 'b';
+      EXPECT_NE(hash_name(name.c_str(), uint32_t(length)), hash) << name;
+      c = 'a';
+    }
+  }
+}
+
 TEST_F(Scopes, AnOpenScopeStaysWhereItIs) {
   open_function("f");
   scope_stack_entry& function = scopes.top();
