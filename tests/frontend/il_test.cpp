@@ -290,11 +290,14 @@ TEST_F(FrontEnd, SymbolsShareTheHeaderOfTheirName) {
   x->symbols = s;
   EXPECT_EQ(find_symbol("x", 1, again), s);
   EXPECT_EQ(again, x);
-  // Alike in the nine characters that are hashed.
+  // Alike but for one character, and enough of them that the table grows.
   find_symbol("abc______xy______123", 20, x);
   find_symbol("abc__!___xy______123", 20, other);
-  EXPECT_EQ(x->hash, other->hash);
   EXPECT_NE(x, other);
+  for (int i = 0; i < 40000; ++i) {
+    std::string name = "abc" + std::to_string(i) + "xyz";
+    find_symbol(name.c_str(), uint32_t(name.size()), other);
+  }
   EXPECT_EQ(find_symbol("abc______xy______123", 20, again), nullptr);
   EXPECT_EQ(again, x);
   EXPECT_STREQ(opname_symbol_header(5)->name, "operator+");
