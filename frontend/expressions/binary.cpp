@@ -51,6 +51,7 @@ struct binary_scan {
   }
   void build_arithmetic() {
     il_type* type = determine_arithmetic_conversions(left, right);
+    if (is_complex_or_imaginary_type(type)) not_supported("complex arithmetic");
     convert_operands_to_common_type(left, right, type);
     build(expr_operator_kind_for_token(op, type), type);
   }

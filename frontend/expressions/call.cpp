@@ -8,6 +8,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
@@ -136,6 +137,8 @@ il_type* called_type(operand& callee) {
 // The call of `callee`, whose arguments are read: it becomes the call's value.
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
+  if (routine && routine->is_kernel && functionHasKernelLocals(routine))
+    warning_in_expr_at(msg_opencl_sema_localstorage, callee.start_position);
   convert_arguments(arguments, type, routine, end);
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);

@@ -8,6 +8,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -76,7 +77,7 @@ void convert_array_to_pointer(operand& op) {
     decayed->is_implicit = true;
     replace_by_node(op, decayed);
   }
-  set_reference_kinds(op, rk_address);
+  set_reference_use(op, su_address);
 }
 
 // "abc"[1]
@@ -99,7 +100,7 @@ static bool fold_string_literal_subscript(const il_expr_node* node, il_constant&
 
 void convert_lvalue_to_rvalue(operand& op) {
   if (op.state != os_lvalue) return;
-  set_reference_kinds(op, rk_value);
+  set_reference_use(op, su_value);
   if (is_incomplete_type(op.type) && !is_void_type(op.type)) return error_on_operand(msg_incomplete_type_not_allowed, op);
   check_operand_index_bound(op);
   il_expr_node* node = make_node_from_operand(op);
@@ -149,7 +150,7 @@ void take_operand_address(operand& op, const source_position* at) {
     address_node->is_implicit = !at;
     replace_by_node(op, address_node);
   }
-  set_reference_kinds(op, rk_address);
+  set_reference_use(op, su_address);
   if (at) set_operand_positions(op, *at, op.end_position, at);
 }
 

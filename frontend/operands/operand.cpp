@@ -149,7 +149,7 @@ void make_constant_variable_operand(const il_constant* constant, operand& op) {
 // --- Changing them ---
 
 void convert_operand_to_error(operand& op) {
-  set_reference_kinds(op, rk_cancelled);
+  set_reference_use(op, su_undefined);
   source_position start = op.start_position, end = op.end_position;
   init_operand(ok_error, op);
   op.type = error_type();
@@ -237,7 +237,7 @@ void free_arg_operand_list(arg_operand_list& list) {
 ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {
   const expr_stack_entry& context = *exprs.expr_stack_top;
   if (!context.potentially_evaluated) {
-    record_symbol_reference(rk_plain, s, at, false);
+    record_symbol_reference(su_reference, s, at, false);
     return nullptr;
   }
   ref_entry* entry = exprs.avail_ref_entries;
@@ -246,37 +246,37 @@ ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {
   *entry = {};
   entry->symbol = s;
   entry->position = at;
-  entry->kinds = context.unevaluated_references ? rk_plain | rk_unevaluated : rk_plain;
+  entry->use = context.unevaluated_references ? su_reference | su_unevaluated : su_reference;
   entry->next_pending = exprs.pending_ref_entries;
   exprs.pending_ref_entries = entry;
   return entry;
 }
 
 static void record_reference(ref_entry& entry) {
-  if (entry.is_recorded || (entry.kinds & rk_cancelled)) return;
+  if (entry.is_recorded) return;
   entry.is_recorded = true;
-  record_symbol_reference(entry.kinds | rk_plain, entry.symbol, entry.position, true);
+  record_symbol_reference(entry.use, entry.symbol, entry.position, true);
 }
 
-void set_reference_kinds(operand& op, uint32_t kinds) {
+void set_reference_use(operand& op, uint32_t use) {
+  constexpr uint32_t ways = su_value | su_modified | su_address | su_undefined | su_rvalue_bound | su_folded;
   for (ref_entry* entry = op.references; entry; entry = entry->next) {
-    if (entry->kinds & rk_cancelled) continue;
+    if (entry->use & su_undefined) continue;             // an error: it counts as used and set
     // "x += 1" changes x, and when the result is read, that is a second use.
-    if ((entry->kinds & rk_modified) && (kinds & (rk_value | rk_address))) record_reference(*entry);
-    if ((kinds & rk_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
+    if ((entry->use & su_modified) && (use & (su_value | su_address))) record_reference(*entry);
+    if ((use & su_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
         entry->symbol->variable->storage_class == sc_register) {
       error_in_expr_at(msg_address_of_register_variable, entry->position);
-      entry->kinds = rk_cancelled;
-      continue;
+      use = su_undefined;
     }
-    entry->kinds = (entry->kinds & ~rk_replaced_bits) | kinds;
+    entry->use = (entry->use & ~ways) | use;
     entry->is_recorded = false;
   }
 }
 
 void mark_operand_modified(operand& op, bool also_read) {
   check_operand_index_bound(op);
-  set_reference_kinds(op, also_read ? rk_modified | rk_value : rk_modified);
+  set_reference_use(op, also_read ? su_modified | su_value : su_modified);
 }
 
 void record_operand_references(operand& op) {

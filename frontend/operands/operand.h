@@ -72,18 +72,12 @@ struct arg_operand {                 // an operand in a list: call arguments, su
   il_object_lifetime* lifetime;
 };
 
-enum ref_kind : uint32_t {
-  rk_plain = 0x4, rk_value = 0x8, rk_modified = 0x10, rk_address = 0x20, rk_cancelled = 0x40,
-  rk_rvalue_bound = 0x2000, rk_unevaluated = 0x4000, rk_folded = 0x10000, rk_replaced_bits = 0x13078
-};
-
 struct ref_entry {                   // one reference to a symbol
-  ref_entry* next_pending;           // in expr.pending_ref_entries
+  ref_entry* next_pending;           // in exprs.pending_ref_entries
   ref_entry* next;                   // in the operand's list
   fe::symbol* symbol;
-  source_corresp* entity;
   source_position position;
-  uint32_t kinds;                    // ref_kind bits
+  uint32_t use;                      // symbol_use bits, as known so far
   bool is_recorded;
 };
 
@@ -140,7 +134,7 @@ void free_arg_operand_list(arg_operand_list& list);
 // --- References to symbols. How a name is used shows only later: `x` alone, then `x = 1` or `x + 1`. ---
 
 ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at); // null: recorded at once
-void set_reference_kinds(operand& op, uint32_t kinds);   // of all that the operand made
+void set_reference_use(operand& op, uint32_t use);       // of all that the operand made: a symbol_use
 void mark_operand_modified(operand& op, bool also_read);
 void record_operand_references(operand& op);             // now; the operand lets go of them
 void finish_expression_references(const operand* keep);  // all pending ones that `keep` doesn't hold
