@@ -25,8 +25,9 @@ bench: all
 
 # The worst error of each built-in function, tried with all floats: up to an hour.
 accuracy: all
-	@ninja -C $(BUILD) --quiet accuracy
-	@$(BUILD)/accuracy
+	@ninja -C $(BUILD) --quiet accuracy accuracy_gpu
+	@echo "On the host's processor"; $(BUILD)/accuracy
+	@echo "On GPUs"; $(BUILD)/accuracy_gpu
 
 sanitize: setup
 	@cmake -S . -B $(BUILD)-sanitize -G Ninja -DVTC_SANITIZE=ON -DVTC_BITS=$(BITS) >/dev/null

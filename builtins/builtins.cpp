@@ -18,6 +18,9 @@
 EMBED(common, "common.archive")
 EMBED(memory32, "memory32.archive")
 EMBED(memory64, "memory64.archive")
+EMBED(gpu, "gpu.archive")
+EMBED(gpu32, "gpu32.archive")
+EMBED(gpu64, "gpu64.archive")
 EMBED(host, "host.archive")
 EMBED(host32, "host32.archive")
 EMBED(host64, "host64.archive")
@@ -37,8 +40,8 @@ const Bitcode x86_64DllRuntime EMBEDDED(x86_64_dll);
 namespace {
 
 using Archives = const std::string_view[];
-Archives kGpu32 = {EMBEDDED(memory32), EMBEDDED(common), {}};
-Archives kGpu64 = {EMBEDDED(memory64), EMBEDDED(common), {}};
+Archives kGpu32 = {EMBEDDED(gpu32), EMBEDDED(gpu), EMBEDDED(memory32), EMBEDDED(common), {}};
+Archives kGpu64 = {EMBEDDED(gpu64), EMBEDDED(gpu), EMBEDDED(memory64), EMBEDDED(common), {}};
 Archives kHost32 = {EMBEDDED(host32), EMBEDDED(host), EMBEDDED(memory32), EMBEDDED(common), {}};
 Archives kHost64 = {EMBEDDED(host64), EMBEDDED(host), EMBEDDED(memory64), EMBEDDED(common), {}};
 

@@ -216,6 +216,19 @@ SCALAR_SPACE(l, __local, double, f64) SCALAR_SPACE(g, __global, double, f64)
 SPACES(WIDE_ALL, float, f32)
 SPACES(WIDE_ALL, double, f64)
 
+// Another name of fma, which the linker doesn't widen.
+CONST float __fma_f32(float x, float y, float z);
+CONST double __fma_f64(double x, double y, double z);
+#define WIDE_FMA(t, c, w)                                                            \
+  CONST t##w ____builtin_fma_##w##c(t##w x, t##w y, t##w z) {                        \
+    _Pragma("unroll") for (int i = 0; i < w; ++i) x[i] = __fma_##c(x[i], y[i], z[i]); \
+    return x;                                                                        \
+  }
+#define FMA(t, c)                                                                 \
+  CONST t ____builtin_fma_##c(t x, t y, t z) { return __fma_##c(x, y, z); }       \
+  VECTOR_WIDTHS(WIDE_FMA, t, c)
+FLOAT_TYPES(FMA)
+
 // ---- Common functions
 #define COMMON(t, c)                                                                                          \
   CONST t __max_##c(t x, t y) { return x < y ? y : x; }                                                       \

@@ -325,7 +325,9 @@ CONST float __acospi_f32(float x) { return magnitude(x) > 0x3F800000 ? NAN : (fl
 // ---- Hyperbolic functions
 
 CONST float __sinh_f32(float x) {
-  const double e = expMinus1(__value(magnitude(x)));
+  const double a = __value(magnitude(x));
+  if (!(a < 128)) return x != x ? x : withSign(INFINITY, x);
+  const double e = expMinus1(a);
   return withSignOf((e + e / (e + 1)) / 2, x);
 }
 CONST float __cosh_f32(float x) {

@@ -20,8 +20,8 @@ SAME(native, sqrt, double, f64)
 CONST double __native_recip_f64(double x) { return 1 / x; }
 CONST double __native_divide_f64(double x, double y) { return x / y; }
 
+CONST double __sqrt_f64(double x) { return __builtin_sqrt(x); }
+
 // One rounding. Processors without such an instruction get it from the run-time functions.
 CONST float __fma_f32(float x, float y, float z) { return __builtin_fmaf(x, y, z); }
 CONST double __fma_f64(double x, double y, double z) { return __builtin_fma(x, y, z); }
-CONST float ____builtin_fma_f32(float x, float y, float z) { return __builtin_fmaf(x, y, z); }
-CONST double ____builtin_fma_f64(double x, double y, double z) { return __builtin_fma(x, y, z); }

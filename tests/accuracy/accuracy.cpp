@@ -112,6 +112,10 @@ template <class T>
 double errorOf(T got, long double exact) {
   if (std::isnan(exact) || std::isnan(got)) return std::isnan(exact) && std::isnan(got) ? 0 : INFINITY;
   if (got == exact) return 0;
+#ifdef SUBNORMALS_MAY_BE_ZERO
+  constexpr T smallest = std::numeric_limits<T>::min();
+  if (sizeof(T) == 4 && std::fabs(got) <= smallest && std::fabs(exact) <= smallest) return 0;
+#endif
   constexpr int digits = std::numeric_limits<T>::digits, lowest = std::numeric_limits<T>::min_exponent;
   constexpr int highest = std::numeric_limits<T>::max_exponent;
   if (std::isinf(got) && std::isinf(exact)) return INFINITY;  // of different signs

@@ -1,52 +1,20 @@
-// Functions of doubles, within a few units of the last place. Where one step would lose too much, numbers are kept in two
-// parts: `high` is the rounded value, `low` what the rounding lost.
+// Functions of doubles, within a few units of the last place. Where one step would lose too much, numbers are kept in
+// two parts.
 #include "opencl/memory.h"
+#define T double
+#include "opencl/two_parts.h"
 
 #define PI 0x1.921fb54442d18p+1
 #define PI_LOW 0x1.1a62633145c07p-53
 #define INFINITY __value(0x7FF0000000000000ul)
 #define NAN __value(0x7FF8000000000000ul)
 
+CONST double __sqrt_f64(double x);
+
 INLINE ulong magnitude(double x) { return __bits(x) & 0x7FFFFFFFFFFFFFFF; }
 INLINE double size(double x) { return __value(magnitude(x)); }
 INLINE double withSign(double x, double sign) { return __value(magnitude(x) | __bits(sign) & 0x8000000000000000); }
 INLINE bool isFinite(double x) { return magnitude(x) < 0x7FF0000000000000; }
-
-#define POLYNOMIAL(table, x) horner(table, sizeof table / sizeof *table, x)
-INLINE double horner(const __constant double* coefficients, int count, double x) {
-  double sum = coefficients[count - 1];
-  _Pragma("unroll") for (int i = count - 2; i >= 0; --i) sum = sum * x + coefficients[i];
-  return sum;
-}
-
-// ---- Numbers in two parts
-
-typedef struct {
-  double high, low;
-} Two;
-
-INLINE Two two(double high, double low) { return (Two){high, low}; }
-INLINE Two addSmall(double big, double small) {  // |big| >= |small|
-  const double sum = big + small;
-  return two(sum, small - (sum - big));
-}
-INLINE Two add(double a, double b) {
-  const double sum = a + b, fromB = sum - a;
-  return two(sum, (a - (sum - fromB)) + (b - fromB));
-}
-INLINE Two add(Two a, Two b) {
-  const Two sum = add(a.high, b.high);
-  return addSmall(sum.high, sum.low + (a.low + b.low));
-}
-INLINE double top(double x) { return __value(__bits(x) & 0xFFFFFFFFF8000000); }  // 26 bits: products of two are exact
-INLINE Two multiply(double a, double b) {
-  const double product = a * b, aTop = top(a), bTop = top(b), aRest = a - aTop, bRest = b - bTop;
-  return two(product, ((aTop * bTop - product) + (aTop * bRest + aRest * bTop)) + aRest * bRest);
-}
-INLINE Two multiply(Two a, double b) {
-  const Two product = multiply(a.high, b);
-  return addSmall(product.high, product.low + a.low * b);
-}
 
 // ---- Exponentials: e^x = 2^n * e^r with |r| <= log(2) / 2
 
@@ -126,26 +94,32 @@ INLINE double logRest(double f) {
   return square - s * (square + z * POLYNOMIAL(kLog, z));
 }
 
-#define IN_DOMAIN(x, body)                                    \
-  if (magnitude(x) == 0) return -INFINITY;                    \
-  if (!(x > 0 && x < INFINITY)) return x > 0 ? INFINITY : NAN; \
-  body
 INLINE double logOf(double x) {
   const int k = splitExponent(&x);
   const double f = x - 1;
   return k * 0x1.62e42fefa3800p-1 + (f - (logRest(f) - k * 0x1.ef35793c76730p-45));
 }
-CONST double __log_f64(double x) { IN_DOMAIN(x, return logOf(x)); }
+#define IN_DOMAIN(x)                      \
+  if (magnitude(x) == 0) return -INFINITY; \
+  if (!(x > 0 && x < INFINITY)) return x > 0 ? INFINITY : NAN;
+CONST double __log_f64(double x) {
+  IN_DOMAIN(x)
+  return logOf(x);
+}
+// The logarithm to another base: `factor` has two parts, the exponent's share as well.
+INLINE double logTo(double x, double factor, double factorLow, double unit, double unitLow) {
+  const int k = splitExponent(&x);
+  const double f = x - 1;
+  const Two log = addSmall(f, -logRest(f)), product = multiply(log, factor);
+  return k * unit + (product.high + (product.low + log.high * factorLow + k * unitLow));
+}
 CONST double __log2_f64(double x) {
-  IN_DOMAIN(x, const int k = splitExponent(&x); const double f = x - 1; const Two l = addSmall(f, -logRest(f));)
-  const Two product = multiply(l, 0x1.71547652b82fep+0);
-  return k + (product.high + (product.low + l.high * 0x1.777d0ffda0d24p-56));
+  IN_DOMAIN(x)
+  return logTo(x, 0x1.71547652b82fep+0, 0x1.777d0ffda0d24p-56, 1, 0);
 }
 CONST double __log10_f64(double x) {
-  IN_DOMAIN(x, const int k = splitExponent(&x); const double f = x - 1; const Two l = addSmall(f, -logRest(f));)
-  const Two product = multiply(l, 0x1.bcb7b1526e50ep-2);
-  return k * 0x1.34413509f7800p-2 +
-         (product.high + (product.low + l.high * 0x1.95355baaafad3p-57 + k * 0x1.fef311f12b358p-46));
+  IN_DOMAIN(x)
+  return logTo(x, 0x1.bcb7b1526e50ep-2, 0x1.95355baaafad3p-57, 0x1.34413509f7800p-2, 0x1.fef311f12b358p-46);
 }
 
 INLINE double log1pOf(double x) {  // x > -1, finite
@@ -249,8 +223,7 @@ CONST double __rootn_f64(double x, int n) {
   return n & 1 ? withSign(root, x) : root;
 }
 
-CONST double __sqrt_f64(double x) { return __builtin_sqrt(x); }
-CONST double __rsqrt_f64(double x) { return 1 / __builtin_sqrt(x); }
+CONST double __rsqrt_f64(double x) { return 1 / __sqrt_f64(x); }
 CONST double __hypot_f64(double x, double y) {
   double a = size(x), b = size(y);
   if (a == INFINITY || b == INFINITY) return INFINITY;
@@ -261,7 +234,7 @@ CONST double __hypot_f64(double x, double y) {
   }
   const double up = a > 0x1p500 ? 0x1p-600 : a < 0x1p-400 ? 0x1p600 : 1;
   a *= up, b *= up;
-  return __builtin_sqrt(a * a + b * b) * (up == 1 ? 1 : 1 / up);
+  return __sqrt_f64(a * a + b * b) * (up == 1 ? 1 : 1 / up);
 }
 CONST double __cbrt_f64(double x) {
   if (x == 0 || !isFinite(x)) return x;
@@ -420,7 +393,7 @@ INLINE Two firstAngle(double y, double x) {
   const Two sum = addSmall(start.high, q);
   return two(sum.high, sum.low + (rest + start.low));
 }
-// The angle with y > 0, times `factor` and its low part.
+// The same with any x, from 0 to pi.
 INLINE double angleOf(double y, double x) {
   const Two first = firstAngle(y, size(x));
   if (x >= 0) return first.high + first.low;
@@ -441,7 +414,7 @@ INLINE double atan2Of(double y, double x) {
     angle = angleOf(size(y), x);
   return withSign(angle, y);
 }
-INLINE double besideOf(double x) { return __builtin_sqrt((1 - x) * (1 + x)); }
+INLINE double besideOf(double x) { return __sqrt_f64((1 - x) * (1 + x)); }
 INLINE double asinOf(double x) { return x == 0 ? x : withSign(angleOf(size(x), besideOf(x)), x); }
 INLINE double acosOf(double x) { return size(x) == 1 ? (x < 0 ? PI : 0) : angleOf(besideOf(x), x); }
 
@@ -480,13 +453,13 @@ CONST double __asinh_f64(double x) {
   const double a = size(x);
   if (a < 0x1p-28 || !isFinite(x)) return x;
   if (a > 0x1p28) return withSign(logOf(a) + 0x1.62e42fefa39efp-1, x);
-  return withSign(log1pOf(a + a * a / (1 + __builtin_sqrt(1 + a * a))), x);
+  return withSign(log1pOf(a + a * a / (1 + __sqrt_f64(1 + a * a))), x);
 }
 CONST double __acosh_f64(double x) {
   if (!(x >= 1)) return NAN;
   if (x > 0x1p28) return x == INFINITY ? x : logOf(x) + 0x1.62e42fefa39efp-1;
   const double beyond = x - 1;
-  return log1pOf(beyond + __builtin_sqrt(beyond * (2 + beyond)));
+  return log1pOf(beyond + __sqrt_f64(beyond * (2 + beyond)));
 }
 CONST double __atanh_f64(double x) {
   const double a = size(x);

@@ -1,0 +1,64 @@
+// Images on GPUs. An instruction reads or writes the four elements of a texel as they are; a sampler whose coordinates are
+// normalized takes another one than the others. What a kernel asks about an image stands in two rows of constants:
+//
+//     width, height, depth, channel type      channel order, array size, 0, 0
+#include "opencl/opencl.h"
+
+typedef __global struct Image* ImagePointer;
+enum { NORMALIZED = 1 };
+
+#define WIDE_(c, zero) (c, zero, zero, zero)
+#define WIDE_2(c, zero) (c, zero, zero)
+#define WIDE_4(c, zero) (c)
+
+#define READS(kind, il, w, element, e)                                                                     \
+  element##4 __read_image##e##_##kind(ImagePointer image, int##w c) {                                      \
+    return __builtin_astype(__zoril_##il##_load(image, (int4)WIDE_##w(c, 0)), element##4);                 \
+  }                                                                                                        \
+  element##4 __read_image##e##_##kind##_##w##f32(ImagePointer image, uint sampler, float##w c) {           \
+    const float4 place = (float4)WIDE_##w(c, 0);                                                           \
+    const uint4 texel = sampler & NORMALIZED ? __zoril_##il##_read_norm(image, sampler, place)             \
+                                             : __zoril_##il##_read_unnorm(image, sampler, place);          \
+    return __builtin_astype(texel, element##4);                                                            \
+  }                                                                                                        \
+  element##4 __read_image##e##_##kind##_##w##i32(ImagePointer image, uint sampler, int##w c) {             \
+    const float4 place = __builtin_convertvector((int4)WIDE_##w(c, 0), float4);                            \
+    return __builtin_astype(__zoril_##il##_read_unnorm(image, sampler, place), element##4);                \
+  }                                                                                                        \
+  void __write_image##e##_##kind(ImagePointer image, int##w c, element##4 color) {                         \
+    __zoril_##il##_write(image, (int4)WIDE_##w(c, 0), __builtin_astype(color, uint4));                     \
+  }
+#define KIND(kind, il, w)                                                                                  \
+  uint4 __zoril_##il##_load(ImagePointer image, int4 place);                                               \
+  uint4 __zoril_##il##_read_norm(ImagePointer image, uint sampler, float4 place);                          \
+  uint4 __zoril_##il##_read_unnorm(ImagePointer image, uint sampler, float4 place);                        \
+  void __zoril_##il##_write(ImagePointer image, int4 place, uint4 color);                                  \
+  CONST uint4 __zoril_##il##_info0(ImagePointer image);                                                    \
+  CONST uint4 __zoril_##il##_info1(ImagePointer image);                                                    \
+  READS(kind, il, w, float, f) READS(kind, il, w, int, i) READS(kind, il, w, uint, ui)                     \
+  CONST int __get_image_width_##kind(ImagePointer image) { return __zoril_##il##_info0(image).s0; }         \
+  CONST int __get_image_channel_data_type_##kind(ImagePointer image) { return __zoril_##il##_info0(image).s3; } \
+  CONST int __get_image_channel_order_##kind(ImagePointer image) { return __zoril_##il##_info1(image).s0; }
+KIND(image1d, image1d, )
+KIND(image1da, image1d_array, 2)
+KIND(image1db, image1d_buffer, )
+KIND(image2d, image2d, 2)
+KIND(image2da, image2d_array, 4)
+KIND(image3d, image3d, 4)
+
+CONST int __get_image_height_image2d(ImagePointer image) { return __zoril_image2d_info0(image).y; }
+CONST int __get_image_height_image2da(ImagePointer image) { return __zoril_image2d_array_info0(image).y; }
+CONST int __get_image_height_image3d(ImagePointer image) { return __zoril_image3d_info0(image).y; }
+CONST int get_image_depth(ImagePointer image) { return __zoril_image3d_info0(image).z; }
+CONST int2 __get_image_dim_image2d(ImagePointer image) {
+  return __builtin_convertvector(__zoril_image2d_info0(image).xy, int2);
+}
+CONST int2 __get_image_dim_image2da(ImagePointer image) {
+  return __builtin_convertvector(__zoril_image2d_array_info0(image).xy, int2);
+}
+CONST int4 __get_image_dim_image3d(ImagePointer image) {
+  const uint4 info = __zoril_image3d_info0(image);
+  return (int4)(info.x, info.y, info.z, 0);
+}
+CONST size_t __get_image_array_size_image1da(ImagePointer image) { return __zoril_image1d_array_info1(image).y; }
+CONST size_t __get_image_array_size_image2da(ImagePointer image) { return __zoril_image2d_array_info1(image).y; }

@@ -1,0 +1,37 @@
+// Stands in for the instructions of a GPU, as inexact as they are: off by one unit, sines by 2^-25 however small they are,
+// divisions by two units, and roots of doubles with 26 good bits. Subnormal floats are lost.
+#include <math.h>
+#include <stdint.h>
+#include <string.h>
+
+static _Thread_local unsigned calls;
+
+static float offBy(int most, float x) {
+  if (!isnormal(x)) return isfinite(x) ? 0 * x : x;
+  uint32_t bits;
+  memcpy(&bits, &x, 4);
+  bits += (int)(calls++ % (2 * most + 1)) - most;
+  memcpy(&x, &bits, 4);
+  return x;
+}
+static float besides(double x) { return (float)x + ((int)(calls++ % 3) - 1) * 0x1p-25f; }
+
+float __zoril_sqrt_vec_f32(float x) { return offBy(1, sqrtf(x)); }
+float __zoril_rsq_vec_f32(float x) { return offBy(1, 1 / sqrt(x)); }
+float __zoril_exp_vec_f32(float x) { return offBy(1, exp2(x)); }
+float __zoril_log_vec_f32(float x) { return offBy(1, log2(x)); }
+float __zoril_sin_vec_f32(float x) { return besides(sin(x)); }
+float __zoril_cos_vec_f32(float x) { return besides(cos(x)); }
+float __zoril_fma_f32(float x, float y, float z) { return fmaf(x, y, z); }
+double __zoril_fma_f64(double x, double y, double z) { return fma(x, y, z); }
+uint32_t __zoril_have_hw_fma32(void) { return 0; }
+float inexact_division(float x, float y) { return fabsf(y) == 1 ? x * y : offBy(x == y ? 0 : 2, x / y); }
+
+double __zoril_sqrt_f64(double x) {
+  double root = sqrt(x);
+  uint64_t bits;
+  memcpy(&bits, &root, 8);
+  bits &= ~0ull << 26;
+  memcpy(&root, &bits, 8);
+  return root;
+}
