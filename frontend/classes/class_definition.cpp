@@ -135,6 +135,7 @@ class member_scanner {
       scan_integral_constant_expression(width);
     }
     if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+    apply_declarator_type_attributes(state);
     check_type(state.declared_type, name.position, field->is_bit_field);
     if (field->is_bit_field) set_width(field, name.header, width, state.declared_type, width_position);
     field->type = state.declared_type;
@@ -376,7 +377,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   get_token();
   ++stop_count(tok_rbrace);
   {
-    local_packing packing(class_type->pack_alignment);
+    local_packing packing(effective_pack_alignment());
     member_scanner(class_type).scan_members();
   }
   process_curr_token_pragmas();

@@ -137,7 +137,7 @@ class layout {
   // --- The attribute "aligned" of the class ---
 
   void apply_requested_alignment(uint32_t requested) {
-    if (requested >= alignment_ || opt.microsoft_mode || class_->is_packed) alignment_ = requested;
+    if (requested >= alignment_) alignment_ = requested;
     else if (is_gnu_mode()) warning_here(msg_alignment_reduction_ignored);
     else error_here(msg_invalid_alignment_reducing_attr);
   }
@@ -154,17 +154,14 @@ class layout {
 } // namespace
 
 uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_alignof) {
-  uint32_t natural = type_alignment(field->type);
-  if (for_alignof && field->is_packed && opt.gnu_version < 30400) return 1;
-  if (field->declared_alignment) {
-    if (is_gnu_mode() && field->declared_alignment < natural && !field->is_packed && !class_type->is_packed) {
-      warning_at(msg_alignment_reduction_ignored, field->symbol ? field->symbol->position : error_position);
-      field->declared_alignment = uint8_t(natural);
-    }
-    return field->declared_alignment;
-  }
-  if (field->is_packed) return 1;
-  return class_type->pack_alignment ? std::min<uint32_t>(natural, class_type->pack_alignment) : natural;
+  uint32_t natural = type_alignment(field->type), alignment = natural;
+  bool is_packed = field->is_packed || class_type->is_packed;
+  if (for_alignof && is_packed && opt.gnu_version < 30400) return 1;
+  if (is_packed) alignment = 1;
+  else if (field->declared_alignment && field->declared_alignment < natural)
+    warning_at(msg_alignment_reduction_ignored, field->symbol ? field->symbol->position : error_position);
+  alignment = std::max<uint32_t>(alignment, field->declared_alignment);
+  return class_type->pack_alignment ? std::min<uint32_t>(alignment, class_type->pack_alignment) : alignment;
 }
 
 void do_class_layout(il_type* class_type) {

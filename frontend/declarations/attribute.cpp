@@ -1,19 +1,359 @@
 #include "frontend/declarations/attribute.h"
 
+#include <bitset>
+#include <cstring>
+#include <string>
+#include <unordered_map>
+
+#include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
+namespace {
 
-il_attribute* scan_attributes(attribute_placement) {
-  while (lex.curr_token == tok_attribute || lex.curr_token == tok_declspec) {
-    not_supported("attributes");
+constexpr uint8_t kGnuFamily = 2, kEmptyKind = 1;
+
+struct attribute_row {
+  uint8_t kind;
+  const char* name;
+  uint32_t version;
+  const char *arguments, *targets;
+  attribute_handler* handler;
+  bool changes_type() const { return *targets == 'T'; }
+};
+
+constexpr attribute_row kAttributes[] = {
+#define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler) {kind, #name, version, arguments, targets, handler},
+#include "frontend/declarations/attributes.def"
+#undef FE_ATTRIBUTE
+};
+
+const attribute_row* row_of_name(const std::string& name) {
+  static const auto rows = [] {
+    std::unordered_map<std::string, const attribute_row*> result;
+    for (const attribute_row& row : kAttributes) result[row.name] = &row;
+    result["volatile"] = result["noreturn"];             // an old name
+    return result;
+  }();
+  auto found = rows.find(name);
+  return found == rows.end() || opt.gnu_version < found->second->version ? nullptr : found->second;
+}
+
+const attribute_row* row_of_kind(uint8_t kind) {
+  for (const attribute_row& row : kAttributes)
+    if (row.kind == kind) return &row;
+  return nullptr;                      // disabled, or an empty entry
+}
+
+const attribute_row* find_row(const char* written) {
+  std::string name = written;
+  size_t length = name.size();
+  bool is_wrapped = length >= 5 && !name.compare(0, 2, "__") && !name.compare(length - 2, 2, "__");
+  return row_of_name(is_wrapped ? name.substr(2, length - 4) : name);
+}
+
+// --- Arguments ---
+
+class argument_scanner {
+ public:
+  argument_scanner(il_attribute* attribute, const char* syntax) : attribute_(attribute), syntax_(syntax) {}
+
+  void scan() {
+    bool list_may_be_missing = *syntax_ != '(';
+    if (lex.curr_token != tok_lparen) {
+      if (!list_may_be_missing) fail(msg_exp_lparen);
+      return;
+    }
+    if (*syntax_ == '?') ++syntax_;
+    if (!*syntax_) {
+      error_here(msg_arguments_provided_for_attribute, attribute_->name);
+      disable(attribute_);
+      return skip_arguments();
+    }
+    ++syntax_;
     get_token();
-    if (lex.curr_token != tok_lparen) break;
-    flush_until_matching_token();
-    match_token(tok_rparen);
+    ++stop_count(tok_rparen);
+    if (lex.curr_token == tok_rparen && *syntax_ != '?' && *syntax_ != ')') {
+      error_here(msg_invalid_empty_attribute_arg_list, attribute_->name);
+      disable(attribute_);
+    } else {
+      scan_items();
+    }
+    --stop_count(tok_rparen);
+    if (!required_token(tok_rparen, msg_exp_rparen)) disable(attribute_);
   }
-  return nullptr;
+
+  // Of an attribute that nobody knows.
+  static void skip_arguments() {
+    if (lex.curr_token != tok_lparen) return;
+    flush_until_matching_token();
+    get_token();
+  }
+
+ private:
+  void fail(message_id m) {
+    error_here(m);
+    disable(attribute_);
+  }
+
+  void scan_items() {
+    bool optional = false;
+    while (*syntax_ != ')') {
+      if (*syntax_ == '?') optional = true, ++syntax_;
+      if (*syntax_ == ',') {
+        if (lex.curr_token == tok_rparen && (optional || syntax_[1] == '?')) return;
+        if (!match_token(tok_comma)) {
+          error_here(msg_missing_attribute_arguments, attribute_->name);
+          disable(attribute_);
+          return;
+        }
+        ++syntax_;
+        continue;
+      }
+      if (optional && lex.curr_token == tok_rparen) return;
+      const char* item = syntax_;
+      while (*syntax_ >= 'a' && *syntax_ <= 'z') ++syntax_;
+      bool repeats = *syntax_ == '+';
+      if (repeats) ++syntax_;
+      do scan_item(item);
+      while (repeats && match_token(tok_comma));
+    }
+  }
+
+  il_attribute_arg* append(attribute_arg_kind kind) {
+    il_attribute_arg* arg = alloc_attribute_arg();
+    arg->kind = kind;
+    arg->position = lex.curr_token_position;
+    arg->end_position = lex.curr_token_end_position;
+    *last_ = arg;
+    last_ = &arg->next;
+    return arg;
+  }
+
+  void scan_item(const char* item) {
+    switch (*item) {
+      case 'c': return scan_constant();
+      case 's': return scan_string(item[1] == 'x');
+      case 't': {
+        il_attribute_arg* arg = append(aak_type);
+        arg->type = type_name();
+        if (is_error_type(arg->type)) disable(attribute_);
+        return;
+      }
+      default: {                       // a name
+        if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) return fail(msg_exp_identifier);
+        append(aak_name)->name = copy_string_to_il(true, curr_token_text().c_str());
+        get_token();
+      }
+    }
+  }
+
+  void scan_constant() {
+    il_attribute_arg* arg = append(aak_constant);
+    il_constant value{};
+    scan_integral_constant_expression(value);
+    if (value.kind != ck_integer) return disable(attribute_);            // reported
+    int32_t saved;
+    switch_to_file_scope_il_region(saved);
+    arg->constant = shareable_constant(&value);
+    switch_to_il_region(saved);
+  }
+
+  void scan_string(bool wide_allowed) {
+    if (lex.curr_token != tok_string_literal) return fail(msg_exp_string_literal);
+    if (lex.curr_token_constant.char_kind != chk_plain && !wide_allowed) {
+      fail(msg_wide_string_not_allowed);
+    } else {
+      int32_t saved;
+      switch_to_file_scope_il_region(saved);
+      append(aak_constant)->constant = copy_constant(&lex.curr_token_constant);
+      switch_to_il_region(saved);
+    }
+    get_token();
+  }
+
+  il_attribute* attribute_;
+  const char* syntax_;
+  il_attribute_arg** last_ = &attribute_->args;
+};
+
+// --- Lists ---
+
+class list_scanner {
+ public:
+  explicit list_scanner(attribute_placement placement) : placement_(placement) {}
+
+  il_attribute* scan() {
+    while (lex.curr_token == tok_attribute) scan_group();
+    if (lex.curr_token == tok_declspec) {
+      not_supported("__declspec");
+      get_token();
+      argument_scanner::skip_arguments();
+    }
+    return first_;
+  }
+
+ private:
+  void scan_group() {
+    if (opt.report_gnu_extensions) warning_here(msg_attribute_is_gnu_extension);
+    group_ = alloc_attribute_group();
+    group_->position = lex.curr_token_position;
+    get_token();
+    ++stop_count(tok_rparen);
+    bool opened = required_token(tok_lparen, msg_exp_lparen) && required_token(tok_lparen, msg_exp_lparen);
+    std::bitset<256> seen;
+    while (opened) {
+      if (lex.curr_token == tok_comma || lex.curr_token == tok_rparen) append()->kind = kEmptyKind;
+      else scan_attribute(seen);
+      if (lex.curr_token == tok_rparen || lex.curr_token == tok_end_of_source) break;
+      if (match_token(tok_comma)) continue;
+      error_here_and_flush_tokens(msg_exp_comma);
+      if (!match_token(tok_comma)) break;
+    }
+    if (opened) required_token(tok_rparen, msg_exp_rparen);
+    group_->end_position = lex.curr_token_end_position;
+    --stop_count(tok_rparen);
+    if (opened) required_token(tok_rparen, msg_exp_rparen);
+  }
+
+  il_attribute* append() {
+    il_attribute* attribute = alloc_attribute();
+    attribute->family = kGnuFamily;
+    attribute->location = placement_;
+    attribute->group = group_;
+    attribute->position = lex.curr_token_position;
+    attribute->end_position = lex.curr_token_end_position;
+    *last_ = attribute;
+    last_ = &attribute->next;
+    return attribute;
+  }
+
+  void scan_attribute(std::bitset<256>& seen) {
+    if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) {
+      error_here(msg_exp_identifier);
+      flush_tokens();
+      return;
+    }
+    il_attribute* attribute = append();
+    attribute->name = copy_string_to_il(true, curr_token_text().c_str());
+    get_token();
+    const attribute_row* row = find_row(attribute->name);
+    if (!row) {
+      warning_at(msg_unrecognized_attribute, attribute->position, attribute->name);
+      return argument_scanner::skip_arguments();
+    }
+    attribute->kind = row->kind;
+    argument_scanner(attribute, row->arguments).scan();
+    if (seen[row->kind]) remark_at(msg_attr_twice_in_group, attribute->position);
+    seen[row->kind] = true;
+  }
+
+  attribute_placement placement_;
+  il_attribute* first_ = nullptr;
+  il_attribute** last_ = &first_;
+  il_attribute_group* group_ = nullptr;
+};
+
+// --- Targets ---
+
+bool letter_matches(char letter, const attribute_use& use) {
+  switch (letter) {
+    case 'c': return use.kind == iek_type && use.in_tag() && is_class_kind(use.type->kind);
+    case 'e': return use.kind == iek_type && use.in_tag() && use.type->kind == tk_integer;
+    case 't': case 'T': return use.kind == iek_type && !use.in_tag();
+    case 'd': return use.kind == iek_field;
+    case 'v': return use.kind == iek_variable;
+    case 'p': return use.kind == iek_param_type;
+    case 'r': return use.kind == iek_routine;
+    default: return letter == 'l' && use.kind == iek_label;
+  }
+}
+
+struct condition_row { il_entry_kind target; char letter; message_id required, refused; };
+constexpr condition_row kConditions[] = {
+    {iek_field, 'b', msg_attr_requires_bit_field, msg_attr_disallows_bit_field},
+    {iek_routine, 'x', msg_attribute_requires_external_linkage, msg_attr_disallows_external_linkage},
+    {iek_routine, 'i', msg_attr_requires_inline, msg_attr_disallows_inline},
+    {iek_variable, 'a', msg_attr_requires_automatic_storage, msg_attr_disallows_automatic_storage},
+    {iek_variable, 'l', msg_attr_requires_local_variable, msg_attribute_does_not_apply_to_local_variable},
+    {iek_variable, 'r', msg_attr_requires_register_storage, msg_attr_disallows_register_storage},
+    {iek_variable, 'x', msg_attribute_requires_external_linkage, msg_attr_disallows_external_linkage},
+};
+
+bool has_property(char letter, const attribute_use& use) {
+  storage_class storage = use.kind == iek_routine ? use.routine->storage_class
+                        : use.kind == iek_variable ? use.variable->storage_class : sc_unspecified;
+  switch (letter) {
+    case 'b': return use.field->is_bit_field;
+    case 'i': return use.routine->is_inline;
+    case 'x': return storage == sc_extern || storage == sc_unspecified;
+    case 'a': return storage != sc_extern && storage != sc_static && storage != sc_unspecified;
+    case 'l': return use.variable->is_local && storage != sc_extern;
+    default: return storage == sc_register;
+  }
+}
+
+// At a condition's sign; moves behind the conditions.
+void check_conditions(const char* c, const attribute_use& use) {
+  while (*c == '+' || *c == '-') {
+    bool wanted = *c == '+', is_error = c[2] == '!';
+    char letter = c[1];
+    c += is_error ? 3 : 2;
+    if (has_property(letter, use) == wanted) continue;
+    for (const condition_row& row : kConditions)
+      if (row.target == use.kind && row.letter == letter)
+        diag_at(is_error ? sev_error : sev_warning, wanted ? row.required : row.refused, use.attribute->position, use.attribute->name);
+    return disable(use.attribute);
+  }
+}
+
+void apply_attribute(attribute_use& use) {
+  const attribute_row* row = row_of_kind(use.attribute->kind);
+  if (!row || !check_attribute_target(row->targets, use) || !use.attribute->kind) return;
+  row->handler(use);
+}
+
+il_attribute** attribute_list_of(void* entity, il_entry_kind kind) {
+  if (kind == iek_param_type) return &static_cast<il_param_type*>(entity)->attributes;
+  source_corresp* named = source_corresp_of_entry(entity, kind);
+  return named ? &named->attributes : nullptr;
+}
+
+template <class Wanted> il_attribute* take_attributes(il_attribute*& list, Wanted wanted) {
+  il_attribute *taken = nullptr, **last = &taken;
+  for (il_attribute** link = &list; *link;) {
+    il_attribute* attribute = *link;
+    if (!wanted(attribute)) {
+      link = &attribute->next;
+      continue;
+    }
+    *link = attribute->next;
+    attribute->next = nullptr;
+    *last = attribute;
+    last = &attribute->next;
+  }
+  return taken;
+}
+
+bool changes_type(const il_attribute* attribute) {
+  const attribute_row* row = row_of_kind(attribute->kind);
+  return row && row->changes_type();
+}
+
+} // namespace
+
+il_attribute* scan_attributes(attribute_placement placement) {
+  il_attribute* list;
+  return take_pending_attributes(placement, list) ? list : list_scanner(placement).scan();
 }
 
 void append_attributes(il_attribute*& list, il_attribute* more) {
@@ -22,12 +362,87 @@ void append_attributes(il_attribute*& list, il_attribute* more) {
   *link = more;
 }
 
-il_attribute* copy_attribute_list(const il_attribute*) { return nullptr; }
-il_attribute* take_type_attributes(il_attribute*&) { return nullptr; }
-il_attribute* copy_parameter_attributes(const il_param_type*) { return nullptr; }
-void apply_attributes(il_attribute*, void*, il_entry_kind) {}
-void apply_type_attributes(il_type*&, il_attribute*, decl_parse_state&) {}
-void apply_typedef_type_attributes(il_type*&, il_attribute*&, decl_parse_state&) {}
-void split_specifier_attributes(decl_parse_state&) {}
+il_attribute* copy_attribute_list(const il_attribute* list) {
+  il_attribute *first = nullptr, **last = &first;
+  for (; list; list = list->next) {
+    il_attribute* copy = *last = alloc_attribute();
+    *copy = *list;
+    copy->next = nullptr;
+    last = &copy->next;
+  }
+  return first;
+}
+
+il_attribute* take_type_attributes(il_attribute*& list) { return take_attributes(list, changes_type); }
+
+il_attribute* copy_parameter_attributes(const il_param_type* param) {
+  il_attribute* copy = copy_attribute_list(param->attributes);
+  return take_attributes(copy, [](const il_attribute* a) { return a->kind == 0x2d || a->kind == 0x47 || a->kind == 0x48; });
+}
+
+void apply_attributes(il_attribute* list, void* entity, il_entry_kind kind) {
+  if (il_attribute** own = attribute_list_of(entity, kind)) append_attributes(*own, list);
+  for (il_attribute* attribute = list; attribute; attribute = attribute->next) {
+    attribute_use use{attribute, kind, {entity}};
+    if (!changes_type(attribute) || use.in_tag()) apply_attribute(use);
+  }
+}
+
+void apply_type_attributes(il_type*& type, il_attribute* list, decl_parse_state&) {
+  for (il_attribute* attribute = list; attribute; attribute = attribute->next) {
+    attribute_use use{attribute, iek_type, {type}};
+    apply_attribute(use);
+    type = use.type;
+  }
+}
+
+void apply_declarator_type_attributes(decl_parse_state& state) {
+  il_attribute* own = take_type_attributes(state.trailing_attributes);
+  if (own && !is_error_type(state.declared_type)) apply_type_attributes(state.declared_type, own, state);
+}
+
+void split_specifier_attributes(decl_parse_state& state) {
+  if (!state.specifier_attributes) return;
+  il_attribute* own = take_type_attributes(state.specifier_attributes);
+  append_attributes(state.leading_attributes, state.specifier_attributes);
+  state.specifier_attributes = nullptr;
+  if (own && state.specifier_type && !is_error_type(state.specifier_type))
+    apply_type_attributes(state.specifier_type, own, state);
+}
+
+const il_attribute_arg* attribute_use::arg(int number) const {
+  const il_attribute_arg* a = attribute->args;
+  while (a && number--) a = a->next;
+  return a;
+}
+
+bool check_attribute_target(const char* targets, const attribute_use& use) {
+  if (!*targets) return true;
+  for (const char* t = targets; t; t = strchr(t, '|') ? strchr(t, '|') + 1 : nullptr) {
+    bool is_ignored = *t == 'W';
+    if (is_ignored) ++t;
+    if (!letter_matches(*t, use)) continue;
+    if (is_ignored) {
+      warning_at(msg_wrong_entity_for_attribute, use.attribute->position, use.attribute->name);
+      disable(use.attribute);
+    } else if (t[1] == ':') {
+      check_conditions(t + 2, use);
+    }
+    return true;
+  }
+  bool is_lenient = use.kind == iek_type && !changes_type(use.attribute);
+  diag_at(is_lenient ? sev_warning : sev_error, msg_wrong_entity_for_attribute, use.attribute->position, use.attribute->name);
+  disable(use.attribute);
+  return false;
+}
+
+bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high, int64_t& value) {
+  bool is_too_large = false;
+  value = integer_constant_value_as_signed(arg->constant, is_too_large);
+  if (!is_too_large && value >= low && value <= high) return true;
+  error_at(msg_invalid_argument_to_attribute, arg->position, use.attribute->name);
+  disable(use.attribute);
+  return false;
+}
 
 } // namespace fe

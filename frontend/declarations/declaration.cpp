@@ -171,6 +171,7 @@ bool scan_declarators(decl_parse_state& state, declarator_params* kr_params) {
     declarator(options, state, &name, &params);
     scan_gnu_asm_name(state, name);
     if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+    apply_declarator_type_attributes(state);
     if (after_specifiers.is_file_scope && state.is_file_scope) --stop_count(tok_lbrace);
     --stop_count(tok_assign);
 

@@ -44,7 +44,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   // What a static variable begins with stays when the function's body is gone.
   int32_t region = 0;
   if (!is_automatic) switch_to_file_scope_il_region(region);
-  il_type* type = refusal ? error_type() : state.declared_type;
+  il_type* type = refusal ? error_type() : variable->type;
   scanned_initializer value = scan_initializer(type, !is_automatic);
   switch_to_il_region(region);
   if (refusal || state.symbol->is_error) return;

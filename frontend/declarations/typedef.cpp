@@ -46,7 +46,6 @@ void check_size_t(const locator& name, const il_type* type) {
 void declare_typedef(decl_parse_state& state, locator& name) {
   traced t(3, "decl_typedef");
   check_inline_and_implicit_int(state, name);
-  apply_typedef_type_attributes(state.declared_type, state.trailing_attributes, state);
   symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
   if (is_repeated(earlier, name, state.declared_type)) {
     state.symbol = earlier;

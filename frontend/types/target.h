@@ -16,6 +16,7 @@ struct target_description {
   size_and_alignment pointer{4, 4}, far_pointer{4, 4}, near_pointer{2, 2};
   size_and_alignment half_type{2, 2}, float_type{4, 4}, double_type{8, 8}, long_double_type{8, 8};
   size_and_alignment ptr_to_data_member{4, 4}, ptr_to_member_function{8, 4};
+  uint32_t largest_default_alignment = 16;                     // of "aligned" without a value
   uint64_t largest_object = ~uint64_t(0);                      // bytes
   float_format half_format{11, -13, 16}, float_format_{24, -125, 128}, double_format{53, -1021, 1024},
       long_double_format{53, -1021, 1024};

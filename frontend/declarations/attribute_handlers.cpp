@@ -1,0 +1,488 @@
+// What attributes do to the entity that they stand on. The rows of attributes.def name these functions.
+#include <cstring>
+
+#include "frontend/base/settings.h"
+#include "frontend/declarations/attribute.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/kernel_info.h"
+#include "frontend/opencl/kernel_rules.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/opencl/work_group_size.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr int64_t kLargestInt = 0x7fffffff;
+
+void report(severity sev, message_id m, const attribute_use& use) {
+  diag_at(sev, m, use.attribute->position, use.attribute->name);
+}
+
+void refuse(severity sev, message_id m, const attribute_use& use) {
+  report(sev, m, use);
+  disable(use.attribute);
+}
+
+// A type of its own for this use of `type`, which can have marks.
+il_type* make_attributed_type(il_type* type, const attribute_use& use) {
+  il_type* wrapper = alloc_type(tk_typeref);
+  wrapper->referenced_type = type;
+  wrapper->attributes = copy_attribute_list(use.attribute);
+  wrapper->attributes->next = nullptr;
+  return wrapper;
+}
+
+// The function type of the entity: its own, or what its pointer points to. Null: none.
+il_type* function_type_of(const attribute_use& use) {
+  il_type* type = nullptr;
+  switch (use.kind) {
+    case iek_routine: type = use.routine->type; break;
+    case iek_variable: type = use.variable->type; break;
+    case iek_field: type = use.field->type; break;
+    case iek_param_type: type = use.param->type; break;
+    default: type = use.type; break;
+  }
+  type = skip_typerefs(type);
+  while (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
+  return type->kind == tk_routine ? type : nullptr;
+}
+
+il_routine_type_supplement* prototype_of(const attribute_use& use) {
+  il_type* type = function_type_of(use);
+  if (type) return type->routine_supplement;
+  refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+  return nullptr;
+}
+
+bool is_routine(const attribute_use& use) {
+  if (use.kind == iek_routine) return true;
+  refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+  return false;
+}
+
+} // namespace
+
+void no_effect(attribute_use&) {}
+
+// --- Alignment and layout ---
+
+void set_alignment(attribute_use& use) {
+  int64_t alignment = target.largest_default_alignment;
+  if (const il_attribute_arg* arg = use.arg(0)) {
+    if (!get_attribute_int_arg(use, arg, 0, INT64_MAX, alignment) || !alignment) return;
+    if (alignment > 128 || (alignment & (alignment - 1))) return refuse(sev_error, msg_bad_attribute_alignment, use);
+  }
+  uint8_t bytes = uint8_t(alignment);
+  auto align = [&](il_type*& type) {     // an object's alignment belongs to its type
+    if (bytes <= type_alignment(type)) return;
+    type = make_attributed_type(type, use);
+    type->alignment = bytes;
+    type->has_explicit_alignment = true;
+  };
+  switch (use.kind) {
+    case iek_field: use.field->declared_alignment = bytes; break;
+    case iek_variable: align(use.variable->type); break;
+    case iek_type:
+      use.type->alignment = bytes;
+      use.type->has_explicit_alignment = true;
+      break;
+    default: break;                    // functions lie where the compiler puts them
+  }
+}
+
+void set_packed(attribute_use& use) {
+  if (use.kind == iek_field) use.field->is_packed = true;
+  else if (use.type->kind == tk_integer) use.type->is_packed_enum = true;
+  else use.type->is_packed = true;
+}
+
+void set_may_alias(attribute_use& use) {
+  if (!use.in_tag() && use.type->kind != tk_routine) use.type = make_attributed_type(use.type, use);
+  use.type->may_alias = true;
+}
+
+void set_transparent_union(attribute_use& use) {
+  il_type* type = skip_typerefs(use.kind == iek_param_type ? use.param->type : use.type);
+  if (type->kind != tk_union) return refuse(sev_error, msg_transparent_type_is_not_union, use);
+  not_supported("transparent unions");
+}
+
+// --- Other types ---
+
+namespace {
+
+struct machine_mode { const char* name; uint32_t bytes; bool is_float; };
+constexpr machine_mode kModes[] = {{"QI", 1, false}, {"HI", 2, false}, {"SI", 4, false}, {"DI", 8, false},
+                                   {"SF", 4, true},  {"DF", 8, true},  {"byte", 1, false}};
+
+il_type* type_of_mode(il_type* type, const machine_mode& mode, const attribute_use& use) {
+  il_type* object = skip_typerefs(type);
+  if (mode.is_float ? object->kind != tk_float : object->kind != tk_integer) {
+    error_at(msg_mode_incompatible_with_type, use.attribute->position, type);
+    return error_type();
+  }
+  il_type* result;
+  if (mode.is_float) {
+    result = float_type(mode.bytes == 4 ? fk_float : fk_double);
+  } else {
+    integer_kind kind = integer_kind_for_size(mode.bytes * target.bits_per_char, int_kind_is_signed(object->integer_kind));
+    if (kind == ik_none) {
+      error_at(msg_no_type_of_specified_width, use.attribute->position);
+      return error_type();
+    }
+    result = integer_type(kind);
+  }
+  return type_with_qualifiers_of(result, type);
+}
+
+} // namespace
+
+// mode(V4SI): a vector of four integers of 32 bits.
+void set_mode(attribute_use& use) {
+  std::string name = use.arg(0)->name;
+  if (name.size() > 4 && !name.compare(0, 2, "__")) name = name.substr(2, name.size() - 4);
+  uint32_t count = 0;
+  if (name[0] == 'V') {
+    size_t digits = 1;
+    while (digits < name.size() && name[digits] >= '0' && name[digits] <= '9') count = count * 10 + uint32_t(name[digits++] - '0');
+    name = name.substr(digits);
+  }
+  if (name == "word" || name == "pointer") name = target.pointer.size == 8 ? "DI" : "SI";
+  const machine_mode* mode = nullptr;
+  for (const machine_mode& m : kModes)
+    if (name == m.name) mode = &m;
+  if (!mode || (count && count != 2 && count != 4 && count != 8 && count != 16)) {
+    refuse(sev_error, msg_invalid_argument_to_attribute, use);
+    if (!use.in_tag()) use.type = error_type();
+    return;
+  }
+  if (use.in_tag()) {
+    if (count) return report(sev_error, msg_vector_size_attribute_on_enum_type, use);
+    const il_type* wanted = skip_typerefs(type_of_mode(use.type, *mode, use));
+    if (wanted->kind == tk_integer) use.type->integer_kind = wanted->integer_kind;
+    return;
+  }
+  use.type = type_of_mode(use.type, *mode, use);
+  if (!count || is_error_type(use.type)) return;
+  il_type* vector = vector_type_of(use.type, count);
+  use.type = vector ? type_with_qualifiers_of(vector, use.type) : error_type();
+}
+
+void set_vector_size(attribute_use& use) {
+  il_type* element = skip_typerefs(use.type);
+  auto fail = [&](message_id m) {
+    refuse(sev_error, m, use);
+    use.type = error_type();
+  };
+  if (element->kind == tk_complex || element->kind == tk_imaginary) return fail(msg_vector_size_attribute_on_complex_type);
+  if (element->kind != tk_integer && element->kind != tk_float)
+    return fail(msg_vector_size_attribute_requires_integral_floating_or_enum_type);
+  int64_t bytes;
+  if (!get_attribute_int_arg(use, use.arg(0), INT64_MIN, INT64_MAX, bytes)) return;
+  if (bytes <= 0 || (bytes & (bytes - 1))) return fail(msg_vector_size_must_be_power_of_two);
+  if (uint64_t(bytes) % element->size) return fail(msg_vector_size_must_be_multiple_of_element_size);
+  uint64_t count = uint64_t(bytes) / element->size;
+  if (count > 16) return fail(msg_vector_size_too_large);
+  il_type* vector = vector_type_of(element, uint32_t(count));
+  use.type = vector ? type_with_qualifiers_of(vector, use.type) : error_type();
+}
+
+// "__read_only" of an image whose access isn't said.
+void apply_access_annotation(attribute_use& use) {
+  const char* text = use.text(0);
+  int variant = !strcmp(text, "__read_only") ? 0 : !strcmp(text, "__write_only") ? 1 : -1;
+  constexpr uint8_t kPlainImage = 3;
+  if (variant >= 0 && opencl_image_access_kind(use.type) == kPlainImage) {
+    size_t row = size_t(opencl_image_row_of(use.type) - opencl_image_table);
+    if (il_type* type = opencl_types.qualified_image_types[row][variant]) {
+      use.type = type;
+      return;
+    }
+  }
+  report(sev_warning, msg_attributes_ignored, use);
+}
+
+// --- Marks ---
+
+void set_unused(attribute_use& use) {
+  switch (use.kind) {
+    case iek_type: use.type->is_unused = true; break;
+    case iek_variable: use.variable->is_unused = true; break;
+    case iek_routine: use.routine->is_unused = true; break;
+    case iek_label: use.label->is_unused = true; break;
+    default: break;                    // a parameter's variable gets a copy
+  }
+}
+
+void set_used(attribute_use& use) {
+  if (use.kind == iek_routine) use.routine->is_used = true;
+  else use.variable->is_used = true;
+  source_corresp_of_entry(use.entity, use.kind)->is_needed = true;
+}
+
+void set_weak(attribute_use& use) {
+  if (use.kind == iek_routine) use.routine->is_weak = true;
+  else use.variable->is_weak = true;
+}
+
+void set_common(attribute_use& use) { use.variable->is_common = true; }
+void set_nocommon(attribute_use& use) { use.variable->is_nocommon = true; }
+
+void set_deprecated(attribute_use& use) {
+  if (use.kind == iek_type && !use.in_tag() && !use.type->name) return refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+  if (source_corresp* entity = source_corresp_of_entry(use.entity, use.kind)) entity->is_deprecated = true;
+  constexpr uint32_t kFirstWithText = 40500;
+  if (use.arg(0) && opt.gnu_version < kFirstWithText) refuse(sev_error, msg_invalid_argument_to_attribute, use);
+}
+
+void set_section(attribute_use& use) {
+  const char* name = copy_string_to_il(true, use.text(0));
+  if (use.kind == iek_routine) use.routine->section_name = name;
+  else use.variable->section_name = name;
+}
+
+void set_visibility(attribute_use& use) {
+  uint8_t code = visibility_of_name(use.text(0));
+  if (!code) return error_at(msg_unrecognized_visibility, use.arg(0)->position);
+  if (use.kind == iek_type) return refuse(sev_warning, msg_attribute_does_not_apply_to_type, use);
+  uint8_t& visibility = use.kind == iek_routine ? use.routine->visibility : use.variable->visibility;
+  if (visibility && visibility != code) warning_at(msg_gnu_visibility_conflict, use.attribute->position);
+  else visibility = code;
+}
+
+// --- Functions ---
+
+void set_noinline(attribute_use& use) {
+  if (!is_routine(use)) return;
+  use.routine->is_noinline = true;
+  if (use.routine->is_inline) warning_at(msg_inline_gnu_noinline_conflict, use.attribute->position);
+}
+
+void set_always_inline(attribute_use& use) {
+  set_routine_inline_flag(use.routine, true);
+  use.routine->is_always_inline = true;
+}
+
+void set_nothrow(attribute_use& use) { if (is_routine(use)) use.routine->is_nothrow = true; }
+void set_constructor(attribute_use& use) { use.routine->is_constructor_attr = true; }
+void set_destructor(attribute_use& use) { use.routine->is_destructor_attr = true; }
+void set_malloc(attribute_use& use) { use.routine->is_malloc = true; }
+void set_pure(attribute_use& use) { use.routine->is_pure_attr = true; }
+void set_no_instrument_function(attribute_use& use) { use.routine->no_instrument_function = true; }
+void set_no_check_memory_usage(attribute_use& use) { use.routine->no_check_memory_usage = true; }
+
+void check_gnu_inline(attribute_use& use) {
+  if (!use.routine->is_inline) report(sev_warning, msg_gnu_inline_requires_inline, use);
+  else not_supported("gnu_inline");
+}
+
+void set_noreturn(attribute_use& use) { if (auto* prototype = prototype_of(use)) prototype->is_noreturn = true; }
+void set_const(attribute_use& use) { if (auto* prototype = prototype_of(use)) prototype->is_const_function = true; }
+
+void set_warn_unused_result(attribute_use& use) {
+  auto* prototype = prototype_of(use);
+  if (!prototype) return;
+  if (is_void_type(function_type_of(use)->return_type)) report(sev_warning, msg_warn_unused_result_with_void_return, use);
+  else prototype->warn_unused_result = true;
+}
+
+static void set_convention(attribute_use& use, calling_convention convention) {
+  auto* prototype = prototype_of(use);
+  if (!prototype) return;
+  if (prototype->calling_convention_is_explicit && prototype->calling_convention != convention)
+    return error_at(msg_conflicting_calling_conventions, use.attribute->position);
+  prototype->calling_convention = convention;
+  prototype->calling_convention_is_explicit = true;
+}
+void set_cdecl(attribute_use& use) { set_convention(use, cc_cdecl); }
+void set_stdcall(attribute_use& use) { set_convention(use, cc_stdcall); }
+
+// --- Functions' arguments ---
+
+namespace {
+
+il_param_type* param_of_number(const il_routine_type_supplement& prototype, int64_t number) {
+  il_param_type* param = prototype.param_types;
+  while (param && --number > 0) param = param->next;
+  return param;
+}
+
+bool points_to_characters(const il_type* type) {
+  return is_pointer_type(type) && skip_typerefs(skip_typerefs(type)->pointed_type)->kind == tk_integer &&
+         skip_typerefs(skip_typerefs(type)->pointed_type)->size == 1;
+}
+
+bool check_format_param(const attribute_use& use, const il_routine_type_supplement& prototype, int64_t number) {
+  const il_param_type* param = param_of_number(prototype, number);
+  message_id m = !param                              ? msg_fmt_arg_does_not_exist
+                 : !points_to_characters(param->type) ? msg_fmt_arg_is_not_string
+                                                      : message_id{};
+  if (m) error_at(m, use.attribute->position);
+  return !m;
+}
+
+} // namespace
+
+// format(printf, 1, 2): the arguments of calls are checked from the second on.
+void set_format(attribute_use& use) {
+  auto* prototype = prototype_of(use);
+  int64_t format, first;
+  if (!prototype || !get_attribute_int_arg(use, use.arg(1), 0, kLargestInt, format) ||
+      !get_attribute_int_arg(use, use.arg(2), 0, kLargestInt, first))
+    return;
+  std::string name = use.arg(0)->name;
+  if (name.size() > 4 && !name.compare(0, 2, "__")) name = name.substr(2, name.size() - 4);
+  int kind = name == "printf" ? 1 : name == "scanf" ? 2 : name == "strftime" ? 0 : -1;
+  if (kind < 0) return warning_at(msg_unrecognized_format_function_type, use.attribute->position, use.arg(0)->name);
+  if (!prototype->is_prototyped) return;
+  if (!prototype->has_ellipsis) {
+    if (first) error_at(msg_format_rout_not_varargs, use.attribute->position);
+    return;
+  }
+  if (!check_format_param(use, *prototype, format)) return;
+  int64_t params = 0;
+  for (const il_param_type* p = prototype->param_types; p; p = p->next) ++params;
+  if (first && first != params + 1) return error_at(msg_subst_arg_is_not_variable, use.attribute->position);
+  if (first && format == params) prototype->format_kind = uint8_t(kind);
+}
+
+void check_format_arg(attribute_use& use) {
+  int64_t number;
+  const auto* prototype = prototype_of(use);
+  if (prototype && get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, number) && prototype->is_prototyped)
+    check_format_param(use, *prototype, number);
+}
+
+void check_nonnull(attribute_use& use) {
+  const auto* prototype = prototype_of(use);
+  if (!prototype) return;
+  if (!use.arg(0)) {
+    for (const il_param_type* p = prototype->param_types; p; p = p->next)
+      if (is_pointer_type(p->type)) return;
+    return warning_at(msg_no_pointer_parameters, use.attribute->position);
+  }
+  for (const il_attribute_arg* arg = use.arg(0); arg; arg = arg->next) {
+    int64_t number;
+    if (!get_attribute_int_arg(use, arg, 1, kLargestInt - 1, number)) return;
+    const il_param_type* param = param_of_number(*prototype, number);
+    if (!param) return error_at(msg_nonnull_parameter_number_too_large, arg->position);
+    if (!is_pointer_type(param->type)) return error_at(msg_nonnull_on_nonpointer, arg->position);
+  }
+}
+
+void check_sentinel(attribute_use& use) {
+  const auto* prototype = prototype_of(use);
+  int64_t number;
+  if (!prototype) return;
+  if (!prototype->has_ellipsis) return error_at(msg_gnu_sentinel_attribute_requires_ellipsis, use.attribute->position);
+  if (use.arg(0)) get_attribute_int_arg(use, use.arg(0), 0, kLargestInt - 1, number);
+}
+
+void check_alloc_size(attribute_use& use) {
+  const auto* prototype = prototype_of(use);
+  if (!prototype) return;
+  int64_t params = 0, number;
+  for (const il_param_type* p = prototype->param_types; p; p = p->next) ++params;
+  for (const il_attribute_arg* arg = use.arg(0); arg; arg = arg->next)
+    if (!get_attribute_int_arg(use, arg, 1, params, number)) return;
+}
+
+// --- Links between entities ---
+
+void set_alias(attribute_use&) { not_supported("the attribute \"alias\""); }
+
+void set_weakref(attribute_use&) { not_supported("the attribute \"weakref\""); }
+
+void set_cleanup(attribute_use&) { not_supported("the attribute \"cleanup\""); }
+
+// --- Kernels ---
+
+namespace {
+
+bool is_kernel(const attribute_use& use) {
+  if (use.routine->is_kernel) return true;
+  refuse(sev_error, msg_attribute_not_allowed, use);
+  return false;
+}
+
+using work_group_hook = void(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
+
+void set_work_group(attribute_use& use, work_group_hook* hook, severity too_large) {
+  if (!is_kernel(use)) return;
+  int64_t sizes[3] = {1, 1, 1};
+  bool is_valid = true;
+  for (int i = 0; is_valid && i < 3; ++i) {
+    int64_t size;
+    is_valid = get_attribute_int_arg(use, use.arg(i), 1, kLargestInt, size);
+    if (is_valid) sizes[i] = size;
+  }
+  if (is_valid) hook(use.routine, uint64_t(sizes[0]), uint64_t(sizes[1]), uint64_t(sizes[2]));
+  int64_t limit = work_groups.max_work_group_size;
+  bool fits = sizes[0] * sizes[1] <= limit && sizes[0] * sizes[1] * sizes[2] <= limit; // never wraps
+  if (!fits && too_large != sev_none) diag_at(too_large, msg_opencl_work_group_size_too_large, use.attribute->position);
+}
+
+} // namespace
+
+void set_reqd_work_group_size(attribute_use& use) { set_work_group(use, setReqdWorkGroupSize, sev_error); }
+void set_work_group_size_hint(attribute_use& use) { set_work_group(use, setWorkGroupSizeHint, sev_warning); }
+void set_reqd_work_region_size(attribute_use& use) { set_work_group(use, setReqdWorkRegionSize, sev_none); }
+
+void set_vec_type_hint(attribute_use& use) {
+  if (!is_kernel(use)) return;
+  il_type* type = use.arg(0)->type;
+  const il_type* element = skip_typerefs(type);
+  if (element->kind == tk_vector) element = skip_typerefs(element->element_type);
+  bool is_signed = element->kind == tk_integer ? element->integer_kind != ik_char && int_kind_is_signed(element->integer_kind)
+                                               : element->kind >= tk_float && element->kind <= tk_complex;
+  setVecTypeHint(use.routine, type, is_signed);
+}
+
+void set_max_constant_size(attribute_use& use) {
+  if (use.kind == iek_param_type) return;                // its variable has a copy
+  if (!is_kernel_pointer_param_in_address_space(use.variable, as_constant))
+    return refuse(sev_warning, msg_attribute_not_allowed, use);
+  int64_t size;
+  if (get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, size))
+    setMaxConstantSize(curr_function_scope_routine()->name, use.variable->name, uint32_t(size));
+}
+
+void set_pointer_target_alignment(attribute_use& use) {
+  if (use.kind == iek_param_type) return;
+  int64_t alignment;
+  constexpr int64_t kLargest = UINT8_MAX;                // that the variable can hold
+  if (get_attribute_int_arg(use, use.arg(0), 1, kLargest, alignment)) use.variable->pointer_target_alignment = uint8_t(alignment);
+}
+
+void set_coarse(attribute_use& use) {
+  if (is_kernel(use)) setCoarseAttribute(use.routine->name, use.text(0));
+}
+
+// Only the built-in functions have overloads.
+void check_overloadable(attribute_use& use) {
+  uint16_t kind = use.routine->special_kind == sfk_none ? use.routine->builtin_function_kind : uint16_t(0);
+  if (kind < bfk_first || kind > bfk_last) refuse(sev_error, msg_attribute_not_allowed, use);
+}
+
+void set_waves_per_simd_hint(attribute_use& use) {
+  if (!is_kernel(use)) return;
+  int64_t value = 0;
+  get_attribute_int_arg(use, use.arg(0), 0, kLargestInt, value);
+  setWavesPerSimdHint(use.routine, uint64_t(value));
+  constexpr uint64_t kMostWaves = 10;
+  if (uint64_t(value) > kMostWaves) warning_at(msg_zor_hint_waves_per_simd_too_large, use.attribute->position);
+}
+
+} // namespace fe
