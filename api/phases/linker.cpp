@@ -29,6 +29,7 @@ class LinkerPhase final : public LlvmCompilerPhase {
 
  private:
   bool adjustTargetToModule();
+  bool suitsTarget(const llvm::Module& input);
   bool linkInputModules(const std::vector<llvm::Module*>& inputs);
   bool openLibrary(const builtins::LibrarySet& set, std::vector<llvm::Module*>& libraries);
   void fillCompileOptions();
@@ -137,9 +138,26 @@ bool LinkerPhase::adjustTargetToModule() {
   return true;
 }
 
+// x86 code can be made of a module for the same processor, or for none. Types and calls in others follow another
+// system's rules, so the code would run and do the wrong thing.
+bool LinkerPhase::suitsTarget(const llvm::Module& input) {
+  if (!isX86Target(binary->target)) return true;
+  const llvm::Triple triple(input.getTargetTriple());
+  const auto arch = triple.getArch();
+  const bool isWide = binary->target.arch == VTC_ARCH_X86_64;
+  const llvm::StringRef name = triple.getArchName();
+  if (name.empty() || name == "unknown" || arch == (isWide ? llvm::Triple::x86_64 : llvm::Triple::x86) ||
+      arch == (isWide ? llvm::Triple::spir64 : llvm::Triple::spir))
+    return true;
+  return fail("Error: the program is for " + name.str() + ", not for " +
+              kArchitectures[binary->target.arch].name + ".\n");
+}
+
 // ---- Linking
 
 bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
+  for (const llvm::Module* input : inputs)
+    if (!suitsTarget(*input)) return false;
   for (llvm::Module* input : inputs)
     if (llvm::Linker::linkModules(*module, std::unique_ptr<llvm::Module>(input)))
       return fail("\nInternal Error: linking libraries failed!\n");
@@ -197,6 +215,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   module = program;
   fixModuleTriple(*module, binary->target);
   if (!adjustTargetToModule()) return fail("Internal Error: failed to link modules correctlty.\n");
+  if (!suitsTarget(*module)) return false;
 
   compileOptions.runtimeNames = values.useJit ? &kRuntimeNames : nullptr;
   const bool useDefault = isGpuTarget(binary->target) && !options->isGiven(Option::unrollThreshold);

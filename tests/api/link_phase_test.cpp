@@ -10,7 +10,7 @@ std::string moduleFor(const char* triple) {
 // Compiles to the code generator's output; only the part before it counts here.
 void compile(Compiler& compiler, Binary& binary, const std::string& ir) {
   vtcInsertSection(compiler, binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
-  vtcCompile(compiler, binary, "", VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_CG, nullptr);
+  vtcCompile(compiler, binary, "-fbin-cg", VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_CG, nullptr);
 }
 
 }  // namespace
@@ -37,6 +37,30 @@ TEST(LinkPhase, TargetFollowsTheModule) {
     Binary copy(vtcReadFromMem(image.data(), image.size(), nullptr));
     EXPECT_EQ(copy->target.arch, c.expected);
     EXPECT_STREQ(vtcGetChip(&copy->target), c.chip);
+  }
+}
+
+// x86 code is only made of programs for x86, of the same word size, or for no processor.
+TEST(LinkPhase, ProgramsForOtherProcessors) {
+  const struct {
+    const char *arch, *triple, *refused;  // what the program is for, when that is wrong
+  } cases[] = {
+      {"x86", "aarch64-linux-gnu", "aarch64"}, {"x86", "zoril-pc-unknown-zoropencl", "zoril"},
+      {"x86", "x86_64-pc-linux-gnu", "x86_64"}, {"x86", "spir64-unknown-unknown", "spir64"},
+      {"x86", "i386-pc-linux-gnu", nullptr},    {"x86-64", "aarch64-linux-gnu", "aarch64"},
+      {"x86-64", "x86_64-apple-macosx", nullptr},
+  };
+  for (const auto& c : cases) {
+    VtcError error;
+    const TargetInfo target = vtcGetTargetInfo(c.arch, "Generic", &error);
+    if (error) continue;  // there is no x86-64 in a 32-bit process
+    Compiler compiler;
+    Binary binary(target);
+    compile(compiler, binary, moduleFor(c.triple));
+    const std::string message =
+        c.refused ? std::string("Error: the program is for ") + c.refused + ", not for " + c.arch + ".\n" : "";
+    EXPECT_EQ(compiler.log().substr(0, message.size()), message) << c.triple;
+    EXPECT_EQ(binary.section(compiler, VTC_SEC_CG).empty(), c.refused != nullptr) << c.triple << compiler.log();
   }
 }
 
