@@ -15,7 +15,6 @@
 #include "api/compile.h"
 
 #include <llvm/BinaryFormat/Magic.h>
-#include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/Module.h>
 
 #include <algorithm>
@@ -23,6 +22,7 @@
 #include <string_view>
 
 #include "api/pipeline.h"
+#include "api/read_module.h"
 #include "api/seams.h"
 #include "api/slots.h"
 #include "binary/kinds.h"
@@ -118,9 +118,8 @@ llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::L
   const llvm::StringRef bytes(data.data(), data.size());
   *err = VTC_INVALID_BINARY;
   if (llvm::identify_magic(bytes) != llvm::file_magic::bitcode) return nullptr;
-  auto loaded = llvm::parseBitcodeFile(llvm::MemoryBufferRef(bytes, "input.bc"), context);
-  if (!loaded) return llvm::consumeError(loaded.takeError()), nullptr;
-  llvm::Module* module = loaded->release();
+  llvm::Module* module = readModule(data, context);
+  if (!module) return nullptr;
 
   *err = VTC_INVALID_ARG;
   const VtcArch arch = binary->target.arch;

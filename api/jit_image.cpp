@@ -69,6 +69,13 @@ const RelocationKind* kindOf(const Relocation& relocation) {
   return k64Bit ? find(kRelocations64) : find(kRelocations32);
 }
 
+[[maybe_unused]] Address addendOf(const Elf64_Rela& relocation, const char*) { return relocation.r_addend; }
+[[maybe_unused]] Address addendOf(const Elf32_Rel&, const char* place) {
+  Address addend;
+  memcpy(&addend, place, sizeof addend);
+  return addend;
+}
+
 uint32_t symbolOf(const Relocation& relocation) { return relocation.r_info >> (k64Bit ? 32 : 8); }
 
 // Some compilers begin a main function with a call of __main. Nothing else comes from outside.
@@ -257,12 +264,7 @@ bool ObjectImage::relocate() {
       value = reinterpret_cast<Address>(pointers++);
     }
     if (kind.value != RelocationKind::Absolute) value -= address;
-    Address addend = 0;
-    if constexpr (k64Bit)
-      addend = r.r_addend;
-    else
-      memcpy(&addend, place, sizeof addend);
-    value += addend;
+    value += addendOf(r, place);
     const bool fits = kind.size == sizeof value ||
                       (kind.isUnsigned ? value == uint32_t(value) : value == Address(int32_t(value)));
     memcpy(place, &value, kind.size);

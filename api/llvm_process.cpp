@@ -13,6 +13,8 @@
 #include <shared_mutex>
 #include <typeinfo>
 
+#include "platform/crash.h"
+
 namespace {
 
 enum { Nothing, Shared, Alone };
@@ -155,6 +157,10 @@ bool endsProcess(llvm::StringRef name) {
 }
 
 }  // namespace
+
+void runOnForeignModule(const std::function<void()>& work) {
+  if (!host::survives(work)) throw LlvmFatalError{"this module is damaged"};
+}
 
 bool wantsPassTiming() {
   const char* wanted = getenv("ZOR_DEBUG_VRK_ENABLE_TIMING");

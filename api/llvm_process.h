@@ -13,6 +13,10 @@ struct LlvmFatalError {
   std::string message;
 };
 
+// Runs `work` on a module that came from outside. LLVM's reader and verifier check a lot but not everything, and what
+// they miss can crash any pass: that is a fatal error, too. `work` should hold nothing but memory.
+void runOnForeignModule(const std::function<void()>& work);
+
 // Held around everything that works with LLVM. A run inside a run of the same thread is fine.
 class LlvmRun {
  public:

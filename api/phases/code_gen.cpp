@@ -345,7 +345,10 @@ void* codegen(void* object, void* module, void* context, VtcError* err) {
   if (!object || !module || !context) return setError(err, VTC_INVALID_ARG), nullptr;
   auto* phase = phaseAs<CodeGenPhase>(object);
   const bool done = runLlvmPhase(*phase, context, err, VTC_CODEGEN_FAILURE, [&] {
-    return phase->parseLlvmOptions() && phase->codegen(static_cast<llvm::Module*>(module));
+    if (!phase->parseLlvmOptions()) return false;
+    bool generated = false;
+    runOnForeignModule([&] { generated = phase->codegen(static_cast<llvm::Module*>(module)); });
+    return generated;
   });
   if (!done) return nullptr;
   if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG)) {

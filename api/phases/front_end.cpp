@@ -139,8 +139,12 @@ void* loadIR(void* object, const void* data, size_t size, void* context, VtcErro
     phase->module = phase->loadIR({static_cast<const char*>(data), size});
     if (!phase->module) return false;
     // LLVM's passes trust a module blindly, and this one comes from outside.
-    llvm::raw_string_ostream messages(phase->log);
-    return !llvm::verifyModule(*phase->module, &messages);
+    bool sound = false;
+    runOnForeignModule([&] {
+      llvm::raw_string_ostream messages(phase->log);
+      sound = !llvm::verifyModule(*phase->module, &messages);
+    });
+    return sound;
   });
   return done ? phase->module : nullptr;
 }

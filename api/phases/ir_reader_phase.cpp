@@ -14,7 +14,7 @@ llvm::Module* IrReaderPhase::loadBitcode(std::string_view text) {
     return nullptr;
   }
   llvm::raw_string_ostream messages(log);
-  llvm::verifyModule(*module, &messages);
+  runOnForeignModule([&] { llvm::verifyModule(*module, &messages); });
 
   if (isHsailTarget(binary->target)) return module;
   const OptionValues& v = options->values;

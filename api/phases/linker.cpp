@@ -272,7 +272,10 @@ void* linkModules(void* object, void* module, uint32_t count, void** modules, vo
   for (uint32_t i = 0; i < count; ++i)
     if (modules[i]) inputs.push_back(static_cast<llvm::Module*>(modules[i]));
   const bool done = runLlvmPhase(*phase, context, err, VTC_LINKER_FAILURE, [&] {
-    return phase->parseLlvmOptions() && phase->link(static_cast<llvm::Module*>(module), inputs);
+    if (!phase->parseLlvmOptions()) return false;
+    bool linked = false;
+    runOnForeignModule([&] { linked = phase->link(static_cast<llvm::Module*>(module), inputs); });
+    return linked;
   });
   return done ? phase->module : nullptr;
 }

@@ -1,13 +1,11 @@
 #include "api/phases/llvm_phase.h"
 
-#include <llvm/AsmParser/Parser.h>
-#include <llvm/BinaryFormat/Magic.h>
-#include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Support/SourceMgr.h>
 
 #include <algorithm>
+
+#include "api/read_module.h"
 
 LlvmCompilerPhase::LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
     : CompilerPhase(compiler, binary, logCallback) {
@@ -47,18 +45,7 @@ void LlvmCompilerPhase::attachContext(llvm::LLVMContext* newContext) {
   if (context) setCompileOptions(*context, &compileOptions);
 }
 
-llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) {
-  const llvm::StringRef data(text.data(), text.size());
-  if (llvm::identify_magic(data) == llvm::file_magic::bitcode) {
-    auto loaded = llvm::parseBitcodeFile(llvm::MemoryBufferRef(data, "input.bc"), *context);
-    if (loaded) return loaded->release();
-    llvm::consumeError(loaded.takeError());
-    return nullptr;
-  }
-  llvm::SMDiagnostic diagnostic;
-  const std::string terminated(text);  // the assembly lexer stops at a NUL
-  return llvm::parseAssemblyString(terminated, diagnostic, *context).release();
-}
+llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) { return readModule(text, *context); }
 
 std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   std::vector<const char*> words = binary->buildOptions->llvmArgv;

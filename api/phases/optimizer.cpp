@@ -64,7 +64,7 @@ void* optimize(void* object, void* module, void* context, VtcError* err) {
   auto* phase = phaseAs<OptimizerPhase>(object);
   const bool done = runLlvmPhase(*phase, context, err, VTC_OPTIMIZER_FAILURE, [&] {
     if (!phase->parseLlvmOptions()) return false;
-    phase->optimize(static_cast<llvm::Module*>(module));
+    runOnForeignModule([&] { phase->optimize(static_cast<llvm::Module*>(module)); });
     return true;
   });
   return done ? phase->module : nullptr;

@@ -2,7 +2,10 @@
 // how LLVM's own options and errors come back.
 #include <unistd.h>
 
+#include <signal.h>
+
 #include <atomic>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -205,6 +208,39 @@ TEST(Compile, BadPrograms) {
     EXPECT_EQ(vtcCompile(compiler, binary, "", 3, 14, nullptr), c.expected) << c.ir << ": " << compiler.log();
     EXPECT_NE(compiler.log().find(c.log), std::string::npos) << c.ir << ": " << compiler.log();
   }
+}
+
+// Some of these crash LLVM's reader, its verifier or a pass. The compile fails then, and the host's own signal
+// handlers are in place again.
+TEST(Compile, DamagedBitcode) {
+  Compiler compiler;
+  Binary converter("x86", "Generic");
+  std::ifstream file(KERNELS_IR);
+  const std::string text(std::istreambuf_iterator<char>(file), {});
+  ASSERT_EQ(insert(compiler, converter, text, VTC_SEC_SPIR), 0u);
+  ASSERT_EQ(vtcConvertType(compiler, converter, nullptr, VTC_TYPE_SPIR_TEXT), VTC_SUCCESS);
+  const std::string bitcode = converter.section(compiler, VTC_SEC_SPIR);
+
+  struct sigaction before, after;
+  sigaction(SIGSEGV, nullptr, &before);
+  const FatalErrorsLeak leak;
+  const TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", nullptr);
+  uint32_t state = 1;
+  const auto random = [&](size_t limit) { return (state = state * 1664525 + 1013904223) / 65536 % limit; };
+  int crashes = 0;
+  for (int i = 0; i < 150; ++i) {
+    std::string damaged = bitcode;
+    for (int changes = 1 + random(3); changes--;) damaged[4 + random(bitcode.size() - 4)] = random(256);
+    Binary binary(target);
+    insert(compiler, binary, damaged, VTC_SEC_LLVMIR);
+    const VtcError error = vtcCompile(compiler, binary, "-O1", VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr);
+    if (compiler.log().find("LLVM ERROR: this module is damaged") == std::string::npos) continue;
+    EXPECT_NE(error, VTC_SUCCESS);
+    ++crashes;
+  }
+  EXPECT_GT(crashes, 0);
+  sigaction(SIGSEGV, nullptr, &after);
+  EXPECT_EQ(before.sa_handler, after.sa_handler);
 }
 
 // ---- Threads

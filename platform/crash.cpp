@@ -1,0 +1,92 @@
+#include "platform/crash.h"
+
+#include <csetjmp>
+#include <csignal>
+#include <memory>
+#include <mutex>
+
+namespace host {
+namespace {
+
+constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
+constexpr int kCount = sizeof kSignals / sizeof *kSignals;
+constexpr size_t kStackSize = 64 << 10;
+
+thread_local sigjmp_buf* wayOut;  // of the thread's innermost call
+
+std::mutex mutex;
+unsigned users;
+struct sigaction before[kCount];  // the host's handlers, while there are users
+
+void onSignal(int signal, siginfo_t* info, void* context) {
+  if (wayOut) siglongjmp(*wayOut, 1);
+  for (int i = 0; i < kCount; ++i) {  // somebody else's crash
+    if (kSignals[i] != signal) continue;
+    const struct sigaction& old = before[i];
+    if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
+    if (old.sa_handler == SIG_IGN && info->si_code <= 0) return;  // sent, not caused
+    if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
+    std::signal(signal, SIG_DFL);
+    raise(signal);  // pending until we return
+  }
+}
+
+void begin() {
+  std::lock_guard lock(mutex);
+  if (users++) return;
+  struct sigaction ours = {};
+  ours.sa_sigaction = onSignal;
+  ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
+  sigemptyset(&ours.sa_mask);
+  for (int i = 0; i < kCount; ++i) sigaction(kSignals[i], &ours, &before[i]);
+}
+
+void end() {
+  std::lock_guard lock(mutex);
+  if (--users) return;
+  for (int i = 0; i < kCount; ++i) {
+    struct sigaction now;
+    sigaction(kSignals[i], nullptr, &now);
+    if (now.sa_flags & SA_SIGINFO && now.sa_sigaction == onSignal) sigaction(kSignals[i], &before[i], nullptr);
+  }
+}
+
+// A thread that has used up its stack needs another one for the signal handler.
+class SignalStack {
+ public:
+  SignalStack() {
+    sigaltstack(nullptr, &old);
+    if (!(old.ss_flags & SS_DISABLE)) return;
+    memory = std::make_unique<char[]>(kStackSize);
+    const stack_t ours = {memory.get(), 0, kStackSize};
+    sigaltstack(&ours, nullptr);
+  }
+  ~SignalStack() {
+    if (memory) sigaltstack(&old, nullptr);
+  }
+
+ private:
+  stack_t old;
+  std::unique_ptr<char[]> memory;
+};
+
+}  // namespace
+
+bool survives(const std::function<void()>& work) {
+  const SignalStack stack;
+  sigjmp_buf here;
+  struct Scope {
+    sigjmp_buf* outer = wayOut;
+    Scope() { begin(); }
+    ~Scope() {
+      wayOut = outer;
+      end();
+    }
+  } scope;
+  if (sigsetjmp(here, /*savesigs=*/1)) return false;
+  wayOut = &here;
+  work();
+  return true;
+}
+
+}  // namespace host
