@@ -29,19 +29,22 @@ struct opencl_builtin_row {
   bt::code codes[8];                   // result, parameters, end
 };
 
-enum class load : uint8_t { lazy, eager, eager_32, eager_64 };
+enum class load : uint8_t { lazy, eager, eager_32, eager_64, by_extension };
 
 struct row_or_group {                  // a group's `when` holds for the rows behind it
   load when;
+  opencl_extension extension;          // load::by_extension
   opencl_builtin_row row;              // without a name: opens a group
 };
 
 namespace bt {                         // for the names of the codes
 constexpr row_or_group kRows[] = {
-#define FE_BUILTINS(when) {load::when, {}},
-#define FE_BUILTIN(name, level, kind, first, second, ...) {{}, {name, level, kind, first, second, {__VA_ARGS__}}},
+#define FE_BUILTINS(when) {load::when, {}, {}},
+#define FE_EXTENSION_BUILTINS(extension) {load::by_extension, ext_##extension, {}},
+#define FE_BUILTIN(name, level, kind, first, second, ...) {{}, {}, {name, level, kind, first, second, {__VA_ARGS__}}},
 #include "frontend/opencl/builtins.def"
 #undef FE_BUILTINS
+#undef FE_EXTENSION_BUILTINS
 #undef FE_BUILTIN
 };
 } // namespace bt
@@ -67,6 +70,11 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
   symbol *existing = where.header->symbols, *overloaded;
   while (existing && existing->kind != sk_routine && existing->kind != sk_overloaded_function)
     existing = existing->next_homonym;
+  if (existing && existing->lazy_builtin_pending) {        // its other overloads come first
+    existing->lazy_builtin_pending = false;
+    declare_lazybuiltin_remaining(existing);
+    return enter_opencl_builtin_routine(name, type, kind);
+  }
   symbol* s = existing ? add_overload_of(sk_routine, where, existing, overloaded)
                        : enter_symbol(sk_routine, where, kFileScope, true);
   il_routine* routine = alloc_routine();
@@ -118,25 +126,25 @@ void declare_single(const opencl_builtin_row& row) {
   enter_opencl_builtin_nonoverloaded(row.name, routine_type_of(types, count), row.kind);
 }
 
+void declare_row(const opencl_builtin_row& row, bool is_lazy) {
+  if (opt.opencl_level < row.minimum_level) return;
+  if (row.first < 0) return declare_single(row);
+  for_each_overload(row, [&](const char* name, const char* link_name, il_type* type) {
+    symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
+    if (!is_lazy || s->is_overload_member) return true;
+    s->lazy_builtin_pending = true;
+    opencl_builtins.lazy_rows[s->header] = &row;
+    return false;
+  });
+}
+
 void declare_rows() {
   load when = load::lazy;
   load other_size = target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32;
   for (const row_or_group& entry : bt::kRows) {
-    const opencl_builtin_row& row = entry.row;
-    if (!row.name) when = entry.when;
-    if (!row.name || opt.opencl_level < row.minimum_level || when == other_size) continue;
-    if (row.first < 0) {
-      declare_single(row);
-      continue;
-    }
-    bool is_lazy = when == load::lazy && opt.lazy_builtin_mode;
-    for_each_overload(row, [&](const char* name, const char* link_name, il_type* type) {
-      symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
-      if (!is_lazy) return true;
-      s->lazy_builtin_pending = true;
-      opencl_builtins.lazy_rows[s->header] = &row;
-      return false;
-    });
+    if (!entry.row.name) when = entry.when;
+    else if (when != other_size && when != load::by_extension)
+      declare_row(entry.row, when == load::lazy && opt.lazy_builtin_mode);
   }
 }
 
@@ -248,6 +256,17 @@ void declare_opencl_builtins() {
     enter_opencl_builtin_nonoverloaded("__zor_get_local_mem_addr", local, bfk_misc);
     enter_opencl_builtin_nonoverloaded("__zor_get_region_mem_addr", region, bfk_misc);
     enter_opencl_builtin_nonoverloaded("debug_break", make_routine_type(void_type()), bfk_other);
+  }
+  switch_to_il_region(saved);
+}
+
+void declare_extension_builtins(opencl_extension extension) {
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  bool is_wanted = false;
+  for (const row_or_group& entry : bt::kRows) {
+    if (!entry.row.name) is_wanted = entry.when == load::by_extension && entry.extension == extension;
+    else if (is_wanted) declare_row(entry.row, opt.lazy_builtin_mode);
   }
   switch_to_il_region(saved);
 }

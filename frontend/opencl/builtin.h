@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <unordered_map>
 #include "frontend/il/entity.h"
+#include "frontend/opencl/extension.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -25,6 +26,7 @@ struct opencl_builtin_state {          // of a translation unit
 extern opencl_builtin_state& opencl_builtins;
 
 void declare_opencl_builtins();        // all of them, behind opencl_type_init
+void declare_extension_builtins(opencl_extension extension); // those that come with it
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
 
 // A function of one signature, under its own name.

@@ -62,6 +62,12 @@ constexpr type_set kSets[] = {
     {bt::wide_scalar,          (s_all & ~s_small) | s_int | s_uint, 0, 0, "",   0},
     {bt::const_half_pointer,   s_half,                            0, 0, "plgc", tq_const},
     {bt::half_pointer,         s_half,                            0, 0, "plg",  0},
+    {bt::global_int_pointer,   s_int | s_uint,                    0, 0, "g",    tq_volatile},
+    {bt::local_int_pointer,    s_int | s_uint,                    0, 0, "l",    tq_volatile},
+    {bt::long_pointer,         s_long | s_ulong,                  0, 0, "gl",   tq_volatile},
+    {bt::uint_any,             s_uint,                            0, 5, "",     0},
+    {bt::ulong_any,            s_ulong,                           0, 5, "",     0},
+    {bt::word_any,             s_int | s_uint | s_float,          0, 5, "",     0},
 };
 
 uint32_t width_of(const il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_count : 1; }
@@ -195,6 +201,8 @@ il_type* derived_builtin_type(bt::code code, il_type* first, il_type* second) {
     case bt::wider_like:
       return opencl_vector_type(integer_of_bytes(2 * element->size, is_signed_element(element)), width);
     case bt::int_like: return opencl_vector_type(integer_type(ik_int), width);
+    case bt::uint_like: return opencl_vector_type(integer_type(ik_unsigned_int), width);
+    case bt::float_like: return opencl_vector_type(float_type(fk_float), width);
     case bt::relation:
       return opencl_vector_type(integer_type(width > 1 && element->size == 8 ? ik_long : ik_int), width);
     case bt::nan_result: return opencl_vector_type(float_type(element->size == 4 ? fk_float : fk_double), width);

@@ -21,6 +21,7 @@ enum code : uint8_t {
   real_any, real, real2, real3, real4, real8, real16, real_3_or_4, float_any, real_pointer,
   integer_any, small_integer_any, int_or_uint_any, atomic_int_pointer, atomic_pointer, signed_any, uint_or_ulong,
   wide_scalar, const_half_pointer, half_pointer,
+  global_int_pointer, local_int_pointer, long_pointer, uint_any, ulong_any, word_any, // of extensions
   image_any, image_with_height, image_array, image_color, image_depth,
 
   // Sets that depend on T, the member of the first set.
@@ -30,7 +31,7 @@ enum code : uint8_t {
   image_coordinate,                    // int and float, as many as the image T takes
 
   // What follows from T.
-  same, unsigned_like, wider_like, int_like, relation, nan_result, element,
+  same, unsigned_like, wider_like, int_like, uint_like, float_like, relation, nan_result, element,
   pointee, pointee2, pointee3, pointee4, pointee8, pointee16, // what T points to, and vectors of it
   other_side_pointer,                  // to a constant on the other side of a copy between local and global
   image_dimensions, image_int_coordinate,

@@ -88,6 +88,10 @@ void declare_opencl_vector_typedefs_for(il_type* scalar) {
       make_opencl_typedef((name + std::to_string(width)).c_str(), opencl_vector_type(scalar, width));
 }
 
+il_type* make_opaque_opencl_type(const char* name) {
+  return make_opencl_typedef(name, make_pointer_type(opaque_struct(("_" + std::string(name)).c_str())));
+}
+
 void opencl_type_init() {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
@@ -106,7 +110,7 @@ void opencl_type_init() {
   t.ptrdiff_type = make_opencl_typedef("ptrdiff_t", integer_type(target.ptrdiff_t_int_kind));
   t.intptr_type = make_opencl_typedef("intptr_t", integer_type(target.ptrdiff_t_int_kind));
   t.sampler_type = make_opencl_typedef("sampler_t", integer_type(ik_unsigned_int));
-  t.event_type = make_opencl_typedef("event_t", make_pointer_type(opaque_struct("_event_t")));
+  t.event_type = make_opaque_opencl_type("event_t");
   t.reserve_id_type = make_opencl_typedef(
       "reserve_id_t", make_pointer_type(make_qualified_type(void_type(), address_space_qualifier(as_global))));
   declare_image_types();
@@ -121,8 +125,8 @@ void opencl_type_init() {
   t.mem_fence_flags_type = make_opencl_typedef(
       "cl_mem_fence_flags", enumeration("_cl_mem_fence_flags", 1, {"CLK_LOCAL_MEM_FENCE", "CLK_GLOBAL_MEM_FENCE",
                                                                    "CLK_IMAGE_MEM_FENCE"}));
-  t.counter32_type = make_opencl_typedef("counter32_t", make_pointer_type(opaque_struct("_counter32_t")));
-  t.counter64_type = make_opencl_typedef("counter64_t", make_pointer_type(opaque_struct("_counter64_t")));
+  t.counter32_type = make_opaque_opencl_type("counter32_t");
+  t.counter64_type = make_opaque_opencl_type("counter64_t");
   t.half_type = float_type(fk_half);
   switch_to_il_region(saved);
 }

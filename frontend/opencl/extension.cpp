@@ -29,8 +29,9 @@ void support(opencl_extension e) {
   if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "supported extension %s\n", kExtensions[e].name);
 }
 
-// The declarations of built-in functions that extensions add belong here too.
 void on_first_enabled(opencl_extension e) {
+  if (e == ext_cl_zor_semaphore) opencl_types.sema_type = make_opaque_opencl_type("sema_t");
+  declare_extension_builtins(e);
   if (e == ext_cl_zor_printf) {
     il_type* text = make_qualified_type(integer_type(ik_char), address_space_qualifier(as_constant));
     enter_opencl_builtin_ellipsis("printf", make_routine_type(integer_type(ik_int), {make_pointer_type(text)}),

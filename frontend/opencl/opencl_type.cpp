@@ -103,6 +103,7 @@ char address_space_letter(uint8_t space) { return space < 5 ? "pgclr"[space] : 0
 
 std::string format_opencl_pointer_type_code(const il_type* type) {
   std::string text;
+  if (uint8_t counter = opencl_counter_type_kind(type)) return counter == 1 ? "counter32" : "counter64";
   for (;;) {
     if (const opencl_image_row* image = opencl_image_row_of(type)) return text + image->short_name;
     const il_type* plain = skip_typerefs(type);

@@ -36,6 +36,7 @@ extern const opencl_image_row opencl_image_table[8];
 
 void opencl_type_init();
 il_type* make_opencl_typedef(const char* name, il_type* type);
+il_type* make_opaque_opencl_type(const char* name);      // a pointer to a structure of which nothing is known
 void declare_opencl_vector_typedefs_for(il_type* scalar);// float2 to float16
 
 // --- Questions ---

@@ -13,9 +13,11 @@
 namespace {
 
 // The lines of list_opencl_builtins: source name, external name, type.
-std::string builtins(std::vector<const char*> options) {
+std::string builtins(std::vector<const char*> options, const std::string& source = "") {
   char name[] = "/tmp/builtins-XXXXXX";
-  close(mkstemp(name));
+  int file = mkstemp(name);
+  EXPECT_EQ(ssize_t(source.size()), write(file, source.data(), source.size()));
+  close(file);
   options.insert(options.begin(), "fe");
   options.push_back(name);
   char* text = nullptr;
@@ -67,6 +69,25 @@ TEST(Builtins, EveryOverloadExistsAtOnceOrLater) {
                                       {"convert_int4", 10}};
   for (auto& [name, count] : expected) EXPECT_EQ(counts[name], count) << name;
   EXPECT_EQ(counts, overload_counts(at_once));
+}
+
+TEST(Builtins, ExtensionsAddFunctions) {
+  std::string text = builtins({"--support_all_extensions"});
+  EXPECT_EQ(text.find("atom_add"), text.npos);
+  const struct { const char *extension, *line; } cases[] = {
+      {"cl_khr_global_int32_base_atomics", "atom_add __atom_add_gi32 int (volatile __global int *, int)"},
+      {"cl_khr_local_int32_extended_atomics", "atom_xor __atom_xor_lu32 uint (volatile __local uint *, uint)"},
+      {"cl_khr_int64_base_atomics", "atom_cmpxchg __atom_cmpxchg_gi64 long (volatile __global long *, long, long)"},
+      {"cl_ext_atomic_counters_32", "atomic_inc __atomic_inc_counter32 uint (counter32_t)"},
+      {"cl_zor_media_ops", "zor_unpack0 __zor_unpack0_4u32 float4 (uint4)"},
+      {"cl_zor_media_ops2", "zor_bfe __zor_bfe_2i32 int2 (int2, uint2, uint2)"},
+      {"cl_zor_semaphore", "semaphore_wait semaphore_wait void (sema_t)"},
+  };
+  for (const auto& c : cases) {
+    std::string pragma = "#pragma OPENCL EXTENSION " + std::string(c.extension) + " : enable\n";
+    text = builtins({("-D" + std::string(c.extension)).c_str()}, pragma);
+    EXPECT_NE(text.find("\n" + std::string(c.line) + "\n"), text.npos) << c.line;
+  }
 }
 
 TEST(Builtins, LevelsAddFunctions) {
