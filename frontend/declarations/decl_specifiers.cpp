@@ -5,6 +5,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/message_text.h"
+#include "frontend/expressions/extension.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
@@ -261,9 +262,7 @@ class specifier_scanner {
   bool scan_typeof() {
     source_position at = lex.curr_token_position;
     bool allowed = type_is_allowed(), combines = basic_ == bt_none && !sign_ && !length_;
-    il_type* type = error_type();
-    not_supported("typeof");
-    flush_tokens();
+    il_type* type = scan_typeof_operator(end_);
     consumed_ = true;
     may_stand_alone_ = false;
     if (!allowed) return true;

@@ -11,6 +11,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
 #include "frontend/il/text.h"
+#include "frontend/il/walk.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -36,6 +37,16 @@ std::string position_text(const source_position& at) {
   return std::to_string(source_file_for_seq(at.seq).line) + "/" + std::to_string(at.column);
 }
 
+// The same program gives the same text: what has no name isn't told apart by its address.
+std::string without_addresses(std::string text) {
+  constexpr char kUnnamed[] = "<unnamed";
+  for (size_t at = 0; (at = text.find(kUnnamed, at)) != text.npos;) {
+    at += sizeof kUnnamed - 1;
+    text.erase(at, text.find('>', at) - at);
+  }
+  return text;
+}
+
 bool is_tag(const il_type* type) { return is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum); }
 
 } // namespace
@@ -47,21 +58,21 @@ il_display& il_display::name(const source_corresp* entity, il_entry_kind kind) {
   text_output_control out;
   out.debug_form = true;
   entry_name_to_text(entity, kind, out);
-  return add(out.text);
+  return add(without_addresses(out.text));
 }
 
 il_display& il_display::c_type(const il_type* type) {
   if (!type) return add("<null pointer>");
   text_output_control out;
   type_to_text(type, out);
-  return add(out.text);
+  return add(without_addresses(out.text));
 }
 
 il_display& il_display::c_expr(const il_expr_node* expr) {
   text_output_control out;
   out.debug_form = true;
   expr_to_text(expr, out);
-  return add(out.text);
+  return add(without_addresses(out.text));
 }
 
 void il_display::position(const char* before, const source_position& at) {
@@ -76,7 +87,7 @@ void il_display::constant(const il_constant* constant) {
   text_output_control out;
   out.debug_form = true;
   constant_to_text(constant, false, out);
-  add(out.text);
+  add(without_addresses(out.text));
 }
 
 // --- Types ---
@@ -367,7 +378,15 @@ void il_display::statement(const il_statement* s, int indent, const char* prefix
   position(", at ", s->position);
   position(" -- ", s->end_position);
   add("\n");
-  if (has_expr && show_trees) expression(s->expr, indent + 4);
+  if (has_expr && show_trees) return expression(s->expr, indent + 4);
+  if (!has_expr) return;
+  expr_walk_control statement_expressions;               // they say "<expression>" on the line
+  statement_expressions.pre_expr_callback = [&](il_expr_node* node, expr_walk_control& walk) {
+    if (node->kind != enk_statement) return;
+    statements(node->statement, indent + 4, "({ ");
+    walk.skip_children = true;
+  };
+  walk_expr_tree(s->expr, statement_expressions);
 }
 
 void il_display::statements(const il_statement* first, int indent, const char* prefix) {

@@ -6,6 +6,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/opencl/extension.h"
+#include "frontend/opencl/vector_selector.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
@@ -14,7 +15,6 @@
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
-#include <cstring>
 
 namespace fe {
 
@@ -66,12 +66,6 @@ bool require_complete_object_pointer_operand(operand& op, message_id m) {
 
 // --- Changing an object ---
 
-static bool has_repeated_component(const char* selector) {
-  for (; *selector; ++selector)
-    if (strchr(selector + 1, *selector)) return true;
-  return false;
-}
-
 // Until this extension some chips could write only whole words.
 bool check_byte_addressable_store(const operand& op) {
   if (!opt.opencl_level || extension_is_enabled(ext_cl_khr_byte_addressable_store) || op.kind != ok_expression ||
@@ -103,7 +97,7 @@ bool require_modifiable_lvalue(operand& op) {
     return false;
   }
   bool projects = op.expr->kind == enk_operation && op.expr->op == eok_vector_proj;
-  if (projects && has_repeated_component(op.expr->vector_selector)) {
+  if (projects && vector_selector_repeats(op.expr->vector_selector)) {
     diag_in_expr_at(sev_soft_error, msg_dupl_vector_component_assigned, op.start_position);
   } else if (check_byte_addressable_store(op)) {
     return true;

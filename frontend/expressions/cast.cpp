@@ -1,0 +1,247 @@
+// What begins with "(": parentheses, casts, and what only looks like a cast:
+//
+//     (a + b)            an expression
+//     (float4)v          a cast
+//     (float4)(1, 2, 3, 4)   a vector literal
+//     (struct S){1, 2}   a compound literal
+//     ({ f(); 1; })      a statement expression of GNU C
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/base/settings.h"
+#include "frontend/expressions/extension.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+// --- The target type ---
+
+il_type* check_cast_target_type(il_type* type, const source_position& at) {
+  auto refuse = [&](message_id m) {
+    error_in_expr_at(m, at, type);
+    return error_type();
+  };
+  if (is_error_type(type)) return type;
+  if (is_array_type(type) || is_function_type(type)) return refuse(msg_bad_cast_type);
+  if (is_incomplete_type(type) && !is_void_type(type)) return refuse(msg_incomplete_type_not_allowed);
+  if (is_class_type(type) && !opt.gnu_c_mode) return refuse(msg_bad_cast_type);
+  if (!own_qualifiers(type)) return type;
+  warning_in_expr_at(msg_useless_qualifier_on_cast, at);
+  return rvalue_type_of(type);
+}
+
+// --- In constant expressions ---
+
+bool points_elsewhere(const il_type* from, const il_type* to) {
+  return is_pointer_type(from) && is_pointer_type(to) && !opt.relax &&
+         pointee_address_space(from) != pointee_address_space(to);
+}
+
+// What a constant expression allows beyond an ordinary cast's rules; 0: fine.
+message_id constant_cast_message(const operand& op, const il_type* type, bool& about_type) {
+  bool in_ice = in_expression_of(ek_integral_constant), is_arithmetic = is_arithmetic_type(op.type);
+  about_type = false;
+  if (!in_ice && !in_expression_of(ek_constant)) return {};
+  if (is_vector_type(type)) return is_vector_type(op.type) || is_arithmetic ? message_id{} : msg_bad_type_conversion;
+  if (points_elsewhere(op.type, type)) return msg_bad_type_conversion;
+  if (is_integral_type(type)) {
+    bool is_fine = is_arithmetic || (op.kind == ok_constant && is_pointer_type(op.type)) || (!in_ice && is_pointer_type(op.type));
+    return is_fine ? message_id{} : arithmetic_type_message();
+  }
+  if (in_ice) {
+    about_type = true;
+    return opt.enum_types_are_integral ? msg_cast_type_not_integral : msg_cast_type_not_integral_or_enum;
+  }
+  if (is_arithmetic_type(type)) return is_arithmetic ? message_id{} : arithmetic_type_message();
+  if (is_pointer_type(type))
+    return is_pointer_type(op.type) || is_integral_type(op.type) ? message_id{} : msg_expr_not_pointer;
+  if (is_union_type(type) && opt.gnu_c_mode) return {};
+  about_type = true;
+  return opt.enum_types_are_integral ? msg_cast_type_not_arithmetic_or_pointer
+                                     : msg_cast_type_not_arithmetic_enum_or_pointer;
+}
+
+// (short)(long)p: the pointer is cut.
+bool cuts_pointer(const operand& op, const il_type* type) {
+  if (op.kind != ok_expression || op.state != os_rvalue || !is_integral_type(type) || is_bool_type(type)) return false;
+  const il_expr_node* node = op.expr;
+  uint64_t size = skip_typerefs(type)->size;
+  while (node->kind == enk_operation && node->op == eok_cast && is_integral_type(node->type) &&
+         skip_typerefs(node->type)->size >= target.pointer.size)
+    node = node->operands;
+  return is_pointer_type(node->type) && size < target.pointer.size;
+}
+
+} // namespace
+
+void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position) {
+  if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
+  if (is_class_type(type)) {             // GNU C: to its own type, or a member's value to a union
+    if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return;
+    if (is_union_type(type)) not_supported("casts to unions");
+    else error_in_expr_at(msg_bad_cast_type, type_position, type);
+    return convert_operand_to_error(op);
+  }
+  convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
+  if (op.kind == ok_error) return;
+  bool about_type;
+  if (message_id m = constant_cast_message(op, type, about_type)) {
+    error_in_expr_at(m, about_type ? type_position : op.start_position);
+    return convert_operand_to_error(op);
+  }
+  bool reinterprets = false;
+  conversion_result result{};
+  if (!is_void_type(type)) {
+    conversion_source source{op.type};
+    if (op.kind == ok_constant) source.constant = &op.constant;
+    if (!expl_conversion_possible(source, type, reinterprets, result)) return error_on_operand(msg_bad_type_conversion, op);
+    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, op.type, type);
+    if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);
+  }
+  // A scalar becomes an element first, then fills the vector.
+  if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))
+    convert_operand_to_type(op, skip_typerefs(type)->element_type);
+  convert_operand_to_type(op, type, false, reinterprets);
+}
+
+namespace {
+
+// In an integral constant expression, floating constants may stand inside a cast: (int)(2.5 * 4).
+void scan_cast_operand(operand& op, const il_type* type) {
+  if (!in_expression_of(ek_integral_constant) || !is_integral_type(type)) return scan_expr(op, prec_unary);
+  expr_context context{ek_constant};
+  scan_expr(op, prec_unary);
+  convert_operand_value(op);
+  op.references = nullptr;               // recorded when the context closes
+  if (op.kind == ok_expression) error_on_operand(msg_expr_not_integral_constant, op);
+}
+
+// (float4)(a, b, c, d) has as many values as it needs; (float4)(uint)x is a cast.
+bool begins_vector_literal(const il_type* type) {
+  if (!opt.opencl_level || opt.clang || !is_vector_type(type) || lex.curr_token != tok_lparen) return false;
+  token_cache paren{};
+  cache_curr_token(paren);
+  get_token();
+  bool is_cast = token_starts_declaration(false);
+  rescan_cached_tokens(paren);
+  return !is_cast;
+}
+
+void scan_cast(operand& op, const source_position& start) {
+  source_position type_position = lex.curr_token_position;
+  il_type* type = type_name();
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+  if (begins_vector_literal(type)) {
+    scan_vector_literal(type, op);
+  } else if (lex.curr_token == tok_lbrace && opt.compound_literals) {
+    scan_compound_literal(type, type_position, op);
+  } else {
+    type = check_cast_target_type(type, type_position);
+    scan_cast_operand(op, type);
+    cast_operand_to_type(op, type, type_position);
+  }
+  set_operand_positions(op, start, op.end_position, &start);
+}
+
+// --- ({ ... }) ---
+
+void scan_statement_expression(operand& op, const source_position& start) {
+  message_id refusal = in_constant_context()                     ? msg_expr_not_constant
+                       : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg
+                       : statements.stack.empty()                     ? msg_statement_expr_outside_block
+                                                                     : message_id{};
+  if (refusal) {
+    error_in_expr_at(refusal, start);
+    flush_until_matching_token();
+    get_token();
+    return init_error_operand(op);
+  }
+  if (opt.report_gnu_extensions) warning_in_expr_at(msg_statement_expr_is_gnu_extension, start);
+  expr_stack_entry* context = exprs.expr_stack_top;
+  ref_entry* references = exprs.pending_ref_entries;
+  exprs.expr_stack_top = nullptr;
+  exprs.pending_ref_entries = nullptr;
+  il_statement* block = compound_statement(cs_statement_expression);
+  exprs.expr_stack_top = context;
+  exprs.pending_ref_entries = references;
+
+  const il_statement* last = block->body;
+  while (last && last->next) last = last->next;
+  il_expr_node* node = alloc_expr_node(enk_statement);
+  node->statement = block;
+  node->type = last && last->kind == stmk_expr && last->expr ? rvalue_type_of(last->expr->type) : void_type();
+  make_operand_from_expr(node, op);
+  mark_runtime_value(op);
+  if (opt.vla_enabled && type_contains_vla(node->type)) error_on_operand(msg_statement_expr_result_with_vla_type, op);
+}
+
+} // namespace
+
+void scan_cast_or_expr(operand& op, uint32_t) {
+  source_position start = lex.curr_token_position;
+  get_token();
+  ++stop_count(tok_rparen);
+  if (!in_expression_of(ek_pp_expression) && token_starts_declaration(false)) return scan_cast(op, start);
+  if (is_gnu_mode() && lex.curr_token == tok_lbrace) scan_statement_expression(op, start);
+  else scan_expr(op, prec_none);
+  source_position end = lex.curr_token_end_position;
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+  set_operand_positions(op, start, end);
+}
+
+// --- Literals made of several values ---
+
+// A constant stays one, unless the literal is an object that has an address.
+static void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
+  if (value.constant->kind == ck_error) return init_error_operand(op);
+  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
+    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
+    return make_operand_from_constant(value.constant, op);
+  }
+  il_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = type;
+  node->dynamic_init = make_dynamic_init(value);
+  node->is_lvalue = is_object;
+  make_operand_from_expr_with_lvalueness(node, op);
+  mark_runtime_value(op);
+}
+
+void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {
+  message_id refusal = in_expression_of(ek_integral_constant)        ? msg_compound_literal_in_constant
+                       : opt.vla_enabled && is_vla_type(type)        ? msg_vla_not_allowed
+                       : opt.named_address_spaces && address_space_of(type_qualifiers(type, false)) ? msg_named_address_space_on_type
+                       : !is_complete_object_type(innermost_array_element_type(type))               ? msg_bad_compound_literal_type
+                                                                                                    : message_id{};
+  if (refusal) {
+    error_in_expr_at(refusal, type_position, type);
+    flush_until_matching_token();
+    get_token();
+    return init_error_operand(op);
+  }
+  if (opt.report_gnu_extensions && !opt.c99_mode) warning_in_expr_at(msg_nonstd_compound_literal, type_position);
+  bool constant_required = in_constant_context() || exprs.expr_stack_top->static_init_required;
+  scanned_initializer value = scan_initializer(type, constant_required); // an array gets its bound
+  make_initialized_operand(value, type, true, op);
+}
+
+void scan_vector_literal(il_type* type, operand& op) {
+  make_initialized_operand(scan_vector_components(type), type, false, op);
+}
+
+} // namespace fe

@@ -1,0 +1,100 @@
+// "?:". The operand that a constant condition leaves out is read without a word: 0 ? 1 / 0 : 2.
+#include "frontend/base/settings.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/make_type.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// Reads an arm. An unused one is neither evaluated nor reported on.
+void scan_arm(operand& arm, precedence level, bool is_used) {
+  expr_stack_entry& context = *exprs.expr_stack_top;
+  bool value_used = context.value_used, conditionally = context.conditionally_evaluated;
+  context.value_used &= is_used;
+  context.conditionally_evaluated = true;
+  scan_expr(arm, level);
+  convert_operand_value(arm);
+  context.value_used = value_used;
+  context.conditionally_evaluated = conditionally;
+}
+
+bool same_enumeration(const operand& a, const operand& b) {
+  return is_enum_type(a.type) && skip_typerefs(a.type) == skip_typerefs(b.type);
+}
+
+// A scalar beside a vector is widened. Null: they don't fit.
+il_type* common_vector_type(operand& a, operand& b) {
+  for (auto [vector, other] : {std::pair<operand*, operand*>{&a, &b}, {&b, &a}}) {
+    if (!is_vector_type(vector->type)) continue;
+    bool fits = is_vector_type(other->type) ? f_types_are_compatible(vector->type, other->type, cf_ignore_qualifiers)
+                                            : convert_scalar_operand_to_vector(*other, vector->type);
+    return fits ? vector->type : nullptr;
+  }
+  return nullptr;
+}
+
+// The type that both arms get; null after a message or, where none was given, for types that don't fit.
+il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool& reported) {
+  bool a_is_void = is_void_type(a.type), b_is_void = is_void_type(b.type);
+  if (a_is_void || b_is_void) {
+    bool fits = (a_is_void && b_is_void) || opt.gnu_c_mode || opt.microsoft_mode;
+    return fits ? void_type() : nullptr;
+  }
+  if (is_vector_type(a.type) || is_vector_type(b.type)) return common_vector_type(a, b);
+  if (is_pointer_type(a.type) || is_pointer_type(b.type)) {
+    il_type* type = pointer_common_type(a, b, at);
+    reported = is_error_type(type);
+    return reported ? nullptr : type;
+  }
+  if (is_arithmetic_type(a.type) && is_arithmetic_type(b.type)) {
+    il_type* type = determine_arithmetic_conversions(a, b);
+    return same_enumeration(a, b) && skip_typerefs(a.type)->integer_kind == skip_typerefs(type)->integer_kind ? a.type
+                                                                                                          : type;
+  }
+  return f_types_are_compatible(a.type, b.type, cf_ignore_qualifiers) ? a.type : nullptr;
+}
+
+} // namespace
+
+void scan_conditional_operator(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  operand second, third;
+  get_token();
+  bool is_omitted = is_gnu_mode() && lex.curr_token == tok_colon;  // a ?: b
+  if (is_omitted) {
+    convert_operand_value(op);
+    copy_operand_for_reuse(op, second);
+  }
+  convert_condition_to_bool(op);
+  bool is_vector = op.kind != ok_error && is_vector_type(op.type);
+  bool is_known = op.kind == ok_constant && constant_truth_value_is_known(&op.constant);
+  bool is_zero = is_known && is_zero_or_null_constant(&op.constant);
+
+  if (!is_omitted) {
+    ++stop_count(tok_colon);
+    scan_arm(second, prec_none, !is_zero);
+    --stop_count(tok_colon);
+  }
+  if (!required_token(tok_colon, msg_exp_colon)) return convert_operand_to_error(op);
+  scan_arm(third, prec_conditional, !is_known || is_zero);
+  source_position end = third.end_position;
+
+  il_type* type = nullptr;
+  if (op.kind != ok_error && second.kind != ok_error && third.kind != ok_error) {
+    bool reported = false;
+    type = is_vector ? second.type : common_arm_type(second, third, at, reported);
+    if (type && !is_vector) convert_operands_to_common_type(second, third, type);
+    if (!type && !reported) error_in_expr_at(msg_operand_types_incompatible, at, second.type, third.type);
+  }
+  if (type) make_conditional_operand(op, second, third, type, at, op);
+  else convert_operand_to_error(op);
+  set_operand_positions(op, start, end, &at);
+}
+
+} // namespace fe

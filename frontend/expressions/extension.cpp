@@ -1,0 +1,287 @@
+// Operators and names that C itself doesn't have, and checks of whole expressions.
+#include "frontend/expressions/extension.h"
+
+#include <cstring>
+
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/base/settings.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// Behind a keyword: its "(". False after a message; the operand is an error then.
+bool scan_opening_paren(operand& op) {
+  if (required_token(tok_lparen, msg_exp_lparen)) return true;
+  init_error_operand(op);
+  return false;
+}
+
+source_position scan_closing_paren() {
+  source_position end = lex.curr_token_end_position;
+  required_token(tok_rparen, msg_exp_rparen);
+  return end;
+}
+
+il_expr_node* make_type_operand(il_type* type) {
+  il_expr_node* node = alloc_expr_node(enk_type_operand);
+  node->type = void_type();
+  node->operand_is_type = true;
+  node->type_operand = type;
+  return node;
+}
+
+void fold_builtin_operand(builtin_operation_kind kind, il_type* type, il_expr_node* operands, const source_position& at,
+                          operand& op) {
+  il_expr_node* node = alloc_expr_node(enk_builtin_operation);
+  node->type = type;
+  node->builtin_operation_kind = kind;
+  node->builtin_operands = operands;
+  il_constant value{};
+  bool not_folded;
+  fold_builtin_operation(node, &value, false, at, not_folded);
+  if (!not_folded) return make_operand_from_constant(&value, op);
+  make_operand_from_expr(node, op);
+  mark_runtime_value(op);
+}
+
+} // namespace
+
+// --- __builtin_offsetof(struct S, a[2].b) ---
+
+static message_id refuse_bit_field(const il_field* field) {
+  return field->is_bit_field ? msg_offsetof_bit_field : message_id{};
+}
+
+static il_expr_node* scan_member_designator(il_type* type) {
+  expr_context context{ek_unevaluated};
+  context.unevaluated_cleanup_deferred = true;
+  // The members of an object at address 0.
+  il_constant null{};
+  make_zero_constant_of_type(make_pointer_type(type), &null);
+  operand op;
+  make_operand_from_constant(&null, op);
+  dereference_operand(op);
+  unget_token();                         // the first name stands behind no "."
+  select_member(op, false, refuse_bit_field);
+  for (;;) {
+    if (lex.curr_token == tok_dot) {
+      select_member(op, false, refuse_bit_field);
+    } else if (lex.curr_token == tok_lbracket) {
+      source_position at = lex.curr_token_position;
+      open_bracket bracket(tok_rbracket);
+      operand index;
+      scan_expr(index);
+      if (op.kind != ok_error) subscript_operand(op, index, at);
+      bracket.close(msg_exp_rbracket);
+    } else {
+      return op.kind == ok_error ? nullptr : make_node_from_operand(op);
+    }
+  }
+}
+
+void scan_offsetof_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  source_position type_position = lex.curr_token_position;
+  il_type* type = type_name();
+  --stop_count(tok_comma);
+  bool is_class = is_class_type(type) && !is_incomplete_type(type);
+  if (!is_class && !is_error_type(type))
+    error_in_expr_at(is_class_type(type) ? msg_incomplete_type_not_allowed : msg_exp_class_struct_or_union, type_position);
+  if (!required_token(tok_comma, msg_exp_comma)) is_class = false;
+  il_expr_node* designator = nullptr;
+  if (is_class) designator = scan_member_designator(type);
+  else if (lex.curr_token != tok_rparen) flush_tokens(false);
+  --stop_count(tok_rparen);
+  if (designator) {
+    il_expr_node* operands = make_type_operand(type);
+    operands->next = designator;
+    designator->next = nullptr;
+    fold_builtin_operand(bok_builtin_offsetof, integer_type(target.size_t_int_kind), operands, at, op);
+  } else {
+    init_error_operand(op);
+  }
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- __builtin_types_compatible_p(int, const int) ---
+
+void scan_builtin_types_compatible(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  il_expr_node* operands = make_type_operand(type_name());
+  --stop_count(tok_comma);
+  if (required_token(tok_comma, msg_exp_comma)) {
+    operands->next = make_type_operand(type_name());
+    fold_builtin_operand(bok_builtin_types_compatible_p, integer_type(ik_int), operands, at, op);
+  } else {
+    init_error_operand(op);
+  }
+  --stop_count(tok_rparen);
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- __INTADDR__(constant) ---
+
+void scan_intaddr_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  ++stop_count(tok_rparen);
+  {
+    expr_context context{ek_constant};
+    scan_expr(op);
+    convert_operand_value(op);
+    op.references = nullptr;
+    bool is_number = op.kind == ok_constant && (op.constant.kind == ck_integer || op.constant.kind == ck_float);
+    if (!is_number && op.kind != ok_error) error_on_operand(msg_expr_not_integral_constant, op);
+    convert_operand_to_type(op, integer_type(target.size_t_int_kind), false);
+  }
+  --stop_count(tok_rparen);
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- typeof ---
+
+il_type* scan_typeof_operator(source_position& end) {
+  source_position at = lex.curr_token_position;
+  if (opt.report_gnu_extensions) warning_at(msg_typeof_is_gnu_extension, at);
+  get_token();
+  sized_operand operand;
+  scan_sized_operand(operand);
+  end = operand.end_position;
+  if (is_error_type(operand.type)) return operand.type;
+  il_type* type = alloc_type(tk_typeref);
+  type->referenced_type = operand.type;
+  type->size = operand.type->size;
+  type->alignment = operand.type->alignment;
+  type->is_incomplete = operand.type->is_incomplete;
+  type->is_typeof = true;
+  return type;
+}
+
+// --- __generic(a, b, c, double, float, long double, and the same complex) ---
+
+namespace {
+
+il_type* scan_generic_argument() {
+  operand op;
+  scan_assignment_expr(op);
+  convert_operand_value(op);
+  if (op.kind == ok_error) return error_type();
+  if (is_integral_non_scoped_enum_type(op.type)) return float_type(fk_double);
+  if (is_floating_type(op.type)) return skip_typerefs(op.type);
+  error_on_operand(arithmetic_type_message(), op);
+  return error_type();
+}
+
+il_type* merge_generic_types(il_type* a, il_type* b) {
+  if (a == b || is_error_type(a)) return a;
+  if (is_error_type(b)) return b;
+  auto either_is = [&](float_kind kind) { return a->float_kind == kind || b->float_kind == kind; };
+  float_kind kind = either_is(fk_long_double) ? fk_long_double : either_is(fk_double) ? fk_double : fk_float;
+  return is_complex_type(a) || is_complex_type(b) ? complex_type(kind) : float_type(kind);
+}
+
+// Its place among the six alternatives; -1: none.
+int generic_alternative(const il_type* type) {
+  int place = type->kind == tk_error || type->float_kind == fk_half ? -1
+              : type->float_kind == fk_double                       ? 0
+              : type->float_kind == fk_float                        ? 1
+                                                                    : 2;
+  return place >= 0 && type->kind == tk_complex ? place + 3 : place;
+}
+
+} // namespace
+
+void scan_type_generic_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (!scan_opening_paren(op)) return;
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  il_type* type;
+  {
+    expr_context context{ek_unevaluated};
+    type = scan_generic_argument();
+    for (int i = 1; i < 3; ++i) {
+      required_token(tok_comma, msg_exp_comma);
+      if (lex.curr_token != tok_comma && lex.curr_token != tok_rparen)
+        type = merge_generic_types(type, scan_generic_argument());
+    }
+  }
+  int selected = generic_alternative(type);
+  bool found = false;
+  expr_stack_entry& context = *exprs.expr_stack_top;
+  bool value_used = context.value_used, evaluated = context.potentially_evaluated;
+  for (int i = 0; i < 6 && lex.curr_token != tok_rparen; ++i) {
+    required_token(tok_comma, msg_exp_comma);
+    if (lex.curr_token == tok_comma || lex.curr_token == tok_rparen) continue;
+    operand alternative;
+    context.value_used = value_used && i == selected;
+    context.potentially_evaluated = evaluated && i == selected;
+    scan_assignment_expr(alternative);
+    if (i != selected) continue;
+    convert_operand_value(alternative);
+    op = alternative;
+    found = true;
+  }
+  context.value_used = value_used;
+  context.potentially_evaluated = evaluated;
+  if (!found) {
+    if (selected >= 0) error_in_expr_at(msg_no_match_in_generic_macro, at, type);
+    init_error_operand(op);
+  }
+  --stop_count(tok_comma);
+  --stop_count(tok_rparen);
+  set_operand_positions(op, at, scan_closing_paren());
+}
+
+// --- __func__ and its like: one static array for each function and name ---
+
+void scan_function_name_identifier(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position, end = lex.curr_token_end_position;
+  il_routine* routine = curr_function_scope_routine();
+  if (!routine && !is_gnu_mode()) {
+    error_in_expr_at(msg_reserved_id_outside_function, at, curr_token_text().c_str());
+    init_error_operand(op);
+  } else if (in_expression_of(ek_integral_constant)) {
+    error_in_expr_at(arithmetic_type_message(), at);
+    init_error_operand(op);
+  } else {
+    const char* name = routine ? routine->name : "";
+    il_constant text{};
+    init_constant(&text, ck_string);
+    text.string_length = strlen(name) + 1;
+    text.string_text = copy_string_to_il(true, name);
+    text.type = string_literal_type(text.string_length);
+    // Equal texts in one function are the same object, so its address is, too.
+    make_literal_lvalue_operand(&text, op);
+    mark_not_ice(op);
+  }
+  get_token();
+  set_operand_positions(op, at, end);
+}
+
+} // namespace fe

@@ -1,0 +1,22 @@
+// Parts of expressions that declarations, too, are made of or take part in.
+#pragma once
+#include "frontend/operands/operand.h"
+
+namespace fe {
+
+// "typeof (x)" and "__typeof__(int *)", at the keyword. `end` is the end of its last token.
+il_type* scan_typeof_operator(source_position& end);
+
+void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position);
+void scan_compound_literal(il_type* type, const source_position& type_position, operand& op); // at its "{"
+void scan_vector_literal(il_type* type, operand& op);    // at the "(" behind the type
+
+// Sizes are wanted of types and of expressions alike: sizeof(int), sizeof x.
+struct sized_operand {
+  il_type* type;                       // the error type after a message
+  source_position position, end_position;
+  il_expr_node* expr;                  // null: a type was written
+};
+void scan_sized_operand(sized_operand& result);          // behind the keyword
+
+} // namespace fe

@@ -1,0 +1,46 @@
+// What several scanners of expressions use.
+#pragma once
+#include "frontend/expressions/expression.h"
+
+namespace fe {
+
+// A bracket that is being read: errors inside it are skipped up to its partner.
+class open_bracket {
+ public:
+  explicit open_bracket(token_kind partner) : partner_(partner) { // at the opening one
+    get_token();
+    ++stop_count(partner_);
+  }
+  ~open_bracket() { if (is_open_) --stop_count(partner_); }
+  open_bracket(const open_bracket&) = delete;
+
+  // Behind the content. Gives the partner's end.
+  source_position close(message_id missing) {
+    source_position end = lex.curr_token_end_position;
+    --stop_count(partner_);
+    is_open_ = false;
+    required_token(partner_, missing);
+    return end;
+  }
+
+ private:
+  token_kind partner_;
+  bool is_open_ = true;
+};
+
+// The message for an operator that only the running program can apply, such as "*" or "->"; 0: it's allowed here.
+inline message_id message_for_runtime_operator() {
+  switch (exprs.expr_stack_top->expr_kind) {
+    case ek_pp_expression: return msg_bad_preprocessing_operator;
+    case ek_integral_constant: return msg_bad_integral_constant_operator;
+    case ek_template_argument: return msg_bad_template_arg_operator;
+    default: return {};
+  }
+}
+
+// ".name" and "->name" at the operator, the left operand converted already. `check` may refuse the field.
+using field_check = message_id(const il_field* field);
+void select_member(operand& op, bool through_pointer, field_check* check);
+void subscript_operand(operand& op, operand& index, const source_position& at);
+
+} // namespace fe

@@ -1,0 +1,210 @@
+// Parts of objects: s.member, p->member, a[i], v.xyz.
+#include "frontend/diagnostics/report.h"
+#include "frontend/base/settings.h"
+#include "frontend/expressions/expression.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/opencl/vector_selector.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// The node takes the operand's place and keeps its references: changing v.x changes v.
+void replace_operand(operand& op, il_expr_node* node) {
+  operand saved = op;
+  make_operand_from_expr_with_lvalueness(node, op);
+  copy_operand_attributes(op, saved);
+}
+
+// --- v.xyz ---
+
+void make_vector_projection(operand& op, const vector_selector& selector) {
+  il_type* element = skip_typerefs(op.type)->element_type;
+  il_type* type = selector.count == 1 ? element : vector_type_of(element, selector.count);
+  bool is_object = op.state == os_lvalue;
+  if (is_object) type = type_with_qualifiers_of(type, op.type); // a component of a const vector is const
+  il_expr_node* node = make_vector_projection_operation(make_node_from_operand(op), type, selector.text.c_str());
+  node->is_lvalue = is_object;
+  replace_operand(op, node);
+}
+
+void scan_vector_component_selection(operand& op, const source_position& start, const source_position& at) {
+  get_token();
+  if (lex.curr_token != tok_identifier) {
+    error_here_and_flush_tokens(msg_exp_field_name);
+    return convert_operand_to_error(op);
+  }
+  source_position end = lex.curr_token_end_position;
+  const symbol_header* name = lex.curr_token_locator.header;
+  vector_selector selector;
+  if (decode_vector_selector(skip_typerefs(op.type)->element_count, std::string(name->name, name->length), selector)) {
+    make_vector_projection(op, selector);
+  } else {
+    source_position wrong = lex.curr_token_position;
+    wrong.column = uint16_t(wrong.column + selector.bad_at);
+    error_in_expr_at(msg_bad_vector_component, wrong, op.type, name->name + selector.bad_at);
+    convert_operand_to_error(op);
+  }
+  get_token();
+  set_operand_positions(op, start, end, &at);
+}
+
+// --- v[i], when the option vecsubscript allows it ---
+
+void scan_vector_subscript(operand& op, operand& index) {
+  if (opt.opencl_level && !opt.vecsubscript) {
+    error_in_expr_at(msg_opencl_vector_subscript, index.start_position);
+    return convert_operand_to_error(op);
+  }
+  convert_operand_value(index);
+  if (!require_integral_operand(index)) return convert_operand_to_error(op);
+  if (index.kind == ok_constant && index.constant.kind == ck_integer) {
+    uint32_t count = skip_typerefs(op.type)->element_count;
+    if (compare_integer_constant_to_int64(&index.constant, 0) < 0 ||
+        compare_integer_constant_to_int64(&index.constant, count) >= 0) {
+      error_in_expr_at(msg_subscript_out_of_range, index.start_position);
+      return convert_operand_to_error(op);
+    }
+    vector_selector selector;
+    decode_vector_selector(count, std::string("s") + "0123456789abcdef"[index.constant.integer_value], selector);
+    return make_vector_projection(op, selector);
+  }
+  bool is_object = op.state == os_lvalue;
+  il_type* element = skip_typerefs(op.type)->element_type;
+  if (is_object) element = type_with_qualifiers_of(element, op.type);
+  il_expr_node* node = make_vector_subscript_operation(make_node_from_operand(op), element, make_node_from_operand(index));
+  node->is_lvalue = is_object;
+  replace_operand(op, node);
+  mark_runtime_value(op);
+}
+
+// --- Members of structures ---
+
+// The type whose members are searched; null after a message.
+il_type* type_to_search(operand& op, bool through_pointer) {
+  if (op.kind == ok_error) return nullptr;
+  if (through_pointer && !require_pointer_operand(op, msg_expr_not_pointer)) return nullptr;
+  il_type* type = skip_typerefs(through_pointer ? skip_typerefs(op.type)->pointed_type : op.type);
+  if (!is_class_type(type)) {
+    error_on_operand(is_cplusplus() ? through_pointer ? msg_expr_not_pointer_to_class : msg_expr_not_class
+                     : through_pointer ? msg_expr_not_pointer_to_struct : msg_expr_not_struct_or_union, op);
+    return nullptr;
+  }
+  if (!type->is_incomplete) return type;
+  error_on_operand(through_pointer ? msg_pointer_to_incomplete_class : msg_incomplete_type_not_allowed, op);
+  return nullptr;
+}
+
+symbol* find_member(const il_type* class_type, const symbol_header* name) {
+  const symbol* s = class_type->symbol;
+  return s ? scope_list_first_symbol_of_name(s->class_supplement->members, name) : nullptr;
+}
+
+void select_field(operand& op, il_field* field, bool through_pointer) {
+  bool is_object = through_pointer || op.state == os_lvalue;
+  if (through_pointer) op.references = nullptr;          // the pointer was read; what it points to has no name
+  il_expr_node* node = make_field_selection_through_anonymous_unions(make_node_from_operand(op), field);
+  node->is_implicit = false;
+  if (!is_object) {
+    node->is_lvalue = false;
+    node->type = rvalue_type_of(node->type);
+  }
+  replace_operand(op, node);
+}
+
+bool refuses_selection(operand& op, const source_position& at) {
+  message_id m = message_for_runtime_operator();
+  if (!m) return false;
+  error_in_expr_at(m, at);
+  convert_operand_to_error(op);
+  return true;
+}
+
+} // namespace
+
+void select_member(operand& op, bool through_pointer, field_check* check) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  get_token();
+  il_type* class_type = type_to_search(op, through_pointer);
+  source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
+  locator name = lex.curr_token_locator;
+  if (!required_token(tok_identifier, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type)
+    return convert_operand_to_error(op);
+  symbol* member = find_member(class_type, name.header);
+  if (!member) {
+    error_in_expr_at(is_cplusplus() ? msg_not_a_member : msg_not_a_field, name_position, class_type->symbol,
+                     name.header->name);
+    return convert_operand_to_error(op);
+  }
+  if (member->kind != sk_field) {
+    not_supported("members other than fields");
+    return convert_operand_to_error(op);
+  }
+  if (message_id m = check ? check(member->field) : message_id{}) {
+    error_in_expr_at(m, name_position);
+    return convert_operand_to_error(op);
+  }
+  record_symbol_reference(su_reference, member, name_position, true);
+  select_field(op, member->field, through_pointer);
+  set_operand_positions(op, start, end, &at);
+}
+
+void scan_field_selection_operator(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  bool through_pointer = lex.curr_token == tok_arrow;
+  refuses_selection(op, at);
+  if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, at);
+  convert_operand_value(op, through_pointer ? 0u : vcf_keep_lvalue);
+  select_member(op, through_pointer, nullptr);
+  if (op.kind == ok_expression) mark_not_ice(op);
+}
+
+// --- a[i] ---
+
+void subscript_operand(operand& op, operand& index, const source_position& at) {
+  convert_operand_value(op);
+  convert_operand_value(index);
+  bool is_reversed = op.kind != ok_error && is_integral_type(op.type);
+  operand &pointer = is_reversed ? index : op, &distance = is_reversed ? op : index;
+  if (pointer.kind == ok_error || distance.kind == ok_error) return convert_operand_to_error(op);
+  if (!require_complete_object_pointer_operand(pointer, msg_expr_not_pointer_to_object) ||
+      !require_integral_operand(distance))
+    return convert_operand_to_error(op);
+  il_expr_node *first = make_node_from_operand(pointer), *second = make_node_from_operand(distance);
+  first->next = second;
+  second->next = nullptr;
+  il_expr_node* node = make_lvalue_operation(eok_subscript, skip_typerefs(pointer.type)->pointed_type, first);
+  node->operands_reversed = is_reversed;
+  node->operator_position = at;
+  bool at_bound;
+  message_id m{};
+  if (!index_within_array_bound(node, at_bound, m)) warning_in_expr_at(m, at);
+  ref_entry* references = pointer.references;
+  bool is_runtime_value = pointer.is_runtime_value || distance.is_runtime_value;
+  make_operand_from_expr_with_lvalueness(node, op);
+  op.references = references;
+  op.is_runtime_value = is_runtime_value;
+  mark_not_ice(op);
+}
+
+void scan_subscript_operator(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  refuses_selection(op, at);
+  open_bracket bracket(tok_rbracket);
+  operand index;
+  scan_expr(index);
+  if (op.kind == ok_error || index.kind == ok_error) convert_operand_to_error(op);
+  else if (is_vector_type(op.type)) scan_vector_subscript(op, index);
+  else subscript_operand(op, index, at);
+  source_position end = bracket.close(msg_exp_rbracket);
+  set_operand_positions(op, start, end, &at);
+}
+
+} // namespace fe

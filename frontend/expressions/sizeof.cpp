@@ -1,0 +1,156 @@
+// Operators that want a type or the type of an expression, which isn't evaluated: sizeof, vec_step, __alignof__.
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/base/settings.h"
+#include "frontend/expressions/extension.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t kKeepAll = vcf_keep_function | vcf_keep_array | vcf_keep_lvalue | vcf_keep_overload_set;
+
+// "(" type ")" begins a type or a compound literal, everything else an expression.
+bool scan_parenthesized_type(sized_operand& result, operand& literal) {
+  token_cache paren{};
+  cache_curr_token(paren);
+  get_token();
+  if (!token_starts_declaration(false)) {
+    rescan_cached_tokens(paren);
+    return false;
+  }
+  discard_token_cache(paren);
+  ++stop_count(tok_rparen);
+  result.position = lex.curr_token_position;
+  result.type = type_name();
+  result.end_position = lex.curr_token_end_position;
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+  if (lex.curr_token != tok_lbrace || !opt.compound_literals) return true;
+  scan_compound_literal(result.type, result.position, literal);
+  result.type = literal.type;
+  return true;
+}
+
+void make_size_constant(uint64_t value, operand& op) {
+  il_constant constant{};
+  init_constant(&constant, ck_integer);
+  set_integer_constant(&constant, int64_t(value), target.size_t_int_kind);
+  make_operand_from_constant(&constant, op);
+}
+
+// What has no size of its own counts as one byte in GNU C.
+void require_sized_type(sized_operand& sized) {
+  message_id m = is_function_type(sized.type)     ? msg_sizeof_function
+                 : is_incomplete_type(sized.type) ? msg_incomplete_type_not_allowed
+                                                  : message_id{};
+  if (!m || is_error_type(sized.type)) return;
+  bool is_tolerated = is_gnu_mode() && (is_function_type(sized.type) || is_void_type(sized.type));
+  if (!is_tolerated) error_in_expr_at(m, sized.position);
+  else if (opt.gnu_cplusplus_mode) warning_in_expr_at(m, sized.position);
+  sized.type = is_tolerated ? integer_type(ik_char) : error_type();
+}
+
+// Only the running program knows the size.
+bool has_runtime_size(const il_type* type) { return (opt.vla_enabled && is_vla_type(type)) || is_spir_size_type(type); }
+
+void make_sizeof_operand(const sized_operand& sized, const source_position& at, operand& op) {
+  if (in_constant_context()) {
+    error_in_expr_at(msg_expr_not_constant, at);
+    return init_error_operand(op);
+  }
+  il_expr_node* node = alloc_expr_node(enk_sizeof);
+  node->type = integer_type(target.size_t_int_kind);
+  node->operand_is_type = !sized.expr;
+  if (sized.expr) node->expr_operand = sized.expr;
+  else node->type_operand = sized.type;
+  make_operand_from_expr(node, op);
+  mark_runtime_value(op);
+}
+
+} // namespace
+
+void scan_sized_operand(sized_operand& result) {
+  expr_context context{ek_unevaluated};
+  context.unevaluated_cleanup_deferred = true;
+  result = {};
+  operand op{};
+  if (lex.curr_token == tok_lparen && scan_parenthesized_type(result, op)) {
+    // a type, or a literal of one
+  } else {
+    scan_expr(op, prec_unary);
+    convert_operand_value(op, kKeepAll);
+    if (op.kind == ok_indefinite_function) convert_operand_value(op);
+    if (operand_designates_bit_field(op)) error_on_operand(msg_sizeof_bit_field, op);
+    result.type = op.type;
+    result.position = op.start_position;
+    result.end_position = op.end_position;
+    if (op.kind != ok_error) result.expr = make_node_from_operand(op);
+  }
+  if (is_reference_type(result.type)) result.type = skip_typerefs(result.type)->pointed_type;
+}
+
+void scan_sizeof_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  sized_operand sized;
+  scan_sized_operand(sized);
+  require_sized_type(sized);
+  if (is_error_type(sized.type)) init_error_operand(op);
+  else if (has_runtime_size(sized.type)) make_sizeof_operand(sized, at, op);
+  else make_size_constant(skip_typerefs(sized.type)->size, op);
+  set_operand_positions(op, at, sized.end_position);
+}
+
+// The elements that a vector takes room for: 4 of a float3.
+void scan_vecstep_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  sized_operand sized;
+  scan_sized_operand(sized);
+  const il_type* type = skip_typerefs(sized.type);
+  message_id m = type->kind == tk_routine ? msg_sizeof_function
+                 : type->is_incomplete && type->kind != tk_error ? msg_incomplete_type_not_allowed
+                                                                 : message_id{};
+  if (m) error_in_expr_at(m, sized.position);
+  if (m || type->kind == tk_error) init_error_operand(op);
+  else make_int_constant_operand(type->kind == tk_vector ? int64_t(type->size / type->element_type->size) : 1, op);
+  set_operand_positions(op, at, sized.end_position);
+}
+
+static uint32_t declared_alignment(const sized_operand& sized) {
+  const il_expr_node* node = sized.expr;
+  if (node && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field) &&
+      node->operands->next->field->declared_alignment)
+    return node->operands->next->field->declared_alignment;
+  return type_alignment(sized.type);
+}
+
+void scan_alignof_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  get_token();
+  sized_operand sized;
+  scan_sized_operand(sized);
+  if (is_error_type(sized.type)) {
+    init_error_operand(op);
+  } else {
+    if (is_incomplete_type(sized.type)) {
+      bool is_error = opt.strict_mode || (is_gnu_mode() && !sized.expr && !is_void_type(sized.type));
+      diag_in_expr_at(is_error ? sev_error : sev_warning, msg_alignof_incomplete_type, sized.position);
+    }
+    make_size_constant(declared_alignment(sized), op);
+  }
+  set_operand_positions(op, at, sized.end_position);
+}
+
+} // namespace fe

@@ -1,0 +1,184 @@
+// Prefix operators that designate or change objects, and postfix ++ and --.
+#include "frontend/base/settings.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/construct.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+// --- ++ and -- ---
+
+static bool is_countable(operand& op) {
+  if (is_vector_type(op.type)) return require_integral_element_operand(op);
+  if (!require_arithmetic_or_pointer_operand(op)) return false;
+  if (is_pointer_type(op.type))
+    return require_complete_object_pointer_operand(op, arithmetic_or_pointer_type_message());
+  if (!is_complex_or_imaginary_type(op.type) || is_gnu_mode()) return true;
+  error_on_operand(msg_complex_not_allowed, op);
+  return false;
+}
+
+static void count_operand(operand& op, expr_operator_kind kind, const source_position& at) {
+  if (in_constant_context()) {
+    error_in_expr_at(msg_bad_constant_operator, at);
+    return convert_operand_to_error(op);
+  }
+  convert_operand_value(op, vcf_keep_lvalue | vcf_keep_array);
+  if (op.kind == ok_error) return;
+  if (is_array_type(op.type)) return error_on_operand(msg_expr_not_modifiable_lvalue, op);
+  if (!is_countable(op) || !require_modifiable_lvalue(op)) return convert_operand_to_error(op);
+  mark_operand_modified(op, true);
+  ref_entry* references = op.references;
+  make_unary_operation_operand(kind, op, rvalue_type_of(op.type), op);
+  op.references = references;
+  mark_runtime_value(op);
+}
+
+void scan_postfix_incr_decr(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position, end = lex.curr_token_end_position;
+  count_operand(op, lex.curr_token == tok_incr ? eok_post_incr : eok_post_decr, at);
+  get_token();
+  set_operand_positions(op, start, end, &at);
+}
+
+void scan_prefix_incr_decr(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  expr_operator_kind kind = lex.curr_token == tok_incr ? eok_pre_incr : eok_pre_decr;
+  get_token();
+  scan_expr(op, prec_unary);
+  source_position end = op.end_position;
+  count_operand(op, kind, at);
+  set_operand_positions(op, at, end, &at);
+}
+
+// --- * and & ---
+
+void scan_indirection_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  message_id refusal = message_for_runtime_operator();
+  if (refusal) error_in_expr_at(refusal, at);
+  get_token();
+  scan_expr(op, prec_unary);
+  source_position end = op.end_position;
+  if (refusal) convert_operand_to_error(op);
+  convert_operand_value(op);
+  if (require_pointer_operand(op, msg_indirection_of_nonpointer)) {
+    dereference_operand(op);
+    if (op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect)
+      op.expr->is_implicit = false;
+    // Nothing lies behind a plain pointer to void.
+    if (skip_to_qualified_typeref(op.type)->kind == tk_void && !opt.gnu_c_mode && op.kind == ok_expression) {
+      op.expr->is_lvalue = false;
+      op.state = os_rvalue;
+    }
+    mark_not_ice(op);
+  }
+  set_operand_positions(op, at, end, &at);
+}
+
+static bool is_written_indirection(const operand& op) {
+  return op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect &&
+         !op.expr->is_implicit;
+}
+
+void scan_ampersand_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  message_id refusal = in_expression_of(ek_template_argument) ? message_id{} : message_for_runtime_operator();
+  if (refusal) error_in_expr_at(refusal, at);
+  get_token();
+  if (lex.curr_token == tok_ellipsis) {
+    not_supported("\"&...\"");
+    get_token();
+    return init_error_operand(op);
+  }
+  scan_expr(op, prec_unary);
+  source_position end = op.end_position;
+  if (refusal) convert_operand_to_error(op);
+  convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
+  if (operand_designates_vector_component(op)) {
+    error_in_expr_at(msg_opencl_address_of_vectorfield, at);
+    convert_operand_to_error(op);
+  } else if (operand_designates_bit_field(op)) {
+    error_in_expr_at(msg_address_of_bit_field, at);
+    convert_operand_to_error(op);
+  } else if (is_written_indirection(op) && (opt.c99_mode || opt.gnu_c_mode)) { // &*p is p
+    make_operand_from_expr(op.expr->operands, op);
+  } else if (op.state == os_lvalue || op.state == os_function) {
+    take_operand_address(op, &at);
+  } else if (op.kind != ok_error) {
+    error_on_operand(msg_expr_not_lvalue_or_function, op);
+  }
+  set_operand_positions(op, at, end, &at);
+}
+
+// GNU: &&label
+void scan_address_of_label_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  message_id refusal = is_gnu_mode() ? message_for_runtime_operator() : msg_nonstd_label_address;
+  get_token();
+  source_position end = lex.curr_token_end_position;
+  if (lex.curr_token == tok_identifier && !refusal && scopes.function_scope_index < 0)
+    refusal = msg_label_reference_outside_function;
+  if (refusal) {
+    error_in_expr_at(refusal, at);
+    if (lex.curr_token == tok_identifier) get_token();
+    init_error_operand(op);
+  } else if (lex.curr_token != tok_identifier) {
+    error_here_and_flush_tokens(msg_exp_identifier);
+    init_error_operand(op);
+  } else {
+    if (opt.report_gnu_extensions) warning_in_expr_at(msg_nonstd_label_address, at);
+    il_constant address{};
+    init_constant(&address, ck_error);
+    make_label_address_constant(scan_label(false, false), &address);
+    make_operand_from_constant(&address, op);
+    mark_not_ice(op);
+  }
+  set_operand_positions(op, at, end);
+}
+
+// --- __real and __imag ---
+
+void scan_real_imag_operator(operand& op, uint32_t) {
+  source_position at = lex.curr_token_position;
+  bool is_real = lex.curr_token == tok_real;
+  get_token();
+  scan_expr(op, prec_unary);
+  source_position end = op.end_position;
+  convert_operand_value(op, vcf_keep_lvalue);
+  if (op.kind == ok_error) {
+    // reported
+  } else if (is_complex_type(op.type)) {
+    bool is_object = op.state == os_lvalue;
+    il_type* part = float_type(skip_typerefs(op.type)->float_kind);
+    if (is_object) {
+      operand object = op;
+      make_unary_operation_operand(is_real ? eok_real_part : eok_imag_part, object, part, op);
+      op.expr->is_lvalue = true;
+      op.state = os_lvalue;
+      op.references = object.references;
+    } else {
+      make_folded_unary_operand(is_real ? eok_real_part : eok_imag_part, op, part, at, op);
+    }
+  } else if (is_arithmetic_type(op.type)) {
+    warning_in_expr_at(msg_real_imag_of_real, at);
+    if (!is_real) {
+      il_constant zero{};
+      make_zero_constant_of_type(rvalue_type_of(op.type), &zero);
+      make_operand_from_constant(&zero, op);
+    }
+  } else {
+    error_on_operand(msg_real_imag_of_noncomplex, op);
+  }
+  set_operand_positions(op, at, end, &at);
+}
+
+} // namespace fe
