@@ -190,15 +190,24 @@ void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
 }
 
 // Gives up soon: the partner may be what is missing.
+static bool is_last_on_line() {
+  const char* p = scan.cursor;
+  while (*p == ' ' || *p == '\t' || *p == '\r') ++p;
+  return *p == '\n' || (*p == '/' && (p[1] == '/' || p[1] == '*'));
+}
+
+// Where the partner is missing, a statement's end is: a brace, or a ";" that ends its line. (for (;;) has others.)
 void flush_until_matching_token() {
   token_kind open = lex.curr_token, close = partner_of(open);
   uint32_t last_line = lex.curr_token_position.seq + (open == tok_lbrace ? 20 : 2);
-  int nesting = 0;
+  int nesting = 0, braces = open == tok_lbrace;
   do {
     get_token();
+    if (braces == 0 && (lex.curr_token == tok_rbrace || (lex.curr_token == tok_semicolon && is_last_on_line()))) return;
     if (opens_bracket(lex.curr_token)) ++nesting;
     else if (nesting == 0 && lex.curr_token == close) return;
     else if (closes_bracket(lex.curr_token)) nesting -= nesting > 0;
+    braces += (lex.curr_token == tok_lbrace) - (lex.curr_token == tok_rbrace);
   } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline &&
            lex.curr_token_position.seq <= last_line);
 }

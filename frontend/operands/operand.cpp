@@ -262,8 +262,8 @@ void set_reference_use(operand& op, uint32_t use) {
   constexpr uint32_t ways = su_value | su_modified | su_address | su_undefined | su_rvalue_bound | su_folded;
   for (ref_entry* entry = op.references; entry; entry = entry->next) {
     if (entry->use & su_undefined) continue;             // an error: it counts as used and set
-    // "x += 1" changes x, and when the result is read, that is a second use.
-    if ((entry->use & su_modified) && (use & (su_value | su_address))) record_reference(*entry);
+    // A second use doesn't undo the first: in "a[0] = 1" the address of a is taken, then a is changed.
+    if (entry->use & ways & ~use) record_reference(*entry);
     if ((use & su_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
         entry->symbol->variable->storage_class == sc_register) {
       error_in_expr_at(msg_address_of_register_variable, entry->position);

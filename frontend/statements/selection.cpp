@@ -12,8 +12,16 @@
 namespace fe {
 namespace {
 
+// False: none came before the statement's end, and the head of the construct is given up.
+bool required_head() {
+  ++stop_count(tok_semicolon);
+  bool found = required_token(tok_lparen, msg_exp_lparen);
+  --stop_count(tok_semicolon);
+  return found;
+}
+
 il_expr_node* scan_condition(bool is_switch = false) {
-  required_token(tok_lparen, msg_exp_lparen);
+  if (!required_head()) return make_error_operand();
   ++stop_count(tok_rparen);
   il_expr_node* condition = is_switch ? scan_integer_expression() : scan_boolean_controlling_expression();
   --stop_count(tok_rparen);
@@ -136,7 +144,10 @@ void do_statement() {
 void for_statement() {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_for, stmk_for);
-  required_token(tok_lparen, msg_exp_lparen);
+  if (!required_head()) {
+    scan_loop_body(reach);
+    return close_construct();
+  }
   ++stop_count(tok_rparen);
   ++stop_count(tok_semicolon);
   curr_construct().in_for_init = true;

@@ -57,4 +57,31 @@ TEST(Expressions, Constants) {
   EXPECT_EQ(reader.messages, "error 160");
 }
 
+std::string repeat(const std::string& text, int n) {
+  std::string all;
+  for (int i = 0; i < n; ++i) all += text;
+  return all;
+}
+
+TEST(Expressions, Nesting) {
+  const struct { const char *before, *after; } levels[] = {
+      {"(", ")"}, {"- ", ""}, {"i ? i : ", ""}, {"i ? ", " : i"}, {"(int)", ""}, {"arr[", "]"}, {"fun(", ")"}, {"i + (2 * ", ")"}, {"~(int)fun(-arr[", "])"}};
+  for (const auto& level : levels) {
+    ExpressionReader reader({"--relax"});
+    declare_all(reader);
+    reader.read(repeat(level.before, 300) + "i" + repeat(level.after, 300));
+    EXPECT_EQ(reader.exit_code, 0) << level.before << reader.output;
+    EXPECT_EQ(reader.messages, "") << level.before;
+    EXPECT_EQ(reader.rest, "") << level.before;
+    reader.read(repeat(level.before, 100000) + "i" + repeat(level.after, 100000));
+    EXPECT_EQ(reader.exit_code, 4) << level.before;
+    EXPECT_NE(reader.output.find("program too large or complicated"), std::string::npos) << level.before;
+  }
+  ExpressionReader reader;                               // a long sum doesn't nest
+  declare_all(reader);
+  reader.read("i" + repeat(" + arr[i]", 10000));
+  EXPECT_EQ(reader.type, "int");
+  EXPECT_EQ(reader.exit_code, 0);
+}
+
 } // namespace
