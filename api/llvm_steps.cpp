@@ -1,15 +1,12 @@
 // The steps over LLVM modules that every compile passes through: see seams.h.
 #include "api/llvm_steps.h"
 
-#include <llvm/ADT/StringSet.h>
 #include <llvm/ADT/Triple.h>
 #include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Linker/Linker.h>
 #include <llvm/Transforms/IPO.h>
-#include <llvm/Transforms/IPO/Internalize.h>
 #include <llvm/Transforms/IPO/PassManagerBuilder.h>
 
 #include "api/seams.h"
@@ -34,29 +31,6 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
       function.removeFnAttr(attribute);
   return true;
-}
-
-// Takes only what the program calls, directly or not. What came from a library is internal afterwards, so
-// nothing stays of a function whose calls were all inlined. Names that begin with three underscores are the
-// host's or the code generator's to find, and stay. LLVM reports errors through the context.
-bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& libraries, std::string&) {
-  llvm::StringSet<> linked;
-  bool failed = false;
-  for (llvm::Module*& library : libraries) {
-    failed = llvm::Linker::linkModules(module, std::unique_ptr<llvm::Module>(library),
-                                       llvm::Linker::Flags::LinkOnlyNeeded,
-                                       [&](llvm::Module&, const llvm::StringSet<>& names) {
-                                         for (const auto& name : names) linked.insert(name.getKey());
-                                       });
-    library = nullptr;
-    if (failed) break;
-  }
-  if (!linked.empty())
-    llvm::internalizeModule(module,
-                            [&](const llvm::GlobalValue& v) {
-                              return !linked.contains(v.getName()) || v.getName().startswith("___");
-                            });
-  return !failed;
 }
 
 void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPassManager& functionPasses,

@@ -18,7 +18,6 @@ bool transformForeignKernels(llvm::Module&) { return false; }
 
 void registerZorilTarget() {}
 void convertSpirBuiltins(llvm::Module&) {}
-llvm::Module* runPostLinkPasses(llvm::Module&, std::string&) { return nullptr; }
 void controlFunctionCalls(const CallControl&, llvm::Module&) {}
 bool checkLocalArrayUsage(llvm::Module&, std::string&) { return true; }
 void runKernelNaturePass(llvm::Module&) {}

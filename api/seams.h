@@ -29,8 +29,6 @@ void convertSpirBuiltins(llvm::Module& module);  // SPIR's names of built-in fun
 
 // ---- The system's own LLVM passes. Those that return a bool: false is failure.
 bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout);
-llvm::Module* runPostLinkPasses(llvm::Module& module, std::string& error);
-bool linkLibraryModules(llvm::Module& module, std::vector<llvm::Module*>& libraries, std::string& error);
 struct CallControl {
   bool userNoInline, libNoInline;
   uint32_t costThreshold, sizeThreshold, kernelSizeThreshold;

@@ -4,7 +4,6 @@
 //
 // The library is read in place: of its modules only those that the program needs, of each only what it calls.
 #include <llvm/ADT/Triple.h>
-#include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Linker/Linker.h>
 #include <llvm/Support/Host.h>
@@ -15,6 +14,8 @@
 #include "api/slots.h"
 #include "binary/binary_container.h"
 #include "builtins/builtins.h"
+#include "ir_passes/library_link.h"
+#include "ir_passes/vector_expansion.h"
 #include "platform/host.h"
 
 namespace {
@@ -31,7 +32,8 @@ class LinkerPhase final : public LlvmCompilerPhase {
   bool adjustTargetToModule();
   bool suitsTarget(const llvm::Module& input);
   bool linkInputModules(const std::vector<llvm::Module*>& inputs);
-  bool openLibrary(const builtins::LibrarySet& set, std::vector<llvm::Module*>& libraries);
+  using Modules = std::vector<std::unique_ptr<llvm::Module>>;
+  bool linkLibrary(const builtins::LibrarySet& set, Modules generated);
   void fillCompileOptions();
   void defineDeviceQueryFunctions();
   void dropUnusedDeviceQueryFunctions();
@@ -75,19 +77,6 @@ const std::set<std::string> kRuntimeNames = {
     "__zorrt_div_i64", "__zorrt_div_u64",        "__zorrt_mod_i64",
     "__zorrt_mod_u64", "__zorrt_cvt_f64_to_u64", "__zorrt_cvt_f32_to_u64",
 };
-
-// A function without parameters that returns `value`. A body that is already there stays.
-void defineConstantFunction(const char* name, uint32_t value, llvm::Module& module) {
-  llvm::LLVMContext& context = module.getContext();
-  llvm::IntegerType* word = llvm::Type::getInt32Ty(context);
-  auto* function = llvm::dyn_cast<llvm::Function>(module.getOrInsertFunction(name, word).getCallee());
-  if (!function || !function->isDeclaration()) return;
-  function->addFnAttr(llvm::Attribute::AlwaysInline);
-  function->addFnAttr(llvm::Attribute::NoUnwind);
-  function->addFnAttr(llvm::Attribute::ReadNone);
-  llvm::IRBuilder<>(llvm::BasicBlock::Create(context, "entry", function))
-      .CreateRet(llvm::ConstantInt::get(word, value));
-}
 
 void LinkerPhase::defineDeviceQueryFunctions() {
   const ChipInfo& chip = chipInfoOf(binary->target);
@@ -164,31 +153,23 @@ bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
   return true;
 }
 
-// Adds the modules that define what the program and `libraries` call, and what these call in turn.
-bool LinkerPhase::openLibrary(const builtins::LibrarySet& set, std::vector<llvm::Module*>& libraries) {
+// Opens the library's modules when a name of theirs is needed.
+bool LinkerPhase::linkLibrary(const builtins::LibrarySet& set, Modules generated) {
   std::set<const char*> opened;
-  std::vector<llvm::Module*> found;
-  const auto openFor = [&](const llvm::Module& user) {
-    for (const llvm::Function& function : user) {
-      if (!function.isDeclaration() && !function.isWeakForLinker()) continue;
-      // The code generator turns printf into calls that write a buffer.
-      const bool dumps = function.getName() == "printf" && isGpuTarget(binary->target);
-      const builtins::Bitcode bitcode =
-          findModule(set, dumps ? std::string_view("___initDumpBuf") : std::string_view(function.getName()));
-      if (bitcode.empty() || !opened.insert(bitcode.data()).second) continue;
-      std::unique_ptr<llvm::Module> library = openLibraryModule(bitcode, *context);
-      if (!library) return false;
-      library->setTargetTriple(set.triple);
-      library->setDataLayout(set.dataLayout);
-      found.push_back(library.release());
-    }
-    return true;
+  bool readable = true;
+  const auto open = [&](llvm::StringRef name) -> std::unique_ptr<llvm::Module> {
+    const builtins::Bitcode bitcode = findModule(set, name);
+    if (bitcode.empty() || !opened.insert(bitcode.data()).second) return nullptr;
+    std::unique_ptr<llvm::Module> library = openLibraryModule(bitcode, *context);
+    if (!library) return readable = false, nullptr;
+    library->setTargetTriple(set.triple);
+    library->setDataLayout(set.dataLayout);
+    return library;
   };
-  bool readable = openFor(*module);
-  for (const llvm::Module* library : libraries) readable = readable && openFor(*library);
-  for (size_t i = 0; i < found.size(); ++i) readable = readable && openFor(*found[i]);
-  libraries.insert(libraries.begin(), found.begin(), found.end());
-  return readable || fail("Internal Error: cannot load library!\n");
+  std::string error;
+  const bool linked = linkWithLibraries(*module, std::move(generated), open, error);
+  if (!readable) return fail("Internal Error: cannot load library!\n");
+  return linked || fail(error + "\nInternal Error: linking libraries failed!\n");
 }
 
 void LinkerPhase::fillCompileOptions() {
@@ -232,16 +213,13 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   const uint64_t prelinked = host::timerNow();
   fillCompileOptions();
   std::string error;
-  std::vector<llvm::Module*> libraries;
-  llvm::Module* generated = runPostLinkPasses(*module, error);
+  Modules generated;
+  if (auto vectors = expandVectorCalls({module}, error)) generated.push_back(std::move(vectors));
   if (!error.empty()) return fail(error + "Internal Error: on-fly library generation failed\n");
-  if (generated) libraries.push_back(generated);
 
   const uint64_t expanded = host::timerNow();
   defineDeviceQueryFunctions();
-  if (!openLibrary(*library, libraries)) return false;
-  if (!linkLibraryModules(*module, libraries, error))
-    return fail(error + "\nInternal Error: linking libraries failed!\n");
+  if (!linkLibrary(*library, std::move(generated))) return false;
   dropUnusedDeviceQueryFunctions();
 
   if (values.time) {

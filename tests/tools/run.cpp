@@ -120,10 +120,8 @@ void call(uintptr_t function, const std::vector<Argument>& arguments) {
 #endif
 }
 
-// LLVM IR: the only function, or the one that was named, is called.
-void runFunction(const Request& request, CompilerHandle* compiler, BinaryHandle* binary, const char* object,
-                 size_t size) {
-  HostProgram program(compiler, object, size, binary);
+// A program without kernels: the only function, or the one that was named, is called.
+void runFunction(const Request& request, const HostProgram& program, const char* object) {
   std::vector<std::string> functions = functionsOf(object);
   if (!request.kernel.empty()) functions = {request.kernel};
   if (functions.size() != 1) throw std::runtime_error("name the kernel with -k");
@@ -132,10 +130,8 @@ void runFunction(const Request& request, CompilerHandle* compiler, BinaryHandle*
   call(function, request.arguments);
 }
 
-// OpenCL C: the kernel gets its arguments in one block, for each work-item.
-void runKernel(const Request& request, CompilerHandle* compiler, BinaryHandle* binary, const char* object,
-               size_t size) {
-  HostProgram program(compiler, object, size, binary);
+// A kernel gets its arguments in one block, for each work-item.
+void runKernel(const Request& request, HostProgram& program) {
   std::vector<std::string> kernels = program.kernels();
   if (!request.kernel.empty()) kernels = {request.kernel};
   if (kernels.size() != 1) throw std::runtime_error("name the kernel with -k");
@@ -169,7 +165,9 @@ void runHere(const Request& request) {
   size_t size;
   const auto* object = static_cast<const char*>(vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error));
   if (!object) throw std::runtime_error("there is no code");
-  (isOpencl ? runKernel : runFunction)(request, compiler, binary, object, size);
+  HostProgram program(compiler, object, size, binary);
+  if (program.kernels().empty()) runFunction(request, program, object);
+  else runKernel(request, program);
   fflush(stdout);
   vtcBinaryFini(binary);
   vtcCompilerFini(compiler);

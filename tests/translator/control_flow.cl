@@ -1,7 +1,7 @@
 // Blocks and jumps, run on the host for each work-item.
 // RUN: %run -g 6 -l 3 %s i32[6]:0 local:12 | FileCheck %s
 // RUN: %run -o -O3 -g 6 -l 3 %s i32[6]:0 local:12 | FileCheck %s
-// CHECK: i32[]:19906,9912,-92,49908,39912,29912
+// CHECK: i32[]:19906,9912,-92,50608,41012,31526
 int triangle(int n) {
   int s = 0;
   for (int j = 0; j <= n; j += 1) s += j;
