@@ -39,7 +39,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
   const scope_stack_entry& scope = scopes.stack[result.depth];
   bool in_file = scope.kind == sck_file, has_linkage = in_file || is_routine || storage == sc_extern;
   if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return result;
-  if (!in_file && is_routine && storage == sc_static) result.depth = 0;
+  if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : lk_c;
   symbol* found = visible_symbol(name.header);

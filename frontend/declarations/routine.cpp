@@ -171,6 +171,9 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   bool is_definition = definition;
   storage_class written = state.effective_storage_class, storage = written;
   state.is_definition |= is_definition;
+  if (const il_type* result = skip_typerefs(state.declared_type)->return_type;
+      opt.strict_mode && is_void_type(result) && own_qualifiers(result) && !state.qualifiers)
+    error_at(msg_qualified_void_return_type, name.position);             // through a typedef
   redeclaration place = find_redeclaration(name, storage, true, is_definition);
   earlier_routine earlier;
   if (place.earlier) earlier = find_earlier_routine(state, name, place.earlier, is_definition);

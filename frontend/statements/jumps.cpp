@@ -218,6 +218,8 @@ void scan_switch_label(bool is_default) {
   else if (!is_default && target_restricts_control_flow() && enclosing(true, true) != target)
     error_at(msg_opencl_sema_interlaceswitchloop, keyword);
   size_t index = target ? target - statements.stack.data() : 0;
+  if (target && curr_construct().is_statement_expression && !target->is_statement_expression)
+    error_at(msg_branch_into_statement_expr, target->statement->position);
 
   source_position value_position = lex.curr_token_position;
   il_constant *value = nullptr, *range_end = nullptr;

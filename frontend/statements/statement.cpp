@@ -139,7 +139,7 @@ il_statement* add_statement_at_stmt_pos(statement_kind kind, const source_positi
   if (kind == stmk_return) check_noreturn();
   il_statement* s = alloc_statement(kind);
   s->position = s->end_position = position;
-  s->is_unreachable = !statements.reach.reachable;
+  s->is_unreachable = !statements.reach.reachable && kind != stmk_label;
   add_statement_list(s);
   if (kind == stmk_label) statements.reach = kReachable;
   if (kind == stmk_goto || kind == stmk_assigned_goto || kind == stmk_return) statements.reach = kUnreachable;
