@@ -44,6 +44,7 @@ void tav2llvmGenerateModule(std::string& output) {
   if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
   llvm::LLVMContext context;
   const il_source_file* source = primary_source_file();
+  context.setDiscardValueNames(opt.emit_kind == 2);  // only people read them, and they take a third of the time
   llvm::Module module(source ? source->file_name : "", context);
   module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
   module.setDataLayout(dataLayoutFor());
@@ -52,7 +53,14 @@ void tav2llvmGenerateModule(std::string& output) {
   } catch (const TranslationStopped&) {
     return;  // reported: the run fails
   }
-  llvm::raw_string_ostream stream(output);
-  if (opt.emit_kind == 1) module.print(stream, nullptr);
-  else llvm::WriteBitcodeToFile(module, stream);
+  if (opt.emit_kind == 1) {
+    llvm::raw_string_ostream stream(output);
+    return module.print(stream, nullptr);
+  }
+  // Without the table of symbols that linkers read: nobody needs it, and it takes as long as the rest.
+  llvm::SmallVector<char, 0> bitcode;
+  llvm::BitcodeWriter writer(bitcode);
+  writer.writeModule(module);
+  writer.writeStrtab();
+  output.append(bitcode.data(), bitcode.size());
 }
