@@ -4,6 +4,8 @@
 #include <llvm/ADT/Triple.h>
 #include <llvm/IR/Module.h>
 
+#include "ir_passes/relational_calls.h"
+
 // ---- Not there: the documented failure
 
 bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
@@ -17,7 +19,7 @@ bool transformForeignKernels(llvm::Module&) { return false; }
 // ---- Nothing to do for x86
 
 void registerZorilTarget() {}
-void convertSpirBuiltins(llvm::Module&) {}
+void convertSpirBuiltins(llvm::Module& module) { convertRelationalBuiltins(module); }  // conversions come with SPIR
 void controlFunctionCalls(const CallControl&, llvm::Module&) {}
 bool checkLocalArrayUsage(llvm::Module&, std::string&) { return true; }
 void runKernelNaturePass(llvm::Module&) {}

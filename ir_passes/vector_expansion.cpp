@@ -144,7 +144,7 @@ void CLVectorExpansion::expand(const Function& declaration) {
   BuiltinName name(declaration.getName());
   if (name.width < 2 || !kFamilies.contains(name.family)) return;
   const bool hasPointer = hasSecondResult(name.family);
-  if (!declaration.getReturnType()->isVectorTy() || declaration.arg_size() < 1 + hasPointer) return;
+  if (!declaration.getReturnType()->isVectorTy() || declaration.arg_size() < (hasPointer ? 2u : 1u)) return;
   for (const Function* like = &declaration; name.width > 1; name.width = name.width == 3 ? 2 : name.width / 2) {
     Function* function = at(*like, name);
     define(*function, name, hasPointer);
