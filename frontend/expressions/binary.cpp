@@ -344,6 +344,8 @@ void scan_compound_assignment_operator(operand& op, uint32_t) {
 
   il_type *type = rvalue_type_of(left.type), *common;
   expr_operator_kind kind;
+  bool is_shift = scan.op == tok_shl_assign || scan.op == tok_shr_assign;
+  if (is_shift && (!require_integral_element_operand(left) || !require_integral_element_operand(right))) return scan.fail();
   if (determine_vector_arithmetic(scan.op, left, right, scan.at, common, kind)) {
     if (kind == eok_error) return scan.fail();
   } else {
@@ -358,7 +360,7 @@ void scan_compound_assignment_operator(operand& op, uint32_t) {
       auto check = is_sum || is_product ? require_arithmetic_operand : require_integral_operand;
       if (!check(left) || !check(right)) return scan.fail();
       if (scan.op == tok_slash_assign || scan.op == tok_percent_assign) warn_of_zero_divisor(scan.op, left, right);
-      if (scan.op == tok_shl_assign || scan.op == tok_shr_assign) {
+      if (is_shift) {
         warn_of_shift_count(right, type);
         promote_operand(right);
       } else {

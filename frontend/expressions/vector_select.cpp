@@ -16,6 +16,8 @@ il_type* element_of(il_type* type) { return is_vector_type(type) ? skip_typerefs
 bool make_values_alike(const operand& condition, operand& second, operand& third) {
   bool third_decides = is_vector_type(third.type) && !is_vector_type(second.type);
   operand &model = third_decides ? third : second, &other = third_decides ? second : third;
+  for (operand* value : {&model, &other})
+    if (!is_vector_type(value->type) && !require_arithmetic_operand(*value)) return false;
   if (!prep_initializer_operand(other, model.type, msg_opencl_builtin_bad_type)) return false;
   if (is_vector_type(model.type)) return true;
   il_type* type = opencl_vector_type(element_of(model.type), width_of(condition.type));

@@ -192,13 +192,13 @@ bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const so
   type = error_type();
   kind = eok_error;
   if (is_error_type(a.type) || is_error_type(b.type)) return true;
+  bool is_shift = op == tok_shl || op == tok_shr || op == tok_shl_assign || op == tok_shr_assign;
   if (a_is_vector != b_is_vector) {
     operand &scalar = a_is_vector ? b : a, &vector = a_is_vector ? a : b;
     if (b_is_vector && is_compound_assignment(op)) {
       diag_in_expr_at(sev_soft_error, msg_bad_assigned_type, at, b.type, a.type);
       return true;
     }
-    bool is_shift = op == tok_shl || op == tok_shr || op == tok_shl_assign || op == tok_shr_assign;
     if (!is_shift) check_opencl_scalar_widening(scalar, vector.type);
     if (!convert_scalar_operand_to_vector(scalar, vector.type)) {
       error_in_expr_at(msg_bad_vector_scalar_operation, at);
@@ -208,7 +208,7 @@ bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const so
   message_id problem{};
   const il_type *va = skip_typerefs(a.type), *vb = skip_typerefs(b.type);
   bool needs_integers = op == tok_percent || op == tok_amp || op == tok_caret || op == tok_bar ||
-                        op == tok_percent_assign || op == tok_amp_assign || op == tok_caret_assign ||
+                        is_shift || op == tok_percent_assign || op == tok_amp_assign || op == tok_caret_assign ||
                         op == tok_bar_assign;
   if (va->size != vb->size || va->element_count != vb->element_count) problem = msg_vector_sizes_differ;
   else if (!element_types_match(va, vb)) problem = msg_vector_element_types_differ;

@@ -9,12 +9,12 @@ void declare_all(ExpressionReader& reader) {
   const struct { const char *type, *name; } variables[] = {
       {"int", "i"}, {"uint", "u"}, {"long", "l"}, {"char", "c"}, {"uchar", "uc"}, {"float", "f"}, {"float", "a"}, {"float", "x"},
       {"int*", "q"}, {"__global int*", "gp"}, {"__local int*", "lp"}, {"const int*", "cq"}, {"void*", "vp"}, {"__global float*", "p"},
-      {"int4", "i4"}, {"int8", "i8"}, {"uint4", "u4"}, {"float4", "f4"}, {"uchar4", "uc4"}, {"int [4]", "arr"}, {"float (*)(float)", "fun"}};
+      {"int4", "i4"}, {"int8", "i8"}, {"uint4", "u4"}, {"float4", "f4"}, {"uchar4", "uc4"}, {"int [4]", "arr"}, {"float (*)(float)", "fun"}, {"double2", "d2"}, {"void (*)(__local int*)", "takes"}};
   for (const auto& v : variables) reader.declare(v.type, v.name);
 }
 
 TEST(Expressions, Types) {
-  ExpressionReader reader;
+  ExpressionReader reader({"-Dcl_khr_fp64=1", "--relax"});
   declare_all(reader);
   const struct { const char *source, *type, *messages; } cases[] = {
       {"1L + 1u", "long", ""}, {"c + c", "int", ""}, {"i + u", "uint", ""}, {"l + u", "long", ""}, {"i + f", "float", ""},
@@ -25,6 +25,9 @@ TEST(Expressions, Types) {
       {"f += f4", "error", "error 516"}, {"f4 += f", "float4", ""}, {"i4 << 2", "int4", ""}, {"i % f", "error", "error 31"}, {"q * 2", "error", "error 32"},
       {"i = f", "int", ""}, {"lp = gp", "error", "error 516"}, {"q = cq", "int *", "warning 516"}, {"cq = q", "const int *", ""}, {"gp = 0", "__global int *", ""},
       {"i, f", "float", ""}, {"p[i] = a * x + f", "float", ""}, {"arr[4]", "int", "warning 178"}, {"arr + 4", "int *", ""}, {"arr + 5", "int *", "warning 173"},
+      {"(uchar)1 + (uchar)1", "int", ""}, {"1 ? (char)1 : 2.0f", "float", ""}, {"!f4", "int4", ""}, {"d2 == d2", "long2", ""}, {"c ? gp : 0", "__global int *", ""},
+      {"c ? 0 : gp", "__global int *", ""}, {"c ? q : cq", "const int *", ""}, {"c ? q : vp", "void *", ""}, {"c ? gp : lp", "error", "error 42"}, {"takes(gp)", "void", "error 170"},
+      {"i4.x + f4.y", "float", ""}, {"i ? f4 : f4", "float4", ""}, {"*&i", "int", ""}, {"&arr[1] - arr", "int", ""}, {"-uc", "int", ""}, {"~u", "uint", ""}, {"i++ + ++i", "int", ""},
       {"zz + yy * zz", "error", "error 20, error 20"}, {"1 = 2", "error", "error 139"}, {"u >= 0", "int", "warning 189"}, {"u == -1", "int", "warning 517, warning 68"},
       {"i << 40", "int", "warning 63"}, {"i / 0", "int", "warning 39"}, {"i +", "error", "error 29"}, {"g(1)", "error", "error 226"},
   };
