@@ -1,7 +1,6 @@
 #include "frontend/lexer/pragma_handlers.h"
 
 #include <cstring>
-#include <exception>
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
@@ -17,7 +16,6 @@
 #include "frontend/il/region.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
-#include "frontend/lexer/pp_output.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -27,64 +25,7 @@
 namespace fe {
 namespace {
 
-// A pragma's own tokens are the input while this lives. Everything else about the lexer stays as it was.
-class pragma_token_scan {
- public:
-  explicit pragma_token_scan(const pending_pragma& pragma)
-      : lex_(lex),
-        unread_(scan.unread),
-        has_unread_(scan.has_unread),
-        newline_(scan.newline_is_token),
-        expansion_(scan.macro_expansion_enabled),
-        held_(pp_output.on_hold) {
-    hold_output(true);
-    scan.has_unread = scan.newline_is_token = scan.macro_expansion_enabled = false;
-    lex.token_sources_pending = false;
-    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
-    text_layer& layer = push_layer(nullptr);
-    layer.stops = true;
-    layer.text = pragma.text;
-    layer.origin = pragma.text_position;
-    append_mark(layer.text, mark_end);
-    start_layer(layer, layer.text.c_str());
-    get_token();
-  }
-  ~pragma_token_scan() noexcept(false) {                  // the error may be one too many and end the run
-    if (!quiet && lex.curr_token != tok_end_of_source && !std::uncaught_exceptions())
-      error_here(msg_extra_text_in_directive);
-    while (scan.depth && !scan.layers[scan.depth - 1].stops) pop_layer();
-    pop_layer();
-    uint32_t sequence = lex.last_token_sequence_number_used;
-    lex = lex_;
-    lex.last_token_sequence_number_used = sequence;
-    scan.unread = unread_;
-    scan.has_unread = has_unread_;
-    scan.newline_is_token = newline_;
-    scan.macro_expansion_enabled = expansion_;
-    hold_output(held_);
-    error_position = lex.curr_token_position;
-  }
-  bool quiet = false;                  // say nothing of tokens left over
-
-  bool require(token_kind kind, message_id missing, int sev = sev_error) {
-    if (lex.curr_token == kind) return get_token(), true;
-    diag_here(sev, missing);
-    return quiet = true, false;
-  }
-  bool require_name(std::string& name, message_id missing = msg_exp_identifier, int sev = sev_error) {
-    if (lex.curr_token == tok_end_of_source || !lex.curr_token_start) return require(tok_identifier, missing, sev);
-    if (!is_identifier_char(*lex.curr_token_start)) return require(tok_identifier, missing, sev);
-    name.assign(lex.curr_token_start, lex.curr_token_length);          // keywords count as names here
-    return get_token(), true;
-  }
-
- private:
-  lex_state lex_;
-  pp_token unread_;
-  bool has_unread_, newline_, expansion_, held_;
-};
-
-void opencl_extension_pragma(pragma_token_scan& tokens) {
+void opencl_extension_pragma(pragma_tokens& tokens) {
   std::string name, state;
   if (!tokens.require_name(name)) return;
   opencl_extension extension = find_opencl_extension(name.c_str());
@@ -130,15 +71,15 @@ il_pragma* add_pragma_to_il(const pending_pragma& pragma, bool in_file_scope) {
 
 namespace pragma_handlers {
 
-void format_arguments(const pending_pragma& pragma, const pragma_target& target) {
+void format_arguments(const pending_pragma& pragma, const pragma_target& target, pragma_tokens&) {
   if (target.kind != iek_routine || !target.entity) return;
   il_type* type = skip_typerefs(static_cast<il_routine*>(target.entity)->type);
   type->routine_supplement->format_kind = pragma.kind == pk___printf_args ? 1 : 2;
 }
 
 // pack(push, name, 4)  pack(pop, name, 4)  pack(show)  pack(4)  pack()
-void pack(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void pack(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   bool gnu = is_gnu_mode(), lenient = gnu || opt.microsoft_mode, changed = false;
   // Lenient compilers go on without a bracket or comma.
   auto punctuation = [&](token_kind kind, message_id missing) {
@@ -208,8 +149,8 @@ void pack(const pending_pragma& pragma, const pragma_target&) {
   if (owner && owner->symbol) remark_at(msg_pack_is_local, pragma.position, owner->symbol);
 }
 
-void ident(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void ident(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   if (lex.curr_token != tok_string_literal || lex.curr_token_constant.char_kind != chk_plain) {
     error_here(msg_bad_ident_string);
     tokens.quiet = true;
@@ -223,19 +164,19 @@ void ident(const pending_pragma& pragma, const pragma_target&) {
   get_token();
 }
 
-void once(const pending_pragma&, const pragma_target&) {
+void once(const pending_pragma&, const pragma_target&, pragma_tokens&) {
   if (input_stack.files.empty() || !input_stack.top().is_include) return;
   input_stack.top().guard_state = igs_once;
   input_stack.top().history->is_once = true;
 }
 
 // Where the parser allows the pragma it calls stdc_state before this is reached.
-void stdc(const pending_pragma& pragma, const pragma_target&) {
+void stdc(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   diag_at(diag.strict_mode_severity, msg_misplaced_stdc_pragma, pragma.position);
 }
 
-void stdc_state(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void stdc_state(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   tokens.quiet = true;
   std::string name, state;
   if (!tokens.require_name(name, msg_unknown_stdc_pragma, diag.strict_mode_severity)) return;
@@ -251,8 +192,8 @@ void stdc_state(const pending_pragma& pragma, const pragma_target&) {
   add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
 
-void opencl(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void opencl(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   if (lex.curr_token != tok_identifier) {
     tokens.quiet = true;
     return;
@@ -271,10 +212,10 @@ void opencl(const pending_pragma& pragma, const pragma_target&) {
   tokens.quiet = true;
 }
 
-void unroll(const pending_pragma& pragma, const pragma_target& target) {
+void unroll(const pending_pragma& pragma, const pragma_target& target, pragma_tokens& tokens) {
   if (!target.statement || target.statement->kind != stmk_for)
     return error_at(msg_pragma_must_precede_forloop, pragma.position);
-  pragma_token_scan tokens(pragma);
+  tokens.begin(pragma);
   uint32_t factor = 0;
   if (lex.curr_token == tok_int_constant) {
     bool too_large;
@@ -289,8 +230,8 @@ void unroll(const pending_pragma& pragma, const pragma_target& target) {
   target.statement->for_loop->unroll_factor = int32_t(factor);
 }
 
-void gcc(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void gcc(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   std::string name, action, kind;
   tokens.quiet = true;
   if (!tokens.require_name(name, msg_unknown_gcc_pragma, sev_warning)) return;
@@ -314,10 +255,10 @@ void gcc(const pending_pragma& pragma, const pragma_target&) {
   if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_in_directive);
 }
 
-void diagnostics(const pending_pragma& pragma, const pragma_target&) {
+void diagnostics(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
   static constexpr int kRequests[] = {sev_none, sev_remark, sev_warning, sev_soft_error, 1, 0}; // once, default
   int request = kRequests[pragma.kind - pk_diag_suppress];
-  pragma_token_scan tokens(pragma);
+  tokens.begin(pragma);
   match_token(tok_assign);
   do {
     if (lex.curr_token == tok_int_constant) {
@@ -337,15 +278,15 @@ void diagnostics(const pending_pragma& pragma, const pragma_target&) {
   tokens.quiet = true;
 }
 
-void debug(const pending_pragma& pragma, const pragma_target&) {
+void debug(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   if (!trace.debug_tracing) return error_at(msg_db_opt_without_debug_option, pragma.position);
   if (!*pragma.text) return;
   if (pragma.kind == pk_db_opt) proc_debug_option(pragma.text);
   else add_debug_entity_request(pragma.text);
 }
 
-void macro_stack(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void macro_stack(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   if (!tokens.require(tok_lparen, msg_exp_lparen)) return;
   if (lex.curr_token != tok_string_literal) {
     tokens.require(tok_string_literal, msg_exp_string_literal);
@@ -365,7 +306,7 @@ void macro_stack(const pending_pragma& pragma, const pragma_target&) {
   else if (!pop_macro(header)) warning_at(msg_no_push_macro, pragma.position, name);
 }
 
-void map_region(const pending_pragma& pragma, const pragma_target&) {
+void map_region(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   bool start = pragma.kind == pk_start_map_region;
   if (start == directives.in_map_region)
     warning_at(
@@ -374,8 +315,8 @@ void map_region(const pending_pragma& pragma, const pragma_target&) {
   directives.in_map_region = start;
 }
 
-void comment(const pending_pragma& pragma, const pragma_target&) {
-  pragma_token_scan tokens(pragma);
+void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   std::string kind;
   if (!tokens.require(tok_lparen, msg_exp_lparen) || !tokens.require_name(kind)) return;
   if (kind != "compiler" && kind != "exestr" && kind != "lib" && kind != "linker" && kind != "user") {
@@ -387,9 +328,15 @@ void comment(const pending_pragma& pragma, const pragma_target&) {
   tokens.require(tok_rparen, msg_exp_rparen);
 }
 
-void conform(const pending_pragma&, const pragma_target&) {}               // a matter of C++
+void cplusplus(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
+  error_at(msg_not_supported, pragma.position, "pragmas of C++");
+}
 
-void include_alias(const pending_pragma& pragma, const pragma_target&) {
+void conform(const pending_pragma& pragma, const pragma_target& target, pragma_tokens& tokens) {
+  if (is_cplusplus()) cplusplus(pragma, target, tokens);  // C has nothing that could differ
+}
+
+void include_alias(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   const char* p = pragma.text;
   auto name = [&](std::string& text) {
     while (*p == ' ' || *p == '\t') ++p;

@@ -86,7 +86,9 @@ const il_type* declared_type(const symbol* s) {
   }
 }
 
-struct entity_form { bool is_full, omits_kind, shows_params, shows_position; };
+struct entity_form {
+  bool is_full, omits_kind, shows_params, shows_position, shows_template_args;
+};
 
 void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
   s = underlying_symbol(s);
@@ -156,10 +158,12 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       if (take('f')) form.is_full = true;
       else if (take('o')) form.omits_kind = true;
       else if (take('p')) form.shows_params = true;
-      else if (take('t')) form.is_full = true;           // templates: their arguments too
-      else if (take('a')) form.omits_kind = true;        // and here nothing else
+      else if (take('t')) form.is_full = form.shows_template_args = true;
+      else if (take('a')) form.omits_kind = form.shows_template_args = true;
       form.shows_position = take('d');
-      take('T');                                         // the translation unit, when it isn't this one
+      bool names_other_unit = take('T');
+      if (is_cplusplus() && (form.shows_template_args || names_other_unit))
+        not_supported("template arguments in messages");
       if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity)))
         append_entity(const_cast<symbol*>(s), form, at, pieces);
     }

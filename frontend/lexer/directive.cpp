@@ -386,9 +386,34 @@ void process_assert(bool add) {
 
 } // namespace
 
+std::string rest_of_directive() {
+  std::string text;
+  char quote = 0;
+  const char* p = scan.cursor;
+  while (*p != '\n') {
+    if (!quote && p[0] == '/' && p[1] == '*') {
+      uint32_t line = lex.curr_seq_number;
+      scan.cursor = p;
+      skip_block_comment();
+      text.append(lex.curr_seq_number == line ? scan.cursor - p : 1, ' ');
+      p = scan.cursor;
+      continue;
+    }
+    if (!quote && p[0] == '/' && p[1] == '/' && scan.line_comments) {
+      if (!opt.comments) output_until(p, true);
+      break;
+    }
+    if (quote ? *p == quote : *p == '"' || *p == '\'') quote = quote ? 0 : *p;
+    else if (quote && *p == '\\' && p[1] != '\n') text += *p++;
+    text += *p++;
+  }
+  scan.cursor = scan.line_end;
+  return text;
+}
+
 void skip_rest_of_directive() {
   directives.rest_was_reported = true;
-  scan.cursor = scan.line_end;
+  rest_of_directive();
 }
 
 std::string rest_of_directive_text() {
@@ -467,7 +492,7 @@ void pp_directive(const source_position& at) {
       skip_rest_of_directive();
       break;
     case dk_using:
-      if (opt.preprocessing_only) resume_output_at(scan.line_start);
+      if (opt.preprocessing_only) output_directive();
       else error_at(msg_cli_mode_required, at, "#using");
       skip_rest_of_directive();
       break;

@@ -81,6 +81,7 @@ void read_token_from_source() {
   lex.curr_token_start = t.start;
   lex.curr_token_end = t.end - 1;
   lex.curr_token_length = uint32_t(t.end - t.start);
+  lex.curr_token_text_stays = false;
   source_position end = end_position(t);
 
   switch (t.kind) {

@@ -97,6 +97,7 @@ extern scan_state& scan;
 void lexical_analysis_init();                            // after the command line
 bool get_token_from_caches();                            // for get_token; false: the source's comes next
 bool next_line();                                        // false: no more source for whoever reads
+void skip_block_comment();                               // the cursor is at "/*"; reads as many lines as it has
 void next_raw_token(pp_token& t);
 void next_pp_token(pp_token& t);
 inline void unread_pp_token(const pp_token& t) { scan.unread = t; scan.has_unread = true; } // right after reading it

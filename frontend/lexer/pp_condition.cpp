@@ -181,19 +181,23 @@ class condition {
       }
       case tok_identifier: {
         const char* name = t_.header->name;
-        if (!strcmp(name, "defined")) return defined_operator();
-        bool is_true = is_cplusplus() && !strcmp(name, "true");
+        source_position at = position_of(t_);
+        bool is_defined = !strcmp(name, "defined"),
+             is_word = is_cplusplus() && (!strcmp(name, "true") || !strcmp(name, "false"));
+        if (is_defined) scan.macro_expansion_enabled = false;
         next();
-        return {is_true, false};
+        scan.macro_expansion_enabled = true;
+        if (is_defined && (t_.kind == tok_lparen || t_.kind == tok_identifier)) return defined_operator();
+        if (!is_word && !dead_) remark_at(msg_undefined_preprocessing_id, at, name);
+        return {is_word && *name == 't', false};
       }
       case tok_hash: return assertion();
       default: fail(msg_exp_primary_expr);
     }
   }
 
-  pp_value defined_operator() {
+  pp_value defined_operator() {  // at its operand
     scan.macro_expansion_enabled = false;
-    next();
     bool in_parentheses = skip(tok_lparen);
     scan.macro_expansion_enabled = true;
     if (t_.kind != tok_identifier) fail(msg_exp_identifier);

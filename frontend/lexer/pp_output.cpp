@@ -1,5 +1,6 @@
 #include "frontend/lexer/pp_output.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -88,7 +89,19 @@ void end_output_line() {
   pp_output.next_seq = lex.curr_seq_number + 1;
 }
 
-void discard_output_line() { pp_output.copied = nullptr; }
+void discard_output_line() {
+  const char* hash = scan.cursor - (scan.cursor[-1] == '#' ? 1 : 2);  // or "%:"
+  bool has_comment = opt.comments && pp_output.copied &&
+                     std::any_of(pp_output.copied, hash, [](char c) { return c != ' ' && c != '\t'; });
+  if (has_comment) output_until(hash, false);  // it may have begun in a line that is written
+  pp_output.copied = nullptr;
+  pp_output.shows_directive = false;
+}
+
+void output_directive() {
+  pp_output.shows_directive = true;
+  resume_output_at(scan.line_start);
+}
 
 void output_until(const char* p, bool to_line_end) {
   if (!pp_output.copied) return;
@@ -100,7 +113,8 @@ void output_until(const char* p, bool to_line_end) {
 }
 
 void resume_output(bool after_comment) {
-  if (!pp_output.is_open || pp_output.on_hold || scan.skipping_conditional_group || scan.newline_is_token) return;
+  if (!pp_output.is_open || pp_output.on_hold || scan.skipping_conditional_group) return;
+  if (scan.newline_is_token && !pp_output.shows_directive) return;
   pp_output.copied = scan.cursor;
   if (after_comment && pp_output.last != '\n' && pp_output.last != ' ' && !opt.old_style_preprocessing) put_blank();
   else if (!after_comment && would_join(pp_output.last, *scan.cursor)) put_blank();

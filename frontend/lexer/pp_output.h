@@ -19,6 +19,7 @@ struct pp_output_state {
   const char* copied = nullptr;        // the line's text up to here is written; null: what is read isn't copied
   char last = '\n';                    // character written
   bool is_open = false;
+  bool shows_directive = false;        // the directive being read is a part of the text
   bool on_hold = false;                // arguments are being collected: they come out with their macro
   uint32_t next_seq = 1;               // line that a reader of the output takes the next line for
 
@@ -36,6 +37,7 @@ extern pp_output_state& pp_output;
 void begin_output_line(const char* file_line, const char* file_line_end);
 void end_output_line();
 void discard_output_line();                              // it is a directive
+void output_directive();                                 // it is a directive for whoever reads the output
 void output_until(const char* p, bool to_line_end);      // what follows is replaced, or dropped to the line's end
 void resume_output(bool after_comment);                  // from the cursor on
 void resume_output_at(const char* p);

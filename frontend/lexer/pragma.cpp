@@ -1,6 +1,7 @@
 #include "frontend/lexer/pragma.h"
 
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -25,7 +26,7 @@ struct pragma_row {
   pragma_binding binding;
   int severity;
   uint8_t marks;
-  enum condition : uint8_t { always, c99, gnu, microsoft } when;
+  enum condition : uint8_t { always, c99, gnu, microsoft, cplusplus } when;
   pragma_handlers::function* handler;
 
   bool is_known() const {
@@ -33,6 +34,7 @@ struct pragma_row {
       case c99: return opt.c99_mode;
       case gnu: return is_gnu_mode() && opt.gnu_version >= 40200;
       case microsoft: return opt.microsoft_mode;
+      case cplusplus: return is_cplusplus();
       default: return true;
     }
   }
@@ -63,25 +65,16 @@ pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at,
   return new (pragma) pending_pragma{nullptr, kind, false, at, text_at, copy_string_to_il(false, text.c_str()), 0};
 }
 
-void run(const pragma_row& row, const pending_pragma& pragma, const pragma_target& target) {
-  if (row.handler) row.handler(pragma, target);
+void run(pragma_handlers::function* handler, const pending_pragma& pragma, const pragma_target& target) {
+  if (!handler) return;
+  pragma_tokens tokens;
+  handler(pragma, target, tokens);
+  tokens.end();
 }
 
-// The rest of the line, with blanks for comments. Places in it are places in the line.
-std::string text_of_line(bool expand) {
-  std::string text(scan.cursor, scan.line_end);
-  char quote = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (quote ? text[i] == quote : text[i] == '"' || text[i] == '\'') quote = quote ? 0 : text[i];
-    else if (quote && text[i] == '\\') ++i;
-    if (quote || text[i] != '/') continue;
-    size_t end = i;
-    if (text[i + 1] == '*') end = std::min(text.find("*/", i + 2), text.size() - 2) + 2;
-    if (text[i + 1] == '/' && scan.line_comments) end = text.size();
-    for (; i < end; ++i) text[i] = ' ';
-  }
-  if (!expand) return text;
-  source_position at = position_of(scan.cursor);
+std::string expanded(const std::string& text, const source_position& at) {
+  bool saved_expansion = std::exchange(scan.macro_expansion_enabled, false), saved_hold = pp_output.on_hold;
+  hold_output(true);
   text_layer& layer = push_layer(nullptr);
   layer.stops = true;
   layer.text = text;
@@ -92,23 +85,80 @@ std::string text_of_line(bool expand) {
   pp_token t;
   for (next_raw_token(t); t.kind != tok_end_of_source; next_raw_token(t))
     names_macro |= t.kind == tok_identifier && find_macro_symbol(t.header);
-  std::string expanded;
+  std::string result;
   if (names_macro) {
     scan.cursor = layer.text.c_str();
     scan.macro_expansion_enabled = true;
-    for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) expanded += ' ' + spelling(t);
-    scan.macro_expansion_enabled = false;
+    for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) result += ' ' + spelling(t);
   }
   pop_layer();
-  if (!names_macro) return text;
-  return expanded;
+  hold_output(saved_hold);
+  scan.macro_expansion_enabled = saved_expansion;
+  return names_macro ? result : text;  // places in the text are places in the line
 }
+
+}  // namespace
+
+void pragma_tokens::begin(const pending_pragma& pragma) {
+  has_begun_ = true;
+  outer_token_ = lex;
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  outer_rescan_list_ = std::exchange(lex.rescan_list, nullptr);
+  outer_caches_.swap(lex.reusable_caches);
+  outer_sources_pending_ = std::exchange(lex.token_sources_pending, false);
+  outer_unread_ = scan.unread;
+  outer_has_unread_ = std::exchange(scan.has_unread, false);
+  outer_newline_ = std::exchange(scan.newline_is_token, false);
+  outer_expansion_ = std::exchange(scan.macro_expansion_enabled, false);
+  outer_hold_ = pp_output.on_hold;
+  hold_output(true);
+  text_layer& layer = push_layer(nullptr);
+  layer.stops = true;
+  layer.text = pragma.text;
+  layer.origin = pragma.text_position;
+  append_mark(layer.text, mark_end);
+  start_layer(layer, layer.text.c_str());
+  get_token();
+}
+
+void pragma_tokens::end() {
+  if (!has_begun_) return;
+  if (!quiet && lex.curr_token != tok_end_of_source) error_here(msg_extra_text_in_directive);
+  while (!scan.layers[scan.depth - 1].stops) pop_layer();
+  pop_layer();
+  static_cast<current_token&>(lex) = outer_token_;
+  lex.rescan_list = outer_rescan_list_;
+  lex.reusable_caches.swap(outer_caches_);
+  lex.token_sources_pending = outer_sources_pending_;
+  scan.unread = outer_unread_;
+  scan.has_unread = outer_has_unread_;
+  scan.newline_is_token = outer_newline_;
+  scan.macro_expansion_enabled = outer_expansion_;
+  hold_output(outer_hold_);
+  error_position = lex.curr_token_position;
+}
+
+bool pragma_tokens::require(token_kind kind, message_id missing, int sev) {
+  if (lex.curr_token == kind) return get_token(), true;
+  diag_here(sev, missing);
+  return quiet = true, false;
+}
+
+bool pragma_tokens::require_name(std::string& name, message_id missing, int sev) {
+  bool is_name =
+      lex.curr_token != tok_end_of_source && lex.curr_token_start && is_identifier_char(*lex.curr_token_start);
+  if (!is_name) return require(tok_identifier, missing, sev);
+  name.assign(lex.curr_token_start, lex.curr_token_length);  // keywords count as names here
+  return get_token(), true;
+}
+
+namespace {
 
 bool writes_text() { return opt.preprocessing_only && opt.write_preprocessed_text; }
 
 void take(const pragma_row& row, const pending_pragma& pragma) {
   if (row.binding == preprocessor) {
-    run(row, pragma, {});
+    run(row.handler, pragma, {});
   } else if (!opt.preprocessing_only) {
     append_pending_pragmas(copy_pragma_list(&pragma));
     if (row.binding == at_once) process_immediate_once_pragmas();
@@ -117,16 +167,18 @@ void take(const pragma_row& row, const pending_pragma& pragma) {
 
 void take_directive(const pragma_row& row, const source_position& at) {
   source_position text_at = position_of(scan.cursor);
-  take(row, *make_pending_pragma(row.kind, at, text_of_line(row.marks & EXPANDS), text_at));
+  std::string text = rest_of_directive();
+  if (row.marks & EXPANDS) text = expanded(text, text_at);
+  take(row, *make_pending_pragma(row.kind, at, text, text_at));
 }
 
-} // namespace
+}  // namespace
 
 void pragma_directive(const source_position& at) {
   pp_token t;
   next_raw_token(t);
   const pragma_row* row = t.kind == tok_identifier ? find_pragma(t.header->name) : nullptr;
-  if (writes_text()) resume_output_at(scan.line_start);
+  if (writes_text()) output_directive();
   if (row && (!writes_text() || row->binding == preprocessor)) {
     take_directive(*row, at);
   } else if (!row && !writes_text()) {
@@ -136,7 +188,7 @@ void pragma_directive(const source_position& at) {
 }
 
 void ident_directive(const source_position& at) {
-  if (writes_text()) resume_output_at(scan.line_start);
+  if (writes_text()) output_directive();
   else take_directive(row_of({nullptr, pk_ident}), at);
   skip_rest_of_directive();
 }
@@ -166,7 +218,9 @@ bool scan_pragma_operator() {
     return true;
   }
   if (row->marks & NO_OPERATOR) return fail(msg_pragma_not_in_pragma_operator);
-  take(*row, *make_pending_pragma(row->kind, at, text.substr(end), null_source_position));
+  text.erase(0, end);
+  if (row->marks & EXPANDS) text = expanded(text, at);
+  take(*row, *make_pending_pragma(row->kind, at, text, null_source_position));
   return true;
 }
 
@@ -213,7 +267,7 @@ void process_immediate_once_pragmas() {
     const pragma_row& row = row_of(*pragma);
     if (row.binding != at_once || pragma->already_processed) continue;
     pragma->already_processed = true;
-    run(row, *pragma, {});
+    run(row.handler, *pragma, {});
   }
 }
 
@@ -230,7 +284,7 @@ void process_curr_token_pragmas() {
   for (pending_pragma* list = take_token_pragmas(); list; list = list->next) {
     const pragma_row& row = row_of(*list);
     if (row.binding <= either) report_misplaced(row, *list);
-    else if (!list->already_processed) run(row, *list, {});
+    else if (!list->already_processed) run(row.handler, *list, {});
   }
 }
 
@@ -261,7 +315,7 @@ void process_curr_construct_pragmas(void* entity, il_entry_kind kind, il_stateme
   for (; list; list = list->next) {
     const pragma_row& row = row_of(*list);
     bool binds = (row.binding != statement && entity) || (row.binding != declaration && target);
-    if (binds) run(row, *list, {entity, kind, target});
+    if (binds) run(row.handler, *list, {entity, kind, target});
     else report_misplaced(row, *list);
   }
 }
@@ -302,7 +356,7 @@ void process_stdc_pragmas() {
   for (pending_pragma *next, *pragma = take_token_pragmas(); pragma; pragma = next) {
     next = pragma->next;
     pragma->next = nullptr;
-    if (pragma->kind == pk_STDC) pragma_handlers::stdc_state(*pragma, {});
+    if (pragma->kind == pk_STDC) run(pragma_handlers::stdc_state, *pragma, {});
     else append_pending_pragmas(pragma);
   }
 }

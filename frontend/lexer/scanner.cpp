@@ -258,29 +258,35 @@ bool next_line() {
 
 // --- Comments ---
 
-// The cursor is at "/*" in the line. Reads as many lines as the comment has.
-static void skip_block_comment() {
+void skip_block_comment() {
   source_position start = position_of(scan.cursor);
   if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only)
     note_lint_comment(scan.cursor + 2, start);
-  output_until(scan.cursor, false);
-  const char* p = scan.cursor + 2;
+  bool is_dropped = !opt.comments || !pp_output.copied;
+  if (is_dropped) output_until(scan.cursor, false);
+  bool saved_hold = pp_output.on_hold;
+  hold_output(saved_hold || (is_dropped && pp_output.shows_directive));  // a directive stays in one line
+  const char *p = scan.cursor + 2, *text = p;
   for (;;) {
     while (*p != '*' && *p != '\n') ++p;
     if (*p == '*') {
+      if (p > text && p[-1] == '/' && !scan.skipping_conditional_group)
+        warning_at(msg_nested_comment, position_of(p - 1));
       if (*++p != '/') continue;
       scan.cursor = p + 1;
-      return resume_output(true);
+      hold_output(saved_hold);
+      return is_dropped ? resume_output(true) : void();
     }
     scan.cursor = scan.line_end;
     bool seen = scan.token_seen_on_line;
     if (input_stack.is_at_end_of_file() || !next_line()) {
       if (!scan.skipping_conditional_group) error_at(msg_unclosed_comment, start);
+      hold_output(saved_hold);
       return resume_output(false);
     }
     scan.token_seen_on_line = seen;
-    output_until(scan.cursor, false);
-    p = scan.cursor;
+    if (is_dropped) output_until(scan.cursor, false);
+    p = text = scan.cursor;
   }
 }
 

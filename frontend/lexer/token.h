@@ -34,11 +34,13 @@ struct cached_token {
   cached_token_variant variant;
   uint32_t sequence_number, origin_sequence_number;
   cached_token* cached_entry;        // itself in a counted cache, else where the token came from
+  const char* spelling;              // as lex.curr_token_start, and a text that stays
+  uint32_t spelling_length;
+  bool is_inert, comment_before, blank_before;
   union {
     fe::locator locator;             // identifier
     cached_constant* constant;
-    pending_pragma* pragmas;         // that preceded the token
-    struct { const char *text_start, *text_end; };       // pp_token: first and last character of a copy
+    pending_pragma* pragmas;  // that preceded the token
     struct { void* extracted_entity; cached_token* replacement; };
     const char* asm_text;
   };
@@ -59,13 +61,15 @@ struct reusable_cache_entry {          // a cache being read that stays
 // Where error recovery stops: kinds whose counter is positive.
 struct stop_token_set { uint8_t counts[tok_last]; };
 
-struct lex_state {                   // of a translation unit
+// The token that the parser is at. It is a part of `lex`, so that whoever reads other tokens in between can keep it.
+struct current_token {
   token_kind curr_token = tok_error;
   source_position curr_token_position{};
   source_position curr_token_end_position{};             // of the last character
-  const char* curr_token_start = nullptr;                // first character of its text; null from a cache
+  const char* curr_token_start = nullptr;                // first character of its text; null: it has none of its own
   const char* curr_token_end = nullptr;                  // last character
   uint32_t curr_token_length = 0;                        // set when curr_token_start is
+  bool curr_token_text_stays = false;                    // until the end of the run
   locator curr_token_locator{};                          // identifiers
   il_constant curr_token_constant{};                     // literals
   const char* curr_token_asm_text = nullptr;
@@ -77,6 +81,9 @@ struct lex_state {                   // of a translation unit
   bool blank_before_token = false;
   pending_pragma* curr_token_pragmas = nullptr;          // read before it and not yet dealt with
   pending_pragma* last_token_pragma = nullptr;           // the last of them
+};
+
+struct lex_state : current_token {  // of a translation unit
   uint32_t last_token_sequence_number_used = 0;
   uint32_t curr_seq_number = 0;                          // of the current line
   bool double_is_keyword = false;                        // from the start, not by an extension

@@ -5,10 +5,12 @@
 //
 //     rescan_reusable_cache(body)      body's tokens, then the token that was current, then the source
 #include <cstring>
+#include <functional>
 
 #include "frontend/il/constant.h"
 #include "frontend/il/region.h"
 #include "frontend/il/text.h"
+#include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/pragma.h"
 
@@ -50,6 +52,16 @@ void append(token_cache& cache, cached_token* token) {
   cache.last = token;
 }
 
+// A file's own text stays until the end of the run; expansions and lines put together don't.
+const char* lasting_text(const char* start, uint32_t length) {
+  if (lex.curr_token_text_stays || !length) return start;
+  if (!input_stack.files.empty()) {
+    const std::string& file = input_stack.top().text->content;
+    if (std::less_equal<>()(file.data(), start) && std::less<>()(start, file.data() + file.size())) return start;
+  }
+  return static_cast<char*>(memcpy(alloc_in_region(0, length), start, length));
+}
+
 // The current token, without pragmas.
 cached_token* copy_of_curr_token() {
   cached_token* token = alloc_cached_token();
@@ -59,13 +71,15 @@ cached_token* copy_of_curr_token() {
   token->sequence_number = lex.curr_token_sequence_number;
   token->origin_sequence_number = lex.curr_token_origin_sequence_number;
   token->cached_entry = lex.curr_token_cached_entry;
+  token->is_inert = lex.curr_token_is_inert;
+  token->comment_before = lex.comment_before_token;
+  token->blank_before = lex.blank_before_token;
+  if (lex.curr_token_start) {
+    token->spelling = lasting_text(lex.curr_token_start, lex.curr_token_length);
+    token->spelling_length = lex.curr_token_length;
+  }
   if (lex.pp_token_mode && lex.curr_token_start) {
     token->variant = ctv_pp_token;
-    auto* text = static_cast<char*>(alloc_in_region(0, lex.curr_token_length + 1));
-    memcpy(text, lex.curr_token_start, lex.curr_token_length);
-    text[lex.curr_token_length] = 0;
-    token->text_start = text;
-    token->text_end = text + lex.curr_token_length - 1;
   } else if (lex.curr_token == tok_identifier) {
     token->variant = ctv_identifier;
     token->locator = lex.curr_token_locator;
@@ -83,15 +97,15 @@ void make_current(const cached_token& token) {
   lex.curr_token_sequence_number = token.sequence_number;
   lex.curr_token_origin_sequence_number = token.origin_sequence_number;
   lex.curr_token_cached_entry = token.cached_entry;
-  lex.curr_token_start = lex.curr_token_end = nullptr;
-  lex.curr_token_length = 0;
+  lex.curr_token_start = token.spelling;
+  lex.curr_token_end = token.spelling ? token.spelling + token.spelling_length - 1 : nullptr;
+  lex.curr_token_length = token.spelling_length;
+  lex.curr_token_text_stays = true;
+  lex.curr_token_is_inert = token.is_inert;
+  lex.comment_before_token = token.comment_before;
+  lex.blank_before_token = token.blank_before;
   if (token.variant == ctv_identifier) lex.curr_token_locator = token.locator;
   if (token.variant == ctv_constant) lex.curr_token_constant = token.constant->constant;
-  if (token.variant == ctv_pp_token) {
-    lex.curr_token_start = token.text_start;
-    lex.curr_token_end = token.text_end;
-    lex.curr_token_length = uint32_t(token.text_end - token.text_start + 1);
-  }
 }
 
 void leave_finished_caches() {
@@ -276,7 +290,7 @@ void cache_token_stream(token_cache& cache, const stop_token_set& stop) {
 
 static std::string token_text(const cached_token& token) {
   switch (token.variant) {
-    case ctv_pp_token: return std::string(token.text_start, token.text_end + 1);
+    case ctv_pp_token: return std::string(token.spelling, token.spelling_length);
     case ctv_identifier: return token.locator.header->name;
     case ctv_pragma: return "";
     case ctv_constant: {

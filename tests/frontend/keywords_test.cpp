@@ -19,7 +19,7 @@ TEST(Keywords, ByDialect) {
     {"--clang", "double", ""},
     {"--no_nonstd_gnu_keywords", "__typeof __typeof__ __const__", "typeof"},
     {"--strict", "inline __alignof__ _Complex", "asm __typeof __const"},
-    {"--microsoft", "__int64 _cdecl __asm", "__typeof asm __wchar_t default"},
+    {"--microsoft", "__int64 _cdecl __asm __wchar_t", "__typeof asm wchar_t default"},
     {"--c++", "class new operator true and this __decltype", "decltype nullptr"},
     {"--c++11", "decltype nullptr static_assert", "__int32"},
     {"--old_c", "asm", "const volatile signed inline _Bool"},

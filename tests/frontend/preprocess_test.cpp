@@ -106,6 +106,8 @@ TEST_F(Preprocess, Messages) {
     {"#endif x", 2, "the #if for this directive is missing"},
     {"#if 1\n#endif x", 0, "extra text after expected end of preprocessing directive"},
     {"/* x", 2, "comment unclosed at end of file"},
+    {"/* a\n /* b */", 0, "line 2: warning: nested comment is not allowed"},
+    {"/*/ a */\n#if 0\n/* /* b */\n#endif", 0, ""},
     {"#warning w", 0, "#warning directive: w"},
     {"__VA_ARGS__", 2, "can only appear in the replacement lists"},
     {"#define f(a) a\nf(__VA_ARGS__)", 2, "can only appear in the replacement lists"},
@@ -116,6 +118,35 @@ TEST_F(Preprocess, Messages) {
     EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << "\n" << outcome.messages;
     EXPECT_TRUE(*c.message || outcome.messages.empty()) << c.source;
   }
+}
+
+TEST_F(Preprocess, CommentsOverSeveralLines) {
+  const struct { const char *source, *text, *with_comments; } cases[] = {
+    {"a/* b\n\n c */d // e\nf", "a\nd \nf\n", "a/* b\n\n c */d // e\nf\n"},
+    {"/* a\n b */ #define x 1\nx", "1\n", "/* a\n b */ \n1\n"},
+    {"#define M(a) a/* b\n c */ 2\nM(1 /* d */)", "1 2\n", "1 2\n"},
+    // What a directive's comment holds is no source.
+    {"#pragma x(/* a\n#define y 1\n*/) // b\ny", "#pragma x( ) \ny\n", "#pragma x(/* a\n#define y 1\n*/) // b\ny\n"},
+    {"#ifdef x$ /* a\n#define y 1\n*/\n#endif\ny", "y\n", "y\n"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(run(c.source).text, c.text) << c.source;
+    EXPECT_EQ(run(c.source, {"-P", "-C"}).text, c.with_comments) << c.source;
+  }
+}
+
+TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
+  Outcome outcome = run("#define N 4\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
+  EXPECT_NE(outcome.messages.find("current value of pragma pack is 4"), std::string::npos) << outcome.messages;
+  EXPECT_EQ(outcome.code, 0);
+}
+
+TEST_F(Preprocess, UndefinedNamesInConditionsAreZero) {
+  EXPECT_EQ(run("#if defined\na\n#elif defined+1 && !x && (1 || y)\nb\n#endif", {"-P", "--remarks"}).text, "b\n");
+  Outcome outcome = run("#if defined || x || (1 || y)\n#endif", {"-P", "--remarks"});
+  EXPECT_NE(outcome.messages.find("remark: zero used for undefined preprocessing identifier \"defined\""), std::string::npos);
+  EXPECT_NE(outcome.messages.find("identifier \"x\""), std::string::npos);
+  EXPECT_EQ(outcome.messages.find("identifier \"y\""), std::string::npos);
 }
 
 TEST_F(Preprocess, Includes) {
@@ -265,7 +296,7 @@ TEST_F(Preprocess, OddTexts) {
   for (int i = 0; i < 99; ++i) errors += "#x\n";
   const struct { std::string source; int code; } cases[] = {
     {"a \\\n\0\3 b\n"s, 2},                              // what looks like the end of an expansion
-    {"#define g 1\n#pragma unroll /*\n*/ g\n", 2},
+    {"#define g 1\n#pragma unroll /*\n*/ g\n", 0},
     {"#define f()\nf\n//\0\n"s, 2},
     {errors + "#pragma OPENCL EXTENSION cl_khr_fp64 : enable x\n", 4},
   };

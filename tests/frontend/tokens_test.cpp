@@ -9,7 +9,7 @@
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/macro.h"
-#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/pragma_handlers.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
@@ -177,6 +177,37 @@ TEST_F(Tokens, LookAheadAndCaches) {
   EXPECT_EQ(kinds(), "( b , ( c ) ) \"s\" 1 ; d ");
   rescan_cached_tokens(cache);
   EXPECT_EQ(lex.curr_token, tok_lparen);
+}
+
+TEST_F(Tokens, LookingAheadChangesNothing) {
+  read("#define TWICE(x) x x\n1.50f 'b' TWICE(0x10 c)\n+\\\n 2.0");
+  for (const char* text : {"1.50f", "'b'", "0x10", "c", "0x10", "c", "+", "2.0"}) {
+    source_position position = lex.curr_token_position, end = lex.curr_token_end_position;
+    bool blank = lex.blank_before_token;
+    next_token();
+    next_token();
+    EXPECT_EQ(curr_token_text(), text);
+    EXPECT_EQ(std::string(lex.curr_token_start, lex.curr_token_length), text);
+    EXPECT_EQ(lex.curr_token_position, position);
+    EXPECT_EQ(lex.curr_token_end_position, end);
+    EXPECT_EQ(lex.blank_before_token, blank);
+    get_token();
+  }
+}
+
+TEST_F(Tokens, APragmasTokensEndWithIt) {
+  read("a b c");
+  next_token();  // b waits to be read again
+  pending_pragma pragma{nullptr, pk_unroll, false, {1, 1}, {1, 9}, "x", 0};
+  pragma_tokens tokens;
+  tokens.begin(pragma);
+  EXPECT_EQ(curr_token_text(), "x");
+  EXPECT_EQ(next_token(), tok_end_of_source);
+  get_token();
+  EXPECT_EQ(lex.curr_token, tok_end_of_source);
+  tokens.end();
+  EXPECT_EQ(curr_token_text(), "a");
+  EXPECT_EQ(kinds(), "a b c ");
 }
 
 TEST_F(Tokens, CachedConstantsKeepTheirType) {
