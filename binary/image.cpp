@@ -273,7 +273,8 @@ bool BinaryContainer::readImage(const void* image, size_t size) try {
   flags = header.e_flags;
   detectVersion();
 
-  // A damaged image can name the same bytes over and over; what we copy stays within a few times its size.
+  // A damaged image can name the same bytes over and over. What we copy stays within a few times its size, and so
+  // does the data of all symbols, each of which may be converted.
   uint64_t budget = uint64_t(size) * 4;
   auto spend = [&](size_t bytes) { return bytes <= budget && (budget -= bytes, true); };
 
@@ -317,7 +318,7 @@ bool BinaryContainer::readImage(const void* image, size_t size) try {
     Source& source = sources[entry.st_shndx];
     if (entry.st_value > source.data.size() || entry.st_size > source.data.size() - entry.st_value) continue;
     const std::string_view name = symbolNameTable.at(entry.st_name);
-    if (!spend(name.size())) return false;
+    if (!spend(name.size() + entry.st_size)) return false;
     if (source.section->symbols.count(name)) continue;
     symbolList.push_back({std::pmr::string(name, &memory), source.section});
     Symbol& symbol = symbolList.back();

@@ -1,6 +1,7 @@
 // Compiler and binary handles: what makes one valid, whose memory it uses, and the build log.
 #include "common/handles.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstring>
@@ -62,18 +63,31 @@ void setFlag(BinaryHandle* binary, unsigned bit, bool on) {
   word = on ? word | mask : word & ~mask;
 }
 
+// The log's memory doubles when it is full. How much there is, stands in the handle together with the log that it
+// is said of: a phase library may have put another one in its place.
 void appendBuildLog(CompilerHandle* c, std::string_view text) {
   if (text.empty()) return;
-  char* log = static_cast<char*>(allocFuncOf(c)(c->buildLogLength + text.size() + 2));
-  if (!log) return;  // better to miss a message than to lose the log
-  char* end = log;
-  if (c->buildLog) end = static_cast<char*>(mempcpy(end, c->buildLog, c->buildLogLength));
-  end = static_cast<char*>(mempcpy(end, text.data(), text.size()));
+  uint32_t& capacity = c->buildLogCapacity;
+  const auto mark = [&] { return uint32_t(reinterpret_cast<uintptr_t>(c->buildLog)); };
+  const size_t needed = (c->buildLog ? c->buildLogLength : 0) + text.size() + 2;
+  if (!c->buildLog || c->buildLogOfCapacity != mark() || capacity < needed) {
+    const size_t size = std::max<size_t>(needed, c->buildLog ? 2 * size_t(c->buildLogLength) : 0);
+    char* log = size <= UINT32_MAX ? static_cast<char*>(allocFuncOf(c)(size)) : nullptr;
+    if (!log) return;  // better to miss a message than to lose the log
+    if (c->buildLog) {
+      memcpy(log, c->buildLog, c->buildLogLength);
+      freeFuncOf(c)(c->buildLog);
+    } else {
+      c->buildLogLength = 0;
+    }
+    c->buildLog = log;
+    c->buildLogOfCapacity = mark();
+    capacity = size;
+  }
+  char* end = static_cast<char*>(mempcpy(c->buildLog + c->buildLogLength, text.data(), text.size()));
   if (end[-1] != '\n') *end++ = '\n';
   *end = 0;
-  if (c->buildLog) freeFuncOf(c)(c->buildLog);
-  c->buildLog = log;
-  c->buildLogLength = end - log;
+  c->buildLogLength = end - c->buildLog;
 }
 
 uint32_t nextBuildId() { return buildIds++; }

@@ -524,7 +524,7 @@ typedef struct CompilerHandle {
   ShaderCompilerLoader scLoader;
   VtcAllocFunc allocFunc;
   VtcFreeFunc freeFunc;
-  uint32_t reserved[2];
+  uint32_t buildLogCapacity, buildLogOfCapacity; /* the library's own */
   char* buildLog; /* the messages of the last call that used the compiler; may be null */
   uint32_t buildLogLength;
   void* initResult;

@@ -137,7 +137,11 @@ bool writeFile(const std::string& path, const void* data, size_t size) {
     next += written;
     size -= written;
   }
-  return close(file) == 0 && size == 0;
+  struct stat s;
+  const bool isFile = fstat(file, &s) == 0 && S_ISREG(s.st_mode);
+  if (close(file) == 0 && size == 0) return true;
+  if (isFile) unlink(path.c_str());  // half a file would be taken for a whole one
+  return false;
 }
 
 }  // namespace host

@@ -33,6 +33,6 @@ struct TemporaryFile {
 };
 
 bool readFile(const std::string& path, std::string& content);
-bool writeFile(const std::string& path, const void* data, size_t size);
+bool writeFile(const std::string& path, const void* data, size_t size);  // failed: no file stays
 
 }  // namespace host

@@ -50,7 +50,10 @@ int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
   const std::string base = host::temporaryBasePath();
   host::TemporaryFile sourceFile(base + ".cl");
-  host::writeFile(sourceFile.path, source.data(), source.size());
+  if (!host::writeFile(sourceFile.path, source.data(), source.size())) {
+    log += "Error: the source can't be written to " + sourceFile.path + ".\n";
+    return 1;
+  }
   if (v.dumpFlags & DUMP_SOURCE) dumpSource(source);
 
   const uint64_t start = v.time ? host::timerNow() : 0;

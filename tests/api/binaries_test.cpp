@@ -1,3 +1,5 @@
+#include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -89,6 +91,28 @@ TEST(Binaries, Files) {
   EXPECT_EQ(vtcCreateFromBinary(nullptr, 4), nullptr);
   EXPECT_EQ(vtcCreateFromBinary(binary, 0), nullptr);
   vtcDumpBinary(nullptr);
+}
+
+// A full disk: what can't be written whole is reported, and leaves no cut file.
+TEST(Binaries, FailingWrites) {
+  Compiler compiler;
+  Binary binary("x86", "Generic");
+  const std::string source(100000, ' ');
+  ASSERT_EQ(vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE), VTC_SUCCESS);
+  const std::string path = "/tmp/vtc-test-" + std::to_string(getpid());
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small = {50000, before.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_EQ(vtcWriteToFile(binary, path.c_str()), VTC_SYS_ERROR);
+  EXPECT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), VTC_FRONTEND_FAILURE);
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  EXPECT_NE(access(path.c_str(), F_OK), 0);
+  EXPECT_EQ(compiler.log().substr(0, 39), "Error: the source can't be written to /") << compiler.log();
+  EXPECT_EQ(vtcWriteToFile(binary, "/dev/full"), VTC_SYS_ERROR);
+  EXPECT_EQ(access("/dev/full", F_OK), 0);
 }
 
 std::set<void*> liveBlocks;

@@ -243,6 +243,21 @@ TEST(Compile, DamagedBitcode) {
   EXPECT_EQ(before.sa_handler, after.sa_handler);
 }
 
+// Each function adds a message to the build log.
+TEST(Compile, ManyMessages) {
+  constexpr int kCount = 10000;
+  std::string ir = "define void @f() {\n";
+  for (int i = 0; i < kCount; ++i) ir += "  call void asm sideeffect \"nonsense\", \"\"()\n";
+  Compiler compiler;
+  Binary binary("x86", "Generic");
+  insert(compiler, binary, ir + "  ret void\n}\n", VTC_SEC_LLVMIR);
+  EXPECT_EQ(vtcCompile(compiler, binary, "-O0", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr), VTC_CODEGEN_FAILURE);
+  const std::string log = compiler.log();
+  int lines = 0;
+  for (size_t at = 0; (at = log.find("invalid instruction mnemonic 'nonsense'\n", at)) != log.npos; ++at) ++lines;
+  EXPECT_EQ(lines, kCount);
+}
+
 // ---- Threads
 
 // Unlike options in each thread: they would show if they got mixed up.

@@ -97,6 +97,27 @@ TEST(ContainerVersions, DamagedOlderImages) {
   }
 }
 
+// Thousands of symbols that name the same data would each have it converted.
+TEST(ContainerVersions, SymbolsThatShareTheirData) {
+  Compiler compiler;
+  Binary binary(TargetInfo{12, VTC_ARCH_ZORIL, 1});
+  std::string text = kMetadataText;
+  while (text.size() < 100000) text.insert(text.find(";ARGEND"), ";value:n:i32:1:1:16\n");
+  insert(compiler, binary, VTC_SEC_RODATA, "__OpenCL_f_metadata", text);
+  for (int i = 0; i < 5000; ++i)
+    insert(compiler, binary, VTC_SEC_RODATA, ("__OpenCL_f" + std::to_string(i) + "_metadata").c_str(), "x");
+  std::string image = withHeader(binary.image(), 1001 + 20, ET_NONE);
+  const auto* header = reinterpret_cast<const Elf32_Ehdr*>(image.data());
+  const auto* sections = reinterpret_cast<const Elf32_Shdr*>(image.data() + header->e_shoff);
+  for (int i = 0; i < header->e_shnum; ++i) {
+    if (sections[i].sh_type != SHT_SYMTAB) continue;
+    auto* symbols = reinterpret_cast<Elf32_Sym*>(image.data() + sections[i].sh_offset);
+    for (unsigned k = 2; k < sections[i].sh_size / sizeof *symbols; ++k)
+      symbols[k].st_value = symbols[1].st_value, symbols[k].st_size = symbols[1].st_size;
+  }
+  EXPECT_FALSE(Binary(vtcReadFromMem(image.data(), image.size(), nullptr)));
+}
+
 struct Item {
   VtcSectionKind section;
   const char* symbol;  // null: the section starts with the data
