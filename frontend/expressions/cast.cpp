@@ -160,6 +160,18 @@ void scan_cast(operand& op, const source_position& start) {
 
 // --- ({ ... }) ---
 
+// Statements know nothing of the expression that holds them.
+class outside_expressions {
+ public:
+  outside_expressions() { exprs.expr_stack_top = nullptr, exprs.pending_ref_entries = nullptr; }
+  ~outside_expressions() { exprs.expr_stack_top = context_, exprs.pending_ref_entries = references_; }
+  outside_expressions(const outside_expressions&) = delete;
+
+ private:
+  expr_stack_entry* context_ = exprs.expr_stack_top;
+  ref_entry* references_ = exprs.pending_ref_entries;
+};
+
 void scan_statement_expression(operand& op, const source_position& start) {
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
                        : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg
@@ -172,13 +184,11 @@ void scan_statement_expression(operand& op, const source_position& start) {
     return init_error_operand(op);
   }
   if (opt.report_gnu_extensions) warning_in_expr_at(msg_statement_expr_is_gnu_extension, start);
-  expr_stack_entry* context = exprs.expr_stack_top;
-  ref_entry* references = exprs.pending_ref_entries;
-  exprs.expr_stack_top = nullptr;
-  exprs.pending_ref_entries = nullptr;
-  il_statement* block = compound_statement(cs_statement_expression);
-  exprs.expr_stack_top = context;
-  exprs.pending_ref_entries = references;
+  il_statement* block;
+  {
+    outside_expressions statements_only;
+    block = compound_statement(cs_statement_expression);
+  }
 
   const il_statement* last = block->body;
   while (last && last->next) last = last->next;
