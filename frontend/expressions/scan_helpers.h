@@ -43,4 +43,7 @@ using field_check = message_id(const il_field* field);
 void select_member(operand& op, bool through_pointer, field_check* check);
 void subscript_operand(operand& op, operand& index, const source_position& at);
 
+// "__builtin_constant_p(x)" and its like, at the name, which isn't declared. False: it's none of them.
+bool scan_gnu_builtin(const symbol_header* name, operand& op);
+
 } // namespace fe

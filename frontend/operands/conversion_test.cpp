@@ -115,7 +115,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
     if (q & ~wanted & ~tq_near) {
-      if (source.is_string_literal && opt.const_string_literals) result.drops_literal_const = true;
+      if (source.is_string_literal) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !is_strict()) tolerate(tolerated, result);
       else return false;
     }

@@ -50,6 +50,10 @@ TEST(Expressions, Constants) {
     EXPECT_EQ(reader.text, c.value) << c.source << "\n" << reader.output;
     EXPECT_EQ(reader.messages, c.messages) << c.source << "\n" << reader.output;
   }
+  for (const char* text : {"__builtin_constant_p(3 + 4) + 1", "__builtin_classify_type(f) - 6", "__builtin_choose_expr(1, 2, no)", "__builtin_constant_p(i) + 2"}) {
+    reader.read(text);
+    EXPECT_EQ(reader.text, "2") << text << "\n" << reader.output;
+  }
   reader.read_constant("1/0");
   EXPECT_EQ(reader.messages, "error 39");
   reader.read_constant("i");

@@ -1,0 +1,100 @@
+// GNU C's functions that look at their arguments before they are values: no declaration can describe them.
+#include <cstring>
+
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/folding/fold.h"
+#include "frontend/il/constant.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// __builtin_constant_p(x): 1 when the value is known now.
+void scan_constant_p(operand& op) {
+  bool is_known;
+  {
+    expr_context context(ek_unevaluated);
+    context.fold_to_constant = true;
+    scan_assignment_expr(op);
+    convert_operand_value(op);
+    is_known = op.kind == ok_constant && op.constant.kind != ck_address;
+  }
+  if (op.kind != ok_error) make_int_constant_operand(is_known, op);
+}
+
+int type_class(const il_type* type) {
+  type = skip_typerefs(type);
+  switch (type->kind) {
+    case tk_void: return 0;
+    case tk_integer: return 1;
+    case tk_pointer: case tk_array: case tk_routine: return 5;
+    case tk_float: return 8;
+    case tk_complex: case tk_imaginary: return 9;
+    case tk_class: case tk_struct: return 12;
+    case tk_union: return 13;
+    default: return -1;
+  }
+}
+
+void scan_classify_type(operand& op) {
+  int value;
+  {
+    expr_context context(ek_unevaluated);
+    scan_assignment_expr(op);
+    convert_operand_value(op);
+    value = type_class(op.type);
+  }
+  if (op.kind != ok_error) make_int_constant_operand(value, op);
+}
+
+// __builtin_choose_expr(c, a, b): `a` or `b` as it stands, with its own type. The other isn't evaluated.
+void scan_choose_expression(operand& op) {
+  operand condition;
+  {
+    expr_context context(ek_constant);
+    scan_assignment_expr(condition);
+    convert_operand_value(condition);
+    require_arithmetic_or_pointer_operand(condition);
+  }
+  bool takes_second = operand_is_null_constant(condition);
+  for (bool is_second : {false, true}) {
+    if (!required_token(tok_comma, msg_exp_comma)) return init_error_operand(op);
+    if (is_second == takes_second) {
+      scan_assignment_expr(op);
+    } else {
+      expr_context context(ek_unevaluated);
+      operand other;
+      scan_assignment_expr(other);
+    }
+  }
+  if (condition.kind == ok_error) convert_operand_to_error(op);
+}
+
+const struct { const char* name; void (*scan)(operand& op); } kBuiltins[] = {
+    {"__builtin_constant_p", scan_constant_p},
+    {"__builtin_classify_type", scan_classify_type},
+    {"__builtin_choose_expr", scan_choose_expression},
+};
+
+} // namespace
+
+bool scan_gnu_builtin(const symbol_header* name, operand& op) {
+  if (!is_gnu_mode() || strncmp(name->name, "__builtin_", 10) != 0) return false;
+  for (const auto& builtin : kBuiltins) {
+    if (strcmp(name->name, builtin.name) != 0 || next_token() != tok_lparen) continue;
+    source_position start = lex.curr_token_position;
+    get_token();
+    open_bracket bracket(tok_rparen);
+    ++stop_count(tok_comma);
+    builtin.scan(op);
+    --stop_count(tok_comma);
+    source_position end = bracket.close(msg_exp_rparen);
+    set_operand_positions(op, start, end);
+    return true;
+  }
+  return false;
+}
+
+} // namespace fe
