@@ -10,6 +10,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/types/int_value.h"
+#include "frontend/types/promotion.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -134,9 +135,11 @@ void scan_add_operator(operand& op, uint32_t) {
 
 // --- << >> ---
 
-static void warn_of_shift_count(const operand& count, const il_type* shifted) {
+static void warn_of_shift_count(const operand& count, il_type* shifted) {
   if (!value_is_used() || count.kind != ok_constant || count.constant.kind != ck_integer) return;
   if (is_vector_type(shifted)) shifted = skip_typerefs(shifted)->element_type;
+  // A uchar is shifted as an int; the elements of a vector aren't promoted.
+  else shifted = type_after_integral_promotion(shifted);
   if (message_id m = check_shift_count(&count.constant, shifted)) warning_in_expr_at(m, count.start_position);
 }
 
