@@ -76,7 +76,7 @@ function(vtc_house name)
   target_link_libraries(${name}_common INTERFACE ${S_USES})
 endfunction()
 
-# LLVM 14: the 64-bit package's headers serve the 32-bit shared library.
+# LLVM 14: its 64-bit package's headers serve the shared libraries of both word sizes.
 execute_process(COMMAND llvm-config-14 --includedir OUTPUT_VARIABLE LLVM_HEADERS OUTPUT_STRIP_TRAILING_WHITESPACE)
 execute_process(COMMAND llvm-config-14 --bindir OUTPUT_VARIABLE LLVM_BIN OUTPUT_STRIP_TRAILING_WHITESPACE)
 add_library(llvm INTERFACE)

@@ -5,7 +5,7 @@
  *
  *     VtcError err;
  *     CompilerHandle* compiler = vtcCompilerInit(NULL, &err);
- *     TargetInfo target = vtcGetTargetInfo("x86", "Generic", &err);
+ *     TargetInfo target = vtcGetTargetInfo("x86-64", "Generic", &err);
  *     BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, NULL, &err);
  *     vtcInsertSection(compiler, binary, text, length, VTC_SEC_LLVMIR);
  *     if (vtcCompile(compiler, binary, "-O3", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, NULL))

@@ -165,6 +165,7 @@ TEST(Compile, LlvmOptions) {
       {"-Wb,-enable-tail-merge=0", VTC_SUCCESS, ""},
       {"-Wb,-enable-tail-merge=0", VTC_SUCCESS, ""},
       {"-Wb,-no-such-option", VTC_LINKER_FAILURE, "Unknown command line argument '-no-such-option'"},
+      {"-Wb,@/etc/hostname", VTC_LINKER_FAILURE, "Unknown command line argument '@/etc/hostname'"},  // not read
       {"-Wb,-help", VTC_LINKER_FAILURE, "Unknown command line argument '-help'"},
       {"-Wb,--version", VTC_LINKER_FAILURE, "Unknown command line argument '--version'"},
       {"-Wb,-unroll-count=many", VTC_LINKER_FAILURE, "-unroll-count=many"},
