@@ -34,12 +34,22 @@ INLINE double exp2Minus1(double r) {
 
 INLINE bool isBelow(double x, double limit) { return (__bits(x) & 0x7FFFFFFFFFFFFFFF) < __bits(limit); }
 
-// 2^x. What a float can't hold any more may be infinity or 0.
+// The bits of 2^(i/32), less those of i/32 in the exponent: k/32 is added there.
+static __constant ulong kExp2[32] = {
+    0x3FF0000000000000, 0x3FEFD9B0D3158574, 0x3FEFB5586CF9890F, 0x3FEF9301D0125B51, 0x3FEF72B83C7D517B, 0x3FEF54873168B9AA,
+    0x3FEF387A6E756238, 0x3FEF1E9DF51FDEE1, 0x3FEF06FE0A31B715, 0x3FEEF1A7373AA9CB, 0x3FEEDEA64C123422, 0x3FEECE086061892D,
+    0x3FEEBFDAD5362A27, 0x3FEEB42B569D4F82, 0x3FEEAB07DD485429, 0x3FEEA47EB03A5585, 0x3FEEA09E667F3BCD, 0x3FEE9F75E8EC5F74,
+    0x3FEEA11473EB0187, 0x3FEEA589994CCE13, 0x3FEEACE5422AA0DB, 0x3FEEB737B0CDC5E5, 0x3FEEC49182A3F090, 0x3FEED503B23E255D,
+    0x3FEEE89F995AD3AD, 0x3FEEFF76F2FB5E47, 0x3FEF199BDD85529C, 0x3FEF3720DCEF9069, 0x3FEF5818DCFBA487, 0x3FEF7C97337B9B5F,
+    0x3FEFA4AFA2A490DA, 0x3FEFD0765B6E4540};
+
+// 2^x = 2^(k/32) * 2^r with |r| <= 1/64: 2^-32. What a float can't hold any more may be infinity or 0.
 INLINE double exp2Of(double x) {
   if (!isBelow(x, 1000)) return x > 0 ? INFINITY : x < 0 ? 0 : x;
-  const double shifted = x + 0x1.8p52;
-  const double part = 1 + exp2Minus1(x - (shifted - 0x1.8p52));
-  return __value(__bits(part) + (__bits(shifted) << 52));  // adds the whole number to the exponent
+  const double shifted = x + 0x1.8p47, r = x - (shifted - 0x1.8p47);  // the last bits of the sum count 1/32
+  const ulong k = __bits(shifted);
+  const double power = __value(kExp2[k & 31] + (k << 47));
+  return power + power * r * ((0x1.62e42fefe7d1ap-1 + r * 0x1.ebfcd11877639p-3) + r * r * 0x1.c6b08d7040e3fp-5);
 }
 
 // e^x - 1, as good for the smallest x.
@@ -58,31 +68,52 @@ CONST float __expm1_f32(float x) { return magnitude(x) < 0x33000000 ? x : (float
 
 // ---- Logarithms
 //
-// x = 2^k * z with z from 0.6875 to 1.375, in one of 16 intervals. Each has a c near its middle, and
+// x = 2^k * z with z from 0.6875 to 1.375, in one of 64 intervals. Each has a c near its middle, and
 // log x = k + log c + log(1 + r) with a small r = z/c - 1. Beside 1, c is 1: what is close to 0 stays exact.
 
 static __constant struct {
   double inverse, log;  // 1/c and log2 c
-} kLog[16] = {
-    {0x1.6c16c16c16c17p+0, -0x1.042bd4b9a7c99p-1}, {0x1.5c9882b931057p+0, -0x1.c819dc2d45fe4p-2},
-    {0x1.4e5e0a72f0539p+0, -0x1.8a8980abfbd30p-2}, {0x1.4141414141414p+0, -0x1.4f6fbb2cec598p-2},
-    {0x1.3521cfb2b78c1p+0, -0x1.169c05363f157p-2}, {0x1.29e4129e4129ep+0, -0x1.bfc67a7fff4cap-3},
-    {0x1.1f7047dc11f70p+0, -0x1.563dc29ffacafp-3}, {0x1.15b1e5f75270dp+0, -0x1.e0b1ae8f2fd56p-4},
-    {0x1.0c9714fbcda3bp+0, -0x1.1bb32a60054a2p-4}, {1, 0}, {1, 0},
-    {0x1.d41d41d41d41dp-1, 0x1.08c588cda79e5p-3},  {0x1.bacf914c1bad0p-1, 0x1.acf5e2db4ec91p-3},
-    {0x1.a41a41a41a41ap-1, 0x1.24407ab0e073ap-2},  {0x1.8f9c18f9c18fap-1, 0x1.6e221cd9d0cddp-2},
-    {0x1.7d05f417d05f4p-1, 0x1.b47ebf73882a1p-2},
-};
+} kLog[64] = {
+    {0x1.724287f46debcp0, -0x1.1096015dee4dap-1}, {0x1.6e1f76b4337c7p0, -0x1.08494c66b8ef0p-1},
+    {0x1.6a13cd1537290p0, -0x1.0014332be0032p-1}, {0x1.661ec6a5122f9p0, -0x1.efec61b011f85p-2},
+    {0x1.623fa77016240p0, -0x1.dfdd89d586e2cp-2}, {0x1.5e75bb8d015e7p0, -0x1.cffae611ad12ap-2},
+    {0x1.5ac056b015ac0p0, -0x1.c043859e2fdb2p-2}, {0x1.571ed3c506b3ap0, -0x1.b0b67f4f46812p-2},
+    {0x1.5390948f40febp0, -0x1.a152f142981b5p-2}, {0x1.5015015015015p0, -0x1.921800924dd3bp-2},
+    {0x1.4cab88725af6ep0, -0x1.8304d90c11fd1p-2}, {0x1.49539e3b2d067p0, -0x1.7418acebbf18fp-2},
+    {0x1.460cbc7f5cf9ap0, -0x1.6552b49986277p-2}, {0x1.42d6625d51f87p0, -0x1.56b22e6b578e5p-2},
+    {0x1.3fb013fb013fbp0, -0x1.48365e695d797p-2}, {0x1.3c995a47babe7p0, -0x1.39de8e1559f6ep-2},
+    {0x1.3991c2c187f63p0, -0x1.2baa0c34be1ebp-2}, {0x1.3698df3de0748p0, -0x1.1d982c9d5270ap-2},
+    {0x1.33ae45b57bcb2p0, -0x1.0fa848044b352p-2}, {0x1.30d190130d190p0, -0x1.01d9bbcfa61d4p-2},
+    {0x1.2e025c04b8097p0, -0x1.e857d3d361368p-3}, {0x1.2b404ad012b40p0, -0x1.cd3c712d31106p-3},
+    {0x1.288b01288b013p0, -0x1.b2602497d534ap-3}, {0x1.25e22708092f1p0, -0x1.97c1cb13c7ec0p-3},
+    {0x1.23456789abcdfp0, -0x1.7d60496cfbb4cp-3}, {0x1.20b470c67c0d9p0, -0x1.633a8bf437ce6p-3},
+    {0x1.1e2ef3b3fb874p0, -0x1.494f863b8df32p-3}, {0x1.1bb4a4046ed29p0, -0x1.2f9e32d5bfdd1p-3},
+    {0x1.19453808ca29cp0, -0x1.162593186da70p-3}, {0x1.16e0689427379p0, -0x1.f9c95dc1d1167p-4},
+    {0x1.1485f0e0acd3bp0, -0x1.c7b528b70f1bcp-4}, {0x1.12358e75d3033p0, -0x1.960caf9abb7c1p-4},
+    {0x1.0fef010fef011p0, -0x1.64ce26c067157p-4}, {0x1.0db20a88f4696p0, -0x1.33f7cde14cf63p-4},
+    {0x1.0b7e6ec259dc8p0, -0x1.0387efbca86a7p-4}, {0x1.0953f39010954p0, -0x1.a6f9c377dd31dp-5},
+    {0x1.073260a47f7c6p0, -0x1.47aa07357703cp-5}, {0x1.05197f7d73404p0, -0x1.d23afc49139f1p-6},
+    {0x1.03091b51f5e1ap0, -0x1.16a21e20a0a29p-6}, {1, 0},
+    {1, 0}, {0x1.f44659e4a4271p-1, 0x1.11cd1d513341bp-5},
+    {0x1.ecc07b301ecc0p-1, 0x1.c4dfab90aab6ap-5}, {0x1.e573ac901e574p-1, 0x1.3aa2fdd27f1bfp-4},
+    {0x1.de5d6e3f8868ap-1, 0x1.918a16e46335ep-4}, {0x1.d77b654b82c34p-1, 0x1.e72ec117fa5adp-4},
+    {0x1.d0cb58f6ec074p-1, 0x1.1dcd197552b7dp-3}, {0x1.ca4b3055ee191p-1, 0x1.476a9f983f74dp-3},
+    {0x1.c3f8f01c3f8f0p-1, 0x1.70742d4ef0280p-3}, {0x1.bdd2b899406f7p-1, 0x1.98edd077e70e1p-3},
+    {0x1.b7d6c3dda338bp-1, 0x1.c0db6cdd94defp-3}, {0x1.b2036406c80d9p-1, 0x1.e840be74e6a4dp-3},
+    {0x1.ac5701ac5701bp-1, 0x1.0790adbb03009p-2}, {0x1.a6d01a6d01a6dp-1, 0x1.1ac05b291f070p-2},
+    {0x1.a16d3f97a4b02p-1, 0x1.2db10fc4d9aaep-2}, {0x1.9c2d14ee4a102p-1, 0x1.406463b1b0448p-2},
+    {0x1.970e4f80cb872p-1, 0x1.52dbdfc4c96b5p-2}, {0x1.920fb49d0e229p-1, 0x1.6518fe4677ba6p-2},
+    {0x1.8d3018d3018d3p-1, 0x1.771d2ba7efb3cp-2}, {0x1.886e5f0abb04ap-1, 0x1.88e9c72e0b224p-2},
+    {0x1.83c977ab2beddp-1, 0x1.9a802391e2330p-2}, {0x1.7f405fd017f40p-1, 0x1.abe18797f1f4ap-2},
+    {0x1.7ad2208e0ecc3p-1, 0x1.bd0f2e9e79032p-2}, {0x1.767dce434a9b1p-1, 0x1.ce0a4923a587dp-2}};
 
-// log2 x for a positive x that is neither infinite nor too small to be a normal double: 2^-34
+// log2 x for a positive x that is neither infinite nor too small to be a normal double: 2^-30
 INLINE double log2OfNormal(double x) {
   const ulong offset = __bits(x) - 0x3FE6000000000000ul;  // 0.6875
-  const uint i = offset >> 48 & 15;
+  const uint i = offset >> 46 & 63;
   const double z = __value(__bits(x) - (offset & 0xFFF0000000000000ul));
-  const double r = z * kLog[i].inverse - 1, s = r * r;
-  const double p = (0x1.715476529d578p0 - 0x1.7154760a8ad4bp-1 * r) +
-                   s * ((0x1.ec70a9ffa206ep-2 - 0x1.715b3c25a6eb7p-2 * r) +
-                        s * (0x1.27797cd22a40fp-2 - 0x1.c8f46286655b5p-3 * r));
+  const double r = z * kLog[i].inverse - 1;
+  const double p = (0x1.7154764e7ec76p0 - r * 0x1.71547d51636ap-1) + r * r * (0x1.ec7c7b3883da3p-2 - r * 0x1.6ee99b0b4ffafp-2);
   return ((int)((long)offset >> 52) + kLog[i].log) + r * p;
 }
 

@@ -5,8 +5,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "tools/host_kernel.h"
-#include "vtc.h"
+#include "builtins/kernel_test.h"
 
 namespace {
 
@@ -29,36 +28,8 @@ kernel void copyui(write_only image2d_t to, read_only image2d_t from, global uin
 }
 )";
 
-class Images : public testing::Test {
- protected:
-  Images() {
-    VtcError error;
-    const TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", &error);
-    compiler = vtcCompilerInit(nullptr, nullptr);
-    binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
-    vtcInsertSection(compiler, binary, kSource, sizeof kSource - 1, VTC_SEC_SOURCE);
-    EXPECT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
-        << vtcGetCompilerLog(compiler);
-    size_t size = 0;
-    const void* object = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error);
-    program = std::make_unique<HostProgram>(compiler, object, size, binary);
-  }
-  ~Images() {
-    program.reset();
-    vtcBinaryFini(binary);
-    vtcCompilerFini(compiler);
-  }
-
-  template <class... Pointers>
-  void run(const char* kernel, size_t items, const Pointers&... arguments) {
-    ArgumentBlock block;
-    (block.add(&arguments, sizeof arguments), ...);
-    program->run(kernel, block, {{items}, {}});
-  }
-
-  CompilerHandle* compiler;
-  BinaryHandle* binary;
-  std::unique_ptr<HostProgram> program;
+struct Images : KernelTest {
+  Images() : KernelTest(kSource) {}
 };
 
 struct alignas(16) Color {
