@@ -3,6 +3,7 @@
 
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/format_string.h"
+#include "frontend/folding/fold.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
@@ -152,7 +153,9 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   }
   function->next = make_node_list_from_arg_operands(arguments);
   free_arg_operand_list(arguments);
-  make_call_operand(function, type, callee);
+  il_constant value{};
+  if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
+  else make_call_operand(function, type, callee);
 }
 
 // Makes `op`, whose position stays, the overload that fits the arguments.

@@ -7,6 +7,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_wrapup.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -56,6 +57,7 @@ void scan_identifier(operand& op, uint32_t) {
     return;
   } else {
     symbol* undefined = make_undefined_symbol(name);
+    record_undefined_name_reference(name);
     make_undefined_symbol_operand(undefined, nullptr, range.start, op);
   }
   set_operand_positions(op, range.start, range.end);

@@ -93,6 +93,45 @@ bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_t
   return true;
 }
 
+static const il_constant* floating_argument(const il_expr_node* node) { return constant_of(node, ck_float); }
+
+bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result) {
+  if (!routine->name || strncmp(routine->name, "__builtin_", 10)) return false;
+  const il_expr_node* second = arguments ? arguments->next : nullptr;
+  il_type* type = skip_typerefs(routine->type)->return_type;
+  auto floating = [&](double value) {
+    init_constant(result, ck_float);
+    result->type = type;
+    result->float_value = value;
+    return true;
+  };
+  if (!arguments) {
+    bool is_infinite = is_builtin(routine, "inf") || is_builtin(routine, "inff") || is_builtin(routine, "huge_val") ||
+                       is_builtin(routine, "huge_valf");
+    return is_infinite && floating(fp_make_infinity());
+  }
+  if (second) {
+    bool is_power = is_builtin(routine, "pow") || is_builtin(routine, "powf");
+    const il_constant *base = floating_argument(arguments), *exponent = floating_argument(second);
+    return is_power && !second->next && base && exponent && fold_pow_builtin(base, exponent, type, result);
+  }
+  il_constant* string;
+  bool has_text = string_literal_of_pointer_expr(arguments, string) && string->char_kind == chk_plain;
+  if (has_text && (is_builtin(routine, "nan") || is_builtin(routine, "nanf")))
+    return string->string_length == 1 && floating(fp_make_nan());
+  if (has_text && !is_cplusplus() && is_builtin(routine, "strlen")) {
+    begin_int_result(routine, int64_t(strnlen(string->string_text, string->string_length)), result);
+    return true;
+  }
+  const il_constant* number = constant_of(arguments, ck_integer);
+  if (number && !is_cplusplus() && is_builtin(routine, "abs")) {
+    if (number->integer_value == INT32_MIN) return false;
+    begin_int_result(routine, number->integer_value < 0 ? -number->integer_value : number->integer_value, result);
+    return true;
+  }
+  return fold_bit_count_builtin(routine, arguments, result) || fold_fp_classify_builtin(routine, arguments, result);
+}
+
 // --- __builtin_offsetof ---
 
 namespace {

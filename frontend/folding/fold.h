@@ -67,6 +67,8 @@ bool string_literal_of_pointer_expr(const il_expr_node* pointer, il_constant*& s
 
 // --- Built-in functions and operators ---
 
+// A call of one of GNU C's functions: __builtin_clz(8), __builtin_strlen("abc").
+bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result);
 bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result);
 bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result);
 bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_type* result_type, il_constant* result);
