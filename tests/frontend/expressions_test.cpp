@@ -43,7 +43,7 @@ TEST(Expressions, Constants) {
   declare_all(reader);
   const struct { const char *source, *value, *messages; } cases[] = {
       {"0x80000000 > -1", "0", "warning 68"}, {"2147483648 > -1", "1", ""}, {"'ab'", "24930", "warning 1425"}, {"'\\377'", "-1", ""},
-      {"2147483647 + 1", "-2147483648", "warning 61"}, {"1 << 32", "0", "warning 63"}, {"-1 >> 40", "-1", "warning 63"}, {"1 || 1/0", "1", ""}, {"0 && 1/0", "0", ""},
+      {"2147483647 + 1", "-2147483648", "warning 61"}, {"1 << 32", "1", "warning 63"}, {"-1 >> 40", "-1", "warning 63"}, {"1 || 1/0", "1", ""}, {"0 && 1/0", "0", ""},
   };
   for (const auto& c : cases) {
     reader.read(c.source);

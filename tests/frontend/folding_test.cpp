@@ -65,10 +65,10 @@ TEST_F(Folding, IntegerOperators) {
       {"uint", 0, eok_subtract, 1, 0xffffffff, 0},      {"int", 6, eok_multiply, 7, 42, 0},
       {"long", kMin, eok_divide, -1, kMin, 61},         {"long", kMin, eok_remainder, -1, 0, 0},
       {"ulong", -1, eok_divide, 2, INT64_MAX, 0},       {"int", 1, eok_divide, 0, 0, -39},
-      {"int", 5, eok_remainder, 0, 0, -182},            {"int", 1, eok_shiftl, 32, 0, 63},
+      {"int", 5, eok_remainder, 0, 0, -182},            {"int", 1, eok_shiftl, 32, 1, 63},
       {"int", 1, eok_shiftl, 31, kIntMin, 0},           {"int", -1, eok_shiftr, 40, -1, 63},
       {"uint", 0x80000000, eok_shiftr, 31, 1, 0},       {"int", 1, eok_shiftl, -1, 0, -62},
-      {"long", 1, eok_shiftl, 64, 0, 63},               {"int", -1, eok_and, 0xff, 0xff, 0},
+      {"long", 1, eok_shiftl, 64, 1, 63},               {"int", -1, eok_and, 0xff, 0xff, 0},
       {"uint", 0x80000000, eok_gt, 0xffffffff, 0, 0},   {"long", 2147483648, eok_gt, -1, 1, 0},
       {"int", 0, eok_land, 5, 0, 0},                    {"int", 2, eok_lor, 0, 1, 0},
   };

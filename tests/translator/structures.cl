@@ -1,0 +1,55 @@
+// Members lie where the front end put them, in types and in constants.
+// RUN: %run -k tables -g 2 %s f32[2]:0 | FileCheck --check-prefix=TABLES %s
+// RUN: %run -k members %s i32[16]:0 | FileCheck --check-prefix=MEMBERS %s
+// RUN: %run -o -O3 -k members %s i32[16]:0 | FileCheck --check-prefix=MEMBERS %s
+// RUN: %ir --march=gpu %s | FileCheck --check-prefix=TYPE32 %s
+// RUN: %ir --march=gpu-64 %s | FileCheck --check-prefix=TYPE64 %s
+// TYPE32: %struct.S = type { %struct.S*, i32 }
+// TYPE64: %struct.S = type { %struct.S*, i32, %__paddingField
+// TYPE64: %__paddingField{{.*}} = type { [4 x i8] }
+
+struct __attribute__((aligned(16))) P { float x, y, z; };
+struct Q { int id; struct P p; short s; };
+constant struct Q c[2] = {{1, {2, 3, 4}, 5}, {6, {7, 8, 9}, 10}};
+// TABLES: f32[]:9,19
+kernel void tables(global float* out) {
+  int i = get_global_id(0);
+  out[i] = c[i].p.z + c[i].s;
+}
+
+struct S { struct S* next; int v; };
+struct __attribute__((packed)) Packed { char c; float4 v[2]; short s; };
+union U { char c[5]; int i; short s; };
+struct Nested { union U u; struct Packed p; char end; };
+constant struct Nested n = {{"abc"}, {1, {(float4)(1, 2, 3, 4), (float4)(5, 6, 7, 8)}, 9}, 10};
+
+struct Nested change(struct Nested a, int i) {
+  a.p.v[1].y += i;
+  a.u.c[1] = 'x';
+  return a;
+}
+
+// MEMBERS: i32[]:98,6,9,10,120,106,98,7,40,40,8,1,100,5,0,0
+kernel void members(global int* out) {
+  struct Nested a = n, b;
+  b = change(a, 100);
+  struct S second = {0, 7}, first = {&second, 8}, *p = &first;
+  out[0] = n.u.c[1];
+  out[1] = n.p.v[1].y;
+  out[2] = n.p.s;
+  out[3] = n.end;
+  out[4] = b.u.c[1];
+  out[5] = b.p.v[1].y;
+  out[6] = a.u.c[1];
+  out[7] = p->next->v;
+  out[8] = sizeof(struct Packed) + 5;
+  out[9] = (char*)&a.end - (char*)&a - 3;
+  union U u = {.i = 0x01020304};
+  out[10] = sizeof u;
+  out[11] = u.c[3];
+  struct Nested* q = a.end > 5 ? &b : &a;
+  out[12] = (q->end > 50 ? a : *q).p.v[1].y - 6;
+  int list[3] = {[1] = p->v, 5};
+  out[13] = list[2];
+  out[14] = list[0];
+}
