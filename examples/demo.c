@@ -1,39 +1,30 @@
-/* Compiles a kernel from LLVM IR to x86 code, loads it into this process and runs it. */
+/* Compiles an OpenCL C kernel for this processor, loads it into this process and runs it for each work-item. */
 #include <stdio.h>
 #include <string.h>
 
 #include "vtc.h"
 
-static const char kernelText[] =
-    "; y[i] = a * x[i] + y[i]\n"
-    "define void @saxpy(float %a, float* %x, float* %y, i32 %n) {\n"
-    "entry:\n"
-    "  br label %loop\n"
-    "loop:\n"
-    "  %i = phi i32 [ 0, %entry ], [ %next, %loop ]\n"
-    "  %px = getelementptr float, float* %x, i32 %i\n"
-    "  %py = getelementptr float, float* %y, i32 %i\n"
-    "  %vx = load float, float* %px\n"
-    "  %vy = load float, float* %py\n"
-    "  %ax = fmul float %a, %vx\n"
-    "  %sum = fadd float %ax, %vy\n"
-    "  store float %sum, float* %py\n"
-    "  %next = add i32 %i, 1\n"
-    "  %more = icmp ult i32 %next, %n\n"
-    "  br i1 %more, label %loop, label %done\n"
-    "done:\n"
-    "  ret void\n"
+static const char source[] =
+    "kernel void wave(float height, global const float* x, global float* y) {\n"
+    "  size_t i = get_global_id(0);\n"
+    "  y[i] = height * sinpi(x[i]);\n"
     "}\n";
 
-typedef void (*Saxpy)(float a, const float* x, float* y, uint32_t n);
+/* What the kernel asks about itself, we answer: here all work-items run one after the other. */
+static VtcWorkItem item = {1, {9, 1, 1}, {1, 1, 1}, {9, 1, 1}};
+static const VtcWorkItem* currentItem(void) { return &item; }
+static const VtcHost host = {sizeof(VtcHost), currentItem};
 
-static void findKernel(const char* name, uintptr_t address, void* user) {
-  if (!strcmp(name, "saxpy")) *(Saxpy*)user = (Saxpy)address;
+typedef void (*Stub)(void* arguments);
+
+static void useSymbol(const char* name, uintptr_t address, void* stub) {
+  if (!strcmp(name, "__OpenCL_wave_stub")) *(Stub*)stub = (Stub)address;
+  if (!strcmp(name, "___zor_host")) *(const VtcHost**)address = &host;
 }
 
 static void printRow(const char* label, const float* values, int count) {
-  printf("  %-10s", label);
-  for (int i = 0; i < count; ++i) printf("%6g", values[i]);
+  printf("  %-4s", label);
+  for (int i = 0; i < count; ++i) printf("%9.4f", values[i]);
   putchar('\n');
 }
 
@@ -42,29 +33,34 @@ int main(void) {
   TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", NULL);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, NULL, NULL);
 
-  /* Everything travels in the binary: the text goes in as one section, the code comes out as another. */
-  vtcInsertSection(compiler, binary, kernelText, strlen(kernelText), VTC_SEC_LLVMIR);
-  if (vtcCompile(compiler, binary, "-O3", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, NULL) != VTC_SUCCESS) {
+  /* Everything travels in the binary: the source goes in as one section, the code comes out as another. */
+  vtcInsertSection(compiler, binary, source, strlen(source), VTC_SEC_SOURCE);
+  if (vtcCompile(compiler, binary, "-O3", VTC_TYPE_OPENCL, VTC_TYPE_ISA, NULL) != VTC_SUCCESS) {
     fprintf(stderr, "The kernel doesn't compile:\n%s", vtcGetCompilerLog(compiler));
     return 1;
   }
   size_t size;
   const void* object = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, NULL);
   void* image = vtcJITObjectImageCreate(compiler, object, size, binary, NULL);
-  Saxpy saxpy = NULL;
-  if (image) vtcJITObjectImageIterateSymbols(compiler, image, findKernel, &saxpy);
-  if (!saxpy) {
-    fprintf(stderr, "The object has no kernel named saxpy.\n");
+  Stub wave = NULL;
+  if (image) vtcJITObjectImageIterateSymbols(compiler, image, useSymbol, &wave);
+  if (!wave) {
+    fprintf(stderr, "The object has no kernel named wave.\n");
     return 1;
   }
 
-  float x[] = {1, 2, 3, 4, 5, 6, 7, 8}, y[] = {10, 20, 30, 40, 50, 60, 70, 80};
-  int count = sizeof x / sizeof x[0];
-  printf("y = 3 * x + y, compiled to an object of %zu bytes and run in this process:\n", size);
-  printRow("x", x, count);
-  printRow("y before", y, count);
-  saxpy(3, x, y, count);
-  printRow("y after", y, count);
+  float x[] = {0, 0.25f, 0.5f, 0.75f, 1, 1.25f, 1.5f, 1.75f, 2}, y[9];
+  struct {
+    float height;
+    float *x, *y;
+  } arguments = {3, x, y};
+  for (int i = 0; i < 9; ++i) {
+    item.groupId[0] = item.globalId[0] = i;
+    wave(&arguments);
+  }
+  printf("y = 3 sin(pi x), compiled from OpenCL C to an object of %zu bytes and run in this process:\n", size);
+  printRow("x", x, 9);
+  printRow("y", y, 9);
 
   vtcJITObjectImageDestroy(compiler, image);
   vtcBinaryFini(binary);
