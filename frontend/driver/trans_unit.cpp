@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
@@ -123,6 +124,8 @@ void fe_wrapup() {
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
+  if (opt.remove_unneeded_entities && !diag.error_count && !opt.preprocessing_only)
+    remove_unneeded_entities(il.header.primary_scope);
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);
   close_output_file(job.raw_listing_file, msg_file_raw_listing);

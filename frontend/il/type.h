@@ -136,7 +136,7 @@ struct il_type : source_corresp {
       bool is_specialization : 1;    // 0x2000000
       bool is_old_style_specialization : 1; // 0x4000000
       unsigned : 0;
-      unsigned : 1;
+      bool keep_definition : 1;      // 0x1    its members are needed (il/needed.h)
       bool is_empty_class : 1;       // 0x2
       bool has_non_class_data : 1;   // 0x4
       bool has_flexible_array_member : 1; // 0x8

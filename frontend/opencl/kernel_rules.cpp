@@ -193,6 +193,7 @@ void bind_kernel_variable(il_variable* variable, il_type* object_type) {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
   il_variable* object = make_variable(make_qualified_type(object_type, address_space_qualifier(space)), sc_static, 0);
+  object->decl_position = variable->decl_position;
   object->name = copy_string_to_il(true, name.c_str());
   object->is_referenced = true;
   switch_to_il_region(saved);

@@ -1,0 +1,232 @@
+// Marks what can be reached from the functions and variables that others may use, then drops the rest from the lists of
+// the file scope.
+//
+// Two things are asked of a structure: whether anybody names it, and whether its members matter. A pointer to it needs
+// the name alone, unless somebody selects a member or counts in steps of its size. So a structure can stay without its
+// members.
+#include "frontend/il/needed.h"
+
+#include <vector>
+
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/region.h"
+#include "frontend/il/walk.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_kept(const void* entry) { return prefix_of(entry).keep_in_il; }
+
+bool mark(void* entry) {               // true: for the first time
+  bool is_new = !is_kept(entry);
+  prefix_of(entry).keep_in_il = true;
+  return is_new;
+}
+
+class marker {
+ public:
+  marker() {
+    control_.walk_constants = true;
+    control_.pre_expr_callback = [this](il_expr_node* node, expr_walk_control&) { note_expr(node); };
+    control_.pre_constant_callback = [this](il_constant* constant, expr_walk_control&) { note_constant(constant); };
+    control_.pre_statement_callback = [this](il_statement* statement, expr_walk_control&) {
+      if (statement->kind == stmk_vla_decl && !statement->vla_decl_is_variable) need_type(statement->vla_type, true);
+    };
+  }
+
+  void need_variable(il_variable* variable) {
+    if (!mark(variable)) return;
+    need_type(variable->type, true);
+    if (variable->init_kind == initk_static) walk_constant_tree(variable->initializer, control_);
+    if (variable->init_kind == initk_dynamic) walk_dynamic_init_tree(variable->dynamic_initializer, control_);
+    if (variable->cleanup_routine) need_routine(variable->cleanup_routine);
+    if (variable->alias_target) need_variable(variable->alias_target);
+  }
+
+  void need_routine(il_routine* routine) {
+    if (mark(routine)) routines_.push_back(routine);
+  }
+
+  // `whole`: the size of such an object matters.
+  void need_type(il_type* type, bool whole) {
+    if (mark(type)) types_.push_back(type);
+    if (!whole) return;
+    type = skip_typerefs(type);
+    if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
+    if (!is_class_kind(type->kind) || type->keep_definition) return;
+    type->keep_definition = true;
+    definitions_.push_back(type);
+  }
+
+  // Follows what was noted. Chains of types and calls can be long, so they wait in lists instead of on the stack.
+  void finish() {
+    while (!routines_.empty() || !types_.empty() || !definitions_.empty()) {
+      if (!types_.empty()) {
+        follow_type(take(types_));
+      } else if (!definitions_.empty()) {
+        for (il_field* field = take(definitions_)->first_field; field; field = field->next) need_type(field->type, true);
+      } else {
+        follow_routine(take(routines_));
+      }
+    }
+  }
+
+ private:
+  template <class Entry> static Entry* take(std::vector<Entry*>& list) {
+    Entry* entry = list.back();
+    list.pop_back();
+    return entry;
+  }
+
+  void follow_type(il_type* type) {
+    switch (type->kind) {
+      case tk_typeref: return need_type(type->referenced_type, false);
+      case tk_pointer: return need_type(type->pointed_type, false);
+      case tk_array: case tk_vector: return need_type(type->element_type, false);
+      case tk_integer:                 // the type of enumerators knows its enumeration
+        if (!type->is_enum && type->enum_type) need_type(type->enum_type, false);
+        return;
+      case tk_routine:
+        need_type(type->return_type, true);
+        for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
+          need_type(param->type, true);
+        return;
+      default: return;
+    }
+  }
+
+  void follow_routine(il_routine* routine) {
+    need_type(routine->type, false);
+    if (routine->alias_target) need_routine(routine->alias_target);
+    il_scope* body = function_scope_of_routine(routine);
+    if (!body) return;
+    for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) need_variable(parameter);
+    follow_scope(body);
+    if (body->statement) walk_statement_tree(body->statement, control_);
+  }
+
+  void follow_scope(il_scope* scope) {
+    for (il_variable* variable = scope->variables; variable; variable = variable->next) need_variable(variable);
+    for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
+    for (il_local_expr_node_ref* ref = scope->local_expr_node_refs; ref; ref = ref->next) walk_expr_tree(ref->expr, control_);
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
+  }
+
+  // --- What expressions name ---
+
+  void note_expr(il_expr_node* node) {
+    need_type(node->type, !node->is_lvalue);
+    switch (node->kind) {
+      case enk_variable: return need_variable(node->variable);
+      case enk_routine: return need_routine(node->routine);
+      case enk_field: return need_class_of(node->field);
+      case enk_sizeof: case enk_type_operand:
+        if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
+        return;
+      case enk_operation:
+        for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
+          if (counts_in_objects(node->op) && is_pointer_type(operand->type))
+            need_type(skip_typerefs(operand->type)->pointed_type, true);
+        return;
+      default: return;
+    }
+  }
+
+  static bool counts_in_objects(expr_operator_kind op) {
+    switch (op) {
+      case eok_post_incr: case eok_post_decr: case eok_pre_incr: case eok_pre_decr: case eok_padd: case eok_psubtract:
+      case eok_pdiff: case eok_padd_assign: case eok_psubtract_assign: case eok_subscript:
+        return true;
+      default: return false;
+    }
+  }
+
+  void need_class_of(const il_field* field) {
+    const il_scope* members = field->parent_scope;
+    if (members && members->assoc_type) need_type(members->assoc_type, true);
+  }
+
+  void note_constant(il_constant* constant) {
+    if (constant->type) need_type(constant->type, true);
+    if (constant->kind == ck_designator && constant->designated_field) need_class_of(constant->designated_field);
+    if (constant->kind != ck_address) return;
+    if (constant->address_base_kind == abk_variable) need_variable(constant->address_variable);
+    if (constant->address_base_kind == abk_routine) need_routine(constant->address_routine);
+  }
+
+  expr_walk_control control_;
+  std::vector<il_routine*> routines_;  // named, but what they name isn't known yet
+  std::vector<il_type*> types_;
+  std::vector<il_type*> definitions_;  // of classes whose members matter
+};
+
+// --- Where to begin: what other programs can see, and what attributes ask to keep ---
+
+bool is_root(const il_routine* routine) {
+  if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr) return true;
+  if (!routine->is_defined || routine->storage_class == sc_static) return false;
+  // In C99, an inline definition is for this unit alone.
+  return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
+}
+
+bool is_root(const il_variable* variable) {
+  if (variable->is_needed || variable->is_used || variable->section_name) return true;
+  return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
+}
+
+// --- Removal ---
+
+void trace_removal(const char* what, const source_corresp* entity, bool is_removed) {
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "%semoving %s %s\n", is_removed ? "R" : "Not r", what, entity->name ? entity->name : "<unnamed>");
+}
+
+template <class Entry, class Drop> void keep_needed(il_list<Entry>& list, const char* what, Drop drop) {
+  il_list<Entry> kept{};
+  for (Entry *entry = list, *next; entry; entry = next) {
+    next = entry->next;
+    bool stays = is_kept(entry);
+    trace_removal(what, entry, !stays);
+    if (stays) {
+      kept.append(entry);
+    } else {
+      entry->next = nullptr;
+      drop(entry);
+    }
+  }
+  list = kept;
+}
+
+void remove_body(il_routine* routine) {
+  if (routine->body_region <= 0) return;
+  free_memory_region(routine->body_region);
+  routine->body_region = 0;
+  routine->is_defined = false;
+}
+
+} // namespace
+
+void remove_unneeded_entities(il_scope* file_scope) {
+  traced t(3, "remove_unneeded_entities");
+  marker needed;
+  for (il_variable* variable = file_scope->variables; variable; variable = variable->next)
+    if (is_root(variable)) needed.need_variable(variable);
+  for (il_routine* routine = file_scope->routines; routine; routine = routine->next)
+    if (is_root(routine)) needed.need_routine(routine);
+  needed.finish();
+
+  keep_needed(file_scope->variables, "variable", [](il_variable*) {});
+  keep_needed(file_scope->routines, "routine", remove_body);
+  keep_needed(file_scope->types, "type", [](il_type*) {});
+  for (il_type* type = file_scope->types; type; type = type->next)
+    if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition) turn_class_definition_into_declaration(type);
+  keep_needed(il.header.types, "type", [](il_type*) {});
+}
+
+} // namespace fe
