@@ -18,7 +18,7 @@ std::string builtins(std::vector<const char*> options, const std::string& source
   int file = mkstemp(name);
   EXPECT_EQ(ssize_t(source.size()), write(file, source.data(), source.size()));
   close(file);
-  options.insert(options.begin(), "fe");
+  options.insert(options.begin(), {"fe", "--no_remove_unneeded_entities"});
   options.push_back(name);
   char* text = nullptr;
   size_t size = 0;

@@ -197,7 +197,7 @@ TEST(Declarations, PrintedTypesReadBack) {
     }
   };
   printed.clear();
-  Outcome first = compile(source, {}, request);
+  Outcome first = compile(source, {"--no_remove_unneeded_entities"}, request);
   EXPECT_EQ(first.code, 0) << first.text.substr(0, 2000);
   request.back_end = [](void*) {
     std::vector<il_type*> written = named('t'), read = named('u');
@@ -206,7 +206,7 @@ TEST(Declarations, PrintedTypesReadBack) {
       if (!f_identical_types(written[i]->referenced_type, read[i]->referenced_type)) different = int(i) + 1;
   };
   different = -1;
-  Outcome second = compile(source + printed, {}, request);
+  Outcome second = compile(source + printed, {"--no_remove_unneeded_entities"}, request);
   EXPECT_EQ(second.code, 0) << second.text.substr(0, 2000);
   EXPECT_EQ(different, 0) << source << printed;
 }

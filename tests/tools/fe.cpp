@@ -39,6 +39,7 @@ int main(int argc, char** argv) {
     if (i < argc && !strcmp(argv[i], "--builtins")) {
       request.back_end = [](void*) { fe::list_opencl_builtins(stdout); };
       lists_builtins = true;
+      arguments.push_back("--no_remove_unneeded_entities");
     } else if (i < argc && !strcmp(argv[i], "--il")) {
       request.back_end = [](void*) { print_il(false); };
     } else if (i < argc && !strcmp(argv[i], "--il-tree")) {

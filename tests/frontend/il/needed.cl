@@ -1,0 +1,43 @@
+// What nobody uses leaves the program; what is used stays, with its body or members.
+// RUN: %fe --il --diag_suppress=180 %s | FileCheck %s --implicit-check-not=unused
+// RUN: %fe --il --diag_suppress=180 --no_remove_unneeded_entities %s | FileCheck %s --check-prefix=ALL
+
+// ALL: type struct unused
+struct unused { int x; };
+typedef int unused_type;
+enum { unused_a, unused_b };
+static constant int unused_constant = 3;
+
+// CHECK: type struct only_named (undefined)
+struct only_named { int unused_member; };
+// CHECK: type struct selected {
+// CHECK-NEXT: field "x"
+struct selected { int x; };
+// CHECK: type struct counted {
+struct counted { int x; };
+// CHECK: type struct element {
+struct element { int x; };
+// CHECK: type struct copied {
+struct copied { struct element e[2]; struct only_named *other; };
+
+// CHECK: variable table:
+constant int table[2] = {1, 2};
+
+// ALL: function unused_function
+static int unused_function(int x) { return x / 2; }
+static int unused_declaration(int x);
+static int unused_in_turn(int x) { return unused_function(x); }
+
+// CHECK: function deeper:
+// CHECK: return (2 * x)
+static int deeper(int x);
+// CHECK: function called:
+static int called(int x) { return deeper(x); }
+static int deeper(int x) { return 2 * x; }
+// CHECK: function visible:
+int visible(int x) { return x; }
+
+kernel void k(global int *p, global struct only_named *n, global struct selected *s, global struct counted *c) {
+  struct copied local_copy;
+  p[0] = called(s->x) + (c + 1 == c);
+}
