@@ -10,6 +10,7 @@
 #include <llvm/Transforms/IPO/PassManagerBuilder.h>
 
 #include "api/seams.h"
+#include "ir_passes/lower_atomics.h"
 
 std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::LLVMContext& context) {
   auto module = llvm::getLazyBitcodeModule({{bitcode.data(), bitcode.size()}, "library"}, context);
@@ -30,6 +31,7 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
   for (llvm::Function& function : module)
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
       function.removeFnAttr(attribute);
+  lowerAtomics(module);
   return true;
 }
 

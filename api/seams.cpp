@@ -22,4 +22,3 @@ void registerZorilTarget() {}
 void convertSpirBuiltins(llvm::Module& module) { convertRelationalBuiltins(module); }  // conversions come with SPIR
 void controlFunctionCalls(const CallControl&, llvm::Module&) {}
 bool checkLocalArrayUsage(llvm::Module&, std::string&) { return true; }
-void runKernelNaturePass(llvm::Module&) {}

@@ -36,7 +36,6 @@ struct CallControl {
 };
 void controlFunctionCalls(const CallControl& control, llvm::Module& module);
 bool checkLocalArrayUsage(llvm::Module& module, std::string& message);
-void runKernelNaturePass(llvm::Module& module);
 bool transformForeignKernels(llvm::Module& module);  // inputs of type VTC_TYPE_RSLLVMIR_BINARY
 
 struct PipelineRequest {

@@ -5,6 +5,7 @@
 #include "api/phases/llvm_phase.h"
 #include "api/seams.h"
 #include "api/slots.h"
+#include "ir_passes/kernel_nature.h"
 #include "platform/host.h"
 
 namespace {
@@ -32,7 +33,7 @@ void OptimizerPhase::optimize(llvm::Module* program) {
   const bool gpu = isGpuTarget(binary->target);
   compileOptions.gpuTarget = gpu;
   compileOptions.linked = true;
-  if (!gpu) runKernelNaturePass(*module);
+  if (!gpu) exportKernelNature(*module);
 
   const uint64_t start = host::timerNow();
   const OptionValues& values = options->values;
