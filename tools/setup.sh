@@ -9,7 +9,7 @@ packages=(
   clang-14 llvm-14 llvm-14-dev llvm-14-tools   # builtins to bitcode, headers, table generator, FileCheck
   libelf-dev libboost-dev googletest
   libmpfr-dev                             # judges the built-in functions (make accuracy)
-  binutils-mingw-w64-x86-64               # the x86 back end's external assembler and linker
+  binutils-mingw-w64-x86-64               # the x86 back end's external assembler
 )
 [ "${1:-64}" = 32 ] && packages+=(g++-multilib libllvm14:i386 libelf1:i386)
 

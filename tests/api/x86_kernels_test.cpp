@@ -7,6 +7,8 @@
 
 #include "api/fixture.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 // Maps a DLL as Windows would: sections to their places, then the addresses in them moved by the distance
@@ -154,7 +156,7 @@ class ToolsOnPath {
     directory = mkdtemp(name);
     std::filesystem::create_symlink("/usr/bin/x86_64-w64-mingw32-as", directory / "zorocl_as32");
     if (withLinker)
-      std::filesystem::create_symlink("/usr/bin/x86_64-w64-mingw32-ld", directory / "zorocl_ld32");
+      std::filesystem::create_symlink("/usr/bin/ld", directory / "zorocl_ld32");
     setenv("PATH", directory.c_str(), 1);
   }
   ~ToolsOnPath() {
@@ -291,10 +293,10 @@ TEST(X86Kernels, NoDivisionEndsTheProcess) {
   std::string ir;
   for (const char* op : {"udiv", "urem", "sdiv", "srem"})
     for (std::string type : {"i8", "i16", "i24", "i32", "i64", "<4 x i32>", "<2 x i64>"})
-      ir += "define " + type + " @" + op + std::to_string(ir.size()) + "(" + type + "* %p) {\n  %a = load " + type +
+      ir += "define void @" + std::string(op) + std::to_string(ir.size()) + "(" + type + "* %p) {\n  %a = load " + type +
             ", " + type + "* %p\n  %q = getelementptr " + type + ", " + type + "* %p, i32 1\n  %b = load " + type +
             ", " + type + "* %q\n  %r = " + op + " " + type + " %a, %b\n  store " + type + " %r, " + type +
-            "* %p\n  ret " + type + " %r\n}\n";
+            "* %p\n  ret void\n}\n";
   for (const char* options : {"-O0", "-O3"}) {
     Kernels kernels(ir, options);
     ASSERT_TRUE(kernels.image) << kernels.compileLog;
@@ -464,6 +466,13 @@ TEST(X86Kernels, OtherWordSize) {
   VtcError error = VTC_SUCCESS;
   EXPECT_EQ(vtcJITObjectImageCreate(compiler, object.data(), object.size(), binary, &error), nullptr);
   EXPECT_EQ(error, VTC_INVALID_TARGET);
+
+  ToolsOnPath tools;
+  ASSERT_EQ(vtcCompile(compiler, binary, "-fno-use-jit", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+      << compiler.log();
+  const std::string dll = binary.section(compiler, VTC_SEC_ISA);
+  EXPECT_EQ(dll.substr(0, 2), "MZ");
+  EXPECT_NE(dll.find("\0three\0"s), dll.npos);
 }
 
 TEST(X86Kernels, OptionsChangeTheCode) {

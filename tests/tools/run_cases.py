@@ -34,7 +34,12 @@ def run(file):
             word = match[1]
             if word in "st":
                 return shlex.quote(str(file if word == "s" else f"{scratch}/t"))
-            return f"{emulator} {build / word}" if (build / word).exists() else match[0]
+            tool = build / word
+            if not tool.exists():
+                return match[0]
+            with open(tool, "rb") as file_:
+                is32Bit = file_.read(5) == b"\x7fELF\x01"
+            return f"{emulator if is32Bit else ''} {tool}"
         for command in commands(file):
             command = re.sub(r"%(\w+)", replace, command)
             done = subprocess.run(["bash", "-o", "pipefail", "-c", command], stdout=subprocess.PIPE,
