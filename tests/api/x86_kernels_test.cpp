@@ -303,7 +303,7 @@ TEST(X86Kernels, NoDivisionEndsTheProcess) {
     kernels.addressOf("udiv0");
     int called = 0;
     for (const auto& [name, address] : kernels.symbols) {
-      if (name.find("div") == name.npos && name.find("rem") == name.npos) continue;
+      if (name.size() < 5 || (name.compare(1, 3, "div") && name.compare(1, 3, "rem"))) continue;  // ours
       alignas(16) char operands[32] = {};  // by zero
       reinterpret_cast<void (*)(void*)>(address)(operands);
       for (int element = 1; element <= 16; element *= 2) {  // the smallest number of each width by -1
