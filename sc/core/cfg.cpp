@@ -9,7 +9,7 @@ SCCFG::SCCFG(Compiler* owner)
       callFrames(owner->compileArena()),
       objectDescriptors(owner->compileArena()),
       scratchGlobals(owner->compileArena()) {
-  if (!owner->IsSwitchOn(0)) pipelineFlags |= NoCallStack;
+  if (!owner->IsSwitchOn(Switch::CallStack)) pipelineFlags |= NoCallStack;
   scratch = CreateScratchGlobalDescriptor();
 }
 
@@ -216,7 +216,7 @@ ScratchGlobalObjectDescriptor* SCCFG::CreateScratchGlobalDescriptorSized(uint32_
 void SCCFG::AddScratchGlobalDescriptor(ScratchGlobalObjectDescriptor* object) {
   uint64_t dwords = GetScratchDwords();
   // A transform shader's own memory comes first.
-  if (compiler->IsSwitchOn(60) && compiler->stage() == SCStageCS && object->index == 0)
+  if (compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageCS && object->index == 0)
     dwords += compiler->description()->transform.scratchSize;
   scratch->AddChild(object, dwords * 4);
   scratch->size = object->GetOffsetInParent() + object->size;

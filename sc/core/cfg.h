@@ -51,7 +51,7 @@ class SCCFG {
   // Bits of pipelineFlags. Those without a name belong to the passes that use them.
   enum Flag : uint8_t {
     HasCalls = 1 << 1,                  // or private objects that must be laid out
-    NoCallStack = 1 << 2,               // switch 0 is off
+    NoCallStack = 1 << 2,               // the switch CallStack is off
     Ssa = 1 << 5,
   };
   uint8_t pipelineFlags = 0;

@@ -108,7 +108,7 @@ class Compiler {
   // ---- What is being compiled, and how
   uint32_t family;                               // 1 Deverel … 7 Hestel; 0: an unknown chip
   CompilerSwitches switches;
-  bool IsSwitchOn(uint32_t n) const { return switches.IsSwitchOn(n); }
+  bool IsSwitchOn(Switch s) const { return switches.IsSwitchOn(s); }
   uint32_t stage() const { return switches.currentStage; }       // SCStage
   SC_SRCSHADER* programs[SCStageCount] = {};     // the last one is compiled first
   uint32_t programCount = 0;

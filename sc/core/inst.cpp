@@ -715,7 +715,8 @@ bool SCInst::WritesWholeDst() const {
 bool SCInst::IsPackingCandidate() const {
   auto target = compiler()->targetInfo;
   auto halfLoad = [this, target](uint32_t highHalfOpcode) {
-    return row().subDword && !compiler()->IsSwitchOn(149) && target->HasHardwareOpcode(highHalfOpcode, false);
+    return row().subDword && !compiler()->IsSwitchOn(Switch::NoD16Hi) &&
+           target->HasHardwareOpcode(highHalfOpcode, false);
   };
   auto shortSources = [this] {
     for (uint32_t i = 0; i < srcs_.size(); ++i)
@@ -852,9 +853,9 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
   // 0 denormals are kept, 1 flushed, 2 the chip has no such setting.
   auto setting = [c, &target](uint32_t size) {
     switch (size) {
-      case 2: return !target.HasF16DenormControl() ? 2 : c->IsSwitchOn(106) ? 0 : 1;
-      case 4: return c->IsSwitchOn(105) ? 0 : 1;
-      case 8: return c->IsSwitchOn(104) ? 0 : 1;
+      case 2: return !target.HasF16DenormControl() ? 2 : c->IsSwitchOn(Switch::KeepF16Denorms) ? 0 : 1;
+      case 4: return c->IsSwitchOn(Switch::KeepF32Denorms) ? 0 : 1;
+      case 8: return c->IsSwitchOn(Switch::KeepF64Denorms) ? 0 : 1;
       default: return 1;
     }
   };
@@ -862,7 +863,7 @@ SCInstVectorAlu::SCInstVectorAlu(Arena* a, uint32_t op, uint32_t instId) : SCIns
   denormMode =
       kModes[setting(SCOpcodeTable::GetSrcElementSize(op)) + 3 * setting(SCOpcodeTable::GetElementSize(op))];
 
-  highHalfMode = !UsesF16Mode() ? 0 : c->IsSwitchOn(109) ? 1 : 2;
+  highHalfMode = !UsesF16Mode() ? 0 : c->IsSwitchOn(Switch::ClampF16Overflow) ? 1 : 2;
 }
 
 bool SCInst::UsesF16Mode() const {

@@ -326,7 +326,7 @@ class SCInst : public DListNode {
   SCInst* InsertCndmaskAfter(const SCSource& inverseCondition);
   // Dword d of source k gets other bits where `mask` is set: those of `field`, or the constant value << shift.
   void PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t mask, uint32_t value, SCOperand* field);
-  // A scalar load of 12 bytes becomes one of 8 and one of 4; without switch 194, one of 16.
+  // A scalar load of 12 bytes becomes one of 8 and one of 4; without SplitScalarLoads, one of 16.
   void SplitThreeDwordScalarLoad();
 
   // ---- The classes

@@ -78,7 +78,7 @@ void SCInst::PatchSourceDword(uint32_t k, uint32_t d, uint32_t shift, uint32_t m
 
 void SCInst::SplitThreeDwordScalarLoad() {
   Compiler* c = compiler();
-  if (!c->IsSwitchOn(194)) {
+  if (!c->IsSwitchOn(Switch::SplitScalarLoads)) {
     GetDst()->size = 16;
     return;
   }

@@ -211,7 +211,7 @@ class SCInstMemBuf : public SCInstHsaMem {
   uint8_t addr64 = 0;           // source 0 is a 64-bit address
   uint8_t addTid = 0;           // the lane's number is added; scratch memory
   uint8_t tfe = 0;              // a status dword follows the data
-  uint8_t rangeCheck = 0;       // code around it must keep it inside the buffer (switch 129)
+  uint8_t rangeCheck = 0;       // code around it must keep it inside the buffer (RangeCheckVectorMemory)
   uint8_t divergentResult = 0;  // an atomic whose lanes each want their own old value
 };
 SC_PLAIN_CLASS(SCInstUbufStore, SCInstMemBuf);

@@ -37,8 +37,9 @@ SCShaderInfo::SCShaderInfo(Compiler* c)
       debugMap(c->compileArena(), c->IsDebugInfoRequested()),
       scratchRecords(c->compileArena()) {
   constexpr uint32_t kClamp = 1 << 8;
-  floatMode = kClamp | (c->IsSwitchOn(105) ? 3 << 4 : 0) | (c->IsSwitchOn(104) ? 3 << 6 : 0);
-  modeFlags = c->IsSwitchOn(109) ? 1 << 13 : 0;
+  floatMode = kClamp | (c->IsSwitchOn(Switch::KeepF32Denorms) ? 3 << 4 : 0) |
+              (c->IsSwitchOn(Switch::KeepF64Denorms) ? 3 << 6 : 0);
+  modeFlags = c->IsSwitchOn(Switch::ClampF16Overflow) ? 1 << 13 : 0;
   output = c->GetStageOutputRecord();
   if (output) {
     stats = &output->stats;
@@ -153,7 +154,7 @@ uint32_t SCShaderInfoCS::GetThreadsPerGroup() const {
 }
 
 bool SCShaderInfoPS::UsesPopsTransform() const {
-  return compiler->targetInfo->SupportsPops() && compiler->IsSwitchOn(186);
+  return compiler->targetInfo->SupportsPops() && compiler->IsSwitchOn(Switch::OrderedPixels);
 }
 
 SC_SRCSHADER* SCShaderInfoVS::GetMergedPartnerInput() const {

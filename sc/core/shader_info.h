@@ -128,7 +128,7 @@ class SCShaderInfo {
     return IsVertexOrDomainStage() && !RunsOnExportStage() && !IsLocalVertexShader();
   }
   bool IsDispatchDrawVertexShader() const {
-    return compiler->IsSwitchOn(60) && compiler->stage() == SCStageVS && !IsExportVertexShader() &&
+    return compiler->IsSwitchOn(Switch::BatchOfVertices) && compiler->stage() == SCStageVS && !IsExportVertexShader() &&
            GetHwStageMode() != 0;
   }
   bool HasStreamOut() const { return description()->stageFlags & SCStageFlagStreamOut; }

@@ -150,7 +150,7 @@ SCOperand* SCSSABuilder::UndefinedValue(SCOperand* operand, SCBlock* entry) {
   uint32_t dwords = (operand->size + 3) / 4;
   bool isVector = operand->IsVectorRegister();
   SCInst* inst;
-  if (compiler_->IsSwitchOn(21) && (isVector || operand->IsScalarRegister()) &&
+  if (compiler_->IsSwitchOn(Switch::UndefinedIsZero) && (isVector || operand->IsScalarRegister()) &&
       (dwords == 1 || dwords == 2)) {
     if (dwords == 1) inst = SCInst::Create(compiler_, isVector ? op::V_MOV_B32 : op::S_MOV_B32);
     else inst = SCInst::Create(compiler_, isVector ? op::V_MOV_B64 : op::S_MOV_B64);

@@ -3,37 +3,30 @@
 #include <limits.h>
 #include <string.h>
 
-#include <initializer_list>
-
 #include "sc/interface/export_table.h"
 
 namespace sc {
 namespace {
 
-// Switches that come on from a level upward. All others are for options only.
-constexpr uint8_t kFromLevel0[] = {19, 40, 43, 44, 46, 63, 65,  67,  68, 74,
-                                   75, 79, 94, 103, 104, 106, 176};   // 176: not on Deverel
-constexpr uint8_t kFromLevel1[] = {66, 72, 73};
-constexpr uint8_t kFromLevel2[] = {2,  3,  10, 12, 13, 14, 17, 18, 24, 26,  27,  28,  29,  30,
-                                   31, 32, 33, 34, 35, 36, 38, 39, 41, 42,  45,  51,  61,  69,
-                                   71, 76, 126, 132, 133, 144, 153, 155, 157, 161, 162, 163, 191};
+constexpr uint32_t never = 3;
 
-// What each family's chips don't allow.
-const std::initializer_list<uint8_t> kDisabled[8] = {
-    {},
-    {103, 124, 133, 134, 135, 143, 144, 145, 146, 148, 149, 153, 155, 156, 168, 195, 199, 200},
-    {103, 124, 133, 134, 143, 144, 145, 146, 148, 149, 153, 155, 156, 168, 195, 199, 200},
-    {103, 124, 133, 134, 143, 144, 145, 146, 148, 149, 153, 155, 156, 168, 184, 195, 199, 200},
-    {103, 143, 144, 146, 148, 149, 153, 155, 156, 168, 184, 195, 199, 200},
-    {103, 134, 143, 144, 146, 148, 149, 153, 155, 156, 168, 184, 195, 199, 200},
-    {103, 134, 143, 144, 146, 148, 149, 153, 155, 156, 168, 184, 195, 199},
-    {103, 111, 134, 153, 155, 156, 168, 184, 200},
+struct SwitchRow {
+  uint32_t level;
+  const char* families;
 };
+constexpr SwitchRow kSwitches[] = {
+#define SC_SWITCH(number, name, level, families) {level, families},
+#include "sc/core/switches.def"
+#undef SC_SWITCH
+};
+static_assert(sizeof kSwitches / sizeof kSwitches[0] == kSwitchCount, "a row for every switch");
 
 // The last column of options.def.
 struct Effect {
-  uint8_t on[2], onCount;
-  uint8_t off[3], offCount;
+  Switch on[2];
+  uint8_t onCount;
+  Switch off[3];
+  uint8_t offCount;
   int8_t mode;
 
   constexpr Effect ifConversion(int8_t m) const {
@@ -43,11 +36,14 @@ struct Effect {
   }
 };
 constexpr Effect none = {{}, 0, {}, 0, -1};
-constexpr Effect on(uint8_t a) { return {{a}, 1, {}, 0, -1}; }
-constexpr Effect on(uint8_t a, uint8_t b) { return {{a, b}, 2, {}, 0, -1}; }
-constexpr Effect off(uint8_t a) { return {{}, 0, {a}, 1, -1}; }
-constexpr Effect off(uint8_t a, uint8_t b, uint8_t c) { return {{}, 0, {a, b, c}, 3, -1}; }
+constexpr Effect on(Switch a) { return {{a}, 1, {}, 0, -1}; }
+constexpr Effect on(Switch a, Switch b) { return {{a, b}, 2, {}, 0, -1}; }
+constexpr Effect off(Switch a) { return {{}, 0, {a}, 1, -1}; }
+constexpr Effect off(Switch a, Switch b, Switch c) { return {{}, 0, {a, b, c}, 3, -1}; }
 
+#define SC_SWITCH(number, name, level, families) constexpr Switch name = Switch::name;
+#include "sc/core/switches.def"
+#undef SC_SWITCH
 constexpr Effect kEffects[] = {
 #define SC_OPTION(number, name, effect) effect,
 #include "sc/interface/options.def"
@@ -68,16 +64,13 @@ uint32_t LevelOf(uint32_t options) {
 
 CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), family_(family) {
   for (uint32_t level = 0; level < 3; ++level) {
-    for (uint8_t n : kFromLevel0)
-      if (n != 176 || family != 1) atLevel_[level].Set(n);
-    if (level >= 1)
-      for (uint8_t n : kFromLevel1) atLevel_[level].Set(n);
-    if (level >= 2)
-      for (uint8_t n : kFromLevel2) atLevel_[level].Set(n);
+    for (uint32_t n = 0; n < kSwitchCount; ++n)
+      if (kSwitches[n].level <= level) atLevel_[level].Set(Switch(n));
+    if (family == 1) atLevel_[level].Clear(BufferOpsForRaw);   // Deverel has them for who asks
   }
   for (SwitchSet& set : stage_) {
-    set.Set(104);
-    set.Set(106);
+    set.Set(KeepF64Denorms);
+    set.Set(KeepF16Denorms);
   }
 
   for (int32_t& word : tuning) word = INT_MAX;
@@ -91,8 +84,8 @@ CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), f
 void CompilerSwitches::SetupDefaultSwitches() {
   enabled_ = SwitchSet();
   if (family_ < 1 || family_ > 7) return;
-  for (uint32_t n = 0; n < kSwitchCount; ++n) enabled_.Set(n);
-  for (uint8_t n : kDisabled[family_]) enabled_.Clear(n);
+  for (uint32_t n = 0; n < kSwitchCount; ++n)
+    if (kSwitches[n].families[family_ - 1] != '-') enabled_.Set(Switch(n));
 }
 
 void CompilerSwitches::SetupStageSwitches(const uint32_t* options) {

@@ -1,30 +1,29 @@
 // The 209 internal switches that steer the passes of a compile.
 //
-// Passes don't look at the client's options. They ask IsSwitchOn(n), and a switch is on when
+// Passes don't look at the client's options. They ask IsSwitchOn(Switch::IfConversion), and a switch is on when
 //     - the stage's set has it: by the optimisation level (0, 1, 2) or by one of the client's options, and
 //     - the chip family allows it.
-// So a workaround that only one family needs is one bit of that family's mask, not a test in a pass.
+// So a workaround that only one family needs is a letter in the switch's row of switches.def, not a test in a pass.
 #pragma once
 
 #include <stdint.h>
 
-#include <stdexcept>
-
 namespace sc {
 
+enum class Switch : uint8_t {
+#define SC_SWITCH(number, name, level, families) name = number,
+#include "sc/core/switches.def"
+#undef SC_SWITCH
+};
 constexpr uint32_t kSwitchCount = 209;
 
 class SwitchSet {
  public:
-  bool Test(uint32_t n) const { return words_[Check(n) / 64] >> (n % 64) & 1; }
-  void Set(uint32_t n) { words_[Check(n) / 64] |= uint64_t(1) << (n % 64); }
-  void Clear(uint32_t n) { words_[Check(n) / 64] &= ~(uint64_t(1) << (n % 64)); }
+  bool Test(Switch s) const { return words_[uint32_t(s) / 64] >> (uint32_t(s) % 64) & 1; }
+  void Set(Switch s) { words_[uint32_t(s) / 64] |= uint64_t(1) << (uint32_t(s) % 64); }
+  void Clear(Switch s) { words_[uint32_t(s) / 64] &= ~(uint64_t(1) << (uint32_t(s) % 64)); }
 
  private:
-  static uint32_t Check(uint32_t n) {
-    if (n >= kSwitchCount) throw std::out_of_range("invalid bitset<N> position");   // a mistake in the code
-    return n;
-  }
   uint64_t words_[4] = {};
 };
 
@@ -34,11 +33,11 @@ class CompilerSwitches {
   explicit CompilerSwitches(uint32_t family);
 
   // On for the current stage, and allowed by the family.
-  bool IsSwitchOn(uint32_t n) const { return stage_[currentStage].Test(n) && enabled_.Test(n); }
+  bool IsSwitchOn(Switch s) const { return stage_[currentStage].Test(s) && enabled_.Test(s); }
   // Allowed by the family, whatever the stage says.
-  bool IsSwitchEnabled(uint32_t n) const { return enabled_.Test(n); }
-  void SetSwitch(uint32_t n) { stage_[currentStage].Set(n); }
-  void ClearSwitch(uint32_t n) { stage_[currentStage].Clear(n); }
+  bool IsSwitchEnabled(Switch s) const { return enabled_.Test(s); }
+  void SetSwitch(Switch s) { stage_[currentStage].Set(s); }
+  void ClearSwitch(Switch s) { stage_[currentStage].Clear(s); }
 
   // Fills the family's mask.
   void SetupDefaultSwitches();
@@ -47,7 +46,7 @@ class CompilerSwitches {
 
   uint32_t currentStage;           // SCStage; the set that the operations above work on
   uint32_t optimisationLevel = 2;  // of the stage set up last
-  // 0 never or guaranteed, 1 by estimate, 2 by another estimate, 3 always. Only switch 71 tells "never"
+  // 0 never or guaranteed, 1 by estimate, 2 by another estimate, 3 always. Only ConvertIfs tells "never"
   // from "guaranteed".
   uint32_t ifConversionMode = 1;
   uint32_t ifConversionWord = 0;

@@ -110,10 +110,10 @@ void Compiler::CompileFunctions() {
 // The client asks for measures against high register use by options; the description says which.
 void Compiler::AdjustStageDescription() {
   SCShaderDescription* stage = description();
-  if (!IsSwitchOn(136)) stage->minVgprStrategy = 0;
+  if (!IsSwitchOn(Switch::MinimiseVgprs)) stage->minVgprStrategy = 0;
   else if (!stage->minVgprStrategy) stage->minVgprStrategy = 23;
-  if (stage->minVgprStrategy & 1 << 7) switches.ClearSwitch(66);
-  if (IsSwitchOn(146) && !stage->miscFlags) stage->miscFlags = 7;
+  if (stage->minVgprStrategy & 1 << 7) switches.ClearSwitch(Switch::Optimise);
+  if (IsSwitchOn(Switch::MoreD16) && !stage->miscFlags) stage->miscFlags = 7;
 }
 
 void Compiler::CreateTargetObjects() { targetInfo = SCTargetInfo::Create(this); }
@@ -137,8 +137,9 @@ uint32_t Compiler::GetHwStageIndex(uint32_t mode) const {
 
 void CompileRetryState::Init(Compiler* compiler) {
   *this = CompileRetryState();
-  if (compiler->IsSwitchOn(63) && !compiler->IsSwitchOn(64)) flags |= 1u << InlineCalls;
-  if (!compiler->IsSwitchOn(180)) flags |= 1u << OldIrRoute;
+  if (compiler->IsSwitchOn(Switch::InlineCalls) && !compiler->IsSwitchOn(Switch::SelectiveInline))
+    flags |= 1u << InlineCalls;
+  if (!compiler->IsSwitchOn(Switch::DirectRoute)) flags |= 1u << OldIrRoute;
 }
 
 void CompileRetryState::SetFlagAndRestart(uint32_t flag, bool value) {

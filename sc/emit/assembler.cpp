@@ -20,15 +20,15 @@ bool SCAssembler::Run() {
   InsertExportMask();
   for (SCBlock* block : blocks) OrderMemory(block);
   InsertWaits(compiler);
-  if (compiler->IsSwitchOn(129))
+  if (compiler->IsSwitchOn(Switch::RangeCheckVectorMemory))
     for (SCBlock* block : blocks) CheckRanges(block);
   Prepare();
   emitter_->SetWords(&words_);
   // A pixel shader may begin with a branch to its last instruction, for waves without lanes.
-  const bool skips = compiler->IsSwitchOn(52) && compiler->stage() == SCStagePS;
+  const bool skips = compiler->IsSwitchOn(Switch::BranchAtStart) && compiler->stage() == SCStagePS;
   if (skips) emitter_->EncodeSOPP(hw::s_cbranch_execz, 0);
   for (SCBlock* block : blocks) EncodeBlock(block);
-  if (compiler->IsSwitchOn(49) && info->stats) CountPaths();
+  if (compiler->IsSwitchOn(Switch::CountPaths) && info->stats) CountPaths();
   Layout();
   if (skips) SkipProgram();
   FinishExports(info->code);
@@ -40,7 +40,7 @@ bool SCAssembler::Run() {
 // data delivers, and finds its buffers in the table behind it.
 void SCAssembler::CallFetchShader() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;
-  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(60) ||
+  if (compiler->stage() != SCStageVS || compiler->IsSwitchOn(Switch::BatchOfVertices) ||
       !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
     return;
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
@@ -100,9 +100,10 @@ void SCAssembler::Prepare() {
 // Some chips touch registers behind the 16-bit data of these.
 void SCAssembler::KeepSpareRegisters(const SCInstImage* image) {
   if (!(image->imageFlags & SCInstImage::D16)) return;
-  const bool stores = (image->opcode == IMAGE_STORE || image->opcode == IMAGE_STORE_MIP) && compiler->IsSwitchOn(200);
-  const bool gathers =
-      (image->opcode == IMAGE_GATHER4H_PCK || image->opcode == IMAGE_GATHER8H_PCK) && compiler->IsSwitchOn(199);
+  const bool stores = (image->opcode == IMAGE_STORE || image->opcode == IMAGE_STORE_MIP) &&
+                      compiler->IsSwitchOn(Switch::ImageStoreD16Workaround);
+  const bool gathers = (image->opcode == IMAGE_GATHER4H_PCK || image->opcode == IMAGE_GATHER8H_PCK) &&
+                       compiler->IsSwitchOn(Switch::Gather4Workaround);
   const SCOperand* data = stores ? image->GetSrc(2) : gathers ? image->GetDst() : nullptr;
   if (!data) return;
   uint32_t flags = ((image->imageFlags & SCInstImage::Tfe) != 0) + ((image->imageFlags & SCInstImage::Lwe) != 0);
@@ -183,7 +184,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     if (!IsEncoded(inst)) continue;
     uint32_t missing = 0;
     bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;
-    if (barrier && afterBarrier && compiler->IsSwitchOn(112)) missing = 1;
+    if (barrier && afterBarrier && compiler->IsSwitchOn(Switch::BarrierWorkaround)) missing = 1;
     afterBarrier = barrier;
 
     uint32_t note = inst->opcode == NOTE ? inst->As<SCInstInternalNote>()->noteKind : 0;
@@ -251,7 +252,7 @@ void SCAssembler::RecordRegisterCounts() {
   uint32_t vgprs = info->numVgprs + target->GetClientReservedVgprs(),
            sgprs = info->numSgprs + target->GetTotalReservedSgprs();
   uint32_t threads = info->GetThreadsPerGroup();
-  if (compiler->IsSwitchOn(184) && threads > 256)
+  if (compiler->IsSwitchOn(Switch::FillWithVgprs) && threads > 256)
     vgprs = target->RoundDownRegs(target->GetMaxVgprs() / (threads <= 512 ? 2 : threads <= 768 ? 3 : 4), true);
   info->numVgprs = std::max(info->numVgprs, vgprs);
   info->numSgprs = std::max(info->numSgprs, sgprs);

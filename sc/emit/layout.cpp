@@ -102,7 +102,8 @@ void SCAssembler::Layout() {
       if (jump.words > 1 || jump.mayFallThrough) continue;
       int32_t distance = DataOf(jump.target)->address - jump.address - 1;
       bool reaches = distance == int16_t(distance);
-      if (jump.inst->opcode == S_CBRANCH_FORK && distance < 0 && compiler->IsSwitchOn(115)) reaches = false;
+      if (jump.inst->opcode == S_CBRANCH_FORK && distance < 0 && compiler->IsSwitchOn(Switch::ForkWorkaround))
+        reaches = false;
       if (reaches) continue;
       jump.words = LongJumpWords(jump.inst->opcode);
       changed = true;

@@ -95,7 +95,7 @@ void OrderVectorMemory(SCInstHsaMem* inst, bool relaxedWaits) {
 }  // namespace
 
 void OrderMemory(SCBlock* block) {
-  bool relaxedWaits = block->compiler()->IsSwitchOn(8);
+  bool relaxedWaits = block->compiler()->IsSwitchOn(Switch::WaitAfterRelease);
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
     if (const SCInstScalarMemAtomic* atomic = inst->As<SCInstScalarMemAtomic>())

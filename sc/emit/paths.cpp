@@ -1,4 +1,4 @@
-// How many instructions the longest and the shortest way through a program have, for clients that ask (switch 49).
+// How many instructions the longest and the shortest way through a program have, for clients that ask (CountPaths).
 //
 // Each way is walked, so there must not be too many; a loop makes it endless.
 #include "sc/core/shader_info.h"

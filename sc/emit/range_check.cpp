@@ -1,4 +1,4 @@
-// Chips with switch 129 don't check a buffer access whose scalar offset alone lies behind the buffer's end. Around such
+// Chips that need RangeCheckVectorMemory let a buffer access pass whose scalar offset alone lies behind the end. Around such
 // accesses, vector instructions are switched off where that is so; loads then give zeros.
 //
 //     scc = S_CMP_U32 offset, records {condition=4}        not below the end:

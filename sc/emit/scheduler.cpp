@@ -15,12 +15,12 @@ SCScheduler::SCScheduler(Compiler* c, bool postAllocation) : compiler(c) {
   if (description->scheduleSgprLimit) sgprLimit = description->scheduleSgprLimit;
 
   auto set = [this](uint8_t flag, bool on) { flags |= on ? flag : 0; };
-  set(LivenessBased, c->IsSwitchOn(110));
-  set(LatencyGroups, c->IsSwitchOn(139) || postAllocation);
+  set(LivenessBased, c->IsSwitchOn(Switch::ScheduleByLiveness));
+  set(LatencyGroups, c->IsSwitchOn(Switch::ScheduleByGroups) || postAllocation);
   set(PostAllocation, postAllocation);
-  set(Switch142, c->IsSwitchOn(142));
-  set(Switch122, c->IsSwitchOn(122));
-  set(Switch203, c->IsSwitchOn(203));
+  set(Switch142, c->IsSwitchOn(Switch::MemoryForQuorlan));
+  set(Switch122, c->IsSwitchOn(Switch::Xnack));
+  set(Switch203, c->IsSwitchOn(Switch::SeparateLds));
   set(PixelOrCompute, c->stage() == SCStagePS || c->stage() == SCStageCS);
 }
 

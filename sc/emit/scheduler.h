@@ -10,8 +10,8 @@ class SCScheduler {
   SCScheduler(Compiler* compiler, bool postAllocation);
 
   enum Flag : uint8_t {
-    LivenessBased = 1 << 0,          // switch 110
-    LatencyGroups = 1 << 1,          // switch 139; always after allocation
+    LivenessBased = 1 << 0,          // ScheduleByLiveness
+    LatencyGroups = 1 << 1,          // ScheduleByGroups; always after allocation
     PostAllocation = 1 << 2,
     Switch142 = 1 << 3,
     Switch122 = 1 << 4,

@@ -175,7 +175,8 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     if (inst->channels[i]) enabled |= 1 << i, registers[i] = EncodeVectorSrc(inst, i);
   for (uint32_t i = 0; i < 4; ++i)                          // a channel that isn't written takes its neighbour's value
     if (!(enabled >> i & 1)) registers[i] = registers[i ^ 1];
-  if (compiler->IsSwitchOn(152) && enabled && !(enabled & X) && inst->GetDst()->kind == kind::DepthTarget)
+  if (compiler->IsSwitchOn(Switch::ZExportWorkaround) && enabled && !(enabled & X) &&
+      inst->GetDst()->kind == kind::DepthTarget)
     enabled |= X, registers[0] = 0;
   const uint32_t none[4] = {};
 
@@ -262,7 +263,7 @@ void SCAssembler::FinishExports(uint32_t* code) {
   pixel->exportPatchCount[0] = size;
   if (!exports_.lastIsColor || exports_.colorAt[exports_.lastColor] == kNone) return;
   for (uint32_t* words : pixel->exportPatch[0][exports_.lastColor].words) setDone(&words[size - 2]);
-  if (compiler->IsSwitchOn(54)) GroupExports(pixel, code, size);
+  if (compiler->IsSwitchOn(Switch::ScheduleExports)) GroupExports(pixel, code, size);
 }
 
 // Blocks that stand in a row, of `size` words each: first all their conversions, then all exports.

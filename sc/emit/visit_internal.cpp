@@ -115,7 +115,7 @@ bool SCAssembler::RunsAllLanes(const CFRegion* region) {
 }
 
 void SCAssembler::VisitInternalOp1(SCInstInternalOp1* inst) {
-  if (inst->opcode != LITERAL_WORD || !compiler->IsSwitchOn(202)) return;
+  if (inst->opcode != LITERAL_WORD || !compiler->IsSwitchOn(Switch::EmbedConstantArrays)) return;
   Check(inst->GetSrc(0) && inst->GetSrc(0)->IsImm());
   words_.PushBack(inst->GetSrc(0) ? inst->GetSrc(0)->immLow : 0);
   emitter_->SetWords(&words_);

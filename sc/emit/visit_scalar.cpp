@@ -27,7 +27,7 @@ void SCAssembler::VisitScalarOp1(SCInstScalarOp1* inst) {
 
 void SCAssembler::VisitScalarOp2(SCInstScalarOp2* inst) {
   const SCSource& second = inst->src(1);
-  if (compiler->IsSwitchOn(128) && second.opnd && second.opnd->kind == kind::Sgpr) {
+  if (compiler->IsSwitchOn(Switch::Src1ForwardingWorkaround) && second.opnd && second.opnd->kind == kind::Sgpr) {
     const SCInst* before = inst->GetPrevNonPhiInCfg();
     const SCOperand* written = before && before->IsScalarAlu() ? before->GetDst() : nullptr;
     int32_t first = second.opnd->reg + second.subloc / 4;
@@ -151,7 +151,7 @@ void SCAssembler::VisitScalarOppMisc(SCInstScalarOppMisc* inst) {
 // ---- Memory: source 0 base address, 1 offset, 2 another offset, 3 data
 
 void SCAssembler::EncodeScalarMemory(const SCInstScalarMem* inst, hw::Inst hwInst, uint32_t data, bool glc) {
-  if (compiler->IsSwitchOn(116)) {
+  if (compiler->IsSwitchOn(Switch::ReadlaneScalarLoadWorkaround)) {
     uint32_t missing = 0;
     for (const SCSource& source : inst->srcs())
       missing = std::max(missing, hazards_.Missing(Hazard::ScalarLoad, source));

@@ -4,6 +4,8 @@
 //     parts      the short form with a word behind it that selects bytes or halves of registers (SDWA)
 //     lanes      … that takes the first source from other lanes (DPP)
 //     long       two words: any operands, modifiers, no literal
+#include <stdlib.h>
+
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
 #include "sc/emit/waits.h"
@@ -183,7 +185,8 @@ static uint32_t HalvesOf(const SCInst* inst, uint32_t sources) {
 void SCAssembler::VisitVectorOp1(SCInstVectorOp1* inst) {
   hw::Inst hwInst = Select(inst);
   bool toScalar = inst->opcode == V_READFIRSTLANE_B32;
-  if (toScalar && compiler->IsSwitchOn(174)) Pause(hazards_.Missing(Hazard::Interpolated, inst->src(0)));
+  if (toScalar && compiler->IsSwitchOn(Switch::InterpReadlaneWorkaround))
+    Pause(hazards_.Missing(Hazard::Interpolated, inst->src(0)));
   if ((inst->opcode == V_MOVRELD_B32 || inst->opcode == V_MOVRELS_B32) &&
       kHwInsts[hwInst].Number(compiler->family) < 0) {
     EncodeRelativeMove(inst);
@@ -243,7 +246,8 @@ void SCAssembler::VisitVectorOp2(SCInstVectorOp2* inst) {
 
 // One lane, to or from a scalar register. Source 1 says which.
 void SCAssembler::VisitVectorOp2Readlane(SCInstVectorOp2Readlane* inst) {
-  if (compiler->IsSwitchOn(174)) Pause(hazards_.Missing(Hazard::Interpolated, inst->src(0)));
+  if (compiler->IsSwitchOn(Switch::InterpReadlaneWorkaround))
+    Pause(hazards_.Missing(Hazard::Interpolated, inst->src(0)));
   EncodeLane(inst, EncodeScalarDst(inst), 256 + EncodeVectorSrc(inst, 0));
 }
 
@@ -282,8 +286,10 @@ void SCAssembler::VisitVectorOp2MadXk(SCInstVectorOp2MadXk* inst) {
 
 void SCAssembler::VisitVectorOp3(SCInstVectorOp3* inst) {
   uint32_t opcode = inst->opcode;
-  if (compiler->IsSwitchOn(22) && (opcode == V_MAD_F32 || opcode == V_MAD_LEGACY_F32)) opcode = V_FMA_F32;
-  if ((compiler->IsSwitchOn(22) || compiler->IsSwitchOn(190)) && opcode == V_MAD_F16) opcode = V_FMA_F16;
+  if (compiler->IsSwitchOn(Switch::FmaForMad) && (opcode == V_MAD_F32 || opcode == V_MAD_LEGACY_F32))
+    opcode = V_FMA_F32;
+  if ((compiler->IsSwitchOn(Switch::FmaForMad) || compiler->IsSwitchOn(Switch::F16FmaForMad)) && opcode == V_MAD_F16)
+    opcode = V_FMA_F16;
   uint32_t sources = inst->GetNumSrcOperands();
   bool shifts = opcode == V_ALIGNBIT_B32 || opcode == V_ALIGNBYTE_B32;   // by a byte of source 2
   uint32_t halves = shifts ? inst->src(2).subloc & 3 : HalvesOf(inst, sources);

@@ -130,7 +130,7 @@ class WaitPass {
 
 // ---- Blocks
 
-// On chips with switch 111, a branch on VCC may go wrong when scalar loads come back between the write of VCC and the
+// On chips with VcczWorkaround, a branch on VCC may go wrong when scalar loads come back between the write of VCC and the
 // branch. So none may be under way at the write …
 void WaitPass::MarkBranchConditions() {
   for (SCBlock* block : cfg_->blocks) {
@@ -147,7 +147,7 @@ void WaitPass::MarkBranchConditions() {
 }
 
 void WaitPass::Run() {
-  if (compiler_->IsSwitchOn(111)) MarkBranchConditions();
+  if (compiler_->IsSwitchOn(Switch::VcczWorkaround)) MarkBranchConditions();
   for (SCBlock* block : cfg_->blocks) states_.At(block->id) = new (arena_) BlockState(arena_);
   // In layout order most blocks come behind their predecessors; loops bring a block up again when they change what is
   // under way at its start.
@@ -184,7 +184,7 @@ void WaitPass::VisitBlock(SCBlock* block) {
       Save(state->atKills);
       if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) StateOf(exit)->dirty = true;
     }
-    if (inst->IsOpcode380Or381() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(111)) {
+    if (inst->IsOpcode380Or381() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
       // … and where one began since then, VCC is written again.
       SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
       again->SetDstReg(0, kind::Vcc, 0);
@@ -310,7 +310,7 @@ void WaitPass::CollectFenceWaits(const SCInst* fence) {
     if (!source.opnd) continue;
     switch (source.opnd->kind) {
       case kind::LdsState:
-        if (!severalWaves && !compiler_->IsSwitchOn(120)) break;
+        if (!severalWaves && !compiler_->IsSwitchOn(Switch::LdsFenceWorkaround)) break;
         if (IsPending(UnsureFlat)) WaitForAll(VectorMemory);
         WaitForAll(ScalarAndLds);
         break;
@@ -430,8 +430,8 @@ bool SkipsByDescriptor(const SCInst* inst) {
   if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetResourceSrcIndex() < 0 || inst->GetSamplerSrcIndex() >= 0)
     return false;
   Compiler* compiler = inst->compiler();
-  if (inst->IsLoad() && (inst->flags & kMaySkip) && !compiler->IsSwitchOn(113)) return true;
-  if (!compiler->IsSwitchOn(141)) return false;
+  if (inst->IsLoad() && (inst->flags & kMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
+  if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
   const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetSrcIndex72());
   return state && state->kind == kSharedState;
 }

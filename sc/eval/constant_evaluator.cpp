@@ -1,5 +1,7 @@
 #include "sc/eval/constant_evaluator.h"
 
+#include <stdlib.h>
+
 #include "sc/core/shader_info.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"

@@ -13,7 +13,7 @@ void RemovePhiSources(SCBlock* block, int32_t i) {
   }
 }
 
-// A barrier at a block's start, which chips that need switch 53 want to find there.
+// A barrier at a block's start, which KeepOrderAtBarriers wants to find there.
 bool BeginsWithBarrier(const SCBlock* block) {
   const SCInst* first = block->GetFirstInst();
   return first && first->opcode == op::FENCE && first->GetMiscFlag();
@@ -35,7 +35,9 @@ bool MergeNextBlock(SCBlock* block) {
   if (next->region != region || !region || region->entry == block || region->exit == next) return false;
   if ((block->flags ^ next->flags) & SCBlockDerivatives) return false;
   if (block->GetBranchInst() || (next->HasInsts() && next->GetFirstInst()->IsPhi())) return false;
-  if (block->compiler()->IsSwitchOn(53) && (BeginsWithBarrier(block) || BeginsWithBarrier(next))) return false;
+  if (block->compiler()->IsSwitchOn(Switch::KeepOrderAtBarriers) &&
+      (BeginsWithBarrier(block) || BeginsWithBarrier(next)))
+    return false;
 
   for (SCInst* inst : next->insts) inst->block = block;
   block->insts.AppendList(next->insts);

@@ -9,7 +9,9 @@ namespace {
 // Kept free of interfaces, for the code around calls.
 constexpr uint32_t kSpareSgprs = 20, kSpareVgprs = 12;
 
-bool HasCallStack(const Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(0); }
+bool HasCallStack(const Compiler* c) {
+  return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack);
+}
 uint32_t Less(uint32_t count, uint32_t taken) { return count > taken ? count - taken : 0; }
 
 }  // namespace
@@ -23,13 +25,13 @@ uint32_t GetAvailableVgprs(Compiler* c) {
 }
 
 bool NeedsPrivateSegmentSgprs(Compiler* c) {
-  if (c->IsSwitchOn(143)) return false;
+  if (c->IsSwitchOn(Switch::ObjectScratch)) return false;
   return c->retry->Has(CompileRetryState::ScratchPrepared) || HasCallStack(c) || c->GetDescriptionFlag1() ||
          c->cfg->pipelineFlags & 1 << 7;
 }
 
 bool NeedsScratchSgpr(Compiler* c) {
-  return c->IsSwitchOn(143) && c->retry->Has(CompileRetryState::ScratchPrepared) && !HasCallStack(c);
+  return c->IsSwitchOn(Switch::ObjectScratch) && c->retry->Has(CompileRetryState::ScratchPrepared) && !HasCallStack(c);
 }
 
 uint32_t GetReservedSgprCount(Compiler* c, const Vector<SCInst*>* masks) {

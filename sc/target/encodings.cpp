@@ -128,7 +128,8 @@ bool SCTargetInfo::EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode 
 // ---- Private memory: a buffer with a part for each wave, or, on the Hestel family, a range of flat addresses
 
 bool SCTargetInfo::UsesFlatScratch() const {
-  return family() == chip::Hestel && compiler_->IsSwitchOn(143) && HasHardwareOpcode(op::SCRATCH_LOAD_DWORD, false);
+  return family() == chip::Hestel && compiler_->IsSwitchOn(Switch::ObjectScratch) &&
+         HasHardwareOpcode(op::SCRATCH_LOAD_DWORD, false);
 }
 
 uint32_t SCTargetInfo::GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const {
@@ -166,8 +167,8 @@ void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
   buffer->offen = !(address->IsImm() && address->imm == 0);
   buffer->SetSrc(1, compiler_->cfg->known.scratchOffset->GetDst(0));
   buffer->SetSrc(resourceSrc, compiler_->cfg->known.scratchResource->GetDst(0));
-  if (compiler_->IsSwitchOn(129)) buffer->rangeCheck = 1;
-  if (compiler_->IsSwitchOn(169) &&
+  if (compiler_->IsSwitchOn(Switch::RangeCheckVectorMemory)) buffer->rangeCheck = 1;
+  if (compiler_->IsSwitchOn(Switch::ByteStoreWorkaround) &&
       (access->opcode == op::BUFFER_STORE_BYTE || access->opcode == op::BUFFER_STORE_SHORT))
     buffer->glc = 1;
 }

@@ -25,8 +25,9 @@ uint32_t SCTargetInfo::GetVgprBudget() const {
 uint32_t SCTargetInfo::GetSgprBudget() const {
   int32_t limit = desc()->numSGPRsAvailable;
   if (family() < chip::Orbeck && uint32_t(limit) > uint32_t(GetMaxSgprs())) limit = GetMaxSgprs();
-  int32_t fixedLimit = compiler_->IsSwitchOn(117) ? 80 : 96;   // switch 134: every wave has the same number
-  if (limit < 0 || (compiler_->IsSwitchOn(134) && limit > fixedLimit)) compiler_->FatalError(SCFatalRegisters);
+  int32_t fixedLimit = compiler_->IsSwitchOn(Switch::TrapSgprs) ? 80 : 96;   // where every wave has the same number
+  if (limit < 0 || (compiler_->IsSwitchOn(Switch::SgprWrapWorkaround) && limit > fixedLimit))
+    compiler_->FatalError(SCFatalRegisters);
 
   int32_t budget = limit - int32_t(GetReservedSgprCount());
   if (family() >= chip::Orbeck && budget > 102) budget = 102;
@@ -37,7 +38,7 @@ uint32_t SCTargetInfo::GetSgprBudget() const {
 
 uint32_t SCTargetInfo::GetReservedSgprCount() const {
   if (IsGeneration2OrLater() && compiler_->cfg->known.flatScratchSetup) return family() >= chip::Orbeck ? 6 : 4;
-  return GetExtraRegisterLevel() && compiler_->IsSwitchOn(122) ? 4 : 2;
+  return GetExtraRegisterLevel() && compiler_->IsSwitchOn(Switch::Xnack) ? 4 : 2;
 }
 
 uint32_t SCTargetInfo::GetSpecialSgprCount() const {
@@ -54,7 +55,8 @@ uint32_t SCTargetInfo::WavesForSgprs(uint32_t count) const {
   uint32_t used = Min(count + GetTotalReservedSgprs(), desc()->numSGPRsAvailable);
   if (!used) return GetMaxWavesPerSimd();
   uint32_t perWave = 96;
-  if (!compiler_->IsSwitchOn(134)) perWave = RoundUpRegs(used, false) + (compiler_->IsSwitchOn(117) ? 16 : 0);
+  if (!compiler_->IsSwitchOn(Switch::SgprWrapWorkaround))
+    perWave = RoundUpRegs(used, false) + (compiler_->IsSwitchOn(Switch::TrapSgprs) ? 16 : 0);
   return Min(GetSgprFileSize() / perWave, GetMaxWavesPerSimd());
 }
 

@@ -32,7 +32,7 @@ uint32_t SCTargetInfo::GetMergedStageOffset() const {
   switch (stage()) {
     case SCStageVS: return mode() == 0 || RunsOnExportStage() ? 8 : 0;
     case SCStageDS: return RunsOnExportStage() ? 8 : 0;
-    case SCStageHS: case SCStageGS: return compiler_->IsSwitchOn(185) ? 24 : 8;
+    case SCStageHS: case SCStageGS: return compiler_->IsSwitchOn(Switch::SplitUserData) ? 24 : 8;
   }
   return 0;
 }
@@ -110,14 +110,14 @@ bool SCTargetInfo::IsMiscVectorOutput(uint32_t usage) const {
 // ---- What the stage is
 
 bool SCTargetInfo::DeclaresUserSgprRange() const {
-  if (compiler_->IsSwitchOn(60) && (stage() == SCStageVS || stage() == SCStageCS)) return true;
+  if (compiler_->IsSwitchOn(Switch::BatchOfVertices) && (stage() == SCStageVS || stage() == SCStageCS)) return true;
   return family() == chip::Hestel && stage() == SCStageVS &&
          static_cast<const SCShaderInfoVS*>(compiler_->shaderInfo)->usesFetchShader &&
          (mode() == 0 || mode() == 2 || compiler_->shaderInfo->UsesMergedStage());
 }
 
 bool SCTargetInfo::DeclaresFixedSgprBlock() const {
-  return family() == chip::Hestel && compiler_->IsSwitchOn(185) && (mode() == 0 || mode() == 2);
+  return family() == chip::Hestel && compiler_->IsSwitchOn(Switch::SplitUserData) && (mode() == 0 || mode() == 2);
 }
 
 bool SCTargetInfo::AllowsParamMemoryStage() const {
@@ -205,7 +205,7 @@ uint32_t SCTargetInfo::PackStreamOutConfig(const bool enable[4], uint32_t mask, 
 
 uint32_t SCTargetInfo::PackDepthControl(const DepthControl& c) const {
   // When the depth test runs: 0 late, 1 early, then late; 3 early, then again late
-  uint32_t order = c.earlyDepthStencil ? 1 : c.execOnHierFail ? 0 : compiler_->IsSwitchOn(56) ? 3 : 1;
+  uint32_t order = c.earlyDepthStencil ? 1 : c.execOnHierFail ? 0 : compiler_->IsSwitchOn(Switch::AllowReZ) ? 3 : 1;
   uint32_t promise = !c.depthExport ? 0 : c.depthLess ? 1 : c.depthGreater ? 2 : 0;
   return Flag(c.depthExport, 0) | Flag(c.stencilTestExport, 1) | Flag(c.stencilOpExport, 2) | Field(order, 4, 2) |
          Flag(c.kill, 6) | Flag(c.maskExport, 8) | Flag(c.execOnHierFail && !c.earlyDepthStencil, 9) |

@@ -160,7 +160,7 @@ class VccAllocator {
         continue;
       }
       if (inst->opcode == op::MERGE || inst->IsPhi() || IsTaken()) continue;
-      if (inst->IsLoad() && inst->IsScalar() && inst->IsMemory() && compiler_->IsSwitchOn(111)) {
+      if (inst->IsLoad() && inst->IsScalar() && inst->IsMemory() && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
         loads_.PushBack(inst->GetDst());
         candidate_ = {};
         continue;

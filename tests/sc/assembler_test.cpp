@@ -416,7 +416,7 @@ TEST(Assembler, AlignsLoops) {
 
 TEST(Assembler, ChecksRanges) {
   sctest::ComputeShader shader(4);
-  shader.compiler.switches.SetSwitch(129);
+  shader.compiler.switches.SetSwitch(Switch::RangeCheckVectorMemory);
   SCCFG* cfg = shader.Read(R"(
   v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16 {rangeCheck=1}
   v[2]:8 = BUFFER_LOAD_DWORDX2 v[0], s[3], s[8]:16
@@ -444,7 +444,7 @@ TEST(Assembler, LaneLoop) {
 TEST(Assembler, CountsPaths) {
   auto paths = [](const std::string& text, uint32_t flags = 0) {
     sctest::ComputeShader shader(4);
-    shader.compiler.switches.SetSwitch(49);
+    shader.compiler.switches.SetSwitch(Switch::CountPaths);
     shader.Read(text)->pipelineFlags |= flags;
     EXPECT_TRUE(shader.Assemble());
     const ShaderStats& n = shader.output.stats;
@@ -610,7 +610,7 @@ TEST(Assembler, Exports) {
 
   // Two in a row: first the conversions of both, then the exports.
   PixelShader two(4);
-  two.compiler.switches.SetSwitch(54);
+  two.compiler.switches.SetSwitch(Switch::ScheduleExports);
   two.Read("%17.0, v[8], v[9], v[10] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\n"
            "%17.1, v[11], v[12], v[13] = EXPORT v[0], v[1], v[2], v[3] {channels=1/1/1/1}\nS_ENDPGM");
   EXPECT_TRUE(two.Assemble());

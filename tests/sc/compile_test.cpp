@@ -170,8 +170,8 @@ TEST(Compile, RetryFlags) {
   for (const auto& c : cases) {
     sctest::ComputeShader shader(4);
     shader.compiler.switches.SetupStageSwitches(shader.input.u32SCOptions);
-    shader.compiler.switches.SetSwitch(c.on);
-    shader.compiler.switches.ClearSwitch(c.off);
+    shader.compiler.switches.SetSwitch(Switch(c.on));
+    shader.compiler.switches.ClearSwitch(Switch(c.off));
     shader.compiler.retry->Init(&shader.compiler);
     EXPECT_EQ(c.flags, shader.compiler.retry->flags) << c.on;
   }
@@ -353,7 +353,7 @@ TEST(Budget, ScalarRegistersKeptForPrivateMemory) {
         "  s0:16 = INPUT_REGISTER\n  s1 = INPUT_REGISTER\nknown scratchResource = s0\nknown scratchOffset = s1");
     compiler.stageInputs[SCStagePS] = &shader.input;
     compiler.switches.currentStage = c.stage;
-    if (c.switchOn >= 0) compiler.switches.SetSwitch(c.switchOn);
+    if (c.switchOn >= 0) compiler.switches.SetSwitch(Switch(c.switchOn));
     cfg->pipelineFlags = c.cfgFlags;
     compiler.retry->flags = c.retryFlags;
     Vector<SCInst*> masks(compiler.passArena());

@@ -428,7 +428,7 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   if (!row.sources[0]) return;                 // caches
   bool buffer = row.sources[0] == 4;
   for (uint32_t i = 0; i < (buffer ? 4u : 2u); ++i)
-    if (compiler_.IsSwitchOn(116)) Require(w, kScalar + sbase + i, 4, "the address is read");
+    if (compiler_.IsSwitchOn(Switch::ReadlaneScalarLoadWorkaround)) Require(w, kScalar + sbase + i, 4, "the address is read");
   CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
   bool immediate = Field(inst, fld::SMEM_imm), old = family_ < 4;
   if (old && immediate) offset *= 4;

@@ -251,7 +251,7 @@ TEST(Executor, ChecksRanges) {
   for (uint32_t family = 1; family <= 7; ++family)
     for (uint32_t offset : {256, 4096}) {
       sctest::ComputeShader shader(family);
-      shader.compiler.switches.SetSwitch(129);
+      shader.compiler.switches.SetSwitch(Switch::RangeCheckVectorMemory);
       shader.Read("v[1] = BUFFER_LOAD_DWORD v[0], s[3], s[8]:16 {rangeCheck=1}\n"
                   "BUFFER_STORE_DWORD v[0], s[3], v[2], s[8]:16 {rangeCheck=1}\nS_ENDPGM");
       ASSERT_TRUE(shader.Assemble());

@@ -80,13 +80,12 @@ TEST(Switches, LevelsAndOptions) {
     }
     switches.SetupStageSwitches(options);
     for (int i = 0; i < 3 && c.on[i] >= 0; ++i)
-      EXPECT_TRUE(switches.IsSwitchOn(c.on[i])) << name << ": " << c.on[i];
+      EXPECT_TRUE(switches.IsSwitchOn(sc::Switch(c.on[i]))) << name << ": " << c.on[i];
     for (int i = 0; i < 3 && c.off[i] >= 0; ++i)
-      EXPECT_FALSE(switches.IsSwitchOn(c.off[i])) << name << ": " << c.off[i];
+      EXPECT_FALSE(switches.IsSwitchOn(sc::Switch(c.off[i]))) << name << ": " << c.off[i];
     EXPECT_EQ(c.level, switches.optimisationLevel) << name;
     EXPECT_EQ(c.mode, switches.ifConversionMode) << name;
   }
-  EXPECT_THROW(sc::CompilerSwitches(1).IsSwitchOn(209), std::out_of_range);
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ b3 in r1 from b1:
 
 // A value that only the loop's body sets gets one phi, and something for the first round.
 TEST_F(Ssa, LoopReadsWhatItsBodySets) {
-  compiler.switches.ClearSwitch(21);
+  compiler.switches.ClearSwitch(Switch::UndefinedIsZero);
   EXPECT_EQ(R"(flags 0x20
 func main b0 b3
 loop r1 b1 b3 latch b2 in main
@@ -86,7 +86,7 @@ b2 in r1 from b1:
 b3 in r1 from b1:
   v11 = V_MOV_B32 v8
 )", Restore(kLoop));
-  compiler.switches.SetSwitch(21);
+  compiler.switches.SetSwitch(Switch::UndefinedIsZero);
   EXPECT_NE(std::string::npos, Restore(kLoop).find(" = V_MOV_B32 0\n"));
 }
 
@@ -489,7 +489,7 @@ TEST_F(Clean, Builders) {
   for (auto& c : cases) {
     sctest::Client own;
     Compiler one(own.Info(), 4);
-    one.switches.SetSwitch(194);
+    one.switches.SetSwitch(Switch::SplitScalarLoads);
     std::string error, head = "func main b0 b0\n\nb0 in main:\n  ";
     SCCFG* graph = ReadCFG(&one, head + c.code, &error);
     ASSERT_EQ("", error);

@@ -240,20 +240,23 @@ TEST(Target, RegistersAndWaves) {
 TEST(Target, ScalarRegisterBudget) {
   const struct {
     uint32_t family, available, reserved;
-    std::vector<uint32_t> switches;
+    std::vector<Switch> switches;
     int budget;                                         // -1: the compile ends
   } cases[] = {
-      {1, 104, 0, {}, 102},    {1, 200, 0, {}, 102},       {1, 10, 9, {}, -1},        {4, 100, 0, {134}, -1},
-      {4, 90, 0, {134}, 88},   {4, 90, 0, {134, 117}, -1}, {4, 104, 0, {}, 102},      {4, 104, 6, {}, 96},
-      {4, 104, 0, {122}, 100}, {4, 4, 8, {}, -1},          {7, 0xFFFFFFFF, 0, {}, -1},
+      {1, 104, 0, {}, 102},    {1, 200, 0, {}, 102},       {1, 10, 9, {}, -1},        {4, 104, 0, {}, 102},
+      {4, 100, 0, {Switch::SgprWrapWorkaround}, -1},
+      {4, 90, 0, {Switch::SgprWrapWorkaround}, 88},
+      {4, 90, 0, {Switch::SgprWrapWorkaround, Switch::TrapSgprs}, -1},
+      {4, 104, 0, {Switch::Xnack}, 100},
+      {4, 104, 6, {}, 96}, {4, 4, 8, {}, -1},          {7, 0xFFFFFFFF, 0, {}, -1},
   };
   for (const auto& c : cases) {
     Target target(c.family);
     target.description.numSGPRsAvailable = c.available;
     target.description.numSGPRsReserved = c.reserved;
-    for (uint32_t n : c.switches) {
-      target.compiler.switches.SetSwitch(n);
-      ASSERT_TRUE(target.compiler.IsSwitchOn(n));
+    for (Switch s : c.switches) {
+      target.compiler.switches.SetSwitch(s);
+      ASSERT_TRUE(target.compiler.IsSwitchOn(s));
     }
     int budget = -1;
     try {
@@ -282,7 +285,7 @@ TEST(Target, StagesOfMergedHardware) {
     EXPECT_EQ(c.places[0], target->LocateSystemValue(0).reg);
     EXPECT_EQ(c.places[1], target->LocateSystemValue(3).reg);
     EXPECT_EQ(c.places[2], target->LocateSystemValue(18).reg);
-    target.compiler.switches.SetSwitch(185);
+    target.compiler.switches.SetSwitch(Switch::SplitUserData);
     EXPECT_EQ(c.offset185, target->GetMergedStageOffset());
     EXPECT_EQ(0u, Target(6, c.stage, c.mode)->GetMergedStageOffset());
   }
@@ -362,7 +365,7 @@ TEST(Target, FloatModeChange) {
 TEST(Target, ScratchAccess) {
   for (uint32_t family : {6, 7}) {
     Target target(family);
-    target.compiler.switches.SetSwitch(143);
+    target.compiler.switches.SetSwitch(Switch::ObjectScratch);
     std::string error;
     ASSERT_TRUE(ReadCFG(&target.compiler,
                         "func main b0 b0\n"
