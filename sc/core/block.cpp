@@ -64,7 +64,7 @@ SCInst* SCBlock::GetFirstNonPhi() const {
   return nullptr;
 }
 
-bool SCBlock::EndsWithOpcode375() const {
+bool SCBlock::EndsWithFork() const {
   SCInst* branch = GetBranchInst();
   return branch && branch->opcode == op::S_CBRANCH_FORK;
 }

@@ -72,7 +72,7 @@ class SCBlock : public DListNode {   // in the graph's layout
   bool HasOneInst() const { return insts.HasExactlyOne(); }
   SCInst* GetBranchInst() const;                // the last instruction when it is control flow, else null
   SCInst* GetFirstNonPhi() const;
-  bool EndsWithOpcode375() const;
+  bool EndsWithFork() const;
 
   // ---- Edges. Out of range gives null, an absent block -1.
   SCBlock* GetSuccessor(int32_t i) const { return At(succs, i); }

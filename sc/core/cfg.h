@@ -23,6 +23,15 @@ class SCCallFrame;
 class SCUseMap;
 class ScratchGlobalObjectDescriptor;
 
+// Registers that the hardware fills, and values made from them.
+enum SCHwValue : uint8_t {
+  HwRingDescriptor = 1,
+  HwMergedWaveInfo = 6,
+  HwLdsLimit = 25,               // M0 with the size of local memory
+  HwGroupSize = 27,
+  HwGroupIds = 28,
+};
+
 // Definitions that later steps must find again, numbered in two runs. Null: the program has none.
 struct SCWellKnownValues {
   // First run
@@ -34,9 +43,7 @@ struct SCWellKnownValues {
   uint32_t userElementCount;     // 5: user data that the layout wrote
   uint32_t extUserElementCount;  // 6
   SCInst* flatScratchSetup;      // 7
-  // Second run, 0 to 37: registers that the hardware fills, and values made from them. The target's
-  // prologue for the stage says which is which.
-  SCInst* run2[38];
+  SCInst* fromHardware[38];      // by SCHwValue
   uint32_t hoistStamp;           // 38: of HoistSamples
 };
 

@@ -474,7 +474,7 @@ bool SCInst::IsSrcLaneMask(uint32_t i) const {
     case SCInstKind::VectorOp3ReadsVcc:
     case SCInstKind::VectorOp3ReceiveLane: return i == 3;
     case SCInstKind::VectorOp2Cndmask: return opcode == op::V_CNDMASK_B32 && i == 2;
-    case SCInstKind::InternalMisc: return IsMiscOpcode299Or300() && i == 0;
+    case SCInstKind::InternalMisc: return IsKill() && i == 0;
     case SCInstKind::InternalMessage: {
       uint32_t mode = As<SCInstInternalMessage>()->mode;
       return i == 2 && (mode == 2 || mode == 4);
@@ -570,13 +570,13 @@ int32_t SCInst::GetSamplerSrcIndex() const {
   return IsSample() || IsGather4() || IsGather8() ? GetResourceSrcIndex() + 1 : -1;
 }
 
-int32_t SCInst::GetSrcIndex72() const {
+int32_t SCInst::GetResourceTableSrcIndex() const {
   if (IsSample() || IsGather4() || IsGather8()) return GetResourceSrcIndex() + 2;
   if (IsScalar() && kind != SCInstKind::DescriptorInfo) return -1;
   return GetResourceSrcIndex() < 0 ? -1 : GetResourceSrcIndex() + 1;
 }
 
-int32_t SCInst::GetSrcIndex73() const {
+int32_t SCInst::GetSamplerTableSrcIndex() const {
   return IsSample() || IsGather4() || IsGather8() ? GetResourceSrcIndex() + 3 : -1;
 }
 
@@ -632,7 +632,7 @@ bool SCInst::IsBranch() const {
   }
 }
 
-bool SCInst::GetMiscFlag() const {
+bool SCInst::IsWorkGroupBarrier() const {
   const SCInstInternalMisc* misc = As<SCInstInternalMisc>();
   return misc && misc->waits;
 }
@@ -649,12 +649,12 @@ bool SCInst::IsLaneSpecial() const {
   return GetLaneFlag();
 }
 
-bool SCInst::IsNoteEven() const {
+bool SCInst::OpensClause() const {
   const SCInstInternalNote* note = As<SCInstInternalNote>();
   return note && note->noteKind >= 2 && note->noteKind <= 10 && note->noteKind % 2 == 0;
 }
 
-bool SCInst::IsNoteOdd() const {
+bool SCInst::ClosesClause() const {
   const SCInstInternalNote* note = As<SCInstInternalNote>();
   return note && note->noteKind >= 3 && note->noteKind <= 11 && note->noteKind % 2 == 1;
 }
@@ -744,23 +744,23 @@ bool SCInst::IsPackingCandidate() const {
 
 // ---- Vector ALU ---------------------------------------------------------------------------------------
 
-bool SCInst::QuerySubDwordFeature() const {
+bool SCInst::CanExtendResult() const {
   return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(1);
 }
 
-bool SCInst::IsFloat32Or64Op() const {
+bool SCInst::CanScaleResult() const {
   uint32_t size = SCOpcodeTable::GetElementSize(opcode);
   return size == 4 || size == 8 || opcode == op::V_MOV_B32;
 }
 
-bool SCInst::QueryOpcodeFeatureA() const {
+bool SCInst::CanClampResult() const {
   if (opcode == 648) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
 }
 
-bool SCInst::QueryOpcodeFeatureB() const {
+bool SCInst::CanClampOnChip() const {
   if (opcode == 648) return false;
-  return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || compiler()->targetInfo->Slot138(opcode);
+  return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || compiler()->targetInfo->HonoursClamp(opcode);
 }
 
 // The three questions behind the choice of encoding. A source that must be widened, or a result of which only
@@ -823,13 +823,13 @@ bool SCInst::Src1NotVectorReg() const {
 
 // ---- Memory instructions ------------------------------------------------------------------------------
 
-void SCInst::SetSetting81(int32_t offset) {
+void SCInst::SetImmediateOffset(int32_t offset) {
   if (SCInstMemBuf* buffer = As<SCInstMemBuf>()) buffer->immOffset = offset;
   else if (SCInstFlatBase* flat = As<SCInstFlatBase>()) flat->immOffset = offset;
   else if (SCInstObjectDescriptor* object = As<SCInstObjectDescriptor>()) object->immOffset = offset;
 }
 
-bool SCInst::QuerySetting82(int32_t offset) const {
+bool SCInst::CanEncodeOffset(int32_t offset) const {
   const SCTargetInfo* target = compiler()->targetInfo;
   if (IsBuffer()) return target->IsLegalBufferOffset(offset);
   if (IsGlobal()) return target->IsLegalGlobalOffset(offset);

@@ -7,8 +7,7 @@
 //     block->Append(add);
 //
 // An instruction's class (inst_classes.h) follows from its opcode and adds the fields of that format; the
-// questions below are answered from the class and the opcode's row, without virtual calls. A number behind a
-// question is the one that the team knows it by.
+// questions below are answered from the class and the opcode's row, without virtual calls.
 #pragma once
 
 #include "sc/core/dlist.h"
@@ -97,9 +96,9 @@ class SCInst : public DListNode {
   static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords);
 
   // Copies have new ids and stand in no block.
-  SCInst* Clone(Arena* arena) const;                  // 78: opcode, flags and class fields; no operands
-  SCInst* CloneWithNewRegisters(Arena* arena) const;  // 79: and operands; temporaries get new numbers
-  SCInst* CloneSameRegisters(Arena* arena) const;     // 80: and operands; destinations keep theirs
+  SCInst* Clone(Arena* arena) const;   // opcode, flags and class fields; no operands
+  SCInst* CloneWithNewRegisters(Arena* arena) const;   // and operands; temporaries get new numbers
+  SCInst* CloneSameRegisters(Arena* arena) const;   // and operands; destinations keep theirs
 
   // ---- The instruction itself
   Arena* arena;
@@ -116,7 +115,7 @@ class SCInst : public DListNode {
   Compiler* compiler() const { return arena->owner(); }
   const SCOpcodeTable::Row& row() const { return SCOpcodeTable::Get(opcode); }
   void SetOpcode(uint32_t newOpcode) { opcode = newOpcode; }   // the class stays as it is
-  bool IsLive() const { return !(flags & SCFlagRemoved); }     // 1
+  bool IsLive() const { return !(flags & SCFlagRemoved); }
   // Whether it does something besides defining its destinations. All else may go once nobody reads it: so may a store
   // to a private array, whose effect is the state that the array's later accesses read.
   bool MustStay() const;
@@ -151,9 +150,9 @@ class SCInst : public DListNode {
   // Part of an operand; an immediate is narrowed instead. extend: 0 none, 1 zero, 2 sign
   void SetSrcSubloc(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend);
   // These three also carry the modifiers that vector instructions have.
-  void SetSrcFull(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend = 0);   // 11
-  void CopySrcFrom(uint32_t i, uint32_t j, const SCInst* other);   // 12: source j of the other
-  void ReplaceSrcOperand(uint32_t i, SCOperand* operand);          // 13: the part that is read stays
+  void SetSrcFull(uint32_t i, SCOperand* operand, uint32_t subloc, uint32_t size, uint32_t extend = 0);
+  void CopySrcFrom(uint32_t i, uint32_t j, const SCInst* other);   // source j of the other
+  void ReplaceSrcOperand(uint32_t i, SCOperand* operand);   // the part that is read stays
   void SetSrcSize(uint32_t i, uint32_t size) { srcs_[i].size = size; }
   void SetSrcSublocField(uint32_t i, uint32_t subloc) { srcs_[i].subloc = subloc; }
   void RemoveSrc(uint32_t i);                    // later ones move down with their modifiers
@@ -171,14 +170,14 @@ class SCInst : public DListNode {
   uint32_t GetSrcDefDstIndex(uint32_t i) const;  // which destination of its definition source i is; 0 without one
 
   // References to IL registers: `data` names one, the register number holds swizzle or write mask.
-  void SetSrcConstVector(uint32_t i, void* data);                                                // 2
-  void* GetSrcConstData(uint32_t i) const;                                                       // 3
-  void SetSrcRegNumber(uint32_t i, int32_t number) { srcs_[i].opnd->reg = number; }              // 4
-  int32_t* GetSrcRegNumberRef(uint32_t i) { return &srcs_[i].opnd->reg; }                        // 5
-  void SetDstConstVector(uint32_t i, void* data);                                                // 6
-  void* GetDstValue(uint32_t i) const { return dsts_[i]->data; }                                 // 7
-  void SetDstRegNumber(uint32_t i, int32_t number) { dsts_[i]->reg = number; }                   // 8
-  int32_t* GetDstRegNumberRef(uint32_t i) { return &dsts_[i]->reg; }                             // 9
+  void SetSrcConstVector(uint32_t i, void* data);
+  void* GetSrcConstData(uint32_t i) const;
+  void SetSrcRegNumber(uint32_t i, int32_t number) { srcs_[i].opnd->reg = number; }
+  int32_t* GetSrcRegNumberRef(uint32_t i) { return &srcs_[i].opnd->reg; }
+  void SetDstConstVector(uint32_t i, void* data);
+  void* GetDstValue(uint32_t i) const { return dsts_[i]->data; }
+  void SetDstRegNumber(uint32_t i, int32_t number) { dsts_[i]->reg = number; }
+  int32_t* GetDstRegNumberRef(uint32_t i) { return &dsts_[i]->reg; }
 
   // ---- Source modifiers. Vector instructions have them on sources 0 to 7; elsewhere they read as clear.
   bool GetSrcNeg(uint32_t i) const;
@@ -197,18 +196,18 @@ class SCInst : public DListNode {
   bool SrcContinues(uint32_t i, const SCInst* other, uint32_t j) const;   // source j: the bytes behind source i
 
   // ---- What the opcode does with its sources
-  uint32_t GetNumSrcOperands() const;        // 16: regular ones; resources, samplers and tied ones follow
-  int32_t GetTiedSrcIndex() const;           // 10: the old value of a partly written destination, or -1
+  uint32_t GetNumSrcOperands() const;   // regular ones; resources, samplers and tied ones follow
+  int32_t GetTiedSrcIndex() const;   // the old value of a partly written destination, or -1
   uint32_t GetSrcSizeLimit(uint32_t i) const;   // bytes that it reads there; 0: not fixed
   uint32_t SrcNeedsExtension(uint32_t i) const; // 0, or the extend mode that the source needs
   uint32_t SrcNeedsExtensionWith(uint32_t i, bool immediate, uint32_t size) const;
   bool TestSrcOperand(uint32_t i) const;     // an immediate that takes a literal word
-  bool IsSrcLaneMask(uint32_t i) const;      // 64
-  int32_t GetCarryDstIndex() const;          // 69: the destination that takes the carry out, or -1
-  int32_t GetResourceSrcIndex() const;       // 70: … descriptor, or -1; likewise
-  int32_t GetSamplerSrcIndex() const;        // 71
-  int32_t GetSrcIndex72() const;             // 72: the table that holds the resource
-  int32_t GetSrcIndex73() const;             // 73: … the sampler
+  bool IsSrcLaneMask(uint32_t i) const;
+  int32_t GetCarryDstIndex() const;   // the destination that takes the carry out, or -1
+  int32_t GetResourceSrcIndex() const;   // … descriptor, or -1; likewise
+  int32_t GetSamplerSrcIndex() const;
+  int32_t GetResourceTableSrcIndex() const;   // the table that holds the resource
+  int32_t GetSamplerTableSrcIndex() const;   // … the sampler
   uint32_t GetResourceDwordCode() const;     // 0 no such source; by its size: 3 one dword, 2 two, 1 more
   uint32_t GetSamplerDwordCode() const;
   bool WritesVcc() const;
@@ -217,61 +216,61 @@ class SCInst : public DListNode {
   uint32_t GetMemWriteBytes() const { return row().memWriteBytes; }
 
   // ---- What kind of instruction it is
-  bool IsInternal() const { return Has(SCTrait::Internal); }                            // 17
-  bool IsVector() const { return Has(SCTrait::Vector); }                                // 18: works per lane
-  bool IsScalar() const;                                                                // 19
-  bool IsControlFlow() const { return Has(SCTrait::ControlFlow); }                      // 20
-  bool IsAlu() const { return Has(SCTrait::ScalarAlu | SCTrait::VectorAlu); }           // 21
-  bool IsScalarAlu() const { return Has(SCTrait::ScalarAlu); }                          // 22
-  bool IsVectorAlu() const { return Has(SCTrait::VectorAlu); }                          // 23: has source modifiers
-  bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }                   // 24
-  bool IsShift() const;                                                                 // 25
-  bool IsMemory() const { return Has(SCTrait::Memory); }                                // 26: not data share
-  bool IsDataShare() const { return Has(SCTrait::DataShare); }                          // 27
-  bool IsBuffer() const { return Has(SCTrait::Buffer); }                                // 28
-  bool IsImage() const { return Has(SCTrait::Image); }                                  // 29
-  bool IsLoad() const { return Has(SCTrait::Load); }                                    // 30
-  bool IsStore() const { return Has(SCTrait::Store); }                                  // 31
-  bool IsAtomic() const { return Has(SCTrait::Atomic); }                                // 32
-  bool IsCompare() const { return Has(SCTrait::Compare); }                              // 33
-  // 81 of scalar compares: it also selects between sources 2 and 3.
+  bool IsInternal() const { return Has(SCTrait::Internal); }
+  bool IsVector() const { return Has(SCTrait::Vector); }   // works per lane
+  bool IsScalar() const;
+  bool IsControlFlow() const { return Has(SCTrait::ControlFlow); }
+  bool IsAlu() const { return Has(SCTrait::ScalarAlu | SCTrait::VectorAlu); }
+  bool IsScalarAlu() const { return Has(SCTrait::ScalarAlu); }
+  bool IsVectorAlu() const { return Has(SCTrait::VectorAlu); }   // has source modifiers
+  bool IsAluOrCopy() const { return IsAlu() || opcode == op::MERGE; }
+  bool IsShift() const;
+  bool IsMemory() const { return Has(SCTrait::Memory); }   // not data share
+  bool IsDataShare() const { return Has(SCTrait::DataShare); }
+  bool IsBuffer() const { return Has(SCTrait::Buffer); }
+  bool IsImage() const { return Has(SCTrait::Image); }
+  bool IsLoad() const { return Has(SCTrait::Load); }
+  bool IsStore() const { return Has(SCTrait::Store); }
+  bool IsAtomic() const { return Has(SCTrait::Atomic); }
+  bool IsCompare() const { return Has(SCTrait::Compare); }
+  // Of scalar compares: it also selects between sources 2 and 3.
   bool MayReuseCompare() const { return opcode == op::LANEMASK_CMPSEL || (opcode >= 384 && opcode <= 389); }
-  bool IsExport() const { return kind == SCInstKind::Export; }                          // 34
-  bool IsGather4() const { return kind == SCInstKind::ImageGather4; }                   // 35
-  bool IsGather8() const { return kind == SCInstKind::ImageGather8; }                   // 36
-  bool IsInterp() const { return kind == SCInstKind::VectorInterp; }                    // 37
-  bool IsOpcode404() const { return opcode == op::S_ENDPGM; }                           // 38
-  bool IsVectorOp3() const { return Has(SCTrait::VectorOp3); }                          // 39
-  bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }  // 40
-  bool IsBranch() const;                                                                // 41
-  bool GetMiscFlag() const;                                                             // 42
-  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }                // 43
-  bool IsOpcode380Or381() const { return opcode == 380 || opcode == 381; }              // 44: branches on VCC
-  bool IsVectorMemory() const { return Has(SCTrait::VectorMemory); }                    // 45
-  bool IsMemBuf() const { return IsBuffer(); }                                          // 46
-  bool IsFlatBase() const { return Has(SCTrait::FlatBase); }                            // 47: flat, global, scratch
-  bool IsScratch() const {                                                              // 48
+  bool IsExport() const { return kind == SCInstKind::Export; }
+  bool IsGather4() const { return kind == SCInstKind::ImageGather4; }
+  bool IsGather8() const { return kind == SCInstKind::ImageGather8; }
+  bool IsInterp() const { return kind == SCInstKind::VectorInterp; }
+  bool IsEndProgram() const { return opcode == op::S_ENDPGM; }
+  bool IsVectorOp3() const { return Has(SCTrait::VectorOp3); }
+  bool IsGlobalWaveSync() const { return kind == SCInstKind::DataShareGlobalWaveSync; }
+  bool IsBranch() const;
+  bool IsWorkGroupBarrier() const;
+  bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }
+  bool IsVccBranch() const { return opcode == 380 || opcode == 381; }   // branches on VCC
+  bool IsVectorMemory() const { return Has(SCTrait::VectorMemory); }
+  bool IsMemBuf() const { return IsBuffer(); }
+  bool IsFlatBase() const { return Has(SCTrait::FlatBase); }   // flat, global, scratch
+  bool IsScratch() const {
     return kind == SCInstKind::ScratchLoad || kind == SCInstKind::ScratchStore;
   }
-  bool IsGlobal() const {                                                               // 49
+  bool IsGlobal() const {
     return kind >= SCInstKind::GlobalAtomic && kind <= SCInstKind::GlobalStore;
   }
-  bool IsHsaMem() const {                                                               // 50: has order and scope
+  bool IsHsaMem() const {   // has order and scope
     return IsDataShare() || IsBuffer() || IsFlatBase() || IsObjectDescriptor() || kind == SCInstKind::InternalMisc;
   }
-  bool IsObjectDescriptor() const {                                                     // 51
+  bool IsObjectDescriptor() const {
     return kind == SCInstKind::ObjectDescriptorLoad || kind == SCInstKind::ObjectDescriptorStore;
   }
-  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }               // 52
-  bool IsMiscOpcode299Or300() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }  // 53
-  bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }                       // 54
-  bool IsSample() const { return kind == SCInstKind::ImageSample; }                     // 55
-  bool IsWaveReduction() const { return kind == SCInstKind::VectorWaveReduction; }      // 56
-  bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }                // 57
-  bool GetLaneFlag() const;                                                             // 58
-  bool IsLaneSpecial() const;                                                           // 59
-  bool IsNoteEven() const;                                                              // 60: opens a clause
-  bool IsNoteOdd() const;                                                               // 61: closes one
+  bool IsCBranch() const { return kind == SCInstKind::ScalarOppCBranch; }
+  bool IsKill() const { return opcode == op::KILL_NZ || opcode == op::KILL_Z; }
+  bool IsDpp() const { return kind == SCInstKind::VectorAluDPP; }
+  bool IsSample() const { return kind == SCInstKind::ImageSample; }
+  bool IsWaveReduction() const { return kind == SCInstKind::VectorWaveReduction; }
+  bool IsWaveScan() const { return kind == SCInstKind::VectorWaveScan; }
+  bool GetLaneFlag() const;
+  bool IsLaneSpecial() const;
+  bool OpensClause() const;   // opens a clause
+  bool ClosesClause() const;   // closes one
   bool IsPhi() const { return opcode == op::PHI; }
   // Stands at a block's start, after the phis: function entries and inputs.
   bool IsEntryMarker() const {
@@ -284,35 +283,35 @@ class SCInst : public DListNode {
   bool IsNonGatherImageWithFlag() const;
 
   // ---- Its data types
-  bool HasMaskDst() const { return row().dstType == SCTypeMask; }                       // 65
-  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }   // 66
-  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }  // 67
+  bool HasMaskDst() const { return row().dstType == SCTypeMask; }
+  bool IsF64Op() const { return row().dstType == SCTypeFloat && row().dstSize == 8; }
+  bool IsI64Op() const { return row().dstType >= SCTypeUnsigned && row().dstSize == 8; }
   bool IsListedFloatOpcode() const;   // takes denormal sources as zero, whatever the mode
-  bool HasNoVop3OnlyFlag() const;                                                       // 68
-  uint32_t GetCondition() const;  // 74: of a compare or a uniform branch; else 0
-  uint32_t GetLatency() const;                                                          // 75: cycles
-  // 77: of a rule's instruction, whether the scalar twin may stand for it: a result of 4 bytes, all written, unextended.
+  bool HasNoVop3OnlyFlag() const;
+  uint32_t GetCondition() const;   // of a compare or a uniform branch; else 0
+  uint32_t GetLatency() const;   // cycles
+  // Of a rule's instruction, whether the scalar twin may stand for it: a result of 4 bytes, all written, unextended.
   bool WritesWholeDst() const;
-  bool IsPackingCandidate() const;  // 15: could write half a register
+  bool IsPackingCandidate() const;   // could write half a register
 
   // ---- Vector ALU only (asserted)
   bool UsesF16Mode() const;            // its 16-bit result depends on the chip's mode for such results
-  bool QuerySubDwordFeature() const;   // 81: the result can be extended
-  bool IsFloat32Or64Op() const;        // 82: … scaled
-  bool QueryOpcodeFeatureA() const;    // 83: … clamped
-  bool QueryOpcodeFeatureB() const;    // 84
-  bool IsMix() const { return kind == SCInstKind::VectorOp3Mix; }   // 85
-  bool NeedsVop3() const;              // 86: three reasons for the long encoding: modifiers,
-  bool CarryNotVcc() const;            // 87: a lane mask elsewhere than in VCC,
-  bool Src1NotVectorReg() const;       // 88: the second source
+  bool CanExtendResult() const;   // the result can be extended
+  bool CanScaleResult() const;   // … scaled
+  bool CanClampResult() const;   // … clamped
+  bool CanClampOnChip() const;
+  bool IsMix() const { return kind == SCInstKind::VectorOp3Mix; }
+  bool NeedsVop3() const;   // three reasons for the long encoding: modifiers,
+  bool CarryNotVcc() const;   // a lane mask elsewhere than in VCC,
+  bool Src1NotVectorReg() const;   // the second source
 
   // ---- Memory instructions
-  void SetSetting81(int32_t offset);           // 81: the immediate byte offset; data share has none here
-  bool QuerySetting82(int32_t offset) const;   // 82: whether that offset can be encoded
+  void SetImmediateOffset(int32_t offset);   // the immediate byte offset; data share has none here
+  bool CanEncodeOffset(int32_t offset) const;   // whether that offset can be encoded
   // A buffer store that AddBufferStoreBoundsMasks gives the mask of lanes inside the buffer, as its last source.
   bool NeedsStoreBoundsMask() const;
-  bool HasTwoOffsets() const;                  // 83: data share: two addresses; buffer loads: into data share
-  bool IsTypedBuffer() const {                 // 84
+  bool HasTwoOffsets() const;   // data share: two addresses; buffer loads: into data share
+  bool IsTypedBuffer() const {
     return kind == SCInstKind::TbufLoad || kind == SCInstKind::TbufStore;
   }
 
@@ -336,12 +335,12 @@ class SCInst : public DListNode {
   const T* As() const { return Is<T>() ? static_cast<const T*>(this) : nullptr; }
   template <class T>
   bool Is() const;                             // T: any class of inst_classes.h
-  SCInstVectorAlu* AsVectorAlu();              // 62
+  SCInstVectorAlu* AsVectorAlu();
   const SCInstVectorAlu* AsVectorAlu() const { return const_cast<SCInst*>(this)->AsVectorAlu(); }
-  SCInstInternalCF* AsInternalCF();            // 63
-  void Accept(SCInstVisitor* visitor);         // 14: calls the visit of its class
+  SCInstInternalCF* AsInternalCF();
+  void Accept(SCInstVisitor* visitor);   // calls the visit of its class
 
-  // 76: whether this instruction has what the rule's one has, but for what the masks free.
+  // Whether this instruction has what the rule's one has, but for what the masks free.
   bool MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) const;
   void CopyModifiers(const SCInstVectorAlu* other);   // modes and clamp, as far as this opcode has them
 

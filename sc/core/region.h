@@ -28,26 +28,26 @@ class CFRegion : public DListNode {   // the links serve functions only
   uint8_t flag = 0;                   // of an if, the passes' own
   uint8_t keepBranch = 0;             // of an if: not to be flattened
 
-  SCBlock* GetIfJoinBlock() const { return regionKind == If || regionKind == IfBreak ? exit : nullptr; }   // 1
-  bool IsSESE() const { return regionKind != IfBreak; }               // 2: one way in, one way out
-  bool IsIfWithBreak() const { return regionKind == IfBreak; }        // 3
-  bool IsIfThenElse() const { return regionKind == If; }              // 4
-  bool IsJumpTable() const { return regionKind == Jump; }             // 5
-  bool IsWhileLoop() const { return regionKind == While; }            // 6
-  bool IsFunc() const { return regionKind == Func; }                  // 7
+  SCBlock* GetIfJoinBlock() const { return regionKind == If || regionKind == IfBreak ? exit : nullptr; }
+  bool IsSESE() const { return regionKind != IfBreak; }   // one way in, one way out
+  bool IsIfWithBreak() const { return regionKind == IfBreak; }
+  bool IsIfThenElse() const { return regionKind == If; }
+  bool IsJumpTable() const { return regionKind == Jump; }
+  bool IsWhileLoop() const { return regionKind == While; }
+  bool IsFunc() const { return regionKind == Func; }
   bool IsIf() const { return regionKind == If || regionKind == IfBreak; }
-  uint32_t GetLoopValue() const;                                      // 8: depth of the innermost loop around
+  uint32_t GetLoopValue() const;   // depth of the innermost loop around
   bool IsAncestorOf(const CFRegion* r) const;                         // r is this region or lies around it
 
   // The region of the copied blocks; null for a function.
-  CFRegion* Clone(const SCBlockMap& blockMap) const;                  // 9
-  CFRegion* GetMappedRegion(const SCBlockMap& blockMap) const;        // 10: the copy's, by its entry; or null
+  CFRegion* Clone(const SCBlockMap& blockMap) const;
+  CFRegion* GetMappedRegion(const SCBlockMap& blockMap) const;   // the copy's, by its entry; or null
 
   // The function-entry and -exit markers of its entry and exit blocks; null when absent.
   struct Markers {
-    SCInst* entry;                    // 295
-    SCInst* exit;                     // 317
-    SCInst* returnAddress;            // 298
+    SCInst* entry;                    // op::FUNCTION_ENTRY
+    SCInst* exit;                     // op::FUNCTION_EXIT
+    SCInst* returnAddress;            // op::RETURN_ADDRESS
   };
   Markers FindMarkers() const;
 

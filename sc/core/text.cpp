@@ -230,7 +230,7 @@ class Printer {
       if (inst && inst->GetDst()) out += "known " + name + " = " + Name(inst->GetDst(), false) + "\n";
     };
     for (const KnownName& k : kKnownNames) value(k.name, cfg_->known.*k.value);
-    for (int i = 0; i < 38; ++i) value(std::to_string(i), cfg_->known.run2[i]);
+    for (int i = 0; i < 38; ++i) value(std::to_string(i), cfg_->known.fromHardware[i]);
   }
 
   const SCCFG* cfg_;
@@ -470,7 +470,7 @@ class Reader {
     if (!slot) {
       uint64_t i = Integer();
       if (i >= 38) Fail("no such value");
-      slot = &cfg_->known.run2[i];
+      slot = &cfg_->known.fromHardware[i];
     }
     Expect("=");
     known_.push_back({slot, Register()});

@@ -199,7 +199,7 @@ void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
   bool glc = inst->IsAtomic() ? returns
              : inst->IsLoad() ? ReadsPastCache(inst, inst->glc)
                               : WritesPastCache(inst, inst->glc);
-  Check(inst->QuerySetting82(inst->immOffset));
+  Check(inst->CanEncodeOffset(inst->immOffset));
 
   HwCode code = emitter_->Begin(Select(inst, inst->atomicKind));
   code.Put(fld::FLAT_glc, glc).Put(fld::FLAT_slc, inst->slc);

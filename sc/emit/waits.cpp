@@ -135,7 +135,7 @@ class WaitPass {
 void WaitPass::MarkBranchConditions() {
   for (SCBlock* block : cfg_->blocks) {
     SCInst* branch = block->GetBranchInst();
-    if (!branch || !branch->IsOpcode380Or381()) continue;
+    if (!branch || !branch->IsVccBranch()) continue;
     for (const SCSource& source : branch->srcs()) {
       SCOperand* vcc = source.opnd;
       while (vcc && vcc->kind == kind::Vcc && vcc->def) {
@@ -180,11 +180,11 @@ void WaitPass::VisitBlock(SCBlock* block) {
     if (target_->BarrierWaitsImplicitly() &&
         (inst->opcode == op::S_BARRIER || (inst->opcode == op::FENCE && misc->waits)))
       for (Counter c : {VectorMemory, ScalarAndLds, Exports}) SetOver(c);
-    if (inst->IsMiscOpcode299Or300()) {
+    if (inst->IsKill()) {
       Save(state->atKills);
       if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) StateOf(exit)->dirty = true;
     }
-    if (inst->IsOpcode380Or381() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
+    if (inst->IsVccBranch() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
       // … and where one began since then, VCC is written again.
       SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
       again->SetDstReg(0, kind::Vcc, 0);
@@ -432,7 +432,7 @@ bool SkipsByDescriptor(const SCInst* inst) {
   Compiler* compiler = inst->compiler();
   if (inst->IsLoad() && (inst->flags & kMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
   if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
-  const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetSrcIndex72());
+  const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetResourceTableSrcIndex());
   return state && state->kind == kSharedState;
 }
 

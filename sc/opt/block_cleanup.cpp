@@ -16,7 +16,7 @@ void RemovePhiSources(SCBlock* block, int32_t i) {
 // A barrier at a block's start, which KeepOrderAtBarriers wants to find there.
 bool BeginsWithBarrier(const SCBlock* block) {
   const SCInst* first = block->GetFirstInst();
-  return first && first->opcode == op::FENCE && first->GetMiscFlag();
+  return first && first->opcode == op::FENCE && first->IsWorkGroupBarrier();
 }
 
 bool IsRegionEnd(const SCBlock* block) {

@@ -37,10 +37,10 @@ class HwLimits {
     int32_t id;
     uint32_t offset;
   };
-  BufferPlace GetBufferIdA() const {                                            // 1: sample positions' table
+  BufferPlace GetSamplePositionTable() const {                                            // 1: sample positions' table
     return UsesFixedInternalBuffers() ? BufferPlace{4100, 0} : BufferPlace{int32_t(word(53)), 128};
   }
-  uint32_t GetBufferIdB() const { return UsesFixedInternalBuffers() ? 4101 : word(54); }   // 2: the positions
+  uint32_t GetSamplePositionBuffer() const { return UsesFixedInternalBuffers() ? 4101 : word(54); }   // 2: the positions
   uint32_t GetBufferIdC() const { return word(63); }                            // 3: their scale
   uint32_t GetConstantsBufferId() const { return desc()->constantsBufferId; }   // 10
   static constexpr uint32_t GetBufferIdD = 4104;                                // 11

@@ -210,7 +210,7 @@ bool SCTargetInfo::HonoursDenormMode(uint32_t opcode) const {
   return kMinMax.Has(opcode) ? MinMaxHonoursDenormalMode() : IsSpecialFlagOpcode(opcode);
 }
 
-bool SCTargetInfo::Slot138(uint32_t opcode) const {
+bool SCTargetInfo::HonoursClamp(uint32_t opcode) const {
   return family() >= chip::Orbeck &&
          (kClamped.Has(opcode) || (family() == chip::Hestel && kClampedOnHestel.Has(opcode)));
 }

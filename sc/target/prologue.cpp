@@ -16,7 +16,7 @@ SCInst* SCTargetInfo::EmitLdsLimitInit() {
   limit->SetSrcImm(0, GetLdsBytesPerCU());
   limit->flags |= SCFlagSetUp;
   compiler_->cfg->GetMainEntryBlock()->Append(limit);
-  return compiler_->cfg->known.run2[25] = limit;
+  return compiler_->cfg->known.fromHardware[HwLdsLimit] = limit;
 }
 
 void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
@@ -28,7 +28,7 @@ void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
 void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
   if (mode != kComputeMode) compiler_->MissingStep("prologue of graphics stages");
   const SCWellKnownValues& known = compiler_->cfg->known;
-  for (SCInst* input : {known.run2[28], known.run2[27], known.scratchOffset})   // group ids, group size
+  for (SCInst* input : {known.fromHardware[HwGroupIds], known.fromHardware[HwGroupSize], known.scratchOffset})   // group ids, group size
     if (input) liveIns.Append(input);
 }
 

@@ -225,7 +225,7 @@ uint32_t SCTargetInfo::AdjustLiveInCount(uint32_t count) const {
 
 SCInst* SCTargetInfo::GetRingDescriptorInst(SCBlock* block) {
   const SCWellKnownValues& known = compiler_->cfg->known;
-  if (family() != chip::Hestel) return IsGeneration2OrLater() ? known.run2[1] : nullptr;
+  if (family() != chip::Hestel) return IsGeneration2OrLater() ? known.fromHardware[HwRingDescriptor] : nullptr;
   auto append = [&](uint32_t opcode, SCInst* source, uint32_t immediate) {
     SCInst* inst = SCInst::Create(compiler_, opcode);
     inst->SetDstReg(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp));
@@ -234,7 +234,7 @@ SCInst* SCTargetInfo::GetRingDescriptorInst(SCBlock* block) {
     block->Append(inst);
     return inst;
   };
-  SCInst* wave = append(op::S_BFE_U32, known.run2[6], 0x40018);   // the wave's number in its group
+  SCInst* wave = append(op::S_BFE_U32, known.fromHardware[HwMergedWaveInfo], 0x40018);   // the wave's number in its group
   return append(op::S_MUL_I32, wave, static_cast<const SCShaderInfoVS*>(compiler_->shaderInfo)->esGsRingItemSize << 8);
 }
 

@@ -9,8 +9,6 @@
 //     stage_values.cpp     registers that a stage starts with, and the hardware registers that set it up
 //     prologue.cpp         definitions of those registers
 //     factories.cpp        the objects of the chip's passes
-//
-// The number behind a question is the one that the team knows it by.
 #pragma once
 
 #include "sc/core/hash_table.h"
@@ -60,131 +58,131 @@ class SCTargetInfo : public SCTargetConstants {
   static SCTargetInfo* Create(Compiler* compiler);
 
   // ---- Register budgets. The client's limits and reservations are part of the stage's description.
-  uint32_t GetWaveSize() const { return desc()->waveSize; }                                        // 1: lanes
-  uint32_t GetDescWord1() const { return desc()->setupValue; }                                     // 2
-  uint32_t GetVgprBudget() const;                                                                  // 6
-  uint32_t GetSgprBudget() const;                         // 7: too few are a fatal error
-  uint32_t GetReservedSgprCount() const;                  // 8: by the hardware
-  uint32_t GetClientReservedVgprs() const { return desc()->numVGPRsReserved; }                     // 9
-  uint32_t GetTotalReservedSgprs() const { return GetReservedSgprCount() + desc()->numSGPRsReserved; }   // 10
-  uint32_t GetUserDataLimit() const { return desc()->numUserDataAvailable; }                       // 11
-  uint32_t WavesForVgprs(uint32_t count) const;           // 12: waves that fit a vector unit
-  uint32_t WavesForSgprs(uint32_t count) const;           // 13
-  uint32_t WavesForRegisters(uint32_t sgprs, uint32_t vgprs) const {                               // 14
+  uint32_t GetWaveSize() const { return desc()->waveSize; }   // lanes
+  uint32_t GetDescWord1() const { return desc()->setupValue; }
+  uint32_t GetVgprBudget() const;
+  uint32_t GetSgprBudget() const;   // too few are a fatal error
+  uint32_t GetReservedSgprCount() const;   // by the hardware
+  uint32_t GetClientReservedVgprs() const { return desc()->numVGPRsReserved; }
+  uint32_t GetTotalReservedSgprs() const { return GetReservedSgprCount() + desc()->numSGPRsReserved; }
+  uint32_t GetUserDataLimit() const { return desc()->numUserDataAvailable; }
+  uint32_t WavesForVgprs(uint32_t count) const;   // waves that fit a vector unit
+  uint32_t WavesForSgprs(uint32_t count) const;
+  uint32_t WavesForRegisters(uint32_t sgprs, uint32_t vgprs) const {
     uint32_t a = WavesForSgprs(sgprs), b = WavesForVgprs(vgprs);
     return a < b ? a : b;
   }
-  uint32_t VgprBudgetForWaves(uint32_t waves) const;      // 15: 0 waves: the whole budget
-  uint32_t SgprBudgetForWaves(uint32_t waves) const;      // 16
-  uint32_t WavesForLds() const;                           // 202
-  static uint32_t RoundDownRegs(uint32_t count, bool vector) { return count & ~(vector ? 3u : 7u); }     // 204
-  static uint32_t RoundUpRegs(uint32_t count, bool vector) {                                       // 205
+  uint32_t VgprBudgetForWaves(uint32_t waves) const;   // 0 waves: the whole budget
+  uint32_t SgprBudgetForWaves(uint32_t waves) const;
+  uint32_t WavesForLds() const;
+  static uint32_t RoundDownRegs(uint32_t count, bool vector) { return count & ~(vector ? 3u : 7u); }
+  static uint32_t RoundUpRegs(uint32_t count, bool vector) {
     return RoundDownRegs(count + (vector ? 3 : 7), vector);
   }
-  uint32_t GetSpecialSgprCount() const;                   // 49
-  static uint32_t GetTypeSize(uint32_t k) { return RegisterKindSize(k); }                          // 249
+  uint32_t GetSpecialSgprCount() const;
+  static uint32_t GetTypeSize(uint32_t k) { return RegisterKindSize(k); }
 
   // ---- Opcodes
-  bool IsOpcodeAvailable(uint32_t opcode) const {                                                  // 63
+  bool IsOpcodeAvailable(uint32_t opcode) const {
     return !(SCOpcodeTable::Get(opcode).unavailableOn & SCOpcodeTable::kGenerationBit[family()]);
   }
   // Whether the opcode is one hardware instruction; longForm: one of the three-operand encoding alone.
-  bool HasHardwareOpcode(uint32_t opcode, bool longForm) const;                                    // 64
-  static uint32_t GetOpcodeLatency(uint32_t opcode) { return SCOpcodeTable::Get(opcode).latency; }  // 253: cycles
+  bool HasHardwareOpcode(uint32_t opcode, bool longForm) const;
+  static uint32_t GetOpcodeLatency(uint32_t opcode) { return SCOpcodeTable::Get(opcode).latency; }   // cycles
 
   struct CompareEntry {
     uint16_t opcode = 0xFFFF;         // of the hardware; 0xFFFF: no such compare
     uint16_t swappedOpcode = 0xFFFF;  // the compare that does the same with its sources exchanged
     const char* name = nullptr;
   };
-  const CompareEntry* GetCompareEntry(uint32_t hwOpcode) const { return &compares_[hwOpcode]; }    // 57
+  const CompareEntry* GetCompareEntry(uint32_t hwOpcode) const { return &compares_[hwOpcode]; }
   // What a compare opcode with an SCCondition becomes, and the compare that does the same with its sources
   // exchanged; hw::none: there is none.
   static hw::Inst GetCompareInst(uint32_t opcode, uint32_t condition);
   hw::Inst GetSwappedCompare(hw::Inst compare) const;
   // The first one's hardware opcode, or -1.
-  int32_t GetCompareOpcode(uint32_t opcode, uint32_t condition) const;                             // 58
+  int32_t GetCompareOpcode(uint32_t opcode, uint32_t condition) const;
 
   // What the 32- and 64-bit forms of a scalar operation share, and in what they differ.
   struct Signature {
     uint32_t operation, group, size, type;
   };
-  static Signature GetOpcodeSignature(uint32_t opcode);                                            // 59
-  uint32_t FindOpcodeBySignature(const Signature& signature) const;   // 60: the lowest, or op::NONE
-  uint32_t FindSignatureVariant(uint32_t opcode) const;   // 61: the 64-bit form of a lane-mask operation
+  static Signature GetOpcodeSignature(uint32_t opcode);
+  uint32_t FindOpcodeBySignature(const Signature& signature) const;   // the lowest, or op::NONE
+  uint32_t FindSignatureVariant(uint32_t opcode) const;   // the 64-bit form of a lane-mask operation
   // Related opcodes; op::Absent: none.
-  uint32_t GetVariantOpcode(uint32_t opcode) const;       // 83: the flat or global form of a buffer access
+  uint32_t GetVariantOpcode(uint32_t opcode) const;   // the flat or global form of a buffer access
   uint32_t Get32BitOpcode(uint32_t opcode,
-                          bool check) const;              // 254: packed form of a 16-bit one; check: if it has code
-  uint32_t Get16BitOpcode(uint32_t opcode) const;         // 255: and back
+                          bool check) const;              // packed form of a 16-bit one; check: if it has code
+  uint32_t Get16BitOpcode(uint32_t opcode) const;   // and back
 
   bool IsSpecialFlagOpcode(uint32_t opcode) const;        // the denormal mode matters
   bool HonoursDenormMode(uint32_t opcode) const;          // … also to minimum and maximum
-  static bool Slot137(uint32_t opcode) { return SCOpcodeTable::Get(opcode).canClamp; }
-  bool Slot138(uint32_t opcode) const;                    // likewise, as far as this chip can
+  static bool IsClampable(uint32_t opcode) { return SCOpcodeTable::Get(opcode).canClamp; }
+  bool HonoursClamp(uint32_t opcode) const;                    // likewise, as far as this chip can
   struct FloatModeClasses {
     uint32_t src, dst;                // 0 none, 1 the 32-bit setting of the mode register, 2 the other
   };
-  FloatModeClasses GetFloatModeClasses(uint32_t opcode) const;                                     // 145
+  FloatModeClasses GetFloatModeClasses(uint32_t opcode) const;
   bool FractRoundsTowardZero() const { return compiler_->IsSwitchOn(Switch::FractRoundsTowardZero); }
 
   // ---- Features: whether the chip has one of those in the mask
-  bool HasDppFeature(uint32_t mask) const { return GetDppFeatures() & mask; }                      // 71
-  bool HasSubDwordFeature(uint32_t mask) const { return GetSubDwordFeatures() & mask; }            // 72
-  bool HasDsSwizzleFeature(uint32_t mask) const { return GetDsSwizzleFeatures() & mask; }          // 73
-  bool ScalarLoadHasFeature(uint32_t mask) const { return GetScalarLoadFeatures() & mask; }        // 99
-  bool ScalarMemHasFeature(uint32_t mask) const { return GetScalarMemFeatures() & mask; }          // 100
+  bool HasDppFeature(uint32_t mask) const { return GetDppFeatures() & mask; }
+  bool HasSubDwordFeature(uint32_t mask) const { return GetSubDwordFeatures() & mask; }
+  bool HasDsSwizzleFeature(uint32_t mask) const { return GetDsSwizzleFeatures() & mask; }
+  bool ScalarLoadHasFeature(uint32_t mask) const { return GetScalarLoadFeatures() & mask; }
+  bool ScalarMemHasFeature(uint32_t mask) const { return GetScalarMemFeatures() & mask; }
 
   // ---- Immediates: the code of a constant that needs no literal word, or 255
-  bool IsInlineConstant16(uint32_t bits) const { return InlineConstantCode16(bits) != 255; }       // 104
-  bool IsInlineConstant32(uint32_t bits) const { return InlineConstantCode32(bits) != 255; }       // 105
-  bool IsInlineConstant64(uint32_t low, uint32_t high) const { return InlineConstantCode64(low, high) != 255; }  // 106
-  uint32_t InlineConstantCode16(uint32_t bits) const;                                              // 107
-  uint32_t InlineConstantCode32(uint32_t bits) const;                                              // 108
-  uint32_t InlineConstantCode64(uint32_t low, uint32_t high) const;                                // 109
+  bool IsInlineConstant16(uint32_t bits) const { return InlineConstantCode16(bits) != 255; }
+  bool IsInlineConstant32(uint32_t bits) const { return InlineConstantCode32(bits) != 255; }
+  bool IsInlineConstant64(uint32_t low, uint32_t high) const { return InlineConstantCode64(low, high) != 255; }
+  uint32_t InlineConstantCode16(uint32_t bits) const;
+  uint32_t InlineConstantCode32(uint32_t bits) const;
+  uint32_t InlineConstantCode64(uint32_t low, uint32_t high) const;
   // The literal word that stands for a 64-bit constant of a data type; 0: none does.
-  static uint32_t GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high);                    // 110
-  static uint32_t EncodeOutputModifier(int32_t modifier) {                                         // 112
+  static uint32_t GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high);
+  static uint32_t EncodeOutputModifier(int32_t modifier) {
     return modifier == -1 ? 3 : modifier == 1 || modifier == 2 ? modifier : 0;
   }
 
   // ---- Byte offsets that an instruction can hold
-  bool AllowsDsOffsetFold(uint32_t opcode, bool flag) const;                                       // 88
-  bool IsLegalFlatOffset(int32_t offset) const {                                                   // 91
+  bool AllowsDsOffsetFold(uint32_t opcode, bool flag) const;
+  bool IsLegalFlatOffset(int32_t offset) const {
     return offset == 0 ? IsGeneration2OrLater() : offset > 0 && offset < GetFlatOffsetLimit();
   }
-  bool IsLegalGlobalOffset(int32_t offset) const {                                                 // 94
+  bool IsLegalGlobalOffset(int32_t offset) const {
     return offset >= GetGlobalOffsetMin() && offset < GetGlobalOffsetLimit();
   }
-  bool IsLegalScratchOffset(int32_t offset) const {                                                // 97
+  bool IsLegalScratchOffset(int32_t offset) const {
     return offset >= GetScratchOffsetMin() && offset < GetScratchOffsetLimit();
   }
-  bool IsLegalScalarMemOffset(int32_t offset) const {                                              // 98
+  bool IsLegalScalarMemOffset(int32_t offset) const {
     return offset >= GetScalarMemOffsetMin() && offset < GetScalarMemOffsetLimit();
   }
   bool IsLegalBufferOffset(int32_t offset) const { return offset >= 0 && offset < GetBufferOffsetLimit(); }
 
   // ---- Operands that name a field of a hardware register
-  static uint32_t EncodeHwIdField(uint32_t size, uint32_t offset) { return EncodeHwField(4, size, offset); }   // 33, 34
-  static uint32_t EncodeModeField(uint32_t size, uint32_t offset) { return EncodeHwField(1, size, offset); }   // 37
+  static uint32_t EncodeHwIdField(uint32_t size, uint32_t offset) { return EncodeHwField(4, size, offset); }
+  static uint32_t EncodeModeField(uint32_t size, uint32_t offset) { return EncodeHwField(1, size, offset); }
   // Fields of the register that says where a wave runs: 0 wave, 1 vector unit, 2 compute unit, 3 shader array,
   // 4 shader engine, 5 thread group, 6 queue, 7 state.
-  uint32_t GetHwIdFieldWidth(uint32_t field) const;                                                // 35
-  uint32_t GetHwIdFieldOffset(uint32_t field) const;                                               // 36
+  uint32_t GetHwIdFieldWidth(uint32_t field) const;
+  uint32_t GetHwIdFieldOffset(uint32_t field) const;
   // Puts the change to another floating-point mode in front of an instruction; whether it wrote one.
   // skipEqual: the old mode is known; half: only the bits that rounding and denormals take.
   struct FloatMode {
     uint32_t low, high;               // SCShaderInfo's floatMode and modeFlags
   };
-  bool EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) const;     // 38
+  bool EmitFloatModeChange(SCInst* before, FloatMode now, FloatMode old, bool skipEqual, bool half) const;
 
   // ---- Fixed words
-  static constexpr uint32_t GetEndProgramEncoding() { return 0xBF810000; }                         // 134
-  static uint32_t GetRawBufferFormatWord(bool fourChannels) { return fourChannels ? 0x74FAC : 0x24FAC; }       // 158
+  static constexpr uint32_t GetEndProgramEncoding() { return 0xBF810000; }
+  static uint32_t GetRawBufferFormatWord(bool fourChannels) { return fourChannels ? 0x74FAC : 0x24FAC; }
   // Keeps what the fourth word has in its bits 19 to 29, as far as the chip leaves them to the caller.
   void BuildBufferResource(uint32_t words[4], uint32_t baseLow, uint32_t baseHigh, bool flag,
-                           uint32_t bufferKind) const;    // 111
-  uint32_t GetMaxWaitCount(uint32_t counter) const {      // 159: 0 vector memory, 1 scalar memory and LDS, 2 exports
+                           uint32_t bufferKind) const;
+  uint32_t GetMaxWaitCount(uint32_t counter) const {   // 0 vector memory, 1 scalar memory and LDS, 2 exports
     return counter == 0 ? GetMaxVectorMemoryCount() : counter == 1 ? 15 : counter == 2 ? 7 : 0;
   }
 
@@ -193,32 +191,32 @@ class SCTargetInfo : public SCTargetConstants {
     int32_t reg = -1;
     uint32_t offset = 0, width = 32;
   };
-  Place LocateSystemValue(uint32_t index) const;          // 226: in the vector registers of the current stage
-  Place LocateWaveValue(uint32_t index) const;            // 227: channels of the miscellaneous position export
-  int32_t GetSystemValueRegisters(uint32_t index) const;  // 228: which position export takes an output, or -1
-  uint32_t GetInputVgprCount() const;                     // 114: that the hardware fills
-  uint32_t GetMergedStageOffset() const;                  // 113: first user register of a merged stage
+  Place LocateSystemValue(uint32_t index) const;   // in the vector registers of the current stage
+  Place LocateWaveValue(uint32_t index) const;   // channels of the miscellaneous position export
+  int32_t GetSystemValueRegisters(uint32_t index) const;   // which position export takes an output, or -1
+  uint32_t GetInputVgprCount() const;   // that the hardware fills
+  uint32_t GetMergedStageOffset() const;   // first user register of a merged stage
   struct SampleInfoField {
     uint32_t dword, offset, width;
   };
-  SampleInfoField GetSampleInfoField() const {            // 116: sample count in an image descriptor
+  SampleInfoField GetSampleInfoField() const {   // sample count in an image descriptor
     return family() == chip::Hestel ? SampleInfoField{6, 0, 4} : SampleInfoField{4, 27, 4};
   }
-  int32_t GetImmedConstBufferId() const {                                                          // 115
+  int32_t GetImmedConstBufferId() const {
     return desc()->launchModeFlags & SCLaunchExternalLogicalBinding ? -1 : int32_t(desc()->bufferIds[0]);
   }
 
   // ---- Values of the hardware registers that set a stage up
-  uint32_t PackVsOutControl(const SCShaderInfoVS* info) const;                                     // 117
+  uint32_t PackVsOutControl(const SCShaderInfoVS* info) const;
   struct VsResources {
     bool waveCount, streams, streamOut, scratch;
     uint32_t userSgprs, streamOutBuffers;
     bool offChip, paramSlots;
   };
-  uint32_t PackVsResources(const VsResources& r) const;                                            // 118
-  uint32_t PackGsResources(bool scratch, uint32_t userSgprs, uint32_t exportVgprs, bool offChip) const;        // 119
-  uint32_t PackHsResources(bool scratch, uint32_t userSgprs, bool offChip, bool tessFactors) const;      // 120
-  uint32_t PackPsResources(bool scratch, bool waveCount, uint32_t userSgprs, uint32_t ldsGranules) const;      // 121
+  uint32_t PackVsResources(const VsResources& r) const;
+  uint32_t PackGsResources(bool scratch, uint32_t userSgprs, uint32_t exportVgprs, bool offChip) const;
+  uint32_t PackHsResources(bool scratch, uint32_t userSgprs, bool offChip, bool tessFactors) const;
+  uint32_t PackPsResources(bool scratch, bool waveCount, uint32_t userSgprs, uint32_t ldsGranules) const;
   struct CsResources {
     bool groupIdX, groupIdY, groupIdZ;
     uint32_t threadIds;               // beyond the first
@@ -226,62 +224,62 @@ class SCTargetInfo : public SCTargetConstants {
     uint32_t userSgprs, ldsGranules;
     bool groupSize;
   };
-  static uint32_t PackCsResources(const CsResources& r);                                           // 122
-  static uint32_t PackPsInputEnables(const SCShaderInfoPS* info);                                  // 123
-  static uint32_t PackPsInputControl(bool paramGen, bool hasOffset, int32_t offset, int32_t count);            // 124
-  static uint32_t PackZFormat(uint32_t format) { return format & 15; }                             // 125
-  static uint32_t PackPositionFormat(uint32_t exports) {                                           // 126
+  static uint32_t PackCsResources(const CsResources& r);
+  static uint32_t PackPsInputEnables(const SCShaderInfoPS* info);
+  static uint32_t PackPsInputControl(bool paramGen, bool hasOffset, int32_t offset, int32_t count);
+  static uint32_t PackZFormat(uint32_t format) { return format & 15; }
+  static uint32_t PackPositionFormat(uint32_t exports) {
     return 0x4444 & ((1u << 4 * (exports < 4 ? exports : 4)) - 1);
   }
-  static uint32_t PackGsOutPrimType(const SCShaderInfoGS* info, bool uniqueTypes);                 // 127
-  static uint32_t PackGsInstanceCount(int32_t count) { return count < 1 ? 0 : (count & 127) << 2 | 1; }        // 128
-  static uint32_t PackVsOutConfig(uint32_t exports) { return (exports & 31) << 1; }                // 129
-  static uint32_t PackColorMask(const uint32_t masks[8]);                                          // 130
-  static uint32_t PackStreamOutConfig(const bool enable[4], uint32_t mask, uint32_t stream, bool maskMode);    // 131
+  static uint32_t PackGsOutPrimType(const SCShaderInfoGS* info, bool uniqueTypes);
+  static uint32_t PackGsInstanceCount(int32_t count) { return count < 1 ? 0 : (count & 127) << 2 | 1; }
+  static uint32_t PackVsOutConfig(uint32_t exports) { return (exports & 31) << 1; }
+  static uint32_t PackColorMask(const uint32_t masks[8]);
+  static uint32_t PackStreamOutConfig(const bool enable[4], uint32_t mask, uint32_t stream, bool maskMode);
   struct DepthControl {
     bool stencilTestExport, stencilOpExport, depthExport, maskExport, kill, earlyDepthStencil, execOnHierFail;
     bool depthLess, depthGreater;     // than the interpolated one, promised
     bool pops;
   };
-  uint32_t PackDepthControl(const DepthControl& c) const;                                          // 132
+  uint32_t PackDepthControl(const DepthControl& c) const;
 
   // ---- What the stage is
-  bool DeclaresUserSgprRange() const;                     // 161
-  bool DeclaresFixedSgprBlock() const;                    // 165: for the second of two merged stages
-  bool AllowsParamMemoryStage() const;                                                             // 229
-  bool IsDescFlag9Set() const;                            // 230: geometry inputs lie on the chip
-  bool Slot233() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
-  bool IsSystemValueOutput(uint32_t usage) const;         // 234: goes to a position export
-  bool IsMiscVectorOutput(uint32_t usage) const;          // 235: … the miscellaneous one
-  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }  // 236: clip distances
+  bool DeclaresUserSgprRange() const;
+  bool DeclaresFixedSgprBlock() const;   // for the second of two merged stages
+  bool AllowsParamMemoryStage() const;
+  bool IsDescFlag9Set() const;   // geometry inputs lie on the chip
+  bool RunsBeforeGeometry() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
+  bool IsSystemValueOutput(uint32_t usage) const;   // goes to a position export
+  bool IsMiscVectorOutput(uint32_t usage) const;   // … the miscellaneous one
+  static bool IsExtraPositionOutput(uint32_t usage) { return usage == 7 || usage == 8; }   // clip distances
 
   // ---- The inputs of a hardware stage, by its mode: 0 local, 1 hull, 2 and 7 export, 3 geometry, 4 vertex, 5 pixel,
   // 6 compute. Create adds definitions; Collect numbers their registers in the hardware's order.
   static constexpr uint32_t kComputeMode = 6;
-  void CreatePrologue(uint32_t mode, InstList& definitions);   // 211 to 223, odd
-  void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);   // 212 to 224, even
+  void CreatePrologue(uint32_t mode, InstList& definitions);
+  void CollectLiveIns(uint32_t mode, SCLiveInList& liveIns);
   SCInst* EmitLdsLimitInit();                             // M0 gets the size of local memory, see NeedsLdsLimitInit
-  uint32_t AdjustLiveInCount(uint32_t count) const;                                                // 225
-  SCInst* GetRingDescriptorInst(SCBlock* block);                                                   // 231
+  uint32_t AdjustLiveInCount(uint32_t count) const;
+  SCInst* GetRingDescriptorInst(SCBlock* block);
 
   // ---- Access to private memory
-  bool UsesFlatScratch() const;                                                                    // 241
-  void PrepareScratchSetup();                                                                      // 239
-  void FinishScratchSetup();                                                                       // 240
-  SCInst* CreateScratchSetup();                           // 258: the program's base address, made once
-  void SetupScratchLoad(SCInst* load) { SetupScratchAccess(load, 2); }                             // 242
-  void SetupScratchStore(SCInst* store) { SetupScratchAccess(store, 3); }                          // 243
-  uint32_t GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const;   // 244: 1 byte, 2 half, else dword
-  uint32_t GetScratchStoreOpcode(uint32_t dataKind) const;                                         // 245
+  bool UsesFlatScratch() const;
+  void PrepareScratchSetup();
+  void FinishScratchSetup();
+  SCInst* CreateScratchSetup();   // the program's base address, made once
+  void SetupScratchLoad(SCInst* load) { SetupScratchAccess(load, 2); }
+  void SetupScratchStore(SCInst* store) { SetupScratchAccess(store, 3); }
+  uint32_t GetScratchLoadOpcode(uint32_t dataKind, bool isSigned) const;   // 1 byte, 2 half, else dword
+  uint32_t GetScratchStoreOpcode(uint32_t dataKind) const;
 
   // ---- The chip's pass objects
-  SCEmitter* CreateEmitter(SCEmitListener* listener);                                              // 50
-  SCAssembler* CreateAssembler();                                                                  // 51
-  SCLegalizer* CreateLegalizer();                                                                  // 52
-  SCWaveCFGen* CreateWaveCFGen();                                                                  // 53
-  SCCleanCFExec* CreateCleanCFExec(bool late);                                                     // 54
-  SCHandleLargeBranch* CreateHandleLargeBranch();                                                  // 55
-  SCScheduler* CreateRegisterLimits(bool postAllocation);                                          // 56
+  SCEmitter* CreateEmitter(SCEmitListener* listener);
+  SCAssembler* CreateAssembler();
+  SCLegalizer* CreateLegalizer();
+  SCWaveCFGen* CreateWaveCFGen();
+  SCCleanCFExec* CreateCleanCFExec(bool late);
+  SCHandleLargeBranch* CreateHandleLargeBranch();
+  SCScheduler* CreateRegisterLimits(bool postAllocation);
 
  private:
   explicit SCTargetInfo(Compiler* compiler);
@@ -293,8 +291,8 @@ class SCTargetInfo : public SCTargetConstants {
   static uint32_t EncodeHwField(uint32_t id, uint32_t size, uint32_t offset) {
     return ((size - 1) & 31) << 11 | (offset & 31) << 6 | id;
   }
-  void FillCompareTable();                                                                         // 103
-  void BuildSignatureMap();                                                                        // 62
+  void FillCompareTable();
+  void BuildSignatureMap();
   void SetupScratchAccess(SCInst* access, uint32_t resourceSrc);
 
   Compiler* compiler_;

@@ -106,7 +106,7 @@ class VccAllocator {
       const bool readsCarry = inst->opcode == op::V_ADDC_CO_U32 || inst->opcode == op::V_CNDMASK_B32 ||
                               inst->opcode == op::V_SUBBREV_CO_U32 || inst->opcode == op::V_SUBB_CO_U32;
       data->shortForms += readsCarry && FitsShortForm(inst);
-    } else if (inst->IsOpcode380Or381()) {
+    } else if (inst->IsVccBranch()) {
       data->forBranch = true;
       if (mask->kind == kind::Vcc && mask->def && mask->def->opcode == op::S_MOV_B64)
         if (MaskData* copied = DataOf(mask->def->GetSrc(0))) copied->forBranch = true;

@@ -402,7 +402,7 @@ class RandomInsts {
     if (SCInstScalarOpc* compare = inst->As<SCInstScalarOpc>()) compare->condition = 1 + Any(6);
     if (!alu) return inst;
     alu->denormMode = 4;
-    if (Any(4) == 0 && inst->QueryOpcodeFeatureA()) alu->clamp = 1;
+    if (Any(4) == 0 && inst->CanClampResult()) alu->clamp = 1;
     if (shader_.compiler.family >= 4 && Any(6) == 0 && row.dstSize == 4 && !masks) {
       if (Any(2)) {
         alu->resultExtend = Any(2) ? 16 : -8;

@@ -79,8 +79,8 @@ TEST(Target, Opcodes) {
       {"half of a packed one",     {996, 996, 996, 762, 762, 762, 762}, [](SCTargetInfo* t) { return int(t->Get16BitOpcode(878)); }},
       {"denormals in conversions", {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->IsSpecialFlagOpcode(648)); }},
       {"denormals in minimums",    {  0,   0,   0,   0,   0,   0,   1}, [](SCTargetInfo* t) { return int(t->HonoursDenormMode(804)); }},
-      {"clamped sum",              {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->Slot138(543)); }},
-      {"clamped signed sum",       {  0,   0,   0,   0,   0,   0,   1}, [](SCTargetInfo* t) { return int(t->Slot138(541)); }},
+      {"clamped sum",              {  0,   0,   0,   1,   1,   1,   1}, [](SCTargetInfo* t) { return int(t->HonoursClamp(543)); }},
+      {"clamped signed sum",       {  0,   0,   0,   0,   0,   0,   1}, [](SCTargetInfo* t) { return int(t->HonoursClamp(541)); }},
       {"mode of halves",           {  1,   1,   1,   2,   2,   2,   2}, [](SCTargetInfo* t) { return int(t->GetFloatModeClasses(537).dst); }},
       {"mode of a conversion",     { 12,  12,  12,  12,  12,  12,  12}, [](SCTargetInfo* t) {
          auto classes = t->GetFloatModeClasses(op::V_CVT_F64_F32);
@@ -420,8 +420,8 @@ TEST(Target, ComputeInputs) {
   const SCWellKnownValues& known = target.compiler.cfg->known;
   SCLiveInList liveIns(5);
   target->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
-  EXPECT_EQ(5, known.run2[28]->GetDst()->reg);
-  EXPECT_EQ(8, known.run2[27]->GetDst()->reg);
+  EXPECT_EQ(5, known.fromHardware[HwGroupIds]->GetDst()->reg);
+  EXPECT_EQ(8, known.fromHardware[HwGroupSize]->GetDst()->reg);
   EXPECT_EQ(9, known.scratchOffset->GetDst()->reg);
   EXPECT_EQ(10u, liveIns.next);
   EXPECT_THROW(target->CollectLiveIns(4, liveIns), CompileAborted);
