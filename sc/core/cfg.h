@@ -55,11 +55,15 @@ class SCCFG {
   DList<SCBlock> blocks;                // in layout order
   DList<FuncRegion> functions;          // one is the main function
 
-  // Bits of pipelineFlags. Those without a name belong to the passes that use them.
+  // Bits of pipelineFlags.
   enum Flag : uint8_t {
     HasCalls = 1 << 1,                  // or private objects that must be laid out
     NoCallStack = 1 << 2,               // the switch CallStack is off
+    SavesVgprs = 1 << 3,                // around calls; so the next one
+    SavesSgprs = 1 << 4,
     Ssa = 1 << 5,
+    WantsNewOrder = 1 << 6,             // register allocation asks for another schedule
+    NeedsScratch = 1 << 7,              // even if nothing is spilled
   };
   uint8_t pipelineFlags = 0;
   bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none

@@ -9,8 +9,19 @@
 
 namespace sc {
 
+// Test programs define it, and so have every graph checked that the library makes in them.
+extern "C" const char vtc_check_every_step __attribute__((weak, visibility("default")));
+
+#if defined(__OPTIMIZE__) && !defined(__SANITIZE_ADDRESS__)
+static constexpr bool kDebugBuild = false;
+#else
+static constexpr bool kDebugBuild = true;
+#endif
+
 Compiler::Compiler(const SCCreateInfo& createInfo, uint32_t chipFamily)
-    : pipeline(kPipeline), info(createInfo), family(chipFamily), switches(chipFamily) {
+    : pipeline(kPipeline), verifySteps(kDebugBuild || &vtc_check_every_step), info(createInfo), family(chipFamily),
+      switches(chipFamily) {
+  assert(!FindBrokenOrder(kPipeline));
   switches.SetupDefaultSwitches();
   if (void* memory = info.allocate(info.client, sizeof(CompileRetryState)))
     retry = new (memory) CompileRetryState();

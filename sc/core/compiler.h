@@ -67,7 +67,8 @@ class Compiler {
   uint32_t CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* const* inputs, uint32_t count);
   const PipelineStep* pipeline;                  // what happens to each program
   const char* step = "";                         // that runs now
-  bool verifySteps = kDebugBuild;                // check the graph after each one
+  bool verifySteps;                              // check the graph after each one: in debug builds and for tests
+  const char* printAfter = nullptr;              // the step behind which the graph is printed, to the client
 
   // ---- Memory
   void* Alloc(uint32_t size);                    // from the client; no memory ends the compile
@@ -175,11 +176,6 @@ class Compiler {
   uint32_t RunAttempts();
   void CompileFunctions();
   void AdjustStageDescription();
-#if defined(__OPTIMIZE__) && !defined(__SANITIZE_ADDRESS__)
-  static constexpr bool kDebugBuild = false;
-#else
-  static constexpr bool kDebugBuild = true;
-#endif
 };
 
 }  // namespace sc

@@ -455,12 +455,18 @@ uint32_t SCInst::GetNumSrcOperands() const {
   }
 }
 
+void SCInst::SetLaneMaskSrc(SCOperand* mask) {
+  uint32_t place = flags & SCFlagMasked ? srcs_.size() - 1 : srcs_.size();
+  flags |= SCFlagMasked;
+  SetSrc(place, mask);
+}
+
 int32_t SCInst::GetTiedSrcIndex() const {
   if (dstWidth >= 4) return -1;
   switch (kind) {
     case SCInstKind::DataShareLoad: case SCInstKind::FlatLoad: case SCInstKind::GlobalLoad:
     case SCInstKind::ScratchLoad: case SCInstKind::UbufLoad: case SCInstKind::TbufLoad:
-      return int32_t(srcs_.size()) - 1;
+      return int32_t(srcs_.size()) - (flags & SCFlagMasked ? 2 : 1);
     default: return GetNumSrcOperands();
   }
 }

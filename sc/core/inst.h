@@ -45,6 +45,7 @@ enum SCInstFlag : uint32_t {
   SCFlagOrderedBegin = 1u << 16,
   SCFlagOrderedEnd = 1u << 17,
   SCFlagKeep = 1u << 20,           // stays although nobody reads it: MustStay
+  SCFlagMasked = 1u << 21,         // a memory access: the last source is the mask of lanes that may run it
 };
 
 // What an instruction may differ in and still match a rule's: one bit a class field (inst_fields.def), bits
@@ -197,6 +198,8 @@ class SCInst : public DListNode {
 
   // ---- What the opcode does with its sources
   uint32_t GetNumSrcOperands() const;   // regular ones; resources, samplers and tied ones follow
+  int32_t GetLaneMaskSrcIndex() const { return flags & SCFlagMasked ? int32_t(srcs_.size()) - 1 : -1; }
+  void SetLaneMaskSrc(SCOperand* mask);
   int32_t GetTiedSrcIndex() const;   // the old value of a partly written destination, or -1
   uint32_t GetSrcSizeLimit(uint32_t i) const;   // bytes that it reads there; 0: not fixed
   uint32_t SrcNeedsExtension(uint32_t i) const; // 0, or the extend mode that the source needs
@@ -308,7 +311,7 @@ class SCInst : public DListNode {
   // ---- Memory instructions
   void SetImmediateOffset(int32_t offset);   // the immediate byte offset; data share has none here
   bool CanEncodeOffset(int32_t offset) const;   // whether that offset can be encoded
-  // A buffer store that AddBufferStoreBoundsMasks gives the mask of lanes inside the buffer, as its last source.
+  // A buffer store that AddBufferStoreBoundsMasks gives the mask of lanes inside the buffer: SetLaneMaskSrc.
   bool NeedsStoreBoundsMask() const;
   bool HasTwoOffsets() const;   // data share: two addresses; buffer loads: into data share
   bool IsTypedBuffer() const {

@@ -152,9 +152,10 @@ class Printer {
         Add(out, "%s%lld", e ? "/" : "", (long long)field.Get(inst, e));
     }
     if (inst->dstByte || inst->dstWidth != 4) Add(out, " write=%u/%u", inst->dstByte, inst->dstWidth);
-    uint32_t flags = inst->flags & ~(SCFlagRemoved | SCFlagKeep);
+    uint32_t flags = inst->flags & ~(SCFlagRemoved | SCFlagKeep | SCFlagMasked);
     if (flags != fresh->flags) Add(out, " flags=0x%x", flags);
     if (inst->flags & SCFlagKeep) out += " keep=1";
+    if (inst->flags & SCFlagMasked) out += " masked=1";
     if (inst->origin.il != -1) Add(out, " il=%d", inst->origin.il);
     if (inst->origin.line != -1) Add(out, " line=%d", inst->origin.line);
     return out;
@@ -612,8 +613,9 @@ class Reader {
     std::vector<long long> values;
     do values.push_back(Integer()); while (Take("/"));
     if (name == "write" && values.size() == 2) inst->dstByte = values[0], inst->dstWidth = values[1];
-    else if (name == "flags") inst->flags = values[0] | (inst->flags & SCFlagKeep);
+    else if (name == "flags") inst->flags = values[0] | (inst->flags & (SCFlagKeep | SCFlagMasked));
     else if (name == "keep") inst->flags |= SCFlagKeep;
+    else if (name == "masked") inst->flags |= SCFlagMasked;
     else if (name == "il") inst->origin.il = values[0];
     else if (name == "line") inst->origin.line = values[0];
     else {

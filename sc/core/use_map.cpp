@@ -1,5 +1,7 @@
 #include "sc/core/use_map.h"
 
+#include "sc/core/text.h"
+
 namespace sc {
 
 void SCUseMap::Rebuild() {
@@ -70,6 +72,23 @@ bool SCUseMap::HasDstUses(const SCInst* inst) const {
 
 void InstList::AddUsesTo(SCUseMap* uses) const {
   for (SCInst* inst : *this) uses->AddInstUses(inst);
+}
+
+void SCUseMap::Verify() const {
+  if (!compiler_->verifySteps) return;
+  SCUseMap fresh(compiler_, arena_);
+  fresh.Rebuild();
+  auto check = [this](const SCUseMap& a, const SCUseMap& b) {
+    for (const auto& entry : a.map_)
+      if (a.CountUses(entry.key) != b.CountUses(entry.key)) {
+        const SCInst* def = entry.key->def;
+        compiler_->Print("Error: \"%s\" lost track of who reads %s\n", compiler_->step,
+                         def ? PrintInst(def).c_str() : "a value from outside");
+        compiler_->FatalError(SCFatalInternal);
+      }
+  };
+  check(*this, fresh);
+  check(fresh, *this);
 }
 
 }  // namespace sc

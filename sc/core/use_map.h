@@ -75,6 +75,10 @@ class SCUseMap {
   bool HasMoreOverlappingUsesThan(const SCOperand* operand, uint32_t offset, uint32_t length, uint32_t n) const;
   bool HasDstUses(const SCInst* inst) const;
 
+  // For passes that keep the map current: ends the compile when it differs from a fresh one. Only where steps are
+  // checked.
+  void Verify() const;
+
  private:
   const Uses* Find(const SCOperand* operand) const { return map_.Lookup(const_cast<SCOperand*>(operand)); }
 

@@ -99,6 +99,7 @@ void Compiler::CompileFunctions() {
     ResetState();
     switches.currentStage = SC_SRCSHADER::GetShaderStage(programs[i]);
     AdjustStageDescription();
+    if (!description()->waveSize) FatalError(SCFatalProgram);   // much is counted in waves
     limits->ResetForCompile();
     if (!retry->Has(CompileRetryState::OldIrRoute)) MissingStep("direct route");   // no switch leads there
     RunSteps(this, pipeline);

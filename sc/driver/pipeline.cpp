@@ -9,8 +9,11 @@
 // the client's options turns it on (sc/core/switches.def).
 #include "sc/driver/pipeline.h"
 
+#include <string.h>
+
 #include "sc/core/cfg.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
 #include "sc/opt/passes.h"
@@ -84,13 +87,13 @@ bool secondHalf(Compiler* c) {
 }
 bool calls(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack); }
 bool spillsToRegisters(Compiler* c) {   // after allocation, when no registers were saved around calls
-  constexpr uint8_t kSaved = 1 << 3 | 1 << 4;
+  constexpr uint8_t kSaved = SCCFG::SavesVgprs | SCCFG::SavesSgprs;
   return c->IsSwitchOn(Switch::ScratchToRegisters) && c->registerAllocation && !(c->cfg->pipelineFlags & kSaved) &&
          (!calls(c) || c->cfg->pipelineFlags & SCCFG::NoCallStack);
 }
 bool schedulesAgain(Compiler* c) {
   return c->IsSwitchOn(Switch::ScheduleAgain) ||
-         (c->IsSwitchOn(Switch::ScheduleAgainWhenAsked) && c->cfg->pipelineFlags & 1 << 6);
+         (c->IsSwitchOn(Switch::ScheduleAgainWhenAsked) && c->cfg->pipelineFlags & SCCFG::WantsNewOrder);
 }
 
 // ---- Steps whose pass isn't built yet
@@ -274,6 +277,45 @@ const PipelineStep kPipeline[] = {
     {},
 };
 
+const StepOrder kStepOrder[] = {
+    {"translate", "drop the old IR", "translation reads it"},
+    {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
+    {"lay out private memory and calls", "embed constant arrays in the code", "arrays need their places"},
+    {"lay out private memory and calls", "check bounds of private memory", "arrays need their ends"},
+    {"merge memory operations", "expand late", "accesses of odd sizes are split there"},
+    {"check bounds of buffer stores", "control lanes by masks", "an access with a lane mask becomes a branch"},
+    {"check bounds of private memory", "control lanes by masks", "an access with a lane mask becomes a branch"},
+    {"expand late", "legalise operands", "it makes instructions with any operands"},
+    {"control lanes by masks", "expand lane operations", "they need the mask of running lanes"},
+    {"find branches out of reach", "set float modes", "long jumps have no float mode"},
+    {"set float modes", "keep masks in VCC", "a change of mode must not stand between a mask and its reader"},
+    {"keep masks in VCC", "allocate registers", "allocation takes VCC as given"},
+    {"allocate registers", "lay out the call stack", "frames hold saved registers"},
+    {"allocate registers", "assemble", "code names hardware registers"},
+    {"assemble", "fill the output record", "the record tells how long the code is"},
+    {},
+};
+
+const StepOrder* FindBrokenOrder(const PipelineStep* steps) {
+  auto placeOf = [steps](const char* name) {
+    int place = 0;
+    while (steps[place].name && strcmp(steps[place].name, name)) ++place;
+    return steps[place].name ? place : -1;
+  };
+  for (const StepOrder* rule = kStepOrder; rule->first; ++rule) {
+    int first = placeOf(rule->first), then = placeOf(rule->then);
+    if (first < 0 || then < 0 || first > then) return rule;
+  }
+  return nullptr;
+}
+
+const PipelineStep* FindStep(const char* name) {
+  for (const PipelineStep* list : {kPipeline, kNumberValues})
+    for (; list->name; ++list)
+      if (!strcmp(list->name, name)) return list;
+  return nullptr;
+}
+
 void RunSteps(Compiler* compiler, const PipelineStep* step) {
   for (; step->name; ++step) {
     if (!step->run || !step->gate(compiler)) continue;
@@ -287,6 +329,8 @@ void RunSteps(Compiler* compiler, const PipelineStep* step) {
         compiler->FatalError(SCFatalInternal);
       }
     }
+    if (compiler->printAfter && !strcmp(step->name, compiler->printAfter) && compiler->cfg)
+      compiler->Print("%s", PrintCFG(compiler->cfg).c_str());
     if (step->frees) compiler->passArena()->ReleaseAll();
   }
 }

@@ -17,6 +17,15 @@ struct PipelineStep {
 
 extern const PipelineStep kPipeline[];
 
+// What must come before what, and why. A list that breaks a rule is a mistake in the code.
+struct StepOrder {
+  const char *first, *then, *reason;
+};
+extern const StepOrder kStepOrder[];
+const StepOrder* FindBrokenOrder(const PipelineStep* steps);   // null: all rules hold
+
+const PipelineStep* FindStep(const char* name);                // of any list; null: there is none
+
 // From `step` to the list's end. With Compiler::verifySteps the graph is checked after each one.
 void RunSteps(Compiler* compiler, const PipelineStep* step);
 

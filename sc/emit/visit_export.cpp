@@ -5,6 +5,8 @@
 // formats go into the output record, and the client puts the right one into the code.
 #include <utility>
 
+#include <algorithm>
+
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
 
@@ -138,12 +140,6 @@ uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, ui
     }
     return to;
   }
-  if (!target->HasHardwareOpcode(opcode, false)) {          // widened, and then as for 32 bits
-    Check(opcode == V_CVT_PKNORM_I16_F16 || opcode == V_CVT_PKNORM_U16_F16);
-    opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
-    emitter_->EncodeVOP1(hw::v_cvt_f32_f16, first, 256 + first);
-    if (second != first) emitter_->EncodeVOP1(hw::v_cvt_f32_f16, second, 256 + second);
-  }
   hw::Inst pack = SelectHwInst(opcode);
   if (HasShortVop2(compiler->family, pack)) emitter_->EncodeVOP2(pack, to, 256 + first, second);
   else emitLong(pack, 256 + first, 256 + second, 0);
@@ -153,7 +149,8 @@ uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, ui
 void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask) {
   const uint32_t budget = target->GetSpecialSgprCount();    // the block's size is this number, too
   const ExportFormat& format = kFormats[formatCode];
-  const uint32_t opcode = inst->src16 ? format.convert16 : format.convert, to = EncodeExportTarget(inst);
+  uint32_t opcode = inst->src16 ? format.convert16 : format.convert;
+  const uint32_t to = EncodeExportTarget(inst);
   uint32_t* const raw = emitter_->rawOutput;
   const uint32_t start = emitter_->endIndex;
   const bool counting = std::exchange(emitter_->counting, !raw);
@@ -201,6 +198,13 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     for (uint32_t i = 0; i < 3; ++i)
       if (inst->GetDst(i + 1)) scratch[i] = EncodeVectorDst(inst, i + 1);
     const bool low = enabled & (X | Y), high = enabled & (Z | W);
+    if (opcode != V_LSHLREV_B32 && !target->HasHardwareOpcode(opcode, false)) {
+      Check(opcode == V_CVT_PKNORM_I16_F16 || opcode == V_CVT_PKNORM_U16_F16);
+      opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
+      for (uint32_t i = 0; i < 4; ++i)                      // widened, each register once
+        if (std::find(registers, registers + i, registers[i]) == registers + i)
+          emitter_->EncodeVOP1(hw::v_cvt_f32_f16, registers[i], 256 + registers[i]);
+    }
     if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3]) {
       pairs[0] = pairs[1] = PackChannels(inst, opcode, scratch[0], registers[0], registers[1]);
     } else {

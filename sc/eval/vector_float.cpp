@@ -45,10 +45,10 @@ uint64_t Fract(uint64_t x, const FloatRules& r) {
 
 template <class F>
 uint64_t MinMax(uint64_t a, uint64_t b, bool max, const FloatRules& r, bool flushes) {
-  uint64_t x = F::Input(a, r), y = F::Input(b, r);
-  if (flushes) a = x, b = y;
   if (r.ieee && F::IsSignalingNaN(a)) return a | F::kQuiet;
   if (r.ieee && F::IsSignalingNaN(b)) return b | F::kQuiet;
+  uint64_t x = F::Input(a, r), y = F::Input(b, r);
+  if (flushes) a = x, b = y;
   if (F::IsNaN(b)) return a;
   if (F::IsNaN(a)) return b;
   if (F::SignOf(a) != F::SignOf(b)) return (F::SignOf(a) != 0) == max ? b : a;

@@ -27,7 +27,7 @@ uint32_t GetAvailableVgprs(Compiler* c) {
 bool NeedsPrivateSegmentSgprs(Compiler* c) {
   if (c->IsSwitchOn(Switch::ObjectScratch)) return false;
   return c->retry->Has(CompileRetryState::ScratchPrepared) || HasCallStack(c) || c->GetDescriptionFlag1() ||
-         c->cfg->pipelineFlags & 1 << 7;
+         c->cfg->pipelineFlags & SCCFG::NeedsScratch;
 }
 
 bool NeedsScratchSgpr(Compiler* c) {

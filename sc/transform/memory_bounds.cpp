@@ -20,7 +20,7 @@ SCInst* PlaceBefore(SCInst* at, uint32_t opcode, uint32_t regKind) {
 SCInst* AddMask(SCInst* inst, uint32_t condition) {
   SCInst* compare = PlaceBefore(inst, op::V_CMP_U32, kind::MaskTemp);
   compare->As<SCInstVectorOpc>()->condition = condition;
-  inst->SetSrc(inst->GetSrcCount(), compare->GetDst());
+  inst->SetLaneMaskSrc(compare->GetDst());
   return compare;
 }
 

@@ -36,6 +36,7 @@ struct TableClient : Client {
     info.writeFile = [](void*, void*, const void*, uint32_t, uint32_t) { return 0u; };
     info.readFile = [](void*, void*, void*, uint32_t) { return 0u; };
     source.description = &description;
+    description.waveSize = 64;
     source.il = il;
     source.ilSize = sizeof il;
   }
@@ -165,6 +166,15 @@ TEST(Compile, AttemptsAndWhatTheyLeave) {
   client.Destroy();
 }
 
+TEST(Compile, NeedsAWaveSize) {
+  TableClient client(11);
+  client.Create();
+  client.compiler()->pipeline = FindStep("find dominators");   // any list that doesn't run
+  client.description.waveSize = 0;
+  EXPECT_EQ(4u, client.Compile());
+  client.Destroy();
+}
+
 TEST(Compile, RetryFlags) {
   const struct { int on, off; uint32_t flags; } cases[] = {{63, 64, 3}, {64, 0, 2}, {180, 64, 1}};
   for (const auto& c : cases) {
@@ -210,6 +220,7 @@ TEST(Compile, GroupsOfStages) {
       il[i][1] = c.programs[i].first << 16;
       descriptions[i].hwStageMode = c.programs[i].second;
       sources[i].description = &descriptions[i];
+      descriptions[i].waveSize = 64;
       sources[i].il = il[i].data();
       inputs.push_back(&sources[i]);
     }

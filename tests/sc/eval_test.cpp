@@ -423,6 +423,18 @@ TEST(Evaluate, ApproximatedHalves) {
   }
 }
 
+// Where minimum and maximum flush denormals, too, a signaling NaN is no number either.
+TEST(Evaluate, MaximumOfASignalingNaN) {
+  for (bool flushes : {false, true}) {
+    SCOperation max = {V_MAX_F32, {0x7F800001, 0x3F800000}};
+    max.modes.f32.ieee = true;
+    max.modes.minMaxFlushes = flushes;
+    SCValue value;
+    ASSERT_TRUE(EvaluateVector(max, &value));
+    EXPECT_EQ(0x7FC00001u, value.bits);
+  }
+}
+
 TEST(Evaluate, Vector) {
   constexpr uint32_t kNaN = 0x7FC00000, kSignaling = 0x7F800001, kOne = 0x3F800000;
   const struct {

@@ -696,7 +696,7 @@ b0 in main:
   v1 = V_MOV_B32 0
   v3 = V_ADD_U32 v0, 8
   p0 = V_CMP_U32 v3, 16 {condition=5}
-  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'1, p0 {immOffset=8}
+  v2 = BUFFER_LOAD_DWORD v0, 0, s0, %24.0'1, p0 {immOffset=8 masked=1}
   KEEP_ALIVE v1, v2
 )"},
 {"stores outside of a buffer", 7, run<AddBufferStoreBoundsMasks>,
@@ -716,14 +716,14 @@ b0 in main:
   s0:16 = INPUT_REGISTER
   v1 = V_MOV_B32 v0[0:4]
   p0 = V_CMP_U32 s0[8:4], v1 {condition=3}
-  BUFFER_STORE_DWORD v0[0:4], 0, v0[4:4], s0, p0 {idxen=1 offen=0}
+  BUFFER_STORE_DWORD v0[0:4], 0, v0[4:4], s0, p0 {idxen=1 offen=0 masked=1}
   v2 = V_MOV_B32 v0[0:4]
   v3 = V_ADD_U32 s0[0:4], v2
   v4 = V_ADD_U32 8, v3
   p1 = V_CMP_U32 s0[8:4], v4 {condition=3}
-  BUFFER_STORE_DWORD v0[0:4], s0[0:4], v0[4:4], s0, p1 {immOffset=8 idxen=1 offen=0}
+  BUFFER_STORE_DWORD v0[0:4], s0[0:4], v0[4:4], s0, p1 {immOffset=8 idxen=1 offen=0 masked=1}
   p2 = V_CMP_U32 s0[8:4], v0[0:4] {condition=3}
-  BUFFER_STORE_DWORD v0, 0, v0[4:4], s0, p2 {idxen=1}
+  BUFFER_STORE_DWORD v0, 0, v0[4:4], s0, p2 {idxen=1 masked=1}
   BUFFER_STORE_DWORD 5, 0, v0[4:4], s0 {addr64=1}
 )"},
 {"an array of constants", 7, runWithArray<EmbedScratchConstants>,

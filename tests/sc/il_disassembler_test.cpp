@@ -169,6 +169,7 @@ TEST(IlDisassembler, WhatItPrintsOfDeclarationsReadsTheSame) {
 }
 
 TEST(IlDisassembler, SurvivesDamagedStreams) {
+  disassemble({0, 0x30200, 0x47, 0x40000, 0x7840000, 0x82C00000, 0x40000});   // an unused index has a word all the same
   std::string text = "mdef(1)_out(1)_in(1)\nmov out0, in0\nmend\nil_cs_2_0\n";
   for (const IlLine& line : makeIlLines())
     if (line.modifier.empty()) text += line.text + "\n";
