@@ -1,5 +1,6 @@
 #include "frontend/overloading/overload.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "frontend/base/trace.h"
@@ -21,6 +22,7 @@ struct candidate_function {
   std::vector<arg_match> matches;      // by argument
   bool in_running = true;              // on every argument so far, none was better
   bool best_somewhere = false;
+  bool is_tolerated = false;           // C forbids a conversion that the call needs
 };
 
 // The type that the argument's value has: arrays and functions are pointers.
@@ -49,6 +51,7 @@ bool is_viable(candidate_function& candidate, const arg_operand_list& arguments)
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
+    candidate.is_tolerated |= match.is_tolerated;
     candidate.matches.push_back(match);
     if (param) param = param->next;
   }
@@ -140,6 +143,7 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
   match.level = is_promotion(argument, source, target) ? ml_promotion
                 : result.drops_literal_const           ? ml_exact
                                                        : ml_std_conversion;
+  match.is_tolerated = match.level == ml_std_conversion && result.diagnostic && !result.is_advisory;
 }
 
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
@@ -161,6 +165,9 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
     candidates.push_back({function, {}});
     if (!is_viable(candidates.back(), arguments)) candidates.pop_back();
   }
+  auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
+  if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
+    candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
   bool error_involved = false;
   if (candidate_function* best = select_best_candidate(candidates, error_involved)) return best->function;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next)

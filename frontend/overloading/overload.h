@@ -15,6 +15,7 @@ enum match_level : uint8_t { ml_exact, ml_promotion, ml_std_conversion, ml_ellip
 struct arg_match {
   match_level level = ml_none;
   bool adds_qualifiers = false;        // to what a pointer points to
+  bool is_tolerated = false;           // C forbids the conversion
   il_type* param_type = nullptr;       // null behind the last parameter
 };
 

@@ -9,7 +9,7 @@ struct Overloads : ::testing::Test {
   ExpressionReader reader{{"-Dcl_khr_fp64", "-D__IMAGE_SUPPORT__=1"}};
   Overloads() {
     for (auto [type, name] : {std::pair{"float", "f"}, {"float4", "f4"}, {"double", "d"}, {"int", "i"}, {"short", "s"},
-                              {"int4", "i4"}, {"uint4", "u4"}, {"unsigned long", "n"}, {"__global float*", "gf"},
+                              {"int4", "i4"}, {"uint4", "u4"}, {"unsigned long", "n"}, {"__global float*", "gf"}, {"__global uint*", "gu"},
                               {"const __constant uchar*", "cu"}, {"__local float4*", "lf4"}, {"float4*", "pf4"},
                               {"__global int4*", "gi4"}, {"__global float4*", "gf4"}})
       reader.declare(type, name);
@@ -41,6 +41,7 @@ TEST_F(Overloads, TheNearestOneIsCalled) {
       {"async_work_group_copy(lf4, gf4, 10, 0)", "__async_work_group_copy_l4f32"},
       {"convert_int4_sat(f4)", "__convert_int4_sat_4f32"},
       {"get_global_id(0)", "get_global_id"},
+      {"atomic_add(gu, 1)", "__atomic_add_gu32"},              // an int pointer would need a cast
   };
   for (const auto& c : cases) EXPECT_EQ(c.function, called(c.call)) << c.call;
 }
