@@ -66,9 +66,8 @@
 // outlives a function call in the struct of its state.h.
 //
 // Records. Plain structs, reached by pointer and linked by `next`. A new record is all zero but for
-// what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields; the mask
-// beside a flag is its place in the record's flag word, and gaps are free for new flags. Fields that
-// only some kinds of a record use lie in a union under their own names (type->pointed_type).
+// what its allocator sets, so local ones are written `operand op{};`. Flags are bit-fields.
+// Fields that only some kinds of a record use lie in a union under their own names (type->pointed_type).
 //
 // Where a record lives. Memory comes from numbered regions and is freed a region at a time: region 0
 // until the end of the run, region 1 holds the file scope, and each function body has its own, which

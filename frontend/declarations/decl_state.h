@@ -50,7 +50,6 @@ struct decl_parse_state {
   // --- What it declared ---
   bool is_new_entity : 1;
   bool is_definition : 1;
-  unsigned : 0;
 
   source_position start;               // of the declaration, leading attributes included
   source_position specifiers_start;

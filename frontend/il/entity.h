@@ -31,36 +31,28 @@ struct il_variable : source_corresp {
   il_template* assoc_template;       // of an instantiated static member
   il_variable* related_variable;
 
-  unsigned : 3;
-  bool is_weak : 1;                  // 0x8      these six are the attributes of those names
-  bool is_weakref : 1;               // 0x10
-  bool is_unused : 1;                // 0x20
-  bool is_used : 1;                  // 0x40
-  bool is_nocommon : 1;              // 0x80
-  bool is_common : 1;                // 0x100
-  bool is_new : 1;                   // 0x200    1 in a new variable
-  bool is_address_taken : 1;         // 0x400
-  bool tracks_repeated_use : 1;      // 0x800    as handler parameters do
-  unsigned : 2;
-  bool is_template_instance : 1;     // 0x4000
-  bool is_specialization : 1;        // 0x8000
-  bool is_old_style_specialization : 1; // 0x10000
-  unsigned : 3;
-  bool is_changed : 1;               // 0x100000
-  unsigned : 1;
-  bool is_multiply_used : 1;         // 0x400000
-  bool is_handler_parameter : 1;     // 0x800000
-  bool is_this : 1;                  // 0x1000000
-  bool is_partially_initialized : 1; // 0x2000000
-  bool is_anon_parent_object : 1;    // 0x4000000  the unnamed object that holds an anonymous union
-  bool is_member_constant : 1;       // 0x8000000  initialised by a constant
-  unsigned : 0;
-  unsigned : 13;
-  bool is_initonly : 1;              // 0x2000
-  unsigned : 1;
-  bool has_in_class_initializer : 1; // 0x8000
+  bool is_weak : 1;                  // these six are the attributes of those names
+  bool is_weakref : 1;
+  bool is_unused : 1;
+  bool is_used : 1;
+  bool is_nocommon : 1;
+  bool is_common : 1;
+  bool is_new : 1;                   // 1 in a new variable
+  bool is_address_taken : 1;
+  bool tracks_repeated_use : 1;      // as handler parameters do
+  bool is_template_instance : 1;
+  bool is_specialization : 1;
+  bool is_old_style_specialization : 1;
+  bool is_changed : 1;
+  bool is_multiply_used : 1;
+  bool is_handler_parameter : 1;
+  bool is_this : 1;
+  bool is_partially_initialized : 1;
+  bool is_anon_parent_object : 1;    // the unnamed object that holds an anonymous union
+  bool is_member_constant : 1;       // initialised by a constant
+  bool is_initonly : 1;
+  bool has_in_class_initializer : 1;
   bool is_selectany : 1;
-  unsigned : 0;
 };
 
 struct il_field : source_corresp {
@@ -74,15 +66,13 @@ struct il_field : source_corresp {
   uint32_t declared_bit_size;        // as written
   il_constant* constant;             // the width as written
   il_property_descr* property_descr;
-  bool is_packed : 1;                // 0x1
-  bool is_bit_field : 1;             // 0x2
-  bool is_signed_bit_field : 1;      // 0x4
-  bool is_anon_parent_object : 1;    // 0x8    unnamed; holds an anonymous union or struct
-  bool is_mutable : 1;               // 0x10
-  bool skipped_by_layout_check : 1;  // 0x20
-  unsigned : 2;
-  bool is_initonly : 1;              // 0x100
-  unsigned : 0;
+  bool is_packed : 1;
+  bool is_bit_field : 1;
+  bool is_signed_bit_field : 1;
+  bool is_anon_parent_object : 1;    // unnamed; holds an anonymous union or struct
+  bool is_mutable : 1;
+  bool skipped_by_layout_check : 1;
+  bool is_initonly : 1;
 };
 
 enum special_function_kind : uint8_t {
@@ -115,61 +105,50 @@ struct il_routine : source_corresp {
   il_routine* thunk_overridden;      // and the one whose table slot the thunk fills
   void* deferred_body;
 
-  bool is_address_taken : 1;         // 0x1
-  bool is_virtual : 1;               // 0x2
-  bool is_override : 1;              // 0x4
-  bool is_pure_virtual : 1;          // 0x8
-  bool is_final : 1;                 // 0x10
-  unsigned : 2;
-  bool is_inline : 1;                // 0x80
-  bool is_compiler_generated : 1;    // 0x100
-  bool is_defined : 1;               // 0x200    a body, or "= delete"
-  unsigned : 1;
-  bool is_explicit_ctor : 1;         // 0x800
-  bool is_explicit_conversion : 1;   // 0x1000
-  bool is_trivial_default_ctor : 1;  // 0x2000
-  bool is_trivial_copy_function : 1; // 0x4000
-  unsigned : 1;
-  bool is_template_instance : 1;     // 0x10000
-  bool is_specialization : 1;        // 0x20000
-  bool is_old_style_specialization : 1; // 0x40000
-  bool is_template_member : 1;       // 0x80000
-  bool is_nothrow : 1;               // 0x100000
-  unsigned : 4;
-  bool is_noinline : 1;              // 0x2000000
-  bool is_naked : 1;                 // 0x4000000
-  unsigned : 4;
-  bool is_member_template : 1;       // 0x80000000
+  bool is_address_taken : 1;
+  bool is_virtual : 1;
+  bool is_override : 1;
+  bool is_pure_virtual : 1;
+  bool is_final : 1;
+  bool is_inline : 1;
+  bool is_compiler_generated : 1;
+  bool is_defined : 1;               // a body, or "= delete"
+  bool is_explicit_ctor : 1;
+  bool is_explicit_conversion : 1;
+  bool is_trivial_default_ctor : 1;
+  bool is_trivial_copy_function : 1;
+  bool is_template_instance : 1;
+  bool is_specialization : 1;
+  bool is_old_style_specialization : 1;
+  bool is_template_member : 1;
+  bool is_nothrow : 1;
+  bool is_noinline : 1;
+  bool is_naked : 1;
+  bool is_member_template : 1;
 
-  unsigned : 4;
-  bool is_constructor_attr : 1;      // 0x10     the attributes "constructor" to "always_inline"
-  bool is_destructor_attr : 1;       // 0x20
-  bool is_pure_attr : 1;             // 0x40
-  bool is_weak : 1;                  // 0x80
-  bool is_weakref : 1;               // 0x100
-  bool is_unused : 1;                // 0x200
-  bool is_used : 1;                  // 0x400
-  bool is_malloc : 1;                // 0x800
-  bool no_instrument_function : 1;   // 0x1000
-  bool no_check_memory_usage : 1;    // 0x2000
-  bool is_always_inline : 1;         // 0x4000
-  bool is_kernel : 1;                // 0x8000   of OpenCL
-  unsigned : 5;
-  bool is_class_scope_instance : 1;  // 0x200000
-  bool is_defined_outside_class : 1; // 0x400000
-  unsigned : 3;
-  bool has_explicit_template_args : 1; // 0x4000000
-  bool is_def_for_inlining_only : 1; // 0x8000000
-  bool suppress_inline_body : 1;     // 0x10000000
-  bool is_on_inline_list : 1;        // 0x20000000
-  unsigned : 0;
-  unsigned : 12;
-  bool is_defaulted : 1;             // 0x1000
-  bool is_deleted : 1;               // 0x2000
+  bool is_constructor_attr : 1;      // the attributes "constructor" to "always_inline"
+  bool is_destructor_attr : 1;
+  bool is_pure_attr : 1;
+  bool is_weak : 1;
+  bool is_weakref : 1;
+  bool is_unused : 1;
+  bool is_used : 1;
+  bool is_malloc : 1;
+  bool no_instrument_function : 1;
+  bool no_check_memory_usage : 1;
+  bool is_always_inline : 1;
+  bool is_kernel : 1;                // of OpenCL
+  bool is_class_scope_instance : 1;
+  bool is_defined_outside_class : 1;
+  bool has_explicit_template_args : 1;
+  bool is_def_for_inlining_only : 1;
+  bool suppress_inline_body : 1;
+  bool is_on_inline_list : 1;
+  bool is_defaulted : 1;
+  bool is_deleted : 1;
   bool is_noalias : 1;               // Microsoft attributes of these names
   bool is_restrict : 1;
   bool is_safebuffers : 1;
-  unsigned : 0;
 };
 
 struct il_namespace : source_corresp {
@@ -228,11 +207,11 @@ enum template_arg_kind : uint8_t { tak_type, tak_nontype, tak_template, tak_plac
 struct il_template_arg {
   il_template_arg* next;             // also in the free list
   template_arg_kind kind;
-  bool is_array_bound : 1;           // 0x1
-  bool is_explicit : 1;              // 0x2
-  bool is_checked : 1;               // 0x4
-  bool is_pack_element : 1;          // 0x8
-  bool is_pack_expansion : 1;        // 0x10
+  bool is_array_bound : 1;
+  bool is_explicit : 1;
+  bool is_checked : 1;
+  bool is_pack_element : 1;
+  bool is_pack_expansion : 1;
   bool is_arg_operand : 1;
   union {
     il_type* type;
@@ -250,7 +229,6 @@ struct il_name_reference {
   int32_t lookup_index;              // -1 in a new record
   bool is_qualified : 1;
   bool is_global : 1;
-  unsigned : 2;
 };
 
 struct il_name_qualifier {
@@ -271,14 +249,14 @@ struct il_base_class {
   il_type* derived_class;
   source_position position;
   source_range range;
-  bool is_direct : 1;                // 0x1
-  bool is_virtual : 1;               // 0x2
-  bool is_ambiguous : 1;             // 0x4
-  bool shares_vtbl_pointer : 1;      // 0x8
-  bool is_dependent : 1;             // 0x10
-  bool is_optimized_empty : 1;       // 0x20
-  bool is_pack_expansion : 1;        // 0x40
-  bool is_implicit : 1;              // 0x80
+  bool is_direct : 1;
+  bool is_virtual : 1;
+  bool is_ambiguous : 1;
+  bool shares_vtbl_pointer : 1;
+  bool is_dependent : 1;
+  bool is_optimized_empty : 1;
+  bool is_pack_expansion : 1;
+  bool is_implicit : 1;
   uint16_t base_number;
   uint64_t offset;
   uint64_t vbase_pointer_offset;
@@ -333,7 +311,6 @@ struct il_attribute {
   il_attribute_group* group;
   source_position position, end_position;
   bool is_ignored : 1;
-  unsigned : 3;
 };
 struct il_attribute_arg {
   il_attribute_arg* next;

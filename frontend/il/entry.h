@@ -46,25 +46,18 @@ struct source_corresp {
   il_decl_position_supplement* decl_position_supplement;
   il_name_reference* name_reference; // the qualified name as written, or null
   il_attribute* attributes;
-  access_kind access : 2;            // 0x3
-  unsigned : 2;
-  bool is_referenced : 1;            // 0x10      1 in a new header, until it is linked to a symbol
-  bool is_needed : 1;                // 0x20      the elimination of unneeded entities keeps it
-  linkage_kind linkage : 2;          // 0xc0
-  unsigned : 1;
-  bool is_local : 1;                 // 0x200     declared in a block or function
-  bool is_in_local_scope_ref : 1;    // 0x400     a static local: the body's scope refers to it, not the reverse
-  bool is_class_member : 1;          // 0x800
-  unsigned : 1;
-  bool has_external_name : 1;        // 0x2000    `name` is a given external name; print alt_name
-  unsigned : 1;
-  bool is_marked_opencl_routine : 1; // 0x8000    cleared when an explicit external name is given
-  bool prints_as_unnamed : 1;        // 0x10000
-  bool function_body_finished : 1;   // 0x20000   local to a routine whose body is done
-  unsigned : 5;
-  bool name_header_flag : 1;         // 0x800000  copied from the name's symbol header
-  bool is_deprecated : 1;            // 0x1000000
-  unsigned : 7;
+  access_kind access : 2;
+  bool is_referenced : 1;            // 1 in a new header, until it is linked to a symbol
+  bool is_needed : 1;                // the elimination of unneeded entities keeps it
+  linkage_kind linkage : 2;
+  bool is_local : 1;                 // declared in a block or function
+  bool is_in_local_scope_ref : 1;    // a static local: the body's scope refers to it, not the reverse
+  bool is_class_member : 1;
+  bool has_external_name : 1;        // `name` is a given external name; print alt_name
+  bool is_marked_opencl_routine : 1; // cleared when an explicit external name is given
+  bool prints_as_unnamed : 1;
+  bool function_body_finished : 1;   // local to a routine whose body is done
+  bool is_deprecated : 1;
 };
 
 // A list of records linked by their `next`, in order of appending. Reads as its first record.

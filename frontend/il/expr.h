@@ -27,19 +27,16 @@ struct il_constant : source_corresp {  // a name: an enumerator or another named
   il_type* type;
   il_expr_node* expr;                // folded from this expression; kept for messages and printing
   constant_kind kind;
-  enum char_kind char_kind : 2;      // 0x3    of character and string literals
-  bool show_type : 1;                // 0x4    converted: its type isn't what the value alone would have
-  bool is_braced : 1;                // 0x8    a string written inside braces; other kinds: from an explicit cast
-  bool is_reinterpret_conversion : 1;// 0x10
-  bool wrap_expected : 1;            // 0x20   from a bit operation: a conversion may change its sign silently
-  unsigned : 1;
-  bool not_ice : 1;                  // 0x80   no integral constant expression
-  bool is_gnu_null : 1;              // 0x100  written "__null"
-  bool is_nullptr : 1;               // 0x200
-  bool is_ms_nullptr : 1;            // 0x400  written "__nullptr"
-  unsigned : 4;
-  bool is_literal : 1;               // 0x8000 as written
-  unsigned : 0;
+  enum char_kind char_kind : 2;      // of character and string literals
+  bool show_type : 1;                // converted: its type isn't what the value alone would have
+  bool is_braced : 1;                // a string written inside braces; other kinds: from an explicit cast
+  bool is_reinterpret_conversion : 1;
+  bool wrap_expected : 1;            // from a bit operation: a conversion may change its sign silently
+  bool not_ice : 1;                  // no integral constant expression
+  bool is_gnu_null : 1;              // written "__null"
+  bool is_nullptr : 1;
+  bool is_ms_nullptr : 1;            // written "__nullptr"
+  bool is_literal : 1;               // as written
   union {                            // what the kind needs
     uint32_t kind_part[1];
     int64_t integer_value;           // ck_integer; an unsigned value has the same bits
@@ -114,16 +111,12 @@ struct il_expr_node {
   il_type* type;                     // of the result
   il_expr_node* next;                // next operand in a list
   expr_node_kind kind;
-  bool is_lvalue : 1;                // 0x1
-  bool is_value_discarded : 1;       // 0x2
-  unsigned : 3;
-  bool is_static_cast : 1;           // 0x20   written so
-  unsigned : 1;
-  bool is_pack_expansion : 1;        // 0x80
-  bool is_safe_cast : 1;             // 0x100
-  unsigned : 1;
-  bool is_truth_value_use : 1;       // 0x400  only whether it is zero matters; belongs to the place, not the value
-  unsigned : 0;
+  bool is_lvalue : 1;
+  bool is_value_discarded : 1;
+  bool is_static_cast : 1;           // written so
+  bool is_pack_expansion : 1;
+  bool is_safe_cast : 1;
+  bool is_truth_value_use : 1;       // only whether it is zero matters; belongs to the place, not the value
   source_position start_position, end_position;
   source_position operator_position;
   union {                            // what the kind needs
@@ -131,15 +124,13 @@ struct il_expr_node {
     struct {                         // enk_operation
       expr_operator_kind op;
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
-      bool is_cplusplus_operation : 1; // 0x1    its value is the object that the first operand designates
-      bool is_implicit : 1;          // 0x2    inserted by the front end, not written
-      bool is_reinterpret_cast : 1;  // 0x4    written so; also marks the cast that SPIR mode inserts
-      bool is_const_cast : 1;        // 0x8
-      bool cast_yields_reference : 1;// 0x10
-      unsigned : 9;
-      bool operands_reversed : 1;    // 0x4000 written "1 + p" or "1[p]"
-      bool is_virtual_call : 1;      // 0x8000
-      unsigned : 0;
+      bool is_cplusplus_operation : 1; // its value is the object that the first operand designates
+      bool is_implicit : 1;          // inserted by the front end, not written
+      bool is_reinterpret_cast : 1;  // written so; also marks the cast that SPIR mode inserts
+      bool is_const_cast : 1;
+      bool cast_yields_reference : 1;
+      bool operands_reversed : 1;    // written "1 + p" or "1[p]"
+      bool is_virtual_call : 1;
       il_expr_node* operands;        // linked by next
       const char* vector_selector;   // eok_vector_proj: "xyz", "s03"
     };
@@ -207,11 +198,8 @@ struct il_dynamic_init {
   il_object_lifetime* object_lifetime; // of the initialiser's own temporaries
   il_dynamic_init* next_destruction; // in an object lifetime's list
   dynamic_init_kind kind;
-  unsigned : 8;
-  bool destroys_on_exception_only : 1; // 0x100
-  unsigned : 9;
-  bool is_vla_deallocation : 1;      // 0x40000
-  unsigned : 0;
+  bool destroys_on_exception_only : 1;
+  bool is_vla_deallocation : 1;
   bool is_value_init : 1;            // dik_constructor
   union {
     void* constant_or_expr;

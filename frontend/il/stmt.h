@@ -49,7 +49,6 @@ struct il_block {
   il_scope* scope;                   // null when nothing is declared
   il_object_lifetime* object_lifetime;
   bool end_is_reachable : 1;         // 1 in a new block
-  unsigned : 2;
 };
 
 struct il_for_loop {
@@ -174,11 +173,10 @@ struct il_scope_orphaned_list_header {
 struct il_label : source_corresp {
   il_label* next;
   il_statement* statement;
-  bool is_first_reference : 1;       // 0x1   1 in a new label
+  bool is_first_reference : 1;       // 1 in a new label
   bool is_address_taken : 1;
-  unsigned : 4;
-  bool is_block_local : 1;           // 0x40  declared by "__label__"
-  bool is_unused : 1;                // 0x80  attribute "unused"
+  bool is_block_local : 1;           // declared by "__label__"
+  bool is_unused : 1;                // attribute "unused"
 };
 
 enum object_lifetime_kind : uint8_t {

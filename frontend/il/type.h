@@ -40,16 +40,13 @@ struct il_type : source_corresp {
   uint64_t size;                     // bytes
   uint8_t alignment;                 // bytes; 1 in a new type
   type_kind kind;
-  bool is_incomplete : 1;            // 0x1     until completed; of tk_nullptr: the managed null-pointer type
-  unsigned : 1;
-  bool in_function_prototype : 1;    // 0x4     declared there
-  unsigned : 7;
-  bool has_explicit_alignment : 1;   // 0x400
-  bool is_unused : 1;                // 0x800   attribute "unused"
-  bool may_alias : 1;                // 0x1000  attribute "may_alias"
-  bool is_w64 : 1;                   // 0x2000
-  bool is_intrin_type : 1;           // 0x4000
-  unsigned : 17;
+  bool is_incomplete : 1;            // until completed; of tk_nullptr: the managed null-pointer type
+  bool in_function_prototype : 1;    // declared there
+  bool has_explicit_alignment : 1;
+  bool is_unused : 1;                // attribute "unused"
+  bool may_alias : 1;                // attribute "may_alias"
+  bool is_w64 : 1;
+  bool is_intrin_type : 1;
   il_variable* assoc_variable;       // run-time type information, made when first needed
 
   // What the kind needs.
@@ -57,17 +54,15 @@ struct il_type : source_corresp {
     uint32_t kind_part[1];           // where these fields begin; they reach to the record's end
     struct {                         // tk_integer
       enum integer_kind integer_kind;
-      bool is_explicitly_signed : 1; // 0x1       written "signed"
-      bool is_microsoft_sized : 1;   // 0x2       __int8 to __int64
-      unsigned : 1;
-      bool is_enum : 1;              // 0x8
-      bool is_scoped_enum : 1;       // 0x10
-      bool is_packed_enum : 1;       // 0x20
-      bool is_wchar_t : 1;           // 0x40
-      bool is_char16_t : 1;          // 0x80
-      bool is_char32_t : 1;          // 0x100
-      bool is_bool : 1;              // 0x200
-      unsigned : 0;
+      bool is_explicitly_signed : 1; // written "signed"
+      bool is_microsoft_sized : 1;   // __int8 to __int64
+      bool is_enum : 1;
+      bool is_scoped_enum : 1;
+      bool is_packed_enum : 1;
+      bool is_wchar_t : 1;
+      bool is_char16_t : 1;
+      bool is_char32_t : 1;
+      bool is_bool : 1;
       union {
         il_constant* enumerators;    // is_enum: linked by next
         il_scope* enum_scope;        // is_scoped_enum: holds the enumerators
@@ -80,11 +75,11 @@ struct il_type : source_corresp {
       il_type* pointed_type;
       il_variable* based_variable;   // of "__based"
       enum pointer_modifier pointer_modifier;
-      bool is_reference : 1;         // 0x1     tracking reference when is_handle too
-      bool is_rvalue_reference : 1;  // 0x2
-      bool is_handle : 1;            // 0x4
-      bool is_interior_ptr : 1;      // 0x8
-      bool is_pin_ptr : 1;           // 0x10
+      bool is_reference : 1;         // tracking reference when is_handle too
+      bool is_rvalue_reference : 1;
+      bool is_handle : 1;
+      bool is_interior_ptr : 1;
+      bool is_pin_ptr : 1;
     };
     struct {                         // tk_routine
       il_type* return_type;
@@ -94,16 +89,15 @@ struct il_type : source_corresp {
       il_type* element_type;
       uint32_t element_count;        // tk_vector: 1, 2, 3, 4, 8 or 16; a vector of 3 takes the room of 4
       il_constant* element_count_constant; // tk_vector: a template-dependent count
-      type_qualifier_set param_array_qualifiers : 12; // 0xfff   of a parameter declared as an array
-      bool bound_is_dependent_constant : 1;  // 0x1000
-      bool bound_is_expr : 1;                // 0x2000
-      bool is_vla : 1;                       // 0x4000   without has_vla_dimension: bound "*"
-      bool bound_expr_in_scope : 1;          // 0x8000   recorded in the function's IL scope
-      bool dependent_bound_expr_in_scope : 1;// 0x10000
-      bool has_vla_dimension : 1;            // 0x20000
-      bool bound_was_written : 1;            // 0x40000  so that a bound of 0 is printed
-      bool is_static_param : 1;              // 0x80000
-      unsigned : 0;
+      type_qualifier_set param_array_qualifiers : 12; // of a parameter declared as an array
+      bool bound_is_dependent_constant : 1;
+      bool bound_is_expr : 1;
+      bool is_vla : 1;                       // without has_vla_dimension: bound "*"
+      bool bound_expr_in_scope : 1;          // recorded in the function's IL scope
+      bool dependent_bound_expr_in_scope : 1;
+      bool has_vla_dimension : 1;
+      bool bound_was_written : 1;            // so that a bound of 0 is printed
+      bool is_static_param : 1;
       union {
         uint64_t array_bound;                // number of elements
         il_expr_node* array_bound_expr;      // bound_is_expr
@@ -115,54 +109,46 @@ struct il_type : source_corresp {
       il_field* first_field;
       il_class_type_supplement* class_supplement;
       uint8_t pack_alignment;        // in force at the definition, 0 for none
-      bool is_interface : 1;         // 0x1
-      bool is_com_interface : 1;     // 0x2
-      unsigned : 8;
-      bool is_final : 1;             // 0x400
-      bool has_const_member : 1;     // 0x800
-      bool has_volatile_member : 1;  // 0x1000
-      bool has_mutable_member : 1;   // 0x2000
-      bool has_virtual_bases : 1;    // 0x4000
-      bool is_abstract : 1;          // 0x8000
-      bool has_virtual_functions : 1;// 0x10000
-      bool has_pure_virtuals : 1;    // 0x20000
-      bool is_dynamic : 1;           // 0x40000
-      unsigned : 1;
-      bool is_local_class : 1;       // 0x100000
-      unsigned : 1;
-      bool is_template_instance : 1; // 0x400000
-      bool is_nonreal : 1;           // 0x800000   a class template's prototype or a dependent instance
-      bool is_prototype_instantiation : 1; // 0x1000000
-      bool is_specialization : 1;    // 0x2000000
-      bool is_old_style_specialization : 1; // 0x4000000
-      unsigned : 0;
-      bool keep_definition : 1;      // 0x1    its members are needed (il/needed.h)
-      bool is_empty_class : 1;       // 0x2
-      bool has_non_class_data : 1;   // 0x4
-      bool has_flexible_array_member : 1; // 0x8
-      bool is_transparent_union : 1; // 0x10
-      bool is_packed : 1;            // 0x20
-      bool has_operator_address : 1; // 0x40
-      unsigned : 1;
-      bool suppresses_default_ctor : 1; // 0x100
-      bool suppresses_copy_ctor : 1; // 0x200
-      bool suppresses_dtor : 1;      // 0x400
+      bool is_interface : 1;
+      bool is_com_interface : 1;
+      bool is_final : 1;
+      bool has_const_member : 1;
+      bool has_volatile_member : 1;
+      bool has_mutable_member : 1;
+      bool has_virtual_bases : 1;
+      bool is_abstract : 1;
+      bool has_virtual_functions : 1;
+      bool has_pure_virtuals : 1;
+      bool is_dynamic : 1;
+      bool is_local_class : 1;
+      bool is_template_instance : 1;
+      bool is_nonreal : 1;           // a class template's prototype or a dependent instance
+      bool is_prototype_instantiation : 1;
+      bool is_specialization : 1;
+      bool is_old_style_specialization : 1;
+      bool keep_definition : 1;      // its members are needed (il/needed.h)
+      bool is_empty_class : 1;
+      bool has_non_class_data : 1;
+      bool has_flexible_array_member : 1;
+      bool is_transparent_union : 1;
+      bool is_packed : 1;
+      bool has_operator_address : 1;
+      bool suppresses_default_ctor : 1;
+      bool suppresses_copy_ctor : 1;
+      bool suppresses_dtor : 1;
     };
     struct {                         // tk_typeref
       il_type* referenced_type;
       il_typeref_type_supplement* typeref_supplement;
       void* typeref_transient;       // of this translation unit only
-      type_qualifier_set qualifiers : 12; // 0xfff
-      unsigned : 0;
-      unsigned : 13;
-      bool near_far_is_explicit : 1; // 0x2000    near or far was written although it is the default
-      unsigned : 1;
-      bool is_opencl_type_name : 1;  // 0x8000    declared by the OpenCL module: float4, sampler_t, ...
-      bool is_access_qualified_image : 1; // 0x10000
-      bool is_decltype : 1;          // 0x20000
-      bool is_dependent_typeref : 1; // 0x40000   template-dependent
-      bool is_underlying_type : 1;   // 0x80000
-      bool is_typeof : 1;            // 0x100000
+      type_qualifier_set qualifiers : 12;
+      bool near_far_is_explicit : 1; // near or far was written although it is the default
+      bool is_opencl_type_name : 1;  // declared by the OpenCL module: float4, sampler_t, ...
+      bool is_access_qualified_image : 1;
+      bool is_decltype : 1;
+      bool is_dependent_typeref : 1; // template-dependent
+      bool is_underlying_type : 1;
+      bool is_typeof : 1;
       uint8_t image_access_code : 2; // is_access_qualified_image: 1 read-only, 2 write-only
     };
     struct {                         // tk_ptr_to_member
@@ -183,17 +169,16 @@ struct il_routine_type_supplement {
   il_constant* object_address_space_expr; // template-dependent address space of a member's object
   uint8_t object_address_space_mode; // set of address-space codes (bit c for code c) for a member's object
   enum calling_convention calling_convention;
-  bool has_ellipsis : 1;             // 0x1
-  bool is_prototyped : 1;            // 0x2      clear: C without a parameter list
-  bool has_definition_params : 1;    // 0x4      not prototyped, but its definition gave parameters
+  bool has_ellipsis : 1;
+  bool is_prototyped : 1;            // clear: C without a parameter list
+  bool has_definition_params : 1;    // not prototyped, but its definition gave parameters
   bool is_noreturn : 1;              // the four attributes of these names
   bool warn_unused_result : 1;
   bool is_const_function : 1;
   bool calling_convention_is_explicit : 1;
   bool args_are_used : 1;            // by /*ARGSUSED*/: no remarks on parameters
-  linkage_kind linkage : 2;          // 0x1800
+  linkage_kind linkage : 2;
   type_qualifier_set this_qualifiers : 12; // of the object of a member function
-  unsigned : 0;
   int16_t fixed_arg_count;           // from /*VARARGS*/; -1: not given
   uint8_t format_kind;               // 1 like printf, 2 like scanf: calls are checked
   il_type* this_class;               // of a non-static member function
@@ -213,16 +198,11 @@ struct il_param_type {
   il_attribute* attributes;
   il_ms_attribute* ms_attributes;
   il_decl_position_supplement* decl_position_supplement;
-  unsigned : 1;
-  bool has_default_arg : 1;          // 0x2
-  unsigned : 1;
-  bool has_unevaluated_template_default : 1; // 0x8
-  unsigned : 3;
-  bool is_pack : 1;                  // 0x80
-  unsigned : 1;
-  type_qualifier_set qualifiers : 12;// 0x1ffe00   that the parameter itself was declared with
-  unsigned : 0;
-  bool is_pack_expansion : 1;        // 0x1000000
+  bool has_default_arg : 1;
+  bool has_unevaluated_template_default : 1;
+  bool is_pack : 1;
+  type_qualifier_set qualifiers : 12;// that the parameter itself was declared with
+  bool is_pack_expansion : 1;
 };
 
 struct il_class_type_supplement {

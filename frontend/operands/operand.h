@@ -32,25 +32,17 @@ struct operand {
   operand_state state;
   bool is_not_ice : 1;               // no part of an integral constant expression, though perhaps a constant
   bool is_runtime_value : 1;         // only the running program knows it
-  unsigned : 0;
-  bool selected_through_object : 1;  // 0x1
-  bool is_materialized : 1;          // 0x2     a class rvalue that has its temporary
-  bool is_virtual_designator : 1;    // 0x4
-  bool address_of_overload : 1;      // 0x8
-  bool is_qualified_name : 1;        // 0x10    a call skips the pure-virtual check
-  unsigned : 1;
-  bool has_address_of_position : 1;  // 0x40    "&" was applied to an overloaded name
-  bool overload_address_taken : 1;   // 0x80
-  bool has_template_args : 1;        // 0x100   written explicitly
-  bool is_string_literal_lvalue : 1; // 0x200
-  unsigned : 2;
-  bool from_overload_resolution : 1; // 0x1000
-  unsigned : 1;
-  bool flag_4000 : 1;                // 0x4000
-  bool has_name_reference : 1;       // 0x8000
-  bool flag_10000 : 1;               // 0x10000
-  bool flag_20000 : 1;               // 0x20000
-  unsigned : 0;
+  bool selected_through_object : 1;
+  bool is_materialized : 1;          // a class rvalue that has its temporary
+  bool is_virtual_designator : 1;
+  bool address_of_overload : 1;
+  bool is_qualified_name : 1;        // a call skips the pure-virtual check
+  bool has_address_of_position : 1;  // "&" was applied to an overloaded name
+  bool overload_address_taken : 1;
+  bool has_template_args : 1;        // written explicitly
+  bool is_string_literal_lvalue : 1;
+  bool from_overload_resolution : 1;
+  bool has_name_reference : 1;
   operand_name_reference name_reference;
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next

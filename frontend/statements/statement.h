@@ -45,7 +45,6 @@ struct stmt_stack_entry {
   bool contains_case_label : 1;
   bool condition_is_true : 1;          // always, as far as the source tells
   bool is_inside_switch : 1;
-  unsigned : 0;
 
   reachability at_start, merged;       // merged: from every way out
   il_label *break_label, *continue_label;      // made by the first jump to them

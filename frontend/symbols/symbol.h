@@ -82,27 +82,21 @@ struct symbol {
   symbol_kind kind;
   bool lazy_builtin_pending;         // more overloads of this OpenCL built-in are declared on first use
 
-  bool is_referenced : 1;            // 0x1
-  bool is_defined : 1;               // 0x2
-  unsigned : 1;
-  bool is_reentered : 1;             // 0x8      put back when its scope was reactivated
-  bool is_class_member : 1;          // 0x10
-  bool is_error : 1;                 // 0x20     never linked into a list
-  unsigned : 1;
-  bool keep_from_substitution : 1;   // 0x80
-  unsigned : 2;
-  bool is_ambiguous : 1;             // 0x400    lookup through it reports an ambiguity
-  bool is_synthesized_projection : 1;// 0x800
-  bool is_projection_in_namespace : 1; // 0x1000
-  uint8_t using_decl_attributes : 7; // 0xfe000
-  unsigned : 1;
-  bool is_overload_member : 1;       // 0x200000
-  bool is_invisible : 1;             // 0x400000
-  unsigned : 2;
-  bool coexists_in_template_class : 1; // 0x2000000
-  bool access_of_underlying : 1;     // 0x4000000
-  unsigned : 4;
-  bool is_old_style_parameter : 1;   // 0x80000000  declared in a K&R identifier list
+  bool is_referenced : 1;
+  bool is_defined : 1;
+  bool is_reentered : 1;             // put back when its scope was reactivated
+  bool is_class_member : 1;
+  bool is_error : 1;                 // never linked into a list
+  bool keep_from_substitution : 1;
+  bool is_ambiguous : 1;             // lookup through it reports an ambiguity
+  bool is_synthesized_projection : 1;
+  bool is_projection_in_namespace : 1;
+  uint8_t using_decl_attributes : 7;
+  bool is_overload_member : 1;
+  bool is_invisible : 1;
+  bool coexists_in_template_class : 1;
+  bool access_of_underlying : 1;
+  bool is_old_style_parameter : 1;   // declared in a K&R identifier list
 
   // What the kind needs (set_symbol_kind), to the record's end.
   union {
@@ -151,29 +145,23 @@ struct symbol_header {
   symbol* extern_symbols;            // what block-scope extern declarations declared
   uint8_t operator_kind;             // of an "operator+" header
   saved_macro_state* saved_macros;   // of the pragma "push_macro"
-  bool flag_0 : 1;                   // copied into the name_header_flag of its entities
-  unsigned : 2;
 };
 
 // A name on its way through lookup: how it was written, where, and what was found.
 struct locator {
   symbol_header* header;
   source_position position;
-  bool is_unentered : 1;             // 0x1      no symbol was made from it yet
-  unsigned : 2;
-  bool is_operator_name : 1;         // 0x8
-  bool is_conversion_name : 1;       // 0x10
-  bool is_destructor_name : 1;       // 0x20
-  unsigned : 2;
-  bool access_error_reported : 1;    // 0x100
-  bool is_looked_up : 1;             // 0x200    or joined into a qualified name
-  unsigned : 2;
-  bool is_error : 1;                 // 0x1000
-  bool is_undefined_name : 1;        // 0x2000
-  bool has_template_args : 1;        // 0x4000   written explicitly
-  bool is_class_qualified : 1;       // 0x8000
+  bool is_unentered : 1;             // no symbol was made from it yet
+  bool is_operator_name : 1;
+  bool is_conversion_name : 1;
+  bool is_destructor_name : 1;
+  bool access_error_reported : 1;
+  bool is_looked_up : 1;             // or joined into a qualified name
+  bool is_error : 1;
+  bool is_undefined_name : 1;
+  bool has_template_args : 1;        // written explicitly
+  bool is_class_qualified : 1;
   bool skip_use_check : 1;
-  unsigned : 0;
   fe::symbol* symbol;                // found or made
   union { il_type* qualifier_class; il_namespace* qualifier_namespace; };
   il_template_arg* template_args;

@@ -39,7 +39,6 @@ source_corresp* symbol_il_source_corresp(const symbol* s) {
 
 void link_entity_name_to_symbol(source_corresp* entity, symbol* s) {
   if (!entity->has_external_name) entity->name = s->header->name;
-  entity->name_header_flag = s->header->flag_0;
 }
 
 void link_entity_to_symbol(source_corresp* entity, symbol* s) {

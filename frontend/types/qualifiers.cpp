@@ -113,9 +113,6 @@ bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* d
 bool is_autothis_object_address_space_function_type(const il_type* type) {
   return skip_typerefs(type)->routine_supplement->object_address_space_mode == 1 << as_autothis;
 }
-bool routine_object_space_flag_128(const il_type* type) {
-  return skip_typerefs(type)->routine_supplement->object_address_space_mode & 128;
-}
 void set_autothis_object_space(il_type* type) {
   skip_typerefs(type)->routine_supplement->object_address_space_mode = 1 << as_autothis;
 }

@@ -45,7 +45,6 @@ bool named_spaces_agree_in_similar_types(const il_type* source, const il_type* d
 // Address spaces of a member function's object: a set, bit c for code c.
 inline constexpr uint8_t kDefaultObjectAddressSpaces = 79;
 bool is_autothis_object_address_space_function_type(const il_type* routine_type);
-bool routine_object_space_flag_128(const il_type* routine_type);
 void set_autothis_object_space(il_type* routine_type);
 void clear_object_space_mode(il_type* routine_type);
 

@@ -341,14 +341,14 @@ TEST_F(FrontEnd, EveryRunStartsFresh) {
   opt.opencl_level = 0;
   symbol_header* header;
   find_symbol("x", 1, header);
-  header->flag_0 = true;
+  header->operator_kind = 1;
   uint32_t bytes = 0;
   for (int run = 0; run < 1000; ++run) {
     start();
     EXPECT_EQ(opt.opencl_level, 3u);
     find_symbol("x", 1, header);
-    EXPECT_FALSE(header->flag_0);
-    header->flag_0 = true;
+    EXPECT_EQ(header->operator_kind, 0);
+    header->operator_kind = 1;
     for (int i = 0; i < 100; ++i) make_integer_operand(i, ik_int);
     free_general(alloc_general(10), 10);
     alloc_general(1000);
