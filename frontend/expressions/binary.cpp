@@ -294,7 +294,9 @@ void scan_comma_operator(operand& op, uint32_t) {
     return scan.fail();
   }
   convert_operand_value(scan.left);
-  record_operand_references(scan.left);
+  check_expression_has_effect(scan.left);
+  finish_expression_references(nullptr);                 // x = 1, x: the right side sees the value
+  scan.left.references = nullptr;
   scan.read_right();
   convert_operand_value(scan.right);
   if (scan.has_error()) return scan.fail();

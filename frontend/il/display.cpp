@@ -343,7 +343,9 @@ void il_display::program(const il_header_record& header) {
     if (!t->decl_position || !(is_tag(t) || t->kind == tk_typeref)) continue;
     add("type ");
     if (t->kind == tk_typeref) name(t, iek_type).add(" = ").c_type(t->referenced_type);
-    else type(t);
+    else type(t, t->kind == tk_integer);
+    for (const il_constant* e = t->kind == tk_integer ? t->enumerators : nullptr; e; e = e->next)
+      add(e == t->enumerators ? ": " : ", ").name(e, iek_constant).add(" = ").add(std::to_string(e->integer_value));
     add("\n");
   }
   for (const il_variable* v = scope->variables; v; v = v->next)

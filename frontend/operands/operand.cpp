@@ -279,11 +279,6 @@ void mark_operand_modified(operand& op, bool also_read) {
   set_reference_use(op, also_read ? su_modified | su_value : su_modified);
 }
 
-void record_operand_references(operand& op) {
-  for (ref_entry* entry = op.references; entry; entry = entry->next) record_reference(*entry);
-  op.references = nullptr;
-}
-
 void finish_expression_references(const operand* keep) {
   auto is_kept = [&](const ref_entry* entry) {
     for (const ref_entry* r = keep ? keep->references : nullptr; r; r = r->next)

@@ -24,7 +24,7 @@ TEST(Expressions, Types) {
       {"i4 + i8", "error", "error 1691"}, {"i4 + u4", "error", "error 1697"}, {"f4 & f4", "error", "error 1698"}, {"uc4 + i", "uchar4", "warning 2361"},
       {"f += f4", "error", "error 516"}, {"f4 += f", "float4", ""}, {"i4 << 2", "int4", ""}, {"i % f", "error", "error 31"}, {"q * 2", "error", "error 32"},
       {"i = f", "int", ""}, {"lp = gp", "error", "error 516"}, {"q = cq", "int *", "warning 516"}, {"cq = q", "const int *", ""}, {"gp = 0", "__global int *", ""},
-      {"i, f", "float", ""}, {"p[i] = a * x + f", "float", ""}, {"arr[4]", "int", "warning 178"}, {"arr + 4", "int *", ""}, {"arr + 5", "int *", "warning 173"},
+      {"i, f", "float", "warning 177"}, {"p[i] = a * x + f", "float", ""}, {"arr[4]", "int", "warning 178"}, {"arr + 4", "int *", ""}, {"arr + 5", "int *", "warning 173"},
       {"(uchar)1 + (uchar)1", "int", ""}, {"1 ? (char)1 : 2.0f", "float", ""}, {"!f4", "int4", ""}, {"d2 == d2", "long2", ""}, {"c ? gp : 0", "__global int *", ""},
       {"c ? 0 : gp", "__global int *", ""}, {"c ? q : cq", "const int *", ""}, {"c ? q : vp", "void *", ""}, {"c ? gp : lp", "error", "error 42"}, {"takes(gp)", "void", "error 170"},
       {"i4.x + f4.y", "float", ""}, {"i ? f4 : f4", "float4", ""}, {"*&i", "int", ""}, {"&arr[1] - arr", "int", ""}, {"-uc", "int", ""}, {"~u", "uint", ""}, {"i++ + ++i", "int", ""},

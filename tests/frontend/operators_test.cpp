@@ -81,4 +81,19 @@ TEST(Operators, PointersAndConditions) {
   });
 }
 
+TEST(Operators, CommaOrdersUses) {
+  ExpressionReader reader;
+  auto declare_unset = [&](const char* name) {
+    il_variable* variable = reader.declare("int", name);
+    variable->is_local = true;
+    variable->symbol->value_set = false;
+  };
+  declare_unset("x");
+  reader.read("x = 1, x");
+  EXPECT_EQ(reader.messages, "");
+  declare_unset("y");
+  reader.read("y + 1, y = 1");
+  EXPECT_EQ(reader.messages, "warning 177, warning 552");
+}
+
 } // namespace
