@@ -1,0 +1,25 @@
+// RUN: %ir -g --march=gpu-64 %s | FileCheck %s
+// RUN: %ir --march=gpu-64 %s | FileCheck --check-prefix=PLAIN %s
+// PLAIN-NOT: !dbg
+// PLAIN-NOT: llvm.dbg
+
+// CHECK: define {{.*}} @__OpenCL_k_kernel({{.*}} !dbg ![[K:[0-9]+]]
+// CHECK: call void @llvm.dbg.declare(metadata i32 addrspace(1)** %p.addr, metadata ![[P:[0-9]+]], {{.*}} !dbg
+// CHECK: call void @llvm.dbg.declare(metadata <4 x i32>* %v, metadata ![[V:[0-9]+]]
+// CHECK: !{i32 2, !"Debug Info Version", i32 3}
+// CHECK: !DICompileUnit(language: DW_LANG_C89, file: !{{[0-9]+}}, producer: "vuz"
+// CHECK-DAG: ![[K]] = distinct !DISubprogram(name: "__OpenCL_k_kernel", {{.*}} line: [[# @LINE + 10]]
+// CHECK-DAG: ![[P]] = !DILocalVariable(name: "p", arg: 1, {{.*}} type: ![[POINTER:[0-9]+]]
+// CHECK-DAG: ![[POINTER]] = !DIDerivedType(tag: DW_TAG_pointer_type, {{.*}} size: 64
+// CHECK-DAG: ![[V]] = !DILocalVariable(name: "v", {{.*}} line: [[# @LINE + 9]], type: ![[TYPEDEF:[0-9]+]]
+// CHECK-DAG: ![[TYPEDEF]] = !DIDerivedType(tag: DW_TAG_typedef, name: "int4", {{.*}} baseType: ![[VECTOR:[0-9]+]]
+// CHECK-DAG: ![[VECTOR]] = !DICompositeType(tag: DW_TAG_structure_type, {{.*}} size: 128
+// CHECK-DAG: !DIDerivedType(tag: DW_TAG_member, name: "s3", {{.*}} size: 32, {{.*}} offset: 96
+// CHECK-DAG: ![[LIST:[0-9]+]] = {{.*}}!DICompositeType(tag: DW_TAG_structure_type, name: "List", {{.*}} elements:
+// CHECK-DAG: !DIDerivedType(tag: DW_TAG_pointer_type, baseType: ![[LIST]], size: 64
+struct List { struct List* next; int data[2][3]; };
+kernel void k(global int* p) {
+  struct List list = {0, {{1, 2, 3}, {4}}};
+  int4 v = p[0];
+  { int inner = list.data[0][2] + list.data[1][0]; p[0] = v.x + inner + 4; }
+}
