@@ -19,11 +19,6 @@ class T2lExprTranslator {
 
  private:
   // expressions.cpp
-  struct VectorSelection {
-    explicit VectorSelection(const fe::il_expr_node* projection);
-    uint8_t components[16];
-    uint8_t count = 0;
-  };
   llvm::Value* finishOperation(const fe::il_expr_node* node, llvm::Value* first);
   llvm::Value* leafValue(const fe::il_expr_node* node);
   llvm::Value* compoundAssignment(const fe::il_expr_node* node);

@@ -3,6 +3,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
+#include "frontend/opencl/vector_selector.h"
 #include "frontend/types/type_test.h"
 #include "translator/expr_translator.h"
 #include "translator/operators.h"
@@ -24,6 +25,14 @@ static bool startsWithValue(const il_expr_node* node) {
       return group == OperatorClass::Arithmetic || group == OperatorClass::Comparison;
     }
   }
+}
+
+// The elements that a projection names.
+static vector_selector selectionOf(const il_expr_node* projection) {
+  vector_selector selection;
+  decode_vector_selector(uint32_t(vector_type_element_count(projection->operands->type)), projection->vector_selector,
+                         selection);
+  return selection;
 }
 
 // A sum of ten thousand terms is a tree that deep on its left side: that side is walked in a loop.
@@ -54,8 +63,8 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
     case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
       return is_function_type(node->type) ? first : builder.loadValue(objectBehind(node, first), node->type);
     case eok_vector_proj: {
-      const VectorSelection selection(node);
-      return builder.readSwizzle(first, selection.components, selection.count);
+      const vector_selector selection = selectionOf(node);
+      return builder.readSwizzle(first, selection.indices, selection.count);
     }
     case eok_vector_subscript:
       return builder.irBuilder.CreateExtractElement(
@@ -250,24 +259,6 @@ ExprValue T2lExprTranslator::objectBehind(const il_expr_node* node, llvm::Value*
 
 // --- Parts of vectors
 
-// The elements that a selector names: "xyz", "s03", "hi".
-T2lExprTranslator::VectorSelection::VectorSelection(const il_expr_node* projection) {
-  const int32_t size = vector_type_element_count(projection->operands->type);
-  const llvm::StringRef selector = projection->vector_selector;
-  const bool upper = selector == "hi", odd = selector == "odd" || selector == "o";
-  if (upper || odd || selector == "lo" || selector == "even" || selector == "e") {
-    count = uint8_t((size + 1) / 2);
-    const int first = upper ? count : odd, step = upper || selector == "lo" ? 1 : 2;
-    for (int i = 0; i < count; ++i) components[i] = uint8_t(first + i * step);
-    return;
-  }
-  const bool isNumeric = selector.startswith_insensitive("s");
-  for (char c : selector.drop_front(isNumeric)) {
-    if (count == sizeof components) break;
-    components[count++] = uint8_t(isNumeric ? llvm::hexDigitValue(c) : llvm::StringRef("xyzw").find(llvm::toLower(c)));
-  }
-}
-
 ExprValue T2lExprTranslator::vectorPart(const il_expr_node* node) {
   ExprValue object = lvalueOf(node->operands);
   if (node->op == eok_vector_subscript) {
@@ -277,13 +268,13 @@ ExprValue T2lExprTranslator::vectorPart(const il_expr_node* node) {
     object.elementIndex = builder.indexToPointerWidth(rvalueOf(index), index->type);
     return object;
   }
-  const VectorSelection selection(node);
+  const vector_selector selection = selectionOf(node);
   ExprValue result = object;
   result.kind = ExprValue::Swizzle;
   result.componentCount = selection.count;
   for (unsigned i = 0; i < selection.count; ++i)  // v.zyx.x is v.z
     result.components[i] =
-        object.kind == ExprValue::Swizzle ? object.components[selection.components[i]] : selection.components[i];
+        object.kind == ExprValue::Swizzle ? object.components[selection.indices[i]] : selection.indices[i];
   return result;
 }
 
