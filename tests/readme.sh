@@ -8,4 +8,4 @@ ln -s "$root/include" include
 ln -s "$1" build
 sed -n '/^```c$/,/^```$/{/^```/d;p}' "$root/README.md" > host.c
 bash -ec "$(grep '^gcc ' "$root/README.md")"
-[ "$(./host)" = 42 ]
+[ "$(./host | xargs)" = "1 2 3 4" ]
