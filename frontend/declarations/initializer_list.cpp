@@ -206,7 +206,7 @@ class initializer_scanner {
   expr_kind context_kind() const { return constant_required_ ? ek_constant : ek_normal; }
 
   static bool is_string_for(const operand& op, const il_type* type) {
-    return op.is_string_literal_lvalue && is_character_array_type(type);
+    return is_string_literal(op) && is_character_array_type(type);
   }
 
   // Does the operand give the whole object its value, members and all?

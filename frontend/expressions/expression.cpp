@@ -57,7 +57,6 @@ void scan_unused_operand(operand& result, precedence level, uint32_t flags) {
 } // namespace
 
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
-bool token_can_begin_expression() { return operators.prefix[lex.curr_token] || lex.curr_token == tok_extension; }
 
 void scan_expr(operand& result, precedence level, uint32_t flags) {
   if (is_gnu_mode() && in_constant_context() && !value_is_used()) return scan_unused_operand(result, level, flags);

@@ -39,7 +39,6 @@ using expr_scanner = void(operand& op, uint32_t flags);
 #undef FE_PREFIX
 #undef FE_INFIX
 
-bool token_can_begin_expression();                       // the current one
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator
 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.

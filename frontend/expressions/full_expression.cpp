@@ -41,13 +41,6 @@ void scan_integral_constant_expression(il_constant& constant) {
   set_error_constant(&constant);
 }
 
-void scan_constant_expression(il_constant& constant) {
-  full_expr_context context(ek_constant);
-  operand op;
-  scan_assignment_expr(op);
-  take_constant_value(op, constant);
-}
-
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
   bool constant_needed = exprs.expr_stack_top && in_constant_context();
   expr_context context(constant_needed ? ek_integral_constant : ek_normal);
@@ -128,16 +121,6 @@ il_expr_node* scan_typed_expression(il_type* type) {
   scan_expr(op);
   prep_initializer_operand(op, type, msg_bad_initializer_type);
   return finish_full_expression(op);
-}
-
-void scan_initializer_expression(il_type* type, bool constant_required, operand& result) {
-  full_expr_context context(constant_required ? ek_constant : ek_normal);
-  context->fold_to_constant = true;
-  scan_assignment_expr(result);
-  prep_initializer_operand(result, type, msg_bad_initializer_type);
-  if (constant_required && result.kind == ok_expression) error_on_operand(msg_expr_not_constant, result);
-  if (opt.opencl_level && result.kind == ok_expression) check_opencl_full_expression(result.expr);
-  result.references = nullptr;
 }
 
 // --- Checks ---

@@ -7,7 +7,6 @@ namespace fe {
 
 // Constants. `constant` gets the value and its type.
 void scan_integral_constant_expression(il_constant& constant);
-void scan_constant_expression(il_constant& constant);    // of any type, addresses too
 
 // The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);
@@ -18,8 +17,5 @@ il_expr_node* scan_boolean_controlling_expression();     // of if, while, do, fo
 il_expr_node* scan_integer_expression();                 // of switch; promoted
 il_expr_node* scan_return_expression(il_type* return_type);
 il_expr_node* scan_typed_expression(il_type* type);      // converted as if assigned
-
-// The value behind "=" in a declaration, converted to `type`. Outside functions it must be constant.
-void scan_initializer_expression(il_type* type, bool constant_required, operand& result);
 
 } // namespace fe

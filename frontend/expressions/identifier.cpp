@@ -17,7 +17,7 @@ static void reject(operand& op, message_id m, const source_position& at) {
   init_error_operand(op);
 }
 
-static void make_named_operand(symbol* s, locator& name, const source_range& range, operand& op) {
+static void make_named_operand(symbol* s, const source_range& range, operand& op) {
   const source_position& at = range.start;
   bool inline_rules = opt.c99_mode && !opt.gnu_c_mode;
   switch (s->kind) {
@@ -34,7 +34,7 @@ static void make_named_operand(symbol* s, locator& name, const source_range& ran
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);
     case sk_overloaded_function:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_constant, at);
-      return make_indefinite_function_operand(s, &name, op);
+      return make_indefinite_function_operand(s, op);
     case sk_parameter:                                   // of a prototype: in the bound of another parameter
       return reject(op, msg_param_not_allowed, at);
     case sk_undefined: return init_error_operand(op);    // reported before
@@ -50,7 +50,7 @@ void scan_identifier(operand& op, uint32_t) {
   locator name = lex.curr_token_locator;
   source_range range{lex.curr_token_position, lex.curr_token_end_position};
   if (symbol* s = normal_id_lookup(name)) {
-    make_named_operand(s, name, range, op);
+    make_named_operand(s, range, op);
   } else if (name.is_error) {
     init_error_operand(op);
   } else if (scan_gnu_builtin(name.header, op)) {
@@ -58,7 +58,7 @@ void scan_identifier(operand& op, uint32_t) {
   } else {
     symbol* undefined = make_undefined_symbol(name);
     record_undefined_name_reference(name);
-    make_undefined_symbol_operand(undefined, nullptr, range.start, op);
+    make_undefined_symbol_operand(undefined, op);
   }
   set_operand_positions(op, range.start, range.end);
   if (op.kind != ok_constant) mark_not_ice(op);

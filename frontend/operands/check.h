@@ -25,7 +25,6 @@ bool convert_condition_to_bool(operand& op);             // of if, while, "?:", 
 // --- Common types of two operands ---
 
 il_type* determine_arithmetic_conversions(const operand& a, const operand& b);
-il_type* usual_arithmetic_result_type(il_type* a, il_type* b);
 il_type* pointer_common_type(operand& a, operand& b, const source_position& at); // the error type after a message
 il_type* logical_result_type();
 

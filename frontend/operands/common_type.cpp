@@ -78,10 +78,6 @@ il_type* determine_arithmetic_conversions(const operand& a, const operand& b) {
   return common_arithmetic_type(a.type, b.type, promoted_type_of_operand(a), promoted_type_of_operand(b));
 }
 
-il_type* usual_arithmetic_result_type(il_type* a, il_type* b) {
-  return common_arithmetic_type(a, b, type_after_integral_promotion(a), type_after_integral_promotion(b));
-}
-
 il_type* logical_result_type() {
   if (is_cplusplus() && opt.bool_enabled) return bool_type();
   if (exprs.expr_stack_top && in_expression_of(ek_pp_expression))

@@ -74,7 +74,6 @@ void make_operand_from_constant(const il_constant* constant, operand& op) {
 void make_literal_lvalue_operand(const il_constant* constant, operand& op) {
   make_operand_from_constant(constant, op);
   if (op.kind != ok_constant) return;
-  op.is_string_literal_lvalue = true;
   op.state = os_lvalue;
 }
 
@@ -102,10 +101,9 @@ void make_imaginary_unit_operand(operand& op) {
   op.constant.type = op.type = imaginary_type(fk_float);
 }
 
-void make_indefinite_function_operand(fe::symbol* set, const locator* name, operand& op) {
+void make_indefinite_function_operand(fe::symbol* set, operand& op) {
   start_operand(op, ok_indefinite_function, os_function, unknown_type());
   op.symbol = set;
-  op.name_position = name ? name->position : op.start_position;
 }
 
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
@@ -131,12 +129,9 @@ void make_constant_symbol_operand(fe::symbol* constant, operand& op) {
   make_operand_from_constant(&copy, op);
 }
 
-void make_undefined_symbol_operand(fe::symbol* undefined, ref_entry* references, const source_position& name_position,
-                                   operand& op) {
+void make_undefined_symbol_operand(fe::symbol* undefined, operand& op) {
   start_operand(op, ok_undefined_symbol, os_none, unknown_type());
   op.symbol = undefined;
-  op.references = references;
-  op.name_position = name_position;
 }
 
 void make_constant_variable_operand(const il_constant* constant, operand& op) {
@@ -167,8 +162,6 @@ void set_operand_positions(operand& op, const source_position& start, const sour
 }
 
 void copy_operand_attributes(operand& to, const operand& from) {
-  to.selected_through_object |= from.selected_through_object;
-  to.is_qualified_name |= from.is_qualified_name;
   merge_value_marks(to, from);
   to.references = from.references;
   bool same_node = to.kind == ok_expression && from.kind == ok_expression && to.expr == from.expr;
@@ -177,7 +170,6 @@ void copy_operand_attributes(operand& to, const operand& from) {
   to.end_position = from.end_position;
 }
 
-void set_operand_lvalue_state(operand& op) { op.state = designator_state(op.type); }
 
 il_expr_node* make_node_from_operand(operand& op) {
   if (op.kind == ok_expression) return op.expr;
@@ -209,20 +201,8 @@ arg_operand* append_arg_operand(const operand& op, arg_operand_list& list) {
   if (entry) exprs.avail_arg_operands = entry->next;
   else entry = static_cast<arg_operand*>(alloc_file_scope_il_entry(sizeof(arg_operand)));
   entry->operand = op;
-  entry->lifetime = nullptr;
   list.append(entry);
   return entry;
-}
-
-bool pop_arg_operand(operand& op, arg_operand_list& list) {
-  arg_operand* entry = list.first;
-  if (!entry) return false;
-  op = entry->operand;
-  list.first = entry->next;
-  if (!list.first) list.last = nullptr;
-  entry->next = exprs.avail_arg_operands;
-  exprs.avail_arg_operands = entry;
-  return true;
 }
 
 void free_arg_operand_list(arg_operand_list& list) {

@@ -11,65 +11,39 @@
 namespace fe {
 
 enum operand_kind : uint8_t {
-  ok_error, ok_expression, ok_constant, ok_indefinite_function, ok_sym_for_member, ok_property_ref, ok_event_ref,
-  ok_undefined_symbol
+  ok_error, ok_expression, ok_constant,
+  ok_indefinite_function,              // an overloaded name: its call or its target says which function
+  ok_undefined_symbol                  // an undeclared name: a call may declare it
 };
 
 enum operand_state : uint8_t { os_none, os_lvalue, os_rvalue, os_function };
 
-struct operand_name_reference {      // how the name was written, to look it up again in an instantiation
-  symbol* name_symbol;
-  il_type* qualifier_type;
-  il_name_qualifier* qualifier;
-  il_template_arg* template_args;
-  bool is_global;
-};
-
 struct operand {
-  il_type* type;                     // the error type after an error
-  uint32_t attributes;
+  il_type* type;                       // the error type after an error
   operand_kind kind;
   operand_state state;
-  bool is_not_ice : 1;               // no part of an integral constant expression, though perhaps a constant
-  bool is_runtime_value : 1;         // only the running program knows it
-  bool selected_through_object : 1;
-  bool is_materialized : 1;          // a class rvalue that has its temporary
-  bool is_virtual_designator : 1;
-  bool address_of_overload : 1;
-  bool is_qualified_name : 1;        // a call skips the pure-virtual check
-  bool has_address_of_position : 1;  // "&" was applied to an overloaded name
-  bool overload_address_taken : 1;
-  bool has_template_args : 1;        // written explicitly
-  bool is_string_literal_lvalue : 1;
-  bool from_overload_resolution : 1;
-  bool has_name_reference : 1;
-  operand_name_reference name_reference;
+  bool is_not_ice : 1;                 // no part of an integral constant expression, though perhaps a constant
+  bool is_runtime_value : 1;           // only the running program knows it
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
-  il_template_arg* template_args;    // ok_indefinite_function
-  source_position name_position;
-  source_position address_of_position;
-  void* identity;                    // cleared when the expression is replaced
-  fe::symbol* symbol;                // the kinds that name something
+  fe::symbol* symbol;                  // of the kinds that are a name
   union {
-    il_constant constant;            // ok_constant, held in place
-    il_expr_node* expr;              // ok_expression
-    struct { il_expr_node* object; arg_operand* subscripts; }; // ok_property_ref, ok_event_ref
+    il_constant constant;              // ok_constant, held in place
+    il_expr_node* expr;                // ok_expression
   };
 };
 
-struct arg_operand {                 // an operand in a list: call arguments, subscripts
+struct arg_operand {                   // an operand in a list: call arguments
   arg_operand* next;
   fe::operand operand;
-  il_object_lifetime* lifetime;
 };
 
-struct ref_entry {                   // one reference to a symbol
-  ref_entry* next_pending;           // in exprs.pending_ref_entries
-  ref_entry* next;                   // in the operand's list
+struct ref_entry {                     // one reference to a symbol
+  ref_entry* next_pending;             // in exprs.pending_ref_entries
+  ref_entry* next;                     // in the operand's list
   fe::symbol* symbol;
   source_position position;
-  uint32_t use;                      // symbol_use bits, as known so far
+  uint32_t use;                        // symbol_use bits, as known so far
   bool is_recorded;
 };
 
@@ -86,18 +60,15 @@ void make_int_constant_operand(int64_t value, operand& op);
 void make_nan_operand(operand& op);
 void make_infinity_operand(operand& op);
 void make_imaginary_unit_operand(operand& op);
-void make_indefinite_function_operand(fe::symbol* set, const locator* name, operand& op);
+void make_indefinite_function_operand(fe::symbol* set, operand& op);
 void make_variable_operand_for_symbol(il_variable* variable, const source_range& range, ref_entry* references,
                                       operand& op);
 void make_routine_operand(fe::symbol* routine, const source_range& range, ref_entry* references, operand& op);
 void make_constant_symbol_operand(fe::symbol* constant, operand& op);           // an enumerator
-void make_undefined_symbol_operand(fe::symbol* undefined, ref_entry* references, const source_position& name_position,
-                                   operand& op);
+void make_undefined_symbol_operand(fe::symbol* undefined, operand& op);
 void make_constant_variable_operand(const il_constant* constant, operand& op);  // an unnamed static variable of its value
 
-inline bool is_error_operand(const operand& op) { return op.kind == ok_error; }
-inline bool is_lvalue(const operand& op) { return op.state == os_lvalue; }
-inline bool is_constant(const operand& op) { return op.kind == ok_constant; }
+inline bool is_string_literal(const operand& op) { return op.kind == ok_constant && op.constant.kind == ck_string; }
 
 // --- Changing them ---
 
@@ -105,7 +76,6 @@ void convert_operand_to_error(operand& op);              // positions stay, refe
 void set_operand_positions(operand& op, const source_position& start, const source_position& end,
                            const source_position* operator_position = nullptr); // and of its node
 void copy_operand_attributes(operand& to, const operand& from); // what a conversion leaves as it was
-void set_operand_lvalue_state(operand& op);
 inline void mark_not_ice(operand& op) { op.is_not_ice = true; }
 inline void mark_runtime_value(operand& op) { op.is_not_ice = op.is_runtime_value = true; }
 inline void merge_value_marks(operand& op, const operand& from) {
@@ -120,7 +90,6 @@ il_expr_node* make_node_list_from_arg_operands(arg_operand* first);
 
 using arg_operand_list = il_list<arg_operand>;
 arg_operand* append_arg_operand(const operand& op, arg_operand_list& list);
-bool pop_arg_operand(operand& op, arg_operand_list& list);
 void free_arg_operand_list(arg_operand_list& list);
 
 // --- References to symbols. How a name is used shows only later: `x` alone, then `x = 1` or `x + 1`. ---

@@ -136,8 +136,7 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
       qualification_conversion_possible(source, target, match.adds_qualifiers))
     return void(match.level = ml_exact);
 
-  conversion_source from{source, argument.kind == ok_constant ? &argument.constant : nullptr,
-                         bool(argument.is_string_literal_lvalue)};
+  conversion_source from{source, argument.kind == ok_constant ? &argument.constant : nullptr, is_string_literal(argument)};
   conversion_result result{};
   if (!impl_conversion_possible(from, target, msg_arg_incompatible_with_param, result)) return;
   match.level = is_promotion(argument, source, target) ? ml_promotion
