@@ -98,6 +98,13 @@ static bool fold_string_literal_subscript(const il_expr_node* node, il_constant&
   return true;
 }
 
+// const int, and any number that lies in constant memory.
+static bool may_stand_in_constant(const il_type* type) {
+  type_qualifier_set qualifiers = own_qualifiers(type);
+  return is_integral_type(type) ? (qualifiers & tq_const) || address_space_of(qualifiers) == as_constant
+                                : is_floating_type(type) && address_space_of(qualifiers) == as_constant;
+}
+
 void convert_lvalue_to_rvalue(operand& op) {
   if (op.state != os_lvalue) return;
   set_reference_use(op, su_value);
@@ -107,8 +114,8 @@ void convert_lvalue_to_rvalue(operand& op) {
   bool in_constant = in_constant_context();
   const il_constant* value = nullptr;
   il_constant folded{};
-  if (in_constant && is_gnu_mode() && node->kind == enk_variable && is_integral_type(op.type) &&
-      (own_qualifiers(op.type) & tq_const) && (value = variable_constant_value(node->variable)))
+  if (in_constant && is_gnu_mode() && node->kind == enk_variable && may_stand_in_constant(op.type) &&
+      (value = variable_constant_value(node->variable)))
     warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
   else if (fold_string_literal_subscript(node, folded)) value = &folded;
   if (value) {

@@ -62,6 +62,16 @@ TEST(Declarations, Kernels) {
   });
 }
 
+TEST(Declarations, VariablesInConstants) {
+  check({
+      {"constant int n = 5; constant int a[n] = {1}; typedef char same[sizeof(a) == 20 ? 1 : -1];", "1:1904w"},
+      {"constant float f = 2.5f;\nconstant int n = f * 2;\ntypedef char same[n == 5 ? 1 : -1];", "2:1904w 3:1904w"},
+      {"void f(int x) { const int n = 5;\nswitch (x) { case n: ; }\nint a[n] = {1}; a[0]++; }", "2:1904w 3:1904w"},
+      {"void f(int n) {\nint a[n]; }", "2:28"},
+      {"void f(void) { volatile const int n = 1;\nint a[n]; }", "2:28"},
+  });
+}
+
 TEST(Declarations, AddressSpacesOfVariables) {
   check({
       {"int x;", "1:2325"},
