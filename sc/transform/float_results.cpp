@@ -51,7 +51,9 @@ void CanonicalizeFloatResults(Compiler* compiler) {
       else flush->SetSrcImm16(1, 0x3C00);
       flush->origin = inst->origin;
       block->InsertAfter(inst, flush);
+      uses.AddInstUses(flush);
     }
+  uses.Verify();
 }
 
 }  // namespace sc

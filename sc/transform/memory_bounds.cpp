@@ -51,6 +51,7 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
           if (result) uses.CopyUses(result, readers);
           for (const SCUse& use : readers) {
             use.inst->SetSrc(use.srcIndex, inst->GetSrc(state));
+            uses.RemoveUse(result, use);
             uses.AddUse(inst->GetSrc(state), use);
           }
         } else {
@@ -71,12 +72,16 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
                                   scalar ? kind::ScalarTemp : kind::VectorTemp);
         add->SetSrcSubloc(0, start.opnd, start.subloc, 4, 0);
         add->SetSrcImm(1, access->immOffset);
+        uses.AddInstUses(add);
         start = {add->GetDst(), 4, 0};
       }
       SCInst* inside = AddMask(inst, CondLess);
       inside->SetSrcSubloc(0, start.opnd, start.subloc, 4, 0);
       inside->SetSrcImm(1, uint32_t(end));
+      uses.AddInstUses(inside);
+      uses.AddUseOf(inside->GetDst(), inst, inst->GetLaneMaskSrcIndex());
     }
+  uses.Verify();
 }
 
 bool SCInst::NeedsStoreBoundsMask() const {

@@ -2,6 +2,7 @@
 #include "sc/core/bitset.h"
 #include "sc/core/hash_table.h"
 #include "sc/core/opcode_table.h"
+#include "sc/core/sort.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/shader_interface.h"
 #include "sc/test_client.h"
@@ -222,6 +223,18 @@ TEST(HashTable, GrowsInAFixedOrder) {
   EXPECT_EQ(0xdeadbeefu, HashBytes("", 0, 0));
   EXPECT_EQ(0x17770551u, HashBytes("Four score and seven years ago", 30, 0));
   EXPECT_EQ(0xcaa3caa3u, HashInt(0));
+}
+
+// Ordered by their tens: where the ties end tells the algorithm.
+TEST(Sort, OrderOfTies) {
+  auto byTens = [](uint32_t a, uint32_t b) { return CompareU32(a / 10, b / 10); };
+  uint32_t bubble[] = {31, 12, 32, 11, 33, 5, 13};
+  SortBubbleReverseTies(bubble, 7, byTens);
+  EXPECT_EQ((std::vector<uint32_t>{5, 13, 11, 12, 33, 32, 31}), std::vector<uint32_t>(bubble, std::end(bubble)));
+  uint32_t shell[] = {31, 12, 32, 11, 33, 5, 13, 14, 1, 15};       // gaps 4 and 1
+  SortShell(shell, 10, byTens);
+  EXPECT_EQ((std::vector<uint32_t>{1, 5, 13, 11, 12, 14, 15, 31, 32, 33}),
+            std::vector<uint32_t>(shell, std::end(shell)));
 }
 
 TEST(ShaderInterface, SortedByKey) {
