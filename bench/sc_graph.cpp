@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "sc/core/cfg.h"
+#include "sc/core/ssa.h"
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
@@ -58,6 +59,42 @@ SCCFG* build(Compiler* compiler, uint32_t count) {
   return cfg;
 }
 
+// Single assignment for `count` variables that a loop's header joins: each is set before the loop, or not at all, and
+// in it.
+double restoreSsa(uint32_t count) {
+  Compiler compiler(client(), 4);
+  Arena* arena = compiler.compileArena();
+  SCCFG* cfg = compiler.cfg = new (arena) SCCFG(&compiler);
+  SCBlock *entry = cfg->NewBlock(), *loop = cfg->NewBlock(), *exit = cfg->NewBlock();
+  FuncRegion* function = new (arena) FuncRegion(cfg, entry, exit);
+  function->isMain = true;
+  cfg->functions.Append(function);
+  for (SCBlock* block : {entry, loop, exit}) block->region = function;
+  entry->AddEdge(loop);
+  loop->AddEdge(loop);
+  loop->AddEdge(exit);
+  SCSymbolTable table(&compiler);
+  for (uint32_t i = 0; i < count; ++i) {
+    const int32_t reg = compiler.NewRegister(kind::VectorTemp);
+    SCSymbol* symbol = table.FindOrCreate(kind::VectorTemp, reg, 0);
+    if (i % 2) {
+      SCInst* set = SCInst::Create(&compiler, op::V_MOV_B32);
+      table.Name(set->SetDstReg(0, kind::VectorTemp, reg), symbol);
+      set->SetSrcImm(0, i);
+      entry->Append(set);
+    }
+    SCInst* add = SCInst::Create(&compiler, op::V_ADD_U32);
+    table.Name(add->SetDstReg(0, kind::VectorTemp, reg), symbol);
+    add->SetSrc(0, add->GetDst());
+    add->SetSrcImm(1, i);
+    loop->Append(add);
+  }
+  cfg->RebuildDominatorsAndLoops();
+  const auto start = std::chrono::steady_clock::now();
+  SCSSABuilder(cfg).RunForSymbols(&table);
+  return since(start) / count;
+}
+
 }  // namespace
 
 int main() {
@@ -99,4 +136,6 @@ int main() {
     for (int i = 0; i < 7; ++i) printf(" %8.1f", best[i] / count);
     printf(" %10.1f\n", best[7] / count);
   }
+  printf("\nSingle assignment\n%12s %12s\n", "variables", "ns each");
+  for (uint32_t count : {1000u, 16000u, 256000u}) printf("%12u %12.1f\n", count, restoreSsa(count));
 }
