@@ -86,8 +86,6 @@ bool cuts_pointer(const operand& op, const il_type* type) {
   return is_pointer_type(node->type) && size < target.pointer.size;
 }
 
-} // namespace
-
 void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
   if (is_class_type(type)) {             // GNU C: to its own type, or a member's value to a union
@@ -118,7 +116,28 @@ void cast_operand_to_type(operand& op, il_type* type, const source_position& typ
   convert_operand_to_type(op, type, false, reinterprets);
 }
 
-namespace {
+// --- Literals made of several values ---
+
+// A constant stays one, unless the literal is an object that has an address.
+void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
+  if (value.constant->kind == ck_error) return init_error_operand(op);
+  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
+    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
+    return make_operand_from_constant(value.constant, op);
+  }
+  il_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = type;
+  node->dynamic_init = make_dynamic_init(value);
+  node->is_lvalue = is_object;
+  make_operand_from_expr_with_lvalueness(node, op);
+  mark_runtime_value(op);
+}
+
+void scan_vector_literal(il_type* type, operand& op) {
+  make_initialized_operand(scan_vector_components(type), type, false, op);
+}
+
+// --- Casts ---
 
 // In an integral constant expression, floating constants may stand inside a cast: (int)(2.5 * 4).
 void scan_cast_operand(operand& op, const il_type* type) {
@@ -215,23 +234,6 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   set_operand_positions(op, start, end);
 }
 
-// --- Literals made of several values ---
-
-// A constant stays one, unless the literal is an object that has an address.
-static void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
-  if (value.constant->kind == ck_error) return init_error_operand(op);
-  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
-    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
-    return make_operand_from_constant(value.constant, op);
-  }
-  il_expr_node* node = alloc_expr_node(enk_temp_init);
-  node->type = type;
-  node->dynamic_init = make_dynamic_init(value);
-  node->is_lvalue = is_object;
-  make_operand_from_expr_with_lvalueness(node, op);
-  mark_runtime_value(op);
-}
-
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {
   message_id refusal = in_expression_of(ek_integral_constant)        ? msg_compound_literal_in_constant
                        : opt.vla_enabled && is_vla_type(type)        ? msg_vla_not_allowed
@@ -248,10 +250,6 @@ void scan_compound_literal(il_type* type, const source_position& type_position, 
   bool constant_required = in_constant_context() || exprs.expr_stack_top->static_init_required;
   scanned_initializer value = scan_initializer(type, constant_required); // an array gets its bound
   make_initialized_operand(value, type, true, op);
-}
-
-void scan_vector_literal(il_type* type, operand& op) {
-  make_initialized_operand(scan_vector_components(type), type, false, op);
 }
 
 } // namespace fe

@@ -7,9 +7,7 @@ namespace fe {
 // "typeof (x)" and "__typeof__(int *)", at the keyword. `end` is the end of its last token.
 il_type* scan_typeof_operator(source_position& end);
 
-void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position);
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op); // at its "{"
-void scan_vector_literal(il_type* type, operand& op);    // at the "(" behind the type
 
 // Sizes are wanted of types and of expressions alike: sizeof(int), sizeof x.
 struct sized_operand {

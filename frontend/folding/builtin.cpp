@@ -40,7 +40,7 @@ const il_constant* constant_of(const il_expr_node* node, constant_kind kind) {
 
 } // namespace
 
-bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
+static bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
   const il_constant* constant = constant_of(argument, ck_integer);
   if (!constant || compare_integer_constant_to_int64(constant, 0) < 0) return false;
   uint64_t bits = uint64_t(constant->integer_value);
@@ -56,7 +56,7 @@ bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argum
   return true;
 }
 
-bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
+static bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
   const il_constant* constant = constant_of(argument, ck_float);
   if (!constant) return false;
   double value = constant->float_value;
@@ -70,8 +70,8 @@ bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* arg
   return true;
 }
 
-bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_type* result_type,
-                      il_constant* result) {
+static bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_type* result_type,
+                             il_constant* result) {
   if (!opt.gnu_c_mode || opt.gnu_version < 30400 || base->kind != ck_float || exponent->kind != ck_float) return false;
   int64_t n;
   if (!fp_to_signed_int64(exponent->float_value, n) || n < 0 || n > 255 || double(n) != exponent->float_value)

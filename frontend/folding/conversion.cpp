@@ -244,9 +244,7 @@ void type_change_constant(il_constant* constant, il_type* new_type, bool implici
   f.position = position;
   f.value_required = true;
   type_change_constant_full(constant, new_type,
-                            ccv_check_ambiguity | (implicit ? ccv_implicit | ccv_check_access : 0u) |
-                                (keep_expression ? ccv_keep_expression : 0u),
-                            f);
+                            (implicit ? ccv_implicit : 0u) | (keep_expression ? ccv_keep_expression : 0u), f);
   not_folded = f.not_folded;
 }
 
@@ -260,11 +258,6 @@ bool is_null_pointer_constant(const il_constant* constant) {
     return is_gnu_mode() && opt.gnu_version < 40500 && fits;
   }
   return !is_enum_type(type) || !is_cplusplus() || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
-}
-
-bool is_null_pointer_constant_or_dependent(const il_constant* constant) {
-  if (constant->kind == ck_template_param) not_supported("template-dependent constants");
-  return is_null_pointer_constant(constant);
 }
 
 } // namespace fe

@@ -35,7 +35,6 @@ message_id check_shift_count(const il_constant* count, const il_type* shifted_ty
 
 // Is it known now whether the constant counts as true? (An external symbol may be at address 0.)
 bool constant_truth_value_is_known(const il_constant* constant);
-bool routine_address_is_known(const il_routine* routine);
 bool is_zero_or_null_constant(const il_constant* constant); // false of a pointer that was converted, too
 
 // --- Conversions, in place: a constant that doesn't fold stays as it is ---
@@ -43,8 +42,7 @@ bool is_zero_or_null_constant(const il_constant* constant); // false of a pointe
 enum constant_conversion_flags : uint32_t {
   ccv_implicit = 1,                      // no cast stands in the source: changed values give warnings
   ccv_reinterpret = 2,
-  ccv_keep_expression = 4,               // the expression that the constant came from, in a cast
-  ccv_no_class_adjustment = 8, ccv_check_access = 16, ccv_check_ambiguity = 32 // base and derived classes
+  ccv_keep_expression = 4                // the expression that the constant came from, in a cast
 };
 void type_change_constant_full(il_constant* constant, il_type* new_type, uint32_t flags, folding& f);
 // The usual case: a value is required, problems are reported.
@@ -54,7 +52,6 @@ void retype_constant(il_constant* constant, il_type* new_type, bool implicit); /
 void change_constant_type(il_constant* constant, il_type* new_type);
 
 bool is_null_pointer_constant(const il_constant* constant);
-bool is_null_pointer_constant_or_dependent(const il_constant* constant);
 
 // --- Addresses: of variables, functions, strings and labels, and bytes beyond them ---
 
@@ -69,9 +66,6 @@ bool string_literal_of_pointer_expr(const il_expr_node* pointer, il_constant*& s
 
 // A call of one of GNU C's functions: __builtin_clz(8), __builtin_strlen("abc").
 bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result);
-bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result);
-bool fold_fp_classify_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result);
-bool fold_pow_builtin(const il_constant* base, const il_constant* exponent, il_type* result_type, il_constant* result);
 // The value of an enk_builtin_operation node. keep_operation: the constant remembers it as its expression.
 void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool keep_operation,
                             const source_position& position, bool& not_folded);

@@ -478,7 +478,7 @@ void unary_operation(expr_operator_kind op, const il_constant* operand, il_type*
 
 // --- Truth ---
 
-bool routine_address_is_known(const il_routine* routine) {
+static bool routine_address_is_known(const il_routine* routine) {
   return routine->storage_class != sc_extern && !routine->is_weakref;
 }
 
