@@ -162,7 +162,7 @@ class declarator_scanner {
     --stop_count(tok_rbracket);
     required_token(tok_rbracket, msg_exp_rbracket);
     error_position = saved;
-    if (lex.curr_token == tok_attribute) array.attributes = scan_attributes(apl_array);
+    scan_suffix_attributes(array, apl_array);
     add(array);
   }
 
@@ -220,13 +220,16 @@ class declarator_scanner {
     function.type = alloc_type(tk_routine);
     scan_parameters(function.type, params ? *params : own, params != nullptr);
     if (!params) free_param_ids(own);
-    if (lex.curr_token == tok_attribute) {
-      // Those of the function's type stay with it; the others belong to what is declared.
-      il_attribute* list = scan_attributes(apl_function);
-      function.attributes = take_type_attributes(list);
-      append_attributes(state_.trailing_attributes, list);
-    }
+    scan_suffix_attributes(function, apl_function);
     add(function);
+  }
+
+  // Behind "]" or ")": those of a type stay with the array or function, the others belong to what is declared.
+  void scan_suffix_attributes(derivation& step, attribute_placement placement) {
+    if (lex.curr_token != tok_attribute) return;
+    il_attribute* list = scan_attributes(placement);
+    step.attributes = take_type_attributes(list);
+    append_attributes(state_.trailing_attributes, list);
   }
 
   bool starts_prototype() {

@@ -10,6 +10,7 @@
 //
 // A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in front
 // of an element that isn't at the next place.
+#include <map>
 #include <vector>
 
 #include "frontend/declarations/decl_checks.h"
@@ -39,10 +40,9 @@ bool has_parts(const il_type* type) {  // that values without braces go to, one 
 }
 
 struct element {
-  uint64_t place, count;               // `count` copies of the value, from this place on
+  uint64_t end;                        // the value fills the places from its own up to this one
   il_constant* value;
   il_field* field;                     // of a class
-  uint64_t end() const { return place + count; }
 };
 
 class level {
@@ -66,39 +66,36 @@ class level {
   bool is_full() const { return is_class() ? !field_ : place_ >= limit_; }
   bool is_untouched() const { return !place_ && elements_.empty(); }
   uint64_t limit() const { return limit_; }
-  uint64_t used() const { return elements_.empty() ? 0 : elements_.back().end(); }
+  uint64_t used() const { return elements_.empty() ? 0 : elements_.rbegin()->second.end; }
   il_type* element_type() const { return is_class() ? field_->type : type_->element_type; }
 
   void go_to(uint64_t place, uint64_t count) { place_ = place, count_ = count; }
 
-  bool go_to(const il_field* wanted) {
-    uint64_t place = 0;
-    for (il_field* f = skip_unnamed_fields(type_->first_field); f; f = skip_unnamed_fields(f->next), ++place)
-      if (f == wanted) {
-        field_ = f;
-        place_ = place;
-        return true;
-      }
-    return false;
+  void go_to(const il_field* wanted) { // usually one that comes soon
+    if (!field_) restart();
+    while (field_ != wanted) {
+      field_ = skip_unnamed_fields(field_->next);
+      ++place_;
+      if (!field_) restart();
+    }
   }
 
   void store(il_constant* value) {
-    element added{place_, count_, value, field_};
+    uint64_t end = place_ + count_;
     if (type_->kind == tk_union) elements_.clear();
-    if (added.place < used()) cut_out(added.place, added.end());
-    auto at = elements_.end();
-    while (at != elements_.begin() && (at - 1)->place > added.place) --at;
-    elements_.insert(at, added);
-    place_ += count_;
+    if (place_ < used()) cut_out(place_, end);
+    elements_.emplace_hint(elements_.end(), place_, element{end, value, field_});
+    place_ = end;
     count_ = 1;
     if (is_class()) field_ = type_->kind == tk_union ? nullptr : skip_unnamed_fields(field_->next);
   }
 
   // What earlier values gave the current place; null: nothing.
   il_constant* current_value() const {
-    for (const element& e : elements_)
-      if (e.place <= place_ && place_ < e.end()) return e.value;
-    return nullptr;
+    auto after = elements_.upper_bound(place_);
+    if (after == elements_.begin()) return nullptr;
+    const element& e = (--after)->second;
+    return place_ < e.end ? e.value : nullptr;
   }
 
   // Begins with the elements of an aggregate of the same type.
@@ -132,47 +129,53 @@ class level {
       aggregate->last_element = c;
     };
     uint64_t expected = 0;
-    for (const element& e : elements_) {
-      if (e.place != expected) {
+    for (const auto& [place, e] : elements_) {
+      if (place != expected) {
         il_constant* designator = alloc_constant(ck_designator);
         designator->designated_field = e.field;
-        designator->designated_index = e.place;
+        designator->designated_index = place;
         append(designator);
       }
-      if (e.count > 1) {
+      if (e.end - place > 1) {
         il_constant* repeat = alloc_constant(ck_init_repeat);
         repeat->type = e.value->type;
         repeat->repeated_constant = e.value;
-        repeat->repeat_count = e.count;
+        repeat->repeat_count = e.end - place;
         append(repeat);
       } else {
         append(e.value);
       }
-      expected = e.end();
+      expected = e.end;
     }
     return aggregate;
   }
 
  private:
+  void restart() {
+    field_ = skip_unnamed_fields(type_->first_field);
+    place_ = 0;
+  }
+
   // Later values replace earlier ones.
   void cut_out(uint64_t first, uint64_t end) {
-    std::vector<element> kept;
-    for (const element& e : elements_) {
-      if (e.place < first) kept.push_back({e.place, std::min(e.end(), first) - e.place, e.value, e.field});
-      if (e.end() > end) {
-        bool is_split = e.place < first;
-        uint64_t place = std::max(e.place, end);
-        kept.push_back({place, e.end() - place, is_split ? copy_constant(e.value) : e.value, e.field});
-      }
+    auto at = elements_.lower_bound(first);
+    if (at != elements_.begin() && std::prev(at)->second.end > first) {
+      element& before = std::prev(at)->second;
+      if (before.end > end) elements_.emplace(end, element{before.end, copy_constant(before.value), before.field});
+      before.end = first;
     }
-    elements_ = std::move(kept);
+    while (at != elements_.end() && at->first < end) {
+      element e = at->second;
+      at = elements_.erase(at);
+      if (e.end > end) elements_.emplace(end, e);
+    }
   }
 
   il_type* type_;
   uint64_t place_ = 0, count_ = 1;     // the next value goes there; of a class: number of the field
   uint64_t limit_ = 0;                 // places of an array or vector
   il_field* field_ = nullptr;
-  std::vector<element> elements_;      // by place
+  std::map<uint64_t, element> elements_; // by place
 };
 
 class initializer_scanner {
