@@ -1,12 +1,7 @@
 // Programs as the parser takes and refuses them, through the guarded entry.
-#include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <fstream>
 #include <random>
-#include <regex>
 
-#include "frontend/driver/run.h"
+#include "frontend/compiled.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
@@ -17,35 +12,6 @@
 using namespace fe;
 
 namespace {
-
-struct Outcome { int code; std::string text, messages; };
-
-// `messages`: line and number of each, "2:20 3:111w".
-Outcome compile(const std::string& source, std::vector<const char*> options = {}, run_request request = {}) {
-  std::string path = "/tmp/fe_decl_" + std::to_string(getpid()) + ".cl";
-  std::ofstream(path) << source;
-  options.insert(options.begin(), {"fe", "--display_error_number"});
-  options.push_back(path.c_str());
-  testing::internal::CaptureStderr();
-  Outcome result;
-  result.code = fe_run_compilation_guarded(int(options.size()), options.data(), request);
-  result.text = testing::internal::GetCapturedStderr();
-  unlink(path.c_str());
-  std::regex message("line (\\d+): (warning|error|remark|catastrophic error) #(\\d+)");
-  for (std::sregex_iterator m(result.text.begin(), result.text.end(), message), end; m != end; ++m)
-    result.messages += (result.messages.empty() ? "" : " ") + (*m)[1].str() + ":" + (*m)[3].str() +
-                       ((*m)[2] == "warning" ? "w" : (*m)[2] == "remark" ? "r" : "");
-  return result;
-}
-
-struct Case { const char *source, *messages; std::vector<const char*> options = {}; };
-
-void check(const std::vector<Case>& cases) {
-  for (const Case& c : cases) {
-    Outcome outcome = compile(c.source, c.options);
-    EXPECT_EQ(outcome.messages, c.messages) << c.source << "\n" << outcome.text;
-  }
-}
 
 TEST(Declarations, Kernels) {
   check({

@@ -1,0 +1,115 @@
+// Structures, initialisers and attributes: what is refused, and that nothing breaks the parser.
+#include <random>
+
+#include "frontend/compiled.h"
+
+TEST(Structures, Messages) {
+  check({
+      {"struct S { int a; };\nstruct S { int b; };", "2:250"},
+      {"struct S { int a, a; };", "1:101"},
+      {"struct S { int a : 3; int : 0; };", "1:2339 1:2339"},
+      {"struct S { int a : 40; };", "1:105"},
+      {"struct S { static int x; };", "1:331"},
+      {"struct S { image2d_t a, b; };", "1:2329"},
+      {"struct S { global int x; };", "1:1327"},
+      {"struct S { struct S s; };", "1:70"},
+      {"struct S { int f(void); };", "1:171"},
+      {"struct S { int tail[]; int x; };", "1:70"},
+      {"struct S { int x;; };", "1:384w"},
+      {"struct S { int x };", "1:65w"},
+      {"struct S { struct { int a; }; union { int a; }; };", "1:1224w"},
+      {"struct S { int; };", "1:64w 1:621w"},
+  });
+}
+
+TEST(Initializers, Messages) {
+  check({
+      {"constant int a[2] = {1, 2, 3};", "1:148"},
+      {"constant int a[3] = {[3] = 1};", "1:178"},
+      {"constant int a[3] = {.x = 1};", "1:1048"},
+      {"constant struct { int x; } s = {.y = 1};", "1:136"},
+      {"constant char s[3] = \"abc\"; constant char t[2] = \"abc\";", "1:146"},
+      {"constant float4 v = {1, 2};", "1:149"},
+      {"constant float4 v = {1, 2, 3, 4, 5};", "1:148"},
+      {"constant float4 v[2] = {1, 2, 3};", "1:148"},
+      {"constant float4 v = (float4)(1, 2);", "1:149"},
+      {"void f(float2 a) { float4 v = (float4)(a, a); int2 i = 1; v = (float4)(i, a); v = (float4)(a, a, 1); }",
+       "1:146 1:148"},
+      {"void f(void) { int x = {1, 2}; { extern int y; } x = x; }", "1:1165w 1:2342"},
+      {"void f(int x) { const int c = 2; int a[c] = {x}; a[0] = a[1]; }", "1:1904w"},
+      {"kernel void k(void) { local int x = 1; x = x; }", "1:147"},
+      {"constant int x = y;", "1:20"},
+      {"int f(int n);\nconstant int x = f(1);", "2:59"},
+  });
+}
+
+TEST(Attributes, Kernels) {
+  check({
+      {"kernel __attribute__((reqd_work_group_size(16, 16, 1))) void k(void) {}", ""},
+      {"kernel __attribute__((reqd_work_group_size(32, 16, 1))) void k(void) {}", "1:2348"},
+      {"kernel __attribute__((reqd_work_group_size(32, 16, 1))) void k(void) {}", "", {"-D__CPU__=1"}},
+      {"kernel __attribute__((work_group_size_hint(1024, 2, 1))) void k(void) {}", "1:2348w"},
+      {"kernel __attribute__((reqd_work_group_size(2147483647, 2147483647, 4))) void k(void) {}", "1:2348"},
+      {"kernel __attribute__((reqd_work_group_size(0, 1, 1))) void k(void) {}", "1:1102"},
+      {"kernel __attribute__((reqd_work_group_size(16, 16))) void k(void) {}", "1:1913"},
+      {"__attribute__((reqd_work_group_size(1, 1, 1))) void f(void) {}", "1:1101"},
+      {"kernel __attribute__((zor_hint_waves_per_simd(11))) void k(void) {}", "1:2362w"},
+      {"kernel void k(global int *p __attribute__((pointer_target_aligned(256)))) {}", "1:1102"},
+      {"kernel void k(constant int *p __attribute__((max_constant_size(256)))) {}", ""},
+  });
+}
+
+TEST(Attributes, Others) {
+  check({
+      {"typedef int t __attribute__((aligned(3)));", "1:1093"},
+      {"typedef int t __attribute__((nobody_knows(1, (2)), aligned));", "1:1100w"},
+      {"struct __attribute__((packed)) S { char c; int i __attribute__((packed)); };", ""},
+      {"constant int x __attribute__((packed)) = 1;", "1:1838w"},
+      {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));", "1:1688 1:1689"},
+      {"typedef int t __attribute__((mode(SF))); typedef int u __attribute__((mode(XI)));", "1:1091 1:1102"},
+      {"void f(int x) __attribute__((nonnull)); void g(int *p) __attribute__((nonnull(2)));", "1:1624w 1:1623"},
+      {"void f(constant char *s, ...) __attribute__((format(printf, 1, 2)));", ""},
+      {"void f(int s, ...) __attribute__((format(printf, 1, 2)));", "1:1141"},
+      {"void f(void) __attribute__((noreturn, noreturn, )) ;", ""},
+      {"void f(void) __attribute__((aligned(", "1:29 1:18 1:18 1:18 1:65"},
+  });
+}
+
+// Programs with pieces taken out, put in and moved about end in some way, and leave nothing behind.
+TEST(Structures, DamagedPrograms) {
+  const std::string program =
+      "#pragma pack(2)\n"
+      "typedef struct __attribute__((packed)) T { char c; union { int i; float f[2]; }; struct { short s; } in; } T;\n"
+      "struct L { struct L *next; T t[2]; float4 v; int tail[]; } __attribute__((aligned(16)));\n"
+      "enum E { A = 3, B, C = A + B };\n"
+      "constant T table[3] = {{'a', {1}, {2}}, [2] = {.in.s = 3, .f = {1, 2}}, [1].i = B};\n"
+      "constant char text[] = \"abc\", lines[2][4] = {\"abc\", {'x', 'y'}};\n"
+      "kernel __attribute__((reqd_work_group_size(64, 1, 1), vec_type_hint(float4))) void k(global int *p, int n) {\n"
+      "  local T shared[4]; T t = {n, .in = {n}}, u = t, w[] = {t, {1, 2}, u}; float4 v = (float4)(n, 1, (float2)(n));\n"
+      "  int a[2][2] = {1, n, [1] = {3}}; p[0] = a[1][0] + w[1].i + ((T){1, .in.s = 4}).in.s + v.x + shared[0].c; }\n";
+  ASSERT_EQ(compile(program, {"--no_warnings"}).messages, "");
+  const char* const kPieces[] = {"{", "}", "(", ")", "[", "]", ",", ";", "=", ".", "...", ":", "struct", "union", "T", "int", "1",
+                                 "__attribute__((", "aligned(8)", "\"x\"", "(float4)(", "[2] =", ".in", "enum", "*", "sizeof"};
+  std::mt19937 random(11);
+  for (int i = 0; i < 400; ++i) {
+    std::string damaged = program;
+    for (int changes = 1 + random() % 4; changes > 0; --changes) {
+      size_t at = random() % damaged.size(), length = random() % 12;
+      std::string piece = random() % 2 ? kPieces[random() % std::size(kPieces)] : damaged.substr(random() % damaged.size(), random() % 40);
+      damaged.replace(at, length, random() % 3 ? piece : "");
+    }
+    int code = compile(damaged).code;
+    EXPECT_TRUE(code == 0 || code == 2 || code == 4) << damaged;
+  }
+}
+
+TEST(Structures, Nesting) {
+  const char* const kOpenings[][2] = {{"", "struct {"}, {"constant int a = ", "{"},
+                                      {"", "typedef int t __attribute__((aligned(sizeof(struct {"}};
+  for (auto [start, open] : kOpenings) {
+    std::string deep = start;
+    for (int i = 0; i < 50000; ++i) deep += open;
+    Outcome outcome = compile(deep);
+    EXPECT_EQ(outcome.code, 4) << open << outcome.text.substr(0, 300);
+  }
+}
