@@ -61,7 +61,7 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
     case eok_complement: return builder.irBuilder.CreateNot(first, "tmp");
     case eok_comma: return rvalueOf(operand->next);
     case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
-      return is_function_type(node->type) ? first : builder.loadValue(objectBehind(node, first), node->type);
+      return isPointerToRoutine(operand->type) ? first : builder.loadValue(objectBehind(node, first), node->type);
     case eok_vector_proj: {
       const vector_selector selection = selectionOf(node);
       return builder.readSwizzle(first, selection.indices, selection.count);

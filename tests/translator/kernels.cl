@@ -1,5 +1,6 @@
 // What back end and host are told of a kernel.
 // RUN: %ir --march=gpu %s | FileCheck %s
+// RUN: %ir --march=gpu %s | grep -c 'annotations.__OpenCL_k_kernel =' | grep -x 5
 // RUN: %ir --march=x86-64 %s | FileCheck --check-prefix=HOST %s
 
 // CHECK-NOT: @llvm.{{.*}}k_kernel
