@@ -12,6 +12,8 @@
 #include "frontend/expressions/extension.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/operands/check.h"
@@ -86,12 +88,71 @@ bool cuts_pointer(const operand& op, const il_type* type) {
   return is_pointer_type(node->type) && size < target.pointer.size;
 }
 
+// --- Literals made of several values ---
+
+// A constant stays one, unless the literal is an object that has an address.
+void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
+  if (value.constant->kind == ck_error) return init_error_operand(op);
+  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
+    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
+    return make_operand_from_constant(value.constant, op);
+  }
+  il_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = type;
+  node->dynamic_init = make_dynamic_init(value);
+  node->is_lvalue = is_object;
+  make_operand_from_expr_with_lvalueness(node, op);
+  mark_runtime_value(op);
+}
+
+void scan_vector_literal(il_type* type, operand& op) {
+  make_initialized_operand(scan_vector_components(type), type, false, op);
+}
+
+// --- Casts ---
+
+// GNU C: (union U)x is a union whose member of x's type has that value.
+void cast_operand_to_union(operand& op, il_type* type, const source_position& type_position) {
+  convert_operand_value(op);
+  if (op.kind == ok_error) return;
+  il_field *member = nullptr, *convertible = nullptr;
+  for (il_field* field = skip_typerefs(type)->first_field; field && !member; field = field->next) {
+    if (f_types_are_compatible(field->type, op.type, cf_ignore_qualifiers)) member = field;
+    else if (!convertible && is_arithmetic_type(field->type) && is_arithmetic_type(op.type)) convertible = field;
+  }
+  if (!member && convertible) {
+    warning_in_expr_at(msg_opencl_sema_cast_to_union, op.start_position);
+    member = convertible;
+    convert_operand_to_type(op, member->type);
+  }
+  if (!member || op.kind == ok_error) {
+    if (op.kind != ok_error) error_in_expr_at(msg_bad_cast_type, type_position, type);
+    return convert_operand_to_error(op);
+  }
+  scanned_initializer value{alloc_constant(ck_aggregate), op.kind != ok_constant};
+  il_constant *designator = alloc_constant(ck_designator), *element;
+  if (op.kind == ok_constant) {
+    element = copy_constant(&op.constant);
+  } else {
+    element = alloc_constant(ck_dynamic_init);
+    element->type = op.type;
+    element->dynamic_init = alloc_dynamic_init(dik_expression);
+    element->dynamic_init->expr = make_node_from_operand(op);
+  }
+  designator->designated_field = member;
+  designator->next = element;
+  value.constant->type = type;
+  value.constant->first_element = designator;
+  value.constant->last_element = element;
+  make_initialized_operand(value, type, false, op);
+}
+
 void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
-  if (is_class_type(type)) {             // GNU C: to its own type, or a member's value to a union
+  if (is_class_type(type)) {             // GNU C: to its own type
     if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return;
-    if (is_union_type(type)) not_supported("casts to unions");
-    else error_in_expr_at(msg_bad_cast_type, type_position, type);
+    if (is_union_type(type)) return cast_operand_to_union(op, type, type_position);
+    error_in_expr_at(msg_bad_cast_type, type_position, type);
     return convert_operand_to_error(op);
   }
   convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
@@ -115,29 +176,6 @@ void cast_operand_to_type(operand& op, il_type* type, const source_position& typ
     convert_operand_to_type(op, skip_typerefs(type)->element_type);
   convert_operand_to_type(op, type, false, reinterprets);
 }
-
-// --- Literals made of several values ---
-
-// A constant stays one, unless the literal is an object that has an address.
-void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
-  if (value.constant->kind == ck_error) return init_error_operand(op);
-  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
-    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
-    return make_operand_from_constant(value.constant, op);
-  }
-  il_expr_node* node = alloc_expr_node(enk_temp_init);
-  node->type = type;
-  node->dynamic_init = make_dynamic_init(value);
-  node->is_lvalue = is_object;
-  make_operand_from_expr_with_lvalueness(node, op);
-  mark_runtime_value(op);
-}
-
-void scan_vector_literal(il_type* type, operand& op) {
-  make_initialized_operand(scan_vector_components(type), type, false, op);
-}
-
-// --- Casts ---
 
 // In an integral constant expression, floating constants may stand inside a cast: (int)(2.5 * 4).
 void scan_cast_operand(operand& op, const il_type* type) {
