@@ -73,7 +73,9 @@ const char* const kFeatureNames[] = {
 // clang-format on
 
 std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
-  if (isX86Target(target)) return values.disableAvx ? "-avx" : "";
+  // The old x87 unit keeps more digits than a float or double has. The built-in functions, whose steps count on each
+  // rounding, would give wrong numbers; so even old chips get code for the registers that any host of this library has.
+  if (isX86Target(target)) return values.disableAvx ? "+sse2,-avx" : "+sse2";
   if (!isZorilTarget(target)) return {};
   std::string text;
   const uint64_t features = chipFeatures(target);
