@@ -20,6 +20,7 @@ struct WorkGroup {
   std::vector<Item> items;
   size_t current = 0;
   ucontext_t scheduler;
+  bool metABarrier = false;  // while work-items ran one after the other
   std::vector<char> localMemory;
   std::function<void()> kernel;
 };
@@ -30,6 +31,7 @@ const VtcWorkItem* workItem() { return &group->items[group->current].record; }
 void barrier(uint32_t) {
   WorkGroup::Item& item = group->items[group->current];
   if (item.stack) swapcontext(&item.context, &group->scheduler);
+  else group->metABarrier = true;
 }
 
 void* localMemory() {
@@ -101,6 +103,7 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
   const uintptr_t metadata = symbol("__OpenCL_" + kernel + "_metadata");
   if (!stub || !metadata) throw std::runtime_error("there is no kernel " + kernel);
 
+  const bool waits = symbol("__OpenCL_" + kernel + "_nature");
   VtcWorkItem base = {};
   base.dimensions = range.global.size();
   size_t itemCount = 1, groupCount = 1;
@@ -143,7 +146,8 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
         item.globalId[d] = item.globalOffset[d] + item.groupId[d] * item.localSize[d] + item.localId[d];
       }
     }
-    if (itemCount > 1) runInTurns(g);
-    else g.kernel();
+    if (waits) runInTurns(g);
+    else for (g.current = 0; g.current < itemCount; ++g.current) g.kernel();
+    if (g.metABarrier && itemCount > 1) throw std::runtime_error("the program doesn't say that " + kernel + " waits");
   }
 }

@@ -1,0 +1,20 @@
+// A kernel's own variables in local memory belong to its work-group.
+// RUN: %run -k reverse -g 8 -l 4 %s i32[]:1,2,3,4,5,6,7,8 | FileCheck %s
+// RUN: %run -o -O3 -k reverse -g 8 -l 4 %s i32[]:1,2,3,4,5,6,7,8 | FileCheck %s
+// CHECK: i32[]:104,103,102,101,108,107,106,105
+kernel void reverse(global int* p) {
+  local char pad;
+  local int buffer[4], sum;
+  int i = get_global_id(0), l = get_local_id(0);
+  if (l == 0) {
+    pad = 1;
+    sum = 0;
+  }
+  buffer[l] = p[i];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  if (l == 3)
+    for (int j = 0; j < 4; j++) sum += buffer[j] > 0;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  p[i] = buffer[3 - l] + 25 * sum * pad;
+}
+kernel void plain(global int* p) { p[0] = 1; }
