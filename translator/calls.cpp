@@ -22,7 +22,7 @@ llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
     if (const BuiltinResult result = builtinCall(routine, arguments); result.isDone) return result.value;
 
   const il_type* type = calledType(calleeNode, routine);
-  llvm::FunctionType* functionType = translator.typeConverter.translateFunctionType(type);
+  llvm::FunctionType* functionType = translator.typeConverter.functionType(type);
   llvm::Value* callee = routine ? translator.functionForRoutine(routine) : rvalueOf(calleeNode);
   llvm::SmallVector<llvm::Value*, 8> values;
   llvm::Value* hiddenResult = nullptr;

@@ -56,7 +56,7 @@ static const il_constant* stringLiteralOf(const il_expr_node* node) {
 
 llvm::Value* T2lExprTranslator::cpuPrintf(const il_routine* routine, const il_expr_node* arguments) {
   llvm::IRBuilder<>& ir = builder.irBuilder;
-  llvm::FunctionType* type = translator.typeConverter.translateFunctionType(routine->type);
+  llvm::FunctionType* type = translator.typeConverter.functionType(routine->type);
   llvm::SmallVector<llvm::Value*, 16> values;
 
   if (const il_constant* format = stringLiteralOf(arguments)) {

@@ -141,7 +141,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
 }
 
 llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKernel) {
-  llvm::FunctionType* type = typeConverter.translateFunctionType(routine->type);
+  llvm::FunctionType* type = typeConverter.functionType(routine->type);
   auto* function =
       llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak), routine->name, module);
   setFunctionAttributes(routine, function, isKernel);
@@ -150,12 +150,12 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
 
 llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
   if (llvm::GlobalValue* known = module.getNamedValue(routine->name)) {
-    auto* type = typeConverter.translateFunctionType(routine->type);
+    auto* type = typeConverter.functionType(routine->type);
     if (known->getValueType() == type) return known;
     return llvm::ConstantExpr::getBitCast(known, llvm::PointerType::get(type, 0));
   }
   if (!routine->alias_target) return declareFunction(routine, false);
-  llvm::FunctionType* type = typeConverter.translateFunctionType(routine->type);
+  llvm::FunctionType* type = typeConverter.functionType(routine->type);
   llvm::Constant* target =
       llvm::ConstantExpr::getBitCast(functionForRoutine(routine->alias_target), llvm::PointerType::get(type, 0));
   return llvm::GlobalAlias::create(type, 0, linkageOf(sc_extern, routine->is_weak), routine->name, target, &module);
@@ -172,9 +172,15 @@ void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Funct
   }
 }
 
-// Everything is convergent: a barrier may hide in any function, and LLVM must not copy calls of it into branches.
 llvm::AttributeList T2lTranslator::attributeListForRoutineType(const il_type* routineType, bool isKernel) {
   routineType = skip_typerefs(routineType);
+  const auto [place, isNew] = attributeLists[isKernel].try_emplace(routineType);
+  if (isNew) place->second = makeAttributeList(routineType, isKernel);
+  return place->second;
+}
+
+// Everything is convergent: a barrier may hide in any function, and LLVM must not copy calls of it into branches.
+llvm::AttributeList T2lTranslator::makeAttributeList(const il_type* routineType, bool isKernel) {
   const auto extension = [](const il_type* type) {
     return isSmallSignedInteger(type)     ? llvm::Attribute::SExt
            : isSmallUnsignedInteger(type) ? llvm::Attribute::ZExt

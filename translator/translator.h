@@ -86,6 +86,9 @@ struct T2lTranslator {
   llvm::Constant* translateStructConstant(const fe::il_constant* constant, const fe::il_type* type);
   llvm::Constant* translateVectorConstant(const fe::il_constant* constant, const fe::il_type* type);
 
+  llvm::AttributeList makeAttributeList(const fe::il_type* routineType, bool isKernel);
+
+  llvm::DenseMap<const fe::il_type*, llvm::AttributeList> attributeLists[2];  // of kernels: 1
   llvm::DenseMap<const fe::il_variable*, llvm::Constant*> globals;
   llvm::DenseMap<const fe::il_constant*, llvm::Constant*> constantObjects;
 };

@@ -74,7 +74,6 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
 }
 
 llvm::FunctionType* T2lTypeConverter::translateFunctionType(const il_type* routineType) {
-  routineType = skip_typerefs(routineType);
   llvm::Type* result = getLLVMType(routineType->return_type);
   llvm::SmallVector<llvm::Type*, 8> parameters;
   if (isPassedIndirectly(routineType->return_type)) {

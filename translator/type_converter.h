@@ -22,7 +22,9 @@ class T2lTypeConverter {
 
   // Fails the compile for a type that has no mapping.
   llvm::Type* getLLVMType(const fe::il_type* type);
-  llvm::FunctionType* translateFunctionType(const fe::il_type* routineType);
+  llvm::FunctionType* functionType(const fe::il_type* routineType) {
+    return llvm::cast<llvm::FunctionType>(getLLVMType(routineType));
+  }
 
   // The element of its structure that a member is, or kNoElement: bit-fields, and members of unions but one.
   static constexpr unsigned kNoElement = ~0u;
@@ -30,6 +32,7 @@ class T2lTypeConverter {
 
  private:
   llvm::Type* translateNonClassType(const fe::il_type* type);
+  llvm::FunctionType* translateFunctionType(const fe::il_type* routineType);
   void completeStruct(const fe::il_type* type);
   void setStructBody(const fe::il_type* type, llvm::StructType* result);
 

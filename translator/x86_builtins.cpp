@@ -50,7 +50,7 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::x86Builtin(const il_routine*
     return builder.loadScalar(values[0], translator.typeConverter.getLLVMType(returnType), 1, false);
 
   llvm::Function* intrinsic =
-      intrinsicFor(translator.module, name, translator.typeConverter.translateFunctionType(routine->type));
+      intrinsicFor(translator.module, name, translator.typeConverter.functionType(routine->type));
   if (!intrinsic) translator.notSupported("the built-in function " + name.str());
   const auto sameBits = [&](llvm::Value* value, llvm::Type* type) -> llvm::Value* {
     if (value->getType() == type) return value;
