@@ -59,7 +59,8 @@ llvm::Value* T2lBuilder::loadValue(const ExprValue& object, const il_type* type)
   }
   llvm::Type* vectorType = object.value->getType()->getNonOpaquePointerElementType();
   llvm::Value* vector = loadScalar(object.value, vectorType, object.alignment, object.isVolatile);
-  if (object.kind == ExprValue::VectorElement) return irBuilder.CreateExtractElement(vector, object.elementIndex, "tmp");
+  if (object.kind == ExprValue::VectorElement)
+    return irBuilder.CreateExtractElement(vector, object.elementIndex, "tmp");
   return readSwizzle(vector, object.components, object.componentCount);
 }
 
@@ -139,7 +140,8 @@ llvm::Value* T2lBuilder::loadBitField(const ExprValue& object, llvm::Type* type)
   llvm::Value* value = loadScalar(address, unitType, 1, object.isVolatile);
   value = irBuilder.CreateShl(value, width - size - object.field->bit_offset, "tmp");
   const bool isSigned = object.field->is_signed_bit_field;
-  value = isSigned ? irBuilder.CreateAShr(value, width - size, "tmp") : irBuilder.CreateLShr(value, width - size, "tmp");
+  value =
+      isSigned ? irBuilder.CreateAShr(value, width - size, "tmp") : irBuilder.CreateLShr(value, width - size, "tmp");
   return createIntCast(value, type, isSigned);
 }
 

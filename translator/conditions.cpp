@@ -36,7 +36,8 @@ llvm::Value* T2lExprTranslator::vectorLogical(const il_expr_node* node, llvm::Va
   const il_expr_node* left = node->operands;
   llvm::Value* a = truthOf(first, left->type);
   llvm::Value* b = truthOf(rvalueOf(left->next), left->next->type);
-  return node->op == eok_land ? builder.irBuilder.CreateAnd(a, b, "lorand") : builder.irBuilder.CreateOr(a, b, "lorand");
+  return node->op == eok_land ? builder.irBuilder.CreateAnd(a, b, "lorand")
+                              : builder.irBuilder.CreateOr(a, b, "lorand");
 }
 
 llvm::Value* T2lExprTranslator::conditional(const il_expr_node* node, llvm::Value* condition) {

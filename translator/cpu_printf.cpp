@@ -16,7 +16,8 @@ static std::string hostFormat(llvm::StringRef format) {
     if (percent == llvm::StringRef::npos) break;
     format = format.drop_front(percent + 1);
 
-    const llvm::StringRef flags = format.take_while([](char c) { return llvm::StringRef("-+ #0123456789.*").contains(c); });
+    const llvm::StringRef flags =
+        format.take_while([](char c) { return llvm::StringRef("-+ #0123456789.*").contains(c); });
     llvm::StringRef rest = format.drop_front(flags.size());
     unsigned width = 1;
     if (rest.consume_front("v") && rest.consumeInteger(10, width)) width = 0;

@@ -56,9 +56,9 @@ void T2lDebugInfo::beginFunction(const il_routine* routine, llvm::Function* func
   const Place place = placeOf(start);
   auto flags = llvm::DISubprogram::SPFlagDefinition;
   if (function->hasLocalLinkage()) flags |= llvm::DISubprogram::SPFlagLocalToUnit;
-  llvm::DISubprogram* subprogram =
-      builder.createFunction(place.file, routine->name, routine->name, place.file, place.line,
-                             debugRoutineType(skip_typerefs(routine->type)), place.line, llvm::DINode::FlagPrototyped, flags);
+  llvm::DISubprogram* subprogram = builder.createFunction(place.file, routine->name, routine->name, place.file,
+                                                          place.line, debugRoutineType(skip_typerefs(routine->type)),
+                                                          place.line, llvm::DINode::FlagPrototyped, flags);
   function->setSubprogram(subprogram);
   scopes.push_back(subprogram);
   resetLocation();
@@ -105,7 +105,7 @@ void T2lDebugInfo::declareVariable(const il_variable* variable, unsigned argumen
 void T2lDebugInfo::declareGlobal(const il_variable* variable, llvm::GlobalVariable* global) {
   if (!enabled) return;
   const Place place = placeOf(variable->decl_position);
-  global->addDebugInfo(builder.createGlobalVariableExpression(unit, variableName(variable), global->getName(), place.file,
-                                                              place.line, debugType(variable->type), true,
+  global->addDebugInfo(builder.createGlobalVariableExpression(unit, variableName(variable), global->getName(),
+                                                              place.file, place.line, debugType(variable->type), true,
                                                               !global->isDeclaration()));
 }

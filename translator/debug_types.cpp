@@ -93,8 +93,8 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
           field->offset * 8, llvm::DINode::FlagZero, debugType(field->type)));
     else
       members.push_back(builder.createMemberType(temporary, fieldName, at.file, at.line, bitsOf(field->type),
-                                                 alignmentBitsOf(field->type), field->offset * 8, llvm::DINode::FlagZero,
-                                                 debugType(field->type)));
+                                                 alignmentBitsOf(field->type), field->offset * 8,
+                                                 llvm::DINode::FlagZero, debugType(field->type)));
   }
   const llvm::DINodeArray elements = builder.getOrCreateArray(members);
   llvm::DICompositeType* result =

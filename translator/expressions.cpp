@@ -89,7 +89,8 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
       return builder.createIntCast(builder.pointerDifference(first, second, operand->type), valueType(), true);
     default: break;
   }
-  if (operatorClass(node->op) == OperatorClass::Arithmetic) return builder.binary(node->op, first, second, operand->type);
+  if (operatorClass(node->op) == OperatorClass::Arithmetic)
+    return builder.binary(node->op, first, second, operand->type);
   return builder.extendComparison(builder.compare(node->op, first, second, operand->type, "cmp"), valueType(),
                                   "cmp.ext");
 }
@@ -118,8 +119,8 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
     case eok_array_to_pointer: {
       llvm::Value* array = lvalueOf(node->operands).value;
       llvm::Type* arrayType = array->getType()->getNonOpaquePointerElementType();
-      llvm::Value* first = arrayType->isArrayTy() ? builder.irBuilder.CreateConstInBoundsGEP2_32(arrayType, array, 0, 0, "ptr")
-                                                  : array;
+      llvm::Value* first =
+          arrayType->isArrayTy() ? builder.irBuilder.CreateConstInBoundsGEP2_32(arrayType, array, 0, 0, "ptr") : array;
       return builder.fitPointer(first, translator.typeConverter.getLLVMType(node->type));
     }
     case eok_dot_field: case eok_lvalue_cast: case eok_lvalue_adjust: case eok_lvalue:
@@ -287,8 +288,8 @@ llvm::Value* T2lExprTranslator::compoundAssignment(const il_expr_node* node) {
   llvm::Value* old = builder.loadValue(object, left->type);
   const expr_operator_kind op = plainOperatorOf(node->op);
   if (old->getType()->isPointerTy())
-    return builder.assign(object, builder.addToPointer(old, operand, right->type, op == eok_psubtract || op == eok_subtract),
-                          left->type);
+    return builder.assign(
+        object, builder.addToPointer(old, operand, right->type, op == eok_psubtract || op == eok_subtract), left->type);
 
   // Both sides meet in a common type, and the result goes back into the left one's.
   const il_type* type = is_vector_type(left->type) ? left->type : compound_assignment_operand_type(node);
@@ -309,7 +310,8 @@ llvm::Value* T2lExprTranslator::increment(const il_expr_node* node) {
   } else {
     llvm::Constant* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
     changed = builder.binary(isDecrement ? eok_subtract : eok_add, old, one, operand->type);
-    if (is_bool_type(operand->type)) changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);
+    if (is_bool_type(operand->type))
+      changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);
   }
   changed = builder.assign(object, changed, operand->type);
   return node->op == eok_post_incr || node->op == eok_post_decr ? old : changed;

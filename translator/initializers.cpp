@@ -22,8 +22,8 @@ void T2lExprTranslator::initialize(const ExprValue& object, const il_type* type,
     case dik_zero:
       if (isPassedIndirectly(type))
         return builder.clearObject(object.value, object.alignment, skip_typerefs(type)->size, object.isVolatile);
-      return builder.storeAligned(llvm::Constant::getNullValue(translator.typeConverter.getLLVMType(type)), object.value,
-                                  object.alignment, object.isVolatile);
+      return builder.storeAligned(llvm::Constant::getNullValue(translator.typeConverter.getLLVMType(type)),
+                                  object.value, object.alignment, object.isVolatile);
     case dik_constant: case dik_nonconstant_aggregate: return initialize(object, type, init->constant);
     case dik_expression: {
       llvm::Value* value = rvalueOf(init->expr);
@@ -72,8 +72,8 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
         }
       } else {
         offset = (c.index + i) * skip_typerefs(partType)->size;
-        part.value = builder.irBuilder.CreateConstInBoundsGEP2_64(llvmType, builder.pointerTo(llvmType, object.value), 0,
-                                                                  c.index + i, "ptr");
+        part.value = builder.irBuilder.CreateConstInBoundsGEP2_64(llvmType, builder.pointerTo(llvmType, object.value),
+                                                                  0, c.index + i, "ptr");
       }
       part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
       if (c.element->kind == ck_aggregate && isPassedIndirectly(partType))

@@ -18,7 +18,8 @@ llvm::Constant* i32(T2lTranslator& t, uint32_t value) {
 llvm::GlobalVariable* metadataArray(T2lTranslator& t, const ConstantList& elements, const llvm::Twine& name,
                                     llvm::GlobalValue::LinkageTypes linkage) {
   auto* type = llvm::ArrayType::get(elements.front()->getType(), elements.size());
-  auto* global = new llvm::GlobalVariable(t.module, type, false, linkage, llvm::ConstantArray::get(type, elements), name);
+  auto* global =
+      new llvm::GlobalVariable(t.module, type, false, linkage, llvm::ConstantArray::get(type, elements), name);
   global->setSection("llvm.metadata");
   return global;
 }
@@ -40,7 +41,8 @@ void writeKernelAnnotations(T2lTranslator& t, const il_routine* kernel, const Ke
       if (holds) lists[property].push_back(t.annotationString(name));
     };
     const auto addNumber = [&](int property, uint32_t number) {
-      lists[property].push_back(llvm::ConstantStruct::getAnon(t.context, {t.annotationString(name), i32(t, number)}, true));
+      lists[property].push_back(
+          llvm::ConstantStruct::getAnon(t.context, {t.annotationString(name), i32(t, number)}, true));
     };
     const bool isPointer = is_pointer_type(type);
     const il_type* pointee = isPointer ? skip_typerefs_base_type(type) : nullptr;

@@ -27,12 +27,14 @@ std::string targetTripleFor(int targetKind, bool forceTargetTriple) {
 std::string dataLayoutFor() {
   const uint32_t bits = target.bits_per_char;
   const auto entry = [&](const char* name, const size_and_alignment& type) {
-    return std::string("-") + name + ":" + std::to_string(type.size * bits) + ":" + std::to_string(type.alignment * bits);
+    return std::string("-") + name + ":" + std::to_string(type.size * bits) + ":" +
+           std::to_string(type.alignment * bits);
   };
   const std::string pointer = std::to_string(target.pointer.size * bits);
   std::string layout = "e-p:" + pointer + ":" + pointer + ":" + std::to_string(target.pointer.alignment * bits);
-  layout += entry("i1", {1, 1}) + entry("i8", {1, 1}) + entry("i16", target.short_type) + entry("i32", target.int_type) +
-            entry("i64", target.long_type) + entry("f32", target.float_type) + entry("f64", target.double_type);
+  layout += entry("i1", {1, 1}) + entry("i8", {1, 1}) + entry("i16", target.short_type) +
+            entry("i32", target.int_type) + entry("i64", target.long_type) + entry("f32", target.float_type) +
+            entry("f64", target.double_type);
   layout +=
       "-v16:16:16-v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256"
       "-v512:512:512-v1024:1024:1024-a0:0:64-n32";

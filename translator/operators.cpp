@@ -101,7 +101,8 @@ llvm::Value* T2lBuilder::compare(expr_operator_kind op, llvm::Value* left, llvm:
 }
 
 llvm::Value* T2lBuilder::extendComparison(llvm::Value* comparison, llvm::Type* type, const char* name) {
-  return type->isVectorTy() ? irBuilder.CreateSExt(comparison, type, name) : irBuilder.CreateZExt(comparison, type, name);
+  return type->isVectorTy() ? irBuilder.CreateSExt(comparison, type, name)
+                            : irBuilder.CreateZExt(comparison, type, name);
 }
 
 llvm::Value* T2lBuilder::toBool(llvm::Value* value, const il_type* type) {

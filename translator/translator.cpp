@@ -64,9 +64,9 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
 
   llvm::Type* type = typeConverter.getLLVMType(variable->type);
   const auto create = [&](llvm::Type* valueType) {
-    auto* global = new llvm::GlobalVariable(module, valueType, false, linkageOf(variable->storage_class, variable->is_weak),
-                                            nullptr, variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal,
-                                            variableAddressSpace(variable->type));
+    auto* global = new llvm::GlobalVariable(
+        module, valueType, false, linkageOf(variable->storage_class, variable->is_weak), nullptr,
+        variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));
     applyVisibility(variable->visibility, global);
     if (variable->section_name) global->setSection(variable->section_name);
@@ -110,8 +110,8 @@ llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {
 }
 
 llvm::GlobalVariable* T2lTranslator::makeStringGlobal(llvm::Constant* value, const llvm::Twine& name) {
-  return new llvm::GlobalVariable(module, value->getType(), true, llvm::GlobalValue::InternalLinkage, value, name, nullptr,
-                                  llvm::GlobalValue::NotThreadLocal, as_constant);
+  return new llvm::GlobalVariable(module, value->getType(), true, llvm::GlobalValue::InternalLinkage, value, name,
+                                  nullptr, llvm::GlobalValue::NotThreadLocal, as_constant);
 }
 
 llvm::GlobalVariable* T2lTranslator::makeStringGlobalFromText(llvm::StringRef text, const llvm::Twine& name) {

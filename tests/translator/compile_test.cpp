@@ -13,7 +13,8 @@ static std::string moduleOf(const std::string& source, const std::string& option
   const std::string path = "/tmp/translator-" + std::to_string(getpid()) + "-" + std::to_string(number++) + ".cl";
   std::ofstream(path) << source;
   std::string text;
-  const int status = tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text);
+  const int status =
+      tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text);
   unlink(path.c_str());
   unlink((path + ".log").c_str());
   return status ? "failed" : text;
@@ -46,7 +47,8 @@ TEST(Compile, AllOptionsCount) {
 TEST(Compile, ThreadsGetWhatEachGetsAlone) {
   const auto source = [](int i) {
     const std::string n = std::to_string(i);
-    return "struct S" + n + " { int a[" + n + " + 1]; };\nint f" + n + "(struct S" + n + "* p) { return p->a[" + n + "]; }\n";
+    return "struct S" + n + " { int a[" + n + " + 1]; };\nint f" + n + "(struct S" + n + "* p) { return p->a[" + n +
+           "]; }\n";
   };
   const auto body = [](const std::string& text) { return text.substr(text.find("target datalayout")); };
   std::vector<std::string> alone, together(8);
