@@ -37,7 +37,8 @@ struct Program {
 void linkCost(const char* what, const char* expression) {
   double best = 1e9;
   for (int i = 0; i < 20; ++i)
-    best = std::min(best, Program("kernel void k(global float* p) { p[0] = " + std::string(expression) + "; }", "-time").linking);
+    best = std::min(
+        best, Program("kernel void k(global float* p) { p[0] = " + std::string(expression) + "; }", "-time").linking);
   printf("  linking a program that calls %-28s %6.0f us\n", what, best);
 }
 
@@ -58,8 +59,11 @@ void speed(const char* call, Function function) {
   static constexpr int n = 1 << 16;
   std::vector<float> in(n), out(n);
   for (int i = 0; i < n; ++i) in[i] = 0.01f + i * 0.0003f;
-  const Program program("kernel void k(global float* in, global float* out, int n) {\n"
-                        "  for (int i = 0; i < n; ++i) { float x = in[i]; out[i] = " + std::string(call) + "; } }", "");
+  const Program program(
+      "kernel void k(global float* in, global float* out, int n) {\n"
+      "  for (int i = 0; i < n; ++i) { float x = in[i]; out[i] = " +
+          std::string(call) + "; } }",
+      "");
   size_t size;
   VtcError error;
   const void* object = vtcExtractSection(program.compiler, program.binary, &size, VTC_SEC_ISA, &error);
@@ -80,7 +84,8 @@ int main() {
   puts("Built-in library");
   linkCost("nothing", "2");
   linkCost("sin", "sin(p[0])");
-  linkCost("pow, convert_uchar4_sat, vload3", "pow(p[0], 2.5f) + convert_uchar4_sat((float4)(p[1])).x + vload3(1, p).y");
+  linkCost("pow, convert_uchar4_sat, vload3",
+           "pow(p[0], 2.5f) + convert_uchar4_sat((float4)(p[1])).x + vload3(1, p).y");
   speed("sin(x)", sinf);
   speed("cos(x)", cosf);
   speed("exp(x)", expf);

@@ -25,6 +25,7 @@ void exportKernelNature(Module& module) {
     StringRef name = value->getName();
     if (!isa<Function>(value) || !name.startswith("__OpenCL_") || !name.consume_back("_stub")) continue;
     auto* variable = dyn_cast<GlobalVariable>(module.getOrInsertGlobal((name + "_nature").str(), nature));
-    if (variable) variable->setInitializer(ConstantStruct::get(nature, {ConstantInt::get(word, 1), ConstantInt::get(word, 0)}));
+    if (variable)
+      variable->setInitializer(ConstantStruct::get(nature, {ConstantInt::get(word, 1), ConstantInt::get(word, 0)}));
   }
 }

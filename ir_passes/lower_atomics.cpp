@@ -20,10 +20,17 @@ const struct Operation {
   Op operation, unsignedOperation;
   unsigned operands;
 } kOperations[] = {
-    {"add", Op::Add, Op::Add, 2},   {"sub", Op::Sub, Op::Sub, 2},   {"xchg", Op::Xchg, Op::Xchg, 2},
-    {"inc", Op::Add, Op::Add, 1},   {"dec", Op::Sub, Op::Sub, 1},   {"min", Op::Min, Op::UMin, 2},
-    {"max", Op::Max, Op::UMax, 2},  {"and", Op::And, Op::And, 2},   {"or", Op::Or, Op::Or, 2},
-    {"xor", Op::Xor, Op::Xor, 2},   {"cmpxchg", kCompareExchange, kCompareExchange, 3},
+    {"add", Op::Add, Op::Add, 2},
+    {"sub", Op::Sub, Op::Sub, 2},
+    {"xchg", Op::Xchg, Op::Xchg, 2},
+    {"inc", Op::Add, Op::Add, 1},
+    {"dec", Op::Sub, Op::Sub, 1},
+    {"min", Op::Min, Op::UMin, 2},
+    {"max", Op::Max, Op::UMax, 2},
+    {"and", Op::And, Op::And, 2},
+    {"or", Op::Or, Op::Or, 2},
+    {"xor", Op::Xor, Op::Xor, 2},
+    {"cmpxchg", kCompareExchange, kCompareExchange, 3},
 };
 
 // "__atomic_add_gi32" or "__atom_add_gi32". Null: another name.
@@ -44,8 +51,9 @@ Value* lower(CallInst& call, const Operation& operation, bool isUnsigned) {
   IRBuilder<> builder(&call);
   Value* pointer = call.getArgOperand(0);
   if (operation.operation == kCompareExchange)
-    return builder.CreateExtractValue(
-        builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2), MaybeAlign(), kOrdering, kOrdering), 0);
+    return builder.CreateExtractValue(builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2),
+                                                                  MaybeAlign(), kOrdering, kOrdering),
+                                      0);
   Value* value = operation.operands == 1 ? ConstantInt::get(call.getType(), 1) : call.getArgOperand(1);
   if (!value->getType()->isIntegerTy()) {  // a float is exchanged as an integer of its size
     Type* integer = builder.getIntNTy(value->getType()->getPrimitiveSizeInBits());

@@ -1,8 +1,8 @@
-// isless(x, y) is a comparison, which LLVM can work with, so the call is replaced before the library is linked. True is 1
-// for scalars and -1 in every element of a vector, which is as wide as the arguments' elements.
+// isless(x, y) is a comparison, which LLVM can work with, so the call is replaced before the library is linked. True
+// is 1 for scalars and -1 in every element of a vector, which is as wide as the arguments' elements.
 //
-// Names are the library's ("__isless_4f32") or those of SPIR ("_Z6islessDv4_fS_"). What GPUs test by instructions of their
-// own (isnan and the other kinds of numbers) stays a call for them.
+// Names are the library's ("__isless_4f32") or those of SPIR ("_Z6islessDv4_fS_"). What GPUs test by instructions of
+// their own (isnan and the other kinds of numbers) stays a call for them.
 #include "ir_passes/relational_calls.h"
 
 #include <llvm/ADT/Triple.h>
@@ -21,14 +21,10 @@ const struct Comparison {
   P unsignedInteger, signedInteger, floating;
 } kComparisons[] = {
     // Longer names stand before those that they contain.
-    {"isequal", P::ICMP_EQ, P::ICMP_EQ, P::FCMP_OEQ},
-    {"isnotequal", P::ICMP_NE, P::ICMP_NE, P::FCMP_UNE},
-    {"isgreaterequal", P::ICMP_UGE, P::ICMP_SGE, P::FCMP_OGE},
-    {"isgreater", P::ICMP_UGT, P::ICMP_SGT, P::FCMP_OGT},
-    {"islessequal", P::ICMP_ULE, P::ICMP_SLE, P::FCMP_OLE},
-    {"isless", P::ICMP_ULT, P::ICMP_SLT, P::FCMP_OLT},
-    {"isordered", P::FCMP_ORD, P::FCMP_ORD, P::FCMP_ORD},
-    {"isunordered", P::FCMP_UNO, P::FCMP_UNO, P::FCMP_UNO},
+    {"isequal", P::ICMP_EQ, P::ICMP_EQ, P::FCMP_OEQ},          {"isnotequal", P::ICMP_NE, P::ICMP_NE, P::FCMP_UNE},
+    {"isgreaterequal", P::ICMP_UGE, P::ICMP_SGE, P::FCMP_OGE}, {"isgreater", P::ICMP_UGT, P::ICMP_SGT, P::FCMP_OGT},
+    {"islessequal", P::ICMP_ULE, P::ICMP_SLE, P::FCMP_OLE},    {"isless", P::ICMP_ULT, P::ICMP_SLT, P::FCMP_OLT},
+    {"isordered", P::FCMP_ORD, P::FCMP_ORD, P::FCMP_ORD},      {"isunordered", P::FCMP_UNO, P::FCMP_UNO, P::FCMP_UNO},
 };
 
 // "isless" of both "__isless_4f32" and "_Z6islessDv4_fS_", followed by the code of the types. Empty: neither.
@@ -41,7 +37,11 @@ StringRef withoutPrefix(StringRef name) {
 class RelationalBuilder {
  public:
   RelationalBuilder(CallInst& call, StringRef name, bool isX86)
-      : call(call), name(name), isX86(isX86), builder(&call), x(call.getArgOperand(0)),
+      : call(call),
+        name(name),
+        isX86(isX86),
+        builder(&call),
+        x(call.getArgOperand(0)),
         y(call.arg_size() > 1 ? call.getArgOperand(1) : nullptr) {}
   Value* build();  // null: stays a call
 
@@ -60,7 +60,9 @@ class RelationalBuilder {
     // The code of the first type begins with "u" or, in SPIR, is one of h, t, j and m.
     const StringRef code = name.drop_front(name.find('_') + 1);
     const bool isUnsigned = code.startswith("u");
-    const P predicate = x->getType()->isFPOrFPVectorTy() ? c.floating : isUnsigned ? c.unsignedInteger : c.signedInteger;
+    const P predicate = x->getType()->isFPOrFPVectorTy() ? c.floating
+                        : isUnsigned                     ? c.unsignedInteger
+                                                         : c.signedInteger;
     return extend(builder.CreateCmp(predicate, x, y, "cmp"));
   }
   Value* absolute() { return builder.CreateUnaryIntrinsic(Intrinsic::fabs, x); }
@@ -100,7 +102,8 @@ Value* RelationalBuilder::build() {
   if (name.startswith("isnormal")) {
     const fltSemantics& semantics = x->getType()->getScalarType()->getFltSemantics();
     Constant* smallest = ConstantFP::get(x->getType(), APFloat::getSmallestNormalized(semantics));
-    return extend(builder.CreateAnd(builder.CreateFCmp(P::FCMP_OGE, absolute(), smallest, "cmp"), test(P::FCMP_OLT, INFINITY)));
+    return extend(
+        builder.CreateAnd(builder.CreateFCmp(P::FCMP_OGE, absolute(), smallest, "cmp"), test(P::FCMP_OLT, INFINITY)));
   }
   return nullptr;
 }

@@ -2,8 +2,9 @@
 //
 //     __sin_16f32 -> 2 x __sin_8f32 -> 2 x __sin_4f32 -> 2 x __sin_2f32 -> 2 x __sin_f32        3 is 2 and 1
 //
-// Three families store a second result through their second argument; a letter in their name tells its address space. The
-// halves get it in private memory: __fract_g8f32 -> 2 x __fract_p4f32, whose second results it puts together and stores.
+// Three families store a second result through their second argument; a letter in their name tells its address space.
+// The halves get it in private memory: __fract_g8f32 -> 2 x __fract_p4f32, whose second results it puts together and
+// stores.
 #include "ir_passes/vector_expansion.h"
 
 #include <llvm/ADT/StringSet.h>
@@ -15,23 +16,23 @@ using namespace llvm;
 namespace {
 
 const StringSet<> kFamilies = {
-    "acos",        "acosh",       "acospi",       "asin",         "asinh",       "asinpi",      "atan",
-    "atanpi",      "atanh",       "cos",          "cosh",         "cospi",       "sin",         "sinh",
-    "sinpi",       "tan",         "tanh",         "tanpi",        "cbrt",        "ceil",        "erf",
-    "erfc",        "exp",         "exp2",         "exp10",        "expm1",       "fabs",        "floor",
-    "lgamma",      "log",         "log2",         "log10",        "log1p",       "logb",        "rint",
-    "round",       "rsqrt",       "sqrt",         "trunc",        "tgamma",      "half_cos",    "half_exp",
-    "half_exp2",   "half_exp10",  "half_log",     "half_log2",    "half_log10",  "half_recip",  "half_rsqrt",
-    "half_sin",    "half_sqrt",   "half_tan",     "native_cos",   "native_exp",  "native_exp2", "native_exp10",
-    "native_log",  "native_log2", "native_log10", "native_recip", "native_rsqrt", "native_sin", "native_sqrt",
-    "native_tan",  "half_divide", "half_powr",    "native_divide", "native_powr", "sign",       "degrees",
-    "radians",     "nan",         "clz",          "ctz",          "popcnt",      "popcount",    "abs",
-    "ilogb",       "atan2",       "atan2pi",      "copysign",     "fdim",        "fmax",        "fmin",
-    "fmod",        "hypot",       "nextafter",    "pow",          "powr",        "remainder",   "mul24",
-    "fract",       "modf",        "sincos",       "upsample",     "rootn",       "ldexp",       "pown",
-    "max",         "min",         "add_sat",      "hadd",         "rhadd",       "mul_hi",      "sub_sat",
-    "rotate",      "abs_diff",    "fma",          "mad",          "mad_hi",      "mad_sat",     "mad24",
-    "clamp",       "mix",         "step",         "smoothstep",   "maxmag",      "minmag",
+    "acos",       "acosh",       "acospi",       "asin",          "asinh",        "asinpi",      "atan",
+    "atanpi",     "atanh",       "cos",          "cosh",          "cospi",        "sin",         "sinh",
+    "sinpi",      "tan",         "tanh",         "tanpi",         "cbrt",         "ceil",        "erf",
+    "erfc",       "exp",         "exp2",         "exp10",         "expm1",        "fabs",        "floor",
+    "lgamma",     "log",         "log2",         "log10",         "log1p",        "logb",        "rint",
+    "round",      "rsqrt",       "sqrt",         "trunc",         "tgamma",       "half_cos",    "half_exp",
+    "half_exp2",  "half_exp10",  "half_log",     "half_log2",     "half_log10",   "half_recip",  "half_rsqrt",
+    "half_sin",   "half_sqrt",   "half_tan",     "native_cos",    "native_exp",   "native_exp2", "native_exp10",
+    "native_log", "native_log2", "native_log10", "native_recip",  "native_rsqrt", "native_sin",  "native_sqrt",
+    "native_tan", "half_divide", "half_powr",    "native_divide", "native_powr",  "sign",        "degrees",
+    "radians",    "nan",         "clz",          "ctz",           "popcnt",       "popcount",    "abs",
+    "ilogb",      "atan2",       "atan2pi",      "copysign",      "fdim",         "fmax",        "fmin",
+    "fmod",       "hypot",       "nextafter",    "pow",           "powr",         "remainder",   "mul24",
+    "fract",      "modf",        "sincos",       "upsample",      "rootn",        "ldexp",       "pown",
+    "max",        "min",         "add_sat",      "hadd",          "rhadd",        "mul_hi",      "sub_sat",
+    "rotate",     "abs_diff",    "fma",          "mad",           "mad_hi",       "mad_sat",     "mad24",
+    "clamp",      "mix",         "step",         "smoothstep",    "maxmag",       "minmag",
 };
 bool hasSecondResult(StringRef family) { return family == "fract" || family == "modf" || family == "sincos"; }
 
@@ -53,7 +54,8 @@ struct BuiltinName {
   }
   std::string text() const {
     return ("__" + family + "_" + (letter ? std::string(1, letter) : "") + (width > 1 ? std::to_string(width) : "") +
-            element).str();
+            element)
+        .str();
   }
 };
 
@@ -90,9 +92,11 @@ Function* CLVectorExpansion::at(const Function& like, BuiltinName name) {
   std::vector<Type*> parameters;
   for (const Argument& a : like.args()) parameters.push_back(resize(a.getType(), name.width, name.letter));
   Type* value = resize(like.getReturnType(), name.width, 0);
-  Function* function = Function::Create(FunctionType::get(value, parameters, false), Function::ExternalLinkage, text, *result);
+  Function* function =
+      Function::Create(FunctionType::get(value, parameters, false), Function::ExternalLinkage, text, *result);
   function->setCallingConv(like.getCallingConv());
-  function->setAttributes(like.getAttributes().removeRetAttributes(like.getContext(), AttributeFuncs::typeIncompatible(value)));
+  function->setAttributes(
+      like.getAttributes().removeRetAttributes(like.getContext(), AttributeFuncs::typeIncompatible(value)));
   return function;
 }
 
@@ -105,9 +109,9 @@ void CLVectorExpansion::define(Function& function, const BuiltinName& name, bool
 
   AllocaInst* slots[2] = {};
   for (int half = 0; half < 2 && hasPointer; ++half)
-    slots[half] = half && widths[1] == low
-                      ? slots[0]
-                      : builder.CreateAlloca(resize(function.getReturnType(), widths[half], 0), nullptr, half ? "ptrres2" : "ptrres");
+    slots[half] = half && widths[1] == low ? slots[0]
+                                           : builder.CreateAlloca(resize(function.getReturnType(), widths[half], 0),
+                                                                  nullptr, half ? "ptrres2" : "ptrres");
 
   for (unsigned half = 0, from = 0; half < 2; from += widths[half++]) {
     BuiltinName part = name;
@@ -123,8 +127,8 @@ void CLVectorExpansion::define(Function& function, const BuiltinName& name, bool
     };
     const auto join = [&](Value* whole, Value* value) {
       for (unsigned i = 0; i < widths[half]; ++i)
-        whole = builder.CreateInsertElement(whole, widths[half] == 1 ? value : builder.CreateExtractElement(value, i, "tmp"),
-                                            from + i, "tmp");
+        whole = builder.CreateInsertElement(
+            whole, widths[half] == 1 ? value : builder.CreateExtractElement(value, i, "tmp"), from + i, "tmp");
       return whole;
     };
     std::vector<Value*> arguments;
@@ -166,7 +170,8 @@ std::unique_ptr<Module> expandVectorCalls(const std::vector<Module*>& modules, s
   }
   const Module& first = *modules.front();
   for (const Module* module : modules)
-    if (module->getDataLayoutStr() != first.getDataLayoutStr() || module->getTargetTriple() != first.getTargetTriple() ||
+    if (module->getDataLayoutStr() != first.getDataLayoutStr() ||
+        module->getTargetTriple() != first.getTargetTriple() ||
         module->getModuleInlineAsm() != first.getModuleInlineAsm() || &module->getContext() != &first.getContext()) {
       error = "inconsistent modules";
       return nullptr;

@@ -76,8 +76,9 @@ CONST double __expm1_f64(double x) { return x == 0 ? x : expm1Of(x); }
 // ---- Logarithms: x = 2^k * (1 + f), |f| small. With s = f / (2 + f), log(1 + f) is 2 s + s^3 (2/3 + ...), and 2 s is
 // f - s f, whose first part is exact.
 
-static __constant double kLog[] = {0x1.5555555555558p-1, 0x1.9999999995303p-2, 0x1.2492492df3035p-2, 0x1.c71c62e0b72cep-3,
-                                   0x1.7462b661a64aap-3, 0x1.39fe212aef3dcp-3, 0x1.2b5b85337437bp-3};
+static __constant double kLog[] = {0x1.5555555555558p-1, 0x1.9999999995303p-2, 0x1.2492492df3035p-2,
+                                   0x1.c71c62e0b72cep-3, 0x1.7462b661a64aap-3, 0x1.39fe212aef3dcp-3,
+                                   0x1.2b5b85337437bp-3};
 
 // The exponent that leaves x between sqrt(1/2) and sqrt(2). x is positive and finite.
 INLINE int splitExponent(double* x) {
@@ -142,13 +143,21 @@ CONST double __log1p_f64(double x) {
 static __constant struct {
   double inverse, log, logLow;  // of c: see the table of the same shape for floats
 } kCenters[16] = {
-    {0x1.6c0p+0, -0x1.686c81e9b0000p-2, -0x1.4aec442be1015p-42}, {0x1.5c8p+0, -0x1.3bdd24eb14000p-2, -0x1.6d425b478c893p-43},
-    {0x1.4e8p+0, -0x1.11e0e2dad8000p-2, -0x1.cb700ee066349p-42}, {0x1.418p+0, -0x1.d293581b6a000p-3, -0x1.3e6c7f6baaad1p-43},
-    {0x1.350p+0, -0x1.815c0a1434000p-3, -0x1.7ead6836ff18cp-43}, {0x1.2a0p+0, -0x1.371fc201e8000p-3, -0x1.ee8779b2d8abcp-44},
-    {0x1.1f8p+0, -0x1.db5270187c000p-4, -0x1.9277856ae181fp-44}, {0x1.158p+0, -0x1.4a50d3aa1a000p-4, -0x1.0400f67bb460fp-44},
-    {0x1.0c8p+0, -0x1.868a83083e000p-5, -0x1.6cee2f65a9cb7p-45}, {1, 0, 0}, {1, 0, 0},
-    {0x1.d40p-1, 0x1.700d30aeac000p-4, 0x1.c1e8da99ded32p-49},   {0x1.bb0p-1, 0x1.28753bc11a000p-3, 0x1.7494e359302e6p-44},
-    {0x1.a40p-1, 0x1.95a5adcf70000p-3, 0x1.7f22858a0ff6fp-47},   {0x1.900p-1, 0x1.f991c6cb3a000p-3, 0x1.3797d99419be6p-43},
+    {0x1.6c0p+0, -0x1.686c81e9b0000p-2, -0x1.4aec442be1015p-42},
+    {0x1.5c8p+0, -0x1.3bdd24eb14000p-2, -0x1.6d425b478c893p-43},
+    {0x1.4e8p+0, -0x1.11e0e2dad8000p-2, -0x1.cb700ee066349p-42},
+    {0x1.418p+0, -0x1.d293581b6a000p-3, -0x1.3e6c7f6baaad1p-43},
+    {0x1.350p+0, -0x1.815c0a1434000p-3, -0x1.7ead6836ff18cp-43},
+    {0x1.2a0p+0, -0x1.371fc201e8000p-3, -0x1.ee8779b2d8abcp-44},
+    {0x1.1f8p+0, -0x1.db5270187c000p-4, -0x1.9277856ae181fp-44},
+    {0x1.158p+0, -0x1.4a50d3aa1a000p-4, -0x1.0400f67bb460fp-44},
+    {0x1.0c8p+0, -0x1.868a83083e000p-5, -0x1.6cee2f65a9cb7p-45},
+    {1, 0, 0},
+    {1, 0, 0},
+    {0x1.d40p-1, 0x1.700d30aeac000p-4, 0x1.c1e8da99ded32p-49},
+    {0x1.bb0p-1, 0x1.28753bc11a000p-3, 0x1.7494e359302e6p-44},
+    {0x1.a40p-1, 0x1.95a5adcf70000p-3, 0x1.7f22858a0ff6fp-47},
+    {0x1.900p-1, 0x1.f991c6cb3a000p-3, 0x1.3797d99419be6p-43},
     {0x1.7d0p-1, 0x1.2e9e2bce12000p-2, 0x1.4300c128d1dc2p-45},
 };
 static __constant double kLogTail[] = {  // (log(1 + r) - r + r^2/2) / r^3
@@ -252,11 +261,11 @@ CONST double __cbrt_f64(double x) {
 // ---- Trigonometric functions: x = n * pi/2 + r, |r| <= pi/4, r in two parts
 
 static __constant uint kTwoOverPi[] = {  // in units of 2^-32, 2^-64 ... behind two words of zeros
-    0,          0,          0xA2F9836E, 0x4E441529, 0xFC2757D1, 0xF534DDC0, 0xDB629599, 0x3C439041, 0xFE5163AB, 0xDEBBC561,
-    0xB7246E3A, 0x424DD2E0, 0x06492EEA, 0x09D1921C, 0xFE1DEB1C, 0xB129A73E, 0xE88235F5, 0x2EBB4484, 0xE99C7026,
-    0xB45F7E41, 0x3991D639, 0x835339F4, 0x9C845F8B, 0xBDF9283B, 0x1FF897FF, 0xDE05980F, 0xEF2F118B, 0x5A0A6D1F,
-    0x6D367ECF, 0x27CB09B7, 0x4F463F66, 0x9E5FEA2D, 0x7527BAC7, 0xEBE5F17B, 0x3D0739F7, 0x8A5292EA, 0x6BFB5FB1,
-    0x1F8D5D08, 0x56033046, 0xFC7B6BAB, 0xF0CFBC20, 0x9AF4361D, 0xA9E39161, 0x5EE61B08};
+    0,          0,          0xA2F9836E, 0x4E441529, 0xFC2757D1, 0xF534DDC0, 0xDB629599, 0x3C439041, 0xFE5163AB,
+    0xDEBBC561, 0xB7246E3A, 0x424DD2E0, 0x06492EEA, 0x09D1921C, 0xFE1DEB1C, 0xB129A73E, 0xE88235F5, 0x2EBB4484,
+    0xE99C7026, 0xB45F7E41, 0x3991D639, 0x835339F4, 0x9C845F8B, 0xBDF9283B, 0x1FF897FF, 0xDE05980F, 0xEF2F118B,
+    0x5A0A6D1F, 0x6D367ECF, 0x27CB09B7, 0x4F463F66, 0x9E5FEA2D, 0x7527BAC7, 0xEBE5F17B, 0x3D0739F7, 0x8A5292EA,
+    0x6BFB5FB1, 0x1F8D5D08, 0x56033046, 0xFC7B6BAB, 0xF0CFBC20, 0x9AF4361D, 0xA9E39161, 0x5EE61B08};
 
 // x = m * 2^e with m of 53 bits. Of x * 2/pi only what counts less than 4 matters: m times the 192 bits of 2/pi that
 // begin with the one worth 2^(1-e).
@@ -297,10 +306,12 @@ INLINE Two reduce(double x, int* n) {
   return addSmall(b.high, b.low + (a.low - w * 0x1.b839a252049c1p-104));
 }
 
-static __constant double kSin[] = {-0x1.5555555555555p-3, 0x1.111111111101fp-7, -0x1.a01a019fe8decp-13, 0x1.71de3a10d8acdp-19,
-                                   -0x1.ae63f901c27d6p-26, 0x1.60e688531eb36p-33, -0x1.8db7ffbf69c4dp-41};
-static __constant double kCos[] = {0x1.5555555555555p-5, -0x1.6c16c16c16a34p-10, 0x1.a01a019fb852fp-16, -0x1.27e4faefdabf1p-22,
-                                   0x1.1eecd782f50e5p-29, -0x1.92a8707a20c7fp-37, 0x1.35b95c85084d2p-45};
+static __constant double kSin[] = {-0x1.5555555555555p-3, 0x1.111111111101fp-7,   -0x1.a01a019fe8decp-13,
+                                   0x1.71de3a10d8acdp-19, -0x1.ae63f901c27d6p-26, 0x1.60e688531eb36p-33,
+                                   -0x1.8db7ffbf69c4dp-41};
+static __constant double kCos[] = {0x1.5555555555555p-5,   -0x1.6c16c16c16a34p-10, 0x1.a01a019fb852fp-16,
+                                   -0x1.27e4faefdabf1p-22, 0x1.1eecd782f50e5p-29,  -0x1.92a8707a20c7fp-37,
+                                   0x1.35b95c85084d2p-45};
 
 INLINE double sinOf(Two r) {
   const double s = r.high * r.high;
@@ -369,9 +380,10 @@ CONST double __tanpi_f64(double x) {
 
 // ---- Inverse trigonometric functions: all are the angle of a point.
 
-static __constant double kAtan[] = {-0x1.5555555555555p-2, 0x1.9999999999816p-3, -0x1.2492492481dc7p-3, 0x1.c71c71bcb5153p-4,
-                                    -0x1.745d156a44848p-4, 0x1.3b137c610dce5p-4, -0x1.110d3322d701bp-4, 0x1.e17f947820cfap-5,
-                                    -0x1.abcea1277fae8p-5, 0x1.7220f482cbe77p-5, -0x1.14d6c99d3ca66p-5, 0x1.fbecc78021fd4p-7};
+static __constant double kAtan[] = {-0x1.5555555555555p-2, 0x1.9999999999816p-3,  -0x1.2492492481dc7p-3,
+                                    0x1.c71c71bcb5153p-4,  -0x1.745d156a44848p-4, 0x1.3b137c610dce5p-4,
+                                    -0x1.110d3322d701bp-4, 0x1.e17f947820cfap-5,  -0x1.abcea1277fae8p-5,
+                                    0x1.7220f482cbe77p-5,  -0x1.14d6c99d3ca66p-5, 0x1.fbecc78021fd4p-7};
 
 // Of (x, y) with both at least 0 and one above, and finite; from 0 to pi/2.
 INLINE Two firstAngle(double y, double x) {
@@ -471,9 +483,10 @@ CONST double __atanh_f64(double x) {
 // ---- Error functions
 
 static __constant double kErf[] = {  // erf(x) / x by x^2, for |x| <= 1
-    0x1.20dd750429b6dp+0,  -0x1.812746b0379c6p-2, 0x1.ce2f21a0419ccp-4,  -0x1.b82ce3123e1cep-6, 0x1.565bcd038e401p-8,
-    -0x1.c02db2066953bp-11, 0x1.f9a2e9fbf707ap-14, -0x1.f4cd524202a72p-17, 0x1.b99ca0c0824aep-20, -0x1.5c7d2fb4d3a0bp-23,
-    0x1.d35bd7dfe665dp-27, -0x1.2ab556622c3b9p-31, -0x1.2ae503893804p-33, 0x1.f78e968117323p-36};
+    0x1.20dd750429b6dp+0,  -0x1.812746b0379c6p-2,  0x1.ce2f21a0419ccp-4,  -0x1.b82ce3123e1cep-6,
+    0x1.565bcd038e401p-8,  -0x1.c02db2066953bp-11, 0x1.f9a2e9fbf707ap-14, -0x1.f4cd524202a72p-17,
+    0x1.b99ca0c0824aep-20, -0x1.5c7d2fb4d3a0bp-23, 0x1.d35bd7dfe665dp-27, -0x1.2ab556622c3b9p-31,
+    -0x1.2ae503893804p-33, 0x1.f78e968117323p-36};
 static __constant double kErfc[] = {  // e^(x^2) erfc(x) (1 + 2x) by (x - 2.5) / (x + 2.5), for x from 1 to 5
     0x1.43cc6f6c9672cp+0,  -0x1.f52c5d7e22302p-4, -0x1.959ac16f85712p-4, 0x1.42d379989b59cp-3,  -0x1.a5c0c8a4044dap-4,
     0x1.0c6092a5a66a1p-5,  0x1.e894896e09e46p-11, -0x1.1f2f132766101p-8, 0x1.01e11a97a19a6p-11, 0x1.4b6a47b2ecdf0p-11,
@@ -506,22 +519,26 @@ CONST double __erfc_f64(double x) {
 // ---- Gamma functions
 
 static __constant double kGamma[] = {  // gamma(1.5 + t)
-    0x1.c5bf891b4ef6bp-1,   0x1.08ea88ee5619cp-5,  0x1.a8c4dba620d58p-2,  -0x1.b77ac1ca2dcabp-4, 0x1.283bd374eadabp-3,
-    -0x1.3d88cfe56716ep-4,  0x1.e022b743d0702p-5,  -0x1.374fd5a85a843p-5, 0x1.a752c67eb605dp-6,  -0x1.1a2c30f8def74p-6,
-    0x1.7991e760184a3p-7,   -0x1.f7fa735e7333ep-8, 0x1.504d6f0e1fffep-8,  -0x1.c0c9137946e79p-9, 0x1.2b48ecb68cfadp-9,
-    -0x1.8cf2aff0a8622p-10, 0x1.08a9773a0b118p-10, -0x1.74558a9281aefp-11, 0x1.f076f989ef310p-12, -0x1.bbd59618e79efp-13,
-    0x1.27e540fa0105ep-13,  -0x1.1123e91f561a5p-12, 0x1.6c3032e6c6f69p-13};
+    0x1.c5bf891b4ef6bp-1,  0x1.08ea88ee5619cp-5,   0x1.a8c4dba620d58p-2,  -0x1.b77ac1ca2dcabp-4,
+    0x1.283bd374eadabp-3,  -0x1.3d88cfe56716ep-4,  0x1.e022b743d0702p-5,  -0x1.374fd5a85a843p-5,
+    0x1.a752c67eb605dp-6,  -0x1.1a2c30f8def74p-6,  0x1.7991e760184a3p-7,  -0x1.f7fa735e7333ep-8,
+    0x1.504d6f0e1fffep-8,  -0x1.c0c9137946e79p-9,  0x1.2b48ecb68cfadp-9,  -0x1.8cf2aff0a8622p-10,
+    0x1.08a9773a0b118p-10, -0x1.74558a9281aefp-11, 0x1.f076f989ef310p-12, -0x1.bbd59618e79efp-13,
+    0x1.27e540fa0105ep-13, -0x1.1123e91f561a5p-12, 0x1.6c3032e6c6f69p-13};
 static __constant double kLogGamma[] = {  // lgamma(x) / ((x - 1) (x - 2)) by x - 1.5
-    0x1.eeb95b094c191p-2, -0x1.2aed059bd6085p-3, 0x1.01af62a2929e1p-4, -0x1.007aa83cef9abp-5, 0x1.133423527ae27p-6,
-    -0x1.34dbda128eee5p-7, 0x1.64f0664fb6518p-8, -0x1.a5035375acabep-9, 0x1.f814b951d538bp-10, -0x1.313e5323120b7p-10,
-    0x1.750aa27fe4301p-11, -0x1.cb502b140a127p-12, 0x1.1c7b46046a59cp-12, -0x1.61854b057e6e9p-13, 0x1.ba26ce28a34b0p-14,
-    -0x1.1cf3272629995p-14, 0x1.672b94917149fp-15, -0x1.6880fac68f031p-16, 0x1.c7d009a4fae3ap-17, -0x1.36d84fee907ffp-16,
+    0x1.eeb95b094c191p-2,  -0x1.2aed059bd6085p-3,  0x1.01af62a2929e1p-4,  -0x1.007aa83cef9abp-5,
+    0x1.133423527ae27p-6,  -0x1.34dbda128eee5p-7,  0x1.64f0664fb6518p-8,  -0x1.a5035375acabep-9,
+    0x1.f814b951d538bp-10, -0x1.313e5323120b7p-10, 0x1.750aa27fe4301p-11, -0x1.cb502b140a127p-12,
+    0x1.1c7b46046a59cp-12, -0x1.61854b057e6e9p-13, 0x1.ba26ce28a34b0p-14, -0x1.1cf3272629995p-14,
+    0x1.672b94917149fp-15, -0x1.6880fac68f031p-16, 0x1.c7d009a4fae3ap-17, -0x1.36d84fee907ffp-16,
     0x1.8ca55ab6b8718p-17};
 
 // log gamma(x) - ((x - 1/2) log x - x + log(2 pi) / 2), for x >= 10
 INLINE double stirlingRest(double x) {
   const double inverse = 1 / x, s = inverse * inverse;
-  return inverse * (1 / 12.0 - s * (1 / 360.0 - s * (1 / 1260.0 - s * (1 / 1680.0 - s * (1 / 1188.0 - s * (691 / 360360.0 - s / 156))))));
+  return inverse *
+         (1 / 12.0 -
+          s * (1 / 360.0 - s * (1 / 1260.0 - s * (1 / 1680.0 - s * (1 / 1188.0 - s * (691 / 360360.0 - s / 156))))));
 }
 #define HALF_LOG_2PI 0x1.d67f1c864beb4p-1
 #define HALF_LOG_2PI_LOW -0x1.65b5a1b7ff5dfp-55

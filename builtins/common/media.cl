@@ -1,7 +1,8 @@
 // Media operations: on the bytes of words, on fields of bits, and the order of three.
 #include "opencl/opencl.h"
 
-// A function of scalars, and the same for every element of vectors. `second` and `third` are the other parameters' types.
+// A function of scalars, and the same for every element of vectors. `second` and `third` are the other parameters'
+// types.
 #define WIDE(name, result, c, t, second, third, w)                                        \
   CONST result##w __zor_##name##_##w##c(t##w x, second##w y, third##w z) {                \
     result##w r;                                                                          \
@@ -23,7 +24,8 @@ INLINE uint lerp(uint x, uint y, uint up) {  // the means of the bytes, rounded 
 }
 INLINE uint differences(uint x, uint y, bool masked) {  // of the bytes; with a mask, without those that are 0 in y
   uint sum = 0;
-  _Pragma("unroll") for (int i = 0; i < 4; ++i) sum += masked && byteAt(y, i) == 0 ? 0 : apart(byteAt(x, i), byteAt(y, i));
+  _Pragma("unroll") for (int i = 0; i < 4; ++i) sum +=
+      masked && byteAt(y, i) == 0 ? 0 : apart(byteAt(x, i), byteAt(y, i));
   return sum;
 }
 INLINE uint sad(uint x, uint y, uint sum) { return sum + differences(x, y, false); }

@@ -28,9 +28,11 @@
 // arguments 32 bits.
 #define NAME_(function, w, c, n, m) __##function##_##w##c##_##n##m
 #define NAME(function, w, c, n, m) NAME_(function, w, c, n, m)
-#define SHUFFLE(t, c, w, mask, m, n)                                                                     \
+#define SHUFFLE(t, c, w, mask, m, n)                                                                            \
   CONST t##n NAME(shuffle, w, c, n, m)(t##w x, JOIN(mask, n) i) { return (t##n)(EACH_##n(PICK_##w, x, x, i)); } \
-  CONST t##n NAME(shuffle2, w, c, n, m)(t##w x, t##w y, JOIN(mask, n) i) { return (t##n)(EACH_##n(PICK2_##w, x, y, i)); }
+  CONST t##n NAME(shuffle2, w, c, n, m)(t##w x, t##w y, JOIN(mask, n) i) {                                      \
+    return (t##n)(EACH_##n(PICK2_##w, x, y, i));                                                                \
+  }
 
 #define MASK_char u8
 #define MASK_uchar u8

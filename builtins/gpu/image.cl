@@ -1,5 +1,6 @@
-// Images on GPUs. An instruction reads or writes the four elements of a texel as they are; a sampler whose coordinates are
-// normalized takes another one than the others. What a kernel asks about an image stands in two rows of constants:
+// Images on GPUs. An instruction reads or writes the four elements of a texel as they are; a sampler whose
+// coordinates are normalized takes another one than the others. What a kernel asks about an image stands in two rows
+// of constants:
 //
 //     width, height, depth, channel type      channel order, array size, 0, 0
 #include "opencl/opencl.h"

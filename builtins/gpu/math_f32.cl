@@ -403,7 +403,8 @@ CONST float __acospi_f32(float x) { return size(x) <= 1 ? acosOf(x) * 0x1.45f306
 // ---- Hyperbolic functions
 
 static __constant float kSinh[] = {0x1.555556p-3f, 0x1.1110c4p-7f, 0x1.a036dap-13f, 0x1.720e84p-19f};
-static __constant float kTanh[] = {-0x1.555554p-2f, 0x1.110fa6p-3f, -0x1.b9bp-5f, 0x1.607b94p-6f, -0x1.f9bea8p-8f, 0x1.cab5f8p-10f};
+static __constant float kTanh[] = {-0x1.555554p-2f, 0x1.110fa6p-3f,  -0x1.b9bp-5f,
+                                   0x1.607b94p-6f,  -0x1.f9bea8p-8f, 0x1.cab5f8p-10f};
 
 CONST float __sinh_f32(float x) {
   const float a = size(x);

@@ -1,5 +1,5 @@
-// What GPUs have instructions for: roots, quick approximations, and one rounding for a product and a sum. Where a result
-// must be exact, integers do the last step.
+// What GPUs have instructions for: roots, quick approximations, and one rounding for a product and a sum. Where a
+// result must be exact, integers do the last step.
 #include "opencl/memory.h"
 #define T double
 #include "opencl/two_parts.h"
@@ -122,7 +122,8 @@ CONST float __precise_fp32_div_f32(float x, float y) {
   if (!isOrdinary(x) || !isOrdinary(y)) return x / y;
   const Parts a = split(x), b = split(y);
   const ulong dividend = (ulong)a.mantissa << 28, quotient = dividend / b.mantissa;
-  return signedBy(roundOnce(quotient, quotient * b.mantissa != dividend, a.exponent - b.exponent - 28), __bits(x) ^ __bits(y));
+  return signedBy(roundOnce(quotient, quotient * b.mantissa != dividend, a.exponent - b.exponent - 28),
+                  __bits(x) ^ __bits(y));
 }
 CONST float __precise_fp32_sqrt_f32(float x) {
   if (!isOrdinary(x) || x < 0) return __zoril_sqrt_vec_f32(x);

@@ -41,7 +41,8 @@ static __constant uchar kBytes[] = {1, 2, 1, 2, 0, 0, 0, 1, 2, 4, 1, 2, 4, 2, 4}
 INLINE bool isPacked(uint type) { return type >= PACKED565 && type <= PACKED101010; }
 INLINE __global uchar* texelAt(ImagePointer image, size_t x, size_t y, size_t z) {
   const uint type = image->type - 0x10D0;
-  const size_t bytes = isPacked(type) ? (type == PACKED101010 ? 4 : 2) : kBytes[type] * kOrders[image->order - 0x10B0].channels;
+  const size_t bytes =
+      isPacked(type) ? (type == PACKED101010 ? 4 : 2) : kBytes[type] * kOrders[image->order - 0x10B0].channels;
   return image->data + z * image->slicePitch + y * image->rowPitch + x * bytes;
 }
 
@@ -51,7 +52,9 @@ INLINE uint4 unpack(uint bits, uint type) {
   return (uint4)(bits >> 20 & 1023, bits >> 10 & 1023, bits & 1023, 0);
 }
 INLINE float4 packedRange(uint type) {
-  return type == PACKED565 ? (float4)(31, 63, 31, 1) : type == PACKED555 ? (float4)(31, 31, 31, 1) : (float4)(1023, 1023, 1023, 1);
+  return type == PACKED565   ? (float4)(31, 63, 31, 1)
+         : type == PACKED555 ? (float4)(31, 31, 31, 1)
+                             : (float4)(1023, 1023, 1023, 1);
 }
 
 // One stored channel, of each kind of result.
@@ -135,44 +138,49 @@ INLINE Axis along(float s, size_t size, uint sampler) {
   return a;
 }
 
-#define SAMPLE(element)                                                                                               \
-  static __attribute__((noinline)) element##4 sample_##element(ImagePointer image, uint sampler, float4 c, int axes,  \
-                                                               bool isArray) {                                        \
-    const Axis none = {0, 0, 0};                                                                                      \
-    const Axis x = along(c.x, image->width, sampler), y = axes > 1 ? along(c.y, image->height, sampler) : none;       \
-    const size_t slices = isArray ? image->arraySize : axes > 2 ? image->depth : 1;                                   \
-    const float layer = axes > 1 ? c.z : c.y;                                                                         \
-    const long only = layer == layer ? within((long)__rint_f32(layer < -1 ? -1 : layer > 0x1p24f ? 0x1p24f : layer),  \
-                                              0, slices - 1) : 0;                                                     \
-    const Axis layers = {only, only, 0};                                                                              \
-    const Axis z = isArray ? layers : axes > 2 ? along(c.z, slices, sampler) : none;                                  \
-    if (!(sampler & LINEAR)) return texel_##element(image, x.low, y.low, z.low, slices);                              \
-    float4 sum = 0;                                                                                                   \
-    for (int corner = 0; corner < 8; ++corner) {                                                                      \
-      if ((corner & 2 && axes < 2) || (corner & 4 && (axes < 3 || isArray))) continue;                                \
-      const float weight = (corner & 1 ? x.weight : 1 - x.weight) * (axes < 2 ? 1 : corner & 2 ? y.weight : 1 - y.weight) * \
-                           (axes < 3 || isArray ? 1 : corner & 4 ? z.weight : 1 - z.weight);                          \
-      if (weight == 0) continue;                                                                                      \
-      sum += weight * __builtin_convertvector(texel_##element(image, corner & 1 ? x.high : x.low,                     \
-                                                              corner & 2 ? y.high : y.low, corner & 4 ? z.high : z.low, \
-                                                              slices), float4);                                       \
-    }                                                                                                                 \
-    return __builtin_convertvector(sum, element##4);                                                                  \
+// An array's layer: one texel, the nearest one there is.
+INLINE Axis atLayer(float layer, size_t layers) {
+  const float near = layer == layer ? __rint_f32(layer < 0 ? 0 : layer > layers ? layers : layer) : 0;
+  const Axis a = {within((long)near, 0, layers - 1), 0, 0};
+  return a;
+}
+INLINE float share(Axis a, bool high) { return high ? a.weight : 1 - a.weight; }
+
+#define SAMPLE(element)                                                                                       \
+  static __attribute__((noinline)) element##4 sample_##element(ImagePointer image, uint sampler, float4 c,    \
+                                                               int axes, bool isArray) {                      \
+    const size_t slices = isArray ? image->arraySize : image->depth;                                          \
+    Axis x = along(c.x, image->width, sampler), y = {0, 0, 0}, z = {0, 0, 0};                                 \
+    if (axes > 1) y = along(c.y, image->height, sampler);                                                     \
+    if (axes > 2) z = along(c.z, slices, sampler);                                                            \
+    if (isArray) z = atLayer(axes > 1 ? c.z : c.y, slices);                                                   \
+    if (!(sampler & LINEAR)) return texel_##element(image, x.low, y.low, z.low, slices);                      \
+    float4 sum = 0;                                                                                           \
+    for (int corner = 0; corner < 8; ++corner) {                                                              \
+      const bool right = corner & 1, lower = corner & 2, behind = corner & 4;                                 \
+      const float weight = share(x, right) * share(y, lower) * share(z, behind);                              \
+      if (weight == 0) continue;                                                                              \
+      const element##4 texel = texel_##element(image, right ? x.high : x.low, lower ? y.high : y.low,         \
+                                               behind ? z.high : z.low, slices);                              \
+      sum += weight * __builtin_convertvector(texel, float4);                                                 \
+    }                                                                                                         \
+    return __builtin_convertvector(sum, element##4);                                                          \
   }
 SAMPLE(float)
 SAMPLE(int)
 SAMPLE(uint)
 
 // Whole coordinates name texels: no filter, no repetition.
-#define FETCH(element)                                                                                              \
-  static __attribute__((noinline)) element##4 fetch_##element(ImagePointer image, uint sampler, int4 c, int axes,   \
-                                                              bool isArray) {                                       \
-    const size_t slices = isArray ? image->arraySize : axes > 2 ? image->depth : 1;                                 \
-    long x = c.x, y = axes > 1 ? c.y : 0, z = isArray ? within(axes > 1 ? c.z : c.y, 0, slices - 1) : axes > 2 ? c.z : 0; \
-    if ((sampler & ADDRESSING) == CLAMP_TO_EDGE) {                                                                  \
-      x = within(x, 0, image->width - 1), y = within(y, 0, image->height - 1), z = within(z, 0, slices - 1);        \
-    }                                                                                                               \
-    return texel_##element(image, x, y, z, slices);                                                                 \
+#define FETCH(element)                                                                                        \
+  static __attribute__((noinline)) element##4 fetch_##element(ImagePointer image, uint sampler, int4 c,       \
+                                                              int axes, bool isArray) {                       \
+    const size_t slices = isArray ? image->arraySize : image->depth;                                          \
+    long x = c.x, y = axes > 1 ? c.y : 0, z = axes > 2 ? c.z : 0;                                             \
+    if ((sampler & ADDRESSING) == CLAMP_TO_EDGE) {                                                            \
+      x = within(x, 0, image->width - 1), y = within(y, 0, image->height - 1), z = within(z, 0, slices - 1);  \
+    }                                                                                                         \
+    if (isArray) z = within(axes > 1 ? c.z : c.y, 0, slices - 1);                                             \
+    return texel_##element(image, x, y, z, slices);                                                           \
   }
 FETCH(float)
 FETCH(int)

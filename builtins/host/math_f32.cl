@@ -28,20 +28,22 @@ INLINE double powerOf2(int n) { return __value((ulong)(n + 1023) << 52); }
 // 2^r - 1 for |r| <= 1/2: 2^-32
 INLINE double exp2Minus1(double r) {
   const double s = r * r;
-  const double low = (0x1.62e42fefd32c2p-1 + 0x1.ebfbe045300dp-3 * r) + s * (0x1.c6b08cb16834ap-5 + 0x1.3b2a1c3666ce3p-7 * r);
+  const double low =
+      (0x1.62e42fefd32c2p-1 + 0x1.ebfbe045300dp-3 * r) + s * (0x1.c6b08cb16834ap-5 + 0x1.3b2a1c3666ce3p-7 * r);
   return r * (low + s * s * ((0x1.5d88bdb12b329p-10 + 0x1.443f620076d32p-13 * r) + s * 0x1.ffcbdd8e1778ep-17));
 }
 
 INLINE bool isBelow(double x, double limit) { return (__bits(x) & 0x7FFFFFFFFFFFFFFF) < __bits(limit); }
 
 // The bits of 2^(i/32), less those of i/32 in the exponent: k/32 is added there.
-static __constant ulong kExp2[32] = {
-    0x3FF0000000000000, 0x3FEFD9B0D3158574, 0x3FEFB5586CF9890F, 0x3FEF9301D0125B51, 0x3FEF72B83C7D517B, 0x3FEF54873168B9AA,
-    0x3FEF387A6E756238, 0x3FEF1E9DF51FDEE1, 0x3FEF06FE0A31B715, 0x3FEEF1A7373AA9CB, 0x3FEEDEA64C123422, 0x3FEECE086061892D,
-    0x3FEEBFDAD5362A27, 0x3FEEB42B569D4F82, 0x3FEEAB07DD485429, 0x3FEEA47EB03A5585, 0x3FEEA09E667F3BCD, 0x3FEE9F75E8EC5F74,
-    0x3FEEA11473EB0187, 0x3FEEA589994CCE13, 0x3FEEACE5422AA0DB, 0x3FEEB737B0CDC5E5, 0x3FEEC49182A3F090, 0x3FEED503B23E255D,
-    0x3FEEE89F995AD3AD, 0x3FEEFF76F2FB5E47, 0x3FEF199BDD85529C, 0x3FEF3720DCEF9069, 0x3FEF5818DCFBA487, 0x3FEF7C97337B9B5F,
-    0x3FEFA4AFA2A490DA, 0x3FEFD0765B6E4540};
+static __constant ulong kExp2[32] = {0x3FF0000000000000, 0x3FEFD9B0D3158574, 0x3FEFB5586CF9890F, 0x3FEF9301D0125B51,
+                                     0x3FEF72B83C7D517B, 0x3FEF54873168B9AA, 0x3FEF387A6E756238, 0x3FEF1E9DF51FDEE1,
+                                     0x3FEF06FE0A31B715, 0x3FEEF1A7373AA9CB, 0x3FEEDEA64C123422, 0x3FEECE086061892D,
+                                     0x3FEEBFDAD5362A27, 0x3FEEB42B569D4F82, 0x3FEEAB07DD485429, 0x3FEEA47EB03A5585,
+                                     0x3FEEA09E667F3BCD, 0x3FEE9F75E8EC5F74, 0x3FEEA11473EB0187, 0x3FEEA589994CCE13,
+                                     0x3FEEACE5422AA0DB, 0x3FEEB737B0CDC5E5, 0x3FEEC49182A3F090, 0x3FEED503B23E255D,
+                                     0x3FEEE89F995AD3AD, 0x3FEEFF76F2FB5E47, 0x3FEF199BDD85529C, 0x3FEF3720DCEF9069,
+                                     0x3FEF5818DCFBA487, 0x3FEF7C97337B9B5F, 0x3FEFA4AFA2A490DA, 0x3FEFD0765B6E4540};
 
 // 2^x = 2^(k/32) * 2^r with |r| <= 1/64: 2^-32. What a float can't hold any more may be infinity or 0.
 INLINE double exp2Of(double x) {
@@ -113,7 +115,8 @@ INLINE double log2OfNormal(double x) {
   const uint i = offset >> 46 & 63;
   const double z = __value(__bits(x) - (offset & 0xFFF0000000000000ul));
   const double r = z * kLog[i].inverse - 1;
-  const double p = (0x1.7154764e7ec76p0 - r * 0x1.71547d51636ap-1) + r * r * (0x1.ec7c7b3883da3p-2 - r * 0x1.6ee99b0b4ffafp-2);
+  const double p =
+      (0x1.7154764e7ec76p0 - r * 0x1.71547d51636ap-1) + r * r * (0x1.ec7c7b3883da3p-2 - r * 0x1.6ee99b0b4ffafp-2);
   return ((int)((long)offset >> 52) + kLog[i].log) + r * p;
 }
 
@@ -240,11 +243,14 @@ INLINE double reduce(float x, int* n) {
 // For |r| <= pi/4: 2^-37 and 2^-33
 INLINE double sinOf(double r) {
   const double s = r * r;
-  return r + r * s * ((-0x1.5555554c2bb98p-3 + s * 0x1.11110843ff13bp-7) + s * s * (-0x1.a00f65ceb9aeep-13 + s * 0x1.6cccbdddcbb6bp-19));
+  return r + r * s *
+                 ((-0x1.5555554c2bb98p-3 + s * 0x1.11110843ff13bp-7) +
+                  s * s * (-0x1.a00f65ceb9aeep-13 + s * 0x1.6cccbdddcbb6bp-19));
 }
 INLINE double cosOf(double r) {
   const double s = r * r;
-  return 1 + s * ((-0x1.ffffffc9d8617p-2 + s * 0x1.55553c05e79ebp-5) + s * s * (-0x1.6c07cc1129ad9p-10 + s * 0x1.990f0afed4d39p-16));
+  return 1 + s * ((-0x1.ffffffc9d8617p-2 + s * 0x1.55553c05e79ebp-5) +
+                  s * s * (-0x1.6c07cc1129ad9p-10 + s * 0x1.990f0afed4d39p-16));
 }
 
 INLINE float sinAt(int n, double r) {
@@ -311,8 +317,10 @@ CONST float __tanpi_f32(float x) {
 // For |q| <= 1: 2^-33
 INLINE double atanOf(double q) {
   const double s = q * q, s2 = s * s, s4 = s2 * s2;
-  const double low = (-0x1.5555547de7441p-2 + s * 0x1.99993507e8fcp-3) + s2 * (-0x1.248a017bae9c2p-3 + s * 0x1.c66bbace13dcep-4);
-  const double middle = (-0x1.6fffa341d323cp-4 + s * 0x1.2938581edff2cp-4) + s2 * (-0x1.be22ada2eed3ap-5 + s * 0x1.19e35a7b04454p-5);
+  const double low =
+      (-0x1.5555547de7441p-2 + s * 0x1.99993507e8fcp-3) + s2 * (-0x1.248a017bae9c2p-3 + s * 0x1.c66bbace13dcep-4);
+  const double middle =
+      (-0x1.6fffa341d323cp-4 + s * 0x1.2938581edff2cp-4) + s2 * (-0x1.be22ada2eed3ap-5 + s * 0x1.19e35a7b04454p-5);
   const double high = (-0x1.0a438ea9c152fp-6 + s * 0x1.418d3046c48e3p-8) + s2 * -0x1.6c103991bf625p-11;
   return q + q * s * (low + s4 * (middle + s4 * high));
 }

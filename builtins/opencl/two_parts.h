@@ -1,5 +1,5 @@
-// Numbers of type T with twice its digits, for functions that must lose less than a rounding at each step. `high` is the
-// rounded value, `low` what the rounding lost. And polynomials, from a table of coefficients.
+// Numbers of type T with twice its digits, for functions that must lose less than a rounding at each step. `high` is
+// the rounded value, `low` what the rounding lost. And polynomials, from a table of coefficients.
 #pragma once
 
 #include "opencl/opencl.h"

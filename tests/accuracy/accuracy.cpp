@@ -1,5 +1,5 @@
-// How exact the built-in functions are: accuracy [-quick] [NAME...] prints each function's worst error, in units of the last
-// place, and the argument where it occurs. It ends with 1 if one is beyond its limit.
+// How exact the built-in functions are: accuracy [-quick] [NAME...] prints each function's worst error, in units of
+// the last place, and the argument where it occurs. It ends with 1 if one is beyond its limit.
 //
 // The library's modules are compiled for this machine and linked in, so every function is called under its external
 // name. Floats of one argument are all tried (with -quick,
@@ -238,7 +238,9 @@ Worst tryRandom(unsigned parts, unsigned each, Try one) {
   TRY_TWO(float, f32, name, limit, anyInt(random), precisely)                     \
   TRY_TWO(double, f64, name, limit, anyInt(random), precisely)
 
-int anyInt(std::mt19937_64& random) { return (int)(random() % 41) - 20 + (random() % 4 ? 0 : (int)(random() % 2000) - 1000); }
+int anyInt(std::mt19937_64& random) {
+  return (int)(random() % 41) - 20 + (random() % 4 ? 0 : (int)(random() % 2000) - 1000);
+}
 
 }  // namespace
 

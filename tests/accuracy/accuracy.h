@@ -48,7 +48,8 @@ Worst inParallel(unsigned parts, Part part) {
 // Arguments of two kinds: every bit pattern, and numbers of the size that programs use.
 template <class T>
 T anyNumber(std::mt19937_64& random) {
-  static const double special[] = {0.0, -0.0, 1, -1, 0.5, 2, -2, 3, -3, INFINITY, -INFINITY, NAN, 1e-40, 0.75, 1 + 1e-7};
+  static const double special[] = {0.0, -0.0,     1,         -1,  0.5,   2,    -2,      3,
+                                   -3,  INFINITY, -INFINITY, NAN, 1e-40, 0.75, 1 + 1e-7};
   const uint64_t bits = random();
   if constexpr (std::is_integral_v<T>) return T(random() >> (bits & 63));
   switch (bits & 7) {

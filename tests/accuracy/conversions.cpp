@@ -135,7 +135,9 @@ EVERYTHING(DECLARE)
 
 // ---- Halves
 #define HALF_WAYS(F) F(rte, FE_TONEAREST) F(rtz, FE_TOWARDZERO) F(rtp, FE_UPWARD) F(rtn, FE_DOWNWARD)
-#define DECLARE_HALF(name, rounding) extern "C" u16 __half_##name##_f32(float); extern "C" u16 __half_##name##_f64(double);
+#define DECLARE_HALF(name, rounding)         \
+  extern "C" u16 __half_##name##_f32(float); \
+  extern "C" u16 __half_##name##_f64(double);
 HALF_WAYS(DECLARE_HALF)
 extern "C" float __half_to_f32(u16);
 
@@ -162,8 +164,9 @@ u16 halfOf(double x, int rounding) {
   std::fesetround(FE_TONEAREST);
   const double value = std::fabs(std::ldexp(units, last));
   if (value > 65504)
-    return sign | (rounding == FE_TONEAREST || (rounding == FE_UPWARD && !sign) || (rounding == FE_DOWNWARD && sign) ? 0x7C00
-                                                                                                                    : 0x7BFF);
+    return sign |
+           (rounding == FE_TONEAREST || (rounding == FE_UPWARD && !sign) || (rounding == FE_DOWNWARD && sign) ? 0x7C00
+                                                                                                              : 0x7BFF);
   if (value < 0x1p-14) return sign | u16(value * 0x1p24);
   std::frexp(value, &exponent);
   return sign | u16(((exponent + 14) << 10) + (std::ldexp(value, 11 - exponent) - 1024));
@@ -182,7 +185,8 @@ void tryHalves(const char* name, u16 (*convert)(T), int rounding) {
            if constexpr (sizeof(T) == 4)
              for (u64 bits = part; bits < 1ull << 32; bits += 256 * step) one(fromBits<float>(bits));
            else
-             for (int i = 0; i < 200000; ++i) one(i % 2 ? anyNumber<double>(random) : std::ldexp(double(random()), -int(random() % 40) - 50));
+             for (int i = 0; i < 200000; ++i)
+               one(i % 2 ? anyNumber<double>(random) : std::ldexp(double(random()), -int(random() % 40) - 50));
            return own;
          }));
 }

@@ -1,5 +1,5 @@
-// Stands in for the instructions of a GPU, as inexact as they are: off by one unit, sines by 2^-25 however small they are,
-// divisions by two units, and roots of doubles with 26 good bits. Subnormal floats are lost.
+// Stands in for the instructions of a GPU, as inexact as they are: off by one unit, sines by 2^-25 however small they
+// are, divisions by two units, and roots of doubles with 26 good bits. Subnormal floats are lost.
 #include <math.h>
 #include <stdint.h>
 #include <string.h>

@@ -28,7 +28,8 @@ def stubOf(name, parameters):
         size = sizeOf(type)
         align = min(size, 16)
         offset = (offset + align - 1) // align * align
-        lines += [f"  %o{i} = getelementptr i8, i8* %block, i{BITS} {offset}", f"  %p{i} = bitcast i8* %o{i} to {type}*",
+        lines += [f"  %o{i} = getelementptr i8, i8* %block, i{BITS} {offset}",
+                  f"  %p{i} = bitcast i8* %o{i} to {type}*",
                   f"  %v{i} = load {type}, {type}* %p{i}, align {align}"]
         arguments.append(f"{type} %v{i}")
         offset += size
@@ -43,5 +44,6 @@ done = subprocess.run(command, stdout=subprocess.PIPE, text=True)
 if done.returncode:
     sys.exit(done.returncode)
 text = re.sub(r"(?m)^(target|source_filename) .*\n", "", done.stdout)
-stubs = [stubOf(*kernel) for kernel in re.findall(r"(?m)^define .*spir_kernel void @(\w+)\((.*)\) local_unnamed_addr", text)]
+kernels = re.findall(r"(?m)^define .*spir_kernel void @(\w+)\((.*)\) local_unnamed_addr", text)
+stubs = [stubOf(*kernel) for kernel in kernels]
 print(re.sub(r"spir_(kernel|func) ", "", text) + "\n" + "\n".join(stubs))

@@ -42,7 +42,9 @@ TEST_P(Library, HasEveryFunction) {
   std::set<const char*> modules;
   for (const std::string& name : names) {
     // The code generators know atomics; the linker makes shifts of signbit.
-    if (name.compare(0, 8, "__atomic") == 0 || name.compare(0, 9, "__signbit") == 0 || (!isGpu && name == "__zor_get_gpu_cycle_count")) continue;
+    if (name.compare(0, 8, "__atomic") == 0 || name.compare(0, 9, "__signbit") == 0 ||
+        (!isGpu && name == "__zor_get_gpu_cycle_count"))
+      continue;
     builtins::Bitcode module = findModule(*set, name);
     if (module.empty()) module = findModule(*set, scalarForm(name));
     EXPECT_FALSE(module.empty()) << name;

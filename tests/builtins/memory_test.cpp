@@ -10,14 +10,16 @@ namespace {
 
 struct VectorsOfThree : KernelTest, testing::WithParamInterface<const char*> {
   VectorsOfThree()
-      : KernelTest("kernel void twice(global float* p) { vstore3(vload3(0, p) * 2.0f, 0, p); }"
-                   "kernel void halves(global half* h, global float* p) { vstore_half3(vload_half3(0, h) * 2.0f, 0, h); }",
-                   GetParam()) {}
+      : KernelTest(
+            "kernel void twice(global float* p) { vstore3(vload3(0, p) * 2.0f, 0, p); }"
+            "kernel void halves(global half* h, global float* p) { vstore_half3(vload_half3(0, h) * 2.0f, 0, h); }",
+            GetParam()) {}
 };
 
 TEST_P(VectorsOfThree, StayOnTheirPage) {
   const size_t page = sysconf(_SC_PAGESIZE);
-  char* memory = static_cast<char*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  char* memory =
+      static_cast<char*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   ASSERT_NE(memory, MAP_FAILED);
   ASSERT_EQ(munmap(memory + page, page), 0);
 

@@ -5,12 +5,13 @@ namespace {
 
 struct KernelNature : KernelTest {
   KernelNature()
-      : KernelTest("void wait(void) { barrier(CLK_LOCAL_MEM_FENCE); }"
-                   "kernel void direct(global int* p) { barrier(CLK_GLOBAL_MEM_FENCE); *p = 1; }"
-                   "kernel void throughFunction(global int* p) { wait(); *p = 1; }"
-                   "kernel void throughCopy(global int* p, local int* l) {"
-                   "  event_t e = async_work_group_copy(l, p, (size_t)4, (event_t)0); wait_group_events(1, &e); }"
-                   "kernel void free(global int* p) { *p = get_local_id(0); }") {}
+      : KernelTest(
+            "void wait(void) { barrier(CLK_LOCAL_MEM_FENCE); }"
+            "kernel void direct(global int* p) { barrier(CLK_GLOBAL_MEM_FENCE); *p = 1; }"
+            "kernel void throughFunction(global int* p) { wait(); *p = 1; }"
+            "kernel void throughCopy(global int* p, local int* l) {"
+            "  event_t e = async_work_group_copy(l, p, (size_t)4, (event_t)0); wait_group_events(1, &e); }"
+            "kernel void free(global int* p) { *p = get_local_id(0); }") {}
 };
 
 TEST_F(KernelNature, FollowsCalls) {

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Makes clang an OpenCL C compiler for the built-in library: writes a header that gives each overload its external name.
+"""Makes clang an OpenCL C compiler for the built-in library, by a header that gives each overload its external name.
 
     build/fe --builtins | opencl_header.py > opencl_c.h
     clang -x cl -cl-no-stdinc -include opencl_c.h --target=spir64 -S -emit-llvm kernel.cl
