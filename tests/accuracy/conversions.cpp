@@ -85,14 +85,22 @@ void tryConversion(const char* name, To (*convert)(From), bool saturated, int ro
   if (!isChosen(name)) return;
   const Worst worst = inParallel(256, [=](unsigned part) {
     Worst own;
-    std::fesetround(rounding);
-    const auto one = [&](From x) {
-      To right;
-      if (!expected(x, saturated, right)) return;
-      std::fesetround(FE_TONEAREST);
-      const To got = convert(x);
+    // Changing the rounding mode takes longer than a conversion: many arguments share it.
+    constexpr size_t kMany = 4096;
+    std::vector<From> arguments;
+    std::vector<To> right(kMany);
+    std::vector<char> isDefined(kMany);
+    const auto tryAll = [&] {
       std::fesetround(rounding);
-      own.add(same(got, right) ? 0 : INFINITY, double(x));
+      for (size_t i = 0; i < arguments.size(); ++i) isDefined[i] = expected(arguments[i], saturated, right[i]);
+      std::fesetround(FE_TONEAREST);
+      for (size_t i = 0; i < arguments.size(); ++i)
+        if (isDefined[i]) own.add(same(convert(arguments[i]), right[i]) ? 0 : INFINITY, double(arguments[i]));
+      arguments.clear();
+    };
+    const auto one = [&](From x) {
+      arguments.push_back(x);
+      if (arguments.size() == kMany) tryAll();
     };
     if constexpr (sizeof(From) < 8) {
       constexpr u64 count = 1ull << (8 * sizeof(From));
@@ -101,7 +109,7 @@ void tryConversion(const char* name, To (*convert)(From), bool saturated, int ro
       std::mt19937_64 random(part);
       for (int i = 0; i < 20000; ++i) one(anyNumber<From>(random));
     }
-    std::fesetround(FE_TONEAREST);
+    tryAll();
     return own;
   });
   report(name, 0, worst);
