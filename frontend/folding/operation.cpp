@@ -483,6 +483,7 @@ static bool routine_address_is_known(const il_routine* routine) {
 }
 
 bool constant_truth_value_is_known(const il_constant* constant) {
+  if (is_vector_type(constant->type)) return false;      // it has one for each element
   switch (constant->kind) {
     case ck_address:
       if (constant->address_base_kind == abk_routine) return routine_address_is_known(constant->address_routine);
