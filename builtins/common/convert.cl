@@ -101,10 +101,13 @@ CLAMPS_FOR(char, float) CLAMPS_FOR(uchar, float) CLAMPS_FOR(short, float) CLAMPS
 CLAMPS_FOR(char, double) CLAMPS_FOR(uchar, double) CLAMPS_FOR(short, double) CLAMPS_FOR(ushort, double)
 CLAMPS_FOR(int, double) CLAMPS_FOR(uint, double)
 
-// It doesn't hold the upper one, but has the integer's size: convert, then choose. `end` is the first number above.
-#define CHOOSE(to, w, from, x, end)                                                       \
-  (x >= (from)end ? (to##w)MAX_##to : x <= (from)MIN_##to ? (to##w)MIN_##to               \
-                  : x == x ? CONVERT(to, w, x) : (to##w)0)
+// It doesn't hold the upper one: convert, then choose. `end` is the first number above.
+#define CHOOSE(to, w, from, x, end)                          \
+  (MASK(to, w, x >= (from)end) ? (to##w)MAX_##to             \
+   : MASK(to, w, x <= (from)MIN_##to) ? (to##w)MIN_##to      \
+   : MASK(to, w, x == x) ? CONVERT(to, w, x) : (to##w)0)
+// A comparison, for choosing among elements of type t, which may have another size than those compared.
+#define MASK(t, w, comparison) (CONVERT(SIGNED(t), w, (comparison)) != 0)
 
 #define CLAMPED(to, from, c, w)                                                       \
   TO_INTEGER(to, from, c, w, _sat, _rtz, CLAMP(to, w, from, y))                       \
@@ -134,19 +137,12 @@ FLOAT_TO(char) FLOAT_TO(uchar) FLOAT_TO(short) FLOAT_TO(ushort)
 DOUBLE_TO(char) DOUBLE_TO(uchar) DOUBLE_TO(short) DOUBLE_TO(ushort) DOUBLE_TO(int) DOUBLE_TO(uint)
 ALL_WIDTHS(CHOSEN, int, float, f32, 0x1p31f)
 ALL_WIDTHS(CHOSEN, uint, float, f32, 0x1p32f)
+ALL_WIDTHS(CHOSEN, long, float, f32, 0x1p63f)
+ALL_WIDTHS(CHOSEN, ulong, float, f32, 0x1p64f)
 ALL_WIDTHS(CHOSEN, long, double, f64, 0x1p63)
 ALL_WIDTHS(CHOSEN, ulong, double, f64, 0x1p64)
 
-// Floats have no 64 bits, but as doubles they do.
-#define BY_DOUBLE(to, w, suffix) \
-  CONST to##w NAME(to, w, suffix, f32)(float##w x) { return NAME(to, w, suffix, f64)(CONVERT(double, w, x)); }
-#define LONGS(to, w)                                                                                            \
-  BY_DOUBLE(to, w, _sat) BY_DOUBLE(to, w, _sat_rte) BY_DOUBLE(to, w, _sat_rtp)                                  \
-  BY_DOUBLE(to, w, _sat_rtn) BY_DOUBLE(to, w, _rte) BY_DOUBLE(to, w, _rtp) BY_DOUBLE(to, w, _rtn)
-ALL_WIDTHS(LONGS, long)
-ALL_WIDTHS(LONGS, ulong)
-
-// ---- To a narrower float: rounded to nearest, and where that went the wrong way, to the next number.
+// ---- To a type with fewer digits: rounded to nearest, and where that went the wrong way, to the next number.
 
 // Floats are ordered like their bits, which count away from zero.
 #define STEPS(t, w)                                                                                   \
@@ -171,34 +167,24 @@ ALL_WIDTHS(STEPS, double)
   }
 NARROW(, ) NARROW(2, ) NARROW(3, ) NARROW(4, ) NARROW(8, ) NARROW(16, )
 
-// A double holds every int; of a long it holds each half, and of their sum it is known what was lost.
-#define LONG_TO_DOUBLE(from, c, w)                                                                        \
-  CONST double##w NAME(double, w, _rtp, c)(from##w x) {                                                   \
-    const double##w high = CONVERT(double, w, x & ~(from)0xFFFFFFFF);                                     \
-    const double##w low = CONVERT(double, w, x & (from)0xFFFFFFFF), sum = high + low;                     \
-    return low > sum - high ? stepUp(sum) : sum;                                                          \
-  }                                                                                                       \
-  CONST double##w NAME(double, w, _rtn, c)(from##w x) {                                                   \
-    const double##w high = CONVERT(double, w, x & ~(from)0xFFFFFFFF);                                     \
-    const double##w low = CONVERT(double, w, x & (from)0xFFFFFFFF), sum = high + low;                     \
-    return low < sum - high ? stepDown(sum) : sum;                                                        \
-  }                                                                                                       \
-  CONST double##w NAME(double, w, _rtz, c)(from##w x) {                                                   \
-    const double##w up = NAME(double, w, _rtp, c)(x);                                                     \
-    return up > 0 ? NAME(double, w, _rtn, c)(x) : up;                                                     \
+// The nearest number is an integer again, or `end`, which is above them all.
+#define FROM_INTEGER(to, from, c, end, w)                                                                     \
+  CONST to##w NAME(to, w, _rtp, c)(from##w x) {                                                               \
+    const to##w near = CONVERT(to, w, x);                                                                     \
+    const from##w back = CONVERT(from, w, (near < (to)end ? near : (to##w)0));                                \
+    return MASK(to, w, back < x) && MASK(to, w, near < (to)end) ? stepUp(near) : near;                        \
+  }                                                                                                           \
+  CONST to##w NAME(to, w, _rtn, c)(from##w x) {                                                               \
+    const to##w near = CONVERT(to, w, x);                                                                     \
+    const from##w back = CONVERT(from, w, (near < (to)end ? near : (to##w)0));                                \
+    return MASK(to, w, back > x) || MASK(to, w, near >= (to)end) ? stepDown(near) : near;                     \
+  }                                                                                                           \
+  CONST to##w NAME(to, w, _rtz, c)(from##w x) {                                                               \
+    return CONVERT(to, w, x) < 0 ? NAME(to, w, _rtp, c)(x) : NAME(to, w, _rtn, c)(x);                         \
   }
-ALL_WIDTHS(LONG_TO_DOUBLE, long, i64)
-ALL_WIDTHS(LONG_TO_DOUBLE, ulong, u64)
-
-// Rounding twice in one direction is rounding once.
-#define INTEGER_TO_FLOAT(from, c, toDouble, w, suffix) \
-  CONST float##w NAME(float, w, suffix, c)(from##w x) { return NAME(float, w, suffix, f64)(toDouble(w, suffix, c, x)); }
-#define EXACT(w, suffix, c, x) CONVERT(double, w, x)
-#define ROUNDED(w, suffix, c, x) NAME(double, w, suffix, c)(x)
-#define TO_FLOAT(from, c, toDouble, w)                                                           \
-  INTEGER_TO_FLOAT(from, c, toDouble, w, _rtp) INTEGER_TO_FLOAT(from, c, toDouble, w, _rtn)      \
-  INTEGER_TO_FLOAT(from, c, toDouble, w, _rtz)
-ALL_WIDTHS(TO_FLOAT, int, i32, EXACT)
-ALL_WIDTHS(TO_FLOAT, uint, u32, EXACT)
-ALL_WIDTHS(TO_FLOAT, long, i64, ROUNDED)
-ALL_WIDTHS(TO_FLOAT, ulong, u64, ROUNDED)
+ALL_WIDTHS(FROM_INTEGER, float, int, i32, 0x1p31f)
+ALL_WIDTHS(FROM_INTEGER, float, uint, u32, 0x1p32f)
+ALL_WIDTHS(FROM_INTEGER, float, long, i64, 0x1p63f)
+ALL_WIDTHS(FROM_INTEGER, float, ulong, u64, 0x1p64f)
+ALL_WIDTHS(FROM_INTEGER, double, long, i64, 0x1p63)
+ALL_WIDTHS(FROM_INTEGER, double, ulong, u64, 0x1p64)
