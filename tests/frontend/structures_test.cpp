@@ -90,8 +90,9 @@ TEST(Structures, DamagedPrograms) {
   ASSERT_EQ(compile(program, {"--no_warnings"}).messages, "");
   const char* const kPieces[] = {"{", "}", "(", ")", "[", "]", ",", ";", "=", ".", "...", ":", "struct", "union", "T", "int", "1",
                                  "__attribute__((", "aligned(8)", "\"x\"", "(float4)(", "[2] =", ".in", "enum", "*", "sizeof"};
-  std::mt19937 random(11);
-  for (int i = 0; i < 400; ++i) {
+  const char* seed = getenv("SEED");
+  std::mt19937 random(seed ? atoi(seed) : 11);
+  for (int i = seed ? 20000 : 400; i > 0; --i) {
     std::string damaged = program;
     for (int changes = 1 + random() % 4; changes > 0; --changes) {
       size_t at = random() % damaged.size(), length = random() % 12;
