@@ -1,6 +1,6 @@
 // What initialisers compute when the program runs.
 // RUN: %run %s i32[16]:0 i32:5 | FileCheck %s
-// RUN: %run -O3 %s i32[16]:0 i32:5 | FileCheck %s
+// RUN: %run -o -O3 %s i32[16]:0 i32:5 | FileCheck %s
 // CHECK: i32[]:5,0,5,6,0,10,5,5,5,5,9,5,0,2,8,5
 struct P { int x, y; };
 struct Q { char c; struct P p[2]; int4 v; };
