@@ -94,6 +94,7 @@ INLINE float signedBy(float size, uint sign) { return __value(__bits(size) | sig
 
 CONST float __fma_f32(float x, float y, float z) {
   if (__zoril_have_hw_fma32()) return __zoril_fma_f32(x, y, z);
+  if (z == 0 && x != 0 && y != 0) return x * y;
   if (!isOrdinary(x) || !isOrdinary(y) || !isOrdinary(z)) return x * 0 == 0 && y * 0 == 0 && z * 0 != 0 ? z : x * y + z;
   const Parts a = split(x), b = split(y), c = split(z);
   // The larger one begins at bit 61, the other is moved to it.

@@ -250,6 +250,7 @@ int main(int count, char** arguments) {
   UNARY(TRY_UNARY)
   BINARY(TRY_BINARY)
   WITH_INT(TRY_WITH_INT)
+  tryExactFunctions();
 #ifndef SUBNORMALS_MAY_BE_ZERO  // GPUs have the same functions for these
   tryConversions();
   tryIntegers();

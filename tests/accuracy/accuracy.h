@@ -68,3 +68,4 @@ T anyNumber(std::mt19937_64& random) {
 
 void tryConversions();
 void tryIntegers();
+void tryExactFunctions();
