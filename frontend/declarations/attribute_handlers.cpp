@@ -14,6 +14,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -401,9 +402,66 @@ void check_alloc_size(attribute_use& use) {
 
 // --- Links between entities ---
 
-void set_alias(attribute_use&) { not_supported("the attribute \"alias\""); }
+void set_alias(attribute_use& use) {
+  const char* target = copy_string_to_il(true, use.text(0));
+  attributes.aliases.push_back({source_corresp_of_entry(use.entity, use.kind), use.kind, target, use.attribute->position});
+}
 
-void set_weakref(attribute_use&) { not_supported("the attribute \"weakref\""); }
+void set_weakref(attribute_use& use) {
+  set_weak(use);
+  if (use.kind == iek_routine) use.routine->is_weakref = true;
+  else use.variable->is_weakref = true;
+  if (use.arg(0)) set_alias(use);
+}
+
+namespace {
+
+template <class Entity> bool is_own_alias(const Entity* entity) {
+  const Entity* target = entity->alias_target;
+  while (target && target != entity) target = target->alias_target;
+  return target;
+}
+
+template <class Entity> void link_alias(Entity* entity, Entity* target, const source_position& position) {
+  entity->alias_target = target;
+  if (!is_own_alias(entity)) return;
+  entity->alias_target = nullptr;
+  error_at(msg_alias_loop, position);
+}
+
+template <class Entity> void name_unknown_alias(Entity* entity, const attribute_state::alias& alias) {
+  entity->alias_target_name = alias.target;
+  if (entity->is_weakref) return;
+  entity->is_weak = false;
+  diag_at(opt.gnu_version < 40000 ? sev_warning : sev_soft_error, msg_aliased_name_undeclared, alias.position, alias.target);
+}
+
+} // namespace
+
+void resolve_aliases() {
+  for (const attribute_state::alias& alias : attributes.aliases) {
+    auto* routine = alias.kind == iek_routine ? static_cast<il_routine*>(alias.entity) : nullptr;
+    auto* variable = routine ? nullptr : static_cast<il_variable*>(alias.entity);
+    if (routine ? routine->is_defined : variable->init_kind != initk_none) {
+      error_at(msg_alias_cannot_have_definition, alias.position);
+      continue;
+    }
+    symbol_header* header;
+    find_symbol(alias.target, uint32_t(strlen(alias.target)), header);
+    symbol* s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
+    while (s && s->kind != sk_routine && s->kind != sk_variable) s = s->next_in_hash_entry;
+    if (!s) {
+      if (routine) name_unknown_alias(routine, alias);
+      else name_unknown_alias(variable, alias);
+      continue;
+    }
+    s->is_referenced = true;
+    if (s->kind != (routine ? sk_routine : sk_variable)) error_at(msg_aliased_name_bad_kind, alias.position, s);
+    else if (routine) link_alias(routine, s->routine, alias.position);
+    else link_alias(variable, s->variable, alias.position);
+  }
+  attributes.aliases.clear();
+}
 
 void set_cleanup(attribute_use&) { not_supported("the attribute \"cleanup\""); }
 

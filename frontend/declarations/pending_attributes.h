@@ -13,12 +13,15 @@ struct attribute_state {               // of a translation unit
   il_attribute* pending = nullptr;
   bool is_pending = false;             // also for an empty list
   std::vector<uint8_t> ELF_visibility_stack; // of the GCC visibility pragma
+  struct alias { source_corresp* entity; il_entry_kind kind; const char* target; source_position position; };
+  std::vector<alias> aliases;          // whose targets are looked up at the end
 };
 extern attribute_state& attributes;
 
 void set_pending_attributes(il_attribute* list);
 bool take_pending_attributes(uint8_t location, il_attribute*& list); // false: read tokens
 uint8_t visibility_of_name(const std::string& name);  // hidden, protected, internal, default: 1 to 4; others 0
+void resolve_aliases();                // when everything is declared
 void set_default_visibility(uint8_t& visibility, bool in_class);     // 0: not set yet
 
 } // namespace fe

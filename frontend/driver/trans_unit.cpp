@@ -5,6 +5,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/driver/version.h"
@@ -123,6 +124,7 @@ void fe_wrapup() {
   traced t(1, "fe_wrapup");
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
+  resolve_aliases();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
   if (opt.remove_unneeded_entities && !diag.error_count && !opt.preprocessing_only)
     remove_unneeded_entities(il.header.primary_scope);

@@ -170,13 +170,14 @@ class marker {
 
 bool is_root(const il_routine* routine) {
   if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr) return true;
-  if (!routine->is_defined || routine->storage_class == sc_static) return false;
+  if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
   // In C99, an inline definition is for this unit alone.
   return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
 }
 
 bool is_root(const il_variable* variable) {
   if (variable->is_needed || variable->is_used || variable->section_name) return true;
+  if (variable->alias_target) return variable->storage_class != sc_static;
   return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
 }
 

@@ -71,6 +71,9 @@ TEST(Attributes, Others) {
       {"void f(constant char *s, ...) __attribute__((format(printf, 1, 2)));", ""},
       {"void f(int s, ...) __attribute__((format(printf, 1, 2)));", "1:1141"},
       {"void f(void) __attribute__((noreturn, noreturn, )) ;", ""},
+      {"static void g(void) {} void f(void) __attribute__((alias(\"g\")));", ""},
+      {"void f(void) __attribute__((alias(\"g\"))); static void h(void) __attribute__((weakref(\"g\")));", "1:1155 1:180w"},
+      {"void f(void) __attribute__((alias(\"g\"))); void g(void) __attribute__((alias(\"f\")));", "1:1560"},
       {"void f(void) __attribute__((aligned(", "1:29 1:18 1:18 1:18 1:65"},
   });
 }
