@@ -21,4 +21,3 @@ bool transformForeignKernels(llvm::Module&) { return false; }
 void registerZorilTarget() {}
 void convertSpirBuiltins(llvm::Module& module) { convertRelationalBuiltins(module); }  // conversions come with SPIR
 void controlFunctionCalls(const CallControl&, llvm::Module&) {}
-bool checkLocalArrayUsage(llvm::Module&, std::string&) { return true; }

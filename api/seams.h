@@ -35,7 +35,6 @@ struct CallControl {
   bool multiLevelCalls;
 };
 void controlFunctionCalls(const CallControl& control, llvm::Module& module);
-bool checkLocalArrayUsage(llvm::Module& module, std::string& message);
 bool transformForeignKernels(llvm::Module& module);  // inputs of type VTC_TYPE_RSLLVMIR_BINARY
 
 struct PipelineRequest {

@@ -15,6 +15,7 @@
 #include "binary/binary_container.h"
 #include "builtins/builtins.h"
 #include "ir_passes/library_link.h"
+#include "ir_passes/local_array_usage.h"
 #include "ir_passes/vector_expansion.h"
 #include "platform/host.h"
 

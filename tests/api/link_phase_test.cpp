@@ -71,3 +71,25 @@ TEST(LinkPhase, TargetsWithoutALibrary) {
   EXPECT_NE(compiler.log().find("Internal Error: finding libraries failed!\n"), std::string::npos)
       << compiler.log();
 }
+
+// A kernel's local arrays lie in the memory of the kernel that was started.
+TEST(LinkPhase, KernelsWithLocalArraysAreNotCalled) {
+  const char kFormat[] =
+      "@a.array = internal addrspace(3) global [4 x i32] undef\n"
+      "define void @__OpenCL_a_kernel() {\n"
+      "  store i32 1, i32 addrspace(3)* getelementptr ([4 x i32], [4 x i32] addrspace(3)* @a.array, i32 0, i32 0)\n"
+      "  %p = ptrtoint [4 x i32] addrspace(3)* @a.array to i32\n  ret void\n}\n"
+      "define void @between() {\n  call void @__OpenCL_a_kernel()\n  call void @between()\n  ret void\n}\n"
+      "define void @__OpenCL_b_kernel() {\n  call void @";
+  for (const bool calls : {true, false}) {
+    VtcError error;
+    Compiler compiler;
+    Binary binary(vtcGetTargetInfo("zoril", "Deverel", &error));
+    compile(compiler, binary, kFormat + std::string(calls ? "__OpenCL_a_kernel" : "nothing") +
+                                  "()\n  ret void\n}\ndefine void @nothing() {\n  ret void\n}\n");
+    const bool refused =
+        compiler.log().find("Error: Kernel a uses local array. It should not be called by another kernel b.\n") !=
+        std::string::npos;
+    EXPECT_EQ(refused, calls) << compiler.log();
+  }
+}
