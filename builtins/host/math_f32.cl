@@ -233,10 +233,8 @@ INLINE double reduce(float x, int* n) {
     if (magnitude(x) >= 0x7F800000) return NAN;
     return reduceLarge(x, n);
   }
-  double whole = x * (2 / PI);
-  const double fraction = whole;
-  *n = splitWhole(&whole);
-  const double quarters = fraction - whole;
+  const double shifted = x * (2 / PI) + 0x1.8p52, quarters = shifted - 0x1.8p52;  // the last bits of the sum count ones
+  *n = (int)__bits(shifted);
   return (x - quarters * 0x1.921fb544p+0) - quarters * 0x1.0b4611a626331p-34;  // the first product is exact
 }
 
