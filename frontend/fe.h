@@ -33,7 +33,7 @@
 //                   entity_query.h
 //                   source_file.h               from a source position to file and line
 //                   text.h display.h            types, names, constants and expressions as text; the whole IL
-//                   walk.h                      the one traversal of expressions
+//                   walk.h needed.h             the one traversal of expressions; removing what nobody needs
 //   types/          type_test.h                 is it an integer, a pointer to ...
 //                   type_compare.h              identical, compatible, composite
 //                   qualifiers.h                const, address spaces
@@ -55,11 +55,15 @@
 //   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
 //                   pending_attributes.h        initialisers; what is known while a declaration is being read
 //                   pack_alignment.h
+//                   attributes.def              every attribute: its arguments, what it may stand on, what it does
+//                   initializer.h               values in braces, of vectors and of literals
 //   statements/                                 blocks, loops, jumps
-//   classes/                                    structures and unions, their layout; classes
+//   classes/        class_definition.h          the members of structures and unions
+//                   class_layout.h              where they lie
 //   templates/                                  (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
+//                   kernel_info.h               what the translator needs to know about kernels beside the IL
 //   lowering/                                   rewrites the finished program to what the translator takes
 //
 // Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what

@@ -84,7 +84,8 @@ class member_scanner {
     state.start = error_position = lex.curr_token_position;
     state.is_extension = is_gnu_mode() && match_token(tok_extension);
     ++stop_count(tok_semicolon);
-    uint32_t options = dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
+    uint32_t options =
+        dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
     decl_specifiers(options, state);
     if (lex.curr_token == tok_semicolon || state.stopped_after_definition) scan_without_declarator(state);
@@ -99,7 +100,8 @@ class member_scanner {
     for (bool first = true;; first = false) {
       if (!first) {
         state = after_specifiers;
-        if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+        if (lex.curr_token == tok_attribute)
+          append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
       }
       ++stop_count(tok_comma);
       locator name = null_locator;
@@ -134,7 +136,8 @@ class member_scanner {
       width_position = lex.curr_token_position;
       scan_integral_constant_expression(width);
     }
-    if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+    if (lex.curr_token == tok_attribute)
+      append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);
     check_type(state.declared_type, name.position, field->is_bit_field);
     if (field->is_bit_field) set_width(field, name.header, width, state.declared_type, width_position);
@@ -222,8 +225,9 @@ class member_scanner {
       return false;
     }
     const il_type* integer = skip_typerefs(type);
-    bool is_standard = !integer->is_enum && (integer->integer_kind == ik_int || integer->integer_kind == ik_unsigned_int ||
-                                             (integer->is_bool && opt.c99_mode));
+    bool is_standard =
+        !integer->is_enum && (integer->integer_kind == ik_int || integer->integer_kind == ik_unsigned_int ||
+                              (integer->is_bool && opt.c99_mode));
     if (opt.strict_mode && !is_standard) diag_at(strict_or(sev_warning), msg_nonstd_bit_field_type, position);
     return true;
   }
@@ -241,7 +245,8 @@ class member_scanner {
     class_->has_flexible_array_member = true;
     if (!opt.strict_mode && !is_gnu_mode()) return;
     if (opt.c99_mode || (is_gnu_mode() && opt.gnu_version >= 30000)) {
-      if (is_gnu_mode() && !opt.c99_mode && opt.report_gnu_extensions) warning_at(msg_nonstd_flexible_array_member, flexible_array_position_);
+      if (is_gnu_mode() && !opt.c99_mode && opt.report_gnu_extensions)
+        warning_at(msg_nonstd_flexible_array_member, flexible_array_position_);
       return;
     }
     diag_at(strict_error_or(sev_error), msg_incomplete_type_not_allowed, flexible_array_position_);
@@ -251,7 +256,8 @@ class member_scanner {
 
   // --- Bit fields. OpenCL refuses them; they get their place all the same ---
 
-  void set_width(il_field* field, symbol_header*& name, const il_constant& width, il_type*& type, const source_position& at) {
+  void set_width(il_field* field, symbol_header*& name, const il_constant& width, il_type*& type,
+                 const source_position& at) {
     bool is_valid = !is_error_type(type);
     type_qualifier_set qualifiers = type_qualifiers(type, false);
     if (!is_valid) type = integer_type(ik_int);
@@ -275,10 +281,12 @@ class member_scanner {
     field->declared_bit_size = uint32_t(bits);
     field->bit_size = uint8_t(bits);
     const il_type* integer = skip_typerefs(type);
-    field->is_signed_bit_field = integer->is_enum ? enum_bit_field_is_signed(integer, uint32_t(bits), at) : is_signed(integer, bits);
+    field->is_signed_bit_field =
+        integer->is_enum ? enum_bit_field_is_signed(integer, uint32_t(bits), at) : is_signed(integer, bits);
     if (!is_valid) return;
     if (opt.opencl_level) error_at(msg_opencl_sema_bitfield, at);
-    else if (name && bits == 1 && field->is_signed_bit_field && !integer->is_enum) warning_at(msg_signed_bit_field_of_length_one, at);
+    else if (name && bits == 1 && field->is_signed_bit_field && !integer->is_enum)
+      warning_at(msg_signed_bit_field_of_length_one, at);
     if (qualifiers) type = make_qualified_type(type, qualifiers);
   }
 
@@ -319,7 +327,8 @@ class member_scanner {
   void declare_anonymous_member(decl_parse_state& state) {
     if (state.qualifiers) {
       bool keeps = is_gnu_mode() && opt.gnu_version < 30400;
-      warning_at(keeps ? msg_nonstandard_anonymous_union_qualifier : msg_anonymous_union_qualifier_ignored, state.start);
+      warning_at(keeps ? msg_nonstandard_anonymous_union_qualifier : msg_anonymous_union_qualifier_ignored,
+                 state.start);
       if (!keeps) state.specifier_type = skip_typerefs(state.specifier_type);
     }
     il_field* field = alloc_field();
@@ -349,7 +358,8 @@ class member_scanner {
       s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
       if (s->kind == sk_field) {
         symbol* outermost = s;
-        while (outermost->anonymous_parent && outermost->anonymous_parent != object) outermost = outermost->anonymous_parent;
+        while (outermost->anonymous_parent && outermost->anonymous_parent != object)
+          outermost = outermost->anonymous_parent;
         outermost->anonymous_parent = object;
         s->parent_class = class_;
       }

@@ -49,7 +49,8 @@ class layout {
 
   void set_size_of_empty() {
     il_field* first = class_->first_field;
-    if (opt.microsoft_mode && first && !first->is_bit_field && !is_error_type(first->type)) class_->size = target.int_type.size;
+    if (opt.microsoft_mode && first && !first->is_bit_field && !is_error_type(first->type))
+      class_->size = target.int_type.size;
     else if (!opt.gnu_c_mode) class_->size = 1;
   }
 

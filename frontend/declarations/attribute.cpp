@@ -32,7 +32,8 @@ struct attribute_row {
 };
 
 constexpr attribute_row kAttributes[] = {
-#define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler) {kind, #name, version, arguments, targets, handler},
+#define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler) \
+  {kind, #name, version, arguments, targets, handler},
 #include "frontend/declarations/attributes.def"
 #undef FE_ATTRIBUTE
 };
@@ -311,7 +312,8 @@ void check_conditions(const char* c, const attribute_use& use) {
     if (has_property(letter, use) == wanted) continue;
     for (const condition_row& row : kConditions)
       if (row.target == use.kind && row.letter == letter)
-        diag_at(is_error ? sev_error : sev_warning, wanted ? row.required : row.refused, use.attribute->position, use.attribute->name);
+        diag_at(is_error ? sev_error : sev_warning, wanted ? row.required : row.refused, use.attribute->position,
+                use.attribute->name);
     return disable(use.attribute);
   }
 }
@@ -377,7 +379,8 @@ il_attribute* take_type_attributes(il_attribute*& list) { return take_attributes
 
 il_attribute* copy_parameter_attributes(const il_param_type* param) {
   il_attribute* copy = copy_attribute_list(param->attributes);
-  return take_attributes(copy, [](const il_attribute* a) { return a->kind == 0x2d || a->kind == 0x47 || a->kind == 0x48; });
+  return take_attributes(copy,
+                         [](const il_attribute* a) { return a->kind == 0x2d || a->kind == 0x47 || a->kind == 0x48; });
 }
 
 void apply_attributes(il_attribute* list, void* entity, il_entry_kind kind) {
@@ -431,12 +434,14 @@ bool check_attribute_target(const char* targets, const attribute_use& use) {
     return true;
   }
   bool is_lenient = use.kind == iek_type && !changes_type(use.attribute);
-  diag_at(is_lenient ? sev_warning : sev_error, msg_wrong_entity_for_attribute, use.attribute->position, use.attribute->name);
+  diag_at(is_lenient ? sev_warning : sev_error, msg_wrong_entity_for_attribute, use.attribute->position,
+          use.attribute->name);
   disable(use.attribute);
   return false;
 }
 
-bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high, int64_t& value) {
+bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high,
+                           int64_t& value) {
   bool is_too_large = false;
   value = integer_constant_value_as_signed(arg->constant, is_too_large);
   if (!is_too_large && value >= low && value <= high) return true;

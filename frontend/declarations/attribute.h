@@ -58,7 +58,8 @@ using attribute_handler = void(attribute_use& use);
 
 bool check_attribute_target(const char* targets, const attribute_use& use); // false: reported
 // An integer argument from `low` to `high`. False: reported, and the attribute has no effect.
-bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high, int64_t& value);
+bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high,
+                           int64_t& value);
 inline void disable(il_attribute* attribute) { attribute->kind = 0; }
 
 } // namespace fe

@@ -138,7 +138,8 @@ il_type* type_of_mode(il_type* type, const machine_mode& mode, const attribute_u
   if (mode.is_float) {
     result = float_type(mode.bytes == 4 ? fk_float : fk_double);
   } else {
-    integer_kind kind = integer_kind_for_size(mode.bytes * target.bits_per_char, int_kind_is_signed(object->integer_kind));
+    integer_kind kind =
+        integer_kind_for_size(mode.bytes * target.bits_per_char, int_kind_is_signed(object->integer_kind));
     if (kind == ik_none) {
       error_at(msg_no_type_of_specified_width, use.attribute->position);
       return error_type();
@@ -157,7 +158,8 @@ void set_mode(attribute_use& use) {
   uint32_t count = 0;
   if (name[0] == 'V') {
     size_t digits = 1;
-    while (digits < name.size() && name[digits] >= '0' && name[digits] <= '9') count = count * 10 + uint32_t(name[digits++] - '0');
+    while (digits < name.size() && name[digits] >= '0' && name[digits] <= '9')
+      count = count * 10 + uint32_t(name[digits++] - '0');
     name = name.substr(digits);
   }
   if (name == "word" || name == "pointer") name = target.pointer.size == 8 ? "DI" : "SI";
@@ -187,7 +189,8 @@ void set_vector_size(attribute_use& use) {
     refuse(sev_error, m, use);
     use.type = error_type();
   };
-  if (element->kind == tk_complex || element->kind == tk_imaginary) return fail(msg_vector_size_attribute_on_complex_type);
+  if (element->kind == tk_complex || element->kind == tk_imaginary)
+    return fail(msg_vector_size_attribute_on_complex_type);
   if (element->kind != tk_integer && element->kind != tk_float)
     return fail(msg_vector_size_attribute_requires_integral_floating_or_enum_type);
   int64_t bytes;
@@ -242,7 +245,8 @@ void set_common(attribute_use& use) { use.variable->is_common = true; }
 void set_nocommon(attribute_use& use) { use.variable->is_nocommon = true; }
 
 void set_deprecated(attribute_use& use) {
-  if (use.kind == iek_type && !use.in_tag() && !use.type->name) return refuse(sev_warning, msg_wrong_entity_for_attribute, use);
+  if (use.kind == iek_type && !use.in_tag() && !use.type->name)
+    return refuse(sev_warning, msg_wrong_entity_for_attribute, use);
   if (source_corresp* entity = source_corresp_of_entry(use.entity, use.kind)) entity->is_deprecated = true;
   constexpr uint32_t kFirstWithText = 40500;
   if (use.arg(0) && opt.gnu_version < kFirstWithText) refuse(sev_error, msg_invalid_argument_to_attribute, use);
@@ -295,7 +299,8 @@ void set_const(attribute_use& use) { if (auto* prototype = prototype_of(use)) pr
 void set_warn_unused_result(attribute_use& use) {
   auto* prototype = prototype_of(use);
   if (!prototype) return;
-  if (is_void_type(function_type_of(use)->return_type)) report(sev_warning, msg_warn_unused_result_with_void_return, use);
+  if (is_void_type(function_type_of(use)->return_type))
+    report(sev_warning, msg_warn_unused_result_with_void_return, use);
   else prototype->warn_unused_result = true;
 }
 
@@ -404,7 +409,8 @@ void check_alloc_size(attribute_use& use) {
 
 void set_alias(attribute_use& use) {
   const char* target = copy_string_to_il(true, use.text(0));
-  attributes.aliases.push_back({source_corresp_of_entry(use.entity, use.kind), use.kind, target, use.attribute->position});
+  attributes.aliases.push_back(
+      {source_corresp_of_entry(use.entity, use.kind), use.kind, target, use.attribute->position});
 }
 
 void set_weakref(attribute_use& use) {
@@ -433,7 +439,8 @@ template <class Entity> void name_unknown_alias(Entity* entity, const attribute_
   entity->alias_target_name = alias.target;
   if (entity->is_weakref) return;
   entity->is_weak = false;
-  diag_at(opt.gnu_version < 40000 ? sev_warning : sev_soft_error, msg_aliased_name_undeclared, alias.position, alias.target);
+  diag_at(opt.gnu_version < 40000 ? sev_warning : sev_soft_error, msg_aliased_name_undeclared, alias.position,
+          alias.target);
 }
 
 } // namespace
@@ -503,8 +510,9 @@ void set_vec_type_hint(attribute_use& use) {
   il_type* type = use.arg(0)->type;
   const il_type* element = skip_typerefs(type);
   if (element->kind == tk_vector) element = skip_typerefs(element->element_type);
-  bool is_signed = element->kind == tk_integer ? element->integer_kind != ik_char && int_kind_is_signed(element->integer_kind)
-                                               : element->kind >= tk_float && element->kind <= tk_complex;
+  bool is_signed = element->kind == tk_integer
+                       ? element->integer_kind != ik_char && int_kind_is_signed(element->integer_kind)
+                       : element->kind >= tk_float && element->kind <= tk_complex;
   setVecTypeHint(use.routine, type, is_signed);
 }
 
@@ -521,7 +529,8 @@ void set_pointer_target_alignment(attribute_use& use) {
   if (use.kind == iek_param_type) return;
   int64_t alignment;
   constexpr int64_t kLargest = UINT8_MAX;                // that the variable can hold
-  if (get_attribute_int_arg(use, use.arg(0), 1, kLargest, alignment)) use.variable->pointer_target_alignment = uint8_t(alignment);
+  if (get_attribute_int_arg(use, use.arg(0), 1, kLargest, alignment))
+    use.variable->pointer_target_alignment = uint8_t(alignment);
 }
 
 void set_coarse(attribute_use& use) {
@@ -534,7 +543,7 @@ void check_overloadable(attribute_use& use) {
   if (kind < bfk_first || kind > bfk_last) refuse(sev_error, msg_attribute_not_allowed, use);
 }
 
-void set_waves_per_simd_hint(attribute_use& use) {
+void set_waves_hint(attribute_use& use) {
   if (!is_kernel(use)) return;
   int64_t value = 0;
   get_attribute_int_arg(use, use.arg(0), 0, kLargestInt, value);

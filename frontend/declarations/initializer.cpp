@@ -21,7 +21,8 @@ message_id refusal_of(const decl_parse_state& state, bool is_block_extern) {
   if (opt.vla_enabled && type_contains_vla(variable->type)) return msg_cannot_initialize;
   if (is_block_extern || is_function_type(variable->type)) return msg_cannot_initialize;
   if (variable->init_kind != initk_none)                 // the runtime provides local and region memory
-    return is_reference_type(variable->type) || (s->variable->storage_class == sc_auto) ? msg_cannot_initialize : msg_already_initialized;
+    return is_reference_type(variable->type) || (s->variable->storage_class == sc_auto) ? msg_cannot_initialize
+                                                                                        : msg_already_initialized;
   bool gets_bound = is_array_type(variable->type) && !is_incomplete_type(skip_typerefs(variable->type)->element_type);
   if (is_incomplete_type(variable->type) && !gets_bound) return msg_incomplete_type_not_allowed;
   return {};

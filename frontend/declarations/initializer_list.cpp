@@ -5,11 +5,11 @@
 //
 // Nested braces may be left out. So a stack of levels holds what is being filled: the aggregate that the braces belong
 // to at the bottom, on it the member, the member's element and so on, down to the next value's place. A value that isn't
-// one for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away and
-// open those that they name. Such a level begins with what earlier values gave that part.
+// one for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away
+// and open those that they name. Such a level begins with what earlier values gave that part.
 //
-// A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in front
-// of an element that isn't at the next place.
+// A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in
+// front of an element that isn't at the next place.
 #include <map>
 #include <vector>
 
@@ -217,7 +217,8 @@ class initializer_scanner {
     if (is_string_for(op, type)) return true;
     if (op.kind == ok_error) return true;
     if (is_array_type(type))
-      return op.kind == ok_constant && op.constant.kind == ck_aggregate && f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
+      return op.kind == ok_constant && op.constant.kind == ck_aggregate &&
+             f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
     return f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
   }
 
@@ -262,7 +263,8 @@ class initializer_scanner {
   // char s[3] = "abc": the zero behind it may be left out.
   il_constant* take_string(operand& op, il_type*& type) {
     il_type* array = skip_typerefs(type);
-    uint64_t unit = skip_typerefs(op.type)->element_type ? skip_typerefs(skip_typerefs(op.type)->element_type)->size : 1;
+    uint64_t unit =
+        skip_typerefs(op.type)->element_type ? skip_typerefs(skip_typerefs(op.type)->element_type)->size : 1;
     uint64_t length = op.constant.string_length / unit;
     bool is_unbounded = !array->array_bound && !array->bound_was_written;
     bool fits = skip_typerefs(array->element_type)->size == unit && (is_unbounded || length <= array->array_bound + 1);
@@ -285,7 +287,8 @@ class initializer_scanner {
       error_on_operand(msg_bad_initializer_type, op, op.type, type);
       return error_value();
     }
-    if (opt.source_dialect != dialect_old_c) diag_in_expr_at(strict_error_or(sev_warning), msg_missing_initializer_list, op.start_position);
+    if (opt.source_dialect != dialect_old_c)
+      diag_in_expr_at(strict_error_or(sev_warning), msg_missing_initializer_list, op.start_position);
     std::vector<level> levels{level(type)};
     place_value(levels, op);
     return close_all(levels, type);
@@ -395,7 +398,8 @@ class initializer_scanner {
     operand op;
     scan_assignment_expr(op);
     bool is_first = levels.size() == 1 && top.is_untouched();
-    if (is_first && (is_string_for(op, type) || (is_vector_type(type) && is_vector_type(op.type) && op.kind != ok_error)))
+    if (is_first &&
+        (is_string_for(op, type) || (is_vector_type(type) && is_vector_type(op.type) && op.kind != ok_error)))
       return take_value(op, type);     // {"abc"}, {(float4)(0)}
     place_value(levels, op);
     return nullptr;
@@ -452,7 +456,8 @@ class initializer_scanner {
 
   bool starts_designation(const level& outermost) {
     if (lex.curr_token == tok_dot || lex.curr_token == tok_lbracket) return opt.designators;
-    return lex.curr_token == tok_identifier && opt.extended_designators && outermost.is_class() && next_token() == tok_colon;
+    return lex.curr_token == tok_identifier && opt.extended_designators && outermost.is_class() &&
+           next_token() == tok_colon;
   }
 
   bool scan_designation(std::vector<level>& levels) {
@@ -507,7 +512,8 @@ class initializer_scanner {
     }
     get_token();
     std::vector<il_field*> path{s->field};                // through anonymous unions, the innermost first
-    for (const symbol* outer = s->anonymous_parent; outer; outer = outer->anonymous_parent) path.push_back(outer->field);
+    for (const symbol* outer = s->anonymous_parent; outer; outer = outer->anonymous_parent)
+      path.push_back(outer->field);
     for (size_t i = path.size(); i-- > 0;) {
       levels.back().go_to(path[i]);
       if (i > 0 && !open_current_place(levels)) return false;
@@ -547,7 +553,8 @@ class initializer_scanner {
     if (index.kind != ck_integer) return false;
     value = uint64_t(index.integer_value);
     if ((is_signed_integer_constant(&index) && index.integer_value < 0) || value >= array.limit()) {
-      error_at(array.is_unbounded() && index.integer_value >= 0 ? msg_array_size_too_large : msg_subscript_out_of_range, at);
+      error_at(array.is_unbounded() && index.integer_value >= 0 ? msg_array_size_too_large : msg_subscript_out_of_range,
+               at);
       return false;
     }
     return true;

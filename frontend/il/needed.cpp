@@ -70,7 +70,8 @@ class marker {
       if (!types_.empty()) {
         follow_type(take(types_));
       } else if (!definitions_.empty()) {
-        for (il_field* field = take(definitions_)->first_field; field; field = field->next) need_type(field->type, true);
+        for (il_field* field = take(definitions_)->first_field; field; field = field->next)
+          need_type(field->type, true);
       } else {
         follow_routine(take(routines_));
       }
@@ -114,7 +115,8 @@ class marker {
   void follow_scope(il_scope* scope) {
     for (il_variable* variable = scope->variables; variable; variable = variable->next) need_variable(variable);
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
-    for (il_local_expr_node_ref* ref = scope->local_expr_node_refs; ref; ref = ref->next) walk_expr_tree(ref->expr, control_);
+    for (il_local_expr_node_ref* ref = scope->local_expr_node_refs; ref; ref = ref->next)
+      walk_expr_tree(ref->expr, control_);
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
   }
 
@@ -169,7 +171,8 @@ class marker {
 // --- Where to begin: what other programs can see, and what attributes ask to keep ---
 
 bool is_root(const il_routine* routine) {
-  if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr) return true;
+  if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr)
+    return true;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
   // In C99, an inline definition is for this unit alone.
   return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
@@ -185,7 +188,8 @@ bool is_root(const il_variable* variable) {
 
 void trace_removal(const char* what, const source_corresp* entity, bool is_removed) {
   if (trace.debug_level >= 3)
-    fprintf(diag.debug_output_file, "%semoving %s %s\n", is_removed ? "R" : "Not r", what, entity->name ? entity->name : "<unnamed>");
+    fprintf(diag.debug_output_file, "%semoving %s %s\n", is_removed ? "R" : "Not r", what,
+            entity->name ? entity->name : "<unnamed>");
 }
 
 template <class Entry, class Drop> void keep_needed(il_list<Entry>& list, const char* what, Drop drop) {
@@ -226,7 +230,8 @@ void remove_unneeded_entities(il_scope* file_scope) {
   keep_needed(file_scope->routines, "routine", remove_body);
   keep_needed(file_scope->types, "type", [](il_type*) {});
   for (il_type* type = file_scope->types; type; type = type->next)
-    if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition) turn_class_definition_into_declaration(type);
+    if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
+      turn_class_definition_into_declaration(type);
   keep_needed(il.header.types, "type", [](il_type*) {});
 }
 

@@ -1,5 +1,5 @@
-// What a program needs. A source declares far more than its kernels use: the built-in functions, what it includes, helpers
-// that nobody calls. All of that leaves the IL before it is handed on.
+// What a program needs. A source declares far more than its kernels use: the built-in functions, what it includes,
+// helpers that nobody calls. All of that leaves the IL before it is handed on.
 //
 //     struct A { int x; };                          unused: goes
 //     static int twice(int x) { return 2 * x; }     called: stays, with its body

@@ -65,14 +65,16 @@ TEST(Attributes, Others) {
       {"typedef int t __attribute__((nobody_knows(1, (2)), aligned));", "1:1100w"},
       {"struct __attribute__((packed)) S { char c; int i __attribute__((packed)); };", ""},
       {"constant int x __attribute__((packed)) = 1;", "1:1838w"},
-      {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));", "1:1688 1:1689"},
+      {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));",
+       "1:1688 1:1689"},
       {"typedef int t __attribute__((mode(SF))); typedef int u __attribute__((mode(XI)));", "1:1091 1:1102"},
       {"void f(int x) __attribute__((nonnull)); void g(int *p) __attribute__((nonnull(2)));", "1:1624w 1:1623"},
       {"void f(constant char *s, ...) __attribute__((format(printf, 1, 2)));", ""},
       {"void f(int s, ...) __attribute__((format(printf, 1, 2)));", "1:1141"},
       {"void f(void) __attribute__((noreturn, noreturn, )) ;", ""},
       {"static void g(void) {} void f(void) __attribute__((alias(\"g\")));", ""},
-      {"void f(void) __attribute__((alias(\"g\"))); static void h(void) __attribute__((weakref(\"g\")));", "1:1155 1:180w"},
+      {"void f(void) __attribute__((alias(\"g\"))); static void h(void) __attribute__((weakref(\"g\")));",
+       "1:1155 1:180w"},
       {"void f(void) __attribute__((alias(\"g\"))); void g(void) __attribute__((alias(\"f\")));", "1:1560"},
       {"void f(void) __attribute__((aligned(", "1:29 1:18 1:18 1:18 1:65"},
   });
@@ -88,18 +90,22 @@ TEST(Structures, DamagedPrograms) {
       "constant T table[3] = {{'a', {1}, {2}}, [2] = {.in.s = 3, .f = {1, 2}}, [1].i = B};\n"
       "constant char text[] = \"abc\", lines[2][4] = {\"abc\", {'x', 'y'}};\n"
       "kernel __attribute__((reqd_work_group_size(64, 1, 1), vec_type_hint(float4))) void k(global int *p, int n) {\n"
-      "  local T shared[4]; T t = {n, .in = {n}}, u = t, w[] = {t, {1, 2}, u}; float4 v = (float4)(n, 1, (float2)(n));\n"
+      "  local T shared[4]; T t = {n, .in = {n}}, u = t, w[] = {t, {1, 2}, u}; float4 v = (float4)(n, 1, "
+      "(float2)(n));\n"
       "  int a[2][2] = {1, n, [1] = {3}}; p[0] = a[1][0] + w[1].i + ((T){1, .in.s = 4}).in.s + v.x + shared[0].c; }\n";
   ASSERT_EQ(compile(program, {"--no_warnings"}).messages, "");
-  const char* const kPieces[] = {"{", "}", "(", ")", "[", "]", ",", ";", "=", ".", "...", ":", "struct", "union", "T", "int", "1",
-                                 "__attribute__((", "aligned(8)", "\"x\"", "(float4)(", "[2] =", ".in", "enum", "*", "sizeof"};
+  const char* const kPieces[] = {
+      "{",          "}",     "(",         ")",      "[",     "]",    ",",   ";",     "=",
+      ".",          "...",   ":",         "struct", "union", "T",    "int", "1",     "__attribute__((",
+      "aligned(8)", "\"x\"", "(float4)(", "[2] =",  ".in",   "enum", "*",   "sizeof"};
   const char* seed = getenv("SEED");
   std::mt19937 random(seed ? atoi(seed) : 11);
   for (int i = seed ? 20000 : 400; i > 0; --i) {
     std::string damaged = program;
     for (int changes = 1 + random() % 4; changes > 0; --changes) {
       size_t at = random() % damaged.size(), length = random() % 12;
-      std::string piece = random() % 2 ? kPieces[random() % std::size(kPieces)] : damaged.substr(random() % damaged.size(), random() % 40);
+      std::string piece = random() % 2 ? kPieces[random() % std::size(kPieces)]
+                                       : damaged.substr(random() % damaged.size(), random() % 40);
       damaged.replace(at, length, random() % 3 ? piece : "");
     }
     int code = compile(damaged).code;
