@@ -543,7 +543,7 @@ void check_overloadable(attribute_use& use) {
   if (kind < bfk_first || kind > bfk_last) refuse(sev_error, msg_attribute_not_allowed, use);
 }
 
-void set_waves_hint(attribute_use& use) {
+void set_waves(attribute_use& use) {
   if (!is_kernel(use)) return;
   int64_t value = 0;
   get_attribute_int_arg(use, use.arg(0), 0, kLargestInt, value);
