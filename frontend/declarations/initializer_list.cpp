@@ -4,8 +4,8 @@
 //                                          ^  ^ a[0][0], a[0][1]    ^ too much
 //
 // Nested braces may be left out. So a stack of levels holds what is being filled: the aggregate that the braces belong
-// to at the bottom, on it the member, the member's element and so on, down to the next value's place. A value that isn't
-// one for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away
+// to at the bottom, on it the member, the member's element and so on, down to the next value's place. A value that is
+// none for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away
 // and open those that they name. Such a level begins with what earlier values gave that part.
 //
 // A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in
