@@ -525,7 +525,7 @@ void set_max_constant_size(attribute_use& use) {
     setMaxConstantSize(curr_function_scope_routine()->name, use.variable->name, uint32_t(size));
 }
 
-void set_pointer_target_alignment(attribute_use& use) {
+void set_target_alignment(attribute_use& use) {
   if (use.kind == iek_param_type) return;
   int64_t alignment;
   constexpr int64_t kLargest = UINT8_MAX;                // that the variable can hold
