@@ -543,11 +543,11 @@ INLINE double stirlingRest(double x) {
 #define HALF_LOG_2PI 0x1.d67f1c864beb4p-1
 #define HALF_LOG_2PI_LOW -0x1.65b5a1b7ff5dfp-55
 
-// gamma(x) for x >= 10, or 1 / gamma(x) with `sign` -1
-INLINE double gammaFar(double x, int sign) {
+// gamma(x) to that power, for x >= 10
+INLINE double gammaFar(double x, double power) {
   const Two log = multiply(logTwo(x), x - 0.5), less = add(log, two(-x, 0));
   const Two all = add(less, two(HALF_LOG_2PI, HALF_LOG_2PI_LOW + stirlingRest(x)));
-  return expOf(sign * all.high, sign * all.low);
+  return expOf(power * all.high, power * all.low);
 }
 
 CONST double __tgamma_f64(double x) {
@@ -559,7 +559,8 @@ CONST double __tgamma_f64(double x) {
     if (x < -190) return (long)x & 1 ? 0.0 : -0.0;
     int n = 0;
     const Two r = reduceHalves(x, &n);
-    return gammaFar(-x, -1) * (PI / (-x * sinAt(n, r)));
+    const double root = gammaFar(-x, -0.5f);  // its square alone may be too small
+    return root * (PI / (-x * sinAt(n, r))) * root;
   }
   double y = x, up = 1, down = 1;  // gamma(y + 1) = y gamma(y) leads into [1, 2]
   for (; y > 2; up *= y) y -= 1;

@@ -482,11 +482,11 @@ INLINE float stirlingRest(float x) {
   const float inverse = 1 / x, s = inverse * inverse;
   return inverse * (1 / 12.0f - s * (1 / 360.0f - s / 1260));
 }
-// gamma(x) for x >= 6, or 1 / gamma(x) with `sign` -1
-INLINE float gammaFar(float x, int sign) {
+// gamma(x) to that power, for x >= 6
+INLINE float gammaFar(float x, float power) {
   const Two log = multiply(logTwo(x), x - 0.5f), less = add(log, two(-x, 0));
   const Two all = add(less, two(HALF_LOG_2PI, 0x1.0c97d6p-26f + stirlingRest(x)));
-  return expOf(sign * all.high, sign * all.low);
+  return expOf(power * all.high, power * all.low);
 }
 CONST float __tgamma_f32(float x) {
   if (x == 0) return withSign(INFINITY, x);
@@ -496,7 +496,8 @@ CONST float __tgamma_f32(float x) {
     if (x < -44) return (int)x & 1 ? 0.0f : -0.0f;
     int n = 0;
     const Two r = reduceHalves(x, &n);
-    return gammaFar(-x, -1) * (PI / (-x * sinAt(n, r)));
+    const float root = gammaFar(-x, -0.5f);  // its square alone may be too small
+    return root * (PI / (-x * sinAt(n, r))) * root;
   }
   float y = x, up = 1, down = 1;  // gamma(y + 1) = y gamma(y) leads into [1, 2]
   for (; y > 2; up *= y) y -= 1;
