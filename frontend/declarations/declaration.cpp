@@ -5,6 +5,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
@@ -30,7 +31,25 @@ bool starts_asm_declaration() {
   return next == tok_lparen || (is_gnu_mode() && next == tok_volatile && second == tok_lparen);
 }
 
+// A "}" too many ends a function early and leaves its last statements outside: `x = 1;`, `p[i] += 2;`. Each would be a
+// declaration of an int with several faults; one message per missing or doubled brace is enough.
+bool is_consequence_of_stray_brace(const decl_parse_state& state) {
+  if (!diag.error_count || !state.is_file_scope || lex.curr_token != tok_identifier || token_starts_declaration(true)) return false;
+  switch (next_token()) {
+    case tok_assign: case tok_lbracket: case tok_dot: case tok_arrow: case tok_comma: case tok_incr: case tok_decr:
+      return true;
+    default:
+      return false;
+  }
+}
+
 special_declaration scan_special_declaration(decl_parse_state& state) {
+  if (is_consequence_of_stray_brace(state)) {
+    discard_curr_construct_pragmas();
+    flush_tokens();
+    match_token(tok_semicolon);
+    return done;
+  }
   if (starts_asm_declaration()) {
     cannot_bind_to_curr_construct();
     error_here(msg_asm_decl_not_allowed);
@@ -48,6 +67,7 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   }
   error_here(msg_exp_declaration);
   discard_curr_construct_pragmas();
+  if (match_token(tok_rbrace)) return done;
   if (lex.curr_token == tok_lbrace) {
     flush_until_matching_token();
     match_token(tok_rbrace);

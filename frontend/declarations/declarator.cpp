@@ -331,7 +331,8 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && token_begins_declarator(true))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
-    if (!name.header) params.has_unnamed = true;
+    bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
+    if (!name.header && is_whole && !parameter.has_specifier_error) params.has_unnamed = true;
 
     uint32_t constant_size = state_.is_kernel ? constant_array_param_size(parameter.declared_type) : 0;
     il_type* type = parameter.declared_type;

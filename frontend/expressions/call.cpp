@@ -84,9 +84,10 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     return convert_reinterpreted_argument(arguments, skip_typerefs(routine_type)->return_type, end);
   const il_routine_type_supplement& prototype = *skip_typerefs(routine_type)->routine_supplement;
   il_param_type* param = prototype.param_types;
-  bool is_reported = false;
+  bool is_reported = false, has_error = false;
   for (arg_operand* entry = arguments; entry; entry = entry->next) {
     operand& argument = entry->operand;
+    has_error |= argument.kind == ok_error;
     if (param && prototype.is_prototyped) {
       prep_initializer_operand(argument, param->type, msg_arg_incompatible_with_param);
     } else {
@@ -99,7 +100,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     }
     if (param) param = param->next;
   }
-  if (param) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
+  // A list that broke off is no short one.
+  if (param && !has_error) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
 }
 
 // An image that is only read can't be written, and the other way round.
