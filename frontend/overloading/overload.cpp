@@ -142,11 +142,13 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
   match.level = is_promotion(argument, source, target) ? ml_promotion
                 : result.drops_literal_const           ? ml_exact
                                                        : ml_std_conversion;
+  match.fills_vector = is_vector_type(target);
   match.is_tolerated = match.level == ml_std_conversion && result.diagnostic && !result.is_advisory;
 }
 
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (a.level != b.level) return a.level < b.level ? 1 : -1;
+  if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
   if (!a.param_type || !b.param_type) return 0;
   if (a.adds_qualifiers != b.adds_qualifiers) return a.adds_qualifiers ? -1 : 1;
   if (!a.adds_qualifiers) return 0;

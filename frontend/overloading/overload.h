@@ -16,6 +16,7 @@ struct arg_match {
   match_level level = ml_none;
   bool adds_qualifiers = false;        // to what a pointer points to
   bool is_tolerated = false;           // C forbids the conversion
+  bool fills_vector = false;           // with a scalar: worse than any other conversion
   il_type* param_type = nullptr;       // null behind the last parameter
 };
 

@@ -41,6 +41,7 @@ TEST_F(Overloads, TheNearestOneIsCalled) {
       {"async_work_group_copy(lf4, gf4, 10, 0)", "__async_work_group_copy_l4f32"},
       {"convert_int4_sat(f4)", "__convert_int4_sat_4f32"},
       {"get_global_id(0)", "get_global_id"},
+      {"native_sin(i)", "__native_sin_f32"},                   // there is none for doubles
       {"atomic_add(gu, 1)", "__atomic_add_gu32"},              // an int pointer would need a cast
   };
   for (const auto& c : cases) EXPECT_EQ(c.function, called(c.call)) << c.call;
