@@ -345,7 +345,10 @@ class initializer_scanner {
   void close_braces() {
     --stop_count(tok_comma);
     --stop_count(tok_rbrace);
+    push_stop_token_set();             // no comma that follows is one between declarators
+    ++stop_count(tok_semicolon);
     required_token(tok_rbrace, msg_exp_rbrace);
+    pop_stop_token_set();
   }
 
   // int x = {1};

@@ -202,15 +202,17 @@ void flush_until_matching_token() {
   token_kind open = lex.curr_token, close = partner_of(open);
   uint32_t last_line = lex.curr_token_position.seq + (open == tok_lbrace ? 20 : 2);
   int nesting = 0, braces = open == tok_lbrace;
+  bool is_table = open == tok_lbrace;                          // values only: as long as it likes
   do {
     get_token();
+    is_table &= lex.curr_token != tok_semicolon;
     if (braces == 0 && (lex.curr_token == tok_rbrace || (lex.curr_token == tok_semicolon && is_last_on_line()))) return;
     if (opens_bracket(lex.curr_token)) ++nesting;
     else if (nesting == 0 && lex.curr_token == close) return;
     else if (closes_bracket(lex.curr_token)) nesting -= nesting > 0;
     braces += (lex.curr_token == tok_lbrace) - (lex.curr_token == tok_rbrace);
   } while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline &&
-           lex.curr_token_position.seq <= last_line);
+           (is_table || lex.curr_token_position.seq <= last_line));
 }
 
 } // namespace fe
