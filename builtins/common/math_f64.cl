@@ -2,6 +2,7 @@
 // two parts.
 #include "opencl/memory.h"
 #define T double
+#define NAME(name) __##name##f64
 #include "opencl/two_parts.h"
 
 #define PI 0x1.921fb54442d18p+1
@@ -200,36 +201,13 @@ INLINE int wholeness(double y) {
   return mantissa & (1ul << drop) - 1 ? 0 : mantissa >> drop & 1 ? 1 : 2;
 }
 
-CONST double __pow_f64(double x, double y) {
-  if (x == 1 || y == 0) return 1;
-  if (x != x || y != y) return NAN;
-  const double a = size(x);
-  if (!isFinite(y)) return a == 1 ? 1 : (a > 1) == (y > 0) ? INFINITY : 0;
-  const int whole = x < 0 || magnitude(x) == 0 ? wholeness(y) : 2;
-  if (whole == 0 && x < 0 && x > -INFINITY) return NAN;
-  const double power = powerOf(logTwo(a), y);
-  return whole == 1 ? withSign(power, x) : power;
-}
-CONST double __powr_f64(double x, double y) {
-  if (!(x >= 0) || y != y) return NAN;
-  if (y == 0) return x == 0 || x == INFINITY ? NAN : 1;
-  if (!isFinite(y)) return x == 1 ? NAN : (x > 1) == (y > 0) ? INFINITY : 0;
-  return powerOf(logTwo(x), y);
-}
+#include "opencl/powers.h"
+
 CONST double __pown_f64(double x, int n) {
   if (n == 0) return 1;
   if (x != x) return x;
   const double power = powerOf(logTwo(size(x)), n);
   return n & 1 ? withSign(power, x) : power;
-}
-CONST double __rootn_f64(double x, int n) {
-  if (n == 0 || x != x || (x < 0 && !(n & 1))) return NAN;
-  const Two log = logTwo(size(x));
-  const double quotient = log.high / n;
-  const Two back = multiply(quotient, n);
-  const double rest = isFinite(quotient) ? ((log.high - back.high - back.low) + log.low) / n : 0;
-  const double root = expOf(quotient, rest);
-  return n & 1 ? withSign(root, x) : root;
 }
 
 CONST double __rsqrt_f64(double x) { return 1 / __sqrt_f64(x); }
@@ -321,35 +299,6 @@ INLINE double cosOf(Two r) {
   const double s = r.high * r.high, most = 1 - s / 2;
   return most + (((1 - most) - s / 2) + (s * s * POLYNOMIAL(kCos, s) - r.high * r.low));
 }
-INLINE double sinAt(int n, Two r) {
-  const double value = n & 1 ? cosOf(r) : sinOf(r);
-  return n & 2 ? -value : value;
-}
-INLINE double tanAt(int n, Two r) { return n & 1 ? -cosOf(r) / sinOf(r) : sinOf(r) / cosOf(r); }
-
-CONST double __sin_f64(double x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return x == 0 ? x : sinAt(n, r);
-}
-CONST double __cos_f64(double x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return sinAt(n + 1, r);
-}
-CONST double __tan_f64(double x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return x == 0 ? x : tanAt(n, r);
-}
-#define SINCOS(s, space, _)                                 \
-  double __sincos_##s##f64(double x, space double* cosine) { \
-    int n = 0;                                              \
-    const Two r = reduce(x, &n);                            \
-    *cosine = sinAt(n + 1, r);                              \
-    return x == 0 ? x : sinAt(n, r);                        \
-  }
-SPACES(SINCOS, )
 
 // x is taken to the nearest half, which is exact.
 INLINE Two reduceHalves(double x, int* n) {
@@ -360,23 +309,10 @@ INLINE Two reduceHalves(double x, int* n) {
   const Two angle = multiply(rest, PI / 2);
   return two(angle.high, angle.low + rest * (PI_LOW / 2));
 }
-CONST double __sinpi_f64(double x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  return r.high == 0 && !(n & 1) ? withSign(0, x) : sinAt(n, r);  // whole numbers give zeros of their own sign
-}
-CONST double __cospi_f64(double x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  return r.high == 0 && n & 1 ? 0 : sinAt(n + 1, r);
-}
-CONST double __tanpi_f64(double x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  if (r.high != 0) return r.high != r.high ? NAN : tanAt(n, r);
-  // Zero at whole numbers, infinite between them; the signs alternate.
-  return n & 1 ? (n & 2 ? -INFINITY : INFINITY) : withSign(0, n & 2 ? -x : x);
-}
+
+typedef Two Angle;
+INLINE T rounded(Angle angle) { return angle.high; }
+#include "opencl/trigonometry.h"
 
 // ---- Inverse trigonometric functions: all are the angle of a point.
 

@@ -3,6 +3,7 @@
 // small parts of a result depend on them.
 #include "opencl/memory.h"
 #define T float
+#define NAME(name) __##name##f32
 #include "opencl/two_parts.h"
 
 #define PI 0x1.921fb6p+1f
@@ -173,22 +174,8 @@ INLINE int wholeness(float y) {
   return mantissa & (1u << drop) - 1 ? 0 : mantissa >> drop & 1 ? 1 : 2;
 }
 
-CONST float __pow_f32(float x, float y) {
-  if (x == 1 || y == 0) return 1;
-  if (x != x || y != y) return NAN;
-  const float a = size(x);
-  if (!isFinite(y)) return a == 1 ? 1 : (a > 1) == (y > 0) ? INFINITY : 0;
-  const int whole = x < 0 || magnitude(x) == 0 ? wholeness(y) : 2;
-  if (whole == 0 && x < 0 && x > -INFINITY) return NAN;
-  const float power = powerOf(logTwo(a), y);
-  return whole == 1 ? withSign(power, x) : power;
-}
-CONST float __powr_f32(float x, float y) {
-  if (!(x >= 0) || y != y) return NAN;
-  if (y == 0) return x == 0 || x == INFINITY ? NAN : 1;
-  if (!isFinite(y)) return x == 1 ? NAN : (x > 1) == (y > 0) ? INFINITY : 0;
-  return powerOf(logTwo(x), y);
-}
+#include "opencl/powers.h"
+
 CONST float __pown_f32(float x, int n) {
   if (n == 0) return 1;
   if (x != x) return x;
@@ -199,15 +186,6 @@ CONST float __pown_f32(float x, int n) {
   const Two a = multiply(log, n / 4096 * 4096), b = multiply(log, n % 4096), exponent = add(a, b);
   const float power = expOf(exponent.high, exponent.low);
   return n & 1 ? withSign(power, x) : power;
-}
-CONST float __rootn_f32(float x, int n) {
-  if (n == 0 || x != x || (x < 0 && !(n & 1))) return NAN;
-  const Two log = logTwo(size(x));
-  const float quotient = log.high / n;
-  const Two back = multiply(quotient, n);
-  const float rest = isFinite(quotient) ? ((log.high - back.high - back.low) + log.low) / n : 0;
-  const float root = expOf(quotient, rest);
-  return n & 1 ? withSign(root, x) : root;
 }
 
 CONST float __hypot_f32(float x, float y) {
@@ -279,35 +257,6 @@ INLINE float cosOf(Two r) {
   const float s = r.high * r.high, most = 1 - s / 2;
   return most + (((1 - most) - s / 2) + (s * s * POLYNOMIAL(kCos, s) - r.high * r.low));
 }
-INLINE float sinAt(int n, Two r) {
-  const float value = n & 1 ? cosOf(r) : sinOf(r);
-  return n & 2 ? -value : value;
-}
-INLINE float tanAt(int n, Two r) { return n & 1 ? -cosOf(r) / sinOf(r) : sinOf(r) / cosOf(r); }
-
-CONST float __sin_f32(float x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return x == 0 ? x : sinAt(n, r);
-}
-CONST float __cos_f32(float x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return sinAt(n + 1, r);
-}
-CONST float __tan_f32(float x) {
-  int n = 0;
-  const Two r = reduce(x, &n);
-  return x == 0 ? x : tanAt(n, r);
-}
-#define SINCOS(s, space, _)                               \
-  float __sincos_##s##f32(float x, space float* cosine) { \
-    int n = 0;                                            \
-    const Two r = reduce(x, &n);                          \
-    *cosine = sinAt(n + 1, r);                            \
-    return x == 0 ? x : sinAt(n, r);                      \
-  }
-SPACES(SINCOS, )
 
 // x is taken to the nearest half, which is exact.
 INLINE Two reduceHalves(float x, int* n) {
@@ -318,23 +267,10 @@ INLINE Two reduceHalves(float x, int* n) {
   const Two angle = multiply(rest, PI / 2);
   return two(angle.high, angle.low + rest * (PI_LOW / 2));
 }
-CONST float __sinpi_f32(float x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  return r.high == 0 && !(n & 1) ? withSign(0, x) : sinAt(n, r);  // whole numbers give zeros of their own sign
-}
-CONST float __cospi_f32(float x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  return r.high == 0 && n & 1 ? 0 : sinAt(n + 1, r);
-}
-CONST float __tanpi_f32(float x) {
-  int n = 0;
-  const Two r = reduceHalves(x, &n);
-  if (r.high != 0) return r.high != r.high ? NAN : tanAt(n, r);
-  // Zero at whole numbers, infinite between them; the signs alternate.
-  return n & 1 ? (n & 2 ? -INFINITY : INFINITY) : withSign(0, n & 2 ? -x : x);
-}
+
+typedef Two Angle;
+INLINE T rounded(Angle angle) { return angle.high; }
+#include "opencl/trigonometry.h"
 
 // ---- Inverse trigonometric functions
 

@@ -3,6 +3,8 @@
 //
 // Polynomials are the best of their degree on their interval; their relative error stands beside them.
 #include "opencl/memory.h"
+#define T float
+#define NAME(name) __##name##f32
 
 #define PI 0x1.921fb54442d18p+1
 #define LN2 0x1.62e42fefa39efp-1
@@ -251,39 +253,6 @@ INLINE double cosOf(double r) {
                   s * s * (-0x1.6c07cc1129ad9p-10 + s * 0x1.990f0afed4d39p-16));
 }
 
-INLINE float sinAt(int n, double r) {
-  const double value = n & 1 ? cosOf(r) : sinOf(r);
-  return n & 2 ? -value : value;
-}
-INLINE float tanAt(int n, double r) {
-  const double s = sinOf(r), c = cosOf(r);
-  return n & 1 ? -c / s : s / c;
-}
-
-CONST float __sin_f32(float x) {
-  int n = 0;
-  const double r = reduce(x, &n);
-  return x == 0 ? x : sinAt(n, r);
-}
-CONST float __cos_f32(float x) {
-  int n = 0;
-  const double r = reduce(x, &n);
-  return sinAt(n + 1, r);
-}
-CONST float __tan_f32(float x) {
-  int n = 0;
-  const double r = reduce(x, &n);
-  return x == 0 ? x : tanAt(n, r);
-}
-#define SINCOS(s, space, _)                               \
-  float __sincos_##s##f32(float x, space float* cosine) { \
-    int n = 0;                                            \
-    const double r = reduce(x, &n);                       \
-    *cosine = sinAt(n + 1, r);                            \
-    return x == 0 ? x : sinAt(n, r);                      \
-  }
-SPACES(SINCOS, )
-
 // x is taken to the nearest half, which is exact.
 INLINE double reduceHalves(float x, int* n) {
   if (magnitude(x) >= 0x4B800000) return x - x;  // a whole, even number; infinity has no value
@@ -291,24 +260,10 @@ INLINE double reduceHalves(float x, int* n) {
   *n = splitWhole(&twice);
   return twice * (PI / 2);
 }
-CONST float __sinpi_f32(float x) {
-  int n = 0;
-  const double r = reduceHalves(x, &n);
-  return r == 0 && !(n & 1) ? withSign(0, x) : sinAt(n, r);  // whole numbers give zeros of their own sign
-}
-CONST float __cospi_f32(float x) {
-  int n = 0;
-  const double r = reduceHalves(x, &n);
-  return r == 0 && n & 1 ? 0 : sinAt(n + 1, r);
-}
-CONST float __tanpi_f32(float x) {
-  int n = 0;
-  const double r = reduceHalves(x, &n);
-  if (r != 0) return tanAt(n, r);
-  if (r != r) return NAN;
-  // Zero at whole numbers, infinite between them; the signs alternate.
-  return n & 1 ? (n & 2 ? -INFINITY : INFINITY) : withSign(0, n & 2 ? -x : x);
-}
+
+typedef double Angle;
+INLINE double rounded(Angle angle) { return angle; }
+#include "opencl/trigonometry.h"
 
 // ---- Inverse trigonometric functions: all are the angle of a point.
 
