@@ -467,23 +467,42 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
 
 // ---- The vector unit
 
+template <class To, class From>
+To Value(From bits) {
+  static_assert(sizeof(To) == sizeof(From));
+  To value;
+  memcpy(&value, &bits, sizeof value);
+  return value;
+}
+uint32_t Bits(float x) { return Value<uint32_t>(x); }
+uint64_t Bits(double x) { return Value<uint64_t>(x); }
+
 // What the chip approximates, the host does: tests allow for the difference.
 bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
   if (EvaluateVector(operation, value)) return true;
+  // Products with one give the source as the function sees it, and the result as the instruction leaves it.
+  auto compute = [&](uint32_t product, uint64_t one, auto&& f) {
+    SCOperation source = {product, {operation.src[0], one}}, result = source;
+    source.modes = result.modes = operation.modes;
+    source.abs = operation.abs & 1, source.neg = operation.neg & 1;
+    EvaluateVector(source, value);
+    result.src[0] = f(value->bits);
+    result.clamp = operation.clamp, result.outputModifier = operation.outputModifier;
+    return EvaluateVector(result, value);
+  };
   auto f32 = [&](double (*f)(double)) {
-    uint32_t bits = operation.src[0];
-    float x;
-    memcpy(&x, &bits, 4);
-    x = f(x);
-    memcpy(&bits, &x, 4);
-    return value->bits = bits, true;
+    return compute(V_MUL_F32, 0x3F800000, [f](uint64_t x) { return Bits(float(f(Value<float>(uint32_t(x))))); });
   };
   auto f64 = [&](double (*f)(double)) {
-    double x;
-    memcpy(&x, &operation.src[0], 8);
-    x = f(x);
-    memcpy(&value->bits, &x, 8);
-    return true;
+    return compute(V_MUL_F64, 0x3FF0000000000000, [f](uint64_t x) { return Bits(f(Value<double>(x))); });
+  };
+  auto f16 = [&](double (*f)(double)) {
+    return compute(V_MUL_F16, 0x3C00, [&](uint64_t x) {
+      SCValue wide, narrow;
+      EvaluateVector({V_CVT_F32_F16, {x}}, &wide);
+      EvaluateVector({V_CVT_F16_F32, {Bits(float(f(Value<float>(uint32_t(wide.bits)))))}}, &narrow);
+      return narrow.bits;
+    });
   };
   switch (operation.opcode) {
     case V_RCP_F32:
@@ -499,6 +518,13 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_RCP_F64: case V_RCP_CLAMP_F64: return f64([](double x) { return 1 / x; });
     case V_RSQ_F64: case V_RSQ_CLAMP_F64: return f64([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F64: return f64(sqrt);
+    case V_RCP_F16: return f16([](double x) { return 1 / x; });
+    case V_RSQ_F16: return f16([](double x) { return 1 / sqrt(x); });
+    case V_SQRT_F16: return f16(sqrt);
+    case V_LOG_F16: return f16(log2);
+    case V_EXP_F16: return f16(exp2);
+    case V_SIN_F16: return f16([](double x) { return sin(2 * M_PI * x); });
+    case V_COS_F16: return f16([](double x) { return cos(2 * M_PI * x); });
     case V_PACK_B32_F16: {
       auto half = [&](uint32_t i) {
         return ((operation.src[i] & (operation.abs >> i & 1 ? 0x7FFF : 0xFFFF)) ^ (operation.neg >> i & 1) << 15);

@@ -49,6 +49,23 @@ TEST(Executor, LoadsAndStores) {
   }
 }
 
+// On approximate functions too.
+TEST(Executor, ModifiersClampsAndScales) {
+  const struct { uint32_t family; const char* code; uint32_t x, result; } cases[] = {
+      {1, "V_RCP_F32 -v[0]", 0x40400000, 0xBEAAAAAB},                        // 3: -1/3
+      {7, "V_SQRT_F32 |v[0]| {clamp=1}", 0xC0800000, 0x3F800000},            // -4: 2, and that is too much
+      {4, "V_LOG_F32 v[0] {outputModifier=2}", 0x41000000, 0x41400000},      // 8: 3, four times
+      {4, "V_RSQ_F16 -v[0]", 0xC400, 0x3800},                                // -4: 1/2
+  };
+  for (const auto& c : cases) {
+    Executor run(c.family, Assemble(c.family, std::string("v[1] = ") + c.code + "\nS_ENDPGM"));
+    run.waves[0].vector[0][0] = c.x;
+    run.waves[0].mode = 0;                       // results are only scaled where denormals are flushed
+    EXPECT_EQ("", run.Run()) << c.code;
+    EXPECT_EQ(c.result, run.waves[0].vector[1][0]) << c.code;
+  }
+}
+
 // Numbers to lane 0 .. 63 of the sum 1 + … + lane, in a loop that lanes leave one by one.
 TEST(Executor, LoopsAndMasks) {
   for (uint32_t family = 1; family <= 7; ++family) {
