@@ -155,6 +155,7 @@ std::string Executor::Run(uint32_t steps) {
       running |= w.atBarrier;
     }
     for (Wave& w : waves) w.atBarrier = false;
+    order_.PassBarrier();
   }
   return "";
 }
@@ -257,7 +258,13 @@ void Executor::WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwor
 
 // ---- Accesses under way
 
+void Executor::Touch(Wave& w, const void* at, uint32_t bytes, OrderOfWaves::Kind kind) {
+  if (waves.size() > 1 && !order_.Begin(&w - waves.data(), uintptr_t(at), bytes, kind, &touches_))
+    Fail("another wave uses the same memory, with no barrier or no wait between");
+}
+
 void Executor::Begin(Wave& w, uint32_t counter, Access access) {
+  access.touches.swap(touches_);
   for (uint16_t reg : access.writes) ++w.owed[reg], w.owner[reg] = counter;
   for (uint16_t reg : access.reads) ++w.needed[reg];
   w.counters[counter].push_back(std::move(access));
@@ -271,6 +278,7 @@ void Executor::End(Wave& w, uint32_t counter) {
   for (uint16_t reg : access.writes) --w.owed[reg];
   for (uint16_t reg : access.reads) --w.needed[reg];
   if (access.finish) access.finish();
+  order_.End(access.touches);
 }
 
 void Executor::WaitFor(Wave& w, uint32_t counter, uint32_t left) {
@@ -442,6 +450,7 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   bool outside = buffer && uint64_t(offset) + dwords * 4 > w.scalar[sbase + 2];
   uint8_t* at = outside ? nullptr : memory.At(address, dwords * 4);
   if (!at && !outside) Fail("no memory there");
+  if (at) Touch(w, at, dwords * 4, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
   if (row.store) {
     CheckRead(w, kScalar + sdata, dwords);
     if (at) memcpy(at, &w.scalar[sdata], dwords * 4);
@@ -839,10 +848,11 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   const uint64_t exec = Exec(w);
   std::vector<uint32_t> results(row.result * kLanes);
   auto word = [&](uint32_t i, uint32_t lane) -> uint32_t& { return results[i * kLanes + lane]; };
-  auto at = [&](uint32_t address, uint32_t bytes) -> uint8_t* {
+  auto at = [&](uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) -> uint8_t* {
     if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
     if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
     if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
+    Touch(w, &share[address], bytes, kind);
     return &share[address];
   };
   uint32_t offset = Field(inst, fld::DS_offset), memBytes = 4;
@@ -873,7 +883,7 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       case hw::ds_permute_b32: word(0, (address + offset) / 4 % kLanes) = w.vector[data[0]][lane]; continue;
       case hw::ds_append: case hw::ds_consume: {
         if (lane != uint32_t(__builtin_ctzll(exec))) continue;
-        uint32_t& counter = *reinterpret_cast<uint32_t*>(at(offset, 4));
+        uint32_t& counter = *reinterpret_cast<uint32_t*>(at(offset, 4, order_.Atomic));
         for (uint32_t other = 0; other < kLanes; ++other) word(0, other) = counter;
         counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
         continue;
@@ -885,7 +895,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       uint32_t dwords = reads ? row.result / 2 : row.sources[1],
                step = 4 * dwords * (Contains(row.name, "st64") ? 64 : 1);
       for (uint32_t i = 0; i < 2; ++i) {
-        uint8_t* place = at(address + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords);
+        uint8_t* place = at(address + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords,
+                            reads ? order_.Read : order_.Write);
         for (uint32_t d = 0; d < dwords; ++d) {
           uint32_t* element = reinterpret_cast<uint32_t*>(place) + d;
           if (row.result) word(i * dwords + d, lane) = *element;
@@ -897,17 +908,18 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
       // Here the value comes last.
       bool two = row.sources[2];
       uint64_t old =
-          ApplyAtomic(row, at(address + offset, 4 * dwords), 4 * dwords, value(two, dwords), value(0, dwords));
+          ApplyAtomic(row, at(address + offset, 4 * dwords, order_.Atomic), 4 * dwords, value(two, dwords),
+                      value(0, dwords));
       for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = old >> 32 * d;
     } else if (row.result) {
       uint32_t bytes = ElementBytes(row, memBytes, row.result), loaded[4] = {};
-      memcpy(loaded, at(address + offset, bytes), bytes);
+      memcpy(loaded, at(address + offset, bytes, order_.Read), bytes);
       for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = Loaded(row, w.vector[vdst + d][lane], loaded[d], bytes);
     } else {
       uint32_t bytes = ElementBytes(row, memBytes, row.sources[1]), stored[4];
       for (uint32_t d = 0; d < row.sources[1]; ++d)
         stored[d] = w.vector[data[0] + d][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
-      memcpy(at(address + offset, bytes), stored, bytes);
+      memcpy(at(address + offset, bytes, order_.Write), stored, bytes);
     }
   }
   Access access = {nullptr, {}, {}, false};
@@ -1009,6 +1021,7 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
       uint32_t size = scattered && bytes > 4 ? 4 : bytes;
       uint8_t* at = inside[lane] ? memory.At(addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
       if (!at && inside[lane]) Fail("no memory there, lane " + std::to_string(lane));
+      if (at) Touch(w, at, size, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
       uint32_t values[4] = {};
       if (row.atomic) {
         uint32_t each = compares ? stored / 2 : stored;

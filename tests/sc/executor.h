@@ -7,7 +7,7 @@
 //
 // It is stricter than a chip. What the program may not rely on is an error: a register read or written while a load
 // still owes it or a store still needs it, and a read too soon behind a write where the chip wants a pause. Results
-// of loads come as late as the waits allow.
+// of loads come as late as the waits allow, and what waves share must be ordered by waits and barriers.
 #pragma once
 
 #include <deque>
@@ -19,6 +19,7 @@
 #include "sc/core/shader_info.h"
 #include "sc/eval/evaluate.h"
 #include "sc/target/hw_tables.h"
+#include "sc/order_of_waves.h"
 #include "sc/test_client.h"
 
 namespace sctest {
@@ -54,6 +55,7 @@ class Executor {
     std::function<void()> finish;
     std::vector<uint16_t> writes, reads;              // vector registers, and 256 + scalar ones
     bool unordered;                                    // may end before older ones
+    OrderOfWaves::Accesses touches;
   };
   struct Wave {
     uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
@@ -99,6 +101,8 @@ class Executor {
   void Require(Wave& w, uint32_t reg, int32_t distance, const char* what);
 
   // ---- Accesses under way
+  // Notes that one instruction of the wave reads or writes the bytes at a place of this process.
+  void Touch(Wave& w, const void* at, uint32_t bytes, OrderOfWaves::Kind kind);
   void Begin(Wave& w, uint32_t counter, Access access);
   void End(Wave& w, uint32_t counter);
   void WaitFor(Wave& w, uint32_t counter, uint32_t left);
@@ -122,6 +126,8 @@ class Executor {
   Client client_;
   sc::Compiler compiler_;
   const sc::SCTargetInfo* target_;
+  OrderOfWaves order_;
+  OrderOfWaves::Accesses touches_;                     // of the instruction that runs
 };
 
 }  // namespace sctest

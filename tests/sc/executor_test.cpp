@@ -96,21 +96,38 @@ b3 in main from b1:
   }
 }
 
+// Each wave reads what the other has written: whatever wait or barrier is missing, the executor notices.
 TEST(Executor, WavesShareMemory) {
   for (uint32_t family = 1; family <= 7; ++family) {
-    Executor run(family, Assemble(family, R"(
+    const std::vector<uint32_t> code = Assemble(family, R"(
   DS_WRITE_B32 v[0], v[1]
   FENCE %19.0 {waits=1}
   v[2] = DS_READ_B32 v[3]
   v[2] = V_ADD_CO_U32 1, v[2]
-  S_ENDPGM)"), 2);
-    for (uint32_t w : {0, 1})
-      for (uint32_t i = 0; i < 64; ++i) {
-        run.waves[w].vector[0][i] = 4 * (64 * w + i);
-        run.waves[w].vector[1][i] = 1000 * w + i;
-        run.waves[w].vector[3][i] = 4 * (64 * (1 - w) + 63 - i);
-      }
+  S_ENDPGM)");
+    auto prepare = [](Executor& run) {
+      for (uint32_t w : {0, 1})
+        for (uint32_t i = 0; i < 64; ++i) {
+          run.waves[w].vector[0][i] = 4 * (64 * w + i);
+          run.waves[w].vector[1][i] = 1000 * w + i;
+          run.waves[w].vector[3][i] = 4 * (64 * (1 - w) + 63 - i);
+        }
+    };
+    Executor run(family, code, 2);
+    prepare(run);
     EXPECT_EQ("", run.Run()) << family;
+    uint32_t removed = 0;
+    for (uint32_t i = 0; i < code.size(); ++i) {
+      const hw::Inst inst = DecodeHwInst(family, code[i]).inst;
+      if (inst != hw::s_waitcnt && inst != hw::s_barrier) continue;
+      std::vector<uint32_t> without = code;
+      without[i] = 0xBF800000;                         // s_nop
+      Executor wrong(family, without, 2);
+      prepare(wrong);
+      EXPECT_NE("", wrong.Run()) << family << " " << i;
+      ++removed;
+    }
+    EXPECT_LE(2u, removed);
     for (uint32_t w : {0, 1})
       for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(1000 * (1 - w) + 63 - i + 1, run.waves[w].vector[2][i]) << family;
   }
