@@ -98,14 +98,18 @@ b3 in main from b1:
 
 // Each wave reads what the other has written: whatever wait or barrier is missing, the executor notices.
 TEST(Executor, WavesShareMemory) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    const std::vector<uint32_t> code = Assemble(family, R"(
-  DS_WRITE_B32 v[0], v[1]
-  FENCE %19.0 {waits=1}
-  v[2] = DS_READ_B32 v[3]
+  const struct { std::string store, state, load; } accesses[] = {
+      {"DS_WRITE_B32 v[0], v[1]", "%19.0", "DS_READ_B32 v[3]"},
+      {"BUFFER_STORE_DWORD v[0], 0, v[1], s[8]:16", "%22.0", "BUFFER_LOAD_DWORD v[3], 0, s[8]:16"},
+  };
+  for (uint32_t i = 0; i < 14; ++i) {
+    const uint32_t family = i % 7 + 1;
+    const auto& [store, state, load] = accesses[i / 7];
+    const std::vector<uint32_t> code = Assemble(family, store + "\nFENCE " + state + " {waits=1}\nv[2] = " + load + R"(
   v[2] = V_ADD_CO_U32 1, v[2]
   S_ENDPGM)");
     auto prepare = [](Executor& run) {
+      GiveBuffer(run, 512);
       for (uint32_t w : {0, 1})
         for (uint32_t i = 0; i < 64; ++i) {
           run.waves[w].vector[0][i] = 4 * (64 * w + i);
