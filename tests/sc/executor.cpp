@@ -97,6 +97,8 @@ Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCou
       compiler_(client_.Info(), family) {
   target_ = compiler_.targetInfo = SCTargetInfo::Create(&compiler_);
   for (Wave& w : waves) {
+    std::fill(w.scalar, std::end(w.scalar), kNothing);
+    std::fill(w.vector[0], std::end(w.vector[255]), kNothing);
     w.scalar[kExec] = w.scalar[kExec + 1] = ~0u;
     w.scalar[kM0] = 0x10000;
     for (int32_t& t : w.written) t = -100;
@@ -135,7 +137,19 @@ std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserDa
   return "";
 }
 
+void Executor::GiveZeros() {
+  for (Wave& w : waves) {
+    std::replace(w.scalar, std::end(w.scalar), kNothing, 0u);
+    std::replace(w.vector[0], std::end(w.vector[255]), kNothing, 0u);
+  }
+}
+
 std::string Executor::Run(uint32_t steps) {
+  for (Wave& w : waves) {
+    for (uint32_t r = 0; r < 128; ++r) w.knownScalar[r] = w.scalar[r] != kNothing;
+    for (uint32_t r = 0; r < 256; ++r)
+      for (uint32_t lane = 0; lane < kLanes; ++lane) w.known[r] |= uint64_t(w.vector[r][lane] != kNothing) << lane;
+  }
   for (bool running = true; running;) {
     running = false;
     for (Wave& w : waves) {
@@ -211,8 +225,11 @@ void Executor::CheckExists(uint32_t reg, uint32_t count) const {
 
 void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) {
   CheckExists(reg, count);
-  for (uint32_t i = reg; i < reg + count; ++i)
-    if (w.owed[i]) Fail((i < kScalar ? "v" : "s") + std::to_string(i % kScalar) + " is read before its load has ended");
+  for (uint32_t i = reg; i < reg + count; ++i) {
+    const std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
+    if (w.owed[i]) Fail(name + " is read before its load has ended");
+    if (i < kScalar ? Exec(w) & ~w.known[i] : !w.knownScalar[i - kScalar]) Fail(name + " is read and was never written");
+  }
 }
 
 void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter) {
@@ -224,6 +241,8 @@ void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCount
     if (w.needed[i]) Fail(name + " is written before it is stored");
     if (i < kScalar && byCounter < 0 && w.now - w.storeRead[i] <= target_->GetStoreDataHazardDepth() / 4)
       Fail(name + " is written too soon behind a store");
+    if (i < kScalar) w.known[i] |= Exec(w);
+    else w.knownScalar[i - kScalar] = true;
   }
 }
 

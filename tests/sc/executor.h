@@ -45,10 +45,13 @@ class Executor {
     std::vector<uint32_t> dwords;
   };
   std::string Prepare(const sc::SCShaderInfo* info, const std::vector<UserData>& data = {});
+  // For programs that read registers nobody has written: those are zero.
+  void GiveZeros();
   // All waves of one work-group, to their ends: empty, or what went wrong.
   std::string Run(uint32_t steps = 1000000);
 
   static constexpr uint32_t kLanes = 64;
+  static constexpr uint32_t kNothing = 0xBADC0DE5;     // what no one has written
 
   // Something under way in one of the counters.
   struct Access {
@@ -61,6 +64,10 @@ class Executor {
     uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
     uint32_t vector[256][kLanes] = {};
     bool scc = false;
+    // The lanes in which a vector register has a value, and the scalar registers that have one. What a test puts there
+    // before the start counts.
+    uint64_t known[256] = {};
+    bool knownScalar[128] = {};
     uint32_t pc = 0;
     uint32_t mode = 0xF0 | 1 << 9;                     // rounding, denormals, IEEE
     bool ended = false, atBarrier = false;

@@ -23,7 +23,7 @@ std::vector<uint32_t> Assemble(uint32_t family, const std::string& text) {
 // s[8:11]: a buffer at 0x1000.
 void GiveBuffer(Executor& run, uint32_t bytes) {
   run.memory.Map(0x1000, bytes);
-  for (Executor::Wave& w : run.waves) w.scalar[8] = 0x1000, w.scalar[10] = bytes;
+  for (Executor::Wave& w : run.waves) w.scalar[8] = 0x1000, w.scalar[9] = 0, w.scalar[10] = bytes, w.scalar[11] = 0;
 }
 
 TEST(Executor, LoadsAndStores) {
@@ -59,6 +59,7 @@ TEST(Executor, ModifiersClampsAndScales) {
   };
   for (const auto& c : cases) {
     Executor run(c.family, Assemble(c.family, std::string("v[1] = ") + c.code + "\nS_ENDPGM"));
+    run.GiveZeros();
     run.waves[0].vector[0][0] = c.x;
     run.waves[0].mode = 0;                       // results are only scaled where denormals are flushed
     EXPECT_EQ("", run.Run()) << c.code;
@@ -204,6 +205,7 @@ TEST(Executor, RandomPrograms) {
           some() + "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + some() +
           "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
       Executor run(family, Assemble(family, text));
+      run.GiveZeros();
       GiveBuffer(run, 1024);
       for (uint32_t lane = 0; lane < 64; ++lane) {
         run.waves[0].vector[0][lane] = 4 * lane;
@@ -245,6 +247,7 @@ TEST(Executor, MemoryForms) {
     for (const auto& c : cases) {
       if (family < c.firstFamily) continue;
       Executor run(family, Assemble(family, c.text + std::string("\nS_ENDPGM")));
+      run.GiveZeros();
       GiveBuffer(run, 1024);
       run.memory.Map(0x10000, 65536);
       Executor::Wave& w = run.waves[0];
@@ -277,6 +280,7 @@ TEST(Executor, Halves) {
   };
   for (const auto& c : cases) {
     Executor run(7, Assemble(7, "v[4] = " + std::string(c.text) + "\nS_ENDPGM"));
+    run.GiveZeros();
     run.waves[0].vector[1][0] = 0x42004000, run.waves[0].vector[2][0] = 0x47004500,
     run.waves[0].vector[3][0] = 0x3FC00000;
     EXPECT_EQ("", run.Run()) << c.text;
@@ -294,6 +298,7 @@ TEST(Executor, ChecksRanges) {
                   "BUFFER_STORE_DWORD v[0], s[3], v[2], s[8]:16 {rangeCheck=1}\nS_ENDPGM");
       ASSERT_TRUE(shader.Assemble());
       Executor run(family, shader.client.code);
+      run.GiveZeros();
       GiveBuffer(run, 1024);
       run.memory.Word(0x1100) = 7;
       Executor::Wave& w = run.waves[0];
@@ -314,6 +319,7 @@ TEST(Executor, Clients) {
       shader.compiler.shaderInfo->numVgprs = vectorRegisters;
       ASSERT_TRUE(shader.Assemble());
       Executor run(family, shader.client.code);
+      run.GiveZeros();
       GiveBuffer(run, 256);
       run.memory.Word(0x1010) = 7;
       EXPECT_EQ("no user data of class 17, id 3", run.Prepare(shader.compiler.shaderInfo));
@@ -368,6 +374,7 @@ TEST(Executor, FindsMistakes) {
   };
   for (const auto& c : cases) {
     Executor run(4, c.code);
+    run.GiveZeros();
     GiveBuffer(run, 256);
     EXPECT_EQ(c.error, run.Run(1000));
   }
@@ -491,6 +498,7 @@ class RandomInsts {
                                      tk4_no_type, nullptr, tk4_linear_sweep);
     EXPECT_EQ(std::string::npos, listing.find("invalid")) << text << listing;
     Executor run(shader_.compiler.family, code);
+    run.GiveZeros();
     Executor::Wave& w = run.waves[0];
     w.mode = 0xF0;
     for (uint32_t i = 0; i < 104; ++i) w.scalar[i] = AnyNumber();
