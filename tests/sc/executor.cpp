@@ -138,6 +138,7 @@ std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserDa
 }
 
 void Executor::GiveZeros() {
+  writtenLds_.assign(writtenLds_.size(), true);
   for (Wave& w : waves) {
     std::replace(w.scalar, std::end(w.scalar), kNothing, 0u);
     std::replace(w.vector[0], std::end(w.vector[255]), kNothing, 0u);
@@ -871,6 +872,10 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
     if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
     if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
     if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
+    for (uint32_t i = address; i < address + bytes && !global; ++i) {
+      if (kind == order_.Write) writtenLds_[i] = true;
+      else if (!writtenLds_[i]) Fail("local memory that nobody has written");
+    }
     Touch(w, &share[address], bytes, kind);
     return &share[address];
   };

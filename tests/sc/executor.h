@@ -45,7 +45,7 @@ class Executor {
     std::vector<uint32_t> dwords;
   };
   std::string Prepare(const sc::SCShaderInfo* info, const std::vector<UserData>& data = {});
-  // For programs that read registers nobody has written: those are zero.
+  // For programs that read registers and local memory which nobody has written: those are zero.
   void GiveZeros();
   // All waves of one work-group, to their ends: empty, or what went wrong.
   std::string Run(uint32_t steps = 1000000);
@@ -133,6 +133,7 @@ class Executor {
   Client client_;
   sc::Compiler compiler_;
   const sc::SCTargetInfo* target_;
+  std::vector<bool> writtenLds_ = std::vector<bool>(65536);
   OrderOfWaves order_;
   OrderOfWaves::Accesses touches_;                     // of the instruction that runs
 };

@@ -380,6 +380,23 @@ TEST(Executor, FindsMistakes) {
   }
 }
 
+TEST(Executor, KnowsWhatWasWritten) {
+  const struct { const char *text, *error; } cases[] = {
+      {"v[1] = V_ADD_F32 v[0], v[2]", "wave 0, word 0: v_add_f32: v2 is read and was never written"},
+      {"s[1] = S_ADD_I32 s[0], 1", "wave 0, word 0: s_add_i32: s0 is read and was never written"},
+      {"v[1] = DS_READ_B32 v[0]", "wave 0, word 0: ds_read_b32: local memory that nobody has written"},
+      {"DS_WRITE_B32 v[0], v[0]\nv[1] = DS_READ_B32 v[0]\nv[1] = V_ADD_F32 v[0], v[1]", ""},
+      // In half of the lanes.
+      {"exec = S_MOV_B64 0xFFFFFFFF:8\nv[1] = V_MOV_B32 1\nexec = S_MOV_B64 -1:8\nv[2] = V_MOV_B32 v[1]",
+       "wave 0, word 4: v_mov_b32: v1 is read and was never written"},
+  };
+  for (const auto& c : cases) {
+    Executor run(4, Assemble(4, c.text + std::string("\nS_ENDPGM")));
+    for (uint32_t& lane : run.waves[0].vector[0]) lane = 0;
+    EXPECT_EQ(c.error, run.Run()) << c.text;
+  }
+}
+
 // Arithmetic with random operands and modifiers, on a register file of random numbers: the machine code and the
 // instruction itself, evaluated lane by lane, must agree. What the chip can't encode is passed over.
 class RandomInsts {
