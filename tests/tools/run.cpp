@@ -165,10 +165,12 @@ void runHere(const Request& request) {
   size_t size;
   const auto* object = static_cast<const char*>(vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error));
   if (!object) throw std::runtime_error("there is no code");
-  HostProgram program(compiler, object, size, binary);
-  if (program.kernels().empty()) runFunction(request, program, object);
-  else runKernel(request, program);
-  fflush(stdout);
+  {
+    HostProgram program(compiler, object, size, binary);
+    if (program.kernels().empty()) runFunction(request, program, object);
+    else runKernel(request, program);
+    fflush(stdout);
+  }
   vtcBinaryFini(binary);
   vtcCompilerFini(compiler);
 }
