@@ -138,6 +138,23 @@ TEST(Executor, WavesShareMemory) {
   }
 }
 
+// Atomic operations of several waves may meet, but not with what only one of them has written before.
+TEST(Executor, AtomicBehindAStore) {
+  for (bool stores : {false, true}) {
+    Executor run(4, Assemble(4, R"(
+  exec = S_MOV_B64 s[0]:8
+  DS_WRITE_B32 v[0], v[1]
+  exec = S_MOV_B64 -1:8
+  DS_ATOMIC_U32 v[0], v[1] {atomicKind=3}
+  S_ENDPGM)"), 2);
+    run.GiveZeros();
+    for (Executor::Wave& w : run.waves)
+      for (uint32_t i = 0; i < 64; ++i) w.vector[0][i] = 4 * i;
+    run.waves[0].scalar[0] = stores;
+    EXPECT_EQ(stores, !run.Run().empty());
+  }
+}
+
 TEST(Executor, RegistersByIndex) {
   for (uint32_t family = 1; family <= 7; ++family) {
     Executor run(family, Assemble(family, R"(

@@ -42,7 +42,8 @@ class OrderOfWaves {
       Touch& touch = kind == Read ? byte.read : byte.write;
       const bool others = touch.wave != kNobody && touch.wave != wave && (touch.underWay || touch.phase == phase_);
       touch.wave = others ? kSeveral : wave;
-      touch.atomic = kind == Atomic;
+      // A plain write stays one when an atomic operation follows it.
+      touch.atomic = kind == Atomic && (touch.atomic || !(touch.underWay || touch.phase == phase_));
       ++touch.underWay;
       accesses->push_back(&touch);
     }
