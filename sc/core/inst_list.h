@@ -11,6 +11,10 @@ class InstList : public Vector<SCInst*> {
  public:
   using Vector::Vector;
 
+  // Builds an instruction (sc/core/build.h) and puts it at the end.
+  template <class... Parts>
+  SCInst* Append(uint32_t opcode, const Parts&... parts);
+
   // All keep the list's order, and give back the last instruction (or the anchor, when there is none).
   SCInst* InsertAllAfter(SCInst* anchor) const {
     for (SCInst* inst : *this) anchor->block->InsertAfter(anchor, inst), anchor = inst;

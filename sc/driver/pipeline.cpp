@@ -16,6 +16,7 @@
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
+#include "sc/expand/expander.h"
 #include "sc/opt/passes.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
@@ -219,7 +220,7 @@ const PipelineStep kPipeline[] = {
     {"sink values to their users",             sinksValues,                          true,  leftOut},
 
     // Operations that no chip has become several that it has; memory gets its addresses.
-    {"expand early",                           always,                               true,  missing},
+    {"expand early",                           always,                               true,  ExpandEarly},
     {"lay out private memory and calls",       always,                               true,  missing},
     {"embed constant arrays in the code",      on<Switch::EmbedConstantArrays>,      false, EmbedScratchConstants},
     {"refine private memory",                  on<Switch::RefineMemory>,             true,  leftOut},
@@ -228,7 +229,7 @@ const PipelineStep kPipeline[] = {
     {"apply peephole rules",                   on<Switch::Peephole>,                 true,  leftOut},
     {"fold operands",                          always,                               true,  leftOut},
     {"merge memory operations",                on<Switch::MergeMemory>,              true,  leftOut},
-    {"expand late",                            always,                               true,  missing},
+    {"expand late",                            always,                               true,  ExpandLate},
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},
     {"check bounds of private memory",         on<Switch::BoundsCheckScratch>,       false, CheckScratchGlobalBounds},
     {"move invariants out of loops",           always,                               true,  leftOut},
@@ -254,7 +255,7 @@ const PipelineStep kPipeline[] = {
     {"control lanes by masks",                 always,                               true,  missing},
     {"clean up lane masks",                    always,                               true,  leftOut},
     {"go on to the second half",               separateFirstHalf,                    false, missing},
-    {"expand lane operations",                 always,                               true,  missing},
+    {"expand lane operations",                 always,                               true,  ExpandLaneOperations},
     {"find branches out of reach",             always,                               true,  missing},
     {"set float modes",                        always,                               true,  missing},
     {"keep masks in VCC",                      on<Switch::MasksInVcc>,               false, AllocateVcc},

@@ -249,7 +249,7 @@ TEST(Pipeline, NamesAreUnique) {
     EXPECT_TRUE(names.insert(step->name).second) << step->name;
 }
 
-// Code that has hardware registers goes on to machine code; other code needs passes that aren't there.
+// Code that has hardware registers goes on to machine code; a step that isn't there ends the compile with its name.
 TEST(Pipeline, RunsOnGraphs) {
   sctest::ComputeShader shader(4);
   shader.compiler.verifySteps = true;
@@ -259,8 +259,9 @@ TEST(Pipeline, RunsOnGraphs) {
   EXPECT_STREQ("fill the output record", shader.compiler.step);
 
   shader.client.printed.clear();
-  EXPECT_THROW(RunSteps(&shader.compiler, From("join the halves of a merged stage").data()), CompileAborted);
-  EXPECT_EQ("Error: the shader compiler has no step \"expand early\" yet\n", shader.client.printed);
+  const PipelineStep missing[] = {{"dream", always, false, [](Compiler* c) { c->MissingStep(c->step); }}, {}};
+  EXPECT_THROW(RunSteps(&shader.compiler, missing), CompileAborted);
+  EXPECT_EQ("Error: the shader compiler has no step \"dream\" yet\n", shader.client.printed);
 }
 
 TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
