@@ -1,0 +1,57 @@
+// Values get registers: the allocator's code does what the same code does when each value has a register of its own.
+#include "sc/compute_shader.h"
+#include "sc/executor.h"
+#include "sc/own_registers.h"
+
+using namespace sc;
+using sctest::ComputeShader;
+using sctest::Executor;
+
+namespace {
+
+// Phis that exchange two values, parts and wholes, a scalar loop.
+const char* const kFibonacci = R"(func main b0 b3
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  s0 = S_MOV_B32 10
+  -> b1
+b1 in r1 from b0, b2:
+  s1 = PHI s0, s2
+  v1 = PHI 0, v2
+  v2 = PHI v0, v3
+  S_CMP_U32 s1, 0 {condition=1}
+  S_CBRANCH_SCC1 b3
+  -> b3, b2
+b2 in r1 from b1:
+  v4:8 = MERGE v1, v2
+  v3 = V_ADD_CO_U32 v4[0:4], v4[4:4]
+  s2 = S_SUB_U32 s1, 1
+  S_BRANCH b1
+  -> b1
+b3 in main from b1:
+  v[1] = V_MOV_B32 v1
+  v[2] = V_MOV_B32 v2
+  S_ENDPGM
+)";
+
+TEST(OwnRegisters, RunCodeBeforeAllocation) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    ComputeShader shader(family);
+    std::string text = kFibonacci;
+    text.replace(text.find("v0 = INPUT_REGISTER"), 19, "v0 = V_MOV_B32 v[0]");
+    ASSERT_TRUE(shader.Read(text));
+    sctest::GiveOwnRegisters(&shader.compiler);
+    ASSERT_TRUE(shader.Assemble()) << family;
+    Executor run(family, shader.client.code);
+    for (uint32_t i = 0; i < 64; ++i) run.waves[0].vector[0][i] = i;
+    EXPECT_EQ("", run.Run()) << family;
+    for (uint32_t i = 0; i < 64; ++i) {
+      ASSERT_EQ(55 * i, run.waves[0].vector[1][i]) << family;
+      ASSERT_EQ(89 * i, run.waves[0].vector[2][i]) << family;
+    }
+  }
+}
+
+}  // namespace
