@@ -6,6 +6,7 @@
 #include "api/seams.h"
 #include "api/slots.h"
 #include "ir_passes/kernel_nature.h"
+#include "ir_passes/passes.h"
 #include "platform/host.h"
 
 namespace {
@@ -37,6 +38,9 @@ void OptimizerPhase::optimize(llvm::Module* program) {
 
   const uint64_t start = host::timerNow();
   const OptionValues& values = options->values;
+  llvm::legacy::PassManager firstPasses;
+  firstPasses.add(createZORRemoveNoaliasPass());  // the first pass that removes loads would be wrong without it
+  firstPasses.run(*module);
   llvm::legacy::FunctionPassManager functionPasses(module);
   llvm::legacy::PassManager modulePasses;
   populatePipelines({pipelineLevel(values.O), gpu, values.inlineFunctions, values.prtOptLiveness},
