@@ -125,6 +125,7 @@ std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserDa
   // Code that never saw the register allocator has no counts.
   if (info->firstReservedVgpr) vectorCount_ = info->firstReservedVgpr;
   if (info->firstReservedSgpr) scalarCount_ = info->firstReservedSgpr;
+  if (info->ldsByteSize) lds.resize(info->ldsByteSize);
   for (const UserElementRecord* record : info->userElements) {
     const UserDataElement& element = record->element;
     auto given = std::find_if(data.begin(), data.end(), [&](const UserData& d) {
@@ -151,9 +152,12 @@ std::string Executor::Run(uint32_t steps) {
     for (uint32_t r = 0; r < 256; ++r)
       for (uint32_t lane = 0; lane < kLanes; ++lane) w.known[r] |= uint64_t(w.vector[r][lane] != kNothing) << lane;
   }
-  for (bool running = true; running;) {
+  // Between two barriers the waves run in either order.
+  bool running = true;
+  for (uint32_t turn = 0; running; ++turn) {
     running = false;
-    for (Wave& w : waves) {
+    for (size_t i = 0; i < waves.size(); ++i) {
+      Wave& w = waves[turn % 2 ? waves.size() - 1 - i : i];
       uint32_t at = 0;
       try {
         while (!w.ended && !w.atBarrier) {
@@ -224,12 +228,14 @@ void Executor::CheckExists(uint32_t reg, uint32_t count) const {
   if (reg >= end || count > end - reg) Fail("a register that isn't there");
 }
 
-void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) {
+void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count) { CheckRead(w, reg, count, Exec(w)); }
+
+void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes) {
   CheckExists(reg, count);
   for (uint32_t i = reg; i < reg + count; ++i) {
     const std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
     if (w.owed[i]) Fail(name + " is read before its load has ended");
-    if (i < kScalar ? Exec(w) & ~w.known[i] : !w.knownScalar[i - kScalar]) Fail(name + " is read and was never written");
+    if (i < kScalar ? lanes & ~w.known[i] : !w.knownScalar[i - kScalar]) Fail(name + " is read and was never written");
   }
 }
 
@@ -270,10 +276,18 @@ uint64_t Executor::ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t
   Fail("source " + std::to_string(code));
 }
 
+// As an index, a message or a limit: not as an operand, which the chip waits for by itself.
+uint32_t Executor::ReadM0(Wave& w) {
+  CheckRead(w, kScalar + kM0, 1);
+  if (target_->NeedsGdsM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
+  return w.scalar[kM0];
+}
+
 void Executor::WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords) {
   CheckWrite(w, kScalar + code, dwords);
   w.scalar[code] = value;
   if (dwords == 2) w.scalar[code + 1] = value >> 32;
+  if (code <= kM0 && kM0 < code + dwords) w.written[kScalar + kM0] = w.now;
 }
 
 // ---- Accesses under way
@@ -427,10 +441,9 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
     case hw::s_set_gpr_idx_on: w.indexMode = b, w.index = a & 255; return;
     case hw::s_set_gpr_idx_idx: w.index = a & 255; return;
     case hw::s_movrels_b32: case hw::s_movrels_b64:
-      return WriteScalar(w, sdst,
-                         ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + w.scalar[kM0]) & 127, 4 * row.result),
-                         row.result);
-    case hw::s_movreld_b32: case hw::s_movreld_b64: return WriteScalar(w, (sdst + w.scalar[kM0]) & 127, a, row.result);
+      a = ReadScalar(w, inst, (Field(inst, fld::SOP1_ssrc0) + ReadM0(w)) & 127, 4 * row.result);
+      return WriteScalar(w, sdst, a, row.result);
+    case hw::s_movreld_b32: case hw::s_movreld_b64: return WriteScalar(w, (sdst + ReadM0(w)) & 127, a, row.result);
     default: break;
   }
   if (row.opcode == S_CMP_I32 || row.opcode == S_CMP_U32 || row.opcode == S_CMP_U64) {
@@ -441,7 +454,6 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
   if (!EvaluateScalar(row.opcode, a, b, w.scc, &value)) Fail("isn't executed");
   WriteScalar(w, sdst, value.bits, row.result);
   if (SCOpcodeTable::Get(row.opcode).setsScc) w.scc = value.cond;
-  if (sdst == kM0) w.written[kScalar + kM0] = w.now;
 }
 
 void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
@@ -456,7 +468,7 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   if (!row.sources[0]) return;                 // caches
   bool buffer = row.sources[0] == 4;
   for (uint32_t i = 0; i < (buffer ? 4u : 2u); ++i)
-    if (compiler_.IsSwitchOn(Switch::ReadlaneScalarLoadWorkaround)) Require(w, kScalar + sbase + i, 4, "the address is read");
+    if (lateReadlane) Require(w, kScalar + sbase + i, 4, "the address is read");
   CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
   bool immediate = Field(inst, fld::SMEM_imm), old = family_ < 4;
   if (old && immediate) offset *= 4;
@@ -467,9 +479,18 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   uint64_t address = (base + (buffer ? uint64_t(offset) : uint64_t(int64_t(int32_t(offset))))) & ~uint64_t(3);
 
   uint32_t dwords = row.store ? row.sources[1] : row.atomic ? row.result : row.result;
-  bool outside = buffer && uint64_t(offset) + dwords * 4 > w.scalar[sbase + 2];
+  uint64_t end = w.scalar[sbase + 2];
+  const uint32_t stride = w.scalar[sbase + 1] >> 16 & 0x3FFF;
+  if (buffer && stride && !target_->UsesByteRecordCount()) end *= stride;
+  bool outside = buffer && offset + uint64_t(dwords) * 4 > end;
   uint8_t* at = outside ? nullptr : memory.At(address, dwords * 4);
+  // Constant arrays stand behind the code, which starts at address 0.
+  if (!at && !outside && !row.store && !row.atomic && address + dwords * 4 <= code_.size() * 4)
+    at = reinterpret_cast<uint8_t*>(&code_[address / 4]);
   if (!at && !outside) Fail("no memory there");
+  for (const Access& access : w.counters[0])
+    for (const auto& [stored, bytes] : access.stores)
+      if (at && stored < at + dwords * 4 && at < stored + bytes) Fail("a store there hasn't ended");
   if (at) Touch(w, at, dwords * 4, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
   if (row.store) {
     CheckRead(w, kScalar + sdata, dwords);
@@ -659,7 +680,7 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     }
     s.reg = code - 256;
     if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
-    if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, w.scalar[kM0]);
+    if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, ReadM0(w));
     CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
     if (lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
@@ -667,7 +688,7 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
 
   // Masks: one bit a lane, in VCC or, in the long form, anywhere.
   uint64_t maskIn = vcc;
-  if (row.carryIn && isLong) maskIn = ReadScalar(w, inst, Field(inst, fld::VOP3_src2), 8);
+  if (row.carryIn) maskIn = ReadScalar(w, inst, isLong ? Field(inst, fld::VOP3_src2) : kVcc, 8);
   if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64)
     Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
   uint32_t vdst = compares && !isLong ? 0 : Field(inst, HwFieldAt(format, D0));
@@ -677,7 +698,7 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
   const uint32_t dwords = compares ? 0 : row.result;
   if (!compares) {
     if (w.indexMode & 8) vdst = relative(vdst, w.index);
-    if (inst.code.inst == hw::v_movreld_b32) vdst = relative(vdst, w.scalar[kM0]);
+    if (inst.code.inst == hw::v_movreld_b32) vdst = relative(vdst, ReadM0(w));
     CheckWrite(w, vdst, dwords);
   }
 
@@ -774,12 +795,14 @@ void Executor::RunLane(Wave& w, const Inst& inst) {
   uint32_t lane = Exec(w) ? __builtin_ctzll(Exec(w)) : 0;
   if (inst.code.inst != hw::v_readfirstlane_b32) lane = ReadScalar(w, inst, Field(inst, HwFieldAt(format, S1)), 4) & 63;
   if (inst.code.inst == hw::v_writelane_b32) {
+    const uint64_t known = w.known[vdst];
     CheckWrite(w, vdst, 1);
+    w.known[vdst] = known | uint64_t(1) << lane;
     w.vector[vdst][lane] = ReadScalar(w, inst, code0, 4);
     w.written[vdst] = w.now;
     return;
   }
-  CheckRead(w, code0 - 256, 1);
+  CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
   WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);
   w.written[kScalar + vdst] = w.now;
 }
@@ -862,8 +885,8 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   for (uint32_t i = 0; i < 2; ++i)
     if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i]);
   if (row.result) CheckWrite(w, vdst, row.result, 1);
-  if (target_->NeedsLdsLimitInit() || global) CheckRead(w, kScalar + kM0, 1);
-  if (global && target_->NeedsGdsM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
+  if (global) ReadM0(w);
+  else if (target_->NeedsLdsLimitInit()) CheckRead(w, kScalar + kM0, 1);
 
   const uint64_t exec = Exec(w);
   std::vector<uint32_t> results(row.result * kLanes);
@@ -971,6 +994,7 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const HwFormat format = inst.code.format;
   const bool typed = format == HwFormat::MTBUF, buffer = typed || format == HwFormat::MUBUF;
   const uint64_t exec = Exec(w);
+  std::vector<std::pair<const uint8_t*, uint32_t>> stores;
   auto field = [&](fld::Field mubuf, fld::Field mtbuf) { return Field(inst, typed ? mtbuf : mubuf); };
 #define FIELD(name) field(fld::MUBUF_##name, fld::MTBUF_##name)
 
@@ -1010,6 +1034,12 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
       inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
     }
     if (FIELD(tfe)) Fail("isn't executed");
+    // Formats with channels of 32 bits are moved as they are.
+    if (Contains(row.name, "_format_")) {
+      const uint32_t format = typed ? Field(inst, fld::MTBUF_dfmt) : w.scalar[srsrc + 3] >> 15 & 15;
+      const bool whole = format == 0 || format == 4 || format == 11 || format == 13 || format == 14;
+      if (!whole || Contains(row.name, "d16")) Fail("isn't executed");
+    }
   } else {
     vdst = Field(inst, fld::FLAT_vdst), data = Field(inst, fld::FLAT_data);
     uint32_t addr = Field(inst, fld::FLAT_addr), saddr = Field(inst, fld::FLAT_saddr);
@@ -1046,6 +1076,7 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
       uint8_t* at = inside[lane] ? memory.At(addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
       if (!at && inside[lane]) Fail("no memory there, lane " + std::to_string(lane));
       if (at) Touch(w, at, size, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
+      if (at && (row.atomic || row.store)) stores.emplace_back(at, size);
       uint32_t values[4] = {};
       if (row.atomic) {
         uint32_t each = compares ? stored / 2 : stored;
@@ -1067,6 +1098,7 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   }
 
   Access access = {nullptr, {}, {}, false};
+  access.stores = std::move(stores);
   if (returns) {
     access.finish = [&w, exec, results, vdst] {
       for (uint32_t i = 0; i < results.size(); ++i)

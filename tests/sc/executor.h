@@ -59,6 +59,7 @@ class Executor {
     std::vector<uint16_t> writes, reads;              // vector registers, and 256 + scalar ones
     bool unordered;                                    // may end before older ones
     OrderOfWaves::Accesses touches;
+    std::vector<std::pair<const uint8_t*, uint32_t>> stores;   // what it changes in memory: places and bytes
   };
   struct Wave {
     uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
@@ -84,6 +85,7 @@ class Executor {
   GpuMemory memory;
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
+  bool lateReadlane = false;                           // a chip whose scalar loads see a register of V_READLANE late
   sc::SCFloatModes ModesOf(const Wave& wave) const;
 
  private:
@@ -99,7 +101,9 @@ class Executor {
 
   // ---- Registers
   void CheckExists(uint32_t reg, uint32_t count) const;
-  void CheckRead(Wave& w, uint32_t reg, uint32_t count);
+  void CheckRead(Wave& w, uint32_t reg, uint32_t count);                   // in the lanes that run
+  void CheckRead(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes);
+  uint32_t ReadM0(Wave& w);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);
   void WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords);

@@ -176,61 +176,99 @@ TEST(Executor, RegistersByIndex) {
   }
 }
 
-// Programs with a loop and a branch in it, of loads, stores and arithmetic on few registers: no wait and no pause may be
-// missing anywhere.
+// A program with a loop and a branch in it, of loads, stores and arithmetic on few registers. s[8:11] is a buffer of
+// 1024 bytes, v0 the lane's place in it, v[12:13] that place's address.
+std::string RandomProgram(uint32_t family, std::mt19937& random) {
+  auto pick = [&random](const char* file, uint32_t first, uint32_t count) {
+    return std::string(file) + "[" + std::to_string(first + random() % count) + "]";
+  };
+  auto v = [&] { return pick("v", 1, 8); };
+  auto s = [&] { return pick("s", 4, 4); };
+  auto some = [&]() -> std::string {
+    std::string text;
+    for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 19 : family >= 2 ? 16 : 14)) {
+      case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
+      case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
+      case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
+      case 3: text += v() + " = V_ADD_F32 " + v() + ", " + v() + "\n"; break;
+      case 4: text += s() + " = S_BUFFER_LOAD_DWORD s[8]:16, 768\n"; break;
+      case 5: text += v() + " = V_ADD_CO_U32 " + s() + ", " + v() + "\n"; break;
+      case 6: text += "BUFFER_STORE_DWORD v[0], 0, " + v() + ", s[8]:16 {immOffset=256}\n"; break;
+      case 7: text += "BUFFER_STORE_DWORDX4 v[0], 0, " + pick("v", 1, 5) + "[0:16], s[8]:16 {immOffset=256}\n"; break;
+      case 8: text += "DS_WRITE_B32 v[0], " + v() + "\n"; break;
+      case 9: text += v() + " = DS_READ_B32 v[0]\n"; break;
+      case 10: text += "vcc = V_CMP_U32 " + v() + ", " + v() + " {condition=5}\n"; break;
+      case 11: text += v() + " = V_CNDMASK_B32 " + v() + ", " + v() + ", vcc\n"; break;
+      case 12: text += s() + " = S_ADD_U32 " + s() + ", " + s() + "\n"; break;
+      case 13: text += "DS_WRITE_B32 v[0], " + v() + " {gds=1}\n"; break;
+      case 14: text += v() + " = FLAT_LOAD_DWORD v[12]:8\n"; break;
+      case 15: text += "FLAT_STORE_DWORDX4 v[12]:8, _, " + pick("v", 1, 5) + "[0:16]\n"; break;
+      case 16: text += "S_BUFFER_STORE_DWORD s[8]:16, 896, 0, " + s() + "\n"; break;
+      default: text += v() + " = V_DPP_OP1_B32 " + v() + ", 15, 15, 1, 0 {aluOpcode=821 controlKind=2 direction=1}\n";
+    }
+    return text;
+  };
+  const std::string parts[] = {some(), some(), some(), some(), some(), some()};
+  return "func main b0 b5\nloop r1 b1 b5 latch b4 in main\nif r2 b2 b4 in r1\nb0 in main:\ns[16] = S_MOV_B32 0\n" +
+         parts[0] + "-> b1\nb1 in r1 from b0, b4:\n" + parts[1] +
+         "S_CMP_U32 s[16], 3 {condition=4}\nS_CBRANCH_SCC1 b5\n-> b5, b2\nb2 in r2 from b1:\n" + parts[2] +
+         "S_CMP_U32 s[16], 1 {condition=1}\nS_CBRANCH_SCC1 b4\n-> b4, b3\nb3 in r2 from b2:\n" + parts[3] +
+         "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + parts[4] + "S_BRANCH b1\n-> b1\n"
+         "b5 in main from b1:\n" + parts[5] + "S_ENDPGM\n";
+}
+
+std::string RunProgram(uint32_t family, const std::vector<uint32_t>& code, Executor& run) {
+  run.GiveZeros();
+  GiveBuffer(run, 1024);
+  for (uint32_t lane = 0; lane < 64; ++lane) {
+    run.waves[0].vector[0][lane] = 4 * lane;
+    run.waves[0].vector[12][lane] = 0x1000 + 4 * lane;
+  }
+  return run.Run(10000);
+}
+
+// `code` without the word at `at`. Jumps over it become shorter.
+std::vector<uint32_t> Without(uint32_t family, const std::vector<uint32_t>& code, int32_t at) {
+  std::vector<uint32_t> result = code;
+  for (int32_t from = 0; from < int32_t(code.size()); from += DecodeHwInst(family, code[from]).words) {
+    const char* name = kHwInsts[DecodeHwInst(family, code[from]).inst].name;
+    if (!strstr(name, "branch")) continue;
+    int32_t distance = int16_t(code[from]), to = from + 1 + distance;
+    distance += (from > at) - (to > at);
+    result[from] = (code[from] & 0xFFFF0000) | uint16_t(distance);
+  }
+  result.erase(result.begin() + at);
+  return result;
+}
+
+// No wait and no pause may be missing anywhere. When one is taken away, the executor notices, unless it wasn't needed on
+// the way that this run takes: a pause in front of a join serves any reader behind it or only aligns a loop, and a wait in front of a load may
+// only keep another load from writing its register later.
 TEST(Executor, RandomPrograms) {
   for (uint32_t family = 1; family <= 7; ++family) {
     std::mt19937 random(family);
-    auto pick = [&random](const char* file, uint32_t first, uint32_t count) {
-      return std::string(file) + "[" + std::to_string(first + random() % count) + "]";
-    };
-    auto v = [&] { return pick("v", 1, 8); };
-    auto s = [&] { return pick("s", 4, 4); };
-    auto some = [&]() -> std::string {
-      std::string text;
-      for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 19 : family >= 2 ? 16 : 14)) {
-        case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
-        case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
-        case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
-        case 3: text += v() + " = V_ADD_F32 " + v() + ", " + v() + "\n"; break;
-        case 4: text += s() + " = S_BUFFER_LOAD_DWORD s[8]:16, 16\n"; break;
-        case 5: text += v() + " = V_ADD_CO_U32 " + s() + ", " + v() + "\n"; break;
-        case 6: text += "BUFFER_STORE_DWORD v[0], 0, " + v() + ", s[8]:16 {immOffset=256}\n"; break;
-        case 7: text += "BUFFER_STORE_DWORDX4 v[0], 0, " + pick("v", 1, 5) + "[0:16], s[8]:16 {immOffset=256}\n"; break;
-        case 8: text += "DS_WRITE_B32 v[0], " + v() + "\n"; break;
-        case 9: text += v() + " = DS_READ_B32 v[0]\n"; break;
-        case 10: text += "vcc = V_CMP_U32 " + v() + ", " + v() + " {condition=5}\n"; break;
-        case 11: text += v() + " = V_CNDMASK_B32 " + v() + ", " + v() + ", vcc\n"; break;
-        case 12: text += s() + " = S_ADD_U32 " + s() + ", " + s() + "\n"; break;
-        case 13: text += "DS_WRITE_B32 v[0], " + v() + " {gds=1}\n"; break;
-        case 14: text += v() + " = FLAT_LOAD_DWORD v[12]:8\n"; break;
-        case 15: text += "FLAT_STORE_DWORDX4 v[12]:8, _, " + pick("v", 1, 5) + "[0:16]\n"; break;
-        case 16: text += "S_BUFFER_STORE_DWORD s[8]:16, 64, 0, " + s() + "\n"; break;
-        default: text += v() + " = V_DPP_OP1_B32 " + v() + ", 15, 15, 1, 0 {aluOpcode=821 controlKind=2 direction=1}\n";
-      }
-      return text;
-    };
+    uint32_t caught[2] = {}, passed[2] = {};
     for (uint32_t i = 0; i < 150; ++i) {
-      std::string text =
-          "func main b0 b5\nloop r1 b1 b5 latch b4 in main\nif r2 b2 b4 in r1\nb0 in main:\ns[16] = S_MOV_B32 0\n" +
-          some() + "-> b1\nb1 in r1 from b0, b4:\n" + some() +
-          "S_CMP_U32 s[16], 3 {condition=4}\nS_CBRANCH_SCC1 b5\n-> b5, b2\n"
-          "b2 in r2 from b1:\n" +
-          some() +
-          "S_CMP_U32 s[16], 1 {condition=1}\nS_CBRANCH_SCC1 b4\n-> b4, b3\n"
-          "b3 in r2 from b2:\n" +
-          some() + "-> b4\nb4 in r1 from b2, b3:\ns[16] = S_ADD_U32 s[16], 1\n" + some() +
-          "S_BRANCH b1\n-> b1\nb5 in main from b1:\n" + some() + "S_ENDPGM\n";
-      Executor run(family, Assemble(family, text));
-      run.GiveZeros();
-      GiveBuffer(run, 1024);
-      for (uint32_t lane = 0; lane < 64; ++lane) {
-        run.waves[0].vector[0][lane] = 4 * lane;
-        run.waves[0].vector[12][lane] = 0x1000 + 4 * lane;
+      const std::string text = RandomProgram(family, random);
+      const std::vector<uint32_t> code = Assemble(family, text);
+      Executor whole(family, code);
+      ASSERT_EQ("", RunProgram(family, code, whole)) << family << "\n" << text;
+      hw::Inst inst = hw::none;
+      for (uint32_t at = 0; inst != hw::s_endpgm && i < 20; at += DecodeHwInst(family, code[at]).words) {
+        inst = DecodeHwInst(family, code[at]).inst;
+        if (inst != hw::s_nop && inst != hw::s_waitcnt) continue;
+        const std::vector<uint32_t> without = Without(family, code, at);
+        Executor run(family, without);
+        const bool notices = !RunProgram(family, without, run).empty();
+        ++(notices ? caught : passed)[inst == hw::s_nop];
+        if (notices) continue;
+        ASSERT_EQ("", run.memory.DifferenceTo(whole.memory)) << family << " " << at << "\n" << text;
+        ASSERT_EQ(0, memcmp(run.waves[0].vector, whole.waves[0].vector, sizeof run.waves[0].vector))
+            << family << " " << at << "\n" << text;
       }
-      std::string error = run.Run(10000);
-      ASSERT_EQ("", error) << family << "\n" << text;
     }
+    EXPECT_LT(3 * passed[0], caught[0]) << family;
+    EXPECT_TRUE(family == 1 || caught[1]) << family;
   }
 }
 
@@ -406,12 +444,53 @@ TEST(Executor, KnowsWhatWasWritten) {
       // In half of the lanes.
       {"exec = S_MOV_B64 0xFFFFFFFF:8\nv[1] = V_MOV_B32 1\nexec = S_MOV_B64 -1:8\nv[2] = V_MOV_B32 v[1]",
        "wave 0, word 4: v_mov_b32: v1 is read and was never written"},
+      {"v[1] = V_WRITELANE_B32 5, 3\nv[2] = V_MOV_B32 v[1]", "wave 0, word 2: v_mov_b32: v1 is read and was never written"},
+      {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4",
+       "wave 0, word 2: v_readlane_b32: v1 is read and was never written"},
+      {"v[1] = V_CNDMASK_B32 v[0], v[0], vcc", "wave 0, word 0: v_cndmask_b32: s106 is read and was never written"},
   };
   for (const auto& c : cases) {
     Executor run(4, Assemble(4, c.text + std::string("\nS_ENDPGM")));
     for (uint32_t& lane : run.waves[0].vector[0]) lane = 0;
     EXPECT_EQ(c.error, run.Run()) << c.text;
   }
+}
+
+// Scalar loads have a cache of their own, which neither sees stores under way nor waits for V_READLANE on some chips.
+TEST(Executor, ScalarLoads) {
+  enum { Early = 1, Records = 2 };
+  const struct { uint32_t family; std::string text; uint32_t set; const char* error; uint32_t s4; } cases[] = {
+      {4, "BUFFER_STORE_DWORD v[0], 0, v[0], s[8]:16\ns[4] = S_BUFFER_LOAD_DWORD s[8]:16, 0", 0,
+       "s_buffer_load_dword: a store there hasn't ended", 0},
+      {4, "BUFFER_STORE_DWORD v[0], 0, v[0], s[8]:16\ns[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", 0, "", 7},
+      {4, "s[8] = V_READFIRSTLANE_B32 v[1]\ns[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", 0, "", 7},
+      {4, "s[8] = V_READFIRSTLANE_B32 v[1]\ns[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", Early,
+       "s_buffer_load_dword: the address is read too soon behind the write", 0},
+      // 64 records of 16 bytes: 1024 bytes on some chips, 64 on others.
+      {4, "s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", Records, "", 0},
+      {7, "s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", Records, "", 7},
+      {4, "v[2] = TBUFFER_LOAD_FORMAT_X v[0], 0, s[8]:16 {dataFormat=1}", 0, "tbuffer_load_format_x: isn't executed", 0},
+  };
+  for (const auto& c : cases) {
+    Executor run(c.family, Assemble(c.family, c.text + "\nS_ENDPGM"));
+    run.GiveZeros();
+    GiveBuffer(run, 1024);
+    run.memory.Word(0x1200) = 7;
+    run.waves[0].vector[1][0] = 0x1000;
+    run.lateReadlane = c.set == Early;
+    if (c.set == Records) run.waves[0].scalar[9] = 16 << 16, run.waves[0].scalar[10] = 64;
+    const std::string error = run.Run();
+    EXPECT_TRUE(*c.error ? error.find(c.error) != std::string::npos : error.empty()) << c.text << ": " << error;
+    EXPECT_TRUE(*c.error || c.s4 == run.waves[0].scalar[4]) << c.family << c.text;
+  }
+}
+
+// Constants may stand behind the code, which finds them from its own address.
+TEST(Executor, ReadsItsCode) {
+  std::vector<uint32_t> code = Assemble(4, "s[4]:8 = S_GETPC_B64\ns[6] = S_LOAD_DWORD s[4]:8, 0\nS_ENDPGM");
+  Executor run(4, code);
+  EXPECT_EQ("", run.Run());
+  EXPECT_EQ(code[1], run.waves[0].scalar[6]);
 }
 
 // Arithmetic with random operands and modifiers, on a register file of random numbers: the machine code and the
