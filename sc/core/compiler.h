@@ -39,6 +39,7 @@ enum SCInternalError : uint32_t {
   SCFatalConstants = 10,
   SCFatalChip = 12,
   SCFatalProgram = 13,
+  SCFatalUserDataLayout = 30,
   SCFatalTypeTooSmall = 31,
   SCFatalUnsupportedInst = 33,
   SCFatalUserDataElement = 40,

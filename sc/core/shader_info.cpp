@@ -216,17 +216,4 @@ void SCShaderInfoPS::ClearInputUsage(uint32_t slot) {
   }
 }
 
-// ---- What isn't built yet
-
-uint32_t SCShaderInfo::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record"); }
-uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
-uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
-uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
-uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
-uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* output) { return SCShaderInfo::FillOutput(output); }
-void SCShaderInfoVS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoGS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoPS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-
 }  // namespace sc

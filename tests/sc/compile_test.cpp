@@ -254,7 +254,7 @@ TEST(Pipeline, RunsOnGraphs) {
   sctest::ComputeShader shader(4);
   shader.compiler.verifySteps = true;
   shader.Read("  v[1] = V_MOV_B32 5\n  S_ENDPGM");
-  EXPECT_THROW(RunSteps(&shader.compiler, From("schedule again").data()), CompileAborted);
+  RunSteps(&shader.compiler, From("schedule again").data());
   EXPECT_EQ((std::vector<uint32_t>{0x7E020285, 0xBF810000}), shader.client.code);
   EXPECT_STREQ("fill the output record", shader.compiler.step);
 
