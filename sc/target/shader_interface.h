@@ -1,7 +1,8 @@
 // What a program needs from user data: registers that the driver fills, and tables that they point to.
 //
 // The translation asks for elements by kind and id, and for constants by offset in their buffer; the layout
-// then says where each lies, and the loaders define its value. Three levels, each sorted by its key:
+// then says where each lies, and the loaders define its value (interface_layout.cpp). Three levels, each sorted by its
+// key:
 //
 //     SCInterface ─ kind (constant buffers) ─ id (buffer 3) ─ offset (dword 4)
 #pragma once
@@ -97,9 +98,34 @@ class SCInterface {
   SCInterfaceOffsetDescriptor* GetOffsetDescriptor(SCElementKind kind, uint32_t id, uint32_t offset) const;
   SCInterfaceOffsetDescriptor* GetOrCreateOffsetDescriptor(SCElementKind kind, uint32_t id, uint32_t offset);
 
+  // ---- What the program needs, before anything has its place
+  void Need(SCElementKind kind, uint32_t id, uint32_t dwords);   // one element
+  void NeedTable(SCElementKind kind);                            // all of them: an index picks one at run time
+
+  // ---- Where it lies: as the client says, or else in registers as long as they suffice. The registers' definitions go
+  // to the end of the block, the program's first one. Answers the register behind the last one.
+  uint32_t LayOut(SCBlock* entry);
+
+  // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
+  SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
+  SCInst* LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block);   // a scalar index
+  SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block);   // of the driver's own table: four dwords from there on
+
   Compiler* compiler;
   SCInterfaceKindDescriptor* kinds[uint32_t(SCElementKind::Count)] = {};
   bool required = false;         // the client gave the layout: what it lacks is an error
+
+ private:
+  bool HasLayoutOfClient() const;
+  uint32_t ElementDwords(SCElementKind kind) const;
+  uint32_t PointerDwords(SCElementKind kind) const;
+  void Import(const UserDataElement& element);
+  void ChooseForms();
+  void Place();
+  void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
+  SCInst* AsAddress(SCInst* pointer, SCBlock* block);
+  SCInst* LoadValue(const SCInterfaceBase* element, SCBlock* block);
+  SCInst* TableOf(SCElementKind kind, SCBlock* block);
 };
 
 }  // namespace sc

@@ -1,0 +1,265 @@
+// Where user data lies, and the code that reads it.
+//
+// The driver fills a few scalar registers before the program starts. An element lies there itself, or in a table that a
+// register pair points to:
+//
+//     s[0:3]  constant buffer 1            one buffer: its descriptor
+//     s[4:5]  ─▶ table of UAVs: 0, 1, 2 …  forty buffers: the address of the table, and a load for each use
+//
+// A client can give the layout itself. Then it is followed, and an element that it lacks is an error.
+#include <algorithm>
+
+#include "sc/core/build.h"
+#include "sc/target/shader_interface.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// The client's classes of user data.
+struct ElementClass {
+  SCElementKind kind;    // Count: not for us
+  uint32_t code;
+};
+constexpr ElementClass ClassOf(uint32_t dataClass) {
+  using K = SCElementKind;
+  constexpr ElementClass kClasses[40] = {
+      {K::Resource, 1},      {K::Sampler, 2},      {K::ConstBuffer, 3},       {K::VertexBuffer, 4},
+      {K::Uav, 5},           {K::ConstBuffer, 6},  {K::BoolConst, 7},         {K::GdsCounterRange, 8},
+      {K::GdsMemoryRange, 9}, {K::GwsBase, 10},    {K::Count, 0},             {K::Count, 0},
+      {K::Count, 0},         {K::Count, 0},        {K::Count, 0},             {K::Count, 0},
+      {K::FetchShader, 11},  {K::Resource, 12},    {K::InternalResource, 13}, {K::Sampler, 14},
+      {K::ConstBuffer, 15},  {K::VertexBuffer, 16}, {K::StreamOutBuffer, 17}, {K::Uav, 18},
+      {K::InternalGlobalTable, 19}, {K::ExtendedUserData, 29}, {K::Resource, 30}, {K::InternalResource, 31},
+      {K::Uav, 32},          {K::Count, 0},        {K::LdsEsGsSize, 33},      {K::Count, 0},
+      {K::GenericUserData, 35}, {K::PsoInternalTable, 36}, {K::InputControlPointCount, 37}, {K::Resource, 43},
+      {K::IndexBufferBase, 44}, {K::IndexBufferFirst, 45}, {K::IndexBufferLog2Size, 46}, {K::Count, 0}};
+  return dataClass < 40 ? kClasses[dataClass] : ElementClass{K::Count, 0};
+}
+
+constexpr bool IsPointerCode(uint32_t code) {
+  return (code >= 11 && code <= 19) || (code >= 29 && code <= 32) || code == 36;
+}
+constexpr bool IsIndirectCode(uint32_t code) { return code >= 30 && code <= 32; }
+
+const SCElementKindRow& RowOf(SCElementKind kind) { return kElementKinds[uint32_t(kind)]; }
+
+}  // namespace
+
+bool SCInterface::HasLayoutOfClient() const {
+  return compiler->description()->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding);
+}
+
+// Of one element in its table.
+uint32_t SCInterface::ElementDwords(SCElementKind kind) const {
+  const uint32_t dwords = RowOf(kind).dwords;
+  const bool sevenDwords = compiler->description()->launchModeFlags & SCLaunchSevenDwordImageSrd;
+  return dwords == 8 && sevenDwords ? 7 : dwords;
+}
+
+uint32_t SCInterface::PointerDwords(SCElementKind kind) const {
+  const bool narrow = compiler->description()->launchModeFlags & SCLaunchUserDataDwordPtr;
+  return narrow && kind != SCElementKind::FetchShader ? 1 : RowOf(kind).pointerDwords;
+}
+
+// ---- What the program needs
+
+void SCInterface::Need(SCElementKind kind, uint32_t id, uint32_t dwords) {
+  SCInterfaceIdDescriptor* element = GetOrCreateIdDescriptor(kind, id);
+  if (!element->laidOut) element->size = std::max(element->size, dwords);
+}
+
+void SCInterface::NeedTable(SCElementKind kind) { GetOrCreateKindDescriptor(kind)->forcedTable = true; }
+
+// ---- The client's layout
+
+void SCInterface::Import(const UserDataElement& element) {
+  const ElementClass known = ClassOf(element.dataClass);
+  if (known.kind == SCElementKind::Count || !element.count()) return;
+  constexpr uint32_t kFloatConstant = 6, kConstantResource = 43;
+  if (known.code == kFloatConstant || known.code == kConstantResource)
+    compiler->MissingStep("constants in user data");
+  const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
+  const uint32_t id = element.id & 0xFFFFFF;
+  SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
+  if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
+  place->elementCode = known.code;
+  place->typed = place->laidOut = true;
+  place->size = element.count();
+  place->location = element.start;
+  place->parent = element.table();
+  place->clientFlag = element.id >> 31;
+}
+
+// ---- Our own layout
+
+// Elements lie in registers if the client allows it. When they are too many, the kind that takes the most room gets a
+// table instead, and so on.
+void SCInterface::ChooseForms() {
+  const SCShaderDescription* stage = compiler->description();
+  const bool immediates = stage->launchModeFlags & SCLaunchImmediateSupport;
+  struct Use {
+    SCInterfaceKindDescriptor* kind;
+    uint32_t dwords;
+  };
+  Vector<Use> movable(compiler->passArena());
+  uint32_t needed = 0, elements = 0;
+  for (SCInterfaceKindDescriptor* kind : kinds) {
+    if (!kind) continue;
+    const SCElementKind number = SCElementKind(kind->key);
+    const SCElementKindRow& row = RowOf(number);
+    uint32_t dwords = 0;
+    for (SCInterfaceIdDescriptor* id : kind->ids) dwords += id->size = id->size ? id->size : ElementDwords(number);
+    if (!row.tableCode || (immediates && row.immediateCode && !kind->forcedTable && !kind->ids.empty())) {
+      needed += dwords;
+      elements += kind->ids.size();
+      if (row.tableCode && row.tableCode != row.immediateCode) movable.PushBack({kind, dwords});
+    } else {
+      kind->forcedTable = true;
+      needed += PointerDwords(number);
+      ++elements;
+    }
+  }
+  std::stable_sort(movable.begin(), movable.end(), [](const Use& a, const Use& b) { return a.dwords > b.dwords; });
+  for (const Use& use : movable) {
+    if (needed <= compiler->targetInfo->GetUserDataLimit() && elements <= stage->userElementCapacity) break;
+    use.kind->forcedTable = true;
+    needed += PointerDwords(SCElementKind(use.kind->key)) - use.dwords;
+    elements += 1 - use.kind->ids.size();
+  }
+}
+
+// The largest first, each aligned to its size; small ones fill the gaps.
+void SCInterface::Place() {
+  const uint32_t limit = compiler->targetInfo->GetUserDataLimit();
+  const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
+  Vector<SCInterfaceBase*> elements(compiler->passArena());
+  for (SCInterfaceKindDescriptor* kind : kinds) {
+    if (!kind) continue;
+    const SCElementKind number = SCElementKind(kind->key);
+    if (kind->forcedTable) {
+      kind->elementCode = RowOf(number).tableCode;
+      kind->size = PointerDwords(number);
+      elements.PushBack(kind);
+    } else {
+      for (SCInterfaceIdDescriptor* id : kind->ids) {
+        id->elementCode = RowOf(number).immediateCode;
+        elements.PushBack(id);
+      }
+    }
+  }
+  if (elements.size() > compiler->description()->userElementCapacity) compiler->FatalError(SCFatalUserDataLayout);
+  Vector<uint8_t> taken(compiler->passArena());
+  taken.Resize(limit);
+  for (uint32_t alignment = 4; alignment; alignment /= 2)
+    for (SCInterfaceBase* element : elements) {
+      if (element->laidOut || std::min(element->size, 4u) < alignment) continue;
+      uint32_t start = 0;
+      auto isFree = [&] {
+        return std::none_of(taken.begin() + start, taken.begin() + start + element->size, [](bool t) { return t; });
+      };
+      while (start + element->size <= limit && !isFree()) start += alignment;
+      if (start + element->size > limit) compiler->FatalError(SCFatalUserDataLayout);
+      std::fill_n(&taken[start], element->size, 1);
+      element->location = first + start;
+      element->typed = element->laidOut = true;
+    }
+}
+
+void SCInterface::Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry) {
+  element->value = Build(compiler, op::INPUT_VALUE,
+                         Register{kind::Sgpr, int32_t(4 * element->size), int32_t(element->location)},
+                         Set(&SCInstInternalOp0::markerKind, element->elementCode),
+                         Set(&SCInstInternalOp0::markerValue, id));
+  entry->Append(element->value);
+}
+
+uint32_t SCInterface::LayOut(SCBlock* entry) {
+  const SCShaderDescription* stage = compiler->description();
+  SCWellKnownValues& known = compiler->cfg->known;
+  required = HasLayoutOfClient();
+  if (required) {
+    for (uint32_t i = 0; i < stage->userElementCapacity; ++i) Import(stage->userElements.ptr[i]);
+    for (uint32_t i = 0; i < stage->extUserElementCount; ++i) Import(stage->extUserElements.ptr[i]);
+    known.userElementCount = stage->userElementCapacity;
+    known.extUserElementCount = stage->extUserElementCount;
+    compiler->cfg->userDataIsRecorded = true;
+  } else {
+    ChooseForms();
+    Place();
+  }
+  uint32_t end = compiler->targetInfo->GetMergedStageOffset();
+  auto define = [&](SCInterfaceBase* element, uint32_t id) {
+    if (!element->laidOut || element->parent) return;
+    Define(element, id, entry);
+    end = std::max(end, element->location + element->size);
+  };
+  for (SCInterfaceKindDescriptor* kind : kinds) {
+    if (!kind) continue;
+    define(kind, 0);
+    for (SCInterfaceIdDescriptor* id : kind->ids) define(id, id->key);
+  }
+  return end;
+}
+
+// ---- Values
+
+// Pointers of 32 bits lie in one region of 4 GB, whose place the client tells.
+SCInst* SCInterface::AsAddress(SCInst* pointer, SCBlock* block) {
+  if (pointer->GetDst()->size >= 8) return pointer;
+  SCInst* address = Build(compiler, op::MERGE, ScalarTemp(2), pointer, compiler->description()->word(62));
+  block->Append(address);
+  return address;
+}
+
+SCInst* SCInterface::LoadValue(const SCInterfaceBase* element, SCBlock* block) {
+  if (!element->parent) return element->value;
+  SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, element->parent);
+  if (!table || table->parent >= element->parent) compiler->FatalError(SCFatalUserDataElement);
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(element->size), AsAddress(LoadValue(table, block), block),
+                       4 * element->location, 0);
+  block->Append(load);
+  return load;
+}
+
+SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
+  const SCInterfaceKindDescriptor* table = GetKindDescriptor(kind);
+  if (!table || !table->laidOut) compiler->FatalError(SCFatalUserDataElement);
+  SCInst* address = AsAddress(LoadValue(table, block), block);
+  if (!IsIndirectCode(table->elementCode)) return address;
+  address = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(2), address, 0, 0);
+  block->Append(address);
+  return address;
+}
+
+SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block) {
+  const SCInterfaceIdDescriptor* element = GetIdDescriptor(kind, id);
+  SCInst* value;
+  if (element && element->laidOut) {
+    value = LoadValue(element, block);
+    if (value->GetDst()->size <= 4 * dwords) return value;
+    value = Build(compiler, op::MERGE, ScalarTemp(dwords), Part(value, 0, 4 * dwords));
+  } else {
+    value = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
+  }
+  block->Append(value);
+  return value;
+}
+
+SCInst* SCInterface::LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block) {
+  SCInst* table = TableOf(kind, block);
+  SCInst* offset = Build(compiler, op::S_MUL_I32, ScalarTemp(), index, 4 * ElementDwords(kind));
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), table, offset, 0);
+  block->Append(offset);
+  block->Append(load);
+  return load;
+}
+
+SCInst* SCInterface::LoadGlobalDescriptor(uint32_t dword, SCBlock* block) {
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(4), TableOf(SCElementKind::InternalGlobalTable, block),
+                       4 * dword, 0);
+  block->Append(load);
+  return load;
+}
+
+}  // namespace sc
