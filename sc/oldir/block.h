@@ -1,0 +1,233 @@
+// Blocks of the old IR. Control flow stays structured: the kind of a block tells its part in an if, a loop, a call or a
+// switch, and it knows its partners.
+//
+//     IfHeader ─▶ then … ─▶ IfFooter ─▶       LoopHeader ─▶ body … ─▶ LoopFooter ─▶ back to the header
+//        └─────▶ else … ─────┘                   └─▶ (plain) ─▶ PostLoopFooter ─▶ what follows the loop
+//
+// A BreakBlock leads to its loop's PostLoopFooter, a ContinueBlock to its LoopFooter. An if's header ends with its
+// condition; the then part runs when it holds.
+#pragma once
+
+#include "sc/oldir/inst.h"
+
+namespace sc {
+
+enum class BlockKind : uint8_t {
+#define IR_BLOCK_KIND(name, text) name,
+#include "sc/oldir/block_kinds.def"
+#undef IR_BLOCK_KIND
+};
+
+class BreakBlock;
+class EntryBlock;
+class IfFooter;
+class IfHeader;
+class LoopFooter;
+class LoopHeader;
+class PostLoopFooter;
+class SubrEntryBlock;
+
+class Block : public DListNode {
+ public:
+  explicit Block(Compiler* owner, BlockKind blockKind = BlockKind::Simple);
+  Block(const Block&) = delete;
+
+  const BlockKind kind;
+  bool removed = false;
+  uint32_t id;                       // unique in the compile
+  uint32_t flags = 0;
+  Compiler* compiler;
+  IRCFG* cfg;
+  uint32_t nestingLevel = 0;         // of loops
+  int32_t line = -1, column = -1;    // where it begins in the source; -2: nowhere
+  Block* funcEntry = nullptr;        // of the function that it belongs to
+  DList<IRInst> insts;               // just the instructions: no markers
+  Vector<Block*> succs, preds;
+
+  // Set by IRCFG::BuildDominators.
+  Block* idom = nullptr;             // null: of a function's entry
+  Vector<Block*> domChildren, domFrontier;
+
+  template <class T>
+  T* As() { return kind == T::kKind ? static_cast<T*>(this) : nullptr; }
+  template <class T>
+  const T* As() const { return kind == T::kKind ? static_cast<const T*>(this) : nullptr; }
+#define IR_BLOCK_KIND(name, text) \
+  bool Is##name() const { return kind == BlockKind::name; }
+#include "sc/oldir/block_kinds.def"
+#undef IR_BLOCK_KIND
+  const char* GetKindName() const;
+  void SetNestingLevel(uint32_t level);   // an if's header: of its partners, too
+
+  // ---- Instructions. They take the current source position, or their neighbour's.
+  void Append(IRInst* inst);
+  void Prepend(IRInst* inst);
+  void InsertAfter(IRInst* anchor, IRInst* inst);
+  void InsertBefore(IRInst* anchor, IRInst* inst);
+  void InsertAfterPhis(IRInst* inst);
+  IRInst* GetFirstInst() const { return insts.First(); }
+  IRInst* GetLastInst() const { return insts.Last(); }   // null: empty
+
+  // ---- Edges
+  static void AddEdge(Block* from, Block* to);           // unless it is there
+  static void RemoveEdge(Block* from, Block* to);
+  void ReplaceSuccessor(Block* old, Block* fresh);       // the place among the successors stays
+  void ReplacePredecessor(Block* old, Block* fresh);
+  void SplitEdge(Block* succ, Block* middle);            // this → middle → succ
+  Block* GetSuccessor(uint32_t i) const { return i < succs.size() ? succs[i] : nullptr; }
+  Block* GetPredecessor(uint32_t i) const { return i < preds.size() ? preds[i] : nullptr; }
+  uint32_t NumSuccessors() const { return succs.size(); }
+  uint32_t NumPredecessors() const { return preds.size(); }
+  bool HasPredecessor(const Block* block) const { return GetPredIndex(block) >= 0; }
+  int32_t GetSuccIndex(const Block* block) const { return succs.IndexOf(const_cast<Block*>(block)); }
+  int32_t GetPredIndex(const Block* block) const { return preds.IndexOf(const_cast<Block*>(block)); }
+  void Bypass();                     // its only predecessor then leads to its only successor
+  void RemoveAndUnlink();            // out of the layout; its edges must be gone
+
+  bool Dominates(const Block* other) const;
+};
+
+class EntryBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::Entry;
+  explicit EntryBlock(Compiler* owner) : Block(owner, kKind) {}
+  IRInst* lastDeclaration = nullptr;
+  // At the end of the declarations, which come first, in the order in which they were made.
+  void AddEntryInst(IRInst* inst);
+};
+
+class ExitBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::Exit;
+  explicit ExitBlock(Compiler* owner) : Block(owner, kKind) {}
+};
+
+class IfHeader : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::IfHeader;
+  // Appends the condition, and makes the then block with its edge, and the footer. The other blocks aren't in the
+  // layout yet.
+  IfHeader(Compiler* owner, IRInst* conditionInst, IfHeader* enclosingIf = nullptr);
+  IRInst* condition;                 // IrCmp1D: its source's channel x, compared with 0
+  Block* thenBlock;
+  Block* elseBlock = nullptr;
+  IfFooter* footer;
+  IfHeader* enclosing;
+  IfHeader* previousCase = nullptr;  // of the same switch
+  bool isCase = false;
+  uint8_t ilFlags[2] = {};           // bits 19 and 20 of the IL instruction
+  void SetCaseLink(IfHeader* previous) { isCase = true, previousCase = previous; }
+  // The last block of either part; the header itself without an else part.
+  Block* GetThenEnd();
+  Block* GetElseEnd();
+};
+
+class IfFooter : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::IfFooter;
+  IfFooter(Compiler* owner, IfHeader* partner) : Block(owner, kKind), header(partner) {}
+  IfHeader* header;
+};
+
+class LoopHeader : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::LoopHeader;
+  // A counted loop takes its count, first index and step from integer constant register `constant`; without one (-1) it
+  // runs until a break. Makes both footers and appends the loop's start, whose operands aren't resolved yet.
+  LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingLoop);
+  bool IsWhile() const { return isWhile; }
+  bool isWhile;
+  IRInst* start;                     // IrWhileStart or IrLoopStart
+  LoopHeader* enclosing;
+  LoopFooter* footer;                // where continues lead
+  PostLoopFooter* postFooter;        // where breaks do
+  int32_t controlValue = 0;          // of a while loop: how IL wants it unrolled
+  uint8_t repeatFlags[2] = {};
+  int32_t breakCount = 0, continueCount = 0;
+  bool breaksAlways = false;         // by a break outside of ifs
+  Vector<BreakBlock*> conditionalBreaks;
+};
+
+class LoopFooter : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::LoopFooter;
+  LoopFooter(Compiler* owner, LoopHeader* partner) : Block(owner, kKind), header(partner) {}
+  LoopHeader* header;
+};
+
+class PostLoopFooter : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::PostLoopFooter;
+  PostLoopFooter(Compiler* owner, LoopHeader* partner) : Block(owner, kKind), header(partner) {}
+  LoopHeader* header;
+};
+
+class BreakBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::Break;
+  BreakBlock(Compiler* owner, LoopHeader* left, int32_t ifs) : Block(owner, kKind), loop(left), openIfs(ifs) {}
+  LoopHeader* loop;
+  int32_t openIfs;                   // between the loop and this block
+};
+
+class ContinueBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::Continue;
+  ContinueBlock(Compiler* owner, LoopHeader* next, int32_t ifs) : Block(owner, kKind), loop(next), openIfs(ifs) {}
+  LoopHeader* loop;
+  int32_t openIfs;
+};
+
+class JumpTableHeader : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::JumpTableHeader;
+  JumpTableHeader(Compiler* owner, IRInst* selectorInst);   // appends it, and makes the footer
+  IRInst* selector;                  // IrJumpTable
+  Block* footer;                     // of kind JumpTableFooter
+  struct Case {
+    uint32_t value;
+    Block* target;
+  };
+  Vector<Case> cases;
+};
+
+class JumpTableFooter : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::JumpTableFooter;
+  JumpTableFooter(Compiler* owner, JumpTableHeader* partner) : Block(owner, kKind), header(partner) {}
+  JumpTableHeader* header;
+};
+
+class CallBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::Call;
+  CallBlock(Compiler* owner, SubrEntryBlock* called);       // becomes one of its call sites
+  SubrEntryBlock* callee;
+};
+
+// A function: its blocks stand between entry and exit in the layout, behind the program's exit block.
+class SubrEntryBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::SubrEntry;
+  SubrEntryBlock(Compiler* owner, uint32_t number);
+  uint32_t functionId;
+  Block* exit = nullptr;             // of kind SubrExit; null until the function returns
+  Vector<CallBlock*> callSites;
+};
+
+class SubrExitBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::SubrExit;
+  SubrExitBlock(Compiler* owner, SubrEntryBlock* partner) : Block(owner, kKind), entry(partner) { partner->exit = this; }
+  SubrEntryBlock* entry;
+};
+
+// The end of a function's body that stands in place of its call. Dynamic returns with its number lead here.
+class InlineFuncEndBlock : public Block {
+ public:
+  static constexpr BlockKind kKind = BlockKind::InlineFuncEnd;
+  InlineFuncEndBlock(Compiler* owner, uint32_t depth) : Block(owner, kKind), number(depth) {}
+  uint32_t number;
+};
+
+}  // namespace sc

@@ -1,0 +1,132 @@
+#include "sc/oldir/channels.h"
+
+namespace sc {
+namespace {
+
+// Builds a word channel by channel.
+template <class Function>
+uint32_t ForEachChannel(Function value) {
+  uint32_t word = 0;
+  for (uint32_t c = 0; c < 4; ++c) word |= uint32_t(uint8_t(value(c))) << 8 * c;
+  return word;
+}
+
+bool IsFixed(uint8_t written) { return written == 'f' || written == 'U'; }
+
+}  // namespace
+
+uint32_t ComposeSwizzle(uint32_t a, uint32_t s) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) < 4 ? ChannelOf(a, ChannelOf(s, c)) : ChannelOf(s, c); });
+}
+
+int32_t FirstUsedChannel(uint32_t mask) {
+  for (int32_t c = 0; c < 4; ++c)
+    if (IsWritten(mask, c)) return c;
+  return -1;
+}
+
+int32_t LastWrittenChannel(uint32_t mask) {
+  for (int32_t c = 3; c >= 0; --c)
+    if (IsWritten(mask, c)) return c;
+  return -1;
+}
+
+int32_t FirstUsedSelector(uint32_t s) {
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(s, c) != 4) return ChannelOf(s, c);
+  return -1;
+}
+
+int32_t GetSingleSwizzleComponent(uint32_t s) { return IsReplicatedSwizzle(s) ? FirstUsedSelector(s) : -1; }
+
+bool IsReplicatedSwizzle(uint32_t s) {
+  const int32_t first = FirstUsedSelector(s);
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(s, c) != 4 && ChannelOf(s, c) != first) return false;
+  return true;
+}
+
+bool IsIdentityOrUnusedSwizzle(uint32_t s) { return SwizzlesCompatible(s, kIdentitySwizzle); }
+
+bool SwizzlesCompatible(uint32_t a, uint32_t b) {
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(a, c) != 4 && ChannelOf(b, c) != 4 && ChannelOf(a, c) != ChannelOf(b, c)) return false;
+  return true;
+}
+
+uint32_t FillUnusedSelectors(uint32_t s) {
+  const int32_t first = FirstUsedSelector(s);
+  if (first < 0) return s;
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) == 4 ? first : ChannelOf(s, c); });
+}
+
+uint32_t IdentitySwizzleForMask(uint32_t mask) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(mask, c) == 'w' ? c : 4; });
+}
+
+uint32_t MaskFromSwizzle(uint32_t s) { return MaskFromFlags(SelectedChannelFlags(s)); }
+
+uint32_t SelectedChannelFlags(uint32_t s) {
+  uint32_t flags = 0;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(s, c) < 4) flags |= 1u << 8 * ChannelOf(s, c);
+  return flags;
+}
+
+uint32_t SelectorFlags(uint32_t s) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) < 4; });
+}
+
+uint32_t MaskFromFlags(uint32_t f) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? 'w' : 'D'; });
+}
+
+uint32_t FlagsFromMask(uint32_t mask) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(mask, c) == 'w'; });
+}
+
+uint32_t WrittenFlags(uint32_t mask) {
+  return ForEachChannel([=](uint32_t c) { return IsWritten(mask, c); });
+}
+
+uint32_t SelectWhereUnwritten(uint32_t mask, uint32_t f) {
+  return ForEachChannel([=](uint32_t c) { return IsWritten(mask, c) ? 0 : ChannelOf(f, c); });
+}
+
+uint32_t MaskSelect(uint32_t mask, uint32_t f) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? ChannelOf(mask, c) : 'D'; });
+}
+
+uint32_t SwizzleSelect(uint32_t s, uint32_t f) {
+  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? ChannelOf(s, c) : 4; });
+}
+
+uint32_t MaskOffUnwritten(uint32_t a, uint32_t b) {
+  return ForEachChannel([=](uint32_t c) {
+    return IsFixed(ChannelOf(a, c)) || IsWritten(b, c) ? ChannelOf(a, c) : 'D';
+  });
+}
+
+uint32_t MaskAddWritten(uint32_t a, uint32_t b) {
+  return ForEachChannel([=](uint32_t c) {
+    return !IsFixed(ChannelOf(a, c)) && ChannelOf(b, c) == 'w' ? 'w' : ChannelOf(a, c);
+  });
+}
+
+uint32_t MaskRemoveCommon(uint32_t a, uint32_t b) {
+  return ForEachChannel([=](uint32_t c) {
+    return !IsFixed(ChannelOf(a, c)) && ChannelOf(a, c) == ChannelOf(b, c) ? 'D' : ChannelOf(a, c);
+  });
+}
+
+int32_t SingleChannelIndex(uint32_t mask) {
+  for (uint32_t c = 0; c < 4; ++c)
+    if (mask == SingleChannelMask(c)) return c;
+  return -1;
+}
+
+bool MaskSeparatesW(uint32_t mask) {
+  return !IsWritten(mask, 3) || (!IsWritten(mask, 0) && !IsWritten(mask, 1) && !IsWritten(mask, 2));
+}
+
+}  // namespace sc

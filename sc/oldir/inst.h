@@ -1,0 +1,193 @@
+// An instruction of the old IR: one operation on registers of four channels.
+//
+// Operand 0 is the destination with its write mask, operands 1 to srcCount are the sources, each with a swizzle and
+// modifiers. While IL is expanded, a source names a register (reg); afterwards it names the instruction that defines
+// the value (parm), and registers are gone:
+//
+//     r2.xy = IrAddInt r1.yz, r1.xx       reg form
+//     %7.xy = IrAddInt %5.yz, %6.xx       value form: IRCFG::ValueForm
+//
+// An instruction that writes only some channels of a register, whose others are read later, has one source more: the
+// register's previous value (IrFlagPrevValue), always the last.
+#pragma once
+
+#include "sc/core/dlist.h"
+#include "sc/core/inline_vector.h"
+#include "sc/oldir/channels.h"
+#include "sc/oldir/opcode_info.h"
+
+namespace sc {
+
+class Block;
+class IRCFG;
+class VRegInfo;
+
+constexpr uint32_t kUnsetRegType = 128;
+
+struct IRInstOperand {
+  VRegInfo* reg = nullptr;           // until values are linked
+  IRInst* parm = nullptr;            // a source's definition, once they are
+  int32_t regNum = -1;
+  uint32_t regType = kUnsetRegType;  // regtype::…, sc/oldir/vreg.h
+  uint32_t swizzle = kIdentitySwizzle;   // of a source; a destination has its write mask here
+  enum Flag : uint32_t { Negate = 1, Absolute = 2 };
+  uint32_t flags = 0;
+  void SetFlags(uint32_t mask, bool on) { flags = on ? flags | mask : flags & ~mask; }
+};
+
+// IRInst::flags. Bits 15 and 16 tell values and jumps from operations.
+enum IrInstFlag : uint32_t {
+  IrFlagValid = 1 << 0,              // in a block, or about to be
+  IrFlagNoValue = 1 << 1,            // what it writes is no value that others read. So the next but six
+  IrFlagGrouped = 1 << 2,            // stays together with the next one
+  IrFlagPinned = 1 << 3,
+  IrFlagKeep = 1 << 4,               // though nobody reads it
+  IrFlagFixedReg = 1 << 6,           // its register has a fixed number in hardware
+  IrFlagPrevValue = 1 << 8,          // the last source is the destination's previous value
+  IrFlagEssential = 1 << 13,
+  IrFlagNoValue2 = 1 << 29,
+  IrFlagRoot = 1u << 31,             // what it reads is needed
+};
+
+// IRInst::resultFlags
+enum IrResultFlag : uint32_t {
+  IrResultLocalIdYZ0 = 1 << 7,       // group sizes of 1 in y and z: those channels are 0
+  IrResultLocalId = 1 << 8,          // of IrLoadTemp: the thread's id in its group …
+  IrResultGroupId = 1 << 9,          // … the group's
+  IrResultPrecise = 1 << 10,
+  IrResultWrites = 1 << 18,          // it writes its destination
+  IrResultClamp = 1 << 19,           // to 0 … 1
+  IrResultRegResource = 1 << 20,     // the resource comes from a register, with an index
+};
+
+// One channel of a literal.
+struct IRLiteral {
+  enum Kind : uint32_t { None = 0, Symbolic = 1, Float = 2, Integer = 3 };
+  uint32_t kind;
+  uint32_t value;
+  bool operator==(const IRLiteral& other) const { return kind == other.kind && value == other.value; }
+};
+
+class IRInst : public DListNode {
+ public:
+  // In the old IR's arena; in no block yet.
+  static IRInst* Create(Compiler* compiler, uint32_t opcode);
+  // Another one of the same, with a new id, in no block.
+  IRInst* Clone() const;
+
+  uint32_t id;                       // unique in the compile
+  OpcodeInfo* opInfo;
+  Block* block = nullptr;
+  uint32_t flags = IrFlagValid;
+  uint32_t resultFlags = 0;
+  uint32_t opData[11] = {};          // by opcode: see below
+  uint32_t* sampler = nullptr;       // of samples: six words
+  int32_t srcCount = 0;
+  int8_t outputShift = 0;            // the result is multiplied by 2 to this power, -3 … 3
+  uint8_t resultModifiers[3] = {};   // of IL: rounding, denormals, overflow
+  uint32_t dstIndexBase = 0;         // of a destination in an indexed set
+  int32_t line = -1, column = -1;    // -1: no position yet; -2: none wanted
+
+  uint32_t opcode() const { return opInfo->opcode; }
+  Compiler* compiler() const { return opInfo->compiler; }
+  bool IsValid() const { return flags & IrFlagValid; }
+  void Remove();                     // out of its block, and no longer valid. A walk may stand on it.
+  void SetDebugLoc(int32_t newLine, int32_t newColumn) { line = newLine, column = newColumn; }
+
+  // ---- Operands. Pointers to them last until one is added.
+  IRInstOperand* GetOperand(uint32_t i) { return i < operands_.size() ? &operands_[i] : nullptr; }
+  const IRInstOperand* GetOperand(uint32_t i) const { return i < operands_.size() ? &operands_[i] : nullptr; }
+  IRInstOperand& operand(uint32_t i);       // makes those up to i
+  IRInstOperand& dst() { return operands_[0]; }
+  const IRInstOperand& dst() const { return operands_[0]; }
+  IRInst* GetParm(uint32_t i) const { return i < operands_.size() ? operands_[i].parm : nullptr; }
+  uint32_t DstType() const { return operands_[0].regType; }
+  uint32_t SrcType(uint32_t i) const;       // of the register that source i reads, whatever the form
+  uint32_t GetOperandIndexBase(uint32_t i) const;
+
+  void SetOperandReg(uint32_t i, VRegInfo* reg);
+  void SetOperandRegNumType(uint32_t i, int32_t number, uint32_t type);
+  void SetParm(uint32_t i, IRInst* definition) { operand(i).parm = definition; }
+  void SetSrcSwizzle(uint32_t i, uint32_t swizzle) { operand(i).swizzle = swizzle; }
+  void SetSrc(uint32_t i, VRegInfo* reg, uint32_t swizzle) { SetOperandReg(i, reg), SetSrcSwizzle(i, swizzle); }
+  void SetDst(VRegInfo* reg, uint32_t mask) { SetOperandReg(0, reg), dst().swizzle = mask; }
+  void SetDstMask(uint32_t mask) { dst().swizzle = mask; }
+  uint32_t GetDstMask() const { return operands_[0].swizzle; }
+  void CopyOperandFrom(uint32_t i, const IRInst* other, uint32_t j) { operand(i) = *other->GetOperand(j); }
+
+  // One source more. The previous value stays the last one; one that names the destination's own register becomes it.
+  uint32_t AppendSrcOperand(VRegInfo* reg);
+  uint32_t AppendSrc(IRInst* definition);   // … in value form
+  void SetPrevValueReg(IRInst* definition);
+  bool HasPrevValueOperand() const { return flags & IrFlagPrevValue; }
+  void RemoveSrcOperand(uint32_t i);        // later ones move down
+  void TrimSrcOperands();                   // leaves the opcode's own, and the previous value
+  void ResetOperand(uint32_t i);            // its swizzle stays
+  void SwapOperands(uint32_t i, uint32_t j);
+  // Further operands, like the previous value, stay behind the new opcode's own.
+  void ChangeOpcode(uint32_t opcode);
+  void ConvertToMove(uint32_t i);           // of source i; no previous value
+
+  // ---- Literals. Source i reads these values in channels x to w, where its swizzle uses them.
+  void SetSrcConstant(uint32_t i, const IRLiteral (&channels)[4]);
+  void SetSrcIntConst(uint32_t i, uint32_t x, uint32_t y, uint32_t z, uint32_t w);
+  void SetSrcFloatConst(uint32_t i, uint32_t x, uint32_t y, uint32_t z, uint32_t w);   // bits
+  void SetSrcIntConst(uint32_t i, uint32_t value) { SetSrcIntConst(i, value, value, value, value); }
+  void SetSrcFloatConst(uint32_t i, uint32_t bits) { SetSrcFloatConst(i, bits, bits, bits, bits); }
+  // Of IrLoadConst: opData word 0 has a bit for each channel that holds a literal, pairs follow from word 2 on.
+  bool IsLiteralDefinition() const;
+  bool TestChannelBit(uint32_t c) const { return IsLiteralDefinition() && opData[0] >> c & 1; }
+  IRLiteral GetLiteral(uint32_t c) const { return {opData[2 + 2 * c], opData[3 + 2 * c]}; }
+  void SetLiteral(uint32_t c, IRLiteral literal);
+  // What source i gives to channel c of the result, modifiers applied as to 32-bit values. False: no literal.
+  bool GetSrcLiteral(uint32_t i, uint32_t c, uint32_t* value) const;
+
+  // ---- Modifiers of source i and of the result, on 32-bit floats
+  uint32_t ApplySrcModifiers(uint32_t i, uint32_t value) const;
+  bool HasResultModifier() const;
+
+  // ---- What it reads and writes
+  bool WritesDst() const { return resultFlags & IrResultWrites; }
+  bool WritesChannel(uint32_t c) const { return IsWritten(GetDstMask(), c); }
+  bool WritesPartially() const;
+  uint32_t CountDstChannels() const;
+  // Writes a register like any other: not memory, not an output, not undefined.
+  bool IsValueInst() const;
+  // Channels (flags) of source i's swizzle that count when the channels of `mask` are wanted.
+  uint32_t GetSrcChannelUsage(uint32_t i, uint32_t mask) const;
+  // Channels of source i's register that are read for the destination's channels `flags`.
+  uint32_t GetReadRegChannels(uint32_t i, uint32_t dstFlags) const;
+
+  // ---- Compares
+  void SetCompareCode(uint32_t code) { opData[0] = code; }   // of IrCmp1D, IrCmp1S, IrCmp2
+  // 0 = 1 ≠ 2 > 3 ≥ 4 < 5 ≤ of floats, 6 zero, 7 not zero, 8 = 9 ≠ 10 > 11 ≥ 12 < 13 ≤ signed, 14 > 15 ≥ 16 < 17 ≤
+  // unsigned; 18: no compare
+  uint32_t GetCompareCode() const;
+
+  // ---- Inputs and outputs: a word a channel, with a code, an index and a third value
+  void SetChannelInfo(uint32_t c, uint8_t index, uint16_t code) { SetChannelInfo3(c, 0, index, code); }
+  void SetChannelInfo3(uint32_t c, uint8_t third, uint8_t index, uint16_t code) {
+    opData[c] = code | uint32_t(index) << 16 | uint32_t(third) << 24;
+  }
+
+  // ---- Memory. The index of the buffer, image or UAV stands in a word that depends on the opcode's kind.
+  bool IsUavOp() const { return opInfo->isUavStore() || opInfo->isUavLoad(); }
+  int32_t GetMemIndex() const;              // -1: none
+  bool HasMemIndex() const;
+  void SetMemSwizzleWord(uint32_t value) { opData[opInfo->isUavLoad() && !opInfo->isTextureUnit() ? 4 : 6] = value; }
+  void SetMemIndexAndClearValid(uint32_t index);
+  // Writes memory, whose register is its destination and, as its previous state, its last source.
+  bool IsSpecialRegDst() const;
+
+ private:
+  explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}
+  Arena* arena() const;
+
+  InlineVector<IRInstOperand, 4> operands_;
+};
+
+// k when the float is 2 to the power k from -3 to 3, else 0; and whether it is.
+int32_t FloatToScaleShift(uint32_t bits);
+bool IsPowerOfTwoScale(uint32_t bits);
+
+}  // namespace sc

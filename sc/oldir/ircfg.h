@@ -1,0 +1,122 @@
+// The old IR of one program: its blocks, registers and literals, and what IL expansion has learnt beside them.
+//
+//     IRCFG* cfg = new (OldIrArena(compiler)) IRCFG(compiler);     becomes compiler->oldIr
+//     VRegInfo* sum = cfg->NewTemp();
+//     IRInst* add = cfg->NewInst(IrAddInt, sum, kWriteX, a, kSwizzleX, b, kSwizzleY);
+//     cfg->AppendInst(add, block);
+//
+// All of it lies in the old IR's arena, which goes after translation.
+#pragma once
+
+#include "sc/core/bitset.h"
+#include "sc/core/compiler.h"
+#include "sc/core/dbg_map.h"
+#include "sc/oldir/block.h"
+#include "sc/oldir/vreg.h"
+#include "sc/target/hw_limits.h"
+
+namespace sc {
+
+class ILFunctionState;
+
+inline Arena* OldIrArena(Compiler* compiler) { return compiler->EnsureArena(Compiler::kOldIrArena); }
+
+class IRCFG {
+ public:
+  explicit IRCFG(Compiler* owner);   // with the entry and the exit block, not connected
+  IRCFG(const IRCFG&) = delete;
+
+  Compiler* compiler;
+  Arena* arena;
+  DList<Block> blocks;               // in layout order; functions behind the exit block
+  EntryBlock* entryBlock;
+  ExitBlock* exitBlock;
+  VRegTable* vregs;
+  DbgMap dbgMap;                     // where values come from, for debuggers
+
+  enum Flag : uint32_t {
+    NoPositions = 1 << 0,            // new instructions take no source position
+    ValueForm = 1 << 2,              // sources name definitions
+    HasCalls = 1 << 3,
+  };
+  uint32_t flags = 0;
+  bool IsValueForm() const { return flags & ValueForm; }
+
+  int32_t curLine = -1, curColumn = 0;   // of the IL instruction that is being expanded
+
+  OpcodeInfo* opcodeInfos[kIrOpcodeCount] = {};   // made when asked for: GetOpcodeInfo
+
+  uint32_t nextBlockId = 0;
+  uint32_t tempCount = 0;
+
+  // ---- What IL declares
+  uint32_t groupSize[3] = {};        // threads of a group; 0: not declared
+  uint32_t gridSize[3] = {};         // groups
+  VRegInfo* sizeRegs[2] = {};        // grid and group, when the driver must tell
+
+  // ---- What IL expansion lists for the steps behind it
+  Vector<SubrEntryBlock*> subroutines;
+  Vector<LoopHeader*> loops;         // every LoopHeader adds itself, …
+  Vector<ContinueBlock*> continues;
+  Vector<IRInst*> dynamicReturns;    // … and AppendInst these
+
+  // ---- Making code
+  IRInst* NewInst(uint32_t opcode) { return IRInst::Create(compiler, opcode); }
+  IRInst* NewInst(uint32_t opcode, VRegInfo* dst, uint32_t mask, VRegInfo* src1 = nullptr,
+                  uint32_t swizzle1 = kIdentitySwizzle, VRegInfo* src2 = nullptr, uint32_t swizzle2 = kIdentitySwizzle,
+                  VRegInfo* src3 = nullptr, uint32_t swizzle3 = kIdentitySwizzle);
+  VRegInfo* NewTemp();               // numbers that IL doesn't use: from -1 downwards
+  int32_t NewTempNumber() { return nextTempNumber_--; }
+  // To the block's end, with its operands resolved. Behind a break or a continue nothing runs: it isn't placed.
+  void AppendInst(IRInst* inst, Block* block);
+  // Binds operands to registers and records definition and uses. A literal that IL never declared: fatal 25.
+  void ResolveOperands(IRInst* inst);
+  // Literal l<number> of IL, for sources of type K.
+  void DeclareLiteral(int32_t number, const IRLiteral (&channels)[4]);
+
+  void InsertBlockAfter(Block* anchor, Block* block);
+  void InsertBlockBefore(Block* anchor, Block* block);
+  Block* NewBlockAfter(Block* anchor);
+  Block* NewBlockBefore(Block* anchor);
+
+  // ---- Literals. One IrLoadConst holds up to four values, and serves all sources that read some of them.
+  // Fills `swizzle` so that source channel c reads channels[c].
+  IRInst* FindOrCreateLiteral(const IRLiteral* channels, uint32_t count, uint32_t* swizzle);
+
+  // ---- Private arrays: numbers, and their sizes in registers of four channels
+  int32_t AllocTempIndex();
+  void MarkTempIndex(int32_t i);
+  void FreeTempIndex(int32_t i);
+  Vector<uint32_t> tempIndexUsed;    // 0 or 1
+  Vector<uint32_t> tempIndexSizes;
+  Vector<uint32_t> tempIndexChannels;   // flags: those that its elements have
+
+  // ---- Steps (sc/driver/pipeline.cpp)
+  void BuildFromIL(ILFunctionState* state);
+
+  // Loads of what the hardware puts into registers before the program starts, by register.
+  IRInst* inputLoads[16] = {};
+  VRegInfo* LoadInput(uint32_t slot);
+
+ private:
+  int32_t nextTempNumber_ = -1;
+  int32_t nextLiteralNumber_ = -1;
+  struct ILLiteral {
+    VRegInfo* reg;
+    uint32_t swizzle;
+  };
+  HashMap<uint32_t, ILLiteral, IntTraits> ilLiterals_;
+  // Some channels of a literal's definition, so that later requests for fewer values find it.
+  struct LiteralSubset {
+    IRInst* definition;
+    uint32_t channels;               // one bit each
+  };
+  struct SubsetTraits {
+    static uint32_t Hash(const LiteralSubset& subset);
+    static bool Equal(const LiteralSubset& a, const LiteralSubset& b);
+  };
+  HashTable<LiteralSubset, SubsetTraits> literals_;
+  IRInst* literalProbe_ = nullptr;   // in no block: holds the values that are looked for
+};
+
+}  // namespace sc

@@ -1,0 +1,229 @@
+#include "sc/oldir/opcode_info.h"
+
+#include <string.h>
+
+#include "sc/core/opcode_table.h"
+#include "sc/core/shader_info.h"
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+namespace {
+
+// ---- The words of the tables
+
+struct IrFlags {
+  uint64_t set[2] = {}, clear[2] = {};
+
+  constexpr IrFlags isNot(irflag::Bit flag) const {
+    IrFlags flags = *this;
+    flags.clear[flag / 64] |= uint64_t(1) << (flag % 64);
+    return flags;
+  }
+};
+template <class... Bits>
+constexpr IrFlags is(Bits... bits) {
+  IrFlags flags;
+  for (irflag::Bit flag : {bits...}) flags.set[flag / 64] |= uint64_t(1) << (flag % 64);
+  return flags;
+}
+constexpr IrFlags isNot(irflag::Bit flag) { return IrFlags().isNot(flag); }
+constexpr IrFlags none;
+
+// What a new instruction has: bits of IRInst::flags, and one that isn't among them.
+enum : uint32_t {
+  Writes = 1 << 30,                                  // a destination
+  Kept = IrFlagKeep,
+  Root = IrFlagRoot,
+  Pinned = IrFlagPinned | IrFlagKeep,
+  Jump = 1 << 16,
+  Value = 1 << 15 | 1 << 16,
+  Control = Pinned | Value,
+  Exports = IrFlagNoValue | IrFlagKeep,
+};
+
+}  // namespace
+
+struct OpcodeInfo::Row {
+  const char* name;                                  // null: no such opcode
+  IrBase base;
+  uint32_t newFlags;
+  uint8_t newSources;
+  int8_t sources;
+  uint8_t category;
+  uint8_t detail;
+  uint32_t hwAttributes;
+  uint8_t hwClass;
+  uint16_t machineOpcode, alternateOpcode;
+  IrFlags flags;
+};
+
+namespace {
+
+using namespace irflag;
+
+constexpr IrFlags kBaseFlags[] = {
+#define IR_BASE(name, flags) flags,
+#include "sc/oldir/opcode_bases.def"
+#undef IR_BASE
+};
+
+struct Table {
+  OpcodeInfo::Row rows[kIrOpcodeCount];
+};
+
+constexpr Table MakeTable() {
+  using namespace op;
+  Table table = {};
+#define IR_OPCODE(number, name, base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, flags) \
+  table.rows[number] = {#name, IrBase::base, newFlags, newSources, sources, category, detail, hw, hwClass, machine, other, flags};
+#include "sc/oldir/opcodes.def"
+#undef IR_OPCODE
+  return table;
+}
+constexpr Table kTable = MakeTable();
+
+}  // namespace
+
+OpcodeInfo::OpcodeInfo(uint32_t number, Compiler* owner)
+    : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category) {
+  const IrFlags& common = kBaseFlags[uint32_t(row->base)];
+  for (int i = 0; i < 2; ++i) flags_[i] = (common.set[i] | row->flags.set[i]) & ~row->flags.clear[i];
+}
+
+OpcodeInfo* GetOpcodeInfo(Compiler* compiler, uint32_t opcode) {
+  OpcodeInfo*& info = compiler->oldIr->opcodeInfos[opcode];
+  if (!info && kTable.rows[opcode].name) info = new (OldIrArena(compiler)) OpcodeInfo(opcode, compiler);
+  return info;
+}
+
+int32_t FindIrOpcode(const char* name) {
+  for (uint32_t i = 0; i < kIrOpcodeCount; ++i)
+    if (kTable.rows[i].name && !strcmp(kTable.rows[i].name, name)) return i;
+  return -1;
+}
+
+const char* OpcodeInfo::name() const { return row->name; }
+IrBase OpcodeInfo::base() const { return row->base; }
+uint32_t OpcodeInfo::hwAttributes() const { return row->hwAttributes; }
+uint32_t OpcodeInfo::hwClass() const { return row->hwClass; }
+uint32_t OpcodeInfo::machineOpcode() const { return row->machineOpcode; }
+uint32_t OpcodeInfo::alternateOpcode() const { return row->alternateOpcode; }
+uint32_t OpcodeInfo::waveOperation() const { return row->detail; }
+uint32_t OpcodeInfo::TexExtraSize() const { return isTexture() ? row->detail : 0; }
+
+// ---- New instructions
+
+void OpcodeInfo::InitInst(IRInst* inst) {
+  inst->flags |= row->newFlags & ~Writes;
+  if (row->newFlags & Writes) inst->resultFlags |= IrResultWrites;
+  inst->srcCount = row->newSources;
+  if (row->newSources) inst->operand(row->newSources);
+  if (HasHw(IrHwScalar))
+    for (uint32_t i = 1; i <= row->newSources; ++i) inst->SetSrcSwizzle(i, i == 1 ? kSwizzleW : kSwizzleX);
+
+  uint32_t* data = inst->opData;
+  switch (row->base) {
+    case IrBase::Texture:
+    case IrBase::Gradient:
+      data[0] = data[3] = -1;
+      data[6] = kIdentitySwizzle;
+      inst->sampler = OldIrArena(compiler)->MallocArray<uint32_t>(6);
+      inst->sampler[0] = inst->sampler[1] = 1;
+      if (opcode == IrFetchTextureMapKill) inst->flags |= IrFlagPinned;
+      return;
+    case IrBase::Derivative:
+      data[6] = kIdentitySwizzle;
+      Set(irflag::usesImplicitDerivatives);
+      return;
+    case IrBase::BufferFetch: data[6] = kIdentitySwizzle; return;
+    case IrBase::Export: inst->SetDstMask(kWriteNone); break;
+    default: break;
+  }
+  switch (opcode) {
+    case IrLoadConst: data[1] = -1; break;
+    case IrProjection: data[2] = -1; break;
+    case IrUavLoad: data[4] = kIdentitySwizzle; break;
+    case IrCbLoad: data[7] = kIdentitySwizzle; break;
+    case IrScratchLoad:                              // scratch memory is read through the memory unit on every chip
+      data[7] = kIdentitySwizzle;
+      Set(irflag::isMemoryUnit);
+      Set(irflag::isScratchLoadViaMemory);
+      extra = 39;
+      break;
+    case IrScratchStore:
+      if (compiler->GetDescriptionFlag1()) inst->flags |= IrFlagKeep | IrFlagRoot;
+      break;
+    case IrUavReadXchg:
+    case IrUavReadNop: data[10] |= 1; break;
+    case IrExportFloat:
+    case IrExport:
+    case IrExportRing:
+    case IrExportRingEK:
+    case IrLoadInterp:
+      data[4] = 52;
+      for (uint32_t c = 0; c < 4; ++c) inst->SetChannelInfo(c, 6, 0);
+      break;
+    default: break;
+  }
+}
+
+// ---- Operands
+
+uint32_t OpcodeInfo::NumSrcOperands(const IRInst* inst) const {
+  if (isUavStore() || isUavLoad()) return inst->opData[10] >> 9 & 1 ? 3 : 2;   // the resource comes from a register
+  if (opcode == IrExportRing) return inst->srcCount > 1 ? inst->srcCount - 1 : inst->srcCount;
+  return row->sources < 0 ? inst->srcCount : row->sources;
+}
+
+bool OpcodeInfo::IsFetchExt() const {
+  switch (opcode) {
+    case IrFetchLoadExt:
+    case IrLdBufferExt:
+    case IrLdSrvBufferEKExt:
+    case IrLdSrvStructBufferEKExt:
+    case IrGetResourceEXT:
+    case IrGetSampleInfoExt:
+    case IrGetBufferInfoExt:
+    case IrFetchLoadFptrExt: return true;
+    default: return false;
+  }
+}
+
+bool OpcodeInfo::IsExtTextureOp() const {
+  if (!isTexture() || IsFetchExt()) return false;
+  const char* name = row->name;                      // …_EXT, …_EXT_EK and …Ext
+  const size_t length = strlen(name);
+  return strstr(name, "_EXT") || (length > 3 && !strcmp(name + length - 3, "Ext"));
+}
+
+int32_t OpcodeInfo::ResourceOperandIndex(const IRInst* inst) const {
+  const int32_t count = NumSrcOperands(inst);
+  if (isUavStore() || isUavLoad()) return inst->opData[10] >> 9 & 1 ? count : -1;
+  return IsExtTextureOp() ? count - 1 : IsFetchExt() ? count : -1;
+}
+
+int32_t OpcodeInfo::SamplerOperandIndex(const IRInst* inst) const {
+  return IsExtTextureOp() ? int32_t(NumSrcOperands(inst)) : -1;
+}
+
+int32_t OpcodeInfo::DescriptorOperandIndex(const IRInst* inst) const {
+  return opcode == IrLoadDescriptor ? int32_t(NumSrcOperands(inst)) : -1;
+}
+
+// ---- Compares
+
+bool OpcodeInfo::IsIntCompare() const {
+  return (opcode >= IrSetE_Dx10 && opcode <= IrSetNE_Dx10) || (opcode >= IrSetEInt && opcode <= IrSetNEInt) ||
+         opcode == IrClass || opcode == IrClass64;
+}
+
+bool OpcodeInfo::IsFloatCompare() const {
+  return (opcode >= IrSetEFloat && opcode <= IrSetNEFloat) || (opcode >= IrSetE && opcode <= IrSetNE);
+}
+
+uint32_t OpcodeInfo::CompareResult(bool holds) const {
+  const uint32_t yes = opcode >= IrSetEFloat && opcode <= IrSetNEFloat ? 0x3F800000 : ~0u;
+  return holds ? yes : 0;
+}
+
+}  // namespace sc

@@ -1,0 +1,114 @@
+// What every opcode of the old IR is: a constant table, and for each compile the descriptors made from it.
+//
+// The rows stand in opcodes.def, which is where to look an opcode up and where to add one; opcode_bases.def and
+// opcode_flags.def explain its words. An instruction points at its opcode's descriptor:
+//
+//     if (inst->opInfo->isUavStore()) …
+//
+// Descriptors belong to one function's compile, since making an instruction can change its opcode's descriptor.
+#pragma once
+
+#include <assert.h>
+#include <stdint.h>
+
+namespace sc {
+
+class Compiler;
+class IRInst;
+
+enum IrOpcode : uint16_t {
+#define IR_OPCODE(number, name, ...) name = number,
+#include "sc/oldir/opcodes.def"
+#undef IR_OPCODE
+};
+constexpr uint32_t kIrOpcodeCount = 996;
+
+enum class IrBase : uint8_t {
+#define IR_BASE(name, flags) name,
+#include "sc/oldir/opcode_bases.def"
+#undef IR_BASE
+};
+
+namespace irflag {
+enum Bit : uint8_t {
+#define IR_FLAG(number, name) name = number,
+#include "sc/oldir/opcode_flags.def"
+#undef IR_FLAG
+};
+}  // namespace irflag
+
+// Bits of the column "hardware".
+enum IrHwAttribute : uint32_t {
+  IrHwCommutes = 1 << 0,             // sources 1 and 2 may change places
+  IrHwScalar = 1 << 2,               // one value, the same in all channels: of w of source 1, x of the others
+  IrHwWhole = 1 << 7,                // its channels belong together; with the next one, a dot product
+  IrHwReduces = 1 << 8,
+  IrHwDouble = 1 << 9,
+  IrHwInteger = 1 << 14,             // can't clamp or scale its result, …
+  IrHwIntegerResult = 1 << 15,       // … nor can this
+  IrHwDataShare = 1 << 19,
+  IrHwPrefersAlternate = 1 << 20,    // where the chip has it
+  IrHwPacks = 1 << 21,               // the alternate computes several narrow values at once
+};
+
+// Categories that code names; the others only tell which channels are read.
+enum IrCategory : uint8_t {
+  IrCategoryOrdinary = 0,
+  IrCategoryScalar = 1,              // never stored: what Ordinary reads as with IrHwScalar
+  IrCategoryDouble = 15,
+  IrCategoryHalf = 30,
+  IrCategoryShort = 31,
+};
+
+class OpcodeInfo {
+ public:
+  struct Row;
+
+  OpcodeInfo(uint32_t opcode, Compiler* compiler);
+
+  const Row* row;
+  Compiler* compiler;
+  uint16_t opcode;
+  uint8_t category;
+  uint8_t extra = 0;                 // of IrScratchLoad: 39 when it loads through memory, else 38
+
+#define IR_FLAG(number, name) \
+  bool name() const { return flags_[number / 64] >> (number % 64) & 1; }
+#include "sc/oldir/opcode_flags.def"
+#undef IR_FLAG
+  void Set(irflag::Bit flag) { flags_[flag / 64] |= uint64_t(1) << (flag % 64); }
+
+  // ---- The row's columns
+  const char* name() const;          // "IrAddFloat"
+  IrBase base() const;
+  uint32_t hwAttributes() const;
+  bool HasHw(uint32_t attributes) const { return hwAttributes() & attributes; }
+  uint32_t hwClass() const;
+  uint32_t machineOpcode() const;    // op::NONE: no one; op::Absent: only the alternate
+  uint32_t alternateOpcode() const;
+  uint32_t waveOperation() const;    // of wave reductions and scans: 0 minimum … 6 exclusive or
+  uint32_t TexExtraSize() const;     // of samples: one bit a channel that the coordinates hold beyond the image's own
+
+  // ---- Questions that can depend on the instruction
+  void InitInst(IRInst* inst);       // sources, flags and fields of a new one
+  uint32_t NumSrcOperands(const IRInst* inst) const;      // without previous value and memory state
+  uint32_t GetCategory() const { return category == 0 && HasHw(IrHwScalar) ? 1u : category; }
+  int32_t ResourceOperandIndex(const IRInst* inst) const;     // which source holds the resource, or -1
+  int32_t SamplerOperandIndex(const IRInst* inst) const;
+  int32_t DescriptorOperandIndex(const IRInst* inst) const;   // of IrLoadDescriptor the first of three, or -1
+  bool IsExtTextureOp() const;       // resource and sampler come from registers
+  bool IsFetchExt() const;           // only the resource does
+  bool IsIntCompare() const;         // of integers, or of floats with an integer's result
+  bool IsFloatCompare() const;
+  uint32_t CompareResult(bool holds) const;   // 1.0 or 0.0, or all ones or 0
+
+ private:
+  uint64_t flags_[2];
+};
+
+// The current function's descriptor; null for a number that no opcode has.
+OpcodeInfo* GetOpcodeInfo(Compiler* compiler, uint32_t opcode);
+
+int32_t FindIrOpcode(const char* name);   // -1: none
+
+}  // namespace sc

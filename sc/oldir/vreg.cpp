@@ -1,0 +1,234 @@
+#include "sc/oldir/vreg.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+
+// ---- The types
+
+const ILRegTypeTable& ILRegTypeTable::Get(uint32_t type) {
+  static constexpr ILRegTypeTable kTypes[] = {
+#define IR_REG_TYPE(number, name, kind, flags, extra, ilType) {#name, VRegKind::kind, flags, extra, ilType},
+#include "sc/oldir/reg_types.def"
+#undef IR_REG_TYPE
+  };
+  assert(type < regtype::Count);
+  return kTypes[type];
+}
+
+uint32_t ILRegTypeTable::ExportClass(uint32_t type) {
+  const uint32_t flags = Get(type).flags;
+  return flags & 1 << 10 ? uint32_t(regtype::INC0) : flags & 1 << 11 ? uint32_t(regtype::INTEX) : type;
+}
+
+int32_t ILRegTypeTable::FromILType(uint32_t ilType, uint32_t stage) {
+  static constexpr int16_t kMaps[][4] = {
+#define IR_IL_REG_TYPE(il, pixel, vertex, geometry, hull) {pixel, vertex, geometry, hull},
+#include "sc/oldir/il_reg_types.def"
+#undef IR_IL_REG_TYPE
+  };
+  if (ilType >= sizeof kMaps / sizeof *kMaps) return -1;
+  return kMaps[ilType][stage == SCStagePS ? 0 : stage == SCStageGS ? 2 : stage == SCStageHS ? 3 : 1];
+}
+
+// ---- Registers
+
+bool VRegInfo::IsTempValue() const {
+  switch (kind) {
+    case VRegKind::TempValue:
+    case VRegKind::ThreadOrBlockInfo:
+    case VRegKind::StandardIndex:
+    case VRegKind::PrimitiveIndex:
+    case VRegKind::GsInstanceId:
+    case VRegKind::DomainLocation:
+    case VRegKind::OutputCPID: return true;
+    default: return false;
+  }
+}
+
+bool VRegInfo::IsState() const {
+  switch (regType) {
+    case regtype::SLOT:
+    case regtype::KN:
+    case regtype::MEM:
+    case regtype::SMB:
+    case regtype::G:
+    case regtype::LDS:
+    case regtype::GDS:
+    case regtype::UAV:
+    case regtype::ENTITY_ID: return true;
+    default: return false;
+  }
+}
+
+void VRegInfo::AddUse(uint32_t i, const IRInst* inst) {
+  isRead = true;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (const uint32_t selected = ChannelOf(inst->GetOperand(i)->swizzle, c); selected < 4) readMask |= 1 << selected;
+}
+
+void VRegInfo::RemoveDef(IRInst* inst) {
+  const int32_t place = defs.IndexOf(inst);
+  if (place >= 0) defs.RemoveAt(place);
+}
+
+VRegTable::VRegTable(IRCFG* cfg) : cfg_(cfg), all_(cfg->arena), byKey_(cfg->arena, 16) {}
+
+VRegInfo* VRegTable::Find(uint32_t type, int32_t number, uint32_t index) const {
+  return byKey_.Lookup({type, number, index});
+}
+
+VRegInfo* VRegTable::FindOrCreate(uint32_t type, int32_t number, uint32_t index) {
+  VRegInfo* reg = Find(type, number, index);
+  return reg ? reg : Create(type, number, index);
+}
+
+// ---- What a register's first use brings with it
+
+namespace {
+
+// The id of a thread in its group or of the group, or of a thread in the grid; flat ones count through x, y and z.
+class IdBuilder {
+ public:
+  IdBuilder(IRCFG* cfg, VRegInfo* result) : cfg_(cfg), result_(result) {}
+
+  void Build() {
+    switch (result_->regType) {
+      case regtype::I_TID: return Direct(0, IrResultLocalId);
+      case regtype::T_BID: return Direct(1, IrResultGroupId);
+      case regtype::I_TIDF: return Flat(regtype::I_TID, cfg_->groupSize, 1);
+      case regtype::T_BIDF: return Flat(regtype::T_BID, cfg_->gridSize, 0);
+      case regtype::A_TID: return Absolute();
+      default: return AbsoluteFlat();
+    }
+  }
+
+ private:
+  VRegInfo* Reg(uint32_t type) { return cfg_->vregs->FindOrCreate(type, 0); }
+  IRInst* Add(IRInst* inst) {
+    cfg_->AppendInst(inst, cfg_->entryBlock);
+    return inst;
+  }
+  IRInst* Add(uint32_t opcode, VRegInfo* dst, uint32_t mask, VRegInfo* a, uint32_t swizzleA, VRegInfo* b = nullptr,
+              uint32_t swizzleB = kIdentitySwizzle) {
+    return Add(cfg_->NewInst(opcode, dst, mask, a, swizzleA, b, swizzleB));
+  }
+
+  void Direct(uint32_t slot, uint32_t mark) {
+    const bool first = !cfg_->inputLoads[slot];
+    VRegInfo* input = cfg_->LoadInput(slot);
+    if (first) {
+      cfg_->inputLoads[slot]->resultFlags |= mark;
+      cfg_->inputLoads[slot]->opData[0] = cfg_->inputLoads[slot]->opData[1] = 1;
+    }
+    IRInst* move = Add(IrMovFloat, result_, kWriteAll, input, kIdentitySwizzle);
+    if (slot == 0 && cfg_->groupSize[1] == 1 && cfg_->groupSize[2] == 1) move->resultFlags |= IrResultLocalIdYZ0;
+  }
+
+  static bool IsKnown(const uint32_t (&size)[3]) { return size[0] && size[1] && size[2]; }
+
+  // Row `row` of the driver's constants: 0 the grid's size in groups, 1 the group's. w is the product.
+  VRegInfo* Size(uint32_t row) {
+    VRegInfo*& size = cfg_->sizeRegs[row];
+    if (size) return size;
+    size = cfg_->NewTemp();
+    IRInst* load = cfg_->NewInst(IrCbLoad, size, kWriteXYZ, Reg(regtype::cb, HwLimits::GetBufferIdD), kSwizzleX);
+    load->SetSrcIntConst(2, row);
+    Add(load);
+    Add(IrMulLowUInt, size, kWriteW, size, kSwizzleX, size, kSwizzleY);
+    Add(IrMulLowUInt, size, kWriteW, size, kSwizzleZ, size, kSwizzleW);
+    return size;
+  }
+  VRegInfo* Reg(uint32_t type, int32_t number) { return cfg_->vregs->FindOrCreate(type, number); }
+
+  // x + y · sizeX + z · sizeX · sizeY
+  void Flat(uint32_t idType, const uint32_t (&size)[3], uint32_t row) {
+    VRegInfo *id = Reg(idType), *t = cfg_->NewTemp();
+    if (IsKnown(size)) {
+      IRInst* z = cfg_->NewInst(IrMulLowUInt, t, kWriteZ, id, kSwizzleZ);
+      z->SetSrcIntConst(2, size[0] * size[1]);
+      Add(z);
+      IRInst* y = cfg_->NewInst(IrMulLowUInt, t, kWriteY, id, kSwizzleY);
+      y->SetSrcIntConst(2, size[0]);
+      Add(y);
+    } else {
+      VRegInfo* known = Size(row);
+      Add(IrMulLowUInt, t, kWriteZ, id, kSwizzleZ, known, kSwizzleX);
+      Add(IrMulLowUInt, t, kWriteZ, t, kSwizzleZ, known, kSwizzleY);
+      Add(IrMulLowUInt, t, kWriteY, id, kSwizzleY, known, kSwizzleX);
+    }
+    Add(IrAddInt, t, kWriteX, t, kSwizzleY, t, kSwizzleZ);
+    Add(IrAddInt, result_, kWriteAll, id, kSwizzleX, t, kSwizzleX);
+  }
+
+  void Absolute() {
+    VRegInfo *group = Reg(regtype::T_BID), *thread = Reg(regtype::I_TID), *t = cfg_->NewTemp();
+    const uint32_t(&size)[3] = cfg_->groupSize;
+    if (IsKnown(size)) {
+      IRInst* start = cfg_->NewInst(IrMulLowUInt, t, kWriteXYZ, group, kIdentitySwizzle);
+      start->SetSrcIntConst(2, size[0], size[1], size[2], 0);
+      Add(start);
+    } else {
+      Add(IrMulLowUInt, t, kWriteXYZ, group, kIdentitySwizzle, Size(1), kIdentitySwizzle);
+    }
+    constexpr uint32_t kXYZZ = 0x02020100;
+    Add(IrAddInt, result_, kWriteAll, t, kXYZZ, thread, kXYZZ);
+  }
+
+  void AbsoluteFlat() {
+    VRegInfo *group = Reg(regtype::T_BIDF), *thread = Reg(regtype::I_TIDF), *t = cfg_->NewTemp();
+    const uint32_t(&size)[3] = cfg_->groupSize;
+    if (IsKnown(size)) {
+      IRInst* start = cfg_->NewInst(IrMulLowUInt, t, kWriteX, group, kSwizzleX);
+      start->SetSrcIntConst(2, size[0] * size[1] * size[2]);
+      Add(start);
+    } else {
+      Add(IrMulLowUInt, t, kWriteX, group, kSwizzleX, Size(1), kSwizzleW);
+    }
+    Add(IrAddInt, result_, kWriteAll, t, kSwizzleX, thread, kSwizzleX);
+  }
+
+  IRCFG* cfg_;
+  VRegInfo* result_;
+};
+
+}  // namespace
+
+VRegInfo* VRegTable::Create(uint32_t type, int32_t number, uint32_t index) {
+  Compiler* compiler = cfg_->compiler;
+  if (type >= regtype::REGTYPE_UNSET) compiler->FatalError(SCFatalProgram);
+  VRegInfo* reg = new (cfg_->arena) VRegInfo(cfg_->arena, type, number, index);
+  byKey_.SetPair({type, number, index}, reg);
+  all_.PushBack(reg);
+  if (reg->IsTempValue()) reg->hwNum = reg->tempNum = ++cfg_->tempCount;
+
+  switch (reg->kind) {
+    case VRegKind::ThreadOrBlockInfo: IdBuilder(cfg_, reg).Build(); break;
+    case VRegKind::FixedValue: {
+      reg->hwNum = number;
+      const bool isFloat = type == regtype::C, isBool = type == regtype::B;
+      const bool isInt = type == regtype::I || type == regtype::KI;
+      if (isFloat && uint32_t(number) >= HwLimits::floatConstLimit) compiler->FatalError(8);
+      if (isBool && uint32_t(number) >= HwLimits::boolConstLimit) compiler->FatalError(7);
+      if (isInt && uint32_t(number) >= HwLimits::intConstLimit) compiler->FatalError(9);
+      IRInst* load = cfg_->NewInst(IrLoadConst);
+      load->SetDst(reg, kWriteAll);
+      cfg_->entryBlock->AddEntryInst(load);
+      reg->defs.PushBack(load);
+      break;
+    }
+    case VRegKind::Resource: reg->hwNum = type << 16 | (number & 0xFFFF); break;
+    case VRegKind::ExportValue:
+    case VRegKind::Interpolator:
+    case VRegKind::StandardIndex:
+    case VRegKind::PrimitiveIndex:
+    case VRegKind::GsInstanceId:
+    case VRegKind::DomainLocation:
+    case VRegKind::OutputCPID: compiler->MissingStep("inputs and outputs of graphics stages");
+    default: reg->hwNum = number; break;
+  }
+  return reg;
+}
+
+}  // namespace sc

@@ -1,0 +1,71 @@
+// The old IR: its tables, registers, literals and blocks.
+#include "sc/oldir/ircfg.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/old_ir.h"
+
+using namespace sc;
+using sctest::OldIr;
+
+namespace {
+
+TEST(OldIrTables, Opcodes) {
+  OldIr ir(1);
+  uint32_t opcodes = 0;
+  std::map<uint32_t, uint32_t> categories;
+#define N(name, count) {&OpcodeInfo::name, #name, count}
+  const struct {
+    bool (OpcodeInfo::*question)() const;
+    const char* name;
+    uint32_t count;
+  } kFlags[] = {
+      N(isTextureUnit, 112), N(isTexture, 104), N(isDerivative, 8), N(isBufferFetch, 10), N(hasGradients, 11),
+      N(isMemory, 226), N(isAlloc, 3), N(isAlu, 679), N(isKill, 15), N(isKillOneInput, 5), N(isKillTwoInput, 10),
+      N(isFenceOrTimer, 3), N(isUavStore, 20), N(isLds, 101), N(isLdsWrite, 46), N(isLdsTwoData, 3), N(isLdsRead, 8),
+      N(isLdsSingleRead, 7), N(isLdsReturnAtomic, 45), N(isGds, 98), N(isGdsWrite, 46), N(isGdsRead, 6),
+      N(isGdsReturnAtomic, 42), N(isMemoryUnit, 223), N(floatAttrA, 7), N(floatAttrB, 5), N(isGws, 4),
+      N(floatAttrC, 96), N(isDoubleArith, 35), N(aluAttrD, 13), N(aluAttrE, 17), N(hasSideEffects, 28),
+      N(isWaveReduce, 56), N(isWaveScan, 53), N(recordsResourceUse, 91), N(usesImplicitDerivatives, 44),
+      N(isFloatOp, 160),
+  };
+#undef N
+  std::vector<uint32_t> counts(std::size(kFlags));
+  for (uint32_t i = 0; i < kIrOpcodeCount; ++i) {
+    const OpcodeInfo* info = GetOpcodeInfo(&ir.compiler, i);
+    EXPECT_EQ(info != nullptr, i > 12 && i != 292 && i != 293) << i;
+    if (!info) continue;
+    ++opcodes;
+    ++categories[info->category];
+    EXPECT_EQ(i, info->opcode);
+    EXPECT_EQ(info, GetOpcodeInfo(&ir.compiler, i));
+    for (size_t f = 0; f < std::size(kFlags); ++f) counts[f] += (info->*kFlags[f].question)();
+  }
+  EXPECT_EQ(981u, opcodes);
+  for (size_t f = 0; f < std::size(kFlags); ++f) EXPECT_EQ(kFlags[f].count, counts[f]) << kFlags[f].name;
+  const std::map<uint32_t, uint32_t> expected = {
+      {0, 415}, {2, 1}, {3, 2}, {4, 2}, {5, 4}, {6, 4}, {7, 2}, {8, 1}, {9, 110}, {10, 1}, {11, 10}, {13, 2}, {14, 1},
+      {15, 37}, {16, 1}, {17, 1}, {18, 5}, {19, 1}, {20, 20}, {22, 1}, {23, 23}, {25, 4}, {26, 55}, {27, 58},
+      {28, 43}, {29, 43}, {30, 48}, {31, 41}, {32, 2}, {33, 43},
+  };
+  EXPECT_EQ(expected, categories);
+}
+
+// One literal serves all that read some of its values.
+TEST(OldIrLiterals, AreShared) {
+  OldIr ir(1);
+  VRegInfo* temp = ir.cfg->NewTemp();
+  auto read = [&](uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
+    IRInst* move = ir.cfg->NewInst(IrMov, temp, kWriteAll);
+    move->SetSrcIntConst(1, x, y, z, w);
+    ir.cfg->AppendInst(move, ir.cfg->entryBlock);
+    return move;
+  };
+  const IRInst* first = read(1, 2, 1, 2);
+  EXPECT_EQ(0x00010001u, first->GetOperand(1)->swizzle);   // yxyx
+  const IRInst* second = read(2, 1, 1, 2);
+  EXPECT_EQ(first->GetOperand(1)->reg, second->GetOperand(1)->reg);
+  EXPECT_EQ(0x00010100u, second->GetOperand(1)->swizzle);
+  EXPECT_EQ(0x01010101u, read(1, 1, 1, 1)->GetOperand(1)->swizzle);
+}
+
+}  // namespace
