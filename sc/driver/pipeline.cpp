@@ -243,7 +243,7 @@ const PipelineStep kPipeline[] = {
     {"recompute values under pressure",        on<Switch::RematerialiseAggressively>, true,  leftOut},
 
     // Every operand becomes one that its instruction can encode.
-    {"legalise operands",                      always,                               true,  missing},
+    {"legalise operands",                      always,                               true,  LegalizeOperands},
     {"count bytes loaded for exports",         always,                               false, leftOut},
     {"hoist scalar loads",                     on<Switch::SinkInstructions>,         false, leftOut},
     {"schedule",                               on<Switch::Schedule>,                 true,  leftOut},

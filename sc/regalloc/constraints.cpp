@@ -8,7 +8,7 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
   const SCOperand* result = inst->GetDst();
   if (!result || (!result->IsVectorRegister() && !result->IsScalarRegister())) return -1;
   if (const SCInstVectorAluDPP* dpp = inst->As<SCInstVectorAluDPP>()) {
-    auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->IsImm() && dpp->GetSrc(i)->immLow == 15; };
+    auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
   }
   switch (inst->opcode) {

@@ -4,6 +4,7 @@
 #include "sc/emit/assembler.h"
 #include "sc/emit/scheduler.h"
 #include "sc/target/target_info.h"
+#include "sc/transform/legalizer.h"
 
 namespace sc {
 
@@ -27,7 +28,7 @@ SCEmitter* SCTargetInfo::CreateEmitter(SCEmitListener* listener) {
 }
 
 SCAssembler* SCTargetInfo::CreateAssembler() { return new (compiler_->compileArena()) SCAssembler(compiler_); }
-SCLegalizer* SCTargetInfo::CreateLegalizer() { compiler_->MissingStep("legalizer"); }
+SCLegalizer* SCTargetInfo::CreateLegalizer() { return new (compiler_->passArena()) SCLegalizer(compiler_); }
 SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }
 SCCleanCFExec* SCTargetInfo::CreateCleanCFExec(bool) { compiler_->MissingStep("clean-up of lane masks"); }
 SCHandleLargeBranch* SCTargetInfo::CreateHandleLargeBranch() { compiler_->MissingStep("large branches"); }

@@ -10,6 +10,7 @@ void RewriteGather4Formats(Compiler* compiler);       // gathers of integers fro
 void CanonicalizeFloatResults(Compiler* compiler);    // denormals that an operation lets pass are flushed behind it
 void CheckScratchGlobalBounds(Compiler* compiler);    // no access of a private array reaches behind it
 void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is outside of the buffer don't store
+void LegalizeOperands(Compiler* compiler);            // operands that their instructions can encode: legalizer.h
 void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there
 
 // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the

@@ -1,0 +1,276 @@
+// Operands become legal, and the instructions still do what they say.
+#include <string.h>
+
+#include <random>
+#include <set>
+
+#include "sc/compute_shader.h"
+#include "sc/executor.h"
+#include "sc/own_registers.h"
+#include "sc/transform/legalizer.h"
+
+using namespace sc;
+using sctest::ComputeShader;
+using sctest::Executor;
+
+namespace {
+
+uint32_t ReadsOverConstantBus(const SCInst* inst) {
+  std::set<int64_t> read;
+  if (!inst->IsVectorAlu()) return 0;
+  for (uint32_t i = 0; i < inst->GetNumSrcOperands() && i < inst->GetSrcCount(); ++i) {
+    const SCSource& source = inst->src(i);
+    if (source.opnd->IsImm() && inst->TestSrcOperand(i)) read.insert(int64_t(source.opnd->imm) | int64_t(1) << 62);
+    else if (!source.opnd->IsImm() && !source.opnd->IsVectorRegister())
+      read.insert(source.opnd->kind << 16 | (source.opnd->reg + source.subloc / 4));
+  }
+  return inst->opcode == op::V_MOV_B64 ? 0 : read.size();
+}
+
+// Random instructions with operands of every kind, and what sc/eval says of each lane.
+class RandomVectorCode {
+ public:
+  RandomVectorCode(uint32_t family, uint32_t seed) : shader_(family), random_(seed), run_(family, {}) {
+    shader_.Read("S_ENDPGM");
+    block_ = shader_.compiler.cfg->GetMainEntryBlock();
+    end_ = block_->GetFirstInst();
+    for (uint32_t r = 0; r < kInputs; ++r) {
+      for (uint32_t& lane : vector_[r]) lane = Bits();
+      scalar_[r] = Bits();
+    }
+    const int32_t number = 0;
+    for (uint32_t size : {4, 8}) {  // v[0:1] and the others
+      SCInst* input = SCInst::Create(&shader_.compiler, op::INPUT_REGISTER);
+      vectors_[size / 8] = input->SetDstRegSized(0, kind::Vgpr, number, 4 * kInputs);
+      scalars_[size / 8] = input->SetDstRegSized(1, kind::Sgpr, number, 4 * kInputs);
+      block_->InsertBefore(end_, input);
+    }
+  }
+
+  bool Add(uint32_t opcode) {
+    const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+    Case c = {SCInst::Create(&shader_.compiler, opcode)};
+    SCInstVectorAlu* inst = c.inst->AsVectorAlu();
+    const bool isFloat = row.srcType == SCTypeFloat, compares = inst->IsCompare();
+    if (compares) inst->As<SCInstVectorOpc>()->condition = 1 + random_() % 6;
+    c.condition = inst->GetCondition();
+    c.result = inst->SetDstReg(0, compares ? kind::MaskTemp : kind::VectorTemp,
+                               shader_.compiler.NewRegister(compares ? kind::MaskTemp : kind::VectorTemp));
+    for (uint32_t i = 0; i < inst->GetNumSrcOperands(); ++i) {
+      if (inst->IsSrcLaneMask(i)) {
+        inst->SetSrc(i, scalars_[1]);
+        inst->SetSrcSize(i, 8);
+        c.masks = true;
+        continue;
+      }
+      const bool isClass = i == 1 && strstr(row.name, "CLASS");
+      AddSource(inst, i, isFloat && !isClass);
+    }
+    const bool plain = inst->Is<SCInstVectorOp2MadXk>();
+    if (isFloat && !compares && !plain && random_() % 4 == 0) inst->outputModifier = int(random_() % 4) - 1;
+    if (MayClamp(inst) && random_() % 3 == 0) inst->clamp = 1;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) c.sources[i] = inst->src(i);
+    c.text = PrintInst(inst);
+    c.neg = inst->srcNeg, c.abs = inst->srcAbs, c.clamp = inst->clamp, c.scale = inst->outputModifier;
+    for (uint32_t i = 0; i < 3; ++i) {
+      c.extend[i] = inst->SrcNeedsExtension(i);
+      if (c.sources[i].opnd && c.sources[i].opnd->IsImm()) c.constants[i] = c.sources[i].opnd->imm;
+      c.limit[i] = inst->GetSrcSizeLimit(i);
+    }
+    c.opcode = opcode;
+    SCValue value;
+    for (uint32_t lane = 0; lane < 64; ++lane)
+      if (!Expect(c, lane, &value)) return false;
+    block_->InsertBefore(end_, inst);
+    cases_.push_back(c);
+    return true;
+  }
+
+  void Check() {
+    const uint32_t family = shader_.compiler.family;
+    std::string before = PrintCFG(shader_.compiler.cfg);
+    EXPECT_FALSE(SCLegalizer(&shader_.compiler).Run()) << family << before;
+    sctest::GiveOwnRegisters(&shader_.compiler);
+    for (SCInst* inst : block_->insts) EXPECT_GE(1u, ReadsOverConstantBus(inst)) << family << PrintInst(inst);
+    ASSERT_TRUE(shader_.Assemble()) << family << " " << shader_.compiler.errorCode << before
+                                    << PrintCFG(shader_.compiler.cfg);
+    Executor run(family, shader_.client.code);
+    for (uint32_t r = 0; r < kInputs; ++r) {
+      std::copy(vector_[r], vector_[r] + 64, run.waves[0].vector[r]);
+      run.waves[0].scalar[r] = scalar_[r];
+    }
+    ASSERT_EQ("", run.Run()) << family << before;
+    for (const Case& c : cases_)
+      for (uint32_t lane = 0; lane < 64; ++lane) {
+        SCValue expected;
+        ASSERT_TRUE(Expect(c, lane, &expected));
+        uint64_t got;
+        if (c.result->kind == kind::Sgpr) {
+          got = run.waves[0].scalar[c.result->reg + lane / 32] >> lane % 32 & 1;
+        } else {
+          got = run.waves[0].vector[c.result->reg][lane];
+          if (c.result->size == 8) got |= uint64_t(run.waves[0].vector[c.result->reg + 1][lane]) << 32;
+        }
+        if (SCOpcodeTable::Get(c.opcode).dstSize == 2 && c.result->kind != kind::Sgpr)
+          got &= 0xFFFF, expected.bits &= 0xFFFF;
+        ASSERT_EQ(expected.bits, got) << family << " lane " << lane << "\n"
+                                      << c.text << "\n"
+                                      << PrintCFG(shader_.compiler.cfg);
+      }
+  }
+
+  size_t count() const { return cases_.size(); }
+
+ private:
+  static constexpr uint32_t kInputs = 8;
+  struct Case {
+    SCInst* inst;
+    uint32_t opcode = 0, condition = 0;
+    SCOperand* result = nullptr;  // keeps the value, whatever becomes of the instruction
+    SCSource sources[8] = {};
+    uint64_t constants[8] = {};
+    uint32_t extend[3] = {}, limit[3] = {};
+    uint8_t neg = 0, abs = 0, clamp = 0;
+    int8_t scale = 0;
+    bool masks = false;
+    std::string text = {};
+  };
+
+  // On old chips, of the integers' sums and products alone. A mask beside the result takes the place of a clamp.
+  static bool MayClamp(const SCInst* inst) {
+    if (inst->Is<SCInstVectorOp3WritesBool>() || inst->Is<SCInstVectorOp2MadXk>()) return false;
+    switch (inst->opcode) {
+      case op::V_ADD_U32:
+      case op::V_ADD_CO_U32:
+      case op::V_SUB_U32:
+      case op::V_SUB_CO_U32:
+      case op::V_SUBREV_U32:
+      case op::V_SUBREV_CO_U32:
+      case op::V_ADD_I32:
+      case op::V_SUB_I32:
+      case op::V_MUL_I32_I24:
+      case op::V_MUL_U32_U24:
+      case op::V_MAD_I32_I24:
+      case op::V_MAD_U32_U24: return true;
+      default: return inst->CanClampResult() && inst->CanClampOnChip();
+    }
+  }
+
+  uint32_t Bits() {  // numbers near the edges of their types, halves of floats among them
+    constexpr uint32_t kEdges[] = {0,          1,          0x7FFFFFFF, 0x80000000, 0xFFFFFFFF,
+                                   0x3F800000, 0x40490FDB, 0xFFFF8000, 0x3C00};
+    return random_() % 2 ? random_() : kEdges[random_() % 9] + random_() % 3;
+  }
+
+  void AddSource(SCInstVectorAlu* inst, uint32_t i, bool isFloat) {
+    const uint32_t size = std::max(inst->GetSrcSizeLimit(i), 1u), whole = size == 8 ? 8 : 4;
+    const uint32_t first = size == 8 ? 2 * (random_() % 3) : random_() % kInputs;
+    const bool constantOnly = inst->Is<SCInstVectorOp2MadXk>() &&
+                              i == (inst->opcode == op::V_MADAK_F32 || inst->opcode == op::V_MADAK_F16 ? 2 : 1);
+    switch (constantOnly ? 0 : random_() % 5) {
+      case 0: {
+        const uint64_t value = random_() % 2 ? random_() % 64 : Bits() | uint64_t(size == 8 ? Bits() : 0) << 32;
+        if (size == 8) inst->SetSrcImm64(i, value);
+        else if (size == 2 && isFloat && !constantOnly) inst->SetSrcImm16(i, value);
+        else inst->SetSrcImm(i, value);
+        break;
+      }
+      case 1: inst->SetSrcFull(i, scalars_[0], 4 * first, size == 2 ? 2 : whole); break;
+      case 2: {  // a byte or a half
+        if (size == 8 || isFloat != (size == 2)) {
+          inst->SetSrcFull(i, vectors_[0], 4 * first, size == 2 ? 2 : whole);
+          break;
+        }
+        const uint32_t bytes = isFloat || random_() % 2 ? 2 : 1;
+        inst->SetSrcFull(i, random_() % 3 ? vectors_[0] : scalars_[0], 4 * first + random_() % (4 / bytes) * bytes,
+                         bytes, isFloat ? 1 : 1 + random_() % 2);
+        break;
+      }
+      default: inst->SetSrcFull(i, vectors_[0], 4 * first, size == 2 ? 2 : whole); break;
+    }
+    if (!isFloat || constantOnly || random_() % 2) return;
+    inst->SetSrcNeg(i, random_() % 2);
+    inst->SetSrcAbs(i, random_() % 2);
+  }
+
+  uint64_t SourceValue(const Case& c, uint32_t i, uint32_t lane) const {
+    const SCSource& source = c.sources[i];
+    if (source.opnd->IsImm()) return c.constants[i];
+    auto dword = [&](uint32_t r) { return source.opnd == vectors_[0] ? vector_[r][lane] : scalar_[r]; };
+    const uint32_t r = source.subloc / 4;
+    if (source.size == 8) return dword(r) | uint64_t(dword(r + 1)) << 32;
+    return source.size == 4 ? dword(r) : ExtractPart(dword(r), source.subloc % 4, source.size, c.extend[i] == 2);
+  }
+
+  bool Expect(const Case& c, uint32_t lane, SCValue* value) const {
+    SCOperation operation = {c.opcode};
+    for (uint32_t i = 0; i < 3 && c.sources[i].opnd; ++i) {
+      if (c.sources[i].opnd == scalars_[1]) continue;
+      operation.src[i] = SourceValue(c, i, lane);
+      if (c.limit[i] <= 2 && c.limit[i]) operation.src[i] &= 0xFFFF;
+    }
+    operation.lane = (scalar_[0] | uint64_t(scalar_[1]) << 32) >> lane & 1;
+    operation.neg = c.neg, operation.abs = c.abs, operation.clamp = c.clamp, operation.outputModifier = c.scale;
+    operation.modes = run_.ModesOf(run_.waves[0]);
+    if (!c.condition) return EvaluateVector(operation, value);
+    const int32_t outcome = CompareValues(operation);
+    const hw::Inst compare = SCTargetInfo::GetCompareInst(c.opcode, c.condition);
+    value->bits = compare != hw::none && (kHwInsts[compare].form & outcome);
+    return outcome >= 0 && compare != hw::none;
+  }
+
+  ComputeShader shader_;
+  std::mt19937 random_;
+  Executor run_;  // for its modes
+  SCBlock* block_;
+  SCInst* end_;
+  uint32_t vector_[kInputs][64], scalar_[kInputs];
+  SCOperand *vectors_[2], *scalars_[2];  // all inputs; the second scalar one is read as a mask
+  std::vector<Case> cases_;
+};
+
+bool IsTested(uint32_t family, uint32_t opcode) {
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+  switch (row.kind) {
+    case SCInstKind::VectorOp1:
+    case SCInstKind::VectorOp2:
+    case SCInstKind::VectorOp2CarryIn:
+    case SCInstKind::VectorOp2Cndmask:
+    case SCInstKind::VectorOp2MadXk:
+    case SCInstKind::VectorOp3:
+    case SCInstKind::VectorOp3WithTwoOperands:
+    case SCInstKind::VectorOp3WritesBool: break;
+    case SCInstKind::VectorOpc:
+      return !strstr(row.name, "CMPX") && kHwInsts[SCTargetInfo::GetCompareInst(opcode, CondEqual)].Number(family) >= 0;
+    default: return false;
+  }
+  switch (opcode) {
+    case op::V_MOVRELD_B32:
+    case op::V_MOVRELS_B32:
+    case op::V_MOVRELSD_B32:
+    case op::V_READFIRSTLANE_B32:
+    case op::V_SWAP_B32:
+    case op::V_MAC_F32:
+    case op::V_MAC_F16:
+    case op::V_MAC_LEGACY_F32:
+    case op::V_NOP: return false;
+  }
+  return kHwInsts[row.hwInst].Number(family) >= 0;
+}
+
+TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    uint32_t opcode = 0, tested = 0;
+    while (opcode < kOpcodeCount) {
+      RandomVectorCode code(family, 1000 * family + opcode);
+      for (; opcode < kOpcodeCount && code.count() < 24; ++opcode)
+        if (IsTested(family, opcode))
+          for (uint32_t n = 0; n < 3; ++n) tested += code.Add(opcode);
+      code.Check();
+      if (HasFatalFailure()) return;
+    }
+    EXPECT_LT(300u, tested) << family;
+  }
+}
+
+}  // namespace
