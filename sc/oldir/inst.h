@@ -68,6 +68,29 @@ struct IRLiteral {
   bool operator==(const IRLiteral& other) const { return kind == other.kind && value == other.value; }
 };
 
+// Words of IRInst::opData in accesses to UAVs. What the UAV is stands in IRCFG::uavs, too.
+enum IrUavWord : uint8_t {
+  IrUavId = 2,
+  IrUavDimension = 5, IrUavKind = 6, IrUavFormat = 7, IrUavStride = 8, IrUavMode = 9,
+  IrUavFlags = 10,
+};
+enum IrUavFlag : uint32_t {
+  IrUavCoherent1 = 1 << 4, IrUavCoherent2 = 1 << 5, IrUavCoherent3 = 1 << 6,   // how IL wants it cached
+  IrUavBit30 = 1 << 7,
+  IrUavSigned = 1 << 8,              // narrow loads, atomics
+  IrUavIndexed = 1 << 9,             // the last source chooses the UAV
+  IrUavStructured = 1 << 10,         // the address is an element and an offset
+  IrUavWideAddress = 1 << 11,        // 64 bits
+  IrUavMasked = 1 << 12,
+  IrUavDwords = 0x8000, IrUavBytes = 0xC000, IrUavShorts = 0xE000,             // bits 13 to 15
+  IrUavWideResult = 1 << 16, IrUavHalfData = 1 << 17, IrUavHalfAddress = 1 << 18,
+  IrUavMip = 1 << 19,
+  IrUav64 = 1 << 20,                 // atomics of two dwords
+  IrUavUncached = 1 << 21,
+  IrUavOperation = 15 << 22,         // of IrUavAtomic: 1 maximum … 11 exclusive or
+  IrUavConstant = 1 << 26,           // no one writes there while the program runs
+};
+
 class IRInst : public DListNode {
  public:
   // In the old IR's arena; in no block yet.

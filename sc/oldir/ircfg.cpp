@@ -5,7 +5,7 @@
 namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
-    : compiler(owner), arena(OldIrArena(owner)), dbgMap(arena, owner->IsDebugInfoRequested()), subroutines(arena),
+    : compiler(owner), arena(OldIrArena(owner)), dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), subroutines(arena),
       loops(arena), continues(arena), dynamicReturns(arena), tempIndexUsed(arena), tempIndexSizes(arena),
       tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
@@ -51,10 +51,9 @@ void IRCFG::ResolveOperands(IRInst* inst) {
     IRInstOperand& source = inst->operand(i);
     if (!source.reg && source.regType == kUnsetRegType) continue;   // takes up a place only
     if (source.regType == regtype::K && source.regNum >= 0) {
-      const ILLiteral literal = ilLiterals_.Lookup(source.regNum);
-      if (!literal.reg) compiler->FatalError(25, source.regNum);
-      inst->SetOperandReg(i, literal.reg);
-      source.swizzle = ComposeSwizzle(literal.swizzle, source.swizzle);
+      uint32_t swizzle;
+      inst->SetOperandReg(i, GetDeclaredLiteral(source.regNum, &swizzle));
+      source.swizzle = ComposeSwizzle(swizzle, source.swizzle);
     } else {
       inst->SetOperandReg(i, registerOf(source));
     }
@@ -158,6 +157,13 @@ void IRCFG::DeclareLiteral(int32_t number, const IRLiteral (&channels)[4]) {
   uint32_t swizzle = kUnusedSwizzle;
   const IRInst* literal = FindOrCreateLiteral(channels, 4, &swizzle);
   ilLiterals_.SetPair(number, {literal->dst().reg, swizzle});
+}
+
+VRegInfo* IRCFG::GetDeclaredLiteral(int32_t number, uint32_t* swizzle) const {
+  const ILLiteral literal = ilLiterals_.Lookup(number);
+  if (!literal.reg) compiler->FatalError(25, number);
+  *swizzle = literal.swizzle;
+  return literal.reg;
 }
 
 // ---- Private arrays

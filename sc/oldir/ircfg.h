@@ -54,6 +54,17 @@ class IRCFG {
   uint32_t gridSize[3] = {};         // groups
   VRegInfo* sizeRegs[2] = {};        // grid and group, when the driver must tell
 
+  // UAVs by number.
+  struct Uav {
+    enum Kind : uint32_t { Undeclared, Raw, Structured, Typed } kind;
+    uint32_t dimension, format;      // of typed ones. Dimension 7: a buffer
+    uint32_t stride;                 // of structured ones: in dwords
+    uint32_t size;                   // bytes, as far as IL tells
+    uint32_t mode;                   // how it may be accessed. 3: it lives in private memory
+  };
+  static constexpr uint32_t kMostUavs = 1024;
+  Vector<Uav> uavs;
+
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself, …
@@ -73,6 +84,7 @@ class IRCFG {
   void ResolveOperands(IRInst* inst);
   // Literal l<number> of IL, for sources of type K.
   void DeclareLiteral(int32_t number, const IRLiteral (&channels)[4]);
+  VRegInfo* GetDeclaredLiteral(int32_t number, uint32_t* swizzle) const;
 
   void InsertBlockAfter(Block* anchor, Block* block);
   void InsertBlockBefore(Block* anchor, Block* block);
