@@ -5,6 +5,7 @@
 #include "sc/core/inst_fields.h"
 #include "sc/core/inst_visitor.h"
 #include "sc/core/object_descriptor.h"
+#include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -439,7 +440,7 @@ uint32_t SCInst::GetNumSrcOperands() const {
     case SCInstKind::ScalarOpc: return MayReuseCompare() ? 4 : 2;
     case SCInstKind::ScalarOpk: return !within(415, 423) && opcode != 498;
     case SCInstKind::ScalarOppMisc: return opcode == op::S_WAITCNT ? 3 : opcode != op::S_WAKEUP;
-    case SCInstKind::VectorAluDPP: return opcode == 549 || opcode == 550 ? 6 : 5;
+    case SCInstKind::VectorAluDPP: return opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 6 : 5;
     case SCInstKind::VectorInterp:
       return opcode == 719 || opcode == 721 || opcode == 723 ? 4 : opcode == 874 ? 6 : 3;
     case SCInstKind::VectorOp1: return within(817, 819) ? 2 : 1;
@@ -552,7 +553,7 @@ int32_t SCInst::GetCarryDstIndex() const {
       }
     case SCInstKind::VectorOp2CarryIn:
     case SCInstKind::VectorOp3WritesBool: return 1;
-    case SCInstKind::VectorAluDPP: return opcode == 549 || opcode == 550 ? 1 : -1;
+    case SCInstKind::VectorAluDPP: return opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 1 : -1;
     default: return -1;
   }
 }
@@ -568,7 +569,7 @@ int32_t SCInst::GetResourceSrcIndex() const {
     case SCInstKind::ImageStore: case SCInstKind::ImageAtomic: case SCInstKind::TbufStore:
     case SCInstKind::UbufStore: case SCInstKind::UbufAtomic: return 3;
     case SCInstKind::DescriptorInfo: return 0;
-    default: return opcode >= 367 && opcode <= 372 ? 0 : -1;   // scalar accesses to buffers
+    default: return row().descriptor ? 0 : -1;
   }
 }
 
@@ -791,7 +792,7 @@ bool SCInst::NeedsVop3() const {
       return (alu->clamp && !compiler()->targetInfo->HasSubDwordFeature(4)) ||
              (alu->outputModifier && !compiler()->targetInfo->HasSubDwordFeature(8));
     case SCInstKind::VectorOpc: return !partial() && ((alu->srcNeg | alu->srcAbs) & 3);
-    case SCInstKind::VectorInterp: return opcode >= 717 && opcode <= 723 && modified(0xFF);
+    case SCInstKind::VectorInterp: return opcode != op::V_PK_INTERP_P2_F16 && modified(0xFF);
     default: return IsVectorOp3();
   }
 }
@@ -847,8 +848,7 @@ bool SCInst::CanEncodeOffset(int32_t offset) const {
 bool SCInst::HasTwoOffsets() const {
   if (const SCInstUbufLoad* load = As<SCInstUbufLoad>()) return load->lds;
   if (const SCInstInternalMisc* misc = As<SCInstInternalMisc>()) return misc->secondWait;
-  return (opcode >= 108 && opcode <= 111) || (opcode >= 128 && opcode <= 131) || opcode == 106 ||
-         (opcode >= 142 && opcode <= 145);
+  return kHwInsts[row().hwInst].twoOffsets || opcode == op::DS_ORDERED_COUNT;
 }
 
 // ---- Vector ALU: modes --------------------------------------------------------------------------------

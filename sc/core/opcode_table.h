@@ -85,6 +85,10 @@ class SCOpcodeTable {
     bool writesCarry : 1;       // a lane mask, as second destination or in VCC
     bool readsCarry : 1;
     bool setsScc : 1;
+    bool accumulates : 1;       // what its result's register held is one more source
+    bool keepsHalf : 1;         // newer chips leave the upper half of the result's register as it is
+    bool writesExec : 1;        // compares: the lanes that go on are those in which it holds
+    bool descriptor : 1;        // scalar memory: source 0 is a buffer's descriptor, not an address
     bool packed16 : 1;          // elements of half the size that dstSize gives
     bool packed8 : 1;           // … of a quarter
   };

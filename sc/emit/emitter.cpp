@@ -136,7 +136,8 @@ int32_t SCEmitter::GetDPPControl(const SCInstVectorAluDPP* inst, uint32_t amount
 uint32_t SCEmitter::GetBufferDataFormat(uint32_t format, uint32_t opcode) {
   if (format) return format;
   constexpr uint8_t kByChannels[4] = {4, 11, 13, 14};     // 32, 32_32, 32_32_32, 32_32_32_32
-  return opcode >= 507 && opcode <= 530 ? kByChannels[(opcode - 507) % 4] : 0;
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+  return kByChannels[(row.memReadBytes + row.memWriteBytes) / 4 - 1];
 }
 
 }  // namespace sc

@@ -22,11 +22,6 @@ constexpr uint32_t kPartsFollow = 249, kLanesFollow = 250;   // in the first sou
 uint32_t PartCode(uint32_t size, uint32_t byte) {
   return size >= 4 ? 6 : size == 1 ? byte % 4 : 4 + (byte >> 1 & 1);
 }
-// Newer three-source instructions of 16 bits leave the other half of the result's register as it is.
-bool KeepsOtherHalf(uint32_t opcode) {
-  return opcode == V_MAD_F16 || opcode == V_MAD_I16 || opcode == V_MAD_U16 || opcode == V_FMA_F16 ||
-         opcode == V_DIV_FIXUP_F16;
-}
 
 uint32_t UpperHalf(const SCInst* inst, uint32_t i) {
   return i < inst->GetSrcCount() ? inst->src(i).subloc >> 1 & 1 : 0;
@@ -150,7 +145,7 @@ void SCAssembler::EncodeLong(hw::Inst hwInst, const SCInstVectorAlu* inst, uint3
           (inst->GetSrcSizeLimit(i) == 2 && inst->src(i).size == 2 && inst->GetSrcExtend(i) != 2));
   Check(!inst->resultExtend);
   if (inst->dstWidth < 4) {
-    Check(inst->row().dstSize == 2 && inst->dstWidth == 2 && (inst->dstByte || KeepsOtherHalf(inst->opcode)));
+    Check(inst->row().dstSize == 2 && inst->dstWidth == 2 && (inst->dstByte || inst->row().keepsHalf));
     CheckTiedSource(inst);
   }
   HwCode code = emitter_->Begin(hwInst, HwFormat::VOP3);
@@ -216,8 +211,7 @@ void SCAssembler::EncodeTwoSources(const SCInstVectorAlu* inst) {
   bool hasShort = HasShortVop2(compiler->family, hwInst);
   bool vector1 = inst->GetSrc(1) && inst->GetSrc(1)->kind == kind::Vgpr;
   bool partial = IsPartial(inst);
-  bool accumulates = inst->opcode == V_MAC_F32 || inst->opcode == V_MAC_F16 || inst->opcode == V_MAC_LEGACY_F32;
-  if (accumulates) Check(inst->GetSrcCount() > 2 && SameRegister(inst->GetDst(), inst->src(2)));
+  if (inst->row().accumulates) Check(inst->GetSrcCount() > 2 && SameRegister(inst->GetDst(), inst->src(2)));
   uint32_t vdst = EncodeVectorDst(inst);
   // Whether the short form and the one with parts are counted depends on the class; the long one always is.
   bool counts = inst->Is<SCInstVectorOp2Cndmask>();

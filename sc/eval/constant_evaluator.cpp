@@ -29,9 +29,7 @@ bool EvaluateCompare(const SCInst* inst, const SCOperation& operation, SCValue* 
 
 bool EvaluateVectorAlu(const SCInstVectorAlu* inst, SCValue* result) {
   SCOperation operation = {inst->opcode};
-  bool accumulates =
-      inst->opcode == op::V_MAC_F32 || inst->opcode == op::V_MAC_F16 || inst->opcode == op::V_MAC_LEGACY_F32;
-  uint32_t sources = inst->GetNumSrcOperands() + accumulates, values = 0;
+  uint32_t sources = inst->GetNumSrcOperands() + inst->row().accumulates, values = 0;
   for (uint32_t i = 0; i < sources; ++i) {
     uint64_t value;
     if (!ReadSource(inst, i, &value)) return false;

@@ -11,10 +11,8 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
     auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
   }
-  switch (inst->opcode) {
-    case op::V_INTERP_P2_F32: return 3;
-    case op::V_MAC_F16: case op::V_MAC_F32: case op::V_MAC_LEGACY_F32: return 2;
-  }
+  if (inst->opcode == op::V_INTERP_P2_F32) return 3;
+  if (inst->row().accumulates) return 2;
   if (inst->IsAtomic() && result->IsVectorRegister() && (inst->IsBuffer() || inst->IsImage())) return 2;
   return inst->GetTiedSrcIndex();
 }

@@ -108,8 +108,14 @@ struct HwTraits {
   }
   TRAIT(branch) TRAIT(endsWalk) TRAIT(controlFlow) TRAIT(move) TRAIT(immediateFirst) TRAIT(twoOffsets) TRAIT(gdsOnly)
   TRAIT(carryIn) TRAIT(carryOut) TRAIT(interpolation) TRAIT(noLongForm) TRAIT(noData) TRAIT(store) TRAIT(atomic)
-  TRAIT(hidden)
+  TRAIT(hidden) TRAIT(signedData) TRAIT(floatData) TRAIT(upperHalf) TRAIT(keepsHalf) TRAIT(formatted) TRAIT(far)
+  TRAIT(compareSwap) TRAIT(maskOr) TRAIT(wraps)
 #undef TRAIT
+  constexpr HwTraits part(uint8_t bytes) const {
+    HwTraits t = *this;
+    t.row.part = bytes;
+    return t;
+  }
   constexpr HwTraits of(uint32_t opcode, uint32_t form) const {
     HwTraits t = *this;
     t.row.opcode = opcode;

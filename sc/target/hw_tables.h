@@ -130,6 +130,16 @@ struct HwInstRow {
   bool atomic : 1;
   bool hidden : 1;             // never written by the compiler
 
+  // What memory instructions do with the data.
+  uint8_t part : 2;            // 1 or 2 bytes of a register; 0: whole registers
+  bool signedData : 1;         // parts are extended by their sign, atomics compare signed numbers
+  bool floatData : 1;          // atomics of floats
+  bool upperHalf : 1;          // the part stands in the upper half of the register …
+  bool keepsHalf : 1;          // … or in the lower one, and a load leaves the other half as it is
+  bool formatted : 1;          // a format says how elements become registers
+  bool far : 1;                // offsets count 64 elements
+  bool compareSwap : 1, maskOr : 1, wraps : 1;   // atomics with one more source
+
   int32_t Number(uint32_t family) const {
     constexpr uint8_t kColumn[8] = {0, 0, 1, 1, 2, 2, 3, 4};
     return numbers[kColumn[family]];

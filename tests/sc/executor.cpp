@@ -17,8 +17,6 @@ namespace {
 constexpr uint32_t kScalar = 256;      // scalar registers behind the vector ones, where both are meant
 constexpr uint32_t kExec = 126, kVcc = 106, kM0 = 124;
 
-bool Contains(const char* text, const char* part) { return strstr(text, part); }
-
 uint64_t InlineConstant(uint32_t code, uint32_t bytes) {
   if (code <= 192) return code - 128;
   if (code <= 208) return bytes == 8 ? uint64_t(192 - int64_t(code)) : uint32_t(192 - code);
@@ -63,21 +61,18 @@ uint64_t FloatAtomic(uint32_t kind, bool wide, uint64_t old, uint64_t value) {
 uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t value, uint64_t other) {
   uint64_t old = 0;
   memcpy(&old, at, bytes);
-  bool isSigned = Contains(row.name, "smax") || Contains(row.name, "smin") || Contains(row.name, "_i32") ||
-                  Contains(row.name, "_i64");
-  bool isFloat = Contains(row.name, "_f32") || Contains(row.name, "_f64") || Contains(row.name, "_fm") ||
-                 Contains(row.name, "_fcmp");
-  bool wide = bytes == 8;
+  const bool wide = bytes == 8;
+  const bool equal =
+      row.floatData ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, other}}) == form::Equal : old == other;
   uint64_t now;
-  bool equal = isFloat ? CompareValues({wide ? V_CMP_F64 : V_CMP_F32, {old, other}}) == form::Equal : old == other;
-  if (Contains(row.name, "cmpswap")) now = equal ? value : old;
-  else if (Contains(row.name, "mskor")) now = (old & ~other) | value;
-  else if (Contains(row.name, "wrap")) now = old < other ? old + value : 0;
-  else if (isFloat) now = FloatAtomic(row.form, wide, old, value);
-  else if (Contains(row.name, "wrxchg")) now = value;
+  if (row.compareSwap) now = equal ? value : old;
+  else if (row.maskOr) now = (old & ~other) | value;
+  else if (row.wraps) now = old < other ? old + value : 0;
+  else if (row.form == form::Plain) now = value;             // an exchange that has no other form
+  else if (row.floatData) now = FloatAtomic(row.form, wide, old, value);
   else
-    now = bytes == 8 ? Atomic<uint64_t>(row.form, isSigned, old, value)
-                     : Atomic<uint32_t>(row.form, isSigned, old, value);
+    now = wide ? Atomic<uint64_t>(row.form, row.signedData, old, value)
+               : Atomic<uint32_t>(row.form, row.signedData, old, value);
   memcpy(at, &now, bytes);
   return old;
 }
@@ -610,6 +605,27 @@ uint32_t Executor::LaneOf(const Inst& inst, uint32_t lane, bool* exists) const {
   Fail("no such exchange between lanes");
 }
 
+// One vector instruction: what all its lanes have in common.
+struct Executor::VectorWork {
+  // A vector register, or a value that all lanes share.
+  struct Source {
+    int32_t reg = -1;
+    uint64_t value = 0;
+    uint32_t bytes = 4;
+  };
+  const Inst& inst;
+  const HwInstRow& row = *inst.row;
+  const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
+  const HwFormat format = inst.code.format;
+  const bool isLong = format == HwFormat::VOP3, compares = row.format == HwFormat::VOPC;
+  bool parts = false, lanes = false;                   // a word follows that selects parts of registers, or lanes
+  SCOperation operation = {row.opcode};
+  uint32_t halves = 0;                                 // a bit a source that is an upper half; bit 3: the result
+  Source sources[3];
+  uint32_t count = 0, vdst = 0, dwords = 0;
+  uint64_t maskIn = 0, maskOut = 0;                    // one bit a lane
+};
+
 void Executor::RunVector(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   switch (inst.code.inst) {
@@ -621,59 +637,88 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     default: break;
   }
   if (row.opcode == NONE || row.interpolation) Fail("isn't executed");
-  HwFormat format = inst.code.format;
-  const bool isLong = format == HwFormat::VOP3, compares = row.format == HwFormat::VOPC;
-  const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
-  const uint32_t type = compares ? opcode.srcType : opcode.dstType;
-  const uint64_t exec = Exec(w), vcc = Vcc(w);
+  VectorWork work = {inst};
+  FindModifiers(&work);
+  FindSources(w, &work);
 
-  uint32_t code0 = Field(inst, HwFieldAt(format, S0));
-  const bool parts = !isLong && code0 == 249, lanes = !isLong && code0 == 250;
+  // All lanes read before any of them writes.
+  const uint64_t exec = Exec(w);
+  uint64_t results[kLanes], writes = 0;
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    if (exec >> lane & 1 && ReadLane(w, &work, lane)) {
+      results[lane] = ComputeLane(w, &work, lane);
+      writes |= uint64_t(1) << lane;
+    }
+
+  auto writeMask = [&](uint32_t code) {
+    WriteScalar(w, code, work.maskOut, 2);
+    w.written[kScalar + code] = w.written[kScalar + code + 1] = w.now;
+  };
   auto part = [&](fld::Field field) { return HwGet(family_, field, inst.extra); };
+  if (work.compares) {
+    writeMask(work.isLong ? work.vdst : work.parts && part(fld::SDWA_sd) ? part(fld::SDWA_sdst) : kVcc);
+    if (work.opcode.writesExec) writeMask(kExec);
+    return;
+  }
+  if (row.carryOut) writeMask(work.isLong ? Field(inst, fld::VOP3_sdst) : kVcc);
+  for (uint32_t i = 0; i < work.dwords; ++i) {
+    for (uint32_t lane = 0; lane < kLanes; ++lane)
+      if (writes >> lane & 1) w.vector[work.vdst + i][lane] = results[lane] >> 32 * i;
+    w.written[work.vdst + i] = w.now;
+  }
+}
 
-  SCOperation operation = {row.opcode};
-  operation.modes = ModesOf(w);
-  constexpr int8_t kModifiers[4] = {0, 1, 2, -1};
-  uint32_t halves = 0;
-  if (isLong) {
+void Executor::FindModifiers(VectorWork* work) const {
+  const Inst& inst = work->inst;
+  SCOperation& operation = work->operation;
+  const uint32_t code0 = Field(inst, HwFieldAt(work->format, S0));
+  work->parts = !work->isLong && code0 == 249, work->lanes = !work->isLong && code0 == 250;
+  auto part = [&](fld::Field field) { return HwGet(family_, field, inst.extra); };
+  constexpr int8_t kScales[4] = {0, 1, 2, -1};
+  if (work->isLong) {
+    const bool carryOut = work->row.carryOut;
     operation.neg = Field(inst, fld::VOP3_neg);
-    if (!row.carryOut) operation.abs = Field(inst, fld::VOP3_abs), halves = Field(inst, fld::VOP3_op_sel);
-    if (!row.carryOut || family_ >= 4) operation.clamp = Field(inst, fld::VOP3_clamp);
-    operation.outputModifier = kModifiers[Field(inst, fld::VOP3_omod)];
-  } else if (parts) {
+    if (!carryOut) operation.abs = Field(inst, fld::VOP3_abs), work->halves = Field(inst, fld::VOP3_op_sel);
+    if (!carryOut || family_ >= 4) operation.clamp = Field(inst, fld::VOP3_clamp);
+    operation.outputModifier = kScales[Field(inst, fld::VOP3_omod)];
+  } else if (work->parts) {
     operation.neg = part(fld::SDWA_src0_neg) | part(fld::SDWA_src1_neg) << 1;
     operation.abs = part(fld::SDWA_src0_abs) | part(fld::SDWA_src1_abs) << 1;
-    if (!compares) operation.clamp = part(fld::SDWA_clamp), operation.outputModifier = kModifiers[part(fld::SDWA_omod)];
-  } else if (lanes) {
+    if (work->compares) return;
+    operation.clamp = part(fld::SDWA_clamp), operation.outputModifier = kScales[part(fld::SDWA_omod)];
+  } else if (work->lanes) {
     operation.neg = part(fld::DPP_src0_neg) | part(fld::DPP_src1_neg) << 1;
     operation.abs = part(fld::DPP_src0_abs) | part(fld::DPP_src1_abs) << 1;
   }
+}
 
+// Sources, masks and the result's registers, each of which must be there.
+void Executor::FindSources(Wave& w, VectorWork* work) {
+  const Inst& inst = work->inst;
+  const HwInstRow& row = work->row;
+  auto part = [&](fld::Field field) { return HwGet(family_, field, inst.extra); };
   auto relative = [this](uint32_t reg, uint32_t index) {
     if (index > 255 - reg) Fail("a register that isn't there");
     return reg + index;
   };
-  // Where the sources are: a vector register, or a value that all lanes share.
-  struct Source {
-    int32_t reg = -1;
-    uint64_t value = 0;
-    uint32_t bytes = 4;
-  } sources[3];
-  uint32_t count = 0, place = 0;
-  for (; count < 3 && row.sources[count]; ++count) {
-    Source& s = sources[count];
-    s.bytes = opcode.srcSize[count] == 8 || opcode.srcSize[count] == 2 ? opcode.srcSize[count] : 4;
+  work->operation.modes = ModesOf(w);
+  const uint32_t type = work->compares ? work->opcode.srcType : work->opcode.dstType;
+  uint32_t& count = work->count;
+  for (uint32_t place = 0; count < 3 && row.sources[count]; ++count) {
+    VectorWork::Source& s = work->sources[count];
+    const uint8_t bytes = work->opcode.srcSize[count];
+    s.bytes = bytes == 8 || bytes == 2 ? bytes : 4;
     if (row.sources[count] == HwLiteral) {
       s.value = inst.extra;
       continue;
     }
-    fld::Field field = HwFieldAt(format, HwPlace(S0 + place++));
+    fld::Field field = HwFieldAt(work->format, HwPlace(S0 + place++));
     if (field == fld::Count) Fail("the format has no place for all its sources");
     uint32_t code = Field(inst, field);
     bool vectorOnly = kHwFields[field].kind == HwFieldKind::vgpr;
-    if (count == 0 && parts) code = part(fld::SDWA_src0) + (part(fld::SDWA_s0) ? 0 : 256);
-    else if (count == 0 && lanes) code = part(fld::DPP_src0) + 256;
-    else if (vectorOnly) code += parts && part(fld::SDWA_s1) ? 0 : 256;
+    if (count == 0 && work->parts) code = part(fld::SDWA_src0) + (part(fld::SDWA_s0) ? 0 : 256);
+    else if (count == 0 && work->lanes) code = part(fld::DPP_src0) + 256;
+    else if (vectorOnly) code += work->parts && part(fld::SDWA_s1) ? 0 : 256;
     if (code < 256) {
       s.value = ReadScalar(w, inst, code, s.bytes, type);
       continue;
@@ -682,104 +727,88 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
     if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, ReadM0(w));
     CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
-    if (lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
+    if (work->lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
-  if (lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
+  if (work->lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
 
-  // Masks: one bit a lane, in VCC or, in the long form, anywhere.
-  uint64_t maskIn = vcc;
-  if (row.carryIn) maskIn = ReadScalar(w, inst, isLong ? Field(inst, fld::VOP3_src2) : kVcc, 8);
-  if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64)
+  // Masks stand in VCC or, in the long form, anywhere.
+  if (row.carryIn) work->maskIn = ReadScalar(w, inst, work->isLong ? Field(inst, fld::VOP3_src2) : kVcc, 8);
+  if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64) {
     Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
-  uint32_t vdst = compares && !isLong ? 0 : Field(inst, HwFieldAt(format, D0));
-  const bool accumulates = row.opcode == V_MAC_F32 || row.opcode == V_MAC_F16 || row.opcode == V_MAC_LEGACY_F32;
-  const bool keepsHalf = row.opcode == V_MAD_F16 || row.opcode == V_MAD_I16 || row.opcode == V_MAD_U16 ||
-                         row.opcode == V_FMA_F16 || row.opcode == V_DIV_FIXUP_F16;
-  const uint32_t dwords = compares ? 0 : row.result;
-  if (!compares) {
-    if (w.indexMode & 8) vdst = relative(vdst, w.index);
-    if (inst.code.inst == hw::v_movreld_b32) vdst = relative(vdst, ReadM0(w));
-    CheckWrite(w, vdst, dwords);
+    work->maskIn = ReadScalar(w, inst, kVcc, 8);
   }
+  if (!work->compares || work->isLong) work->vdst = Field(inst, HwFieldAt(work->format, D0));
+  if (work->compares) return;
+  work->dwords = row.result;
+  if (w.indexMode & 8) work->vdst = relative(work->vdst, w.index);
+  if (inst.code.inst == hw::v_movreld_b32) work->vdst = relative(work->vdst, ReadM0(w));
+  if (work->opcode.accumulates) CheckRead(w, work->vdst, work->dwords);
+  CheckWrite(w, work->vdst, work->dwords);
+}
 
-  uint64_t maskOut = 0;
-  std::vector<uint64_t> results(kLanes);
-  std::vector<bool> writes(kLanes);
-  for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    if (!(exec >> lane & 1)) continue;
-    uint32_t from = lane;
-    bool exists = true;
-    if (lanes) {
-      from = LaneOf(inst, lane, &exists);
-      bool enabled = part(fld::DPP_row_mask) >> (lane / 16) & 1 && part(fld::DPP_bank_mask) >> (lane % 16 / 4) & 1;
-      bool runs = exists && exec >> from & 1;
-      if (!enabled || (!runs && !part(fld::DPP_bound_ctrl))) continue;
-      exists = runs;
-    }
-    for (uint32_t i = 0; i < count; ++i) {
-      const Source& s = sources[i];
-      uint32_t at = i == 0 ? from : lane;
-      uint64_t value = s.reg < 0 ? s.value : i == 0 && !exists ? 0 : w.vector[s.reg][at];
-      if (s.reg >= 0 && s.bytes == 8 && exists) value |= uint64_t(w.vector[s.reg + 1][at]) << 32;
-      if (parts && i < 2) {
-        uint32_t select = part(i ? fld::SDWA_src1_sel : fld::SDWA_src0_sel);
-        bool isSigned = part(i ? fld::SDWA_src1_sext : fld::SDWA_src0_sext);
-        if (select < 6)
-          value = ExtractPart(value, select < 4 ? select : 2 * (select - 4), select < 4 ? 1 : 2, isSigned);
-      }
-      if (s.bytes == 2 && halves >> i & 1) value >>= 16;
-      operation.src[i] = s.bytes == 2 ? value & 0xFFFF : value;
-    }
-    if (accumulates) operation.src[2] = w.vector[vdst][lane];
-    operation.lane = maskIn >> lane & 1;
-    if (compares) {
-      int32_t outcome = CompareValues(operation);
-      if (outcome < 0) Fail("isn't executed");
-      maskOut |= uint64_t((row.form & outcome) != 0) << lane;
-      continue;
-    }
-    SCValue value;
-    if (row.opcode == V_MBCNT_LO_B32 || row.opcode == V_MBCNT_HI_B32) {
-      uint32_t before = row.opcode == V_MBCNT_LO_B32 ? (lane >= 32 ? ~0u : (1u << lane) - 1)
-                        : lane <= 32                 ? 0
-                                                     : (1u << (lane - 32)) - 1;
-      value.bits = uint32_t(operation.src[1]) + __builtin_popcount(uint32_t(operation.src[0]) & before);
-    } else {
-      if (row.opcode == V_MOVRELS_B32 || row.opcode == V_MOVRELD_B32) operation.opcode = V_MOV_B32;
-      if (!Evaluate(operation, &value)) Fail("isn't executed");
-    }
-    maskOut |= uint64_t(value.cond) << lane;
-    if (parts) {
-      uint32_t select = part(fld::SDWA_dst_sel), unused = part(fld::SDWA_dst_unused),
-               bytes = select < 4   ? 1
-                       : select < 6 ? 2
-                                    : 4;
-      uint32_t byte = select < 4   ? select
-                      : select < 6 ? 2 * (select - 4)
-                                   : 0,
-               old = unused == 2 ? w.vector[vdst][lane] : 0;
-      if (unused == 1) value.bits = ExtractPart(value.bits, 0, bytes, true) << 8 * byte;
-      else value.bits = InsertPart(old, value.bits, byte, bytes);
-    } else if (halves & 8 || (isLong && family_ == 7 && keepsHalf)) {
-      value.bits = InsertPart(w.vector[vdst][lane], value.bits, halves & 8 ? 2 : 0, 2);
-    }
-    results[lane] = value.bits;
-    writes[lane] = true;
+// The sources of one lane. False: it keeps its result.
+bool Executor::ReadLane(const Wave& w, VectorWork* work, uint32_t lane) const {
+  const Inst& inst = work->inst;
+  auto part = [&](fld::Field field) { return HwGet(family_, field, inst.extra); };
+  uint32_t from = lane;
+  bool exists = true;
+  if (work->lanes) {
+    from = LaneOf(inst, lane, &exists);
+    exists = exists && Exec(w) >> from & 1;
+    bool enabled = part(fld::DPP_row_mask) >> (lane / 16) & 1 && part(fld::DPP_bank_mask) >> (lane % 16 / 4) & 1;
+    if (!enabled || (!exists && !part(fld::DPP_bound_ctrl))) return false;
   }
+  for (uint32_t i = 0; i < work->count; ++i) {
+    const VectorWork::Source& s = work->sources[i];
+    const uint32_t at = i == 0 ? from : lane;
+    uint64_t value = s.reg < 0 ? s.value : i == 0 && !exists ? 0 : w.vector[s.reg][at];
+    if (s.reg >= 0 && s.bytes == 8 && exists) value |= uint64_t(w.vector[s.reg + 1][at]) << 32;
+    if (work->parts && i < 2) {
+      uint32_t select = part(i ? fld::SDWA_src1_sel : fld::SDWA_src0_sel);
+      bool isSigned = part(i ? fld::SDWA_src1_sext : fld::SDWA_src0_sext);
+      if (select < 6) value = ExtractPart(value, select < 4 ? select : 2 * (select - 4), select < 4 ? 1 : 2, isSigned);
+    }
+    if (s.bytes == 2 && work->halves >> i & 1) value >>= 16;
+    work->operation.src[i] = s.bytes == 2 ? value & 0xFFFF : value;
+  }
+  if (work->opcode.accumulates) work->operation.src[2] = w.vector[work->vdst][lane];
+  work->operation.lane = work->maskIn >> lane & 1;
+  return true;
+}
 
-  auto writeMask = [&](uint32_t code) {
-    WriteScalar(w, code, maskOut, 2);
-    w.written[kScalar + code] = w.written[kScalar + code + 1] = w.now;
-  };
-  if (compares) {
-    writeMask(isLong ? vdst : parts && part(fld::SDWA_sd) ? part(fld::SDWA_sdst) : kVcc);
-    if (Contains(row.name, "cmpx")) writeMask(kExec);
-    return;
+// What one lane's registers get; its bit of a mask goes to maskOut.
+uint64_t Executor::ComputeLane(const Wave& w, VectorWork* work, uint32_t lane) const {
+  SCOperation& operation = work->operation;
+  if (work->compares) {
+    int32_t outcome = CompareValues(operation);
+    if (outcome < 0) Fail("isn't executed");
+    work->maskOut |= uint64_t((work->row.form & outcome) != 0) << lane;
+    return 0;
   }
-  if (row.carryOut) writeMask(isLong ? Field(inst, fld::VOP3_sdst) : kVcc);
-  for (uint32_t lane = 0; lane < kLanes; ++lane)
-    for (uint32_t i = 0; i < dwords && writes[lane]; ++i) w.vector[vdst + i][lane] = results[lane] >> 32 * i;
-  for (uint32_t i = 0; i < dwords; ++i) w.written[vdst + i] = w.now;
+  SCValue value;
+  switch (work->row.opcode) {
+    case V_MBCNT_LO_B32: case V_MBCNT_HI_B32: {
+      const uint64_t before = (uint64_t(1) << lane) - 1;
+      const uint32_t counted = work->row.opcode == V_MBCNT_LO_B32 ? before : before >> 32;
+      value.bits = uint32_t(operation.src[1]) + __builtin_popcount(uint32_t(operation.src[0]) & counted);
+      break;
+    }
+    case V_MOVRELS_B32: case V_MOVRELD_B32: operation.opcode = V_MOV_B32; [[fallthrough]];
+    default: if (!Evaluate(operation, &value)) Fail("isn't executed");
+  }
+  work->maskOut |= uint64_t(value.cond) << lane;
+  const uint32_t old = w.vector[work->vdst][lane];
+  if (work->parts) {
+    uint32_t select = HwGet(family_, fld::SDWA_dst_sel, work->inst.extra),
+             unused = HwGet(family_, fld::SDWA_dst_unused, work->inst.extra);
+    uint32_t bytes = select < 4 ? 1 : select < 6 ? 2 : 4, byte = select < 4 ? select : select < 6 ? 2 * (select - 4) : 0;
+    if (unused == 1) return ExtractPart(value.bits, 0, bytes, true) << 8 * byte;
+    return InsertPart(unused == 2 ? old : 0, value.bits, byte, bytes);
+  }
+  const bool upper = work->halves & 8;
+  if (upper || (work->isLong && family_ == 7 && work->opcode.keepsHalf))
+    return InsertPart(old, value.bits, upper ? 2 : 0, 2);
+  return value.bits;
 }
 
 void Executor::RunLane(Wave& w, const Inst& inst) {
@@ -854,131 +883,68 @@ void Executor::RunPacked(Wave& w, const Inst& inst) {
 
 namespace {
 
-// How a value of one or two bytes goes into its register.
-uint32_t Loaded(const HwInstRow& row, uint32_t old, uint32_t value, uint32_t bytes) {
-  if (bytes >= 4) return value;
-  bool isSigned = Contains(row.name, "sbyte") || Contains(row.name, "sshort") || Contains(row.name, "_i8") ||
-                  Contains(row.name, "_i16");
-  value = ExtractPart(value, 0, bytes, isSigned);
-  if (!Contains(row.name, "d16")) return value;
-  return InsertPart(old, value, Contains(row.name, "d16_hi") ? 2 : 0, 2);
-}
+uint32_t Bytes(const HwInstRow& row, uint32_t dwords) { return row.part ? row.part : 4 * dwords; }
 
-uint32_t ElementBytes(const HwInstRow& row, uint32_t bytes, uint32_t dwords) {
-  bool narrow = Contains(row.name, "byte") || Contains(row.name, "short") || Contains(row.name, "_b8") ||
-                Contains(row.name, "_b16") || Contains(row.name, "_i8") || Contains(row.name, "_u8") ||
-                Contains(row.name, "_i16") || Contains(row.name, "_u16");
-  return narrow ? bytes : 4 * dwords;
+// How a value of one or two bytes goes into its register.
+uint32_t Loaded(const HwInstRow& row, uint32_t old, uint32_t value) {
+  if (!row.part) return value;
+  value = ExtractPart(value, 0, row.part, row.signedData);
+  return row.keepsHalf ? InsertPart(old, value, row.upperHalf ? 2 : 0, 2) : value;
 }
 
 }  // namespace
 
+// One access of all lanes: what each of them loads is written when the access ends.
+struct Executor::MemoryWork {
+  const Inst& inst;
+  const HwInstRow& row = *inst.row;
+  uint64_t exec = 0;
+  uint32_t vdst = 0, dwords = 0;                       // what it loads
+  std::vector<uint32_t> results = {};
+  // Vector memory
+  uint64_t addresses[kLanes] = {};
+  bool inside[kLanes] = {};                            // else it loads zeros and stores nothing
+  bool scattered = false;                              // private memory: the lanes' dwords side by side
+  std::vector<std::pair<const uint8_t*, uint32_t>> stores = {};
+
+  void Load(uint32_t words) { dwords = words, results.resize(words * kLanes); }
+  uint32_t& Word(uint32_t i, uint32_t lane) { return results[i * kLanes + lane]; }
+};
+
+void Executor::BeginLoad(Wave& w, uint32_t counter, MemoryWork work) {
+  Access access = {nullptr, {}, {}, false};
+  access.stores = std::move(work.stores);
+  for (uint32_t i = 0; i < work.dwords; ++i) access.writes.push_back(work.vdst + i);
+  if (work.dwords)
+    access.finish = [&w, exec = work.exec, vdst = work.vdst, results = std::move(work.results)] {
+      for (uint32_t i = 0; i < results.size(); ++i)
+        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
+    };
+  Begin(w, counter, std::move(access));
+}
+
+// ---- Data share
+
 void Executor::RunDataShare(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
-  bool global = Field(inst, fld::DS_gds);
-  std::vector<uint8_t>& share = global ? gds : lds;
-  uint32_t vdst = Field(inst, fld::DS_vdst), addr = Field(inst, fld::DS_addr);
-  uint32_t data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
-  if (row.gdsOnly || Contains(row.name, "ordered") || Contains(row.name, "src2") || Contains(row.name, "condxchg"))
-    Fail("isn't executed");
+  const bool global = Field(inst, fld::DS_gds);
+  const uint32_t addr = Field(inst, fld::DS_addr), data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)};
+  MemoryWork work = {inst};
+  work.exec = Exec(w);
+  work.vdst = Field(inst, fld::DS_vdst);
+  work.Load(row.result);
+  if (row.gdsOnly || (row.atomic && !row.sources[1])) Fail("isn't executed");
   if (row.sources[0]) CheckRead(w, addr, 1);
   for (uint32_t i = 0; i < 2; ++i)
     if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i]);
-  if (row.result) CheckWrite(w, vdst, row.result, 1);
+  if (row.result) CheckWrite(w, work.vdst, row.result, 1);
   if (global) ReadM0(w);
   else if (target_->NeedsLdsLimitInit()) CheckRead(w, kScalar + kM0, 1);
 
-  const uint64_t exec = Exec(w);
-  std::vector<uint32_t> results(row.result * kLanes);
-  auto word = [&](uint32_t i, uint32_t lane) -> uint32_t& { return results[i * kLanes + lane]; };
-  auto at = [&](uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) -> uint8_t* {
-    if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
-    if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
-    if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
-    for (uint32_t i = address; i < address + bytes && !global; ++i) {
-      if (kind == order_.Write) writtenLds_[i] = true;
-      else if (!writtenLds_[i]) Fail("local memory that nobody has written");
-    }
-    Touch(w, &share[address], bytes, kind);
-    return &share[address];
-  };
-  uint32_t offset = Field(inst, fld::DS_offset), memBytes = 4;
-  if (row.opcode != NONE) {
-    const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
-    memBytes = opcode.memReadBytes ? opcode.memReadBytes : opcode.memWriteBytes;
-  }
-  for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    if (!(exec >> lane & 1)) continue;
-    uint32_t address = row.sources[0] ? w.vector[addr][lane] : 0;
-    auto value = [&](uint32_t i, uint32_t dwords) {
-      return w.vector[data[i]][lane] | (dwords == 2 ? uint64_t(w.vector[data[i] + 1][lane]) << 32 : 0);
-    };
-    switch (inst.code.inst) {
-      case hw::ds_swizzle_b32: {
-        uint32_t from =
-            offset & 0x8000
-                ? (lane & ~3u) + (offset >> 2 * (lane & 3) & 3)
-                : (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31));
-        word(0, lane) = exec >> from & 1 ? w.vector[addr][from] : 0;
-        continue;
-      }
-      case hw::ds_bpermute_b32: {
-        uint32_t from = (address + offset) / 4 % kLanes;
-        word(0, lane) = exec >> from & 1 ? w.vector[data[0]][from] : 0;
-        continue;
-      }
-      case hw::ds_permute_b32: word(0, (address + offset) / 4 % kLanes) = w.vector[data[0]][lane]; continue;
-      case hw::ds_append: case hw::ds_consume: {
-        if (lane != uint32_t(__builtin_ctzll(exec))) continue;
-        uint32_t& counter = *reinterpret_cast<uint32_t*>(at(offset, 4, order_.Atomic));
-        for (uint32_t other = 0; other < kLanes; ++other) word(0, other) = counter;
-        counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
-        continue;
-      }
-      default: break;
-    }
-    if (row.twoOffsets) {
-      bool reads = !row.sources[1];
-      uint32_t dwords = reads ? row.result / 2 : row.sources[1],
-               step = 4 * dwords * (Contains(row.name, "st64") ? 64 : 1);
-      for (uint32_t i = 0; i < 2; ++i) {
-        uint8_t* place = at(address + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords,
-                            reads ? order_.Read : order_.Write);
-        for (uint32_t d = 0; d < dwords; ++d) {
-          uint32_t* element = reinterpret_cast<uint32_t*>(place) + d;
-          if (row.result) word(i * dwords + d, lane) = *element;
-          if (!reads) *element = w.vector[data[i] + d][lane];
-        }
-      }
-    } else if (row.atomic || Contains(row.name, "cmpswap")) {
-      uint32_t dwords = row.sources[1];
-      // Here the value comes last.
-      bool two = row.sources[2];
-      uint64_t old =
-          ApplyAtomic(row, at(address + offset, 4 * dwords, order_.Atomic), 4 * dwords, value(two, dwords),
-                      value(0, dwords));
-      for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = old >> 32 * d;
-    } else if (row.result) {
-      uint32_t bytes = ElementBytes(row, memBytes, row.result), loaded[4] = {};
-      memcpy(loaded, at(address + offset, bytes, order_.Read), bytes);
-      for (uint32_t d = 0; d < row.result; ++d) word(d, lane) = Loaded(row, w.vector[vdst + d][lane], loaded[d], bytes);
-    } else {
-      uint32_t bytes = ElementBytes(row, memBytes, row.sources[1]), stored[4];
-      for (uint32_t d = 0; d < row.sources[1]; ++d)
-        stored[d] = w.vector[data[0] + d][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
-      memcpy(at(address + offset, bytes, order_.Write), stored, bytes);
-    }
-  }
-  Access access = {nullptr, {}, {}, false};
-  uint32_t dwords = row.result;
-  if (dwords) {
-    access.finish = [&w, exec, results, vdst, dwords] {
-      for (uint32_t i = 0; i < dwords * kLanes; ++i)
-        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
-    };
-    for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
-  }
-  Begin(w, 1, std::move(access));
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    if (work.exec >> lane & 1 && !ExchangeLane(w, &work, lane)) ShareLane(w, &work, lane);
+
+  BeginLoad(w, 1, std::move(work));
   if (!global) return;
   Access reads = {nullptr, {}, {}, false};             // its sources are read late
   if (row.sources[0]) reads.reads.push_back(addr);
@@ -987,137 +953,218 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   Begin(w, 2, std::move(reads));
 }
 
+uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) {
+  const bool global = Field(inst, fld::DS_gds);
+  std::vector<uint8_t>& share = global ? gds : lds;
+  if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
+  if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
+  if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
+  for (uint32_t i = address; i < address + bytes && !global; ++i) {
+    if (kind == order_.Write) writtenLds_[i] = true;
+    else if (!writtenLds_[i]) Fail("local memory that nobody has written");
+  }
+  Touch(w, &share[address], bytes, kind);
+  return &share[address];
+}
+
+// What passes values between lanes, or counts them. False: it is an access of each lane for itself.
+bool Executor::ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane) {
+  const Inst& inst = work->inst;
+  const uint64_t exec = work->exec;
+  const uint32_t offset = Field(inst, fld::DS_offset), addr = Field(inst, fld::DS_addr),
+                 data = Field(inst, fld::DS_data0);
+  auto take = [&](uint32_t reg, uint32_t from) { work->Word(0, lane) = exec >> from & 1 ? w.vector[reg][from] : 0; };
+  switch (inst.code.inst) {
+    case hw::ds_swizzle_b32:
+      if (offset & 0x8000) take(addr, (lane & ~3u) + (offset >> 2 * (lane & 3) & 3));
+      else take(addr, (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31)));
+      return true;
+    case hw::ds_bpermute_b32: take(data, (w.vector[addr][lane] + offset) / 4 % kLanes); return true;
+    case hw::ds_permute_b32:
+      work->Word(0, (w.vector[addr][lane] + offset) / 4 % kLanes) = w.vector[data][lane];
+      return true;
+    case hw::ds_append: case hw::ds_consume: {
+      if (lane != uint32_t(__builtin_ctzll(exec))) return true;
+      uint32_t& counter = *reinterpret_cast<uint32_t*>(ShareAt(w, inst, offset, 4, order_.Atomic));
+      for (uint32_t other = 0; other < kLanes; ++other) work->Word(0, other) = counter;
+      counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
+      return true;
+    }
+    case hw::ds_ordered_count: case hw::ds_condxchg32_rtn_b64: Fail("isn't executed");
+    default: return false;
+  }
+}
+
+void Executor::ShareLane(Wave& w, MemoryWork* work, uint32_t lane) {
+  const Inst& inst = work->inst;
+  const HwInstRow& row = work->row;
+  const uint32_t data[2] = {Field(inst, fld::DS_data0), Field(inst, fld::DS_data1)},
+                 base = w.vector[Field(inst, fld::DS_addr)][lane], address = base + Field(inst, fld::DS_offset);
+  auto stored = [&](uint32_t i, uint32_t dword) { return w.vector[data[i] + dword][lane]; };
+  if (row.twoOffsets) {
+    const bool reads = !row.sources[1];
+    const uint32_t dwords = reads ? row.result / 2 : row.sources[1], step = 4 * dwords * (row.far ? 64 : 1);
+    for (uint32_t i = 0; i < 2; ++i) {
+      uint8_t* place = ShareAt(w, inst, base + step * Field(inst, i ? fld::DS_offset1 : fld::DS_offset0), 4 * dwords,
+                               reads ? order_.Read : order_.Write);
+      for (uint32_t d = 0; d < dwords; ++d) {
+        uint32_t* element = reinterpret_cast<uint32_t*>(place) + d;
+        if (row.result) work->Word(i * dwords + d, lane) = *element;
+        if (!reads) *element = stored(i, d);
+      }
+    }
+  } else if (row.atomic) {
+    const uint32_t dwords = row.sources[1];
+    auto value = [&](uint32_t i) { return stored(i, 0) | (dwords == 2 ? uint64_t(stored(i, 1)) << 32 : 0); };
+    uint8_t* place = ShareAt(w, inst, address, 4 * dwords, order_.Atomic);
+    // With two sources, the value comes last.
+    uint64_t old = ApplyAtomic(row, place, 4 * dwords, value(row.sources[2] != 0), value(0));
+    for (uint32_t d = 0; d < row.result; ++d) work->Word(d, lane) = old >> 32 * d;
+  } else if (row.result) {
+    uint32_t bytes = Bytes(row, row.result), loaded[4] = {};
+    memcpy(loaded, ShareAt(w, inst, address, bytes, order_.Read), bytes);
+    for (uint32_t d = 0; d < row.result; ++d)
+      work->Word(d, lane) = Loaded(row, w.vector[work->vdst + d][lane], loaded[d]);
+  } else {
+    uint32_t bytes = Bytes(row, row.sources[1]), values[4];
+    for (uint32_t d = 0; d < row.sources[1]; ++d) values[d] = stored(0, d) >> (row.upperHalf ? 16 : 0);
+    memcpy(ShareAt(w, inst, address, bytes, order_.Write), values, bytes);
+  }
+}
+
+// ---- Buffers, and memory by address
+
+namespace {
+
+// A lane's own byte among the dwords that all lanes have side by side.
+uint64_t PrivatePlace(uint64_t offset, uint32_t lane) {
+  return (offset & ~uint64_t(3)) * Executor::kLanes + 4 * lane + (offset & 3);
+}
+
+}  // namespace
+
 void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   if (row.noData || (row.opcode != NONE && SCOpcodeTable::Get(row.opcode).kind == SCInstKind::MemBufOther))
     return Begin(w, 0, {});
   const HwFormat format = inst.code.format;
   const bool typed = format == HwFormat::MTBUF, buffer = typed || format == HwFormat::MUBUF;
-  const uint64_t exec = Exec(w);
-  std::vector<std::pair<const uint8_t*, uint32_t>> stores;
-  auto field = [&](fld::Field mubuf, fld::Field mtbuf) { return Field(inst, typed ? mtbuf : mubuf); };
-#define FIELD(name) field(fld::MUBUF_##name, fld::MTBUF_##name)
+  MemoryWork work = {inst};
+  work.exec = Exec(w);
+  if (buffer) FindBufferAddresses(w, &work);
+  else FindAddresses(w, &work);
 
-  // ---- The address of each lane
-  uint64_t addresses[kLanes] = {};
-  bool inside[kLanes], scattered = false;
-  // Private memory: the lanes' dwords side by side.
-  auto ownPlace = [](uint64_t offset, uint32_t lane) {
-    return (offset & ~uint64_t(3)) * kLanes + 4 * lane + (offset & 3);
-  };
-  uint32_t data, vdst;
-  uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = 4 * dwords;
-  if (row.opcode != NONE) {
-    const SCOpcodeTable::Row& opcode = SCOpcodeTable::Get(row.opcode);
-    bytes = ElementBytes(row, row.store ? opcode.memWriteBytes : opcode.memReadBytes, dwords);
-  }
-  if (buffer) {
-    vdst = data = FIELD(vdata);
-    uint32_t vaddr = FIELD(vaddr), srsrc = 4 * FIELD(srsrc), offen = FIELD(offen), idxen = FIELD(idxen),
-             wide = FIELD(addr64);
-    uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
-    if (FIELD(soffset) < 128)
-      Require(w, kScalar + FIELD(soffset), target_->GetScalarVmemHazardWindow() / 4, "the offset is read");
-    CheckRead(w, kScalar + srsrc, 4);
-    for (uint32_t i = 0; i < 4; ++i)
-      Require(w, kScalar + srsrc + i, target_->GetScalarVmemHazardWindow() / 4, "the resource is read");
-    uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
-    uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2];
-    if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
-    scattered = privateMemory && base == privateMemory;
-    for (uint32_t lane = 0; lane < kLanes; ++lane) {
-      uint32_t index = idxen ? w.vector[vaddr][lane] : 0,
-               offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
-      addresses[lane] = base + soffset + (scattered ? ownPlace(offset, lane) : offset + uint64_t(index) * stride);
-      if (wide) addresses[lane] += w.vector[vaddr][lane] | uint64_t(w.vector[vaddr + 1][lane]) << 32;
-      bool counted = stride && !target_->UsesByteRecordCount();
-      inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
-    }
-    if (FIELD(tfe)) Fail("isn't executed");
-    // Formats with channels of 32 bits are moved as they are.
-    if (Contains(row.name, "_format_")) {
-      const uint32_t format = typed ? Field(inst, fld::MTBUF_dfmt) : w.scalar[srsrc + 3] >> 15 & 15;
-      const bool whole = format == 0 || format == 4 || format == 11 || format == 13 || format == 14;
-      if (!whole || Contains(row.name, "d16")) Fail("isn't executed");
-    }
-  } else {
-    vdst = Field(inst, fld::FLAT_vdst), data = Field(inst, fld::FLAT_data);
-    uint32_t addr = Field(inst, fld::FLAT_addr), saddr = Field(inst, fld::FLAT_saddr);
-    int32_t offset = Field(inst, fld::FLAT_offset);
-    if (format != HwFormat::FLAT) offset = int32_t(Field(inst, fld::FLAT_offset13) << 19) >> 19;
-    const bool scratch = scattered = format == HwFormat::SCRATCH, based = format != HwFormat::FLAT && saddr != 127;
-    uint64_t base = 0;
-    if (based) base = ReadScalar(w, inst, saddr, scratch ? 4 : 8);
-    if (!scratch || !based) CheckRead(w, addr, scratch || based ? 1 : 2);
-    uint64_t priv = w.scalar[102] | uint64_t(w.scalar[103]) << 32;
-    for (uint32_t lane = 0; lane < kLanes; ++lane) {
-      uint64_t own = w.vector[addr][lane] | (based || scratch ? 0 : uint64_t(w.vector[addr + 1][lane]) << 32);
-      if (scratch && based) own = 0;
-      addresses[lane] = base + own + int64_t(offset);
-      if (scratch) addresses[lane] = priv + ownPlace(addresses[lane], lane);
-      inside[lane] = true;
-    }
-  }
-  bool glc = buffer ? FIELD(glc) : Field(inst, fld::FLAT_glc);
-  bool returns = row.atomic ? glc : !row.store;
-  if (buffer && !typed && Field(inst, fld::MUBUF_lds)) Fail("isn't executed");
-#undef FIELD
-
-  // ---- The data
-  bool compares = Contains(row.name, "cmpswap");
-  uint32_t stored = row.store ? dwords : row.atomic ? row.sources[0] : 0;
+  const uint32_t data = Field(inst, typed ? fld::MTBUF_vdata : buffer ? fld::MUBUF_vdata : fld::FLAT_data);
+  const bool glc = Field(inst, typed ? fld::MTBUF_glc : buffer ? fld::MUBUF_glc : fld::FLAT_glc);
+  work.vdst = buffer ? data : Field(inst, fld::FLAT_vdst);
+  const uint32_t stored = row.store || row.atomic ? row.sources[0] : 0;
   if (stored) CheckRead(w, data, stored);
-  if (returns) CheckWrite(w, vdst, dwords, 0);
-  std::vector<uint32_t> results(returns ? dwords * kLanes : 0);
-  for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    if (!(exec >> lane & 1)) continue;
-    for (uint32_t d = 0; d < (scattered ? dwords : 1); ++d) {
-      uint32_t size = scattered && bytes > 4 ? 4 : bytes;
-      uint8_t* at = inside[lane] ? memory.At(addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
-      if (!at && inside[lane]) Fail("no memory there, lane " + std::to_string(lane));
-      if (at) Touch(w, at, size, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
-      if (at && (row.atomic || row.store)) stores.emplace_back(at, size);
-      uint32_t values[4] = {};
-      if (row.atomic) {
-        uint32_t each = compares ? stored / 2 : stored;
-        auto value = [&](uint32_t reg) {
-          return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0);
-        };
-        uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), compares ? value(data + each) : 0) : 0;
-        memcpy(values, &old, 8);
-      } else if (row.store) {
-        for (uint32_t i = 0; i < size; i += 4)
-          values[i / 4] = w.vector[data + d + i / 4][lane] >> (Contains(row.name, "d16_hi") ? 16 : 0);
-        if (at) memcpy(at, values, size);
-      } else if (at) {
-        memcpy(values, at, size);
-      }
-      for (uint32_t i = 0; returns && i < (scattered ? 1 : dwords); ++i)
-        results[(d + i) * kLanes + lane] = Loaded(row, w.vector[vdst + d + i][lane], values[i], bytes);
-    }
+  if (row.atomic ? glc : !row.store) {
+    work.Load(row.result);
+    CheckWrite(w, work.vdst, row.result, 0);
   }
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    if (work.exec >> lane & 1) AccessLane(w, &work, lane, data);
 
-  Access access = {nullptr, {}, {}, false};
-  access.stores = std::move(stores);
-  if (returns) {
-    access.finish = [&w, exec, results, vdst] {
-      for (uint32_t i = 0; i < results.size(); ++i)
-        if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
-    };
-    for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(vdst + i);
-  }
+  Access perhapsLds = {nullptr, {}, {}, false};
+  for (uint32_t i = 0; i < work.dwords; ++i) perhapsLds.writes.push_back(work.vdst + i);
+  BeginLoad(w, 0, std::move(work));
   // An address may mean the LDS: the result is there when both counters say so.
-  Access perhapsLds = {nullptr, access.writes, {}, false};
-  Begin(w, 0, std::move(access));
   if (format == HwFormat::FLAT) Begin(w, 1, std::move(perhapsLds));
   if (buffer && (row.store || row.atomic) && target_->StoresUseExportCounter()) {
     Access reads = {nullptr, {}, {}, false};
     for (uint32_t i = 0; i < stored; ++i) reads.reads.push_back(data + i);
     Begin(w, 2, std::move(reads));
   }
-  bool soon = row.atomic && (format == HwFormat::MUBUF || format == HwFormat::FLAT);
+  const bool soon = row.atomic && (format == HwFormat::MUBUF || format == HwFormat::FLAT);
   if (stored > (soon ? 1 : 2))
     for (uint32_t i = 0; i < stored; ++i) w.storeRead[data + i] = w.now;
+}
+
+void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
+  const Inst& inst = work->inst;
+  const HwInstRow& row = work->row;
+  const bool typed = inst.code.format == HwFormat::MTBUF;
+#define FIELD(name) Field(inst, typed ? fld::MTBUF_##name : fld::MUBUF_##name)
+  const uint32_t vaddr = FIELD(vaddr), srsrc = 4 * FIELD(srsrc), offen = FIELD(offen), idxen = FIELD(idxen),
+                 wide = FIELD(addr64), window = target_->GetScalarVmemHazardWindow() / 4;
+  const uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
+  if (FIELD(soffset) < 128) Require(w, kScalar + FIELD(soffset), window, "the offset is read");
+  if (FIELD(tfe) || (!typed && Field(inst, fld::MUBUF_lds))) Fail("isn't executed");
+  CheckRead(w, kScalar + srsrc, 4);
+  for (uint32_t i = 0; i < 4; ++i) Require(w, kScalar + srsrc + i, window, "the resource is read");
+  if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
+  // Formats with channels of 32 bits are moved as they are.
+  if (row.formatted) {
+    const uint32_t format = typed ? Field(inst, fld::MTBUF_dfmt) : w.scalar[srsrc + 3] >> 15 & 15;
+    const bool whole = format == 0 || format == 4 || format == 11 || format == 13 || format == 14;
+    if (!whole || row.part) Fail("isn't executed");
+  }
+
+  const uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
+  const uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2],
+                 bytes = Bytes(row, row.store ? row.sources[0] : row.result);
+  const bool counted = stride && !target_->UsesByteRecordCount();
+  work->scattered = privateMemory && base == privateMemory;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    const uint32_t index = idxen ? w.vector[vaddr][lane] : 0,
+                   offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
+    uint64_t& address = work->addresses[lane];
+    address = base + soffset + (work->scattered ? PrivatePlace(offset, lane) : offset + uint64_t(index) * stride);
+    if (wide) address += w.vector[vaddr][lane] | uint64_t(w.vector[vaddr + 1][lane]) << 32;
+    work->inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
+  }
+#undef FIELD
+}
+
+void Executor::FindAddresses(Wave& w, MemoryWork* work) {
+  const Inst& inst = work->inst;
+  const HwFormat format = inst.code.format;
+  const uint32_t addr = Field(inst, fld::FLAT_addr), saddr = Field(inst, fld::FLAT_saddr);
+  int32_t offset = Field(inst, fld::FLAT_offset);
+  if (format != HwFormat::FLAT) offset = int32_t(Field(inst, fld::FLAT_offset13) << 19) >> 19;
+  const bool scratch = format == HwFormat::SCRATCH, based = format != HwFormat::FLAT && saddr != 127;
+  const uint64_t base = based ? ReadScalar(w, inst, saddr, scratch ? 4 : 8) : 0,
+                 own = w.scalar[102] | uint64_t(w.scalar[103]) << 32;
+  if (!scratch || !based) CheckRead(w, addr, scratch || based ? 1 : 2);
+  work->scattered = scratch;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    uint64_t address = w.vector[addr][lane] | (based || scratch ? 0 : uint64_t(w.vector[addr + 1][lane]) << 32);
+    address = base + (scratch && based ? 0 : address) + int64_t(offset);
+    work->addresses[lane] = scratch ? own + PrivatePlace(address, lane) : address;
+    work->inside[lane] = true;
+  }
+}
+
+void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t data) {
+  const HwInstRow& row = work->row;
+  const uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = Bytes(row, dwords);
+  for (uint32_t d = 0; d < (work->scattered ? dwords : 1); ++d) {
+    const uint32_t size = work->scattered && bytes > 4 ? 4 : bytes;
+    const bool inside = work->inside[lane];
+    uint8_t* at = inside ? memory.At(work->addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
+    if (!at && inside) Fail("no memory there, lane " + std::to_string(lane));
+    if (at) Touch(w, at, size, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
+    if (at && (row.atomic || row.store)) work->stores.emplace_back(at, size);
+    uint32_t values[4] = {};
+    if (row.atomic) {
+      const uint32_t each = row.compareSwap ? row.sources[0] / 2 : row.sources[0];
+      auto value = [&](uint32_t reg) {
+        return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0);
+      };
+      const uint64_t other = row.compareSwap ? value(data + each) : 0;
+      const uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), other) : 0;
+      memcpy(values, &old, 8);
+    } else if (row.store) {
+      for (uint32_t i = 0; i < size; i += 4)
+        values[i / 4] = w.vector[data + d + i / 4][lane] >> (row.upperHalf ? 16 : 0);
+      if (at) memcpy(at, values, size);
+    } else if (at) {
+      memcpy(values, at, size);
+    }
+    for (uint32_t i = 0; work->dwords && i < (work->scattered ? 1 : dwords); ++i)
+      work->Word(d + i, lane) = Loaded(row, w.vector[work->vdst + d + i][lane], values[i]);
+  }
 }
 
 }  // namespace sctest

@@ -124,10 +124,23 @@ class Executor {
   void RunScalarMemory(Wave& w, const Inst& inst);
   void RunVectorUnit(Wave& w, const Inst& inst);
   void RunVector(Wave& w, const Inst& inst);
+  struct VectorWork;
+  void FindModifiers(VectorWork* work) const;
+  void FindSources(Wave& w, VectorWork* work);
+  bool ReadLane(const Wave& w, VectorWork* work, uint32_t lane) const;
+  uint64_t ComputeLane(const Wave& w, VectorWork* work, uint32_t lane) const;
   void RunPacked(Wave& w, const Inst& inst);
   void RunLane(Wave& w, const Inst& inst);
   void RunDataShare(Wave& w, const Inst& inst);
   void RunVectorMemory(Wave& w, const Inst& inst);
+  struct MemoryWork;
+  uint8_t* ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind);
+  bool ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane);
+  void ShareLane(Wave& w, MemoryWork* work, uint32_t lane);
+  void FindBufferAddresses(Wave& w, MemoryWork* work);
+  void FindAddresses(Wave& w, MemoryWork* work);
+  void AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t data);
+  void BeginLoad(Wave& w, uint32_t counter, MemoryWork work);
   bool Evaluate(const sc::SCOperation& operation, sc::SCValue* value) const;
   uint32_t LaneOf(const Inst& inst, uint32_t lane, bool* exists) const;
 
