@@ -68,12 +68,7 @@ struct IRLiteral {
   bool operator==(const IRLiteral& other) const { return kind == other.kind && value == other.value; }
 };
 
-// Words of IRInst::opData in accesses to UAVs. What the UAV is stands in IRCFG::uavs, too.
-enum IrUavWord : uint8_t {
-  IrUavId = 2,
-  IrUavDimension = 5, IrUavKind = 6, IrUavFormat = 7, IrUavStride = 8, IrUavMode = 9,
-  IrUavFlags = 10,
-};
+// IRInst::memFlags of accesses to UAVs.
 enum IrUavFlag : uint32_t {
   IrUavCoherent1 = 1 << 4, IrUavCoherent2 = 1 << 5, IrUavCoherent3 = 1 << 6,   // how IL wants it cached
   IrUavBit30 = 1 << 7,
@@ -199,6 +194,12 @@ class IRInst : public DListNode {
   bool HasMemIndex() const;
   void SetMemSwizzleWord(uint32_t value) { opData[opInfo->isUavLoad() && !opInfo->isTextureUnit() ? 4 : 6] = value; }
   void SetMemIndexAndClearValid(uint32_t index);
+  // Of UAV accesses: what IL declared of the UAV, copied to every access. See ILResource.
+  uint32_t& memDimension() { return opData[5]; }
+  uint32_t& memKind() { return opData[6]; }
+  uint32_t& memStride() { return opData[8]; }
+  uint32_t& memMode() { return opData[9]; }
+  uint32_t& memFlags() { return opData[10]; }
   // Writes memory, whose register is its destination and, as its previous state, its last source.
   bool IsSpecialRegDst() const;
 

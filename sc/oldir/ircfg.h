@@ -21,6 +21,18 @@ class ILFunctionState;
 
 inline Arena* OldIrArena(Compiler* compiler) { return compiler->EnsureArena(Compiler::kOldIrArena); }
 
+// A buffer or image as IL declares it.
+struct ILResource {
+  enum Kind : uint32_t { None, Raw, Structured, Typed };
+  uint32_t kind;
+  uint32_t dimension;                // of typed ones: IL's code; 7 is a buffer
+  uint32_t format;
+  uint32_t stride;                   // of structured ones: dwords
+  uint32_t size;                     // bytes; the largest declared
+  uint32_t mode;                     // 3: addressed by byte, with opcodes of its own
+  uint32_t more;
+};
+
 class IRCFG {
  public:
   explicit IRCFG(Compiler* owner);   // with the entry and the exit block, not connected
@@ -54,16 +66,9 @@ class IRCFG {
   uint32_t gridSize[3] = {};         // groups
   VRegInfo* sizeRegs[2] = {};        // grid and group, when the driver must tell
 
-  // UAVs by number.
-  struct Uav {
-    enum Kind : uint32_t { Undeclared, Raw, Structured, Typed } kind;
-    uint32_t dimension, format;      // of typed ones. Dimension 7: a buffer
-    uint32_t stride;                 // of structured ones: in dwords
-    uint32_t size;                   // bytes, as far as IL tells
-    uint32_t mode;                   // how it may be accessed. 3: it lives in private memory
-  };
-  static constexpr uint32_t kMostUavs = 1024;
-  Vector<Uav> uavs;
+  Vector<ILResource> uavs, images;   // by number, as far as declared. IL expansion bounds the numbers.
+  uint32_t threadsPerGroup = 0;      // at most; 0: not declared
+  uint32_t ldsBytes = 0, gdsBytes = 0;
 
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;
@@ -84,6 +89,7 @@ class IRCFG {
   void ResolveOperands(IRInst* inst);
   // Literal l<number> of IL, for sources of type K.
   void DeclareLiteral(int32_t number, const IRLiteral (&channels)[4]);
+  bool HasDeclaredLiteral(int32_t number) const { return ilLiterals_.Contains(number); }
   VRegInfo* GetDeclaredLiteral(int32_t number, uint32_t* swizzle) const;
 
   void InsertBlockAfter(Block* anchor, Block* block);
