@@ -252,11 +252,11 @@ const PipelineStep kPipeline[] = {
     {"split ifs behind their loads",           vertex,                               true,  leftOut},
 
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
-    {"control lanes by masks",                 always,                               true,  missing},
+    {"control lanes by masks",                 always,                               true,  ControlLanesByMasks},
     {"clean up lane masks",                    always,                               true,  leftOut},
     {"go on to the second half",               separateFirstHalf,                    false, missing},
     {"expand lane operations",                 always,                               true,  ExpandLaneOperations},
-    {"find branches out of reach",             always,                               true,  missing},
+    {"find branches out of reach",             always,                               true,  FindFarBranches},
     {"set float modes",                        always,                               true,  missing},
     {"keep masks in VCC",                      on<Switch::MasksInVcc>,               false, AllocateVcc},
     {"share registers between small values",   on<Switch::PackRegisters>,            true,  leftOut},

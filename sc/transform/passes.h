@@ -11,6 +11,8 @@ void CanonicalizeFloatResults(Compiler* compiler);    // denormals that an opera
 void CheckScratchGlobalBounds(Compiler* compiler);    // no access of a private array reaches behind it
 void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is outside of the buffer don't store
 void LegalizeOperands(Compiler* compiler);            // operands that their instructions can encode: legalizer.h
+void ControlLanesByMasks(Compiler* compiler);         // branches that lanes take each for itself narrow EXEC instead
+void FindFarBranches(Compiler* compiler);             // branches that may not reach get registers for it
 void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there
 
 // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the

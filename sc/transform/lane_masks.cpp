@@ -1,0 +1,531 @@
+// Control flow for a whole wave.
+//
+// Up to here, code branches as a single thread does. But a wave has one program counter for all of its lanes, so where
+// lanes may part, both ways run one after the other, each with the lanes in EXEC that take it:
+//
+//     IF_TRUE c → then, else     header:  saved := EXEC
+//                                         EXEC  := saved & c           nobody left: skip to `else`
+//                                then:    …
+//                                else:    EXEC  := saved & ~EXEC       nobody left: skip to `join`
+//                                         …
+//                                join:    EXEC  := saved
+//
+// A condition that all lanes share stays a compare and a branch. Loops run as long as some lane is in them:
+//
+//     before the loop:  entered := EXEC, inside := EXEC               only for loops that lanes leave by themselves
+//     a break:          inside  &= ~EXEC                              nobody left: go to the exit
+//     a continue:       running &= ~EXEC                              `running` holds EXEC from the header on
+//     joins, else:      as above, but only lanes that are still in `inside` and `running`
+//     latch:            EXEC    := inside                             and back to the header
+//     exit:             EXEC    := entered
+//
+// `inside` and `running` are changed in place, by BREAK and CONTINUE; the latch's branch names `inside`, so it lives as
+// long as the loop. Ways that the code takes beside its own edges, from `then` to `else`, are extra edges of the graph.
+//
+// A lane mask, or another scalar, that is computed in a loop has the last iteration's value behind it, but a lane wants
+// the value of its own last iteration. Such values leave the loop in a vector register.
+#include "sc/core/build.h"
+#include "sc/core/dominators.h"
+#include "sc/core/use_map.h"
+#include "sc/target/target_info.h"
+#include "sc/transform/passes.h"
+
+namespace sc {
+namespace {
+
+bool IsDivergentIf(const SCInst* branch) {
+  return branch && (branch->opcode == op::IF_TRUE || branch->opcode == op::IF_FALSE);
+}
+
+// The innermost region in which what a block does counts: a join and a loop's exit belong to what is around.
+CFRegion* RegionAround(const SCBlock* block) {
+  CFRegion* region = block->region;
+  return region->exit == block && region->parent ? region->parent : region;
+}
+
+WhileLoop* LoopAround(const SCBlock* block) {
+  CFRegion* region = RegionAround(block);
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return static_cast<WhileLoop*>(region);
+}
+
+// ---- Values that leave loops
+
+class LoopResults {
+ public:
+  explicit LoopResults(Compiler* c) : compiler_(c), leavesApart_(c->passArena()) {}
+
+  void Run() {
+    Vector<SCInst*> definitions(compiler_->passArena());
+    for (SCBlock* block : compiler_->cfg->blocks)
+      if (LoopAround(block))
+        for (SCInst* inst : block->insts) definitions.PushBack(inst);
+    if (definitions.empty()) return;
+    SCUseMap uses(compiler_, compiler_->passArena());
+    uses.Rebuild();
+    for (SCInst* inst : definitions)
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+        SCOperand* value = inst->GetDst(i);
+        if (value && (value->kind == kind::MaskTemp || value->kind == kind::ScalarTemp)) Leave(inst, value, uses);
+      }
+  }
+
+ private:
+  void Leave(SCInst* definition, SCOperand* value, const SCUseMap& uses) {
+    WhileLoop* loop = LoopAround(definition->block);
+    SCOperand* copy = nullptr;
+    for (const SCUse& use : uses.EqualRange(value)) {
+      SCInst* reader = use.inst;
+      const SCBlock* place = reader->IsPhi() ? reader->block->GetPredecessor(use.srcIndex) : reader->block;
+      if (RegionAround(place)->IsAncestorOf(loop) || !LeavesApart(loop)) continue;
+      if (value->kind == kind::MaskTemp) {
+        if (!copy) copy = Place(definition, Build(compiler_, op::V_CNDMASK_B32, VectorTemp(), 0, -1, value));
+        SCInst* mask = Build(compiler_, op::V_CMP_U32, MaskTemp(), 0, copy, CondNotEqual);
+        reader->block->InsertBefore(reader, mask);
+        reader->ReplaceSrcOperand(use.srcIndex, mask->GetDst());
+      } else if (reader->IsVectorAlu() || reader->IsPhi()) {
+        if (!copy) copy = CopyToVector(definition, value);
+        reader->ReplaceSrcOperand(use.srcIndex, copy);
+      }
+    }
+  }
+
+  // Whether lanes can leave the loop in different iterations.
+  bool LeavesApart(WhileLoop* loop) {
+    uint8_t& known = leavesApart_.At(loop->entry->id);
+    if (known) return known == 2;
+    bool apart = IsDivergentIf(loop->entry->GetBranchInst());
+    for (const SCBlock* from : loop->exit->preds)
+      for (const CFRegion* region = from->region; region && region != loop && !apart; region = region->parent)
+        apart = region->IsIf() && IsDivergentIf(region->entry->GetBranchInst());
+    known = 1 + apart;
+    return apart;
+  }
+
+  SCOperand* Place(SCInst* after, SCInst* inst) {
+    if (after->IsPhi()) after->block->InsertAfterPhis(inst); else after->block->InsertAfter(after, inst);
+    inst->flags |= SCFlagCrossLane;
+    return inst->GetDst();
+  }
+
+  SCOperand* CopyToVector(SCInst* definition, SCOperand* value) {
+    const uint32_t dwords = (value->size + 3) / 4;
+    if (dwords == 1) return Place(definition, Build(compiler_, op::V_MOV_B32, VectorTemp(), value));
+    SCInst* merge = Build(compiler_, op::MERGE, VectorTemp(dwords));
+    Place(definition, merge);
+    for (uint32_t i = 0; i < dwords; ++i) {
+      SCInst* move = Build(compiler_, op::V_MOV_B32, VectorTemp(), Part(value, 4 * i, 4));
+      merge->block->InsertBefore(merge, move);
+      move->flags |= SCFlagCrossLane;
+      merge->SetSrc(i, move->GetDst());
+    }
+    return merge->GetDst();
+  }
+
+  Compiler* compiler_;
+  Vector<uint8_t> leavesApart_;   // by the header's id: 0 not known, 1 no, 2 yes
+};
+
+// ---- Branches
+
+class LaneControl {
+ public:
+  explicit LaneControl(Compiler* c)
+      : compiler_(c), cfg_(c->cfg), ifs_(c->passArena()), loops_(c->passArena()) {}
+
+  void Run() {
+    if (compiler_->stage() != SCStageCS) compiler_->MissingStep("lane masks of graphics stages");
+    PrepareEntry();
+    for (SCBlock* block : cfg_->blocks) {
+      MaskMemoryAccesses(block);
+      Visit(block);
+    }
+    for (SCBlock* block : cfg_->blocks) {
+      for (SCInst* inst : block->insts) MakeConcrete(inst);
+      JumpToSuccessor(block);
+    }
+    cfg_->RebuildDominatorsAndLoops();
+    SCDominatorSeq(cfg_).Compute();
+  }
+
+ private:
+  struct OpenRegion {
+    CFRegion* region;
+    SCInst* saved;        // EXEC from before a divergent if; null: all lanes go the same way
+    SCBlock* elseBlock;   // where the other lanes get their turn; null: they have nothing to do, or it has begun
+  };
+  struct OpenLoop {
+    WhileLoop* loop;
+    SCInst* inside;       // null until lanes leave by themselves
+    SCInst* running;      // null until some continue by themselves
+    uint32_t firstIf;     // in ifs_: those from there on are inside of the loop
+    uint32_t divergentIfs;
+  };
+
+  // ---- Small pieces
+  SCOperand* exec() const { return exec_->GetDst(); }
+  SCInst* Save() { return Build(compiler_, op::S_MOV_B64, MaskTemp(), exec()); }
+  SCInst* SetExec(const SCInst* lanes) { return Build(compiler_, op::S_MOV_B64, Exec(), lanes); }
+  void SkipIfEmpty(SCBlock* from, SCBlock* to) {
+    from->Append(Build(compiler_, op::S_CBRANCH_EXECZ, to, exec()));
+    if (!SCBlock::HasEdge(from, to)) from->AddExtraEdge(to);
+  }
+  // The way from a header to a block that has phis needs a place for their copies.
+  SCBlock* WayTo(SCBlock* header, SCBlock* to, CFRegion* region) {
+    if (!to->HasInsts() || !to->GetFirstInst()->IsPhi() || to->preds.size() == 1) return to;
+    SCBlock* way = SCBlock::SplitEdge(header, to, false);
+    way->region = region;
+    return way;
+  }
+  // Code runs on from the block that is laid out in front.
+  void FallInto(SCBlock* block) {
+    SCBlock* before = PrevInList(block);
+    if (before && !SCBlock::HasEdge(before, block)) before->AddExtraEdge(block);
+  }
+
+  // ---- The program's start: what the hardware gives comes first, and goes on in registers of our own. So the
+  // hardware's are free from there on.
+  void PrepareEntry() {
+    SCBlock* entry = cfg_->GetMainEntryBlock();
+    SCInst* last = nullptr;
+    Vector<SCInst*> inputs(compiler_->passArena());
+    for (SCInst* inst : entry->insts)
+      if (inst->opcode == op::INPUT_VALUE || inst->opcode == op::INPUT_REGISTER) inputs.PushBack(inst);
+    for (SCInst* input : inputs) {
+      SCInst* first = entry->GetFirstInst();
+      if (last) input->MoveAfter(last); else if (input != first) input->MoveBefore(first);
+      last = input;
+      if (input->GetDst() && input->GetDst()->kind == kind::Exec) exec_ = input;
+    }
+    if (!exec_) {
+      exec_ = Build(compiler_, op::INPUT_REGISTER, Exec());
+      if (last) entry->InsertAfter(last, exec_); else entry->Prepend(exec_);
+      last = exec_;
+    }
+    for (SCInst* input : inputs) {
+      SCOperand* value = input->GetDst();
+      if (!value || value->kind != kind::Sgpr) continue;
+      const Register place = {kind::Sgpr, value->size, value->reg};
+      SCInst* copy = Build(compiler_, op::MERGE, To(value));
+      value->kind = kind::ScalarTemp;
+      value->reg = compiler_->NewRegister(kind::ScalarTemp);
+      build::Add(input, place);
+      build::Add(copy, input);
+      entry->InsertAfter(last, copy);
+    }
+  }
+
+  // ---- Accesses that only some lanes may run
+  void MaskMemoryAccesses(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      const int32_t mask = inst->GetLaneMaskSrcIndex();
+      if (mask < 0) continue;
+      SCInst* saved = Build(compiler_, op::S_AND_SAVEEXEC_B64, MaskTemp(), Exec(), SrcOf(inst, mask), exec());
+      block->InsertBefore(inst, saved);
+      SCInst* restore = SetExec(saved);
+      block->InsertAfter(inst, restore);
+      if (inst->IsLoad() && inst->GetDst()) {
+        // The other lanes read zeros.
+        const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
+        SCInst* result = Build(compiler_, op::MERGE, To(inst));
+        build::Add(inst, VectorTemp(dwords));
+        block->InsertAfter(restore, result);
+        for (uint32_t i = 0; i < dwords; ++i) {
+          SCInst* select =
+              Build(compiler_, op::V_CNDMASK_B32, VectorTemp(), 0, Part(inst, 4 * i, 4), SrcOf(inst, mask));
+          block->InsertBefore(result, select);
+          result->SetSrc(i, select->GetDst());
+        }
+      }
+      inst->RemoveSrc(mask);
+      inst->flags &= ~SCFlagMasked;
+    }
+  }
+
+  // ---- Blocks in the order in which they are laid out
+  void Visit(SCBlock* block) {
+    CFRegion* region = block->region;
+    if (block->preds.empty() && !block->extraPreds.empty()) return;   // made on the way
+    if (!ifs_.empty() && ifs_.back().elseBlock == block) BeginElse(block);
+    if (region->exit == block) {
+      if (region->IsIf()) EndIf(block);
+      if (region->IsWhileLoop()) EndLoop(block);
+      if (region->IsFunc()) EndFunction(static_cast<FuncRegion*>(region), block);
+    }
+    if (region->entry == block) {
+      if (region->IsIf()) BeginIf(region);
+      if (region->IsWhileLoop()) BeginLoop(static_cast<WhileLoop*>(region));
+      if (region->IsJumpTable()) LowerJumpTable(static_cast<JumpTableRegion*>(region));
+    }
+    if (!loops_.empty()) LeaveLoop(block);
+  }
+
+  void EndFunction(const FuncRegion* function, SCBlock* block) {
+    if (!function->isMain) compiler_->MissingStep("calls");
+    block->Append(Build(compiler_, op::S_ENDPGM, 0));
+  }
+
+  // ---- Ifs
+  void BeginIf(CFRegion* region) {
+    SCBlock* header = region->entry;
+    SCInst* branch = header->GetBranchInst();
+    SCBlock* other = header->GetSuccessor(1);
+    if (!IsDivergentIf(branch)) {
+      ifs_.PushBack({region, nullptr, nullptr});
+      if (branch) LowerUniformBranch(branch, WayTo(header, other, region));
+      return;
+    }
+    const bool onTrue = branch->opcode == op::IF_TRUE;
+    SCInst* saved = Save();
+    SCInst* narrow =
+        Build(compiler_, onTrue ? op::S_AND_B64 : op::S_ANDN2_B64, Exec(), saved, SrcOf(branch, 0));
+    saved->origin = narrow->origin = branch->origin;
+    header->InsertBefore(branch, saved);
+    header->InsertBefore(branch, narrow);
+    branch->Remove();
+    SCBlock* elseBlock;
+    if (other == region->exit) {
+      elseBlock = WayTo(header, other, region);
+      if (elseBlock == other) elseBlock = nullptr;
+    } else {
+      elseBlock = SCBlock::SplitEdge(header, other, false);
+      elseBlock->region = region;
+    }
+    SkipIfEmpty(header, elseBlock ? elseBlock : region->exit);
+    ifs_.PushBack({region, saved, elseBlock});
+    if (!loops_.empty()) ++loops_.back().divergentIfs;
+  }
+
+  void BeginElse(SCBlock* block) {
+    OpenRegion& open = ifs_.back();
+    open.elseBlock = nullptr;
+    FallInto(block);
+    block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
+    KeepToLoopsLanes(open.region, block, block->GetLastInst());
+    SkipIfEmpty(block, open.region->exit);
+  }
+
+  void EndIf(SCBlock* join) {
+    const OpenRegion open = ifs_.PopBack();
+    if (!open.saved) return;
+    FallInto(join);
+    SCInst* restore = SetExec(open.saved);
+    join->InsertAfterPhis(restore);
+    if (loops_.empty()) return;
+    OpenLoop& loop = loops_.back();
+    --loop.divergentIfs;
+    // Perhaps all lanes of this part have left. Nothing may run without any: a loop would never end.
+    if (KeepToLoopsLanes(open.region, join, restore) && (loop.divergentIfs || loop.running) && !join->GetBranchInst())
+      SkipIfEmpty(join, loop.divergentIfs ? NextTurn() : loop.loop->latch);
+  }
+
+  // Where other lanes go on, when those that run now have left the loop.
+  SCBlock* NextTurn() {
+    uint32_t i = ifs_.size() - 1;
+    while (!ifs_[i].saved) --i;
+    return ifs_[i].elseBlock ? ifs_[i].elseBlock : ifs_[i].region->exit;
+  }
+
+  // Lanes that have left an iteration inside of the region don't come back in it. Whether there can be such.
+  bool KeepToLoopsLanes(const CFRegion* region, SCBlock* block, SCInst* after) {
+    if (!region->IsIfWithBreak() || loops_.empty()) return false;
+    for (const SCInst* lanes : {loops_.back().inside, loops_.back().running}) {
+      if (!lanes) continue;
+      SCInst* narrow = Build(compiler_, op::S_AND_B64, Exec(), exec(), lanes);
+      block->InsertAfter(after, narrow);
+      after = narrow;
+    }
+    return loops_.back().inside;
+  }
+
+  // ---- Loops
+  void BeginLoop(WhileLoop* loop) {
+    loops_.PushBack({loop, nullptr, nullptr, ifs_.size(), 0});
+    SCBlock* header = loop->entry;
+    SCInst* branch = header->GetBranchInst();
+    SCBlock* out = header->GetSuccessor(1) ? WayTo(header, header->GetSuccessor(1), loop) : nullptr;
+    if (!branch) return;
+    if (!IsDivergentIf(branch)) return LowerUniformBranch(branch, out);
+    TrackLanes();
+    const bool onTrue = branch->opcode == op::IF_TRUE;
+    SCInst* leaving = Build(compiler_, onTrue ? op::S_ANDN2_B64 : op::S_AND_B64, MaskTemp(), exec(), SrcOf(branch, 0));
+    SCInst* staying = Build(compiler_, op::S_ANDN2_B64, Exec(), exec(), leaving);
+    header->InsertBefore(branch, leaving);
+    header->InsertBefore(branch, staying);
+    branch->Remove();
+    header->Append(Build(compiler_, op::BREAK, out, loops_.back().inside, leaving));
+  }
+
+  // The loop's lanes are counted from its start on.
+  void TrackLanes() {
+    OpenLoop& open = loops_.back();
+    if (open.inside) return;
+    SCBlock* before = open.loop->entry->GetPredecessor(0);
+    SCInst* entered = Save();
+    open.inside = Save();
+    before->InsertBeforeBranch(entered);
+    before->InsertBeforeBranch(open.inside);
+    open.loop->exit->InsertAfterPhis(SetExec(entered));
+  }
+
+  void EndLoop(SCBlock*) {
+    const OpenLoop open = loops_.PopBack();
+    SCBlock* latch = open.loop->latch;
+    if (latch->succs.empty() || latch->GetBranchInst()) return;
+    SCInst* back = Build(compiler_, op::S_BRANCH, open.loop->entry);
+    if (open.inside) {
+      latch->InsertAfterPhis(SetExec(open.inside));
+      build::Add(back, open.inside);
+    }
+    latch->Append(back);
+  }
+
+  // Breaks and continues: edges from inside an if to the exit or the latch of the loop.
+  void LeaveLoop(SCBlock* block) {
+    OpenLoop& open = loops_.back();
+    if (block == open.loop->entry || block == open.loop->latch || block->succs.size() != 1) return;
+    const bool breaks = block->succs[0] == open.loop->exit;
+    if (!breaks && (block->succs[0] != open.loop->latch || RegionAround(block) == open.loop)) return;
+    // When all lanes go together, a jump does it; unless others wait for the next round already.
+    if (!open.divergentIfs && !(breaks && open.running)) return;
+    TrackLanes();
+    if (breaks) {
+      block->Append(Build(compiler_, op::BREAK, open.loop->exit, open.inside, exec()));
+    } else {
+      if (!open.running) open.loop->entry->InsertAfterPhis(open.running = Save());
+      block->Append(Build(compiler_, op::CONTINUE, open.loop->latch, open.running, exec()));
+    }
+    if (ifs_.size() > open.firstIf && ifs_.back().saved) return;   // what follows is the other lanes' turn
+    SCBlock* next = cfg_->NewBlockAfter(block);
+    next->region = block->region;
+    SCBlock* turn = open.divergentIfs ? NextTurn() : open.loop->latch;
+    next->Append(Build(compiler_, op::S_BRANCH, turn));
+    block->AddExtraEdge(next);
+    next->AddExtraEdge(turn);
+  }
+
+  // ---- Branches that all lanes take alike. They go to `other` when the condition doesn't hold.
+  void LowerUniformBranch(SCInst* branch, SCBlock* other) {
+    SCBlock* block = branch->block;
+    auto place = [&](SCInst* inst) {
+      inst->origin = branch->origin;
+      block->InsertBefore(branch, inst);
+      return inst;
+    };
+    const Register scc = {kind::Scc, 4, 0}, vcc = {kind::Vcc, -1, 0};
+    const SCCondition condition = SCCondition(branch->GetCondition());
+    const bool isVector = (branch->GetSrc(0) && branch->GetSrc(0)->IsVectorRegister()) ||
+                          (branch->GetSrc(1) && branch->GetSrc(1)->IsVectorRegister());
+    auto compareVector = [&](uint32_t opcode, uint32_t size) {
+      SCInst* compare = Build(compiler_, opcode, vcc, SrcOf(branch, 0), SrcOf(branch, 1), condition);
+      if (!branch->GetSrc(1)->IsVectorRegister()) {
+        SCInst* value = place(size > 4 ? Build(compiler_, op::V_MOV_B64, VectorTemp(2), SrcOf(branch, 1))
+                                       : Build(compiler_, op::V_MOV_B32, VectorTemp(), SrcOf(branch, 1)));
+        compare->SetSrc(1, value->GetDst());
+      }
+      return place(compare);
+    };
+    SCInst* test;
+    uint32_t jump = op::S_CBRANCH_VCCZ;
+    switch (branch->opcode) {
+      case op::SIF_ZERO: case op::SIF_NONZERO: {
+        const bool zero = branch->opcode == op::SIF_ZERO;
+        jump = op::S_CBRANCH_SCC0;
+        if (branch->GetSrcCount() > 1)
+          test = place(Build(compiler_, zero ? op::S_BITCMP0_B32 : op::S_BITCMP1_B32, scc, SrcOf(branch, 0),
+                             SrcOf(branch, 1)));
+        else
+          test = place(Build(compiler_, op::S_CMP_U32, scc, SrcOf(branch, 0), 0, zero ? CondEqual : CondNotEqual));
+        break;
+      }
+      case op::SIF_CMP_F32: test = compareVector(op::V_CMP_F32, 4); break;
+      case op::SIF_CMP_F64: test = compareVector(op::V_CMP_F64, 8); break;
+      case op::SIF_CMP_I64: test = compareVector(op::V_CMP_I64, 8); break;
+      case op::SIF_CMP_U64: test = compareVector(op::V_CMP_U64, 8); break;
+      case op::SIF_CMP_I32: case op::SIF_CMP_U32: {
+        const bool isSigned = branch->opcode == op::SIF_CMP_I32;
+        if (isVector) {
+          test = compareVector(isSigned ? op::V_CMP_I32 : op::V_CMP_U32, 4);
+        } else {
+          jump = op::S_CBRANCH_SCC0;
+          test = place(Build(compiler_, isSigned ? op::S_CMP_I32 : op::S_CMP_U32, scc, SrcOf(branch, 0),
+                             SrcOf(branch, 1), condition));
+        }
+        break;
+      }
+      case op::SIF_TRUE: case op::SIF_FALSE:
+        test = place(Build(compiler_, op::S_AND_B64, vcc, SrcOf(branch, 0), exec()));
+        if (branch->opcode == op::SIF_FALSE) jump = op::S_CBRANCH_VCCNZ;
+        break;
+      default: return;   // one of the hardware's own
+    }
+    if (SCInstVectorAlu* vector = test->AsVectorAlu(); vector && branch->AsInternalCF()->denormMode)
+      vector->denormMode = branch->AsInternalCF()->denormMode;
+    place(Build(compiler_, jump, other, test));
+    branch->Remove();
+  }
+
+  // A chain of compares, a block each. What no case wants goes to the last one.
+  void LowerJumpTable(JumpTableRegion* region) {
+    SCBlock* header = region->entry;
+    SCInst* branch = header->GetBranchInst();
+    Vector<SCBlock*> targets(compiler_->passArena());
+    for (SCBlock* target : header->succs) targets.PushBack(target);
+    SCBlock* block = header;
+    for (uint32_t i = 0; i < targets.size(); ++i) {
+      if (i) {
+        SCBlock* next = cfg_->NewBlockAfter(block);
+        next->region = region;
+        next->origin = block->origin;
+        targets[i]->MoveEdgeSource(header, next);
+        block->AddEdge(next);
+        block = next;
+      }
+      if (i + 1 == targets.size()) break;
+      SCInst* other = Build(compiler_, op::SIF_CMP_U32, SrcOf(branch, 0), region->GetCaseSlot(i), CondNotEqual);
+      block->Append(other);
+      LowerUniformBranch(other, targets[i]);
+    }
+    branch->Remove();
+  }
+
+  // ---- What is left
+  void MakeConcrete(SCInst* inst) {
+    if (inst->opcode == op::S_BALLOT) {
+      SCInst* lanes = Build(compiler_, op::S_AND_B64, To(inst), SrcOf(inst, 0), exec());
+      lanes->origin = inst->origin;
+      inst->block->InsertBefore(inst, lanes);
+      inst->Remove();
+    } else if (inst->opcode == op::V_INIT_WV_B32) {
+      SCInst* saved = Build(compiler_, op::S_OR_SAVEEXEC_B64, ScalarTemp(2), Exec(), ~uint64_t(0), exec());
+      inst->block->InsertBefore(inst, saved);
+      inst->block->InsertAfter(inst, SetExec(saved));
+    } else if (inst->IsScalarAlu()) {
+      const uint32_t concrete = compiler_->targetInfo->FindSignatureVariant(inst->opcode);
+      if (concrete != op::NONE) inst->SetOpcode(concrete);
+    }
+  }
+
+  void JumpToSuccessor(SCBlock* block) {
+    SCBlock* next = block->GetNextBlock();
+    if (block->succs.empty() || SCBlock::HasEdge(block, next) || SCBlock::HasExtraEdge(block, next)) return;
+    const SCInst* last = block->GetLastInst();
+    if (last && (last->opcode == op::S_BRANCH || last->opcode == op::S_ENDPGM)) return;
+    block->Append(Build(compiler_, op::S_BRANCH, block->succs[0]));
+  }
+
+  Compiler* compiler_;
+  SCCFG* cfg_;
+  SCInst* exec_ = nullptr;   // the definition of the lanes that the program starts with
+  Vector<OpenRegion> ifs_;
+  Vector<OpenLoop> loops_;
+};
+
+}  // namespace
+
+void ControlLanesByMasks(Compiler* compiler) {
+  LoopResults(compiler).Run();
+  LaneControl(compiler).Run();
+}
+
+}  // namespace sc
