@@ -85,6 +85,7 @@ class Block : public DListNode {
   void RemoveAndUnlink();            // out of the layout; its edges must be gone
 
   bool Dominates(const Block* other) const;
+  uint32_t order = 0;                // in the dominators' walk, from 1; 0: not reached
 };
 
 class EntryBlock : public Block {

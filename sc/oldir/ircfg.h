@@ -17,8 +17,6 @@
 
 namespace sc {
 
-class ILFunctionState;
-
 inline Arena* OldIrArena(Compiler* compiler) { return compiler->EnsureArena(Compiler::kOldIrArena); }
 
 // A buffer or image as IL declares it.
@@ -109,8 +107,15 @@ class IRCFG {
   Vector<uint32_t> tempIndexSizes;
   Vector<uint32_t> tempIndexChannels;   // flags: those that its elements have
 
-  // ---- Steps (sc/driver/pipeline.cpp)
-  void BuildFromIL(ILFunctionState* state);
+  // ---- Keeping the graph in shape (graph.cpp)
+  void RemoveUnreachableBlocks();
+  // Joins blocks in a row. Behind each footer and in front of each header stands a plain block.
+  void CleanUpBlocks();
+  void BuildDominators();
+
+  // ---- Steps
+  void LowerJumps();                 // lower_jumps.cpp
+  void BuildValueForm();             // ssa.cpp
 
   // Loads of what the hardware puts into registers before the program starts, by register.
   IRInst* inputLoads[16] = {};

@@ -199,6 +199,7 @@ VRegInfo* VRegTable::Create(uint32_t type, int32_t number, uint32_t index) {
   Compiler* compiler = cfg_->compiler;
   if (type >= regtype::REGTYPE_UNSET) compiler->FatalError(SCFatalProgram);
   VRegInfo* reg = new (cfg_->arena) VRegInfo(cfg_->arena, type, number, index);
+  reg->serial = all_.size();
   byKey_.SetPair({type, number, index}, reg);
   all_.PushBack(reg);
   if (reg->IsTempValue()) reg->hwNum = reg->tempNum = ++cfg_->tempCount;

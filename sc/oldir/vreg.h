@@ -58,6 +58,7 @@ class VRegInfo {
   VRegKind kind;
   bool isRead = false;
   uint8_t readMask = 0;              // one bit for each channel that some source selects
+  uint32_t serial = 0;               // its place in VRegTable::all
   int32_t hwNum = -1;                // its number in hardware, or another one by which its kind is known
   int32_t tempNum = -1;              // of temporaries: from 1 on, in order
   uint32_t indexBase = 0;            // of indexed sets

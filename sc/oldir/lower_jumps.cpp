@@ -1,0 +1,383 @@
+// Takes returns, continues and breaks out of the ifs that they stand in. Later steps know ifs and loops as closed boxes,
+// which control leaves at one place; only a break may stand in an if, directly in its loop's body.
+//
+//     loop                          stop = 0
+//       if a                        loop
+//         if b                        if a
+//           break                       if b
+//         endif                           stop = 1
+//         x                             endif
+//       endif                           if stop == 0
+//       y                                 x
+//     endloop                           endif
+//                                     endif
+//                                     if stop != 0
+//                                       break
+//                                     endif
+//                                     y
+//                                   endloop
+//
+// One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind each
+// construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the loop is
+// left. At the jump's target the flag is cleared: the code may run again.
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+namespace {
+
+class JumpLowering {
+ public:
+  explicit JumpLowering(IRCFG* cfg)
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), order_(arena_), levels_(arena_), jumps_(arena_) {}
+
+  void Run() {
+    for (Block* block : cfg_->blocks) {
+      order_.PushBack(block);
+      if (block == cfg_->exitBlock) break;           // functions aren't touched
+    }
+    FindTargets();
+    Push(Level::Function, nullptr);
+    for (Block* block : order_)
+      if (!block->removed) Walk(block);
+  }
+
+ private:
+  // A place that jumps lead to, from inside of constructs that stand before it.
+  struct Target {
+    Block* block;
+    uint32_t depth;                  // constructs of the program around it
+    VRegInfo* flag;
+  };
+  struct Level {
+    enum Kind { Function, Part, LoopBody, Guard } kind;
+    Block* owner;                    // the header
+    uint32_t depth;                  // as Target::depth, of what stands in it
+    Vector<Target*>* taken;          // jumps that may have been taken when control comes here …
+    Vector<Target*>* fresh;          // … and those of them that what follows must still be guarded from
+  };
+
+  // ---- Where jumps lead
+
+  // A dynamic return goes to the next end of a function with its number.
+  void FindTargets() {
+    Vector<uint32_t> depths(arena_);
+    depths.Resize(cfg_->nextBlockId);
+    uint32_t depth = 0;
+    for (const Block* block : order_) {
+      if (block->IsIfFooter() || block->IsPostLoopFooter()) --depth;
+      depths[block->id] = depth;
+      if (block->IsIfHeader() || block->IsLoopHeader()) ++depth;
+    }
+    returns_ = new (arena_) HashMap<uint32_t, Target*, IntTraits>(arena_, 16);
+    Vector<Target*> ends(arena_);                    // by number
+    Target* exit = NewTarget(cfg_->exitBlock, 0);
+    for (uint32_t i = order_.size(); i-- > 0;) {
+      Block* block = order_[i];
+      if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
+        ends.At(end->number) = NewTarget(block, depths[block->id]);
+      for (const IRInst* inst : block->insts)
+        if (inst->opcode() == IrDynamicReturn) {
+          const uint32_t number = inst->opData[0];
+          Target* end = number < ends.size() ? ends[number] : nullptr;
+          returns_->SetPair(inst->id, end ? end : exit);
+        }
+    }
+  }
+
+  Target* NewTarget(Block* block, uint32_t depth) {
+    Target* target = arena_->MallocArray<Target>(1);
+    *target = {block, depth, nullptr};
+    return target;
+  }
+
+  Target* TargetOf(Block* block, uint32_t depth) {   // of breaks and continues
+    for (Target* target : jumps_)
+      if (target->block == block) return target;
+    jumps_.PushBack(NewTarget(block, depth));
+    return jumps_.back();
+  }
+
+  // ---- Code
+
+  void SetFlag(Target* target, uint32_t value, Block* block) {
+    if (!target->flag) {
+      target->flag = cfg_->NewTemp();
+      SetFlag(target, 0, cfg_->entryBlock);
+    }
+    IRInst* move = cfg_->NewInst(IrMovFloat, target->flag, kWriteX);
+    move->SetSrcIntConst(1, value);
+    move->line = -2;
+    cfg_->AppendInst(move, block);
+  }
+
+  Block* Place(Block* block, Block* before, uint32_t level) {
+    block->nestingLevel = level;
+    cfg_->InsertBlockBefore(before, block);
+    return block;
+  }
+
+  // On the edge from `from` to its successor: an if that runs its then part when the flag is clear (6) or set (7).
+  IfHeader* InsertIf(Block* from, const Target* target, uint32_t code) {
+    IRInst* condition = cfg_->NewInst(IrCmp1D);
+    condition->SetSrc(1, target->flag, kSwizzleX);
+    condition->SetCompareCode(code);
+    condition->line = -2;
+    IfHeader* header = new (cfg_->arena) IfHeader(cfg_->compiler, condition);
+    cfg_->ResolveOperands(condition);
+    header->elseBlock = new (cfg_->arena) Block(cfg_->compiler);
+    Block::AddEdge(header, header->elseBlock);
+    Block::AddEdge(header->elseBlock, header->footer);
+    header->SetNestingLevel(from->nestingLevel);
+    return header;
+  }
+
+  // ---- Levels
+
+  Level& Top() { return levels_.back(); }
+  void Push(typename Level::Kind kind, Block* owner) {
+    const uint32_t depth = levels_.empty() ? 0 : Top().depth + (kind != Level::Guard);
+    levels_.PushBack({kind, owner, depth, new (arena_) Vector<Target*>(arena_), new (arena_) Vector<Target*>(arena_)});
+  }
+  static void AddTo(Vector<Target*>* list, Target* target) {
+    if (list->IndexOf(target) < 0) list->PushBack(target);
+  }
+  void Taken(Target* target) {
+    AddTo(Top().taken, target);
+    AddTo(Top().fresh, target);
+  }
+
+  // The end of a part: what doesn't jump goes on at `next`.
+  void ConnectEnd(Block* end, Block* next) {
+    if (end->succs.empty()) Block::AddEdge(end, next);
+  }
+
+  // Closes the guards of the current level, whose last block stands before `next` and leads to `target`.
+  void CloseGuards(Block* next, Block* target) {
+    while (Top().kind == Level::Guard) {
+      LeaveLoop(next);
+      const Level guard = levels_.PopBack();
+      IfHeader* header = static_cast<IfHeader*>(guard.owner);
+      Block* end = PrevInList(next);
+      ConnectEnd(end, target);
+      Block* behind = new (cfg_->arena) Block(cfg_->compiler);
+      if (end->GetSuccIndex(target) >= 0) end->SplitEdge(target, behind);
+      else Block::AddEdge(behind, target);
+      if (behind->preds.empty()) Block::AddEdge(header->footer, behind);
+      else end->SplitEdge(behind, header->footer);
+      Place(header->elseBlock, next, header->nestingLevel);
+      Place(header->footer, next, header->nestingLevel);
+      Place(behind, next, header->nestingLevel);
+      for (Target* jump : *guard.taken) Taken(jump);
+    }
+    LeaveLoop(next);
+  }
+
+  // In a loop's body, jumps that lead out of the loop leave it at once.
+  void LeaveLoop(Block* next) {
+    Level& level = Top();
+    if (level.kind != Level::LoopBody) return;
+    LoopHeader* loop = static_cast<LoopHeader*>(level.owner);
+    for (uint32_t i = 0; i < level.fresh->size();) {
+      Target* jump = (*level.fresh)[i];
+      if (jump->depth >= level.depth) {
+        ++i;
+        continue;
+      }
+      level.fresh->RemoveAt(i);
+      Block* from = PrevInList(next);
+      ConnectEnd(from, next);
+      Block* succ = from->succs[0];
+      IfHeader* test = InsertIf(from, jump, 7);
+      from->SplitEdge(succ, test->footer);           // from → footer → succ …
+      from->ReplaceSuccessor(test->footer, test);    // … becomes from → test … footer → succ
+      BreakBlock* jumpOut = new (cfg_->arena) BreakBlock(cfg_->compiler, loop, 1);
+      Block::AddEdge(test->thenBlock, jumpOut);
+      Block::AddEdge(jumpOut, loop->postFooter);
+      ++loop->breakCount;
+      Block* behind = new (cfg_->arena) Block(cfg_->compiler);
+      test->footer->SplitEdge(succ, behind);
+      for (Block* block : {static_cast<Block*>(test), test->thenBlock, static_cast<Block*>(jumpOut), test->elseBlock,
+                           static_cast<Block*>(test->footer), behind})
+        Place(block, next, from->nestingLevel);
+    }
+  }
+
+  // What follows on this level doesn't run once a jump was taken.
+  void OpenGuards(Block* next) {
+    LeaveLoop(next);
+    while (!Top().fresh->empty()) {
+      Target* jump = Top().fresh->PopBack();
+      Block* from = PrevInList(next);
+      if (from->GetSuccIndex(next) < 0) return;      // nothing leads there
+      IfHeader* guard = InsertIf(from, jump, 6);
+      from->SplitEdge(next, guard->thenBlock);
+      // from → then → next becomes from → guard → then → next
+      from->succs[from->GetSuccIndex(guard->thenBlock)] = guard;
+      guard->thenBlock->preds.RemoveAt(guard->thenBlock->GetPredIndex(from));
+      guard->preds.PushBack(from);
+      Place(guard, next, from->nestingLevel);
+      Place(guard->thenBlock, next, from->nestingLevel);
+      // Other jumps that wait on this level are tested inside.
+      Vector<Target*>* waiting = Top().fresh;
+      Top().fresh = new (arena_) Vector<Target*>(arena_);
+      Push(Level::Guard, guard);
+      Top().fresh = waiting;
+    }
+  }
+
+  // Jumps to this block end here.
+  void Arrive(Block* block) {
+    Level& level = Top();
+    for (uint32_t i = 0; i < level.taken->size();) {
+      Target* jump = (*level.taken)[i];
+      if (jump->block != block) {
+        ++i;
+        continue;
+      }
+      level.taken->RemoveAt(i);
+      const int32_t place = level.fresh->IndexOf(jump);
+      if (place >= 0) level.fresh->RemoveAt(place);
+      if (block == cfg_->exitBlock) continue;
+      IRInst* last = block->GetLastInst();
+      SetFlag(jump, 0, block);
+      if (IRInst* clear = block->GetLastInst(); clear != last && last) {   // in front of what stands there
+        clear->Unlink();
+        block->Prepend(clear);
+      }
+    }
+  }
+
+  // ---- The walk
+
+  void Walk(Block* block) {
+    if (const IfFooter* footer = block->As<IfFooter>()) return EndIf(block, footer->header);
+    if (const LoopFooter* footer = block->As<LoopFooter>(); footer && IsOpen(footer->header)) {
+      CloseGuards(block, block);
+      Arrive(block);
+      return;
+    }
+    if (const PostLoopFooter* footer = block->As<PostLoopFooter>()) {
+      if (!IsOpen(footer->header)) return;
+      const Level loop = levels_.PopBack();
+      for (Target* jump : *loop.taken) Taken(jump);
+      Arrive(block);
+      return;
+    }
+    if (const IfHeader* header = EnclosingIf(); header && header->elseBlock == block) {
+      CloseGuards(block, header->footer);
+      ConnectEnd(PrevInList(block), header->footer);
+      Top().fresh->Clear();                          // the other part didn't run
+    }
+    if (block->IsInlineFuncEnd() || block == cfg_->exitBlock) {
+      CloseGuards(block, block);
+      Arrive(block);
+      if (block != cfg_->exitBlock) MakePlain(block);
+      return;
+    }
+    if (!block->insts.IsEmpty() || !block->IsSimple()) OpenGuards(block);
+
+    if (block->IsIfHeader()) return Push(Level::Part, block);
+    if (block->IsLoopHeader()) return Push(Level::LoopBody, block);
+    if (ContinueBlock* jump = block->As<ContinueBlock>()) {
+      --jump->loop->continueCount;
+      return ReplaceJump(block, TargetOf(jump->loop->footer, LoopDepth(jump->loop)));
+    }
+    if (BreakBlock* jump = block->As<BreakBlock>()) {
+      const uint32_t last = levels_.size() - 1;
+      if (levels_[last].owner == jump->loop || (last && levels_[last - 1].owner == jump->loop)) return;
+      --jump->loop->breakCount;
+      return ReplaceJump(block, TargetOf(jump->loop->postFooter, LoopDepth(jump->loop) - 1));
+    }
+    Returns(block);
+  }
+
+  bool IsOpen(const Block* header) {
+    for (uint32_t i = levels_.size(); i-- > 0;)
+      if (levels_[i].kind != Level::Guard) return levels_[i].owner == header;
+    return false;
+  }
+  const IfHeader* EnclosingIf() {
+    for (uint32_t i = levels_.size(); i-- > 0;)
+      if (levels_[i].kind != Level::Guard) return levels_[i].kind == Level::Part ? levels_[i].owner->As<IfHeader>() : nullptr;
+    return nullptr;
+  }
+  uint32_t LoopDepth(const LoopHeader* loop) {
+    uint32_t i = levels_.size() - 1;
+    while (levels_[i].owner != loop) --i;
+    return levels_[i].depth;
+  }
+
+  void EndIf(Block* block, const IfHeader* header) {
+    if (!IsOpen(header)) return;
+    CloseGuards(block, block);
+    ConnectEnd(PrevInList(block), block);
+    const Level part = levels_.PopBack();
+    for (Target* jump : *part.taken) Taken(jump);
+  }
+
+  // The jump's block becomes a plain one that sets the flag and goes on.
+  void ReplaceJump(Block* block, Target* target) {
+    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
+    Place(plain, block, block->nestingLevel);
+    while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
+    while (!block->preds.empty()) block->preds[0]->ReplaceSuccessor(block, plain);
+    Block* next = NextInList(static_cast<Block*>(block));
+    if (next && next->preds.empty() && next->IsSimple()) Block::AddEdge(plain, next);   // code behind a jump
+    block->RemoveAndUnlink();
+    SetFlag(target, 1, plain);
+    Taken(target);
+  }
+
+  void MakePlain(Block* block) {
+    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
+    Place(plain, block, block->nestingLevel);
+    for (IRInst* inst : block->insts) inst->block = plain;
+    plain->insts.AppendList(block->insts);
+    while (!block->preds.empty()) block->preds[0]->ReplaceSuccessor(block, plain);
+    while (!block->succs.empty()) block->succs[0]->ReplacePredecessor(block, plain);
+    block->RemoveAndUnlink();
+  }
+
+  void Returns(Block* block) {
+    for (IRInst* inst : block->insts) {
+      if (inst->opcode() != IrDynamicReturn) continue;
+      Target* target = returns_->Lookup(inst->id);
+      Block* rest = nullptr;
+      if (IRInst* next = NextInList(inst)) {
+        rest = cfg_->NewBlockAfter(block);
+        rest->nestingLevel = block->nestingLevel;
+        while (next) {
+          IRInst* following = NextInList(next);
+          next->Unlink();
+          rest->insts.Append(next);
+          next->block = rest;
+          next = following;
+        }
+        while (!block->succs.empty()) block->succs[0]->ReplacePredecessor(block, rest);
+        Block::AddEdge(block, rest);
+      }
+      inst->Remove();
+      SetFlag(target, 1, block);
+      Taken(target);
+      if (rest) Walk(rest);
+      return;
+    }
+  }
+
+  IRCFG* cfg_;
+  Arena* arena_;
+  Vector<Block*> order_;             // the layout as it was
+  Vector<Level> levels_;
+  Vector<Target*> jumps_;            // of breaks and continues
+  HashMap<uint32_t, Target*, IntTraits>* returns_ = nullptr;   // by instruction
+};
+
+}  // namespace
+
+void IRCFG::LowerJumps() {
+  bool jumps = !dynamicReturns.empty();
+  for (const Block* block : blocks) jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
+  if (jumps) JumpLowering(this).Run();
+}
+
+}  // namespace sc
