@@ -3,6 +3,9 @@
 
 #include "sc/core/shader_info.h"
 #include "sc/old_ir.h"
+#include "sc/old_ir_runner.h"
+#include "sc/oldir/text.h"
+#include "sc/oldir/verify.h"
 
 using namespace sc;
 using sctest::OldIr;
@@ -66,6 +69,84 @@ TEST(OldIrLiterals, AreShared) {
   EXPECT_EQ(first->GetOperand(1)->reg, second->GetOperand(1)->reg);
   EXPECT_EQ(0x00010100u, second->GetOperand(1)->swizzle);
   EXPECT_EQ(0x01010101u, read(1, 1, 1, 1)->GetOperand(1)->swizzle);
+}
+
+// A loop that sums the even numbers up to a bound, which it reads from cb1[0].x.
+const char kSum[] = R"(
+b0 ENTRY:
+  -> b1
+b1 SIMPLE:
+  R1.xy = IrMovFloat 0
+  R2.x = IrCbLoad cb1, 0
+  -> b2
+b2 LOOP_HEADER footer b11 post b12:
+  LOOP0 = IrWhileStart -1
+  -> b3, b13
+b3 SIMPLE:
+  R3.x = IrSetGTUint R1.x, R2.x
+  -> b4
+b4 IF_HEADER then b5 else b7 footer b8:
+  IrCmp1D R3.x {d0=7}
+  -> b5, b7
+b5 SIMPLE:
+  -> b6
+b6 BREAK of b2:
+  -> b12
+b7 SIMPLE:
+  -> b8
+b8 IF_FOOTER of b4:
+  -> b9
+b9 SIMPLE:
+  R4.x = IrAndInt R1.x, 1
+  -> b14
+b14 IF_HEADER then b15 else b16 footer b17:
+  IrCmp1D R4.x {d0=6}
+  -> b15, b16
+b15 SIMPLE:
+  R1.y = IrAddInt R1.y, R1.x
+  -> b17
+b16 SIMPLE:
+  -> b17
+b17 IF_FOOTER of b14:
+  -> b18
+b18 SIMPLE:
+  R1.x = IrAddInt R1.x, 1
+  -> b11
+b11 LOOP_FOOTER of b2:
+  -> b2
+b13 SIMPLE:
+  -> b12
+b12 POST_LOOP_FOOTER of b2:
+  -> b10
+b10 SIMPLE:
+  UAV0 = IrUavStore R1.y___, 0 {d10=32768}
+  -> b99
+b99 EXIT:
+)";
+
+TEST(OldIrValues, Loop) {
+  OldIr ir(1);
+  std::string error;
+  ASSERT_TRUE(ReadOldIr(ir.cfg, kSum, &error)) << error;
+  ASSERT_EQ("", VerifyOldIr(ir.cfg));
+  auto sum = [&](IRCFG* cfg) {
+    sctest::OldIrRunner run(cfg);
+    run.memory.resize(4);
+    run.buffers[1] = {{{10, 0, 0, 0}}};
+    EXPECT_EQ("", run.Run()) << PrintOldIr(cfg);
+    return run.memory[0];
+  };
+  EXPECT_EQ(30, sum(ir.cfg));
+  ir.cfg->BuildValueForm();
+  EXPECT_EQ("", VerifyOldIr(ir.cfg));
+  EXPECT_EQ(30, sum(ir.cfg));
+
+  // The printed graph is the same program.
+  OldIr other(1);
+  const std::string text = PrintOldIr(ir.cfg);
+  ASSERT_TRUE(ReadOldIr(other.cfg, text, &error)) << error << text;
+  EXPECT_EQ("", VerifyOldIr(other.cfg));
+  EXPECT_EQ(30, sum(other.cfg)) << text;
 }
 
 }  // namespace
