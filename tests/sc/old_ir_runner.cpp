@@ -218,12 +218,12 @@ bool OldIrRunner::ExecuteMemory(const IRInst* inst, Channels* result) {
 }
 
 bool OldIrRunner::Uav(const IRInst* inst, Channels* result) {
-  const uint32_t flags = inst->opData[IrUavFlags], size = flags & IrUavShorts;
+  const uint32_t flags = inst->opData[10], size = flags & IrUavShorts;
   const bool isLoad = inst->opInfo->isUavLoad();
   if (flags & (IrUavIndexed | IrUavWideAddress)) return false;
   const Channels at = Source(inst, 2);
   uint32_t address = at[0];
-  if (flags & IrUavStructured) address = at[0] * inst->opData[IrUavStride] * 4 + at[1];
+  if (flags & IrUavStructured) address = at[0] * inst->opData[8] * 4 + at[1];
   if (size == IrUavBytes || size == IrUavShorts) {
     const uint32_t bytes = size == IrUavBytes ? 1 : 2;
     if (address + uint64_t(bytes) > memory.size()) return Fail("beyond memory", inst);
