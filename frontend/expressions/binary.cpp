@@ -1,5 +1,6 @@
 // Binary operators. Each scanner reads its right operand, asks for the common type and builds the operation;
 // a vector beside a scalar widens it.
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
@@ -99,8 +100,11 @@ void scan_mult_operator(operand& op, uint32_t) {
 
 static void scan_pointer_difference(binary_scan& scan) {
   il_type *a = skip_typerefs(scan.left.type)->pointed_type, *b = skip_typerefs(scan.right.type)->pointed_type;
-  if (!address_space_converts(a, b) || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers))
-    return scan.fail_with_both_types();
+  if (!address_space_converts(a, b) || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) {
+    if (is_error_type(pointer_common_type(scan.left, scan.right, scan.at))) return scan.fail();
+    int sev = opt.strict_mode ? diag.strict_mode_severity : int(sev_warning);
+    diag_in_expr_at(sev, msg_nonstd_pointer_subtraction, scan.at, scan.left.type, scan.right.type);
+  }
   if (!require_complete_object_pointer_operand(scan.left, arithmetic_or_pointer_type_message())) return scan.fail();
   scan.build(eok_pdiff, integer_type(target.ptrdiff_t_int_kind));
 }

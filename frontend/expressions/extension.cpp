@@ -70,12 +70,8 @@ static message_id refuse_bit_field(const il_field* field) {
 static il_expr_node* scan_member_designator(il_type* type) {
   expr_context context{ek_unevaluated};
   context.unevaluated_cleanup_deferred = true;
-  // The members of an object at address 0.
-  il_constant null{};
-  make_zero_constant_of_type(make_pointer_type(type), &null);
   operand op;
-  make_operand_from_constant(&null, op);
-  dereference_operand(op);
+  make_object_operand(type, op);
   unget_token();                         // the first name stands behind no "."
   select_member(op, false, refuse_bit_field);
   for (;;) {

@@ -84,7 +84,7 @@ il_expr_node* scan_boolean_controlling_expression() {
   operand op;
   scan_expr(op);
   convert_condition_to_bool(op);
-  if (op.kind != ok_error && is_vector_type(op.type)) error_on_operand(arithmetic_or_pointer_type_message(), op);
+  if (op.kind != ok_error && is_vector_type(op.type)) error_on_operand(msg_expr_not_arithmetic_enum_or_pointer, op);
   return finish_full_expression(op);
 }
 
@@ -110,8 +110,8 @@ il_expr_node* scan_return_expression(il_type* return_type) {
     return node;
   }
   prep_initializer_operand(op, return_type, msg_bad_return_value_type);
-  if (op.kind == ok_expression && is_pointer_type(op.type) && pointer_refers_to_local(op.expr))
-    warning_in_expr_at(msg_returning_pointer_to_local, op.start_position);
+  if (op.kind == ok_expression && is_pointer_type(op.type))
+    if (message_id m = returned_pointer_message(op.expr)) warning_in_expr_at(m, op.start_position);
   return finish_full_expression(op);
 }
 

@@ -35,8 +35,10 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_overloaded_function:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_constant, at);
       return make_indefinite_function_operand(s, op);
-    case sk_parameter:                                   // of a prototype: in the bound of another parameter
-      return reject(op, msg_param_not_allowed, at);
+    case sk_parameter:                                   // of a prototype: f(int n, char a[sizeof n])
+      if (!in_expression_of(ek_unevaluated) || !s->parameter->type) return reject(op, msg_param_not_allowed, at);
+      reference_symbol_in_expr(s, at);
+      return make_object_operand(s->parameter->type, op);
     case sk_undefined: return init_error_operand(op);    // reported before
     case sk_named_address_space: return reject(op, msg_named_address_space_not_allowed, at);
     case sk_type: case sk_class_or_struct: case sk_union: case sk_enum: return reject(op, msg_type_name_not_allowed, at);

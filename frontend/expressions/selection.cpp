@@ -109,6 +109,7 @@ symbol* find_member(const il_type* class_type, const symbol_header* name) {
 
 void select_field(operand& op, il_field* field, bool through_pointer) {
   bool is_object = through_pointer || op.state == os_lvalue;
+  if (!through_pointer) check_operand_index_bound(op);
   if (through_pointer) op.references = nullptr;          // the pointer was read; what it points to has no name
   il_expr_node* node = make_field_selection_through_anonymous_unions(make_node_from_operand(op), field);
   node->is_implicit = false;

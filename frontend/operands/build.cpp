@@ -22,16 +22,6 @@ void set_error(operand& result) {
   result.type = error_type();
 }
 
-// A pointer known now: &x, or a[2] of a static array.
-void fold_pointer_operand_to_address(operand& op) {
-  if (op.kind != ok_expression || op.state != os_rvalue || !is_pointer_type(op.type)) return;
-  il_constant address{};
-  if (!fold_address_constant(op.expr, &address)) return;
-  operand saved = op;
-  make_operand_from_constant(&address, op);
-  copy_operand_attributes(op, saved);
-}
-
 // Whether a constant operand makes a constant result; pointers only where a constant is wanted.
 bool may_fold(expr_operator_kind op) {
   return (op != eok_padd && op != eok_psubtract) || exprs.expr_stack_top->fold_to_constant;
@@ -58,6 +48,15 @@ void warn_of_index(const il_expr_node* node, const source_position& at) {
 }
 
 } // namespace
+
+void fold_pointer_operand_to_address(operand& op) {
+  if (op.kind != ok_expression || op.state != os_rvalue || !is_pointer_type(op.type)) return;
+  il_constant address{};
+  if (!fold_address_constant(op.expr, &address)) return;
+  operand saved = op;
+  make_operand_from_constant(&address, op);
+  copy_operand_attributes(op, saved);
+}
 
 // --- Without folding ---
 

@@ -12,6 +12,8 @@ void make_folded_binary_operand(expr_operator_kind op, operand& left, operand& r
 void make_conditional_operand(operand& condition, operand& second, operand& third, il_type* type,
                               const source_position& at, operand& result);
 
+void fold_pointer_operand_to_address(operand& op);       // a pointer known now: &x, or a[2] of a static array
+
 // Without folding.
 void make_unary_operation_operand(expr_operator_kind op, operand& operand, il_type* type, fe::operand& result);
 void make_binary_operation_operand(expr_operator_kind op, operand& left, operand& right, il_type* type,

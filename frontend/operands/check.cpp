@@ -1,5 +1,6 @@
 #include "frontend/operands/check.h"
 
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
@@ -49,7 +50,10 @@ bool require_integral_element_operand(operand& op) {
                  opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
 }
 bool require_pointer_operand(operand& op, message_id m) {
-  if (is_array_type(op.type)) convert_operand_value(op);
+  if (op.kind != ok_error && is_array_type(op.type)) {   // no object, and the dialect left it as it is
+    if (opt.strict_mode) diag_in_expr_at(diag.strict_mode_severity, msg_bad_use_of_nonlvalue_array, op.start_position);
+    convert_array_to_pointer(op, true);
+  }
   return require(is_pointer_type(op.type), op, m);
 }
 
@@ -124,6 +128,7 @@ bool convert_condition_to_bool(operand& op) {
   if (is_constant_assignment(op)) warning_in_expr_at(msg_assignment_as_condition, op.start_position);
   convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(op.type)) return false;
+  fold_pointer_operand_to_address(op);
   if (is_vector_type(op.type)) return true;
   if (!require_arithmetic_or_pointer_operand(op)) return false;
   if (is_cplusplus() && opt.bool_enabled) convert_operand_to_type(op, bool_type());
@@ -165,26 +170,28 @@ bool operand_is_zero_constant(const operand& op) {
   return constant && is_zero_constant(constant);
 }
 
-// Does the pointer point into a variable that is gone when the function returns?
-bool pointer_refers_to_local(const il_expr_node* pointer) {
+message_id returned_pointer_message(const il_expr_node* pointer) {
   const il_expr_node* node = skip_parens(pointer);
   while (node->kind == enk_operation) {
     switch (node->op) {
       case eok_cast:
-        if (!is_pointer_type(node->type) || !is_pointer_type(node->operands->type)) return false;
+        if (!is_pointer_type(node->type) || !is_pointer_type(node->operands->type)) return {};
         break;
       case eok_address_of: case eok_array_to_pointer: case eok_parens: case eok_dot_field: break;
       case eok_padd: case eok_psubtract: case eok_subscript: case eok_indirect: {
         const il_expr_node* base = skip_parens(node->operands);
-        if (base->kind != enk_operation || base->op != eok_array_to_pointer) return false;
+        if (base->kind != enk_operation || base->op != eok_array_to_pointer) return {};
         break;
       }
-      default: return false;
+      default: return {};
     }
     node = node->operands;
   }
-  return node->kind == enk_variable && node->is_lvalue && !is_reference_type(node->variable->type) &&
-         (node->variable->storage_class == sc_auto || node->variable->storage_class == sc_register);
+  if (!node->is_lvalue) return {};
+  if (node->kind == enk_temp_init) return msg_returning_pointer_to_temporary;
+  bool is_local = node->kind == enk_variable && !is_reference_type(node->variable->type) &&
+                  (node->variable->storage_class == sc_auto || node->variable->storage_class == sc_register);
+  return is_local ? msg_returning_pointer_to_local : message_id{};
 }
 
 il_routine* routine_of_operand(const operand& op) {

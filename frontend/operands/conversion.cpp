@@ -20,7 +20,7 @@ namespace fe {
 folding folding_in_expr(const source_position& at) {
   folding f;
   f.position = at;
-  f.value_required = constant_is_required();
+  f.value_required = constant_is_required() || exprs.expr_stack_top->array_bound_operand;
   f.diagnose = value_is_used() && !exprs.expr_stack_top->suppress_diagnostics;
   return f;
 }
@@ -54,8 +54,9 @@ static void replace_by_node(operand& op, il_expr_node* node) {
   copy_operand_attributes(op, saved);
 }
 
-void convert_array_to_pointer(operand& op) {
-  if (op.state != os_lvalue && !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode)) return;
+void convert_array_to_pointer(operand& op, bool in_any_dialect) {
+  if (op.state != os_lvalue && !in_any_dialect && !(is_cplusplus() || opt.c99_mode || is_gnu_mode() || opt.microsoft_mode))
+    return;
   if (in_expression_of(ek_integral_constant)) return error_on_operand(msg_expr_not_integral_constant, op);
   if (op.kind == ok_constant && op.state != os_lvalue) {  // a compound literal
     operand saved = op;
@@ -114,7 +115,8 @@ void convert_lvalue_to_rvalue(operand& op) {
   bool in_constant = in_constant_context();
   const il_constant* value = nullptr;
   il_constant folded{};
-  if (in_constant && is_gnu_mode() && node->kind == enk_variable && may_stand_in_constant(op.type) &&
+  bool takes_constants = in_constant || exprs.expr_stack_top->array_bound_operand;
+  if (takes_constants && is_gnu_mode() && node->kind == enk_variable && may_stand_in_constant(op.type) &&
       (value = variable_constant_value(node->variable)))
     warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
   else if (fold_string_literal_subscript(node, folded)) value = &folded;

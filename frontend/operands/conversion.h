@@ -15,7 +15,7 @@ enum value_conversion_flags : uint32_t {
 };
 void convert_operand_value(operand& op, uint32_t keep = 0);
 void convert_lvalue_to_rvalue(operand& op);
-void convert_array_to_pointer(operand& op);
+void convert_array_to_pointer(operand& op, bool in_any_dialect = false); // C89 leaves arrays that are no objects
 void take_operand_address(operand& op, const source_position* at); // null: a function's, by itself
 void dereference_operand(operand& op);                   // a pointer becomes the object behind it
 void dereference_reference_operand(operand& op);

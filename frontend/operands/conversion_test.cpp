@@ -166,6 +166,7 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
   bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
   if (from_pointer && is_integral_type(d)) {
     if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
+    else if (d->size == s->size) advise(msg_pointer_to_same_size_int, result);
     return true;
   }
   if (is_integral_type(s) && to_pointer) {

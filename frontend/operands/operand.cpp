@@ -141,6 +141,13 @@ void make_constant_variable_operand(const il_constant* constant, operand& op) {
   make_variable_operand_for_symbol(variable, {lex.curr_token_position, lex.curr_token_end_position}, nullptr, op);
 }
 
+void make_object_operand(il_type* type, operand& op) {
+  il_constant null{};
+  make_zero_constant_of_type(make_pointer_type(type), &null);
+  make_operand_from_constant(&null, op);
+  dereference_operand(op);
+}
+
 // --- Changing them ---
 
 void convert_operand_to_error(operand& op) {
