@@ -402,6 +402,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   source_position saved = error_position;
   error_position = class_type->symbol->position;
   do_class_layout(class_type);
+  if (class_type->is_transparent_union) class_type->is_transparent_union = check_transparent_union(class_type, error_position);
   error_position = saved;
   return true;
 }

@@ -56,6 +56,7 @@ using attribute_handler = void(attribute_use& use);
 #include "frontend/declarations/attributes.def"
 #undef FE_ATTRIBUTE
 
+bool check_transparent_union(const il_type* type, const source_position& at);  // false: it can't be one, which is said
 bool check_attribute_target(const char* targets, const attribute_use& use); // false: reported
 // An integer argument from `low` to `high`. False: reported, and the attribute has no effect.
 bool get_attribute_int_arg(const attribute_use& use, const il_attribute_arg* arg, int64_t low, int64_t high,

@@ -114,10 +114,38 @@ void set_may_alias(attribute_use& use) {
   use.type->may_alias = true;
 }
 
+// All members must be passed alike, as the first one is.
+bool check_transparent_union(const il_type* type, const source_position& at) {
+  const il_field* first = type->first_field;
+  if (!first) return false;
+  const il_type* first_type = skip_typerefs(first->type);
+  message_id m = first->is_bit_field         ? msg_transparent_union_cannot_have_bit_field_first
+                 : is_floating_type(first_type) ? msg_transparent_union_cannot_have_floating_first_field
+                                                : message_id{};
+  if (m) return error_at(m, at, type), false;
+  for (const il_field* field = first->next; field; field = field->next) {
+    if (skip_typerefs(field->type)->size == first_type->size) continue;
+    if (field->symbol) warning_at(msg_union_cannot_be_transparent_sym, at, type, field->symbol);
+    else warning_at(msg_union_cannot_be_transparent, at, type, field->type);
+    return false;
+  }
+  return true;
+}
+
+// In the union's own declaration it's checked once the members have their places.
 void set_transparent_union(attribute_use& use) {
-  il_type* type = skip_typerefs(use.kind == iek_param_type ? use.param->type : use.type);
-  if (type->kind != tk_union) return refuse(sev_error, msg_transparent_type_is_not_union, use);
-  not_supported("transparent unions");
+  bool is_param = use.kind == iek_param_type;
+  il_type* type = skip_typerefs(is_param ? use.param->type : use.type);
+  const source_position& at = use.attribute->position;
+  if (type->kind != tk_union) {
+    error_at(msg_transparent_type_is_not_union, at, type);
+    return disable(use.attribute);
+  }
+  if (use.in_tag()) type->is_transparent_union = true;
+  else if (type->is_incomplete) warning_at(msg_transparent_attribute_ignored, at);
+  else if (!check_transparent_union(type, at)) disable(use.attribute);
+  else if (is_param) use.param->is_transparent_union = true;
+  else type->is_transparent_union = true;
 }
 
 // --- Other types ---
@@ -361,39 +389,45 @@ void set_format(attribute_use& use) {
   int64_t params = 0;
   for (const il_param_type* p = prototype->param_types; p; p = p->next) ++params;
   if (first && first != params + 1) return error_at(msg_subst_arg_is_not_variable, use.attribute->position);
-  if (first && format == params) prototype->format_kind = uint8_t(kind);
+  if (!first) return;
+  prototype->format_kind = uint8_t(kind);
+  prototype->format_param = uint32_t(format);
 }
 
-void check_format_arg(attribute_use& use) {
+void set_format_arg(attribute_use& use) {
   int64_t number;
-  const auto* prototype = prototype_of(use);
-  if (prototype && get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, number) && prototype->is_prototyped)
-    check_format_param(use, *prototype, number);
+  auto* prototype = prototype_of(use);
+  if (prototype && get_attribute_int_arg(use, use.arg(0), 1, kLargestInt, number) && prototype->is_prototyped &&
+      check_format_param(use, *prototype, number))
+    prototype->format_arg_param = uint32_t(number);
 }
 
-void check_nonnull(attribute_use& use) {
+void set_nonnull(attribute_use& use) {
   const auto* prototype = prototype_of(use);
   if (!prototype) return;
   if (!use.arg(0)) {
-    for (const il_param_type* p = prototype->param_types; p; p = p->next)
-      if (is_pointer_type(p->type)) return;
-    return warning_at(msg_no_pointer_parameters, use.attribute->position);
+    bool has_pointer = false;
+    for (il_param_type* p = prototype->param_types; p; p = p->next) has_pointer |= p->is_nonnull |= is_pointer_type(p->type);
+    if (!has_pointer) warning_at(msg_no_pointer_parameters, use.attribute->position);
+    return;
   }
   for (const il_attribute_arg* arg = use.arg(0); arg; arg = arg->next) {
     int64_t number;
     if (!get_attribute_int_arg(use, arg, 1, kLargestInt - 1, number)) return;
-    const il_param_type* param = param_of_number(*prototype, number);
+    il_param_type* param = param_of_number(*prototype, number);
     if (!param) return error_at(msg_nonnull_parameter_number_too_large, arg->position);
     if (!is_pointer_type(param->type)) return error_at(msg_nonnull_on_nonpointer, arg->position);
+    param->is_nonnull = true;
   }
 }
 
-void check_sentinel(attribute_use& use) {
-  const auto* prototype = prototype_of(use);
-  int64_t number;
+void set_sentinel(attribute_use& use) {
+  auto* prototype = prototype_of(use);
+  int64_t number = 0;
   if (!prototype) return;
   if (!prototype->has_ellipsis) return error_at(msg_gnu_sentinel_attribute_requires_ellipsis, use.attribute->position);
-  if (use.arg(0)) get_attribute_int_arg(use, use.arg(0), 0, kLargestInt - 1, number);
+  if (use.arg(0) && !get_attribute_int_arg(use, use.arg(0), 0, kLargestInt - 1, number)) return;
+  prototype->sentinel = uint32_t(number) + 1;
 }
 
 void check_alloc_size(attribute_use& use) {

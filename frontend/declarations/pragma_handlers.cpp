@@ -74,7 +74,10 @@ namespace pragma_handlers {
 void format_arguments(const pending_pragma& pragma, const pragma_target& target, pragma_tokens&) {
   if (target.kind != iek_routine || !target.entity) return;
   il_type* type = skip_typerefs(static_cast<il_routine*>(target.entity)->type);
-  type->routine_supplement->format_kind = pragma.kind == pk___printf_args ? 1 : 2;
+  il_routine_type_supplement& prototype = *type->routine_supplement;
+  prototype.format_kind = pragma.kind == pk___printf_args ? 1 : 2;
+  prototype.format_param = 0;
+  for (const il_param_type* p = prototype.param_types; p; p = p->next) ++prototype.format_param;
 }
 
 // pack(push, name, 4)  pack(pop, name, 4)  pack(show)  pack(4)  pack()

@@ -99,10 +99,27 @@ void reconcile_storage_class(storage_class& earlier, storage_class& declared, li
   }
 }
 
+// What attributes said of a function holds for its other declarations, too.
+static void keep_attribute_marks(il_type* type, const il_type* other) {
+  il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
+  const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
+  to.is_noreturn |= from.is_noreturn;
+  to.warn_unused_result |= from.warn_unused_result;
+  to.is_const_function |= from.is_const_function;
+  if (!to.format_kind) to.format_kind = from.format_kind, to.format_param = from.format_param;
+  if (!to.format_arg_param) to.format_arg_param = from.format_arg_param;
+  if (!to.sentinel) to.sentinel = from.sentinel;
+  const il_param_type* q = from.param_types;
+  for (il_param_type* p = to.param_types; p && q; p = p->next, q = q->next) p->is_nonnull |= q->is_nonnull;
+}
+
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
   if (routine->type == declared) return;
   il_type* merged = is_definition ? composite_type(declared, routine->type) : composite_type(routine->type, declared);
-  if (!is_error_type(merged)) routine->type = merged;
+  if (is_error_type(merged)) return;
+  for (const il_type* type : {routine->type, declared})
+    if (type != merged) keep_attribute_marks(merged, type);
+  routine->type = merged;
 }
 
 } // namespace fe

@@ -3,6 +3,7 @@
 
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/format_string.h"
+#include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -67,6 +68,35 @@ void check_unprototyped_argument(const operand& argument, il_type* parameter) {
   diag_in_expr_at(sev, msg_arg_incompatible_with_formal_param, argument.start_position);
 }
 
+void convert_argument(operand& argument, const il_param_type& param) {
+  if (is_union_type(param.type) && (param.is_transparent_union || skip_typerefs(param.type)->is_transparent_union)) {
+    convert_operand_value(argument);
+    if (convert_to_transparent_union(argument, param.type)) return;
+  }
+  prep_initializer_operand(argument, param.type, msg_arg_incompatible_with_param);
+  if (param.is_nonnull && operand_is_null_constant(argument))
+    warning_in_expr_at(msg_null_arg_for_nonnull_param, argument.start_position);
+}
+
+// execl("ls", "-l", (char *)0): a null pointer ends the list.
+void check_sentinel_argument(const il_routine_type_supplement& prototype, const arg_operand* first,
+                             const source_position& end) {
+  if (!prototype.sentinel) return;
+  uint32_t count = 0, named = 0;
+  for (const arg_operand* argument = first; argument; argument = argument->next) ++count;
+  for (const il_param_type* param = prototype.param_types; param; param = param->next) ++named;
+  if (count < prototype.sentinel) return warning_in_expr_at(msg_too_few_sentinel_args, end);
+  uint32_t index = count - prototype.sentinel;
+  const arg_operand* sentinel = first;
+  for (uint32_t i = 0; i < index; ++i) sentinel = sentinel->next;
+  if (sentinel->operand.kind == ok_error) return;
+  bool is_null = sentinel->operand.kind == ok_constant && is_null_pointer_constant(&sentinel->operand.constant);
+  bool in_ellipsis = index >= named || opt.gnu_version < 40002;
+  if (in_ellipsis && is_null) return;
+  warning_in_expr_at(in_ellipsis ? msg_arg_not_null_pointer_constant : is_null ? msg_sentinel_not_in_ellipsis : msg_too_few_sentinel_args,
+                     sentinel->operand.start_position);
+}
+
 // as_float4(x): the bits of x stay, so there must be as many of them.
 void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result, const source_position& end) {
   if (!arguments.first || arguments.first->next)
@@ -89,7 +119,7 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     operand& argument = entry->operand;
     has_error |= argument.kind == ok_error;
     if (param && prototype.is_prototyped) {
-      prep_initializer_operand(argument, param->type, msg_arg_incompatible_with_param);
+      convert_argument(argument, *param);
     } else {
       if (!param && !prototype.has_ellipsis && !is_reported && (prototype.is_prototyped || prototype.has_definition_params)) {
         diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_many_args, argument.start_position);
@@ -102,6 +132,7 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
   }
   // A list that broke off is no short one.
   if (param && !has_error) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
+  else check_sentinel_argument(prototype, arguments, end);
 }
 
 // An image that is only read can't be written, and the other way round.

@@ -90,21 +90,6 @@ bool cuts_pointer(const operand& op, const il_type* type) {
 
 // --- Literals made of several values ---
 
-// A constant stays one, unless the literal is an object that has an address.
-void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op) {
-  if (value.constant->kind == ck_error) return init_error_operand(op);
-  if (!value.has_dynamic_parts && (!is_object || in_constant_context())) {
-    if (is_object && !is_gnu_mode()) return make_constant_variable_operand(value.constant, op);
-    return make_operand_from_constant(value.constant, op);
-  }
-  il_expr_node* node = alloc_expr_node(enk_temp_init);
-  node->type = type;
-  node->dynamic_init = make_dynamic_init(value);
-  node->is_lvalue = is_object;
-  make_operand_from_expr_with_lvalueness(node, op);
-  mark_runtime_value(op);
-}
-
 void scan_vector_literal(il_type* type, operand& op) {
   make_initialized_operand(scan_vector_components(type), type, false, op);
 }
@@ -129,22 +114,7 @@ void cast_operand_to_union(operand& op, il_type* type, const source_position& ty
     if (op.kind != ok_error) error_in_expr_at(msg_bad_cast_type, type_position, type);
     return convert_operand_to_error(op);
   }
-  scanned_initializer value{alloc_constant(ck_aggregate), op.kind != ok_constant};
-  il_constant *designator = alloc_constant(ck_designator), *element;
-  if (op.kind == ok_constant) {
-    element = copy_constant(&op.constant);
-  } else {
-    element = alloc_constant(ck_dynamic_init);
-    element->type = op.type;
-    element->dynamic_init = alloc_dynamic_init(dik_expression);
-    element->dynamic_init->expr = make_node_from_operand(op);
-  }
-  designator->designated_field = member;
-  designator->next = element;
-  value.constant->type = type;
-  value.constant->first_element = designator;
-  value.constant->last_element = element;
-  make_initialized_operand(value, type, false, op);
+  make_union_operand(op, type, member);
 }
 
 void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position) {

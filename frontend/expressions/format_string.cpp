@@ -1,5 +1,6 @@
 #include "frontend/expressions/format_string.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "frontend/folding/fold.h"
@@ -9,6 +10,7 @@
 #include "frontend/operands/expr_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -20,6 +22,7 @@ namespace {
 struct format_argument {
   il_type* type = nullptr;
   bool any_sign = false;               // signed and unsigned will do
+  bool is_written = false;             // a pointer to what the conversion stores: "%n", and all of scanf's
   uint32_t vector_width = 0;           // "%v4f": a vector of so many elements
 };
 
@@ -62,7 +65,8 @@ class format_scanner {
   bool take(char c) { return *p_ == c ? (++p_, true) : false; }
   void digits() { while (*p_ >= '0' && *p_ <= '9') ++p_; }
   static scan_result star(format_argument& argument) {
-    argument = {integer_type(ik_int), false, 0};
+    argument = {};
+    argument.type = integer_type(ik_int);
     return at_argument;
   }
 
@@ -121,6 +125,7 @@ class format_scanner {
       default: return false;
     }
     if (is_scanf_ && !is_pointer) type = make_pointer_type(type);
+    argument.is_written = is_scanf_ || c == 'n';
     argument.type = is_scanf_ || argument.vector_width ? type : type_after_integral_promotion(type);
     return true;
   }
@@ -132,6 +137,7 @@ bool fits(const operand& op, const format_argument& wanted, bool& is_close) {
   if (wanted.vector_width) return type->kind == tk_vector && type->element_count == wanted.vector_width;
   if (is_real_floating_type(type) && is_real_floating_type(expected)) return true;  // the GPU's printf takes float
   if (is_pointer_type(type) && is_pointer_type(expected)) {
+    if (wanted.is_written && (type_qualifiers(type->pointed_type, false) & tq_const)) return false;
     type = skip_typerefs(type->pointed_type);
     expected = skip_typerefs(expected->pointed_type);
     if (is_void_type(expected)) return true;                                        // %p
@@ -141,15 +147,40 @@ bool fits(const operand& op, const format_argument& wanted, bool& is_close) {
   if (is_integral_type(type) && is_integral_type(expected) &&
       (wanted.any_sign ? type->size == expected->size : integer_kinds_same_ignoring_sign(type, expected)))
     return true;
+  if (is_pointer_type(type) && is_integral_type(expected) && type->size == expected->size && !opt.strict_mode) return true;
   is_close = interchangeable_types(type, expected);
   return is_close;
 }
 
+const arg_operand* nth_argument(const arg_operand* first, uint32_t number) {
+  while (first && --number) first = first->next;
+  return first;
+}
+
+// Looks through casts, and through functions like gettext, whose result is the string that they get.
+const il_constant* format_string_of(const il_expr_node* node) {
+  il_constant* string = nullptr;
+  while (!string_literal_of_pointer_expr(node, string)) {
+    if (node->kind != enk_operation || !node->operands) return nullptr;
+    const il_expr_node* operand = node->operands;
+    if (node->op == eok_call) {
+      const il_type* called = skip_typerefs(skip_typerefs(operand->type)->pointed_type);
+      uint32_t number = called->kind == tk_routine ? called->routine_supplement->format_arg_param : 0;
+      if (!number) return nullptr;
+      while (operand && number--) operand = operand->next;
+      if (!operand) return nullptr;
+    } else if (node->op != eok_cast && node->op != eok_parens) {
+      return nullptr;
+    }
+    node = operand;
+  }
+  return string->char_kind == chk_plain ? string : nullptr;
+}
 const il_constant* format_string_of(const operand& op) {
   il_constant* string = nullptr;
-  bool found = op.kind == ok_constant ? is_string_literal_address(&op.constant, string)
-                                      : op.kind == ok_expression && string_literal_of_pointer_expr(op.expr, string);
-  return found && string->char_kind == chk_plain ? string : nullptr;
+  if (op.kind == ok_expression) return format_string_of(op.expr);
+  return op.kind == ok_constant && is_string_literal_address(&op.constant, string) && string->char_kind == chk_plain
+             ? string : nullptr;
 }
 
 } // namespace
@@ -159,15 +190,15 @@ void check_format_string_arguments(const il_type* routine_type, const il_routine
   const il_routine_type_supplement& prototype = *skip_typerefs(routine_type)->routine_supplement;
   bool is_printf = routine && routine->builtin_function_kind == bfk_printf;
   if ((!is_printf && !prototype.format_kind) || !value_is_used()) return;
-  const arg_operand* format = arguments;                 // the last argument before the checked ones
-  for (const il_param_type* param = prototype.param_types; param && param->next && format; param = param->next)
-    format = format->next;
+  uint32_t number = is_printf ? 1 : prototype.format_param, params = 0;
+  for (const il_param_type* param = prototype.param_types; param; param = param->next) ++params;
+  const arg_operand* format = nth_argument(arguments, number);
   const il_constant* string = format ? format_string_of(format->operand) : nullptr;
   if (!string) return;
 
   format_scanner scanner(string->string_text, string->string_length, prototype.format_kind == 2);
   format_argument wanted;
-  for (const arg_operand* argument = format->next;; argument = argument->next) {
+  for (const arg_operand* argument = nth_argument(arguments, std::max(params, number) + 1);; argument = argument->next) {
     switch (scanner.next(wanted)) {
       case at_end:
         if (argument) warning_in_expr_at(msg_too_many_format_args, argument->operand.start_position);

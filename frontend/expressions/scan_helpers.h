@@ -1,5 +1,6 @@
 // What several scanners of expressions use.
 #pragma once
+#include "frontend/declarations/initializer.h"
 #include "frontend/expressions/expression.h"
 
 namespace fe {
@@ -42,6 +43,11 @@ inline message_id message_for_runtime_operator() {
 using field_check = message_id(const il_field* field);
 void select_member(operand& op, bool through_pointer, field_check* check);
 void subscript_operand(operand& op, operand& index, const source_position& at);
+
+// Values made of several (union_value.cpp). A constant stays one, unless it becomes an object that has an address.
+void make_initialized_operand(const scanned_initializer& value, il_type* type, bool is_object, operand& op);
+void make_union_operand(operand& op, il_type* type, il_field* member); // of the member's value, converted already
+bool convert_to_transparent_union(operand& op, il_type* type);        // false: `op` fits no member, or is such a union
 
 // "__builtin_constant_p(x)" and its like, at the name, which isn't declared. False: it's none of them.
 bool scan_gnu_builtin(const symbol_header* name, operand& op);

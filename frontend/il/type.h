@@ -181,6 +181,9 @@ struct il_routine_type_supplement {
   type_qualifier_set this_qualifiers : 12; // of the object of a member function
   int16_t fixed_arg_count;           // from /*VARARGS*/; -1: not given
   uint8_t format_kind;               // 1 like printf, 2 like scanf: calls are checked
+  uint32_t format_param;             // number of the parameter with the format string
+  uint32_t format_arg_param;         // the result is this parameter's format string, changed; 0: it isn't
+  uint32_t sentinel;                 // a null pointer ends the arguments: its place, 1 for the last; 0: none
   il_type* this_class;               // of a non-static member function
   il_scope* param_scope;             // the prototype scope
   il_exception_specification* exception_specification; // null: may throw anything
@@ -201,6 +204,8 @@ struct il_param_type {
   bool has_default_arg : 1;
   bool has_unevaluated_template_default : 1;
   bool is_pack : 1;
+  bool is_nonnull : 1;               // by attribute: a null pointer is a mistake
+  bool is_transparent_union : 1;     // so its arguments are the members' values, too
   type_qualifier_set qualifiers : 12;// that the parameter itself was declared with
   bool is_pack_expansion : 1;
 };

@@ -286,7 +286,6 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
     if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, op.type, type);
     return true;
   }
-  if (is_union_type(type) && skip_typerefs(type)->is_transparent_union) not_supported("transparent unions");
   error_on_operand(failure, op, op.type, type);
   return false;
 }

@@ -31,6 +31,9 @@ TEST(Declarations, Kernels) {
 TEST(Declarations, VariablesInConstants) {
   check({
       {"constant int n = 5; constant int a[n] = {1}; typedef char same[sizeof(a) == 20 ? 1 : -1];", "1:1904w"},
+      {"constant int n = 5;\nstruct s { int a[n]; }; typedef char same[sizeof(struct s) == 20 ? 1 : -1];", "2:1904w"},
+      {"struct s { int a[1 / 0]; };\nvoid f(int n, uchar a[sizeof n]);\nvoid g(int n, int a[n]);", "1:39 3:414"},
+      {"struct s { int x; }; void f(void) { struct s a[4];\na[4].x = 1; }\nint *g(void) { return (int[]){1, 2}; }", "2:178w 3:1060w"},
       {"constant float f = 2.5f;\nconstant int n = f * 2;\ntypedef char same[n == 5 ? 1 : -1];", "2:1904w 3:1904w"},
       {"void f(int x) { const int n = 5;\nswitch (x) { case n: ; }\nint a[n] = {1}; a[0]++; }", "2:1904w 3:1904w"},
       {"void f(int n) {\nint a[n]; }", "2:28"},

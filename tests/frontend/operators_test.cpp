@@ -77,7 +77,7 @@ TEST(Operators, PointersAndConditions) {
       {"i ? p : 0", "__global int *", "(i ? p : ((__global int *)0))", ""}, {"1 ? (char)1 : 2.0f", "float", "(1.0F)", ""}, {"i ? q : vp", "void *", "(i ? ((void *)q) : vp)", ""},
       {"i ? p : l", "error", "", "error 42"}, {"i ?: 3", "int", "(i ? i : 3)", ""}, {"i ? i : f ? 1 : 2", "int", "(i ? i : (f ? 1 : 2))", ""}, {"i ? i", "error", "", "error 53"},
       {"i.x", "error", "", "error 157"}, {"q->x", "error", "", "error 132"}, {"i->x", "error", "", "error 44"}, {"__real i", "int", "i", "warning 1446"}, {"__imag i", "int", "0", "warning 1446"},
-      {"({ i; })", "error", "", "error 1169"},
+      {"({ i; })", "error", "", "error 1169"}, {"q - vp", "int", "", "warning 996"}, {"p - l", "error", "", "error 42"},
   });
 }
 

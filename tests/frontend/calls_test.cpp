@@ -1,0 +1,51 @@
+// What attributes of a function say about its calls.
+#include "compiled.h"
+
+namespace {
+
+TEST(Calls, Formats) {
+  const std::string declarations =
+      "int f(int n, constant char *s, int x, ...) __attribute__((format(printf, 2, 4)));\n"
+      "constant char *tr(constant char *s) __attribute__((format_arg(1)));\n"
+      "void g(int *p, const int *q) { ";
+  const struct { const char *call, *messages; } cases[] = {
+      {"f(1, \"%d %p\", 2, 1, q);", ""},
+      {"f(1, \"%d\", 2, 1.0f);", "3:184w"},
+      {"f(1, \"%d\", 2);", "3:227w"},
+      {"f(1, \"%d\", 2, 1, 2);", "3:228w"},
+      {"f(1, \"%q\", 2, 1);", "3:229w"},
+      {"f(1, \"%1$d\", 2, 1);", "3:229w"},
+      {"f(1, (constant char *)tr(\"%d\"), 2, 1.0f);", "3:184w"},
+      {"f(1, \"%n\", 2, p);", ""},
+      {"f(1, \"%n\", 2, q);", "3:184w"},
+      {"printf(\"%v4f %*d\", (float4)(1), 1, 2);", ""},
+      {"printf(\"%v4f\", 1.0f);", "3:184w"},
+  };
+  for (const auto& c : cases) check({{(declarations + c.call + " }").c_str(), c.messages}});
+}
+
+TEST(Calls, NullPointers) {
+  check({
+      {"void f(int *p, int i) __attribute__((nonnull));\n"
+       "void f(int *p, int i) { }\n"                     // keeps the attribute
+       "void g(int *p, int *q) __attribute__((nonnull(2)));\n"
+       "void k(int *p) {\n f(p, 0);\n f(0, 1);\n g(0, p);\n g(p, (void *)0); }", "6:1625w 8:1625w"},
+      {"void f(int a, ...) __attribute__((sentinel));\n"
+       "void g(int a, ...) __attribute__((sentinel(1)));\n"
+       "void k(void) {\n f(1, 2, (void *)0);\n f(1, 2, 3);\n f(1);\n f(0);\n g(1, (void *)0, 5);\n g(1, 0, 3, 4); }",
+       "5:1549w 6:1550w 7:1551w 9:1549w"},
+  });
+}
+
+TEST(Calls, TransparentUnions) {
+  check({
+      {"typedef union { int *i; long *l; } U __attribute__((transparent_union));\n"
+       "int f(U u); int g(union { int a; uint u; } p __attribute__((transparent_union)));\n"
+       "void k(int *p, long *q, float *r, U u) {\n f(p); f(q); f(0); f(u); g(1); g(1u);\n f(r);\n u = p; }", "5:170 6:516"},
+      {"union __attribute__((transparent_union)) W { float f; int a; };\n"
+       "union __attribute__((transparent_union)) X { int a; long f; };\n"
+       "struct __attribute__((transparent_union)) Y { int a; };", "1:1893 2:1112w 3:1110"},
+  });
+}
+
+} // namespace
