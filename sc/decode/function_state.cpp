@@ -207,11 +207,15 @@ bool ILFunctionState::Handle(uint32_t opcode) {
     case IL_else:
       if (top().kind == StaticIf) return Jump(marks_[mark].next), false;
       top().close = marks_[mark].next;
+      top().thenJumps = top().jumps;
+      top().jumps = false;
       return true;
     case IL_endif: {
-      const bool known = top().kind == StaticIf;
+      const Construct done = top();
       constructs_.PopBack();
-      return !known;
+      if (done.kind == StaticIf) return false;
+      if (done.thenJumps && done.jumps) SkipDeadCode();
+      return true;
     }
     case IL_loop: case IL_whileloop: return Push(Loop, marks_[mark].next), true;
     case IL_endloop: return constructs_.PopBack(), true;
@@ -338,7 +342,9 @@ bool ILFunctionState::HandleReturn() {
 // Goes to where code is reached again: the next part of the construct around a jump.
 void ILFunctionState::SkipDeadCode() {
   while (top().kind == StaticIf) constructs_.PopBack();
+  top().jumps = true;
   if (top().kind == ImplicitIf) cursor_ = top().resume;
+  else if (top().kind == Body) cursor_ = functions_[top().function].end;
   else Jump(top().close);
 }
 
@@ -351,7 +357,7 @@ ILFunctionState::Construct& ILFunctionState::Push(Kind kind, uint32_t close) {
   if (kind == Loop || kind == Switch) c.jumpTarget = constructs_.size();
   if (kind == Loop) c.loop = constructs_.size();
   c.defaultLabel = 0;
-  c.entersCase = c.inCase = c.hadCase = false;
+  c.entersCase = c.inCase = c.hadCase = c.thenJumps = c.jumps = false;
   constructs_.PushBack(c);
   if (constructs_.size() > kMostNesting) compiler_->FatalError(SCFatalProgram);
   return top();

@@ -76,6 +76,7 @@ class ILFunctionState {
     uint32_t nesting;               // constructs between this one and its body, itself included; static ifs don't count
     uint32_t jumpTarget, loop;      // the innermost loop or switch, and the innermost loop; 0: none in this body
     Cursor resume;                  // an implicit if ends there, a body returns to it
+    bool thenJumps, jumps;          // the then part ends with a jump; the part that is open does
     // Body
     uint32_t function, depth, outerBody;
     bool leftEarly;                 // by a return from inside a construct

@@ -65,6 +65,7 @@ class IRCFG {
   VRegInfo* sizeRegs[2] = {};        // grid and group, when the driver must tell
 
   Vector<ILResource> uavs, images;   // by number, as far as declared. IL expansion bounds the numbers.
+  static constexpr uint32_t kMostUavs = 1024;
   uint32_t threadsPerGroup = 0;      // at most; 0: not declared
   uint32_t ldsBytes = 0, gdsBytes = 0;
 

@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "gpu_backend/il_program.h"
+#include "sc/compute_shader.h"
+#include "sc/core/retry.h"
+#include "sc/decode/expansion.h"
 #include "sc/il_translation.h"
 
 namespace {
@@ -163,15 +166,24 @@ TEST(PrintedModule, ReachesTheShaderCompiler) {
 
   const IlTranslation translation(program->getKernelStr(0));
   ASSERT_TRUE(translation.good) << translation.messages;
-  SCExportTable sc;
-  SCGetExportFunctions(&sc);
+  SCExportTable exports;
+  SCGetExportFunctions(&exports);
   SCExpandResult result{};
   const auto allocate = [](void*, uint32_t size) { return calloc(1, size); };
-  sc.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &result);
+  exports.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &result);
   EXPECT_EQ(result.status, 0);
   std::string expected = kExpanded;
   for (size_t at; (at = expected.find("WRAPPER")) != expected.npos;) expected.replace(at, 7, kWrapper);
-  EXPECT_EQ(listing(sc, result), expected);
+  EXPECT_EQ(listing(exports, result), expected);
+
+  sctest::ComputeShader shader(4);
+  sc::Compiler& compiler = shader.compiler;
+  compiler.CreateChip();
+  compiler.retry->Init(&compiler);
+  new (sc::OldIrArena(&compiler)) sc::IRCFG(&compiler);
+  sc::ILFunctionState state(result.il, result.size / 4, &compiler);
+  sc::ExpandILProgram(&state, &compiler);
+  EXPECT_TRUE(compiler.oldIr->uavs.At(11).kind);
   free(result.il);
 
   const KernelMetadata md = program->getKernelMetadata(0);

@@ -58,7 +58,7 @@ TEST(Decoder, SimplifiesControlFlow) {
       {"whileloop\nbreakc_relop(eq) r0, r1\nadd r0, r0, r1\nendloop\nend",
        "whileloop ifc break endif add endloop endmain"},
       {"whileloop\nif_logicalz r0\nbreak\nadd r0, r0, r1\nelse\ncontinue\nendif\nmov r0, r1\nbreak\nmov r1, r0\nendloop\nend",
-       "whileloop if_logicalz break else continue endif mov break endloop endmain"},
+       "whileloop if_logicalz break else continue endif endloop endmain"},
       {"if_logicalnz r0\nret_dyn\nmov r0, r1\nendif\nmov r2, r1\nret\nmov r3, r1\nend",
        "if_logicalnz ret_dyn0 endif mov endmain"},
       // What an if compares is known.

@@ -1,0 +1,251 @@
+// Ifs, loops, switches and functions: from IL's brackets to blocks and edges.
+//
+// The layout grows at prevBlock. A construct's record waits on its stack until it is closed. Switches are ifs: each case
+// tests the selector, and the rest of the switch stands in its else part.
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+void ExpansionInfo::LinkBlock(Block* block) {
+  block->SetNestingLevel(nestDepth_);
+  cfg->InsertBlockAfter(prevBlock, block);
+  Block::AddEdge(prevBlock, block);
+  prevBlock = block;
+}
+
+void ExpansionInfo::OpenBodyBlock() { LinkBlock(curBlock = new (cfg->arena) Block(compiler)); }
+
+// ---- Ifs
+
+void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t token) {
+  IRInst* compare = cfg->NewInst(IrCmp1D);
+  SetSource(compare, 1, condition[0]);
+  compare->SetCompareCode(whenZero ? 6 : 7);
+  IfHeader* header = new (cfg->arena) IfHeader(compiler, compare, ifStack_.empty() ? nullptr : ifStack_.back());
+  header->ilFlags[0] = token >> 19 & 1;
+  header->ilFlags[1] = token >> 20 & 1;
+  cfg->ResolveOperands(compare);
+  ifStack_.PushBack(header);
+  if (!loopStack_.empty()) ++loopStack_.back().openIfs;
+
+  LinkBlock(header);
+  cfg->InsertBlockAfter(header, header->thenBlock);
+  curBlock = prevBlock = header->thenBlock;
+}
+
+void ExpansionInfo::ExpandElse() {
+  IfHeader* header = ifStack_.back();
+  Block* block = header->elseBlock = new (cfg->arena) Block(compiler);
+  block->SetNestingLevel(nestDepth_);
+  Block::AddEdge(header, block);
+  cfg->InsertBlockAfter(prevBlock, block);
+  curBlock = prevBlock = block;
+}
+
+namespace {
+
+bool Jumps(const Block* block) { return block->IsBreak() || block->IsContinue(); }
+
+}  // namespace
+
+// A jump that ends a part of an if leaves it; the part's new end.
+Block* ExpansionInfo::TakeJump(Block* jump) {
+  Block* end = jump->preds[0];
+  Block::RemoveEdge(end, jump);
+  jump->Unlink();
+  if (prevBlock == jump) prevBlock = end;
+  return end;
+}
+
+// When both parts end by leaving the loop, one jump behind the if is enough. When one breaks and the other continues,
+// one of them moves there as well: so what follows an if is always reached from it.
+void ExpansionInfo::CloseIf() {
+  IfHeader* header = ifStack_.back();
+  if (!header->elseBlock) ExpandElse();
+  Block *thenEnd = header->GetThenEnd(), *elseEnd = header->GetElseEnd(), *moved = nullptr;
+  if (Jumps(thenEnd) && Jumps(elseEnd)) {
+    if (thenEnd->kind == elseEnd->kind) {
+      Block* extra = elseEnd;
+      elseEnd = TakeJump(extra);
+      ForgetJump(extra);
+    }
+    Block*& end = elseEnd->IsContinue() ? elseEnd : thenEnd;
+    moved = end;
+    end = TakeJump(moved);
+  }
+
+  IfFooter* footer = header->footer;
+  footer->SetNestingLevel(nestDepth_);
+  cfg->InsertBlockAfter(prevBlock, footer);
+  if (!Jumps(thenEnd)) Block::AddEdge(thenEnd, footer);
+  if (!Jumps(elseEnd)) Block::AddEdge(elseEnd, footer);
+  prevBlock = footer;
+  OpenBodyBlock();
+  ifStack_.PopBack();
+  if (!loopStack_.empty()) --loopStack_.back().openIfs;
+  if (moved) {
+    if (BreakBlock* jump = moved->As<BreakBlock>()) --jump->openIfs;
+    else --moved->As<ContinueBlock>()->openIfs;
+    LinkBlock(curBlock = moved);
+  }
+}
+
+// ---- Loops
+
+void ExpansionInfo::OpenLoop(int32_t constant) {
+  LoopHeader* header =
+      new (cfg->arena) LoopHeader(compiler, constant, loopStack_.empty() ? nullptr : loopStack_.back().header);
+  if (constant < 0) header->controlValue = inst.token >> 16 & 0xFFF;
+  else header->repeatFlags[0] = header->repeatFlags[1] = inst.token >> 16 & 1;
+  cfg->ResolveOperands(header->start);
+  LinkBlock(header);
+  loopStack_.PushBack({header, 0});
+  ++nestDepth_;
+  OpenBodyBlock();
+}
+
+void ExpansionInfo::CloseLoop() {
+  LoopHeader* header = loopStack_.PopBack().header;
+  LoopFooter* footer = header->footer;
+  PostLoopFooter* exit = header->postFooter;
+  if (prevBlock->IsContinue()) ForgetJump(prevBlock), TakeJump(prevBlock);     // it would lead there anyway
+  footer->SetNestingLevel(nestDepth_--);
+  cfg->InsertBlockAfter(prevBlock, footer);
+  if (!prevBlock->IsBreak()) Block::AddEdge(prevBlock, footer);
+  if (footer->NumPredecessors()) Block::AddEdge(footer, header);
+
+  prevBlock = footer;
+  Block* last = new (cfg->arena) Block(compiler);
+  last->SetNestingLevel(nestDepth_);
+  cfg->InsertBlockAfter(footer, last);
+  Block::AddEdge(header, last);
+  prevBlock = last;
+  LinkBlock(exit);
+  OpenBodyBlock();
+}
+
+void ExpansionInfo::ExpandBreak() {
+  const LoopRecord& loop = loopStack_.back();
+  BreakBlock* jump = new (cfg->arena) BreakBlock(compiler, loop.header, loop.openIfs);
+  LinkBlock(curBlock = jump);
+  Block::AddEdge(jump, loop.header->postFooter);
+  ++loop.header->breakCount;
+  if (!loop.openIfs) loop.header->breaksAlways = true;
+  else loop.header->conditionalBreaks.PushBack(jump);
+}
+
+void ExpansionInfo::ExpandContinue() {
+  const LoopRecord& loop = loopStack_.back();
+  if (!loop.openIfs) return;                         // the decoder goes on at the loop's end
+  ContinueBlock* jump = new (cfg->arena) ContinueBlock(compiler, loop.header, loop.openIfs);
+  LinkBlock(curBlock = jump);
+  Block::AddEdge(jump, loop.header->footer);
+  ++loop.header->continueCount;
+  cfg->continues.PushBack(jump);
+}
+
+// The loop's header knows the jumps that leave it: this one won't.
+void ExpansionInfo::ForgetJump(Block* block) {
+  if (BreakBlock* jump = block->As<BreakBlock>()) {
+    --jump->loop->breakCount;
+    Vector<BreakBlock*>& breaks = jump->loop->conditionalBreaks;
+    breaks.RemoveAt(breaks.IndexOf(jump));
+  } else {
+    ContinueBlock* next = block->As<ContinueBlock>();
+    --next->loop->continueCount;
+    cfg->continues.RemoveAt(cfg->continues.IndexOf(next));
+  }
+  Block::RemoveEdge(block, block->succs[0]);
+}
+
+// ---- Functions that keep their calls. Their blocks stand behind the program's exit.
+
+SubrEntryBlock* ExpansionInfo::FunctionOf(uint32_t label) {
+  if (SubrEntryBlock* known = functions_.Lookup(label)) return known;
+  SubrEntryBlock* entry = new (cfg->arena) SubrEntryBlock(compiler, label);
+  functions_.SetPair(label, entry);
+  return entry;
+}
+
+bool ExpansionInfo::ExpandControlFlow() {
+  switch (inst.opcode) {
+    case IL_ifc: {
+      static constexpr struct { uint16_t opcode; bool swaps; } kRelations[8] = {
+          {IrSetNE_Dx10, false}, {IrSetE_Dx10, false}, {IrSetGE_Dx10, false}, {IrSetGTDx10, false},
+          {IrSetGE_Dx10, true},  {IrSetGTDx10, true}};
+      const auto& relation = kRelations[inst.token >> 16 & 7];
+      if (!relation.opcode) compiler->FatalError(SCFatalProgram);
+      const IRSource a = ExpandSourceOperand(0)[0], b = ExpandSourceOperand(1)[0];
+      FlushQueuedInsts(false);
+      VRegInfo* holds = NewTemp();
+      Emit(relation.opcode, holds, kWriteX, {relation.swaps ? b : a, relation.swaps ? a : b});
+      return OpenIf(IRSource(holds), false, inst.token), true;
+    }
+    case IL_ifnz: compiler->MissingStep("ifs on constants of the client");
+    case IL_if_logicalz: case IL_if_logicalnz: {
+      const IRSource condition = ExpandSourceOperand(0);
+      FlushQueuedInsts(false);
+      return OpenIf(condition, inst.opcode == IL_if_logicalz, inst.token), true;
+    }
+    case IL_else: return ExpandElse(), true;
+    case IL_endif: return CloseIf(), true;
+
+    case IL_whileloop: return OpenLoop(-1), true;
+    case IL_loop: return OpenLoop(inst.src[0].number), true;
+    case IL_endloop: return CloseLoop(), true;
+    case IL_break: return ExpandBreak(), true;
+    case IL_continue: return ExpandContinue(), true;
+
+    case IL_switch: {
+      const IRSource value = ExpandSourceOperand(0);
+      FlushQueuedInsts(false);
+      VRegInfo* selector = NewTemp();
+      Emit(IrMovFloat, selector, kWriteAll, {value});
+      return switchStack_.PushBack({selector, 0, nullptr}), true;
+    }
+    case IL_case: {
+      SwitchRecord& s = switchStack_.back();
+      VRegInfo* holds = NewTemp();
+      Emit(IrSetEInt, holds, kWriteX, {IRSource(s.selector, kSwizzleX), IRSource::Int(inst.data[0])});
+      OpenIf(IRSource(holds), false);
+      ifStack_.back()->SetCaseLink(s.lastCase);
+      return s.lastCase = ifStack_.back(), true;
+    }
+    case kEndCase: return ++switchStack_.back().openCount, ExpandElse(), true;
+    case kLeaveSwitch: return EmitInst(cfg->NewInst(IrDynamicReturnSwitch)), true;
+    case IL_endswitch:
+      for (uint32_t i = switchStack_.back().openCount; i; --i) CloseIf();
+      return switchStack_.PopBack(), true;
+
+    case IL_endmain:
+      Block::AddEdge(curBlock, cfg->exitBlock);
+      return prevBlock = cfg->exitBlock, true;
+    case IL_ret_dyn: {
+      IRInst* leave = cfg->NewInst(IrDynamicReturn);
+      leave->opData[0] = inst.data[0];
+      return EmitInst(leave), true;
+    }
+    case IL_endfunc:                                 // of a body that stands in place of its call
+      LinkBlock(new (cfg->arena) InlineFuncEndBlock(compiler, inst.data[0]));
+      return OpenBodyBlock(), true;
+    case IL_call:
+      LinkBlock(new (cfg->arena) CallBlock(compiler, FunctionOf(inst.data[0])));
+      return OpenBodyBlock(), true;
+    case IL_func:
+      funcEntryBlock_ = FunctionOf(inst.data[0]);
+      cfg->InsertBlockAfter(prevBlock, funcEntryBlock_);
+      prevBlock = funcEntryBlock_;
+      return OpenBodyBlock(), true;
+    case IL_ret: return LinkBlock(curBlock = new (cfg->arena) SubrExitBlock(compiler, funcEntryBlock_)), true;
+
+    case IL_label: case IL_branch: case IL_branch_logicalz: case IL_branch_logicalnz:
+      compiler->MissingStep("branches to labels");
+    case IL_dcl_function_table: case IL_dcl_interface_ptr: case IL_fcall: compiler->MissingStep("tables of functions");
+    case IL_dcl_function_body: case IL_nop: return true;
+  }
+  return false;
+}
+
+}  // namespace sc

@@ -1,0 +1,36 @@
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
+    : compiler(owner), cfg(owner->oldIr), decoder(state), inst(state->inst), preInsts(cfg->arena), postInsts(cfg->arena),
+      prevBlock(cfg->entryBlock), functions_(cfg->arena, 16), loopStack_(cfg->arena), ifStack_(cfg->arena),
+      switchStack_(cfg->arena), waveSize_(owner->description()->waveSize), ldsDecls_(cfg->arena), gdsDecls_(cfg->arena) {
+  OpenBodyBlock();
+}
+
+void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
+  ExpansionInfo info(decoder, compiler);
+  while (decoder->NextInstruction()) {
+    info.cfg->curLine = decoder->line;
+    info.cfg->curColumn = decoder->position;
+    info.ExpandInstruction();
+  }
+  info.cfg->curLine = decoder->line + 1;
+  info.cfg->curColumn = 4;
+}
+
+void ExpansionInfo::ExpandInstruction() {
+  if (inst.opcode == IL_precise) {                   // says something about the next instruction
+    preciseMask = inst.token >> 16 & 15;
+    return;
+  }
+  if (ExpandDeclaration()) return;
+  if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandFunctionLevelInst())
+    compiler->MissingStep(opcodeRow(inst.opcode).name.data());
+  preciseMask = 0;
+}
+
+}  // namespace sc

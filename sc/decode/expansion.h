@@ -1,0 +1,196 @@
+// From IL to the old IR: what all expansions share.
+//
+// ExpandILProgram takes one instruction after the other from the decoder and hands it to the expansion of its opcode.
+// An expansion prepares the operands, builds instructions of the old IR and appends them to the current block:
+//
+//     add_sat r0.xy, r1.x1z0, cb0[r2.x]
+//
+//     sources        r1.x1z0 → copies into a temporary; cb0[r2.x] → a load into another       queued before
+//     the instruction IrAddFloat, clamped
+//     destination    what the instruction can't do to its result, or where it can't write     queued behind
+//
+// Where a program branches, the expansion makes the blocks, and the edges between them, at once: control flow of the IL
+// is structured, and stays so.
+#pragma once
+
+#include <initializer_list>
+
+#include "sc/decode/function_state.h"
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+
+constexpr uint32_t kMostArrays = 4096;      // of arrays and of buffers
+
+// An operand of a new instruction: a register with a swizzle and modifiers, or a literal.
+struct IRSource {
+  IRSource(VRegInfo* r = nullptr, uint32_t s = kIdentitySwizzle) : reg(r), swizzle(s) {}
+  static IRSource Int(uint32_t value) { return Literal(IRLiteral::Integer, value, value, value, value); }
+  static IRSource Float(float value);
+  static IRSource FloatBits(uint32_t bits) { return Literal(IRLiteral::Float, bits, bits, bits, bits); }
+  static IRSource Literal(IRLiteral::Kind kind, uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
+    IRSource source;
+    source.literal = kind;
+    source.values[0] = x, source.values[1] = y, source.values[2] = z, source.values[3] = w;
+    return source;
+  }
+  IRSource operator-() const {
+    IRSource source = *this;
+    source.negate = !negate;
+    return source;
+  }
+  IRSource Abs() const {
+    IRSource source = *this;
+    source.absolute = true, source.negate = false;
+    return source;
+  }
+  // What channel c, or a swizzle, picks of it.
+  IRSource operator[](uint32_t c) const { return Swizzled(Replicate(uint8_t(c))); }
+  IRSource Swizzled(uint32_t s) const {
+    IRSource source = *this;
+    if (!literal) source.swizzle = ComposeSwizzle(swizzle, s);
+    else for (uint32_t c = 0; c < 4; ++c) source.values[c] = values[ChannelOf(s, c) & 3];
+    return source;
+  }
+
+  VRegInfo* reg;
+  uint32_t swizzle;
+  bool negate = false, absolute = false;
+  IRLiteral::Kind literal = IRLiteral::None;
+  uint32_t values[4] = {};
+};
+
+class ExpansionInfo {
+ public:
+  ExpansionInfo(ILFunctionState* state, Compiler* owner);
+
+  Compiler* compiler;
+  IRCFG* cfg;
+  ILFunctionState* decoder;
+  ILInstruction& inst;                 // the one that is being expanded
+  uint32_t preciseMask = 0;            // its channels that must be computed as written: x 1, y 2, z 4, w 8
+
+  // ---- Building (builders.cpp)
+  VRegInfo* NewTemp() { return cfg->NewTemp(); }
+  VRegInfo* GetILRegister(uint32_t type, int32_t number) { return cfg->vregs->FindOrCreate(type, number); }
+  uint32_t CheckRegisterType(uint32_t ilType);       // regtype::… of the stage; an error when it has no such registers
+  IRInst* BuildInst(uint32_t opcode, VRegInfo* dst, uint32_t mask, std::initializer_list<IRSource> sources);
+  void SetSource(IRInst* made, uint32_t i, const IRSource& source);
+  void EmitInst(IRInst* made) { cfg->AppendInst(made, curBlock); }
+  void Emit(uint32_t opcode, VRegInfo* dst, uint32_t mask, std::initializer_list<IRSource> sources) {
+    EmitInst(BuildInst(opcode, dst, mask, sources));
+  }
+  void EmitAtEntry(IRInst* made) { cfg->AppendInst(made, cfg->entryBlock); }
+  // The instruction's result, with the marks of the precise channels: may become two.
+  void EmitPrecise(IRInst* made);
+
+  // Instructions that belong before or behind those of the IL instruction.
+  void QueuePreInst(IRInst* made) { preInsts.PushBack(made); }
+  void QueuePostInst(IRInst* made) { postInsts.PushBack(made); }
+  void QueuePostInstFirst(IRInst* made) { postInsts.Insert(0) = made; }
+  void FlushQueuedInsts(bool post);
+  Vector<IRInst*> preInsts, postInsts;
+
+  // ---- Operands
+  // Source i of the instruction, from 0. What an operand can't say is computed first (sources.cpp).
+  IRSource ExpandSourceOperand(uint32_t i);
+  // Where the instruction may write: `operand` becomes a temporary when more must happen to the result, or when it
+  // isn't a register. `opcode` is that of the only instruction that writes it, 0: there are several (destinations.cpp).
+  void PrepareILDestination(ILOperand& operand, uint32_t opcode);
+  VRegInfo* RegisterOf(const ILOperand& operand);
+  // Binds operand 0, with what the IL says about the result. `allowed` leaves some channels alone.
+  void ApplyIlDst(IRInst* made, const ILOperand& operand, uint32_t allowed = kWriteAll);
+  static uint32_t MaskOf(const ILOperand& destination);
+  void WriteResult(const IRSource& result);          // to the first destination, as it stands
+
+  // ---- Blocks and constructs (control_flow.cpp)
+  void OpenBodyBlock();
+  void OpenIf(const IRSource& condition, bool whenZero, uint32_t token = 0);
+  void ExpandElse();
+  void CloseIf();
+  void OpenLoop(int32_t constant);                   // the register with its count; -1: runs until a break
+  void CloseLoop();
+  void ExpandBreak();
+  void ExpandContinue();
+  void LinkBlock(Block* block);                      // behind the previous one, with an edge from it
+  Block* curBlock = nullptr;                         // where instructions go; null behind a return
+  Block* prevBlock;                                  // the last one in the layout so far
+
+ private:
+  friend void ExpandILProgram(ILFunctionState*, Compiler*);
+  void ExpandInstruction();
+  // These answer whether the opcode is theirs.
+  bool ExpandControlFlow();
+  bool ExpandDeclaration();
+  bool ExpandFunctionLevelInst();
+  bool ExpandAluInstruction();
+  bool UsesIEEEForms() const;                        // whether "_ieee" changes anything
+  uint32_t MapIEEEOpcode(uint32_t opcode) const;
+  bool ExpandSteps();
+  friend class StepMachine;
+
+  // UAVs
+  bool ExpandUavAccess();
+  uint32_t ReadUavControlFlags(const ILResource& uav);
+  IRSource PrepareUavAddress(const ILResource& uav, bool structured);
+  IRInst* BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav);
+  void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, const IRSource& data);
+  void ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address);
+
+  Block* TakeJump(Block* jump);
+  void ForgetJump(Block* jump);
+
+  // Sources
+  IRSource ExpandRegister(const ILOperand& operand);
+  IRSource LoadConstBuffer(const ILOperand& operand);
+  IRSource LoadArrayElement(const ILOperand& operand);
+  VRegInfo* ArrayRegister(const ILOperand& operand);
+  IRSource ElementIndex(const ILOperand& index, uint32_t scale, bool post = false);
+
+  // Declarations
+  void ReadSizes(uint32_t (&sizes)[3]);
+  ILResource& DeclareUav(uint32_t id, ILResource::Kind kind);
+  void ExpandResourceDeclaration();
+  void DeclareMemory(const ILOperand& operand);
+  void DeclareLiteral();
+  void DefineConstant();
+  bool refactoringAllowed_ = false;
+
+  // Local and global data share
+  struct Region {
+    uint32_t id, size, stride;
+  };
+  VRegInfo* BuildSharedAddress(const Vector<Region>& regions, const IRSource& place, const IRSource* offset,
+                               bool mustBeDeclared);
+  void DeclareRegion(Vector<Region>& regions, uint32_t id, uint32_t size, uint32_t stride, uint32_t error);
+  void OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group);
+
+  struct LoopRecord {
+    LoopHeader* header;
+    uint32_t openIfs;                  // ifs in it that are open
+  };
+  struct SwitchRecord {
+    VRegInfo* selector;
+    uint32_t openCount;                // ifs that the ends of cases have left open
+    IfHeader* lastCase;
+  };
+  uint32_t nestDepth_ = 0;             // of loops
+  SubrEntryBlock* funcEntryBlock_ = nullptr;
+  HashMap<uint32_t, SubrEntryBlock*, IntTraits> functions_;   // by label
+  SubrEntryBlock* FunctionOf(uint32_t label);
+  Vector<LoopRecord> loopStack_;
+  Vector<IfHeader*> ifStack_;
+  Vector<SwitchRecord> switchStack_;
+
+  const uint32_t* immediates = nullptr;     // the constant buffer in the program's own words
+  uint32_t immediateCount = 0;
+
+  uint32_t waveSize_;
+  bool waveSizeDeclared_ = false;
+  Vector<Region> ldsDecls_, gdsDecls_;
+};
+
+// Into compiler->oldIr, between its entry and its exit block.
+void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler);
+
+}  // namespace sc

@@ -1,0 +1,39 @@
+// What is neither arithmetic nor memory nor control flow.
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+bool ExpansionInfo::ExpandFunctionLevelInst() {
+  const uint32_t token = inst.token;
+  switch (inst.opcode) {
+    case IL_noise: compiler->FatalError(SCFatalProgram);
+    case IL_fence: {
+      // The threads of one wave are always at the same place. A group of unknown size may be larger.
+      const bool oneWave = cfg->threadsPerGroup && cfg->threadsPerGroup <= waveSize_;
+      const bool threads = token >> 16 & 1;
+      OpenFence(threads && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
+      return true;
+    }
+    case IL_mov_lit: {
+      const ILOperand& operand = inst.dst[0];
+      if (operand.rounding() || operand.denormals() || operand.overflow()) compiler->FatalError(SCFatalProgram);
+      uint32_t values[4] = {};
+      for (uint32_t c = 0; c < inst.words.data && c < 4; ++c) values[c] = inst.data[c];
+      PrepareILDestination(inst.dst[0], IrMovFloat);
+      WriteResult(IRSource::Literal(IRLiteral::Integer, values[0], values[1], values[2], values[3]));
+      return FlushQueuedInsts(true), true;
+    }
+  }
+  return false;
+}
+
+// "_ieee" asks for exact results; the client or the program may waive them.
+bool ExpansionInfo::UsesIEEEForms() const {
+  return !compiler->IsSwitchOn(Switch::NonIeee) && !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && refactoringAllowed_);
+}
+
+void ExpansionInfo::ExpandResourceDeclaration() { compiler->MissingStep("images"); }
+
+}  // namespace sc

@@ -1,0 +1,252 @@
+// Sources. An instruction of the old IR reads registers, with a swizzle, a negation and an absolute value for all
+// channels alike. Whatever else an IL source says is computed before, into a temporary:
+//
+//     r1.x1z0            T = r1; T.yw = (0, 1.0, 0, 0)            → T
+//     r1_neg(x)          T = r1; T.x = -r1                        → T
+//     cb0[r2.x + 3]      I = r2.x + 3; T = load buffer 0, I       → T
+#include <string_view>
+
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+
+bool IsDoubleSource(uint32_t opcode, uint32_t i) {
+  switch (opcode) {
+    case IL_ldexp: return i == 0;
+    case IL_dfrexp: case IL_dadd: case IL_dsub: case IL_dmul: case IL_d2f: case IL_dfrac: case IL_dmad: case IL_dne:
+    case IL_deq: case IL_dge: case IL_dlt: case IL_ddiv: case IL_dmax: case IL_dmin: case IL_dmov: case IL_dmovc:
+    case IL_dsqrt: case IL_dsqrt_precise: case IL_drcp_native: case IL_drcp: case IL_drsq: case IL_dfrexp_exp:
+    case IL_dfrexp_mant: case IL_dtoi: case IL_dtou: case IL_dtoi64: case IL_dtou64: case IL_dclass: return true;
+  }
+  return false;
+}
+
+bool IsIntegerSource(uint32_t opcode, uint32_t i) {
+  if (opcode >= IL_inot && opcode <= IL_umul_high) return true;      // the old ones stand in a row
+  switch (opcode) {
+    case IL_ldexp: return i == 1;
+    case IL_itof: case IL_utof: case IL_icarry: case IL_iborrow: case IL_umad24: case IL_umul24: case IL_imad24:
+    case IL_imul24: case IL_imul24_high: case IL_umul24_high: case IL_itod: case IL_utod: case IL_i64tod:
+    case IL_u64tod: return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+// A source that is being computed. Each step reads `now` and writes it again; the first one that writes takes a
+// temporary for that.
+struct SourceSteps {
+  ExpansionInfo& info;
+  IRSource now;
+  VRegInfo* temp = nullptr;
+
+  VRegInfo* Target() { return temp ? temp : temp = info.NewTemp(); }
+  IRInst* Step(uint32_t opcode, uint32_t mask, std::initializer_list<IRSource> sources) {
+    IRInst* made = info.BuildInst(opcode, Target(), mask, sources);
+    info.QueuePreInst(made);
+    return made;
+  }
+  void Done() { now = IRSource(temp); }
+  void Apply(uint32_t opcode, std::initializer_list<IRSource> sources) { Step(opcode, kWriteAll, sources), Done(); }
+  // A new temporary in any case: the old one is still read.
+  void Renew() { temp = nullptr; }
+};
+
+IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
+  const ILOperand& operand = inst.src[i];
+  SourceSteps s = {*this, ExpandRegister(operand)};
+  const IRSource reg = s.now;
+  const bool noFourth = operand.type == reg::vThreadGrpId;      // its w is 0
+  const uint32_t modifiers = operand.modifiers;
+
+  // Channels that are constants
+  uint32_t constants = kWriteNone, swizzle = kIdentitySwizzle, values[4] = {};
+  for (uint32_t c = 0; c < 4; ++c) {
+    const uint32_t select = operand.select(c);
+    if (select >= 4 || (noFourth && select == 3)) {
+      constants = WithChannel(constants, c, 'w');
+      values[c] = select == 5 ? 0x3F800000 : 0;
+    } else {
+      swizzle = WithChannel(swizzle, c, uint8_t(select));
+    }
+  }
+  if (constants == kWriteNone) {
+    s.now = reg.Swizzled(swizzle);
+  } else if (constants == kWriteAll && values[0] == values[1] && values[0] == values[2] && values[0] == values[3]) {
+    s.Apply(IrMovFloat, {IRSource::FloatBits(values[0])});
+  } else {
+    s.Apply(IrMovFloat, {reg.Swizzled(swizzle)});
+    s.Step(IrMovFloat, constants, {IRSource::Literal(IRLiteral::Float, values[0], values[1], values[2], values[3])});
+  }
+
+  // Arithmetic
+  const bool bias = modifiers & ILOperand::Bias, twice = modifiers & ILOperand::TimesTwo;
+  if (modifiers & ILOperand::Invert) s.Apply(IrAddFloat, {-s.now, IRSource::Float(1)});
+  if (bias && twice) s.Apply(IrMulAddFloat, {s.now, IRSource::Float(2), IRSource::Float(-1)});
+  else if (bias) s.Apply(IrAddFloat, {s.now, IRSource::Float(-0.5f)});
+  else if (twice) s.Apply(IrMulFloat, {s.now, IRSource::Float(2)});
+  if (modifiers & ILOperand::Sign) {
+    s.Renew();
+    s.Apply(IrCmpSelGT, {s.now, IRSource::Float(0), s.now, IRSource::Float(1)});
+    s.Apply(IrCmpSelGE, {s.now, IRSource::Float(0), IRSource::Float(-1), s.now});
+  }
+  if (const uint32_t k = operand.divisor(); k && k < 4) {       // x … by y, z or w: those stay
+    s.Renew();
+    constexpr uint32_t kDivided[] = {0, kWriteX, kWriteXY, kWriteXYZ};
+    s.Step(IrRecipIEEE, kWriteW, {s.now[k]});
+    s.Step(IrMulFloat, kDivided[k], {s.now, IRSource(s.temp, kSwizzleW)});
+    s.Step(IrMovFloat, MaskRemoveCommon(kWriteAll, kDivided[k]), {s.now});
+    s.Done();
+  }
+
+  // Signs
+  const std::string_view name = opcodeRow(inst.opcode).name;
+  const bool isShort = StartsWith(name, "i16") || StartsWith(name, "u16"), isHalf = StartsWith(name, "f16");
+  const bool isInt = IsIntegerSource(inst.opcode, i);
+  uint32_t negates = operand.negates();
+  if (negates && negates != ILOperand::NegateAll && IsDoubleSource(inst.opcode, i))
+    negates = negates & 0x80 ? ILOperand::NegateAll : 0;        // the sign stands in the upper half
+  uint32_t negated = kWriteNone;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (negates >> (4 * c + 3) & 1) negated = WithChannel(negated, c, 'w');
+  const bool mixed = negated != kWriteNone && negated != kWriteAll;
+  const bool absolute = modifiers & ILOperand::Abs;
+
+  if (isInt || isShort) {
+    const uint32_t subtract = isShort ? IrSubInt16 : IrSubInt, maximum = isShort ? IrMaxInt16 : IrMaxInt;
+    if (absolute) {
+      const IRSource value = s.now;
+      s.Renew();
+      s.Step(subtract, kWriteAll, {IRSource::Int(0), value});
+      s.Apply(maximum, {IRSource(s.temp), value});
+    }
+    if (negated != kWriteNone) {
+      const IRSource value = s.now;
+      s.Renew();
+      if (mixed) s.Step(IrMovFloat, kWriteAll, {value});
+      s.Step(subtract, negated, {IRSource::Int(0), value});
+      s.Done();
+    }
+  } else if (mixed) {
+    const IRSource value = absolute ? s.now.Abs() : s.now;
+    s.Renew();
+    s.Step(IrMovFloat, kWriteAll, {value});
+    s.Step(isHalf ? IrMov16 : IrMovFloat, negated, {-value});
+    s.Done();
+  } else {
+    if (absolute) s.now = s.now.Abs();
+    if (negated != kWriteNone) s.now = -s.now;
+  }
+
+  if (modifiers & ILOperand::Clamp) {
+    const IRSource value = s.now;
+    s.Renew();
+    s.Step(IrMovFloat, kWriteAll, {value})->resultFlags |= IrResultClamp;
+    s.Done();
+  }
+  return s.now;
+}
+
+// ---- Registers, and what lies in memory
+
+// The operand without its modifiers.
+IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
+  if (operand.relative == Relative::Address) {
+    constexpr uint32_t kLoopRegister = 1 << 16;
+    if (operand.address & kLoopRegister) compiler->MissingStep("registers indexed by a loop's counter");
+    if (operand.type != reg::c) compiler->FatalError(SCFatalAddressing);
+  }
+  switch (operand.type) {
+    case reg::l: {
+      IRSource literal;
+      literal.reg = cfg->GetDeclaredLiteral(operand.number, &literal.swizzle);
+      return literal;
+    }
+    case reg::c: case reg::cb: case reg::self: return LoadConstBuffer(operand);
+    case reg::x: case reg::g: case reg::icb: return LoadArrayElement(operand);
+    case reg::cbr: compiler->MissingStep("buffers given by a register");
+  }
+  if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
+  return IRSource(GetILRegister(CheckRegisterType(operand.type), operand.number));
+}
+
+// The channel x of the result is the element that `index` names, times `scale`.
+IRSource ExpansionInfo::ElementIndex(const ILOperand& index, uint32_t scale, bool post) {
+  const int32_t offset = index.offset();
+  if (index.relative == Relative::None) return IRSource::Int(offset * scale);
+  auto queue = [&](IRInst* made) {
+    if (post) QueuePostInst(made);
+    else QueuePreInst(made);
+    return IRSource(made->dst().reg, kSwizzleX);
+  };
+  IRSource element = ExpandRegister(*index.index)[index.index->select(0) & 3];
+  if (scale != 1) {
+    assert(scale == 4);
+    element = queue(BuildInst(IrLshlInt, NewTemp(), kWriteX, {element, IRSource::Int(2)}));
+  }
+  if (offset) element = queue(BuildInst(IrAddInt, NewTemp(), kWriteX, {element, IRSource::Int(offset * scale)}));
+  // A memory instruction reads its index from x.
+  if (element.swizzle != kSwizzleX) element = queue(BuildInst(IrMovFloat, NewTemp(), kWriteX, {element}));
+  return element;
+}
+
+// cb0[…], and float constants, which lie in a buffer unless the program defines them.
+IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
+  VRegInfo* value = NewTemp();
+  uint32_t buffer = operand.number;
+  IRSource element;
+  if (operand.type == reg::c) {
+    VRegInfo* defined = cfg->vregs->Find(regtype::C, operand.number);
+    if (operand.relative == Relative::None && defined) return IRSource(defined);
+    buffer = compiler->limits->GetConstantsBufferId();
+    if (buffer >= HwLimits::FirstInternalBufferId || operand.number >= int32_t(HwLimits::FirstInternalBufferId))
+      compiler->FatalError(SCFatalInternal);
+    element = IRSource::Int(operand.number);
+    if (operand.relative == Relative::Address) {
+      VRegInfo* index = NewTemp();
+      const IRSource address(GetILRegister(regtype::SA, operand.address & 0xFFFF));
+      QueuePreInst(BuildInst(IrF2IntFloor, index, kWriteX, {address[operand.address >> 17 & 3]}));
+      if (operand.number)
+        QueuePreInst(BuildInst(IrAddInt, index, kWriteX, {IRSource(index, kSwizzleX), IRSource::Int(operand.number)}));
+      element = IRSource(index, kSwizzleX);
+    }
+  } else {
+    if (operand.type == reg::self) buffer = HwLimits::GetBufferIdF;
+    const ILOperand& last = operand.second ? *operand.second : operand;
+    if (operand.second && operand.relative != Relative::None) compiler->MissingStep("buffers chosen by a register");
+    element = ElementIndex(last, 1);
+  }
+  QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {IRSource(GetILRegister(regtype::cb, buffer)), element}));
+  return IRSource(value);
+}
+
+// x0[…] and g[…] are memory of their own; the elements of icb stand in the program.
+IRSource ExpansionInfo::LoadArrayElement(const ILOperand& operand) {
+  const ILOperand& last = operand.second ? *operand.second : operand;
+  if (operand.second && operand.relative != Relative::None) compiler->FatalError(SCFatalProgram);
+  if (operand.type == reg::icb) {
+    if (last.relative != Relative::None) compiler->MissingStep("constants of a program chosen by a register");
+    uint32_t value[4] = {};
+    for (uint32_t c = 0; c < 4; ++c)
+      if (const uint32_t at = last.offset() * 4 + c; at < immediateCount) value[c] = immediates[at];
+    return IRSource::Literal(IRLiteral::Integer, value[0], value[1], value[2], value[3]);
+  }
+  VRegInfo* value = NewTemp();
+  const IRSource element = ElementIndex(last, operand.type == reg::g ? 4 : 1);
+  QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {IRSource(ArrayRegister(operand)), element}));
+  return IRSource(value);
+}
+
+VRegInfo* ExpansionInfo::ArrayRegister(const ILOperand& operand) {
+  if (uint32_t(operand.number) >= kMostArrays) compiler->FatalError(SCFatalProgram);
+  return GetILRegister(CheckRegisterType(operand.type), operand.type == reg::g ? 0 : operand.number);
+}
+
+}  // namespace sc

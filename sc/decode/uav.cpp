@@ -1,0 +1,219 @@
+// Loads, stores and atomics on UAVs. Each is one instruction on the register that stands for the UAV's memory, with the
+// UAV's description on it.
+//
+//     uav_raw_load_id(11) r0.xy, r1.x        r0.xy = IrUavLoad UAV11, r1.x
+//     uav_raw_store_id(11) mem.x, r1.x, r2   T = r2; UAV11 = IrUavStore T.x, r1.x
+//     uav_read_add_id(11) r0.x, r1.x, r2.x   T.x = r2.x; UAV11 = IrUavAtomic T.x, r1.x; T.x = IrProjection UAV11; r0.x = T.x
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+struct Access {
+  uint16_t opcode;             // 0: no UAV instruction
+  uint32_t flags;              // IrUavFlag
+};
+
+Access AccessOf(uint32_t opcode) {
+  auto atomic = [](uint32_t operation, uint32_t flags = 0) {
+    return Access{IrUavAtomic, operation << 22 | flags};
+  };
+  switch (opcode) {
+    case IL_uav_load: return {IrUavLoad, 0};
+    case IL_uav_load_mip: return {IrUavLoad, IrUavDwords | IrUavMip};
+    case IL_uav_raw_load: return {IrUavLoad, IrUavDwords};
+    case IL_uav_struct_load: return {IrUavLoad, IrUavDwords | IrUavStructured};
+    case IL_uav_byte_load: return {IrUavLoad, IrUavBytes | IrUavSigned};
+    case IL_uav_ubyte_load: return {IrUavLoad, IrUavBytes};
+    case IL_uav_short_load: return {IrUavLoad, IrUavShorts | IrUavSigned};
+    case IL_uav_ushort_load: return {IrUavLoad, IrUavShorts};
+
+    case IL_uav_store: return {IrUavStore, 0};
+    case IL_uav_store_mask: return {IrUavStore, IrUavMasked};
+    case IL_uav_store_mip: return {IrUavStore, IrUavMasked | IrUavMip};
+    case IL_uav_raw_store: return {IrUavStore, IrUavDwords};
+    case IL_uav_struct_store: return {IrUavStore, IrUavDwords | IrUavStructured};
+    case IL_uav_byte_store: return {IrUavStore, IrUavBytes};
+    case IL_uav_short_store: return {IrUavStore, IrUavShorts};
+
+    case IL_uav_max: case IL_uav_read_max: return atomic(1, IrUavSigned);
+    case IL_uav_umax: case IL_uav_read_umax: return atomic(1);
+    case IL_uav_min: case IL_uav_read_min: return atomic(2, IrUavSigned);
+    case IL_uav_umin: case IL_uav_read_umin: return atomic(2);
+    case IL_uav_add: case IL_uav_read_add: return atomic(3);
+    case IL_uav_udec: case IL_uav_read_udec: return atomic(4);
+    case IL_uav_uinc: case IL_uav_read_uinc: return atomic(5);
+    case IL_uav_rsub: case IL_uav_read_rsub: return atomic(6);
+    case IL_uav_sub: case IL_uav_read_sub: return atomic(7);
+    case IL_uav_and: case IL_uav_read_and: return atomic(9);
+    case IL_uav_or: case IL_uav_read_or: return atomic(10);
+    case IL_uav_xor: case IL_uav_read_xor: return atomic(11);
+    case IL_uav_read_xchg: return {IrUavReadXchg, 0};
+    case IL_uav_cmp: case IL_uav_read_cmp_xchg: return {IrUavCmpSt, 0};
+    case IL_uav_read_fcmp_xchg: return {IrUavFcmpSt, 0};
+    case IL_uav_fmin: case IL_uav_read_fmin: return {IrUavFmin, 0};
+    case IL_uav_fmax: case IL_uav_read_fmax: return {IrUavFmax, 0};
+  }
+  return {};
+}
+
+constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13;
+
+}  // namespace
+
+// The flags that the instruction's own words give, beside the opcode's.
+uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
+  const uint32_t token = inst.token, extended = inst.extended();
+  uint32_t flags = 0;
+  if (const uint32_t caching = token >> 26 & 3; caching && !(token & kIndexed)) flags |= IrUavCoherent1 << (caching - 1);
+  if (token & kHasOffsets) flags |= IrUavWideAddress;
+  if (extended & 1 << 13) flags |= IrUavUncached;
+  if (extended & 1 << 17) flags |= IrUavHalfData;
+  if (extended & 1 << 18) flags |= IrUavHalfAddress;
+  if (extended & 1 << 21) flags |= IrUavConstant;
+
+  const bool typed = uav.kind == ILResource::Typed;
+  const bool formatted = extended >> 4 & 0x7F;
+  if (flags & IrUavHalfData && !typed && !formatted) compiler->FatalError(SCFatalProgram);
+  if (flags & IrUavHalfAddress && (!typed || uav.dimension == kBufferDimension)) compiler->FatalError(SCFatalProgram);
+  return flags;
+}
+
+IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav) {
+  IRInst* access = cfg->NewInst(opcode);
+  access->opData[0] = inst.extended() >> 4 & 15;     // data format
+  access->opData[1] = inst.extended() >> 8 & 7;      // number format
+  access->opData[2] = id;
+  access->memDimension() = uav.dimension;
+  access->memKind() = uav.kind;
+  access->memStride() = uav.stride;
+  access->memMode() = uav.mode;
+  access->memFlags() |= flags;
+  if (preciseMask) access->resultFlags |= IrResultPrecise;
+  return access;
+}
+
+// Structured accesses take an element and an offset in it; where the UAV can't, they become a byte's address.
+IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured) {
+  const IRSource source = ExpandSourceOperand(0);
+  FlushQueuedInsts(false);
+  if (structured && uav.mode == 1) {
+    VRegInfo* address = NewTemp();
+    Emit(IrMulLowInt, address, kWriteX, {source[0], IRSource::Int(uav.stride * 4)});
+    Emit(IrAddInt, address, kWriteX, {IRSource(address, kSwizzleX), source[1]});
+    return IRSource(address, kSwizzleX);
+  }
+  const bool isCubeArray = uav.kind == ILResource::Typed && uav.dimension == kArrayOfCubes;
+  const bool hasMip = inst.opcode == IL_uav_load_mip || inst.opcode == IL_uav_store_mip;
+  if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip) return source;
+  VRegInfo* address = NewTemp();
+  Emit(IrMovFloat, address, kWriteAll, {source});
+  if (isCubeArray) {                                 // six faces a cube
+    Emit(IrMulAddUint24, address, kWriteZ, {IRSource(address, kSwizzleW), IRSource::Int(6), IRSource(address, kSwizzleZ)});
+    Emit(IrMovFloat, address, kWriteW, {IRSource::Int(0)});
+  }
+  if (hasMip) {
+    const IRSource mip = ExpandSourceOperand(inst.opcode == IL_uav_load_mip ? 1 : 2);
+    FlushQueuedInsts(false);
+    Emit(IrMovFloat, address, kWriteW, {mip[0]});
+  }
+  return IRSource(address);
+}
+
+bool ExpansionInfo::ExpandUavAccess() {
+  const Access access = AccessOf(inst.opcode);
+  if (!access.opcode) return false;
+  if (inst.token & kIndexed) compiler->MissingStep("UAVs chosen by a register");
+  const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
+  if (id >= IRCFG::kMostUavs) compiler->FatalError(SCFatalProgram);
+  const ILResource uav = cfg->uavs.At(id);
+  const bool isLoad = access.opcode == IrUavLoad, isStore = access.opcode == IrUavStore;
+  const bool returns = isLoad || (!isStore && inst.words.dsts);
+  const uint32_t flags = access.flags | ReadUavControlFlags(uav);
+
+  if (returns) PrepareILDestination(inst.dst[0], 0);
+  if (uav.kind == ILResource::None && compiler->IsSwitchOn(Switch::IgnoreUnboundResource) &&
+      inst.opcode != IL_uav_store) {
+    if (returns) WriteResult(IRSource::Float(0)), FlushQueuedInsts(true);
+    return true;
+  }
+  const IRSource address = PrepareUavAddress(uav, flags & IrUavStructured || uav.kind == ILResource::Structured);
+  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+
+  if (isLoad) {
+    IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
+    ApplyIlDst(load, inst.dst[0]);
+    SetSource(load, 1, IRSource(memory));
+    SetSource(load, 2, address);
+    EmitInst(load);
+  } else if (isStore) {
+    const IRSource data = ExpandSourceOperand(1);
+    FlushQueuedInsts(false);
+    StoreToUav(flags, id, uav, address, data);
+  } else {
+    ExpandUavAtomic(access.opcode, flags, id, uav, address);
+  }
+  FlushQueuedInsts(true);
+  return true;
+}
+
+// What lies side by side in memory goes into one instruction. A mask with gaps makes several.
+void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
+                               const IRSource& data) {
+  const bool isImage = uav.kind == ILResource::Typed;
+  const uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
+  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  VRegInfo* values = NewTemp();
+  Emit(IrMovFloat, values, kWriteAll, {data});
+  for (uint32_t first = 0; first < 4; ++first) {
+    if (!IsWritten(mask, first)) continue;
+    uint32_t last = first, swizzle = kUnusedSwizzle;
+    while (last < 4 && (isImage || IsWritten(mask, last))) ++last;
+    for (uint32_t c = first; c < last; ++c)
+      if (IsWritten(mask, c)) swizzle = WithChannel(swizzle, isImage ? c : c - first, uint8_t(c));
+    IRSource at = address;
+    if (first && !isImage) {
+      const bool structured = flags & IrUavStructured && uav.mode != 1;
+      VRegInfo* moved = NewTemp();
+      Emit(IrMovFloat, moved, kWriteAll, {address});
+      const uint32_t offset = structured ? 1 : 0;
+      Emit(IrAddInt, moved, SingleChannelMask(offset), {IRSource(moved, Replicate(uint8_t(offset))), IRSource::Int(4 * first)});
+      at = IRSource(moved);
+    }
+    IRInst* store = BuildUavAccess(IrUavStore, flags, id, uav);
+    store->SetDst(memory, kWriteAll);
+    SetSource(store, 1, IRSource(values, swizzle));
+    SetSource(store, 2, at);
+    EmitInst(store);
+    first = last;
+  }
+}
+
+void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
+                                    const IRSource& address) {
+  const bool wide = inst.extended() >> 12 & 1;       // 64 bits
+  const bool compares = opcode == IrUavCmpSt || opcode == IrUavFcmpSt;
+  VRegInfo* value = NewTemp();
+  const IRSource data = ExpandSourceOperand(1), compared = compares ? ExpandSourceOperand(2) : IRSource();
+  FlushQueuedInsts(false);
+  Emit(IrMovFloat, value, wide ? kWriteXY : kWriteX, {data});
+  if (compares && wide) Emit(IrMovFloat, value, kWriteZW, {compared.Swizzled(0x01000100)});
+  if (compares && !wide) Emit(IrMovFloat, value, kWriteY, {compared[0]});
+
+  uint32_t swizzle = kUnusedSwizzle;
+  for (uint32_t c = 0; c < (wide ? 2u : 1u) << compares; ++c) swizzle = WithChannel(swizzle, c, uint8_t(c));
+  IRInst* atomic = BuildUavAccess(opcode, flags | (wide ? IrUav64 : 0), id, uav);
+  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  atomic->SetDst(memory, kWriteAll);
+  SetSource(atomic, 1, IRSource(value, swizzle));
+  SetSource(atomic, 2, address);
+  EmitInst(atomic);
+  if (!inst.words.dsts) return;
+  Emit(IrProjection, value, wide ? kWriteXY : kWriteX, {IRSource(memory)});
+  WriteResult(IRSource(value, wide ? 0x01000100 : kSwizzleX));
+}
+
+}  // namespace sc
