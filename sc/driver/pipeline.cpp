@@ -20,6 +20,7 @@
 #include "sc/opt/passes.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
+#include "sc/translate/translator.h"
 
 namespace sc {
 namespace {
@@ -184,7 +185,7 @@ const PipelineStep kPipeline[] = {
     // Old IR to the chip's instructions, each on one value.
     {"begin machine-level code",               always,                               false, BeginMachineCode},
     {"begin debug information",                debugInfo,                            false, leftOut},
-    {"translate",                              always,                               false, missing},
+    {"translate",                              always,                               false, TranslateOldIr},
     {"mark exact outputs again",               marksOutputsAgain,                    false, MarkOutputDependencies},
     {"drop the old IR",                        always,                               true,  DropOldIr},
     {"join the halves of a merged stage",      secondHalf,                           false, JoinHalves},

@@ -1,0 +1,235 @@
+// Arithmetic: one machine instruction for each channel, or one for the whole when a value has 64 bits.
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+namespace {
+
+// Logic on the outcomes of compares needs no values.
+uint32_t MaskLogicOf(uint32_t opcode) {
+  switch (opcode) {
+    case IrAndInt: return op::LANEMASK_AND;
+    case IrOrInt: return op::LANEMASK_OR;
+    case IrXorInt: return op::LANEMASK_XOR;
+    case IrNotInt: return op::LANEMASK_NOT;
+  }
+  return op::NONE;
+}
+
+}  // namespace
+
+void IRTranslator::Arithmetic(IRInst* inst) {
+  const OpcodeInfo* info = inst->opInfo;
+  const uint32_t opcode = inst->opcode(), count = info->NumSrcOperands(inst);
+  if (info->hwClass() >= 9) return Wide(inst);
+  if (info->isLds()) return DataShare(inst);
+  uint32_t machine = info->machineOpcode();
+  if (info->HasHw(IrHwPrefersAlternate) && compiler->targetInfo->IsOpcodeAvailable(info->alternateOpcode()))
+    machine = info->alternateOpcode();
+  const uint32_t logic = MaskLogicOf(opcode);
+
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    bool masks = logic != op::NONE;
+    for (uint32_t i = 1; i <= count && masks; ++i) {
+      const Definition definition = FindDefinition(inst, i, c);
+      masks = definition.inst && !definition.inst->IsLiteralDefinition() &&
+              ResultOf(definition).opnd->kind == kind::MaskTemp;
+    }
+    SCInst* made = New(masks ? logic : machine, inst);
+    if (machine == op::V_CNDMASK_B32) {      // the old IR names the condition first
+      SetSource(made, 0, inst, 2, c);
+      SetSource(made, 1, inst, 3, c);
+      SetSource(made, 2, inst, 1, c);
+    } else {
+      for (uint32_t i = 1; i <= count; ++i) SetSource(made, i - 1, inst, i, c);
+    }
+    if (opcode == IrFlt32ToFlt16) made->SetSrcImm(count, 0);
+    if (masks) {
+      build::Add(made, MaskTemp());
+      SetResult(inst, c, made->GetDst(), 0, made->GetDst()->size);
+    } else {
+      NewResult(made, inst, c);
+    }
+    if (opcode == IrFlt32ToFlt16Near) made->AsVectorAlu()->roundMode = 1;
+    if (opcode == IrFlt32ToFlt16PlusInf) made->AsVectorAlu()->roundMode = 2;
+    if (opcode == IrFlt32ToFlt16NegInf) made->AsVectorAlu()->roundMode = 3;
+    Place(made);
+  }
+}
+
+// Values of 64 bits: channels x and y of the sources, and two channels in a row of the result.
+void IRTranslator::Wide(IRInst* inst) {
+  SCInst* made = New(inst->opInfo->machineOpcode(), inst);
+  for (uint32_t i = 1, count = inst->opInfo->NumSrcOperands(inst); i <= count; ++i)
+    SetSources(made, i - 1, inst, i, 0, made->GetSrcSizeLimit(i - 1) == 8 && !made->IsSrcLaneMask(i - 1) ? 2 : 1);
+  const int32_t first = FirstUsedChannel(inst->GetDstMask());
+  if (first < 0) return;
+  if (made->HasMaskDst()) {
+    NewResult(made, inst, first);
+    for (uint32_t c = first + 1; c < 4; ++c) SetResult(inst, c, made->GetDst(), 0, made->GetDst()->size);
+  } else {
+    const bool pair = made->row().dstSize == 8;
+    build::Add(made, VectorTemp(pair ? 2 : 1));
+    for (uint32_t c = first; c < 4; ++c) SetResult(inst, c, made->GetDst(), pair ? 4 * ((c - first) & 1) : 0);
+  }
+  if (made->row().writesCarry) build::Add(made, MaskTemp());
+  Place(made);
+}
+
+// Modifiers are those of the whole value: the high word has its sign.
+void IRTranslator::Move64(IRInst* inst) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* move = New(op::V_MOV_B32, inst);
+    SetSource(move, 0, inst, 1, c);
+    if (!(c & 1)) move->SetSrcNeg(0, false), move->SetSrcAbs(0, false);
+    NewResult(move, inst, c);
+    Place(move);
+  }
+}
+
+// ---- Compares that choose or give numbers
+
+// x compared with 0 chooses source 2 or 3; two values compared choose source 4 or 3.
+void IRTranslator::CompareSelect(IRInst* inst) {
+  const uint32_t opcode = inst->opcode();
+  const bool withZero = opcode == IrCndEFloat || opcode == IrCndGEFloat || opcode == IrCndGTFloat;
+  const SCCondition condition = opcode == IrCndEFloat || opcode == IrCmpSelEQ   ? CondEqual
+                                : opcode == IrCndGEFloat || opcode == IrCmpSelGE ? CondGreaterEqual
+                                : opcode == IrCmpSelNE                           ? CondNotEqual
+                                                                                 : CondGreater;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* compare = New(op::V_CMP_F32, inst);
+    SetSource(compare, 0, inst, 1, c);
+    if (withZero) compare->SetSrcImm(1, 0); else SetSource(compare, 1, inst, 2, c);
+    build::Add(compare, MaskTemp());
+    build::Add(compare, condition);
+    compare->AsVectorAlu()->clamp = compare->AsVectorAlu()->outputModifier = 0;
+    Place(compare);
+    SCInst* select = New(op::V_CNDMASK_B32, inst);
+    SetSource(select, 0, inst, 3, c);
+    SetSource(select, 1, inst, withZero ? 2 : 4, c);
+    select->SetSrc(2, compare->GetDst());
+    NewResult(select, inst, c);
+    Place(select);
+  }
+}
+
+// 1.0 where the comparison holds.
+void IRTranslator::CompareToFloat(IRInst* inst) {
+  const uint32_t opcode = inst->opcode();
+  const SCCondition condition = opcode == IrSetEFloat    ? CondEqual
+                                : opcode == IrSetNEFloat ? CondNotEqual
+                                : opcode == IrSetGTFloat ? CondGreater
+                                                         : CondGreaterEqual;
+  constexpr uint32_t kOne = 0x3F800000;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* compare = New(op::V_CMP_F32, inst);
+    SetSource(compare, 0, inst, 1, c);
+    SetSource(compare, 1, inst, 2, c);
+    build::Add(compare, MaskTemp());
+    build::Add(compare, condition);
+    Place(compare);
+    SCInst* select = New(op::V_CNDMASK_B32, inst);
+    select->SetSrcImm(0, 0);
+    select->SetSrcImm(1, kOne);
+    select->SetSrc(2, compare->GetDst());
+    NewResult(select, inst, c);
+    Place(select);
+  }
+}
+
+// ---- Phis. What comes from later blocks isn't known yet: all sources are set at the end.
+
+void IRTranslator::Phi(IRInst* inst) {
+  phis_.PushBack(inst);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* phi = New(op::PHI, inst);
+    block->InsertAfterPhis(phi);
+    if (ILRegTypeTable::TestFlag0(inst->DstType())) {
+      NewResult(phi, inst, c);
+    } else {
+      NewState(phi, inst);
+      return;
+    }
+  }
+}
+
+void IRTranslator::FinishPhis() {
+  for (IRInst* inst : phis_)
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!inst->WritesChannel(c)) continue;
+      SCInst* phi = ResultOf({inst, c}).opnd->def;
+      if (phi->GetSrcCount()) break;         // one state for all channels
+      for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) {
+        SetSource(phi, i - 1, inst, i, c);
+      }
+    }
+}
+
+// ---- Lanes
+
+void IRTranslator::ReadFirstLane(IRInst* inst) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* read = New(op::V_READFIRSTLANE_B32, inst);
+    SetSource(read, 0, inst, 1, c);
+    build::Add(read, ScalarTemp());
+    SetResult(inst, c, Place(read)->GetDst());
+  }
+}
+
+void IRTranslator::ReadLane(IRInst* inst) {
+  SCInst* read = New(op::V_READLANE_B32, inst);
+  SetSource(read, 0, inst, 1, 0);
+  SetSource(read, 1, inst, 2, 0);
+  if (read->GetSrc(1)->IsVectorRegister()) read->SetSrc(1, Scalar(read->GetSrc(1)));
+  build::Add(read, ScalarTemp());
+  Place(read);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, read->GetDst());
+}
+
+void IRTranslator::Ballot(IRInst* inst) {
+  SCInst* holds = New(op::V_CMP_U32, inst);
+  holds->SetSrcImm(0, 0);
+  SetSource(holds, 1, inst, 1, 0);
+  build::Add(holds, MaskTemp());
+  build::Add(holds, CondNotEqual);
+  SCInst* lanes = Build(compiler, op::S_BALLOT, ScalarTemp(2), Place(holds));
+  lanes->flags |= SCFlagCrossLane;
+  SetResults(inst, Place(lanes)->GetDst());
+}
+
+void IRTranslator::CountBelow(IRInst* inst) {
+  SCInst* count = New(op::V_MBCNT_B64, inst);
+  SetSources(count, 0, inst, 1, 0, 2);
+  build::Add(count, VectorTemp());
+  Place(count);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, count->GetDst());
+}
+
+void IRTranslator::WaveOperation(IRInst* inst) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* made = New(inst->opInfo->machineOpcode(), inst);
+    const uint32_t dwords = made->row().dstSize == 8 ? 2 : 1;
+    SetSources(made, 0, inst, 1, c, dwords);
+    if (SCInstVectorWaveReduction* reduction = made->As<SCInstVectorWaveReduction>()) {
+      reduction->waveOperation = inst->opInfo->waveOperation();
+    } else {
+      SCInstVectorWaveScan* scan = made->As<SCInstVectorWaveScan>();
+      scan->waveOperation = inst->opInfo->waveOperation();
+      scan->inclusive = inst->opData[0];
+    }
+    build::Add(made, made->IsWaveReduction() ? ScalarTemp(dwords) : VectorTemp(dwords));
+    Place(made);
+    for (uint32_t d = 0; d < dwords; ++d) SetResult(inst, c + d, made->GetDst(), 4 * d);
+    c += dwords - 1;
+  }
+}
+
+}  // namespace sc

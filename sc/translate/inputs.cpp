@@ -1,0 +1,116 @@
+// What a program needs from outside: ids from the hardware, user data from the driver, scratch memory.
+#include "sc/core/object_descriptor.h"
+#include "sc/core/retry.h"
+#include "sc/core/shader_info.h"
+#include "sc/target/live_ins.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+// IL's numbers of the driver's own buffers stand for others, which the client names.
+uint32_t IRTranslator::ConstBufferId(uint32_t number) const {
+  const SCShaderDescription* stage = compiler->description();
+  switch (number) {
+    case HwLimits::GetBufferIdE: case HwLimits::GetBufferIdF: return stage->word(56);
+    case HwLimits::GetDriverConstantsBufferId: return stage->word(51);
+    case HwLimits::GetBufferIdD: return stage->word(55);
+  }
+  return number;
+}
+
+// Every element of user data that the code will load.
+void IRTranslator::FindNeeds() {
+  for (Block* old : ir->blocks)
+    for (IRInst* inst : old->insts) {
+      if (inst->opcode() == IrCbLoad && inst->GetParm(1) && inst->GetParm(1)->DstType() == regtype::cb)
+        interface->Need(SCElementKind::ConstBuffer, ConstBufferId(inst->GetParm(1)->dst().regNum), 4);
+      if (inst->IsUavOp() && inst->HasMemIndex())
+        interface->Need(SCElementKind::Uav, inst->GetMemIndex(), 4);
+    }
+}
+
+void IRTranslator::DescribeProgram() {
+  SCShaderInfoCS* info = static_cast<SCShaderInfoCS*>(compiler->shaderInfo);
+  info->numThreadX = ir->groupSize[0] ? ir->groupSize[0] : ir->threadsPerGroup;
+  info->numThreadY = ir->groupSize[0] ? ir->groupSize[1] : 0;
+  info->numThreadZ = ir->groupSize[0] ? ir->groupSize[2] : 0;
+  info->ldsByteSize = ir->ldsBytes;
+  info->gdsByteSize = ir->gdsBytes;
+  for (uint32_t size : ir->tempIndexSizes) cfg->CreateScratchGlobalDescriptorSized(size, 4);
+
+  FindNeeds();
+  PrepareScratch();
+  SCLiveInList liveIns(interface->LayOut(cfg->GetMainEntryBlock()));
+  info->userSgprCount = liveIns.next - compiler->targetInfo->GetMergedStageOffset();
+  firstLiveIn_ = liveIns.next;
+}
+
+// The scratch buffer's descriptor lies in the driver's table. The hardware adds where the wave's part begins.
+void IRTranslator::PrepareScratch() {
+  needsScratch_ = cfg->GetScratchDwords() || compiler->retry->Has(CompileRetryState::ScratchPrepared);
+  if (needsScratch_) interface->NeedTable(SCElementKind::InternalGlobalTable);
+}
+
+void IRTranslator::DefineScratch() {
+  if (!needsScratch_) return;
+  constexpr uint32_t kScratchDescriptor = 4;
+  SCBlock* entry = cfg->GetMainEntryBlock();
+  cfg->known.scratchOffset = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+  entry->Append(cfg->known.scratchOffset);
+  cfg->known.scratchResource = interface->LoadGlobalDescriptor(kScratchDescriptor, entry);
+  compiler->targetInfo->PrepareScratchSetup();
+}
+
+// Behind the user data, the hardware fills what the program asks for.
+void IRTranslator::NumberLiveIns() {
+  SCLiveInList liveIns(firstLiveIn_);
+  compiler->targetInfo->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
+  if (needsScratch_) compiler->targetInfo->FinishScratchSetup();
+}
+
+void IRTranslator::Input(IRInst* inst) {
+  SCShaderInfoCS* info = static_cast<SCShaderInfoCS*>(compiler->shaderInfo);
+  SCBlock* entry = cfg->GetMainEntryBlock();
+  uint32_t used = 0;                         // dimensions
+  for (uint32_t c = 0; c < 3; ++c)
+    if (inst->WritesChannel(c)) used |= 1u << c;
+  if (inst->resultFlags & IrResultLocalId) {
+    // Vector registers 0, 1, 2, as far as asked for.
+    const uint32_t last = used ? 31 - __builtin_clz(used) : 0;
+    info->threadIdComponents = last;
+    SCInst* ids = New(op::INPUT_REGISTER, inst);
+    build::Add(ids, Register{kind::Vgpr, int32_t(4 * (last + 1)), 0});
+    entry->InsertAfterPhisAndMarkers(ids);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, ids->GetDst(), 4 * std::min(c, last));
+  } else if (inst->resultFlags & IrResultGroupId) {
+    // Scalar registers, one for each dimension that is asked for.
+    info->usesGroupIdX = used & 1, info->usesGroupIdY = used & 2, info->usesGroupIdZ = used & 4;
+    SCInst* ids = New(op::INPUT_REGISTER, inst);
+    build::Add(ids, Register{kind::Sgpr, int32_t(4 * __builtin_popcount(used)), 0});
+    entry->InsertAfterPhisAndMarkers(ids);
+    cfg->known.fromHardware[HwGroupIds] = ids;
+    for (uint32_t c = 0; c < 3; ++c)
+      if (inst->WritesChannel(c)) SetResult(inst, c, ids->GetDst(), 4 * __builtin_popcount(used & ((1u << c) - 1)));
+    SetResult(inst, 3, ids->GetDst());
+  } else {
+    compiler->MissingStep("inputs of graphics stages");
+  }
+}
+
+// The first state of a memory.
+void IRTranslator::MemoryInit(IRInst* inst) {
+  if (inst->DstType() == regtype::cb) return;
+  SCInst* state = New(op::INPUT_VALUE, inst);
+  NewState(state, inst);
+  cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(state);
+}
+
+void IRTranslator::HardwareId(IRInst* inst) {
+  SCInst* id = New(inst->opInfo->machineOpcode(), inst);
+  const bool perLane = inst->opcode() == IrLaneId;
+  build::Add(id, perLane ? VectorTemp() : ScalarTemp());
+  Place(id);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
+}
+
+}  // namespace sc

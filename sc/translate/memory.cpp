@@ -1,0 +1,304 @@
+// Memory: constants, UAVs, local memory, private arrays, and the fences between them.
+//
+// A store defines a state of the memory that it changes, and whoever comes later names the state that it must see. So the
+// order of accesses is a matter of values like all else. States take no registers.
+#include "sc/core/object_descriptor.h"
+#include "sc/core/shader_info.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+namespace {
+
+// An access of so many dwords, by the opcode for one. The opcodes of a group stand in a row.
+uint32_t OfDwords(uint32_t opcode, uint32_t dwords) { return opcode + dwords - 1; }
+
+struct Range {
+  uint32_t first, count;
+};
+Range WrittenRange(const IRInst* inst) {
+  const int32_t first = FirstUsedChannel(inst->GetDstMask());
+  if (first < 0) return {0, 0};
+  return {uint32_t(first), uint32_t(LastWrittenChannel(inst->GetDstMask()) - first + 1)};
+}
+
+uint32_t SelectedCount(uint32_t swizzle) {
+  uint32_t count = 0;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(swizzle, c) < 4) count = c + 1;
+  return count;
+}
+
+constexpr uint32_t kBufferDimension = 7;
+
+bool IsImage(IRInst* inst) { return inst->memKind() == ILResource::Typed && inst->memDimension() != kBufferDimension; }
+
+}  // namespace
+
+// ---- Constant buffers
+
+void IRTranslator::ConstantLoad(IRInst* inst) {
+  const IRInst* buffer = inst->GetParm(1);
+  if (!buffer || buffer->DstType() != regtype::cb) compiler->MissingStep("buffers chosen by a register");
+  Range range = WrittenRange(inst);
+  if (!range.count) return;
+  if (range.count == 3) range = {0, 4};      // scalars come in powers of two
+  SCInst* descriptor = interface->Load(SCElementKind::ConstBuffer, ConstBufferId(buffer->dst().regNum), 4, block);
+  uint32_t row;
+  SCOperand* value;
+  constexpr uint32_t kRowBytes = 16;
+  if (inst->GetSrcLiteral(2, 0, &row)) {
+    SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
+    build::Add(load, ScalarTemp(range.count));
+    build::Add(load, descriptor);
+    build::Add(load, kRowBytes * row + 4 * range.first);
+    build::Add(load, 0);
+    value = Place(load)->GetDst();
+  } else {
+    SCInst* load = New(OfDwords(op::BUFFER_LOAD_DWORD, range.count), inst);
+    build::Add(load, VectorTemp(range.count));
+    SetSource(load, 0, inst, 2, 0);
+    load->SetSrcImm(1, 0);
+    load->SetSrc(2, descriptor->GetDst());
+    SCInstMemBuf* access = load->As<SCInstMemBuf>();
+    access->idxen = 1, access->offen = 0;
+    access->immOffset = 4 * range.first;
+    access->knownStride = kRowBytes;
+    value = Place(load)->GetDst();
+  }
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, value, 4 * (c - range.first));
+}
+
+// ---- UAVs
+
+SCInst* IRTranslator::UavDescriptor(const IRInst* inst) {
+  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), 4, block);
+}
+
+void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
+  SCInstMemBuf* access = made->As<SCInstMemBuf>();
+  IRInst* described = const_cast<IRInst*>(inst);
+  const uint32_t flags = described->memFlags();
+  if (flags & IrUavWideAddress) {
+    access->addr64 = 1, access->idxen = access->offen = 0;
+    SetSources(made, 0, inst, addressSource, 0, 2);
+  } else if (described->memKind() == ILResource::Typed) {
+    access->idxen = 1, access->offen = 0;
+    SetSource(made, 0, inst, addressSource, 0);
+  } else if (flags & IrUavStructured && described->memMode() != 1) {
+    access->idxen = access->offen = 1;
+    access->knownStride = 4 * described->memStride();
+    SetSources(made, 0, inst, addressSource, 0, 2);
+  } else {
+    SetSource(made, 0, inst, addressSource, 0);
+  }
+  made->SetSrcImm(1, 0);
+  access->glc = flags & IrUavCoherent2 ? 1 : 0;
+  access->slc = flags & IrUavCoherent3 ? 1 : 0;
+}
+
+void IRTranslator::UavLoad(IRInst* inst) {
+  if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
+  if (IsImage(inst)) compiler->MissingStep("images");
+  const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts;
+  const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed;
+  Range range = WrittenRange(inst);
+  if (!range.count) return;
+  if (typed) range = {0, range.first + range.count};
+  uint32_t opcode = OfDwords(typed ? op::BUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD, range.count);
+  if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
+  if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
+  const bool narrow = width == IrUavBytes || width == IrUavShorts;
+
+  SCInst* load = New(opcode, inst);
+  build::Add(load, VectorTemp(narrow ? 1 : range.count));
+  AddressBuffer(load, inst, 2);
+  if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
+  load->SetSrc(2, UavDescriptor(inst)->GetDst());
+  AddState(load, inst, 1);
+  Place(load);
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), narrow ? 0 : 4 * (c - range.first));
+  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), false);
+}
+
+// Stores and atomics. What an atomic returns is asked for by a projection.
+void IRTranslator::UavStore(IRInst* inst) {
+  if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
+  if (IsImage(inst)) compiler->MissingStep("images");
+  const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts, wide = flags & IrUav64 ? 1 : 0;
+  const uint32_t dwords = SelectedCount(inst->GetOperand(1)->swizzle);
+  uint32_t opcode, atomicKind = 0;
+  switch (inst->opcode()) {
+    case IrUavStore:
+      opcode = OfDwords(inst->memKind() == ILResource::Typed ? op::BUFFER_STORE_FORMAT_X : op::BUFFER_STORE_DWORD, dwords);
+      if (width == IrUavBytes) opcode = op::BUFFER_STORE_BYTE;
+      if (width == IrUavShorts) opcode = op::BUFFER_STORE_SHORT;
+      break;
+    case IrUavCmpSt: opcode = op::BUFFER_ATOMIC_CMPSWAP + wide; break;
+    case IrUavFcmpSt: opcode = op::BUFFER_ATOMIC_FCMPSWAP + wide; break;
+    case IrUavReadXchg: opcode = op::BUFFER_ATOMIC_U32 + wide, atomicKind = 8; break;
+    case IrUavFmin: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = 2; break;
+    case IrUavFmax: opcode = op::BUFFER_ATOMIC_F32 + wide, atomicKind = 1; break;
+    case IrUavAtomic:
+      opcode = (flags & IrUavSigned ? op::BUFFER_ATOMIC_I32 : op::BUFFER_ATOMIC_U32) + wide;
+      atomicKind = flags / (IrUavOperation & -IrUavOperation) & 15;
+      break;
+    default: compiler->MissingStep(inst->opInfo->name());
+  }
+  SCInst* store = New(opcode, inst);
+  NewState(store, inst);
+  AddressBuffer(store, inst, 2);
+  SetSources(store, 2, inst, 1, 0, width == IrUavBytes || width == IrUavShorts ? 1 : dwords);
+  store->SetSrc(3, UavDescriptor(inst)->GetDst());
+  store->As<SCInstMemBuf>()->atomicKind = atomicKind;
+  AddState(store, inst, inst->srcCount);
+  Place(store);
+  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), true);
+}
+
+// ---- Local memory. Most chips want its size in M0.
+
+SCInst* IRTranslator::LdsLimit() {
+  if (!compiler->targetInfo->NeedsLdsLimitInit()) return nullptr;
+  SCInst* known = cfg->known.fromHardware[HwLdsLimit];
+  return known ? known : compiler->targetInfo->EmitLdsLimitInit();
+}
+
+void IRTranslator::DataShare(IRInst* inst) {
+  const OpcodeInfo* info = inst->opInfo;
+  if (info->isGds()) compiler->MissingStep("memory that all groups share");
+  const uint32_t opcode = inst->opcode();
+  uint32_t machine = info->machineOpcode(), atomicKind = 0;
+  if (opcode == IrLDSReadXchg || opcode == IrLDSReadXchg64) atomicKind = 8;
+  if ((opcode >= IrLDSAtomicU32 && opcode <= IrLDSAtomicF64) ||
+      (opcode >= IrLDSReadAtomicU32 && opcode <= IrLDSReadAtomicF64))
+    atomicKind = inst->opData[0] & 15;
+
+  SCInst* made = New(machine, inst);
+  SCInstDataShare* access = made->As<SCInstDataShare>();
+  access->atomicKind = atomicKind;
+  if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
+  uint32_t k = 0;
+  for (uint32_t i = 1, count = info->NumSrcOperands(inst); i <= count; ++i) {
+    const uint32_t size = made->GetSrcSizeLimit(k);
+    SetSources(made, k++, inst, i, 0, size > 4 ? size / 4 : 1);
+  }
+  for (uint32_t i = info->NumSrcOperands(inst) + 1; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
+  if (SCInst* limit = LdsLimit()) build::Add(made, limit);
+
+  if (!ILRegTypeTable::TestFlag0(inst->DstType())) {
+    NewState(made, inst);
+  } else {
+    const uint32_t dwords = (made->row().dstSize + 3) / 4;
+    build::Add(made, VectorTemp(dwords));
+    const int32_t first = FirstUsedChannel(inst->GetDstMask());
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c)) SetResult(inst, c, made->GetDst(), 4 * ((c - first) % dwords));
+  }
+  Place(made);
+}
+
+// ---- Private arrays: each lane's own dwords in the scratch buffer
+
+void IRTranslator::PrivateLoad(IRInst* inst) {
+  if (inst->GetParm(1)->DstType() == regtype::G) compiler->FatalError(SCFatalProgram);
+  AccessPrivate(inst, inst->GetParm(1)->dst().regNum, true);
+}
+
+void IRTranslator::PrivateStore(IRInst* inst) {
+  if (inst->DstType() != regtype::SMB) compiler->FatalError(SCFatalProgram);
+  AccessPrivate(inst, inst->dst().regNum, false);
+}
+
+void IRTranslator::AccessPrivate(IRInst* inst, uint32_t array, bool load) {
+  ScratchGlobalObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(array);
+  if (!object) compiler->FatalError(SCFatalProgram);
+  const uint32_t base = uint32_t(object->GetAbsoluteOffset()), stride = 4 * object->stride;
+  uint32_t row = 0;
+  SCOperand* address = nullptr;
+  if (!inst->GetSrcLiteral(2, 0, &row)) {
+    SCInst* scaled = Build(compiler, op::V_MUL_LO_U32, VectorTemp());
+    SetSource(scaled, 0, inst, 2, 0);
+    scaled->SetSrcImm(1, stride);
+    if (!(stride & (stride - 1))) {
+      SCInst* shifted = Build(compiler, op::V_LSHL_B32, VectorTemp(), SrcOf(scaled, 0), __builtin_ctz(stride));
+      scaled = shifted;
+    }
+    address = Place(scaled)->GetDst();
+  }
+  SCOperand* state = load ? nullptr : ResultOf({inst->GetParm(inst->srcCount), 0}).opnd;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c) || (!load && ChannelOf(inst->GetOperand(1)->swizzle, c) > 3)) continue;
+    const uint32_t offset = base + stride * row + 4 * c;
+    const SCTargetInfo* target = compiler->targetInfo;
+    SCInst* access = New(load ? target->GetScratchLoadOpcode(4, false) : target->GetScratchStoreOpcode(4), inst);
+    if (load) NewResult(access, inst, c);
+    else NewState(access, inst);
+    const bool encodable = access->CanEncodeOffset(offset);
+    if (encodable) access->SetImmediateOffset(offset);
+    if (address)
+      access->SetSrc(0, encodable ? address : Emit(op::V_ADD_U32, VectorTemp(), offset, address)->GetDst());
+    else
+      access->SetSrcImm(0, encodable ? 0 : offset);
+    if (load) {
+      compiler->targetInfo->SetupScratchLoad(access);
+      AddState(access, inst, 1);
+    } else {
+      SetSource(access, 2, inst, 1, c);
+      compiler->targetInfo->SetupScratchStore(access);
+      if (state->IsSpecialRegKind()) build::Add(access, state);
+      state = access->GetDst();
+    }
+    Place(access);
+  }
+}
+
+// ---- Order
+
+void IRTranslator::Fence(IRInst* inst) {
+  SCInst* fence = New(op::FENCE, inst);
+  SCInstInternalMisc* misc = fence->As<SCInstInternalMisc>();
+  misc->waits = inst->opData[0] != 0;
+  misc->secondWait = inst->opData[6] != 0;
+  fence->SetDstRegSized(0, kind::StateLast, 0, 4);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, fence->GetDst());
+  for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) AddState(fence, inst, i);
+  Place(fence);
+}
+
+// A further result of the instruction that source 1 names: a memory's state behind a fence, or what an atomic operation
+// found in memory.
+void IRTranslator::Projection(IRInst* inst) {
+  const IRInst* from = inst->GetParm(1);
+  SCOperand* operand = ResultOf({from ? const_cast<IRInst*>(from) : nullptr, 0}).opnd;
+  SCInst* made = operand->def;
+  if (from->opInfo->isFenceOrTimer()) {
+    NewState(made, inst, made->GetNumDsts());
+    return;
+  }
+  if (!from->opInfo->isUavStore() && !from->opInfo->isLdsReturnAtomic() && !from->opInfo->isGdsReturnAtomic())
+    compiler->MissingStep("projections");
+  if (made->GetNumDsts() == 1) {             // the value comes first
+    const uint32_t bytes = made->row().dstSize;
+    made->SetDst(1, operand);
+    made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), bytes);
+    if (SCInstMemBuf* buffer = made->As<SCInstMemBuf>()) buffer->glc = 1;
+    switch (made->opcode) {
+      case op::DS_CMPSWAP_B32: made->SetOpcode(op::DS_CMPSWAP_RTN_B32); break;
+      case op::DS_CMPSWAP_F32: made->SetOpcode(op::DS_CMPSWAP_RTN_F32); break;
+      case op::DS_MSKOR_B32: made->SetOpcode(op::DS_MSKOR_RTN_B32); break;
+    }
+  }
+  SetResults(inst, made->GetDst(0));
+}
+
+void IRTranslator::Timer(IRInst* inst) {
+  SCInst* timer = New(inst->opInfo->machineOpcode(), inst);
+  build::Add(timer, ScalarTemp(2));
+  timer->flags |= SCFlagKeep;
+  SetResults(inst, Place(timer)->GetDst());
+}
+
+}  // namespace sc

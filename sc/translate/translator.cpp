@@ -1,0 +1,106 @@
+#include "sc/translate/translator.h"
+
+#include "sc/core/shader_info.h"
+
+namespace sc {
+
+// ---- What each opcode becomes
+
+namespace {
+
+using Handler = void (IRTranslator::*)(IRInst*);
+using T = IRTranslator;
+
+struct Row {
+  uint16_t first, last;      // opcodes
+  Handler handler;
+};
+// All others: by the kind of opcode.
+constexpr Row kRows[] = {
+    {IrLoadConst, IrLoadConst, &T::Ignore},              // literals are read where they are used
+    {IrLoadTemp, IrLoadTemp, &T::Input},
+    {IrUndefined, IrUndefined, &T::Ignore},
+    {IrPhi, IrPhi, &T::Phi},
+    {IrProjection, IrProjection, &T::Projection},
+    {IrMemInit, IrMemInit, &T::MemoryInit},
+    {IrWhileStart, IrWhileStart, &T::Ignore},
+    {IrCmp1D, IrCmp1D, &T::Ignore},                      // of an if's header: Branch
+    {IrCndEFloat, IrCmpSelNE, &T::CompareSelect},
+    {IrSetEFloat, IrSetNEFloat, &T::CompareToFloat},
+    {IrMov64, IrMov64, &T::Move64},
+    {IrReadFirstLane, IrReadFirstLane, &T::ReadFirstLane},
+    {IrReadLane, IrReadLane, &T::ReadLane},
+    {IrBallot, IrBallot, &T::Ballot},
+    {IrMbcnt64, IrMbcnt64, &T::CountBelow},
+    {IrCbLoad, IrCbLoad, &T::ConstantLoad},
+    {IrScratchLoad, IrScratchLoad, &T::PrivateLoad},
+    {IrScratchStore, IrScratchStore, &T::PrivateStore},
+    {IrFence, IrFence, &T::Fence},
+    {IrTimer, IrRealTimer, &T::Timer},
+    {IrCuId, IrCuId, &T::HardwareId},
+    {IrWaveId, IrWaveId, &T::HardwareId},
+    {IrSimdId, IrStateId, &T::HardwareId},
+    {IrLaneId, IrLaneId, &T::HardwareId},
+};
+
+struct HandlerTable {
+  Handler handlers[kIrOpcodeCount] = {};
+  constexpr HandlerTable() {
+    for (const Row& row : kRows)
+      for (uint32_t opcode = row.first; opcode <= row.last; ++opcode) handlers[opcode] = row.handler;
+  }
+};
+constexpr HandlerTable kTable;
+
+Handler HandlerOf(const IRInst* inst) {
+  const OpcodeInfo* info = inst->opInfo;
+  if (Handler special = kTable.handlers[info->opcode]) return special;
+  if (info->isUavLoad()) return &T::UavLoad;
+  if (info->isUavStore()) return &T::UavStore;
+  if (info->isLds() || info->isGds()) return &T::DataShare;
+  if (info->isWaveReduce() || info->isWaveScan()) return &T::WaveOperation;
+  if (info->isAlu() && !info->isKill() && !info->isExport()) return &T::Arithmetic;
+  return nullptr;
+}
+
+SCCFG* MakeGraph(Compiler* compiler) {
+  compiler->cfg = new (compiler->compileArena()) SCCFG(compiler);
+  compiler->cfg->pipelineFlags |= SCCFG::Ssa;
+  compiler->CreateTargetObjects();
+  compiler->CreateShaderInfo();
+  return compiler->cfg;
+}
+
+}  // namespace
+
+IRTranslator::IRTranslator(Compiler* c)
+    : compiler(c), ir(c->oldIr), cfg(MakeGraph(c)), interface(new (c->compileArena()) SCInterface(c)),
+      results_(c->passArena()), blocks_(c->passArena()), phis_(c->passArena()), maskValues_(c->passArena(), 64) {
+  c->shaderInterface = interface;
+}
+
+void IRTranslator::Run() {
+  if (compiler->stage() != SCStageCS) compiler->MissingStep("translation of graphics stages");
+  MakeBlocks();
+  MakeEdges();
+  DescribeProgram();
+  DefineScratch();
+  for (Block* old : ir->blocks) {
+    block = BlockOf(old);
+    for (IRInst* inst : old->insts) {
+      if (!inst->IsValid()) continue;
+      const Handler handler = HandlerOf(inst);
+      if (!handler) compiler->MissingStep(inst->opInfo->name());
+      (this->*handler)(inst);
+    }
+    if (IfHeader* header = old->As<IfHeader>()) Branch(header);
+  }
+  FinishPhis();
+  DropFakeExits();
+  NumberLiveIns();
+  cfg->RebuildDominatorsAndLoops();
+}
+
+void TranslateOldIr(Compiler* compiler) { IRTranslator(compiler).Run(); }
+
+}  // namespace sc

@@ -1,0 +1,135 @@
+// From the old IR to the chip's own instructions, each on one value.
+//
+//     r2.xy = IrAddInt r1.xy, 5        v7 = V_ADD_I32 v3, 5
+//                                      v8 = V_ADD_I32 v4, 5
+//
+// The blocks of the graph are made first (blocks.cpp), then each instruction goes to the function that the table in
+// translator.cpp names for its opcode. What that makes for a channel is noted as bytes of an operand: readers find it
+// there, whether it has a register of its own, is a part of a wide load or one half of a register.
+//
+//     blocks.cpp      the graph, its regions and branches
+//     values.cpp      results and sources
+//     alu.cpp         arithmetic, compares, lanes
+//     memory.cpp      constants, UAVs, local memory, private arrays, fences
+//     inputs.cpp      what the driver and the hardware give
+#pragma once
+
+#include "sc/core/build.h"
+#include "sc/oldir/ircfg.h"
+#include "sc/target/shader_interface.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+class IRTranslator {
+ public:
+  explicit IRTranslator(Compiler* c);
+  void Run();
+
+  Compiler* const compiler;
+  IRCFG* const ir;
+  SCCFG* const cfg;
+  SCInterface* const interface;
+  SCBlock* block = nullptr;          // where new instructions go
+
+  // ---- New instructions (values.cpp)
+  // With what the old instruction says about rounding, exactness, its place in the source, …
+  SCInst* New(uint32_t opcode, const IRInst* inst);
+  template <class... Parts>
+  SCInst* Emit(uint32_t opcode, const Parts&... parts) {   // without
+    block->Append(Build(compiler, opcode, parts...));
+    return block->GetLastInst();
+  }
+  SCInst* Place(SCInst* inst) { return block->Append(inst), inst; }
+
+  // ---- Results
+  // Channel c of the instruction's destination is these bytes.
+  void SetResult(const IRInst* inst, uint32_t c, SCOperand* operand, uint32_t subloc = 0, uint32_t size = 4);
+  // All written channels, from the first on, are the operand's dwords in a row.
+  void SetResults(const IRInst* inst, SCOperand* operand);
+  // A new register for one channel, or a new state of the memory that the destination stands for.
+  SCOperand* NewResult(SCInst* made, const IRInst* inst, uint32_t c);
+  SCOperand* NewState(SCInst* made, const IRInst* inst, uint32_t i = 0);
+
+  // ---- Sources. i counts from 1, c is the place in its swizzle.
+  struct Definition {
+    IRInst* inst;                    // null: undefined
+    uint32_t channel;
+  };
+  Definition FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const;
+  SCSource ResultOf(const Definition& definition);      // of one that is no literal
+  // Source k of the new instruction reads the channel.
+  void SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);
+  // … all the channels that the swizzle selects, side by side.
+  void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i);
+  void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first, uint32_t count);
+  void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
+  SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register
+
+  // ---- By opcode (the table is in translator.cpp)
+  void Ignore(IRInst*) {}
+  void Arithmetic(IRInst* inst);
+  void Wide(IRInst* inst);
+  void CompareSelect(IRInst* inst);
+  void CompareToFloat(IRInst* inst);
+  void Move64(IRInst* inst);
+  void Phi(IRInst* inst);
+  void Projection(IRInst* inst);
+  void ReadFirstLane(IRInst* inst);
+  void ReadLane(IRInst* inst);
+  void Ballot(IRInst* inst);
+  void CountBelow(IRInst* inst);
+  void WaveOperation(IRInst* inst);
+  void Input(IRInst* inst);
+  void MemoryInit(IRInst* inst);
+  void ConstantLoad(IRInst* inst);
+  void UavLoad(IRInst* inst);
+  void UavStore(IRInst* inst);
+  void PrivateLoad(IRInst* inst);
+  void PrivateStore(IRInst* inst);
+  void DataShare(IRInst* inst);
+  void Fence(IRInst* inst);
+  void Timer(IRInst* inst);
+  void HardwareId(IRInst* inst);
+
+ private:
+  // ---- blocks.cpp
+  void MakeBlocks();
+  void MakeEdges();
+  void DropFakeExits();
+  void Branch(IfHeader* header);
+  void FinishPhis();
+
+  // ---- inputs.cpp
+  uint32_t ConstBufferId(uint32_t number) const;
+  void FindNeeds();
+  void DescribeProgram();
+  void PrepareScratch();
+  void DefineScratch();
+  void NumberLiveIns();
+
+  // ---- values.cpp
+  bool SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition);
+  SCOperand* AsValue(SCOperand* mask);
+  SCOperand* UndefinedValue();
+
+  // ---- memory.cpp
+  SCInst* UavDescriptor(const IRInst* inst);
+  void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
+  SCInst* LdsLimit();
+  void AccessPrivate(IRInst* inst, uint32_t array, bool load);
+
+  SCBlock* BlockOf(const Block* old) const { return blocks_[old->id]; }
+
+  Vector<SCSource*> results_;        // by the old instruction's id: four channels
+  Vector<SCBlock*> blocks_;          // by the old block's id
+  Vector<IRInst*> phis_;             // their sources come last
+  HashMap<SCOperand*, SCOperand*, IdTraits> maskValues_;   // lane masks as vector values: -1 or 0
+  SCInst* undefined_ = nullptr;
+  uint32_t firstLiveIn_ = 0;         // the scalar register behind the user data
+  bool needsScratch_ = false;
+};
+
+void TranslateOldIr(Compiler* compiler);
+
+}  // namespace sc

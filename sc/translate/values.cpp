@@ -1,0 +1,226 @@
+// Results and sources: which bytes of which operand hold a channel.
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+// ---- New instructions
+
+namespace {
+
+SCCondition ConditionOf(uint32_t opcode) {
+  switch (opcode) {
+    case IrSetE_Dx10: case IrSetEInt: case IrSetE64: case IrI64EqInt: case IrSetE_F16: case IrSetE_I16: return CondEqual;
+    case IrSetNE_Dx10: case IrSetNEInt: case IrSetNE64: case IrI64NeInt: case IrSetNE_F16: case IrSetNE_I16:
+      return CondNotEqual;
+    case IrSetGTDx10: case IrSetGTInt: case IrSetGTUint: case IrSetGT64: case IrSetGT_F16: case IrSetGT_I16:
+    case IrSetGT_U16: return CondGreater;
+    case IrSetGE_Dx10: case IrSetGEInt: case IrSetGEUint: case IrSetGE64: case IrI64GeInt: case IrU64GeInt:
+    case IrSetGE_F16: case IrSetGE_I16: case IrSetGE_U16: return CondGreaterEqual;
+    case IrI64LtInt: case IrU64LtInt: return CondLess;
+    case IrClass: case IrClass64: return CondClass;
+  }
+  return CondNone;
+}
+
+}  // namespace
+
+SCInst* IRTranslator::New(uint32_t opcode, const IRInst* inst) {
+  if (opcode == op::NONE || opcode >= kOpcodeCount) compiler->MissingStep(inst->opInfo->name());
+  SCInst* made = SCInst::Create(compiler, opcode);
+  made->origin = {inst->column, inst->line};
+  if (SCInstVectorAlu* vector = made->AsVectorAlu()) {
+    vector->clamp = inst->resultFlags & IrResultClamp ? 1 : 0;
+    vector->precise = inst->resultFlags & IrResultPrecise ? 1 : 0;
+    vector->outputModifier = inst->outputShift;
+    if (inst->resultModifiers[1]) vector->denormMode = inst->resultModifiers[1];
+    if (inst->resultModifiers[0]) vector->roundMode = inst->resultModifiers[0];
+    if (inst->resultModifiers[2]) vector->highHalfMode = inst->resultModifiers[2];
+  }
+  if (const SCCondition condition = ConditionOf(inst->opcode()); condition && made->IsCompare())
+    build::Add(made, condition);
+  return made;
+}
+
+// ---- Results
+
+void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand, uint32_t subloc, uint32_t size) {
+  SCSource*& channels = results_.At(inst->id);
+  if (!channels) channels = results_.arena()->MallocArray<SCSource>(4);
+  channels[c] = {operand, uint16_t(size), uint16_t(subloc)};
+}
+
+void IRTranslator::SetResults(const IRInst* inst, SCOperand* operand) {
+  const int32_t first = FirstUsedChannel(inst->GetDstMask());
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, operand, 4 * (c - first));
+}
+
+SCOperand* IRTranslator::NewResult(SCInst* made, const IRInst* inst, uint32_t c) {
+  const bool isMask = made->HasMaskDst();
+  build::Add(made, isMask ? MaskTemp() : VectorTemp());
+  SCOperand* operand = made->GetDst(made->GetNumDsts() - 1);
+  SetResult(inst, c, operand, 0, operand->size);
+  return operand;
+}
+
+SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) {
+  uint32_t stateKind = kind::StateLast;
+  switch (inst->DstType()) {
+    case regtype::LDS: stateKind = kind::LdsState; break;
+    case regtype::GDS: stateKind = kind::GdsState; break;
+    case regtype::UAV: case regtype::MEM: case regtype::G: stateKind = kind::BufferState; break;
+    case regtype::SMB: stateKind = kind::ScratchGlobalState; break;
+  }
+  SCOperand* state = made->SetDstRegSized(i, stateKind, inst->dst().regNum, 4);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, state);
+  return state;
+}
+
+// ---- Sources
+
+namespace {
+
+bool IsState(uint32_t type) {
+  switch (type) {
+    case regtype::SMB: case regtype::UAV: case regtype::G: case regtype::LDS: case regtype::GDS: case regtype::MEM:
+    case regtype::KN: case regtype::ENTITY_ID: return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+IRTranslator::Definition IRTranslator::FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const {
+  const uint32_t swizzle = inst->GetOperand(i)->swizzle;
+  uint32_t channel = ChannelOf(swizzle, c);
+  if (inst->opInfo->HasHw(IrHwScalar)) {   // one value for all channels
+    constexpr uint32_t kPlaces[] = {3, 0, 2, 1};
+    if (const uint32_t fixed = ChannelOf(swizzle, kPlaces[(i - 1) & 3]); fixed < 4) channel = fixed;
+  }
+  // Whoever writes a part of a register names the rest as its last source.
+  IRInst* definition = inst->GetParm(i);
+  while (definition && channel < 4) {
+    if (definition->opInfo->isUndefined()) return {};
+    if (definition->WritesChannel(channel) || IsState(definition->DstType())) return {definition, channel};
+    if (!definition->HasPrevValueOperand()) return {};
+    definition = definition->GetParm(definition->srcCount);
+  }
+  return {};
+}
+
+SCSource IRTranslator::ResultOf(const Definition& definition) {
+  SCSource* channels = definition.inst ? results_.At(definition.inst->id) : nullptr;
+  if (!channels || !channels[definition.channel].opnd) return {UndefinedValue(), 4, 0};
+  return channels[definition.channel];
+}
+
+SCOperand* IRTranslator::UndefinedValue() {
+  if (!undefined_) {
+    undefined_ = Build(compiler, op::UNDEFINED, VectorTemp());
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(undefined_);
+  }
+  return undefined_->GetDst();
+}
+
+// A lane mask as a value that each lane has: all ones or 0. It is made once, behind the mask's definition.
+SCOperand* IRTranslator::AsValue(SCOperand* mask) {
+  SCOperand* known = maskValues_.Lookup(mask);
+  if (known) return known;
+  SCInst* definition = mask->def;
+  const bool isCarry = definition->GetNumDsts() > 1 && definition->GetDst(1) == mask;
+  SCInst* value = Build(compiler, op::V_CNDMASK_B32, VectorTemp(), 0, isCarry ? 1 : -1, mask);
+  value->origin = definition->origin;
+  if (definition->IsPhi()) definition->block->InsertAfterPhis(value);
+  else definition->block->InsertAfter(definition, value);
+  maskValues_.SetPair(mask, value->GetDst());
+  return value->GetDst();
+}
+
+bool IRTranslator::SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition) {
+  if (!definition.inst || !definition.inst->TestChannelBit(definition.channel)) return false;
+  uint32_t value = definition.inst->GetLiteral(definition.channel).value;
+  if (made->IsSrcLaneMask(k)) {
+    made->SetSrcAllOnesOrZero(k, value != 0);
+    return true;
+  }
+  const uint32_t modifiers = made->IsVectorAlu() && inst->opcode() != IrPhi ? inst->GetOperand(i)->flags : 0;
+  const bool half = made->opcode != op::MERGE && made->GetSrcSizeLimit(k) == 2;
+  const uint32_t sign = half ? 0x8000 : 0x80000000;
+  if (modifiers & IRInstOperand::Absolute) value &= ~sign;
+  if (modifiers & IRInstOperand::Negate) value ^= sign;
+  if (half) made->SetSrcImm16(k, value);
+  else made->SetSrcImm(k, value);
+  return true;
+}
+
+void IRTranslator::SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c) {
+  const Definition definition = FindDefinition(inst, i, c);
+  if (SetLiteral(made, k, inst, i, definition)) return;
+  SCSource value = ResultOf(definition);
+  const bool isMask = value.opnd->kind == kind::MaskTemp;
+  if (made->IsSrcLaneMask(k)) {
+    // What chooses lanes is a compare's outcome, or a value that is compared with 0.
+    const uint32_t opcode = inst->opcode();
+    if (!isMask || opcode == IrCndGTInt) {
+      if (isMask) value = {AsValue(value.opnd), 4, 0};
+      const SCCondition condition =
+          opcode == IrCndGEInt ? CondGreater : opcode == IrCndGTInt ? CondGreaterEqual : CondNotEqual;
+      value.opnd = Emit(op::V_CMP_I32, MaskTemp(), 0, Part(value), condition)->GetDst();
+    }
+    made->SetSrc(k, value.opnd);
+    return;
+  }
+  if (isMask) value = {AsValue(value.opnd), 4, 0};
+  const bool narrow = value.size < 4 && made->opcode != op::MERGE && !made->IsPhi() && made->IsVectorAlu();
+  if (value.size < 4 && !narrow)
+    value = {Emit(op::V_BFE_U32, VectorTemp(), value.opnd, 8 * value.subloc, 8 * value.size)->GetDst(), 4, 0};
+  made->SetSrcFull(k, value.opnd, value.subloc, value.size, narrow && value.size < made->GetSrcSizeLimit(k) ? 1 : 0);
+  if (made->IsVectorAlu() && inst->opcode() != IrPhi) {
+    const uint32_t modifiers = inst->GetOperand(i)->flags;
+    if (modifiers & IRInstOperand::Negate) made->SetSrcNeg(k, true);
+    if (modifiers & IRInstOperand::Absolute) made->SetSrcAbs(k, true);
+  }
+}
+
+void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i) {
+  uint32_t first = 4, count = 0;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (ChannelOf(inst->GetOperand(i)->swizzle, c) < 4) first = std::min(first, c), count = c - first + 1;
+  SetSources(made, k, inst, i, count ? first : 0, count ? count : 1);
+}
+
+void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first,
+                              uint32_t count) {
+  if (count == 1) return SetSource(made, k, inst, i, first);
+  SCInst* merge = Build(compiler, op::MERGE);
+  for (uint32_t n = 0; n < count; ++n) SetSource(merge, n, inst, i, first + n);
+  // What lies side by side already is read as it is.
+  const SCSource start = merge->src(0);
+  bool inRow = !start.opnd->IsImm(), scalar = true;
+  for (uint32_t n = 0; n < count; ++n) {
+    const SCSource& part = merge->src(n);
+    inRow &= part.opnd == start.opnd && part.subloc == start.subloc + 4 * n;
+    scalar &= part.opnd->IsScalarRegister();
+  }
+  if (inRow) {
+    made->SetSrcFull(k, start.opnd, start.subloc, 4 * count);
+  } else {
+    build::Add(merge, scalar ? ScalarTemp(count) : VectorTemp(count));
+    made->SetSrc(k, Place(merge)->GetDst());
+  }
+  if (!made->IsVectorAlu()) return;
+  const uint32_t modifiers = inst->GetOperand(i)->flags;
+  if (modifiers & IRInstOperand::Negate) made->SetSrcNeg(k, true);
+  if (modifiers & IRInstOperand::Absolute) made->SetSrcAbs(k, true);
+}
+
+void IRTranslator::AddState(SCInst* made, const IRInst* inst, uint32_t i) {
+  const SCSource state = ResultOf({inst->GetParm(i), 0});
+  if (state.opnd->IsSpecialRegKind()) made->SetSrc(made->GetSrcCount(), state.opnd);
+}
+
+SCOperand* IRTranslator::Scalar(SCOperand* value) {
+  return value->IsVectorRegister() ? Emit(op::V_READFIRSTLANE_B32, ScalarTemp(), value)->GetDst() : value;
+}
+
+}  // namespace sc
