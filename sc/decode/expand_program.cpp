@@ -28,7 +28,8 @@ void ExpansionInfo::ExpandInstruction() {
     return;
   }
   if (ExpandDeclaration()) return;
-  if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandFunctionLevelInst())
+  if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
+      !ExpandFunctionLevelInst())
     compiler->MissingStep(opcodeRow(inst.opcode).name.data());
   preciseMask = 0;
 }

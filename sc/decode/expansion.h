@@ -147,6 +147,21 @@ class ExpansionInfo {
   VRegInfo* ArrayRegister(const ILOperand& operand);
   IRSource ElementIndex(const ILOperand& index, uint32_t scale, bool post = false);
 
+  // Images
+  bool ExpandImageAccess();
+  bool ExpandResourceInfo();
+  bool ExpandSrvLoad();
+  VRegInfo* LoadDescriptor(uint32_t id, bool sampler);
+  VRegInfo* CopySource(uint32_t i);
+  void ExpandCubeCoordinates(VRegInfo* place, bool half);
+  void EmitScaledCounterUpdate(VRegInfo* place);     // the layer of an array of cubes joins the face
+  void ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILResource& image, uint32_t coordinates,
+                          VRegInfo* resourceReg);
+  VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg);
+  static void SetSamplerField(IRInst* access, uint32_t field, uint32_t value);
+  static void SetImageFlags(IRInst* access, uint32_t extended, bool isBuffer);
+  VRegInfo* arraySlice_ = nullptr;                   // `set_array_slice` gives the next sample its layer
+
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);
   ILResource& DeclareUav(uint32_t id, ILResource::Kind kind);

@@ -16,6 +16,8 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
       OpenFence(threads && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
       return true;
     }
+    case IL_resinfo: return ExpandResourceInfo();
+    case IL_srv_raw_load: case IL_srv_struct_load: return ExpandSrvLoad();
     case IL_mov_lit: {
       const ILOperand& operand = inst.dst[0];
       if (operand.rounding() || operand.denormals() || operand.overflow()) compiler->FatalError(SCFatalProgram);
@@ -33,7 +35,5 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
 bool ExpansionInfo::UsesIEEEForms() const {
   return !compiler->IsSwitchOn(Switch::NonIeee) && !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && refactoringAllowed_);
 }
-
-void ExpansionInfo::ExpandResourceDeclaration() { compiler->MissingStep("images"); }
 
 }  // namespace sc

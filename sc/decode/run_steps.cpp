@@ -24,6 +24,7 @@ class StepMachine {
     if (detour) inst.dst[0].BecomeTemporary(info.NewTemp()->regNum);
 
     RunList(list.first);
+    if (inst.opcode == IL_set_array_slice) info.arraySlice_ = Temp(0);
     if (detour)
       info.Emit(IrMovFloat, target, ExpansionInfo::MaskOf(wanted), {IRSource(info.RegisterOf(inst.dst[0]))});
     info.FlushQueuedInsts(true);

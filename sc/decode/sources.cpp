@@ -112,7 +112,7 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
   const bool isInt = IsIntegerSource(inst.opcode, i);
   uint32_t negates = operand.negates();
   if (negates && negates != ILOperand::NegateAll && IsDoubleSource(inst.opcode, i))
-    negates = negates & 0x80 ? ILOperand::NegateAll : 0;        // the sign stands in the upper half
+    negates = negates & 0x80 ? uint32_t(ILOperand::NegateAll) : 0;     // the sign stands in the upper half
   uint32_t negated = kWriteNone;
   for (uint32_t c = 0; c < 4; ++c)
     if (negates >> (4 * c + 3) & 1) negated = WithChannel(negated, c, 'w');

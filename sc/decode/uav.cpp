@@ -111,10 +111,7 @@ IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured
   if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip) return source;
   VRegInfo* address = NewTemp();
   Emit(IrMovFloat, address, kWriteAll, {source});
-  if (isCubeArray) {                                 // six faces a cube
-    Emit(IrMulAddUint24, address, kWriteZ, {IRSource(address, kSwizzleW), IRSource::Int(6), IRSource(address, kSwizzleZ)});
-    Emit(IrMovFloat, address, kWriteW, {IRSource::Int(0)});
-  }
+  if (isCubeArray) EmitScaledCounterUpdate(address);
   if (hasMip) {
     const IRSource mip = ExpandSourceOperand(inst.opcode == IL_uav_load_mip ? 1 : 2);
     FlushQueuedInsts(false);
@@ -205,7 +202,7 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
 
   uint32_t swizzle = kUnusedSwizzle;
   for (uint32_t c = 0; c < (wide ? 2u : 1u) << compares; ++c) swizzle = WithChannel(swizzle, c, uint8_t(c));
-  IRInst* atomic = BuildUavAccess(opcode, flags | (wide ? IrUav64 : 0), id, uav);
+  IRInst* atomic = BuildUavAccess(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav);
   VRegInfo* memory = GetILRegister(regtype::UAV, id);
   atomic->SetDst(memory, kWriteAll);
   SetSource(atomic, 1, IRSource(value, swizzle));

@@ -125,6 +125,39 @@ TEST(Expansion, Instructions) {
   for (const auto& c : cases) EXPECT_EQ(c.expected, Expanded(c.text).Print()) << c.text;
 }
 
+#define SINT "_fmtx(sint)_fmty(sint)_fmtz(sint)_fmtw(sint)\n"
+TEST(Expansion, Images) {
+  const struct {
+    const char *text, *expected;
+  } cases[] = {
+      {"dcl_resource_id(3)_type(2d)" SINT "sample_resource(3)_sampler(1) r0.xy, r1",
+       "R-1 = IrMovFloat R1; R-2 = IrCbLoad cb4096, (3,3,3,3); R-3 = IrCbLoad cb4097, (1,1,1,1); "
+       "R-4 = IrFetchTextureMap R-1, R-2, R-3; R0.xy = IrMovFloat R-4; "},
+      {"dcl_resource_id(3)_type(2d)" SINT "fetch4_resource(3)_sampler(1) r0, r1",
+       "R-1 = IrMovFloat R1; R-3 = IrCbLoad cb4096, (3,3,3,3); R-2 = IrGetResource (0,0,0,0), R-3; "
+       "R-2.x = IrInt2F R-2.xxxx; R-2.y = IrInt2F R-2.yyyy; R-2.x = IrRecipIEEE R-2.xxxx; "
+       "R-2.y = IrRecipIEEE R-2.yyyy; R-1.xy = IrMulAddFloat R-2, (BF000000,BF000000,BF000000,BF000000), R-1; "
+       "R-4 = IrCbLoad cb4096, (3,3,3,3); R-5 = IrCbLoad cb4097, (1,1,1,1); R-6 = IrFetch4 R-1, R-4, R-5; "
+       "R0 = IrMovFloat R-6; "},
+      {"dcl_resource_id(3)_type(2darray)" SINT "load_resource(3) r0, r1",
+       "R-1 = IrMovFloat R1; R-2 = IrCbLoad cb4096, (3,3,3,3); R-3 = IrFetchLoad R-1, R-2; R0 = IrMovFloat R-3; "},
+      {"dcl_resource_id(3)_type(2darray)" SINT "sample_c_l_resource(3)_sampler(2) r0, r1, r2.x, r3.y",
+       "R-1 = IrMovFloat R1; R-2 = IrMovFloat R2.xxxx; R-3 = IrMovFloat R3.yyyy; "
+       "R-1.z = IrRoundNearestEven R-1; R-4 = IrCbLoad cb4096, (3,3,3,3); R-5 = IrCbLoad cb4097, (2,2,2,2); "
+       "R-6 = IrSampleCL_EK R-1, R-3.xxxx, R-2.xxxx, R-4, R-5; R0 = IrMovFloat R-6; "},
+      {"dcl_resource_id(3)_type(2d)" SINT "resinfo_resource(3) r0, r1.x",
+       "R-1 = IrMovFloat R1.xxxx; R-3 = IrCbLoad cb4096, (3,3,3,3); R-2 = IrGetResource R-1, R-3; "
+       "R-2.z = IrMovFloat (0,0,0,0); R-2.x = IrInt2F R-2; R-2.y = IrInt2F R-2; R-2.w = IrInt2F R-2; "
+       "R0 = IrMovFloat R-2; "},
+      {"dcl_resource_id(3)_type(cubemap)" SINT "sample_resource(3)_sampler(1) r0, r1",
+       "R-1 = IrMovFloat R1; R-2 = IrCube R-1.zzxy; R-2.z = IrRecipIEEE R-2.zzzz; "
+       "R-2.xy = IrMulAddIEEE R-2, R-2.zzzz, (3FC00000,3FC00000,3FC00000,3FC00000); "
+       "R-1.xyz = IrMovFloat R-2.yxwx; R-3 = IrCbLoad cb4096, (3,3,3,3); R-4 = IrCbLoad cb4097, (1,1,1,1); "
+       "R-5 = IrFetchTextureMap R-1, R-3, R-4; R0 = IrMovFloat R-5; "},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.expected, Expanded(c.text).Print()) << c.text;
+}
+
 // Each opcode that has a list of steps, with plain registers.
 TEST(Expansion, EveryListOfSteps) {
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
