@@ -9,6 +9,10 @@
 //
 //     build/run -g 3 square.cl f32[]:1,2,3
 //     f32[]:1,4,9
+//
+// For a GPU family it compiles IL text, and the tests' executor runs the code:
+//
+//     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -20,6 +24,7 @@
 #include <vector>
 
 #include "tools/arguments.h"
+#include "tools/gpu_kernel.h"
 #include "tools/host_kernel.h"
 #include "vtc.h"
 
@@ -27,7 +32,7 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: run [-t CHIP] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] FILE ARG...\n"
-    "  -t  the chip: host (the default), or a chip of the host's architecture\n"
+    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel\n"
     "  -k  the kernel; not needed when there is only one\n"
     "  -g  the number of work-items; -l  the size of a group\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0 or local:256\n";
@@ -175,12 +180,21 @@ void runHere(const Request& request) {
   vtcCompilerFini(compiler);
 }
 
+void runOnGpu(uint32_t family, Request& request) {
+  const auto range = [](const size_t (&size)[3]) {
+    return std::array<uint32_t, 3>{uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])};
+  };
+  GpuKernel kernel(family, readFile(request.file), request.options);
+  kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   try {
-    const Request request = readCommandLine(argc, argv);
-    runHere(request);
+    Request request = readCommandLine(argc, argv);
+    if (const uint32_t family = GpuKernel::familyOf(request.chip)) runOnGpu(family, request);
+    else runHere(request);
     for (const Argument& a : request.arguments)
       if (a.kind == Argument::Buffer) puts(a.text().c_str());
     return 0;

@@ -1,0 +1,184 @@
+#include "tools/gpu_kernel.h"
+
+#include <cstring>
+#include <stdexcept>
+
+#include "sc/core/compiler.h"
+#include "sc/il_translation.h"
+#include "sc/target/target_info.h"
+
+namespace {
+
+// Where things lie. A pointer of 32 bits is an offset from kMemory, where all UAVs begin.
+constexpr uint64_t kMemory = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
+                   kPrivate = uint64_t(4) << 32;
+constexpr uint32_t kConstantRoom = 0x10000, kTableRoom = 0x10000;
+constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
+constexpr uint32_t kDescriptorDwords = 8;  // of a UAV in its table
+
+enum DataClass : uint32_t { ConstBuffer = 2, Uav = 4, ConstBufferTable = 20, UavTable = 23, GlobalTable = 24 };
+
+}  // namespace
+
+uint32_t GpuKernel::familyOf(const std::string& chip) {
+  static const char* const kNames[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
+  for (uint32_t i = 0; i < 7; ++i)
+    if (chip == kNames[i]) return i + 1;
+  return 0;
+}
+
+GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options)
+    : family_(family), elements_(1024) {
+  const IlTranslation il(ilText);
+  if (!il.good) throw std::runtime_error(il.messages);
+
+  uint32_t level = 2;
+  if (const size_t at = options.find("-O"); at != options.npos) level = options[at + 2] - '0';
+  std::vector<SCShaderDescription> description(1);
+  SCShaderDescription& stage = description[0];
+  stage.waveSize = 64;
+  stage.numVGPRsAvailable = 256;
+  stage.numSGPRsAvailable = 102;
+  stage.numUserDataAvailable = 16;
+  stage.hwStageMode = 6;
+  stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+  stage.bufferIds[0] = 16;
+  stage.bufferIds[5] = kDriverBuffer;
+  stage.bufferIds[6] = 17;
+  stage.userElementCapacity = elements_.size();
+  stage.userElements = elements_.data();
+  SC_SRCSHADER source = {};
+  source.description = &stage;
+  source.il = il.words.data();
+  source.ilSize = 4 * il.words.size();
+  source.u32SCOptions[0] = 1u << level;
+
+  sctest::Client client;
+  const SCCreateInfo info = client.Info();
+  sc::Compiler compiler(info, family);
+  compiler.CreateChip();
+  compiler.verifySteps = true;
+  const std::string printed = getenv("PRINT_AFTER") ? getenv("PRINT_AFTER") : "";
+  if (!printed.empty()) compiler.printAfter = printed.c_str();
+  const uint32_t error = compiler.Compile(&output_, &source);
+  if (!client.printed.empty()) fputs(client.printed.c_str(), stderr);
+  if (error)
+    throw std::runtime_error("the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
+                             compiler.step + "\"");
+  code_ = client.code;
+  elements_.resize(output_.userElementCount);
+}
+
+std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records, uint32_t stride) const {
+  constexpr uint32_t kFormat = 0x24FAC;
+  return {uint32_t(address), uint32_t(address >> 32) | stride << 16, records, kFormat};
+}
+
+// What the driver puts into the registers that the program asks for.
+std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const {
+  const auto buffer = [](const std::array<uint32_t, 4>& d) { return std::vector<uint32_t>(d.begin(), d.end()); };
+  const auto pointer = [](uint64_t address) { return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)}; };
+  switch (element.dataClass) {
+    case ConstBuffer: {
+      const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
+      return buffer(descriptor(kConstants + element.id * kConstantRoom, bytes ? kConstantRoom : kConstantRoom / 16, 16));
+    }
+    case Uav: return buffer(descriptor(kMemory, ~0u, 0));
+    case ConstBufferTable: return pointer(kTables);
+    case UavTable: return pointer(kTables + kTableRoom);
+    case GlobalTable: return pointer(kTables + 2 * kTableRoom);
+  }
+  throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
+}
+
+void GpuKernel::addConstants(uint32_t id, const std::vector<Row>& rows) {
+  memory_.Map(kConstants + id * kConstantRoom, kConstantRoom);
+  memcpy(memory_.At(kConstants + id * kConstantRoom, 4), rows.data(), rows.size() * sizeof(Row));
+}
+
+void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
+                    const std::array<uint32_t, 3>& local) {
+  // Each argument has a row of cb1. Between buffers there is nothing, so that no one reaches another's.
+  std::vector<Row> rows;
+  std::vector<uint64_t> places;
+  uint32_t next = 0x1000, localBytes = output_.LDSByteSize;
+  for (const Argument& a : arguments) {
+    Row row = {};
+    places.push_back(kMemory + next);
+    if (a.kind == Argument::Number) {
+      memcpy(&row, a.data.get(), std::min(a.size, sizeof row));
+    } else if (a.kind == Argument::Local) {
+      row[0] = localBytes;
+      localBytes += (a.size + 15) / 16 * 16;
+    } else {
+      row[0] = next;
+      memory_.Map(places.back(), a.size);
+      if (a.size) memcpy(memory_.At(places.back(), a.size), a.data.get(), a.size);
+      next += (a.size / 0x1000 + 2) * 0x1000;
+    }
+    rows.push_back(row);
+  }
+  output_.LDSByteSize = localBytes;
+  std::array<uint32_t, 3> groups;
+  for (uint32_t i = 0; i < 3; ++i) groups[i] = (global[i] + local[i] - 1) / local[i];
+  uint32_t dimensions = 3;
+  while (dimensions > 1 && global[dimensions - 1] == 1) --dimensions;
+  addConstants(0, {{global[0], global[1], global[2], dimensions}, {local[0], local[1], local[2], 0},
+                   {groups[0], groups[1], groups[2], 0}});
+  addConstants(1, rows);
+  addConstants(kDriverBuffer, {{groups[0], groups[1], groups[2], 0}, {local[0], local[1], local[2], 0}});
+
+  for (uint32_t id = 0; id < 3; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
+  for (uint32_t id = 0; id < 256; ++id) {
+    const std::vector<uint32_t> constants = userData({ConstBuffer, id, 0, 4, 0}), uav = userData({Uav, id, 0, 4, 0});
+    memcpy(memory_.At(kTables + 16 * id, 16), constants.data(), 16);
+    memcpy(memory_.At(kTables + kTableRoom + 4 * kDescriptorDwords * id, 16), uav.data(), 16);
+  }
+  const std::array<uint32_t, 4> scratch = descriptor(kPrivate, ~0u, 0);
+  memcpy(memory_.At(kTables + 2 * kTableRoom + 16, 16), scratch.data(), 16);   // from dword 4 on
+
+  for (uint32_t z = 0; z < groups[2]; ++z)
+    for (uint32_t y = 0; y < groups[1]; ++y)
+      for (uint32_t x = 0; x < groups[0]; ++x) runGroup({x, y, z}, local);
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (arguments[i].kind == Argument::Buffer && arguments[i].size)
+      memcpy(arguments[i].data.get(), memory_.At(places[i], arguments[i].size), arguments[i].size);
+}
+
+void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local) {
+  constexpr uint32_t kLanes = sctest::Executor::kLanes, kExec = 126;
+  const uint32_t threads = local[0] * local[1] * local[2], resources = output_.COMPUTE_PGM_RSRC2;
+  const uint32_t waveBytes = output_.ScratchSize * 4 * kLanes, waves = (threads + kLanes - 1) / kLanes;
+  sctest::Executor executor(family_, code_, waves);
+  executor.memory = std::move(memory_);
+  executor.lds.assign(output_.LDSByteSize, 0xCD);
+  if (waveBytes) {
+    executor.memory.Map(kPrivate, waveBytes * waves);
+    executor.privateMemory = kPrivate;
+  }
+  for (uint32_t w = 0; w < waves; ++w) {
+    sctest::Executor::Wave& wave = executor.waves[w];
+    for (const UserDataElement& element : elements_) {
+      const std::vector<uint32_t> data = userData(element);
+      for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
+    }
+    uint32_t next = resources >> 1 & 31;           // behind the user data
+    for (uint32_t i = 0; i < 3; ++i)
+      if (resources >> (7 + i) & 1) wave.scalar[next++] = group[i];
+    if (resources >> 10 & 1) ++next;
+    if (resources & 1) wave.scalar[next++] = w * waveBytes;
+    uint64_t lanes = 0;
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      const uint32_t thread = w * kLanes + lane;
+      const uint32_t id[3] = {thread % local[0], thread / local[0] % local[1], thread / local[0] / local[1]};
+      if (thread >= threads) continue;
+      lanes |= uint64_t(1) << lane;
+      for (uint32_t i = 0; i <= (resources >> 11 & 3) && i < 3; ++i) wave.vector[i][lane] = id[i];
+    }
+    wave.scalar[kExec] = uint32_t(lanes);
+    wave.scalar[kExec + 1] = uint32_t(lanes >> 32);
+  }
+  const std::string problem = executor.Run(100000000);
+  memory_ = std::move(executor.memory);
+  if (!problem.empty()) throw std::runtime_error(problem);
+}
