@@ -1,0 +1,107 @@
+// Arithmetic on integers that the chip has in another form: shifts whose amount comes first, products and sums of 64 bits
+// in halves, products of numbers of 16 bits as those of 24.
+#include "sc/expand/integers.h"
+
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+struct Row {
+  uint32_t opcode, other;
+};
+constexpr Row kReversedShifts[] = {
+    {V_ASHR_I16, V_ASHRREV_I16}, {V_ASHR_I32, V_ASHRREV_I32}, {V_ASHR_I64, V_ASHRREV_I64},
+    {V_LSHL_B16, V_LSHLREV_B16}, {V_LSHL_B32, V_LSHLREV_B32}, {V_LSHL_B64, V_LSHLREV_B64},
+    {V_LSHR_B16, V_LSHRREV_B16}, {V_LSHR_B32, V_LSHRREV_B32}, {V_LSHR_B64, V_LSHRREV_B64},
+};
+constexpr Row kProducts[] = {
+    {V_MUL_I32_I16, V_MUL_I32_I24}, {V_MUL_U32_U16, V_MUL_U32_U24},
+    {V_MAD_I32_I16, V_MAD_I32_I24}, {V_MAD_U32_U16, V_MAD_U32_U24},
+};
+
+template <size_t count>
+uint32_t OtherOf(const Row (&rows)[count], uint32_t opcode) {
+  for (const Row& row : rows)
+    if (row.opcode == opcode) return row.other;
+  return Absent;
+}
+
+Part Half(const SCInst* inst, uint32_t i, uint32_t half) {
+  const SCSource& source = inst->src(i);
+  return Part(source.opnd, source.subloc + 4 * half, 4);
+}
+
+}  // namespace
+
+void ExpandShift(Expander& e, SCInst* inst) {
+  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  SCInst* shift = e.list.Append(OtherOf(kReversedShifts, inst->opcode), To(inst), SrcOf(inst, 1), SrcOf(inst, 0));
+  if (inst->GetSrc(1)->IsImm()) shift->SetSrcImm(0, inst->GetSrc(1)->immLow);
+  e.Replace(inst);
+}
+
+void ExpandNarrowProduct(Expander& e, SCInst* inst) {
+  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  SCInst* product = e.list.Append(OtherOf(kProducts, inst->opcode), To(inst), SrcOf(inst, 0), SrcOf(inst, 1),
+                                  Set(&SCInstVectorAlu::clamp, inst->AsVectorAlu()->clamp));
+  if (inst->GetSrcCount() > 2) product->CopySrcFrom(2, 2, inst);
+  const bool isSigned = inst->row().srcType == SCTypeSigned;
+  for (uint32_t i : {0, 1}) {
+    if (isSigned && !product->GetSrc(i)->IsImm()) product->SetSrcExtend(i, 2);
+    if (isSigned && product->GetSrc(i)->IsImm()) product->SetSrcImm(i, int16_t(product->GetSrc(i)->immLow));
+  }
+  e.Replace(inst);
+}
+
+void ExpandSum64(Expander& e, SCInst* inst) {
+  const bool adds = inst->opcode == V_ADD_CO_U64;
+  SCInst* low = e.list.Append(adds ? V_ADD_CO_U32 : V_SUB_CO_U32, VectorTemp(), MaskTemp(), Half(inst, 0, 0),
+                              Half(inst, 1, 0));
+  SCInst* high = e.list.Append(adds ? V_ADDC_CO_U32 : V_SUBB_CO_U32, VectorTemp(), Half(inst, 0, 1),
+                               Half(inst, 1, 1), low->GetDst(1));
+  if (inst->GetNumDsts() > 1 && inst->GetDst(1)) high->SetDst(1, inst->GetDst(1));
+  e.list.Append(MERGE, To(inst), low, high);
+  e.Replace(inst);
+}
+
+// The lower 64 bits. Of a constant, zeros and powers of two need less.
+void ExpandProduct64(Expander& e, SCInst* inst) {
+  const bool scalar = inst->IsScalar();
+  auto make = [&](uint32_t opcode, const auto& a, const auto& b) {
+    return e.list.Append(opcode, scalar ? ScalarTemp() : VectorTemp(), a, b);
+  };
+  const uint32_t multiply = scalar ? S_MUL_I32 : V_MUL_LO_U32, add = scalar ? S_ADD_U32 : V_ADD_U32;
+  const SCOperand* factor = inst->GetSrc(1);
+  if (factor->IsImm() && !(factor->imm & (factor->imm - 1))) {
+    if (factor->imm) e.list.Append(scalar ? S_LSHL_B64 : V_LSHL_B64, To(inst), SrcOf(inst, 0), __builtin_ctzll(factor->imm));
+    else e.list.Append(scalar ? S_MOV_B64 : V_MOV_B64, To(inst), uint64_t(0));
+    return e.Replace(inst);
+  }
+
+  SCInst* low = make(multiply, Half(inst, 0, 0), Half(inst, 1, 0));
+  SCInst* high = nullptr;
+  if (!scalar || e.target->HasHardwareOpcode(S_MUL_HI_U32, false)) {
+    high = make(scalar ? S_MUL_HI_U32 : V_MUL_HI_U32, Half(inst, 0, 0), Half(inst, 1, 0));
+  } else {                                                   // by halves of 16 bits: no sum has more than 32
+    SCInst* part[2][2];
+    for (uint32_t i : {0, 1})
+      part[i][0] = make(S_AND_B32, Half(inst, i, 0), 0xFFFF), part[i][1] = make(S_LSHR_B32, Half(inst, i, 0), 16);
+    auto product = [&](uint32_t a, uint32_t b) { return make(S_MUL_I32, part[0][a], part[1][b]); };
+    SCInst* middle = make(S_ADD_U32, make(S_LSHR_B32, product(0, 0), 16), product(0, 1));
+    SCInst* other = make(S_ADD_U32, make(S_AND_B32, middle, 0xFFFF), product(1, 0));
+    SCInst* carries = make(S_ADD_U32, make(S_LSHR_B32, middle, 16), make(S_LSHR_B32, other, 16));
+    high = make(S_ADD_U32, product(1, 1), carries);
+  }
+  for (uint32_t i : {0, 1}) {                                // the upper half of one times the lower half of the other
+    if (inst->GetSrc(i)->IsImm() && !inst->GetSrc(i)->immHigh) continue;
+    high = make(add, high, make(multiply, Half(inst, i, 1), Half(inst, 1 - i, 0)));
+  }
+  e.list.Append(MERGE, To(inst), low, high);
+  e.Replace(inst);
+}
+
+}  // namespace sc

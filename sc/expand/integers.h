@@ -1,0 +1,13 @@
+// Arithmetic on integers that the chip has in another form. Rows of the late stage.
+#pragma once
+
+#include "sc/expand/expander.h"
+
+namespace sc {
+
+void ExpandShift(Expander& e, SCInst* inst);           // V_LSHL_B32 …, whose value comes first
+void ExpandNarrowProduct(Expander& e, SCInst* inst);   // V_MUL_I32_I16, V_MAD_I32_I16 and the unsigned ones
+void ExpandSum64(Expander& e, SCInst* inst);           // V_ADD_CO_U64 and V_SUB_CO_U64
+void ExpandProduct64(Expander& e, SCInst* inst);       // V_MUL_LO_U64 and S_MUL_U64
+
+}  // namespace sc
