@@ -16,6 +16,9 @@
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
+#include "sc/oldir/passes.h"
+#include "sc/oldir/text.h"
+#include "sc/oldir/verify.h"
 #include "sc/expand/expander.h"
 #include "sc/opt/passes.h"
 #include "sc/target/target_info.h"
@@ -169,18 +172,19 @@ const PipelineStep kPipeline[] = {
     // step                                   runs when                             frees  function
 
     // IL to old IR, and its optimisation.
-    {"expand IL",                              always,                               true,  missing},
-    {"find live registers",                    on<Switch::OldIrLiveness>,            false, missing},
-    {"simplify the old IR",                    always,                               true,  missing},
+    {"expand IL",                              always,                               true,  ExpandIL},
+    {"take jumps out of ifs",                  always,                               true,  LowerJumps},
+    {"link values to their definitions",       always,                               true,  LinkValues},
+    {"simplify the old IR",                    on<Switch::Optimise>,                 true,  leftOut},
     {"split channels",                         on<Switch::SplitChannels>,            false, leftOut},
     {"drop unread channels",                   on<Switch::SplitChannels>,            false, leftOut},
     {"pair half-precision channels",           all<on<Switch::SplitChannels>, on<Switch::PackedMath>>, false, leftOut},
     {"remove unused instructions",             on<Switch::RemoveDeadCode>,           false, leftOut},
     {"move samples around branches",           on<Switch::MoveSamples>,              false, leftOut},
     {"remove empty branches and loops",        on<Switch::RemoveEmptyConstructs>,    false, leftOut},
-    {"mark outputs to keep exact",             no<on<Switch::MarkOutputsAgain>>,     false, missing},
+    {"mark outputs to keep exact",             all<vertexLike, no<on<Switch::MarkOutputsAgain>>>, false, missing},
     {"drop vertices beyond the maximum",       limitsEmits,                          false, missing},
-    {"reserve export space",                   always,                               true,  missing},
+    {"reserve export space",                   no<compute>,                          true,  missing},
 
     // Old IR to the chip's instructions, each on one value.
     {"begin machine-level code",               always,                               false, BeginMachineCode},
@@ -323,16 +327,16 @@ void RunSteps(Compiler* compiler, const PipelineStep* step) {
     if (!step->run || !step->gate(compiler)) continue;
     compiler->step = step->name;
     step->run(compiler);
-    if (compiler->verifySteps && compiler->cfg) {
+    if (compiler->verifySteps && (compiler->cfg || compiler->oldIr)) {
       CodeForm form = compiler->registerAllocation ? CodeForm::Registers : CodeForm::Ssa;
-      std::string problems = VerifyCFG(compiler->cfg, form);
+      std::string problems = compiler->cfg ? VerifyCFG(compiler->cfg, form) : VerifyOldIr(compiler->oldIr);
       if (!problems.empty()) {
         compiler->Print("Error: \"%s\" left a broken graph\n%s", step->name, problems.c_str());
         compiler->FatalError(SCFatalInternal);
       }
     }
-    if (compiler->printAfter && !strcmp(step->name, compiler->printAfter) && compiler->cfg)
-      compiler->Print("%s", PrintCFG(compiler->cfg).c_str());
+    if (compiler->printAfter && !strcmp(step->name, compiler->printAfter) && (compiler->cfg || compiler->oldIr))
+      compiler->Print("%s", (compiler->cfg ? PrintCFG(compiler->cfg) : PrintOldIr(compiler->oldIr)).c_str());
     if (step->frees) compiler->passArena()->ReleaseAll();
   }
 }

@@ -61,8 +61,8 @@ class IRCFG {
 
   // ---- What IL declares
   uint32_t groupSize[3] = {};        // threads of a group; 0: not declared
-  uint32_t gridSize[3] = {};         // groups
-  VRegInfo* sizeRegs[2] = {};        // grid and group, when the driver must tell
+  uint32_t gridSize[3] = {65536, 65536, 65536};   // groups; so many at most
+  VRegInfo* sizeReg = nullptr;       // the group's size, when the driver must tell it
 
   Vector<ILResource> uavs, images;   // by number, as far as declared. IL expansion bounds the numbers.
   static constexpr uint32_t kMostUavs = 1024;
@@ -114,9 +114,6 @@ class IRCFG {
   void CleanUpBlocks();
   void BuildDominators();
 
-  // ---- Steps
-  void LowerJumps();                 // lower_jumps.cpp
-  void BuildValueForm();             // ssa.cpp
 
   // Loads of what the hardware puts into registers before the program starts, by register.
   IRInst* inputLoads[16] = {};

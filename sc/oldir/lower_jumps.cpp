@@ -20,7 +20,7 @@
 // One walk over the blocks in layout order, with a stack of the constructs that are open. A jump sets its flag; behind each
 // construct that it leaves, what follows on that level comes under a test of the flag, or, in a loop's body, the loop is
 // left. At the jump's target the flag is cleared: the code may run again.
-#include "sc/oldir/ircfg.h"
+#include "sc/oldir/passes.h"
 
 namespace sc {
 namespace {
@@ -291,6 +291,18 @@ class JumpLowering {
     Returns(block);
   }
 
+  // A switch is a chain of ifs, one in the other's else part. Leaving it is leaving the first one.
+  Target* EndOfSwitch() {
+    for (uint32_t i = levels_.size(); i-- > 0;) {
+      const IfHeader* header = levels_[i].kind == Level::Part ? levels_[i].owner->As<IfHeader>() : nullptr;
+      if (!header || !header->isCase) continue;
+      while (header->previousCase) header = header->previousCase;
+      while (levels_[i].owner != header) --i;
+      return TargetOf(header->footer, levels_[i].depth - 1);
+    }
+    cfg_->compiler->FatalError(SCFatalProgram);
+  }
+
   bool IsOpen(const Block* header) {
     for (uint32_t i = levels_.size(); i-- > 0;)
       if (levels_[i].kind != Level::Guard) return levels_[i].owner == header;
@@ -313,6 +325,7 @@ class JumpLowering {
     ConnectEnd(PrevInList(block), block);
     const Level part = levels_.PopBack();
     for (Target* jump : *part.taken) Taken(jump);
+    Arrive(block);
   }
 
   // The jump's block becomes a plain one that sets the flag and goes on.
@@ -340,8 +353,8 @@ class JumpLowering {
 
   void Returns(Block* block) {
     for (IRInst* inst : block->insts) {
-      if (inst->opcode() != IrDynamicReturn) continue;
-      Target* target = returns_->Lookup(inst->id);
+      if (inst->opcode() != IrDynamicReturn && inst->opcode() != IrDynamicReturnSwitch) continue;
+      Target* target = inst->opcode() == IrDynamicReturn ? returns_->Lookup(inst->id) : EndOfSwitch();
       Block* rest = nullptr;
       if (IRInst* next = NextInList(inst)) {
         rest = cfg_->NewBlockAfter(block);
@@ -374,10 +387,13 @@ class JumpLowering {
 
 }  // namespace
 
-void IRCFG::LowerJumps() {
-  bool jumps = !dynamicReturns.empty();
-  for (const Block* block : blocks) jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
-  if (jumps) JumpLowering(this).Run();
+void LowerJumps(Compiler* compiler) {
+  IRCFG* cfg = compiler->oldIr;
+  bool jumps = !cfg->dynamicReturns.empty();
+  for (const Block* block : cfg->blocks) jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
+  if (jumps) JumpLowering(cfg).Run();
+  cfg->RemoveUnreachableBlocks();
+  cfg->CleanUpBlocks();
 }
 
 }  // namespace sc

@@ -13,7 +13,7 @@
 // Phis stand only where a register has different values on the ways to a block, and only for registers that some block
 // reads before it writes them. The way there is the usual one: dominance frontiers of the definitions, then a walk of the
 // dominator tree with each register's current value.
-#include "sc/oldir/ircfg.h"
+#include "sc/oldir/passes.h"
 
 namespace sc {
 namespace {
@@ -243,11 +243,9 @@ class ValueBuilder {
 
 }  // namespace
 
-void IRCFG::BuildValueForm() {
-  RemoveUnreachableBlocks();
-  CleanUpBlocks();
-  BuildDominators();
-  ValueBuilder(this).Run();
+void LinkValues(Compiler* compiler) {
+  compiler->oldIr->BuildDominators();
+  ValueBuilder(compiler->oldIr).Run();
 }
 
 }  // namespace sc

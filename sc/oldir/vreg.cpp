@@ -97,8 +97,8 @@ class IdBuilder {
     switch (result_->regType) {
       case regtype::I_TID: return Direct(0, IrResultLocalId);
       case regtype::T_BID: return Direct(1, IrResultGroupId);
-      case regtype::I_TIDF: return Flat(regtype::I_TID, cfg_->groupSize, 1);
-      case regtype::T_BIDF: return Flat(regtype::T_BID, cfg_->gridSize, 0);
+      case regtype::I_TIDF: return Flat(regtype::I_TID, cfg_->groupSize);
+      case regtype::T_BIDF: return Flat(regtype::T_BID, cfg_->gridSize);
       case regtype::A_TID: return Absolute();
       default: return AbsoluteFlat();
     }
@@ -128,13 +128,13 @@ class IdBuilder {
 
   static bool IsKnown(const uint32_t (&size)[3]) { return size[0] && size[1] && size[2]; }
 
-  // Row `row` of the driver's constants: 0 the grid's size in groups, 1 the group's. w is the product.
-  VRegInfo* Size(uint32_t row) {
-    VRegInfo*& size = cfg_->sizeRegs[row];
+  // The group's size, from row 1 of the driver's constants. w is the product.
+  VRegInfo* Size() {
+    VRegInfo*& size = cfg_->sizeReg;
     if (size) return size;
     size = cfg_->NewTemp();
     IRInst* load = cfg_->NewInst(IrCbLoad, size, kWriteXYZ, Reg(regtype::cb, HwLimits::GetBufferIdD), kSwizzleX);
-    load->SetSrcIntConst(2, row);
+    load->SetSrcIntConst(2, 1);
     Add(load);
     Add(IrMulLowUInt, size, kWriteW, size, kSwizzleX, size, kSwizzleY);
     Add(IrMulLowUInt, size, kWriteW, size, kSwizzleZ, size, kSwizzleW);
@@ -143,7 +143,7 @@ class IdBuilder {
   VRegInfo* Reg(uint32_t type, int32_t number) { return cfg_->vregs->FindOrCreate(type, number); }
 
   // x + y · sizeX + z · sizeX · sizeY
-  void Flat(uint32_t idType, const uint32_t (&size)[3], uint32_t row) {
+  void Flat(uint32_t idType, const uint32_t (&size)[3]) {
     VRegInfo *id = Reg(idType), *t = cfg_->NewTemp();
     if (IsKnown(size)) {
       IRInst* z = cfg_->NewInst(IrMulLowUInt, t, kWriteZ, id, kSwizzleZ);
@@ -153,7 +153,7 @@ class IdBuilder {
       y->SetSrcIntConst(2, size[0]);
       Add(y);
     } else {
-      VRegInfo* known = Size(row);
+      VRegInfo* known = Size();
       Add(IrMulLowUInt, t, kWriteZ, id, kSwizzleZ, known, kSwizzleX);
       Add(IrMulLowUInt, t, kWriteZ, t, kSwizzleZ, known, kSwizzleY);
       Add(IrMulLowUInt, t, kWriteY, id, kSwizzleY, known, kSwizzleX);
@@ -170,7 +170,7 @@ class IdBuilder {
       start->SetSrcIntConst(2, size[0], size[1], size[2], 0);
       Add(start);
     } else {
-      Add(IrMulLowUInt, t, kWriteXYZ, group, kIdentitySwizzle, Size(1), kIdentitySwizzle);
+      Add(IrMulLowUInt, t, kWriteXYZ, group, kIdentitySwizzle, Size(), kIdentitySwizzle);
     }
     constexpr uint32_t kXYZZ = 0x02020100;
     Add(IrAddInt, result_, kWriteAll, t, kXYZZ, thread, kXYZZ);
@@ -184,7 +184,7 @@ class IdBuilder {
       start->SetSrcIntConst(2, size[0] * size[1] * size[2]);
       Add(start);
     } else {
-      Add(IrMulLowUInt, t, kWriteX, group, kSwizzleX, Size(1), kSwizzleW);
+      Add(IrMulLowUInt, t, kWriteX, group, kSwizzleX, Size(), kSwizzleW);
     }
     Add(IrAddInt, result_, kWriteAll, t, kSwizzleX, thread, kSwizzleX);
   }

@@ -3,8 +3,10 @@
 
 #include <map>
 
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
-#include "sc/oldir/ircfg.h"
+#include "sc/il_translation.h"
+#include "sc/oldir/passes.h"
 #include "sc/target/target_info.h"
 #include "sc/test_client.h"
 
@@ -17,6 +19,7 @@ struct OldIr {
   SCShaderOutputCS output = {};
   sc::Compiler compiler;
   sc::IRCFG* cfg;
+  std::vector<uint32_t> il;
 
   explicit OldIr(uint32_t family) : compiler(client.Info(), family) {
     using namespace sc;
@@ -29,6 +32,18 @@ struct OldIr {
     compiler.targetInfo = SCTargetInfo::Create(&compiler);
     compiler.shaderInfo = SCShaderInfo::Create(&compiler);
     cfg = new (OldIrArena(&compiler)) IRCFG(&compiler);
+  }
+
+  // The program of an IL text, as it is after its expansion.
+  void Expand(const std::string& text) {
+    const IlTranslation translation(text);
+    ASSERT_TRUE(translation.good) << translation.messages << text;
+    il = translation.words;
+    input.il = il.data();
+    input.ilSize = uint32_t(4 * il.size());
+    compiler.retry->Init(&compiler);
+    sc::ExpandIL(&compiler);
+    cfg = compiler.oldIr;
   }
 };
 

@@ -4,6 +4,7 @@
 #include "sc/core/shader_info.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
+#include "sc/oldir/passes.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
 
@@ -137,7 +138,7 @@ TEST(OldIrValues, Loop) {
     return run.memory[0];
   };
   EXPECT_EQ(30, sum(ir.cfg));
-  ir.cfg->BuildValueForm();
+  LinkValues(&ir.compiler);
   EXPECT_EQ("", VerifyOldIr(ir.cfg));
   EXPECT_EQ(30, sum(ir.cfg));
 
@@ -147,6 +148,35 @@ TEST(OldIrValues, Loop) {
   ASSERT_TRUE(ReadOldIr(other.cfg, text, &error)) << error << text;
   EXPECT_EQ("", VerifyOldIr(other.cfg));
   EXPECT_EQ(30, sum(other.cfg)) << text;
+}
+
+// Each step leaves a sound graph that does what the program did before.
+TEST(OldIrValues, KernelFromIL) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    OldIr ir(family);
+    ir.Expand(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_cb cb1[2]
+dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
+dcl_literal l0, 4, 4, 4, 4
+imad r0.x___, vAbsTidFlat.x, l0.x, cb1[0].x
+uav_raw_load_id(11) r1.x___, r0.x
+iadd r1.x___, r1.x, cb1[1].x
+uav_raw_store_id(11) mem0.x___, r0.x, r1.x
+endmain
+end
+)");
+    for (void (*step)(Compiler*) : {+[](Compiler*) {}, &LowerJumps, &LinkValues}) {
+      step(&ir.compiler);
+      ASSERT_EQ("", VerifyOldIr(ir.cfg)) << PrintOldIr(ir.cfg);
+      sctest::OldIrRunner run(ir.cfg);
+      run.localId = {2, 0, 0, 0};
+      run.memory = {1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0};
+      run.buffers[1] = {{{0, 0, 0, 0}}, {{10, 0, 0, 0}}};
+      EXPECT_EQ("", run.Run()) << PrintOldIr(ir.cfg);
+      EXPECT_EQ(13, run.memory[8]);
+    }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,20 @@
+#include "sc/core/retry.h"
+#include "sc/decode/expansion.h"
+#include "sc/oldir/passes.h"
+
+namespace sc {
+
+void ExpandIL(Compiler* compiler) {
+  const SC_SRCSHADER* input = compiler->GetStageInput();
+  new (OldIrArena(compiler)) IRCFG(compiler);
+  ILFunctionState program(input->il, input->ilSize / 4, compiler);
+  ExpandILProgram(&program, compiler);
+
+  // Translation knows no calls yet: once more, with all functions in place of their calls.
+  if (!compiler->oldIr->subroutines.empty()) {
+    compiler->retry->SetFlagAndRestart(CompileRetryState::InlineCalls, true);
+    compiler->MissingStep("calls");
+  }
+}
+
+}  // namespace sc

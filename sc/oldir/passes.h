@@ -1,0 +1,13 @@
+// The steps that make and simplify the old IR. Each is a row of the list in sc/driver/pipeline.cpp; the comment of a
+// step's file tells how it works.
+#pragma once
+
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+
+void ExpandIL(Compiler* compiler);                  // from the stage's IL to registers and structured blocks
+void LowerJumps(Compiler* compiler);                // no return, continue or break leaves several constructs at once
+void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers
+
+}  // namespace sc
