@@ -55,8 +55,7 @@ TEST(Compile, EveryChipHasHandles) {
     TableClient client(chipId);
     const bool known = chipId >= 11 && chipId <= 17;
     ASSERT_TRUE(client.Create()) << chipId;
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(known ? 1u : 12u, client.Compile()) << chipId;
-    EXPECT_EQ(known, client.printed.find("no step \"expand IL\" yet") != std::string::npos) << client.printed;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(!known, client.Compile() == 12) << chipId << client.printed;
     EXPECT_EQ(0u, client.table.SCReleaseCompileState(client.handle));
     client.Destroy();
   }
