@@ -159,7 +159,7 @@ void Compiler::ResetState() {
   targetTransform = nullptr;
   shaderInfo = nullptr;
   shaderInterface = nullptr;
-  registerAllocation = nullptr;
+  hasRegisters = false;
   scheduler = nullptr;
   nextInstId = 0;
   for (int32_t& next : nextRegister) next = 0;

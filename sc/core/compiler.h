@@ -18,7 +18,6 @@ class CompileRetryState;
 class HwLimits;
 class IRCFG;
 class PeepholeLibrary;
-class RegisterAllocationEntry;
 class SCCFG;
 class SCInterface;
 class SCScheduler;
@@ -128,7 +127,7 @@ class Compiler {
   SCShaderInfo* shaderInfo = nullptr;            // of the current stage's class
   void CreateShaderInfo();
   SCInterface* shaderInterface = nullptr;
-  RegisterAllocationEntry* registerAllocation = nullptr;   // from allocation to the scratch transform
+  bool hasRegisters = false;                     // code names hardware registers
   SCScheduler* scheduler = nullptr;
 
   // ---- Kept from compile to compile

@@ -12,6 +12,7 @@
 #include <string.h>
 
 #include "sc/core/cfg.h"
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
@@ -21,6 +22,7 @@
 #include "sc/oldir/verify.h"
 #include "sc/expand/expander.h"
 #include "sc/opt/passes.h"
+#include "sc/regalloc/allocator.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
 #include "sc/translate/translator.h"
@@ -91,9 +93,13 @@ bool secondHalf(Compiler* c) {
          c->stageWritten[c->GetHwStageIndex(c->shaderInfo->GetHwStageMode())];
 }
 bool calls(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack); }
+bool hasFrames(Compiler* c) {   // calls, private arrays, or values that registers have no room for
+  return c->cfg->pipelineFlags & SCCFG::HasCalls || c->cfg->GetScratchDwords() ||
+         c->retry->Has(CompileRetryState::ScratchPrepared);
+}
 bool spillsToRegisters(Compiler* c) {   // after allocation, when no registers were saved around calls
   constexpr uint8_t kSaved = SCCFG::SavesVgprs | SCCFG::SavesSgprs;
-  return c->IsSwitchOn(Switch::ScratchToRegisters) && c->registerAllocation && !(c->cfg->pipelineFlags & kSaved) &&
+  return c->IsSwitchOn(Switch::ScratchToRegisters) && c->hasRegisters && !(c->cfg->pipelineFlags & kSaved) &&
          (!calls(c) || c->cfg->pipelineFlags & SCCFG::NoCallStack);
 }
 bool schedulesAgain(Compiler* c) {
@@ -226,7 +232,7 @@ const PipelineStep kPipeline[] = {
 
     // Operations that no chip has become several that it has; memory gets its addresses.
     {"expand early",                           always,                               true,  ExpandEarly},
-    {"lay out private memory and calls",       always,                               true,  missing},
+    {"lay out private memory and calls",       hasFrames,                            true,  missing},
     {"embed constant arrays in the code",      on<Switch::EmbedConstantArrays>,      false, EmbedScratchConstants},
     {"refine private memory",                  on<Switch::RefineMemory>,             true,  leftOut},
     {"pack pairs of halves",                   on<Switch::UnsafeF16>,                false, leftOut},
@@ -267,7 +273,7 @@ const PipelineStep kPipeline[] = {
     {"share registers between small values",   on<Switch::PackRegisters>,            true,  leftOut},
 
     // Hardware registers.
-    {"allocate registers",                     always,                               true,  missing},
+    {"allocate registers",                     always,                               true,  AllocateRegisters},
     {"schedule again",                         schedulesAgain,                       true,  leftOut},
     {"lay out the call stack",                 calls,                                true,  missing},
     {"clean up lane masks again",              always,                               true,  leftOut},
@@ -328,7 +334,7 @@ void RunSteps(Compiler* compiler, const PipelineStep* step) {
     compiler->step = step->name;
     step->run(compiler);
     if (compiler->verifySteps && (compiler->cfg || compiler->oldIr)) {
-      CodeForm form = compiler->registerAllocation ? CodeForm::Registers : CodeForm::Ssa;
+      CodeForm form = compiler->hasRegisters ? CodeForm::Registers : CodeForm::Ssa;
       std::string problems = compiler->cfg ? VerifyCFG(compiler->cfg, form) : VerifyOldIr(compiler->oldIr);
       if (!problems.empty()) {
         compiler->Print("Error: \"%s\" left a broken graph\n%s", step->name, problems.c_str());

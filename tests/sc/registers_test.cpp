@@ -2,6 +2,7 @@
 #include "sc/compute_shader.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
+#include "sc/regalloc/allocator.h"
 
 using namespace sc;
 using sctest::ComputeShader;
@@ -14,13 +15,13 @@ const char* const kFibonacci = R"(func main b0 b3
 loop r1 b1 b3 latch b2 in main
 
 b0 in main:
-  v0 = INPUT_REGISTER
+  v[0] = INPUT_REGISTER
   s0 = S_MOV_B32 10
   -> b1
 b1 in r1 from b0, b2:
   s1 = PHI s0, s2
   v1 = PHI 0, v2
-  v2 = PHI v0, v3
+  v2 = PHI v[0], v3
   S_CMP_U32 s1, 0 {condition=1}
   S_CBRANCH_SCC1 b3
   -> b3, b2
@@ -36,14 +37,14 @@ b3 in main from b1:
   S_ENDPGM
 )";
 
-TEST(OwnRegisters, RunCodeBeforeAllocation) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
+  for (uint32_t i = 0; i < 14; ++i) {
+    const uint32_t family = i % 7 + 1;
     ComputeShader shader(family);
-    std::string text = kFibonacci;
-    text.replace(text.find("v0 = INPUT_REGISTER"), 19, "v0 = V_MOV_B32 v[0]");
-    ASSERT_TRUE(shader.Read(text));
-    sctest::GiveOwnRegisters(&shader.compiler);
-    ASSERT_TRUE(shader.Assemble()) << family;
+    ASSERT_TRUE(shader.Read(kFibonacci));
+    if (i < 7) sctest::GiveOwnRegisters(&shader.compiler);
+    else AllocateRegisters(&shader.compiler);
+    ASSERT_TRUE(shader.Assemble()) << family << PrintCFG(shader.compiler.cfg);
     Executor run(family, shader.client.code);
     for (uint32_t i = 0; i < 64; ++i) run.waves[0].vector[0][i] = i;
     EXPECT_EQ("", run.Run()) << family;

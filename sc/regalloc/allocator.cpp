@@ -1,0 +1,67 @@
+#include "sc/regalloc/allocator.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/regalloc/budget.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* arena)
+    : vector(isVector),
+      budget(std::min(registers, kMostRegisters)),
+      values(arena),
+      aliveAtStart(arena),
+      always(arena),
+      used(BitVector::Create(kMostRegisters, arena)),
+      fixed(BitVector::Create(kMostRegisters, arena)) {}
+
+SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
+    : compiler_(compiler),
+      cfg_(compiler->cfg),
+      scalar_(false, compiler->targetInfo->GetSgprBudget() - GetReservedSgprCount(compiler, nullptr),
+              compiler->passArena()),
+      vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
+      inputs_(compiler->passArena()),
+      order_(compiler->passArena()),
+      moves_(compiler->passArena()) {}
+
+void SCRegisterAllocator::Run() {
+  Prepare();
+  cfg_->CountPostOrderBlocks(true, order_, false);
+  for (Class* c : {&scalar_, &vector_}) {
+    FindLifetimes(*c);
+    Assign(*c);
+  }
+  for (Class* c : {&scalar_, &vector_}) Commit(*c);
+  LowerCopies();
+  Report();
+}
+
+// From here on, operands name hardware registers. What is never read, or never runs, gets any.
+void SCRegisterAllocator::Commit(Class& c) {
+  for (uint32_t reg = 0; reg < c.values.size();) {
+    SCOperand* value = c.values[reg].value;
+    value->kind = c.vector ? kind::Vgpr : kind::Sgpr;
+    value->reg = std::max<int32_t>(c.values[reg].assigned, 0);
+    reg += Dwords(value);
+  }
+}
+
+void SCRegisterAllocator::Report() {
+  SCShaderInfo* info = compiler_->shaderInfo;
+  auto count = [](const Class& c) {
+    uint32_t registers = 1;
+    for (int32_t reg = c.used->FindNext(0); reg >= 0 && uint32_t(reg) < c.budget; reg = c.used->FindNext(reg + 1))
+      registers = reg + 1;
+    return registers;
+  };
+  info->numVgprs = std::max(info->numVgprs, count(vector_));
+  info->numSgprs = std::max(info->numSgprs, count(scalar_));
+}
+
+void AllocateRegisters(Compiler* compiler) {
+  SCRegisterAllocator(compiler).Run();
+  compiler->hasRegisters = true;
+}
+
+}  // namespace sc

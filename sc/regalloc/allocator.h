@@ -1,0 +1,111 @@
+// Gives every value its hardware registers.
+//
+//     Prepare         values become virtual registers; where the hardware wants a source and a result in one register,
+//                     a copy gives it one that may be overwritten
+//     FindLifetimes   which values are alive where blocks begin
+//     Assign          one walk over the blocks, in an order in which definitions come before uses: each value takes the
+//                     first free registers that suit it, and leaves them behind its last reader
+//     LowerCopies     merges and phis become moves between registers
+//
+// Code is in single-assignment form, so two values are alive at once only where one of them is defined: what is free
+// there is free for its whole life. The walk never has to go back. Scalar and vector registers are two classes, each
+// with its own walk. Wide values take registers in a row; lifetimes are known for each dword, so the parts of a
+// load that nobody reads any more are free again.
+//
+// A scalar register belongs to the whole wave. It runs through both sides of an if, one after the other, when its lanes
+// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold.
+#pragma once
+
+#include "sc/core/bitset.h"
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+class SCRegisterAllocator {
+ public:
+  explicit SCRegisterAllocator(Compiler* compiler);
+  void Run();
+
+ private:
+  static constexpr int16_t kNone = -1;
+
+  // A virtual register: one dword of a value. The value's operand names its first one while allocation runs.
+  struct VirtualRegister {
+    SCOperand* value;
+    uint32_t block;    // where it is defined, by id
+    int16_t assigned;  // the hardware register, or kNone
+    // In a value's first dword:
+    int16_t wanted;     // a register that would save a move, or kNone
+    uint16_t offset;    // where the whole value goes …
+    bool isInput;       // it has its register when the program starts
+    SCOperand* partOf;  // … in the result of a merge or phi; or null
+  };
+
+  struct Class {
+    Class(bool isVector, uint32_t registers, Arena* arena);
+    bool vector;
+    uint32_t budget;  // registers that may be given out: those below
+    Vector<VirtualRegister> values;
+    Vector<Vector<uint32_t>*> aliveAtStart;  // by block id; null: none
+    Vector<uint32_t> always;                 // may be read before they are written: theirs for the whole program
+    BitVector* used;                         // at any time
+    BitVector* fixed;                        // that the code itself names, but for inputs
+  };
+  static constexpr uint32_t kMostRegisters = 256;
+
+  // null: not a value that gets registers
+  Class* ClassOf(const SCOperand* operand) {
+    if (!operand) return nullptr;
+    return operand->kind == kind::VectorTemp ? &vector_ : operand->kind == kind::ScalarTemp ? &scalar_ : nullptr;
+  }
+  static uint32_t Dwords(const SCOperand* operand) { return (operand->size + 3) / 4; }
+  static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
+
+  // ---- Before (prepare.cpp)
+  void Prepare();
+  void PlaceM0();
+  void SplitEdgesToPhis();
+  void ShareRegister(SCInst* inst);
+  void FindNamedRegisters();
+  void NumberValues();
+
+  // ---- Lifetimes (lifetimes.cpp)
+  void FindLifetimes(Class& c);
+
+  // ---- Registers (assign.cpp)
+  class Walk;
+  void Assign(Class& c);
+
+  // ---- Behind (copies.cpp)
+  void Commit(Class& c);
+  void LowerCopies();
+  void Report();
+  void LowerMerge(SCInst* merge);
+  void LowerPhis(SCBlock* block);
+  struct Move {
+    SCOperand to;     // one register
+    SCOperand* from;  // a register, some special one, or a constant …
+    uint32_t dword;   // … and which part of it
+    bool done = false;
+  };
+  void AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source);
+  void EmitMoves(SCBlock* block, SCInst* before);
+  void BreakCycle(SCBlock* block, SCInst* before, Move& first);
+  SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);
+
+  struct Input {
+    SCOperand* value;
+    int32_t reg;  // where the hardware puts it
+  };
+
+  Compiler* compiler_;
+  SCCFG* cfg_;
+  Class scalar_, vector_;
+  Vector<Input> inputs_;
+  Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
+  Vector<Move> moves_;      // that happen at once
+};
+
+void AllocateRegisters(Compiler* compiler);
+
+}  // namespace sc

@@ -1,0 +1,250 @@
+// The walk that gives registers out.
+//
+// Each block is read twice: backward, to see who reads a register last; then forward, with the set of registers that are
+// taken. A value tries to get, in this order: the register of a source that it replaces; the place that a merge or a phi
+// wants it in; the first free one.
+#include "sc/core/retry.h"
+#include "sc/regalloc/allocator.h"
+#include "sc/regalloc/constraints.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+// The result is written before all sources are read.
+bool WritesEarly(const SCInst* inst) {
+  switch (inst->opcode) {
+    case DIV_STEP:
+    case S_ADD_U64:
+    case S_SUB_U64:
+    case V_QSAD_PK_U16_U8:
+    case V_MQSAD_PK_U16_U8:
+    case V_MQSAD_U32_U8:
+    case INDEXED_READ_DIVERGENT:
+    case INDEXED_READ_UNIFORM:
+    case INDEXED_WRITE_DIVERGENT:
+    case INDEXED_WRITE_UNIFORM:
+    case LANE_ID:
+    case ACTIVE_LANE_INDEX: return true;
+    default: return inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
+  }
+}
+
+}  // namespace
+
+class SCRegisterAllocator::Walk {
+ public:
+  Walk(SCRegisterAllocator* allocator, Class* c, bool spreads)
+      : allocator_(allocator),
+        c_(*c),
+        cfg_(allocator->cfg_),
+        spreads_(spreads),
+        alive_(arena()),
+        ends_(arena()),
+        taken_(BitVector::Create(kMostRegisters, arena())),
+        always_(BitVector::Create(kMostRegisters, arena())) {
+    alive_.Resize(c_.values.size());
+  }
+
+  bool Run() {
+    for (VirtualRegister& v : c_.values) {
+      if (!v.isInput) v.assigned = kNone;
+      v.wanted = kNone;
+    }
+    c_.used->Assign(*c_.fixed);
+    always_->Assign(*c_.fixed);
+    for (uint32_t reg = c_.budget; reg < kMostRegisters; ++reg) always_->SetBit(reg);
+    taken_->Assign(*always_);
+    for (uint32_t reg : c_.always) {
+      if (c_.values[reg].assigned == kNone && !Give(c_.values[reg].value, nullptr)) return false;
+      always_->SetBit(c_.values[reg].assigned);
+    }
+    const Vector<SCBlock*>& order = allocator_->order_;
+    for (uint32_t i = order.size(); i-- > 0;)
+      if (!VisitBlock(order[i])) return false;
+    return true;
+  }
+
+ private:
+  // Registers that end at an instruction. Behind those of each stands their number.
+  struct End {
+    uint32_t reg;
+    bool late;  // only when the instruction has its own registers
+  };
+
+  Arena* arena() const { return allocator_->compiler_->passArena(); }
+  bool IsAlive(uint32_t reg) const { return alive_[reg] == stamp_; }
+  void SetAlive(uint32_t reg) { alive_[reg] = stamp_; }
+
+  void FindEnds(SCBlock* block) {
+    ++stamp_;
+    auto leave = [this](const SCBlock* to) {
+      if (const Vector<uint32_t>* alive = c_.aliveAtStart[to->id])
+        for (uint32_t reg : *alive) SetAlive(reg);
+    };
+    for (const SCBlock* to : block->succs) {
+      leave(to);
+      const int32_t from = to->GetPredIndex(block);
+      for (const SCInst* phi : to->insts) {
+        if (!phi->IsPhi()) break;
+        ForEachRegister(phi->src(from), [this](uint32_t reg) { SetAlive(reg); });
+      }
+    }
+    if (!c_.vector)
+      for (const SCBlock* to : block->extraSuccs) leave(to);
+    for (uint32_t reg : c_.always) SetAlive(reg);
+
+    ends_.Clear();
+    for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
+      const uint32_t before = ends_.size();
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (allocator_->ClassOf(inst->GetDst(i)) == &c_)
+          for (uint32_t d = 0; d < Dwords(inst->GetDst(i)); ++d) {
+            const uint32_t reg = inst->GetDst(i)->reg + d;
+            if (IsAlive(reg)) alive_[reg] = 0;
+            else ends_.PushBack({reg, true});
+          }
+      const bool early = WritesEarly(inst);
+      const int32_t shared = GetSharedSrcIndex(inst);
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+        ForEachRegister(inst->src(i), [&](uint32_t reg) {
+          if (IsAlive(reg)) return;
+          SetAlive(reg);
+          ends_.PushBack({reg, early && int32_t(i) != shared});
+        });
+      ends_.PushBack({ends_.size() - before, false});
+    }
+  }
+
+  template <class F>
+  void ForEachRegister(const SCSource& source, F visit) const {
+    if (allocator_->ClassOf(source.opnd) != &c_) return;
+    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) visit(reg);
+  }
+
+  bool VisitBlock(SCBlock* block) {
+    FindEnds(block);
+    taken_->Assign(*always_);
+    if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id])
+      for (uint32_t reg : *alive)
+        if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
+    if (block == cfg_->GetMainEntryBlock())
+      for (const Input& input : allocator_->inputs_)
+        if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
+
+    for (SCInst* phi : block->insts) {
+      if (!phi->IsPhi()) break;
+      SCOperand* value = phi->GetDst();
+      if (allocator_->ClassOf(value) != &c_) continue;
+      bool read = false;
+      for (uint32_t d = 0; d < Dwords(value); ++d) read |= IsAlive(value->reg + d);
+      if (read && !Give(value, phi)) return false;
+    }
+    for (SCInst* inst : block->insts) {
+      if (inst->IsPhi()) continue;
+      const uint32_t count = ends_.PopBack().reg, first = ends_.size() - count;
+      for (uint32_t i = first; i < ends_.size(); ++i)
+        if (!ends_[i].late) Release(ends_[i].reg);
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (allocator_->ClassOf(inst->GetDst(i)) == &c_ && !Give(inst->GetDst(i), inst)) return false;
+      for (uint32_t i = first; i < ends_.size(); ++i)
+        if (ends_[i].late) Release(ends_[i].reg);
+      ends_.Truncate(first);
+    }
+    return true;
+  }
+
+  void Take(uint32_t first, uint32_t count) {
+    taken_->SetBitOrRange(first, count);
+    c_.used->SetBitOrRange(first, count);
+  }
+  void Release(uint32_t reg) {
+    const int32_t assigned = c_.values[reg].assigned;
+    if (assigned != kNone && !always_->TestBit(assigned)) taken_->ClearBit(assigned);
+  }
+
+  // ---- One value
+
+  bool Give(SCOperand* value, const SCInst* def) {
+    VirtualRegister& v = c_.values[value->reg];
+    if (v.assigned != kNone) return true;  // an input, or one that always has its register
+    const uint32_t count = Dwords(value);
+    const int32_t first = Choose(value, def, count);
+    if (first < 0) return false;
+    Take(first, count);
+    for (uint32_t d = 0; d < count; ++d) c_.values[value->reg + d].assigned = first + d;
+    if (def && (def->IsPhi() || def->opcode == MERGE)) WantSources(def, first);
+    return true;
+  }
+
+  bool Suits(int32_t first, uint32_t count) const {
+    return first >= 0 && first + count <= c_.budget && first % RegisterAlignment(c_.vector, count) == 0 &&
+           taken_->IsRangeClear(first, count);
+  }
+
+  int32_t Choose(const SCOperand* value, const SCInst* def, uint32_t count) {
+    if (def && value == def->GetDst())
+      if (const int32_t shared = GetSharedSrcIndex(def); shared >= 0)
+        return c_.values[def->GetSrc(shared)->reg].assigned;
+    VirtualRegister& v = c_.values[value->reg];
+    if (Suits(v.wanted, count)) return v.wanted;
+    if (def && IsCopy(def)) {
+      int32_t offset = 0;
+      for (const SCSource& source : def->srcs()) {
+        if (allocator_->ClassOf(source.opnd) == &c_) {
+          const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
+          if (from != kNone && Suits(from - offset, count)) return from - offset;
+        }
+        if (def->opcode == MERGE) offset += Dwords(source);
+      }
+    }
+    if (v.partOf) {  // all parts of a merge in a row, from the first one on
+      VirtualRegister& whole = c_.values[v.partOf->reg];
+      const uint32_t size = Dwords(v.partOf);
+      if (whole.assigned == kNone && whole.wanted == kNone && size > count) whole.wanted = Find(size);
+      const int32_t place = whole.assigned != kNone ? whole.assigned : whole.wanted;
+      if (place != kNone && Suits(place + v.offset, count)) return place + v.offset;
+    }
+    return Find(count);
+  }
+
+  int32_t Find(uint32_t count) const {
+    const uint32_t alignment = RegisterAlignment(c_.vector, count);
+    if (!spreads_ || count > 1) return taken_->FindClearRange(0, count, alignment);
+    for (int32_t reg = c_.budget; reg-- > 0;)  // leaves room in a row for wide values
+      if (!taken_->TestBit(reg)) return reg;
+    return kNone;
+  }
+
+  static bool IsCopy(const SCInst* inst) {
+    return inst->IsPhi() || inst->opcode == MERGE || inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32 ||
+           inst->opcode == S_MOV_B64;
+  }
+
+  void WantSources(const SCInst* inst, int32_t first) {
+    for (const SCSource& source : inst->srcs()) {
+      if (allocator_->ClassOf(source.opnd) != &c_) continue;
+      VirtualRegister& v = c_.values[source.opnd->reg];
+      if (v.partOf == inst->GetDst() && v.assigned == kNone) v.wanted = first + v.offset;
+    }
+  }
+
+  SCRegisterAllocator* allocator_;
+  Class& c_;
+  SCCFG* cfg_;
+  bool spreads_;
+  Vector<uint32_t> alive_;  // by virtual register: the stamp of the block where it is, in the backward walk
+  uint32_t stamp_ = 0;
+  Vector<End> ends_;  // of the block, last instruction first
+  BitVector *taken_, *always_;
+};
+
+void SCRegisterAllocator::Assign(Class& c) {
+  if (Walk(this, &c, false).Run() || Walk(this, &c, true).Run()) return;
+  if (c.vector) compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
+  compiler_->MissingStep("spill registers");
+}
+
+}  // namespace sc

@@ -1,0 +1,199 @@
+// Code on its way into allocation: all that must have a register becomes a virtual one.
+#include "sc/core/build.h"
+#include "sc/regalloc/allocator.h"
+#include "sc/regalloc/constraints.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+void SCRegisterAllocator::Prepare() {
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts) {
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (SCOperand* dst = inst->GetDst(i); dst && dst->kind == kind::MaskTemp)
+          dst->kind = kind::ScalarTemp, dst->size = RegisterKindSize(kind::MaskTemp);
+      // A value that nobody has defined needs a register only while it is read.
+      if (inst->IsPhi() || inst->opcode == MERGE) continue;
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+        SCInst* def = inst->GetSrcDefInst(i);
+        if (!def || def->opcode != UNDEFINED || def->GetNextInst() == inst) continue;
+        SCInst* own = def->CloneWithNewRegisters(compiler_->compileArena());
+        inst->block->InsertBefore(inst, own);
+        inst->ReplaceSrcOperand(i, own->GetDst());
+      }
+    }
+  PlaceM0();
+  SplitEdgesToPhis();
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts) ShareRegister(inst);
+  FindNamedRegisters();
+  NumberValues();
+}
+
+// A source that the instruction overwrites gets a copy that nobody else reads.
+void SCRegisterAllocator::ShareRegister(SCInst* inst) {
+  const int32_t i = GetSharedSrcIndex(inst);
+  if (i < 0 || !ClassOf(inst->GetDst())) return;
+  const SCSource source = inst->src(i);
+  const Register copy = {inst->GetDst()->kind, int32_t(source.size + 3) & ~3};
+  SCInst* whole = Build(compiler_, MERGE, copy);
+  whole->SetSrcSubloc(0, source.opnd, source.subloc, copy.size, 0);
+  inst->block->InsertBefore(inst, whole);
+  inst->SetSrc(i, whole->GetDst());
+  inst->SetSrcSize(i, source.size);
+}
+
+// ---- M0
+//
+// One register for all that must pass through it. With a single value, that stays there for the whole program. Of
+// several, each is kept in a scalar register, or is a constant, and goes to M0 where it is read.
+
+void SCRegisterAllocator::PlaceM0() {
+  SCInst* only = nullptr;
+  uint32_t count = 0;
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::M0Temp) only = inst, ++count;
+  if (count == 1) {
+    for (uint32_t i = 0; i < only->GetNumDsts(); ++i)
+      if (only->GetDst(i)->kind == kind::M0Temp) only->SetDstRegSized(i, kind::M0, 0, 4);
+    return;
+  }
+  if (!count) return;
+  SCInst* limit = cfg_->known.fromHardware[HwLdsLimit];  // local memory reads it without naming it
+  for (SCBlock* block : cfg_->blocks) {
+    SCOperand *current = nullptr, *inM0 = nullptr;  // the value that M0 holds, and M0 as its operand
+    for (SCInst* inst : block->insts) {
+      auto load = [&](SCOperand* value) {
+        if (current == value) return;
+        const bool isConstant = value->def->opcode == S_MOV_B32 && value->def->GetSrc(0)->IsImm();
+        SCInst* move = isConstant ? Build(compiler_, S_MOV_B32, Register{kind::M0, 4, 0}, value->def->GetSrc(0))
+                                  : Build(compiler_, S_MOV_B32, Register{kind::M0, 4, 0}, value);
+        inst->block->InsertBefore(inst, move);
+        current = value, inM0 = move->GetDst();
+      };
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+        SCOperand* source = inst->GetSrc(i);
+        if (!source || source->IsConstant() || !source->def || source->kind != kind::M0Temp) continue;
+        load(source);
+        inst->ReplaceSrcOperand(i, inM0);
+      }
+      if (limit && inst->IsDataShare() && !inst->As<SCInstDataShare>()->gds) load(limit->GetDst());
+      if (inst->opcode == INDEXED_READ_DIVERGENT || inst->opcode == INDEXED_WRITE_DIVERGENT ||
+          inst->opcode == INDEXED_READ_UNIFORM || inst->opcode == INDEXED_WRITE_UNIFORM)
+        current = nullptr;
+    }
+  }
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::M0Temp) inst->GetDst(i)->kind = kind::ScalarTemp;
+}
+
+// ---- Edges
+//
+// The moves to a phi stand at the end of the block that the value comes from. When that block may also go elsewhere,
+// they need a block of their own: behind it, if that is the way without a jump, else behind the program's end.
+
+void SCRegisterAllocator::SplitEdgesToPhis() {
+  Vector<SCBlock*> joins(compiler_->passArena());
+  for (SCBlock* block : cfg_->blocks)
+    if (SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
+  for (SCBlock* join : joins)
+    for (uint32_t p = 0; p < join->preds.size(); ++p) {
+      SCBlock* from = join->preds[p];
+      if (from->succs.size() < 2) continue;
+      SCInst* branch = from->GetBranchInst();
+      int32_t target = -1;
+      for (uint32_t i = 0; branch && i < branch->GetSrcCount(); ++i)
+        if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
+      SCBlock* between = SCBlock::SplitEdge(from, join, true);
+      between->region = from->region;
+      if (target < 0) continue;
+      branch->SetSrcBlock(target, between);
+      cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
+      between->Append(Build(compiler_, S_BRANCH, join));
+    }
+}
+
+// ---- Registers that the code names itself
+//
+// Inputs are there when the program starts, and free again when nobody needs them any more. All others are left to
+// the code.
+
+void SCRegisterAllocator::FindNamedRegisters() {
+  auto classOf = [this](const SCOperand* operand) {
+    return !operand                      ? nullptr
+           : operand->kind == kind::Vgpr ? &vector_
+           : operand->kind == kind::Sgpr ? &scalar_
+                                         : nullptr;
+  };
+  const SCBlock* entry = cfg_->GetMainEntryBlock();
+  auto isInput = [entry](const SCInst* inst) { return inst->block == entry && inst->GetSrcCount() == 0; };
+  auto keep = [&](const SCOperand* operand) {
+    if (Class* c = classOf(operand)) c->fixed->SetBitOrRange(operand->reg, Dwords(operand));
+  };
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts) {
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (!isInput(inst)) keep(inst->GetDst(i));
+      for (const SCSource& source : inst->srcs())
+        if (source.opnd && !source.opnd->IsConstant() && !source.opnd->def) keep(source.opnd);
+    }
+  if (!entry) return;
+  BitVector* taken[2] = {BitVector::Create(kMostRegisters, compiler_->passArena()),
+                         BitVector::Create(kMostRegisters, compiler_->passArena())};
+  for (SCInst* inst : entry->insts)
+    for (uint32_t i = 0; isInput(inst) && i < inst->GetNumDsts(); ++i) {
+      SCOperand* input = inst->GetDst(i);
+      Class* c = classOf(input);
+      if (!c) continue;
+      if (!c->fixed->IsRangeClear(input->reg, Dwords(input)) ||
+          !taken[c->vector]->IsRangeClear(input->reg, Dwords(input))) {
+        keep(input);
+        continue;
+      }
+      taken[c->vector]->SetBitOrRange(input->reg, Dwords(input));
+      inputs_.PushBack({input, input->reg});
+      input->kind = c->vector ? kind::VectorTemp : kind::ScalarTemp;
+    }
+}
+
+void SCRegisterAllocator::NumberValues() {
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+        SCOperand* value = inst->GetDst(i);
+        Class* c = ClassOf(value);
+        if (!c) continue;
+        value->reg = c->values.size();
+        for (uint32_t d = 0; d < Dwords(value); ++d)
+          c->values.PushBack({value, block->id, kNone, kNone, 0, false, nullptr});
+      }
+  for (const Input& input : inputs_) {
+    Class* c = ClassOf(input.value);
+    for (uint32_t d = 0; d < Dwords(input.value); ++d) {
+      c->values[input.value->reg + d].assigned = input.reg + d;
+      c->values[input.value->reg + d].isInput = true;
+    }
+  }
+  // Who reads a value as a whole, to put it somewhere else.
+  for (SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts) {
+      if ((!inst->IsPhi() && inst->opcode != MERGE) || !ClassOf(inst->GetDst())) continue;
+      uint32_t offset = 0;
+      for (const SCSource& source : inst->srcs()) {
+        Class* c = ClassOf(source.opnd);
+        if (c && c == ClassOf(inst->GetDst()) && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
+          VirtualRegister& value = c->values[source.opnd->reg];
+          if (!value.partOf) value.partOf = inst->GetDst(), value.offset = offset;
+        }
+        if (!inst->IsPhi()) offset += Dwords(source);
+      }
+    }
+}
+
+}  // namespace sc
