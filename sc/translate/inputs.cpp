@@ -24,8 +24,7 @@ void IRTranslator::FindNeeds() {
     for (IRInst* inst : old->insts) {
       if (inst->opcode() == IrCbLoad && inst->GetParm(1) && inst->GetParm(1)->DstType() == regtype::cb)
         interface->Need(SCElementKind::ConstBuffer, ConstBufferId(inst->GetParm(1)->dst().regNum), 4);
-      if (inst->IsUavOp() && inst->HasMemIndex())
-        interface->Need(SCElementKind::Uav, inst->GetMemIndex(), 4);
+      if (inst->IsUavOp()) interface->Need(SCElementKind::Uav, inst->GetMemIndex(), 4);
     }
 }
 

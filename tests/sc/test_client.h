@@ -42,9 +42,12 @@ struct Client {
       return self->code.data();
     };
     info.print = [](void* client, const char*, const char* format, va_list arguments) -> uint32_t {
-      char text[1000];
-      vsnprintf(text, sizeof text, format, arguments);
-      static_cast<Client*>(client)->printed += text;
+      va_list again;
+      va_copy(again, arguments);
+      std::string text(vsnprintf(nullptr, 0, format, again) + 1, '\0');
+      va_end(again);
+      vsnprintf(&text[0], text.size(), format, arguments);
+      static_cast<Client*>(client)->printed += text.c_str();
       return 0;
     };
     return info;
