@@ -268,7 +268,7 @@ const PipelineStep kPipeline[] = {
     {"go on to the second half",               separateFirstHalf,                    false, missing},
     {"expand lane operations",                 always,                               true,  ExpandLaneOperations},
     {"find branches out of reach",             always,                               true,  FindFarBranches},
-    {"set float modes",                        always,                               true,  missing},
+    {"set float modes",                        always,                               true,  SetFloatModes},
     {"keep masks in VCC",                      on<Switch::MasksInVcc>,               false, AllocateVcc},
     {"share registers between small values",   on<Switch::PackRegisters>,            true,  leftOut},
 

@@ -13,6 +13,7 @@ void AddBufferStoreBoundsMasks(Compiler* compiler);   // lanes whose place is ou
 void LegalizeOperands(Compiler* compiler);            // operands that their instructions can encode: legalizer.h
 void ControlLanesByMasks(Compiler* compiler);         // branches that lanes take each for itself narrow EXEC instead
 void FindFarBranches(Compiler* compiler);             // branches that may not reach get registers for it
+void SetFloatModes(Compiler* compiler);               // writes of the mode register, where instructions differ
 void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there
 
 // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
