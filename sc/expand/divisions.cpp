@@ -5,7 +5,7 @@
 // the smallest number divided by -1 is the largest, but for 64 bits, where it stays.
 #include "sc/expand/divisions.h"
 
-#include "sc/target/target_info.h"
+#include "sc/expand/steps.h"
 
 namespace sc {
 
@@ -15,12 +15,12 @@ namespace {
 
 constexpr uint32_t kLargest = 0x7FFFFFFF;
 
-struct Division {
+struct Kind {
   uint32_t opcode;
   uint8_t bits;
   bool isSigned, remainder;
 };
-constexpr Division kDivisions[] = {
+constexpr Kind kKinds[] = {
     {V_DIV_U16, 16, false, false}, {V_MOD_U16, 16, false, true}, {V_DIV_I16, 16, true, false},
     {V_MOD_I16, 16, true, true},   {V_DIV_U32, 32, false, false}, {V_MOD_U32, 32, false, true},
     {V_DIV_I32, 32, true, false},  {V_MOD_I32, 32, true, true},  {V_DIV_U64, 64, false, false},
@@ -43,18 +43,16 @@ struct Wide {
   SCInst *low, *high;
 };
 
-// The steps of one expansion, in a shorthand: most results are new registers.
-class Steps {
+class Division : public Steps {
  public:
-  Steps(Expander& expander, SCInst* inst, const Division& division)
-      : e(expander), inst_(inst), division_(division), scalar_(inst->IsScalar() && division.bits == 32),
+  Division(Expander& expander, SCInst* inst, const Kind& kind)
+      : Steps(expander, inst), division_(kind), scalar_(inst->IsScalar() && kind.bits == 32),
         unit_(scalar_ ? kScalar : kVector) {}
 
   void Run() {
     if (division_.bits == 64) return Finish64(division_.isSigned ? Signed64() : Unsigned64(Read64(0), Read64(1)));
     SCInst* result = division_.isSigned ? Signed() : Unsigned(Read(0), ReadDivisor(), ~0u);
-    result->SetDst(0, inst_->GetDst());
-    e.Replace(inst_);
+    Finish(result);
   }
 
  private:
@@ -62,15 +60,6 @@ class Steps {
   SCInst* Do(uint32_t opcode, const Parts&... parts) {
     return e.list.Append(opcode, scalar_ ? ScalarTemp() : VectorTemp(), parts...);
   }
-  template <class A, class B>
-  SCInst* Compare(uint32_t opcode, const A& a, SCCondition condition, const B& b) {
-    return e.list.Append(opcode, MaskTemp(), a, b, condition);
-  }
-  template <class A, class B>
-  SCInst* Select(const SCInst* mask, const A& yes, const B& no) {
-    return Do(V_CNDMASK_B32, no, yes, mask);
-  }
-
   // ---- 16 and 32 bits
 
   template <class A, class Yes, class No>
@@ -203,7 +192,7 @@ class Steps {
     const SCSource& source = inst_->src(i);
     return {Do(V_MOV_B32, Part(source.opnd, source.subloc, 4)), Do(V_MOV_B32, Part(source.opnd, source.subloc + 4, 4))};
   }
-  SCInst* Joined(const Wide& x) { return e.list.Append(MERGE, VectorTemp(2), x.low, x.high); }
+  SCInst* Joined(const Wide& x) { return Join(x.low, x.high); }
   template <class Low, class High>
   Wide Add(const Wide& a, const Low& low, const High& high) {
     SCInst* sum = e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), a.low, low);
@@ -216,6 +205,7 @@ class Steps {
     return {rest, e.list.Append(V_SUBB_CO_U32, VectorTemp(), high, b.high, rest->GetDst(1))};
   }
   Wide Subtract(const Wide& a, const Wide& b) { return Subtract(a.low, a.high, b); }
+  using Steps::Select;
   Wide Select(const SCInst* mask, const Wide& yes, const Wide& no) {
     return {Select(mask, yes.low, no.low), Select(mask, yes.high, no.high)};
   }
@@ -299,9 +289,7 @@ class Steps {
     e.Replace(inst_);
   }
 
-  Expander& e;
-  SCInst* const inst_;
-  const Division& division_;
+  const Kind& division_;
   const bool scalar_;
   const Unit& unit_;
 };
@@ -309,8 +297,8 @@ class Steps {
 }  // namespace
 
 void ExpandDivision(Expander& e, SCInst* inst) {
-  for (const Division& division : kDivisions)
-    if (division.opcode == inst->opcode) return Steps(e, inst, division).Run();
+  for (const Kind& kind : kKinds)
+    if (kind.opcode == inst->opcode) return Division(e, inst, kind).Run();
 }
 
 Reciprocal::Reciprocal(uint32_t d, uint32_t bits) {

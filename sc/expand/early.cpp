@@ -1,10 +1,38 @@
 // Expansions that come before memory has addresses.
-#include "sc/expand/expander.h"
+#include "sc/expand/functions.h"
+#include "sc/expand/integers.h"
 
 namespace sc {
 namespace {
 
-constexpr ExpansionTable kEarly;
+constexpr ExpansionRow kRows[] = {
+    {op::V_ACOS_F32, ExpandFunction},
+    {op::V_ASIN_F32, ExpandFunction},
+    {op::V_ATAN2_F32, ExpandFunction},
+    {op::V_ATAN_F32, ExpandFunction},
+    {op::V_BCNT_B16, op::V_BCNT_B64, ExpandBitCount},
+    {op::V_BFREV_B16, ExpandBitReverse},
+    {op::V_BFREV_B64, ExpandBitReverse},
+    {op::V_CEIL_F64, ExpandDoubleRounding},
+    {op::V_COSH_F32, ExpandFunction},
+    {op::V_COS_RAD_F16, op::V_COS_RAD_F32, ExpandFunction},
+    {op::V_CVT_F64_I64, ExpandWideConversion},
+    {op::V_CVT_F64_U64, ExpandWideConversion},
+    {op::V_CVT_I64_F64, ExpandWideConversion},
+    {op::V_CVT_U64_F64, ExpandWideConversion},
+    {op::V_DIV_CLAMP_F32, op::V_DIV_F32, ExpandFloatDivision},
+    {op::V_DIV_FF_F32, ExpandFloatDivision},
+    {op::V_DIV_PRECISE_F16, op::V_DIV_SCALED_F32, ExpandFloatDivision},
+    {op::V_EXPE_F16, ExpandFunction},
+    {op::V_FLOOR_F64, ExpandDoubleRounding},
+    {op::V_LN_F16, ExpandFunction},
+    {op::V_RNDNE_F64, ExpandDoubleRounding},
+    {op::V_SINH_F32, ExpandFunction},
+    {op::V_SIN_RAD_F16, op::V_SIN_RAD_F32, ExpandFunction},
+    {op::V_TANH_F32, ExpandFunction},
+    {op::V_TRUNC_F64, ExpandDoubleRounding},
+};
+constexpr ExpansionTable kEarly(kRows, kHalfFunctionRows);
 
 }  // namespace
 

@@ -29,16 +29,23 @@ using Expansion = void(Expander& e, SCInst* inst);
 struct ExpansionRow {
   uint32_t first, last;   // opcodes
   Expansion* expand;
+  constexpr ExpansionRow(uint32_t a, uint32_t b, Expansion* f) : first(a), last(b), expand(f) {}
+  constexpr ExpansionRow(uint32_t opcode, Expansion* f) : ExpansionRow(opcode, opcode, f) {}
 };
 
 // By opcode; null: none.
 struct ExpansionTable {
   std::array<Expansion*, kOpcodeCount> byOpcode = {};
   constexpr ExpansionTable() {}
-  template <size_t count>
-  constexpr explicit ExpansionTable(const ExpansionRow (&rows)[count]) {
-    for (const ExpansionRow& row : rows)
-      for (uint32_t opcode = row.first; opcode <= row.last; ++opcode) byOpcode[opcode] = row.expand;
+  template <size_t... counts>
+  constexpr explicit ExpansionTable(const ExpansionRow (&... lists)[counts]) {
+    (Add(lists, counts), ...);
+  }
+
+ private:
+  constexpr void Add(const ExpansionRow* rows, size_t count) {
+    for (size_t i = 0; i < count; ++i)
+      for (uint32_t opcode = rows[i].first; opcode <= rows[i].last; ++opcode) byOpcode[opcode] = rows[i].expand;
   }
 };
 

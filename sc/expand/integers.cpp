@@ -2,7 +2,7 @@
 // in halves, products of numbers of 16 bits as those of 24.
 #include "sc/expand/integers.h"
 
-#include "sc/target/target_info.h"
+#include "sc/expand/steps.h"
 
 namespace sc {
 
@@ -101,6 +101,71 @@ void ExpandProduct64(Expander& e, SCInst* inst) {
     high = make(add, high, make(multiply, Half(inst, i, 1), Half(inst, 1 - i, 0)));
   }
   e.list.Append(MERGE, To(inst), low, high);
+  e.Replace(inst);
+}
+
+// ---- Bits
+
+namespace {
+
+class Bits : public Steps {
+ public:
+  using Steps::Steps;
+
+  SCInst* Count() {
+    SCInst* upper = inst_->opcode == V_BCNT_B64 ? Do(V_BCNT_ADD_B32, SourceHalf(0, 1), 0) : nullptr;
+    if (upper) return Do(V_BCNT_ADD_B32, SourceHalf(0, 0), upper);
+    return Do(V_BCNT_ADD_B32, Do(V_MOV_B32, Source(0)), 0);
+  }
+
+  SCInst* Reverse() {
+    if (inst_->opcode == V_BFREV_B16) return Do(V_LSHR_B32, Do(V_BFREV_B32, Do(V_MOV_B32, Source(0))), 16);
+    return Join(Do(V_BFREV_B32, SourceHalf(0, 1)), Do(V_BFREV_B32, SourceHalf(0, 0)));
+  }
+
+  // From the top for FFBH, from the bottom for FFBL. Of a signed number, the first bit that isn't like its sign.
+  SCInst* First() {
+    switch (inst_->opcode) {
+      case V_FFBL_B16: return Do(V_FFBL_B32, Do(V_MOV_B32, Source(0)));
+      case V_FFBH_U16: return Do(V_FFBH_U32, Do(V_LSHLREV_B32, 16, Source(0)));
+      case V_FFBH_I16: {
+        SCInst* x = Do(V_MOV_B32, Source(0));                // its sign fills the upper half
+        x->SetSrcExtend(0, 2);
+        SCInst* first = Do(V_FFBH_I32, x);
+        return Select(Compare(V_CMP_I32, first, CondLess, 0), first, Do(V_ADD_U32, first, -16));
+      }
+    }
+    const bool fromTop = inst_->opcode != V_FFBL_B64;
+    SCInst *near = Do(V_MOV_B32, SourceHalf(0, fromTop)), *far = Do(V_MOV_B32, SourceHalf(0, !fromTop));
+    if (inst_->opcode == V_FFBH_I64) {                       // where the sign is set, the others are looked for
+      SCInst* sign = Do(V_ASHR_I32, near, 31);
+      near = Do(V_XOR_B32, near, sign), far = Do(V_XOR_B32, far, sign);
+    }
+    const uint32_t find = fromTop ? V_FFBH_U32 : V_FFBL_B32;
+    SCInst* none = Compare(V_CMP_I32, near, CondEqual, 0);
+    SCInst* beyond = Do(V_ADD_U32, 32, Do(find, far));
+    beyond = Select(Compare(V_CMP_I32, far, CondEqual, 0), -1, beyond);
+    return Select(none, beyond, Do(find, near));
+  }
+};
+
+}  // namespace
+
+void ExpandBitCount(Expander& e, SCInst* inst) {
+  SCInst* last = Bits(e, inst).Count();
+  last->SetDst(0, inst->GetDst());
+  e.Replace(inst);
+}
+
+void ExpandBitReverse(Expander& e, SCInst* inst) {
+  SCInst* last = Bits(e, inst).Reverse();
+  last->SetDst(0, inst->GetDst());
+  e.Replace(inst);
+}
+
+void ExpandFirstBit(Expander& e, SCInst* inst) {
+  SCInst* last = Bits(e, inst).First();
+  last->SetDst(0, inst->GetDst());
   e.Replace(inst);
 }
 

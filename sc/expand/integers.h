@@ -9,5 +9,8 @@ void ExpandShift(Expander& e, SCInst* inst);           // V_LSHL_B32 …, whose 
 void ExpandNarrowProduct(Expander& e, SCInst* inst);   // V_MUL_I32_I16, V_MAD_I32_I16 and the unsigned ones
 void ExpandSum64(Expander& e, SCInst* inst);           // V_ADD_CO_U64 and V_SUB_CO_U64
 void ExpandProduct64(Expander& e, SCInst* inst);       // V_MUL_LO_U64 and S_MUL_U64
+void ExpandBitCount(Expander& e, SCInst* inst);        // V_BCNT_*: how many are set
+void ExpandBitReverse(Expander& e, SCInst* inst);      // V_BFREV_B16 and V_BFREV_B64
+void ExpandFirstBit(Expander& e, SCInst* inst);        // V_FFBH_* and V_FFBL_* of 16 and 64 bits; -1: there is none
 
 }  // namespace sc

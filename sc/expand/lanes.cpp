@@ -13,7 +13,7 @@ void ExpandCountBelow(Expander& e, SCInst* inst) {
 }
 
 constexpr ExpansionRow kRows[] = {
-    {op::V_MBCNT_B64, op::V_MBCNT_B64, ExpandCountBelow},
+    {op::V_MBCNT_B64, ExpandCountBelow},
 };
 constexpr ExpansionTable kLanes(kRows);
 

@@ -1,5 +1,6 @@
 // Expansions that come last before operands become legal.
 #include "sc/expand/divisions.h"
+#include "sc/expand/functions.h"
 #include "sc/expand/integers.h"
 
 namespace sc {
@@ -21,25 +22,38 @@ void ExpandNonUniformClause(Expander& e, SCInst* note) {
 }
 
 constexpr ExpansionRow kRows[] = {
-    {op::NOTE, op::NOTE, ExpandNonUniformClause},
+    {op::NOTE, ExpandNonUniformClause},
     {op::S_DIV_I32, op::S_DIV_U64, ExpandDivision},
     {op::S_MOD_I32, op::S_MOD_U32, ExpandDivision},
+    {op::S_MUL_U64, ExpandProduct64},
+    {op::V_ADD_CO_U64, ExpandSum64},
+    {op::V_ASHR_I16, op::V_ASHR_I64, ExpandShift},
+    {op::V_DIV_F64, ExpandFloatDivision},
     {op::V_DIV_I16, op::V_DIV_I64, ExpandDivision},
     {op::V_DIV_U16, op::V_DIV_U64, ExpandDivision},
-    {op::V_MOD_I16, op::V_MOD_U64, ExpandDivision},
-    {op::S_MUL_U64, op::S_MUL_U64, ExpandProduct64},
-    {op::V_ADD_CO_U64, op::V_ADD_CO_U64, ExpandSum64},
-    {op::V_ASHR_I16, op::V_ASHR_I64, ExpandShift},
+    {op::V_FFBH_I16, ExpandFirstBit},
+    {op::V_FFBH_I64, op::V_FFBH_U16, ExpandFirstBit},
+    {op::V_FFBH_U64, op::V_FFBL_B16, ExpandFirstBit},
+    {op::V_FFBL_B64, ExpandFirstBit},
+    {op::V_FRACT_F32, op::V_FRACT_IZ_F64, ExpandFraction},
+    {op::V_LOG_CLAMP_F32, ExpandBoundedFunction},
+    {op::V_LOG_LEGACY_F32, ExpandBoundedFunction},
     {op::V_LSHL_B16, op::V_LSHL_B64, ExpandShift},
     {op::V_LSHR_B16, op::V_LSHR_B64, ExpandShift},
-    {op::V_MAD_I32_I16, op::V_MAD_I32_I16, ExpandNarrowProduct},
-    {op::V_MAD_U32_U16, op::V_MAD_U32_U16, ExpandNarrowProduct},
-    {op::V_MUL_I32_I16, op::V_MUL_I32_I16, ExpandNarrowProduct},
-    {op::V_MUL_LO_U64, op::V_MUL_LO_U64, ExpandProduct64},
-    {op::V_MUL_U32_U16, op::V_MUL_U32_U16, ExpandNarrowProduct},
-    {op::V_SUB_CO_U64, op::V_SUB_CO_U64, ExpandSum64},
+    {op::V_MAD_I32_I16, ExpandNarrowProduct},
+    {op::V_MAD_U32_U16, ExpandNarrowProduct},
+    {op::V_MOD_I16, op::V_MOD_U64, ExpandDivision},
+    {op::V_MUL_I32_I16, ExpandNarrowProduct},
+    {op::V_MUL_LO_U64, ExpandProduct64},
+    {op::V_MUL_U32_U16, ExpandNarrowProduct},
+    {op::V_RCP_CLAMP_F32, ExpandBoundedFunction},
+    {op::V_RCP_LEGACY_F32, ExpandBoundedFunction},
+    {op::V_RSQ_CLAMP_F32, op::V_RSQ_CLAMP_F64, ExpandBoundedFunction},
+    {op::V_RSQ_LEGACY_F32, ExpandBoundedFunction},
+    {op::V_SQRT_PRECISE_F32, op::V_SQRT_PRECISE_F64, ExpandExactRoot},
+    {op::V_SUB_CO_U64, ExpandSum64},
 };
-constexpr ExpansionTable kLate(kRows);
+constexpr ExpansionTable kLate(kRows, kHalfFunctionRows);
 
 }  // namespace
 

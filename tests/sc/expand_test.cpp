@@ -35,13 +35,13 @@ TEST(Expand, AnExpansionMayMakeWhatAnotherExpands) {
   Compiler* c = &shader.compiler;
   c->cfg = shader.Read("v1 = V_ADD_U32 v0, 7\nv2 = V_XOR_B32 v1, v0\nS_ENDPGM");
   static constexpr ExpansionRow kRows[] = {
-      {op::V_ADD_U32, op::V_ADD_U32,
+      {op::V_ADD_U32,
        [](Expander& e, SCInst* inst) {
          SCInst* negative = e.list.Append(op::V_SUB_U32, VectorTemp(), 0, SrcOf(inst, 1));
          e.list.Append(op::V_SUB_U32, To(inst), SrcOf(inst, 0), negative);
          e.Replace(inst);
        }},
-      {op::V_SUB_U32, op::V_SUB_U32,
+      {op::V_SUB_U32,
        [](Expander& e, SCInst* inst) {
          if (!inst->GetSrc(0)->IsImm()) return;
          e.list.Append(op::V_NOT_B32, To(inst), SrcOf(inst, 1));

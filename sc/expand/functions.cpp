@@ -1,0 +1,374 @@
+#include "sc/expand/functions.h"
+
+#include "sc/core/shader_info.h"
+#include "sc/expand/steps.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+constexpr float kPi = 3.14159265f, kHalfPi = kPi / 2, kQuarterPi = kPi / 4, kLog2E = 1.44269504f;
+constexpr uint32_t kSign = 0x80000000, kNaN = 0x7FC00000, kLowest = 0xFF7FFFFF, kHighest = 0x7F7FFFFF;
+
+// Classes of numbers, as class compares take them.
+enum : uint32_t { NaNs = 3, MinusInfinity = 4, MinusZero = 0x20, PlusZero = 0x40, PlusInfinity = 0x200 };
+
+class Function : public Steps {
+ public:
+  using Steps::Steps;
+
+  SCInst* Run() {
+    switch (inst_->opcode) {
+      case V_ACOS_F32: case V_ASIN_F32: return Arc(inst_->opcode == V_ASIN_F32);
+      case V_ATAN_F32: return ArcTangent();
+      case V_ATAN2_F32: return ArcTangentOfTwo();
+      case V_COSH_F32: case V_SINH_F32: return Hyperbolic(inst_->opcode == V_SINH_F32);
+      case V_TANH_F32: return HyperbolicTangent();
+      case V_EXPE_F16: return Do(V_EXP_F16, Do(V_MUL_F16, 0x3DC5, Source(0)));                       // log2(e)
+      case V_LN_F16: return Do(V_MUL_F16, 0x398C, Do(V_LOG_F16, Source(0)));                         // ln(2)
+      case V_COS_RAD_F32: case V_SIN_RAD_F32: return OfRadians();
+      case V_COS_RAD_F16: case V_SIN_RAD_F16: return OfHalfRadians();
+    }
+    e.compiler->FatalError(SCFatalInternal);
+  }
+
+ private:
+  template <class T>
+  SCInst* Absolute(const T& x) {
+    SCInst* result = Do(V_MAX_F32, x, x, KeepDenorms());
+    result->SetSrcNeg(0, false), result->SetSrcAbs(0, true), result->SetSrcNeg(1, false), result->SetSrcAbs(1, true);
+    return result;
+  }
+  SCInst* Copy(uint32_t i) {                                 // with the source's modifiers applied
+    if (!inst_->GetSrcNeg(i) && !inst_->GetSrcAbs(i)) return Do(V_MOV_B32, Source(i));
+    return Do(V_MAX_F32, Source(i), Source(i), KeepDenorms());
+  }
+  template <class A, class B>
+  SCInst* Subtract(const A& a, const B& b) { return Do(V_SUB_F32, a, b, KeepDenorms()); }
+
+  template <size_t count>
+  SCInst* Polynomial(const float (&coefficients)[count], const SCInst* x) {
+    SCInst* sum = Do(V_MAD_LEGACY_F32, coefficients[0], x, coefficients[1]);
+    for (uint32_t i = 2; i < count; ++i) sum = Do(V_MAD_LEGACY_F32, sum, x, coefficients[i]);
+    return sum;
+  }
+
+  // With t = |x|: acos(t) = sqrt(1 - t) * p(t).
+  SCInst* Arc(bool isSine) {
+    constexpr float kArc[] = {-0.0013162509f, 0.0069485549f, -0.0176127441f, 0.0313576534f,
+                              -0.0503774807f, 0.0890189707f, -0.2146014720f, kHalfPi};
+    SCInst *x = Copy(0), *size = Absolute(x);
+    SCInst* rest = Subtract(1.0f, size);
+    SCInst* result = Do(V_MUL_F32, Polynomial(kArc, size), Do(V_SQRT_F32, rest));   // of more than 1: no number
+    SCInst* negative = Compare(V_CMP_F32, x, CondLess, 0, KeepDenorms());
+    if (isSine) return Select(negative, Subtract(result, kHalfPi), Subtract(kHalfPi, result));
+    return Select(negative, Subtract(kPi, result), result);
+  }
+
+  // Of -1 to 1.
+  SCInst* ArcPolynomial(const SCInst* x) {
+    constexpr float kTangent[] = {0.0030478903f,  -0.0170865543f, 0.0447556637f,  -0.0771712661f, 0.1075976342f,
+                                  -0.1423869580f, 0.1999748647f,  -0.3333331048f, 1.0f};
+    return Do(V_MUL_LEGACY_F32, x, Polynomial(kTangent, Do(V_MUL_LEGACY_F32, x, x)));
+  }
+
+  SCInst* ArcTangent() {
+    SCInst *x = Copy(0), *size = Absolute(x);
+    SCInst* large = Compare(V_CMP_F32, size, CondGreater, 1.0f);
+    SCInst* arc = ArcPolynomial(Select(large, Do(V_RCP_F32, size), size));
+    return Do(V_XOR_B32, Do(V_AND_B32, kSign, x), Select(large, Subtract(kHalfPi, arc), arc));
+  }
+
+  SCInst* ArcTangentOfTwo() {
+    SCInst *y = Copy(0), *x = Copy(1), *sizeY = Absolute(y), *sizeX = Absolute(x);
+    SCInst* less = Compare(V_CMP_F32, sizeX, CondLess, sizeY, KeepDenorms());
+    SCInst* quotient = Do(V_MUL_LEGACY_F32, Select(less, sizeX, sizeY), Do(V_RCP_F32, Select(less, sizeY, sizeX)));
+    SCInst* equal = Compare(V_CMP_F32, sizeX, CondEqual, sizeY, KeepDenorms());   // both may be infinite
+    SCInst* arc = ArcPolynomial(Select(equal, 1.0f, quotient));
+    arc = Select(less, Subtract(kHalfPi, arc), arc);
+    arc = Select(Compare(V_CMP_F32, sizeY, CondEqual, 0, KeepDenorms()), 0, arc);
+    arc = Select(Compare(V_CMP_I32, x, CondLess, 0), Subtract(kPi, arc), arc);
+    return Do(V_XOR_B32, Do(V_AND_B32, kSign, y), arc);
+  }
+
+  // Half the sum or difference of e^x and e^-x.
+  SCInst* Hyperbolic(bool isSine) {
+    SCInst* x = Do(V_MUL_F32, kLog2E, Source(0));
+    SCInst *up = Do(V_EXP_F32, x), *down = Do(V_EXP_F32, x);
+    down->SetSrcNeg(0, true);
+    return Do(V_MUL_F32, 0.5f, Do(isSine ? V_SUB_F32 : V_ADD_F32, up, down));
+  }
+
+  // (1 - e^-2x) / (1 + e^-2x), which is -1 where that overflows.
+  SCInst* HyperbolicTangent() {
+    SCInst* power = Do(V_EXP_F32, Do(V_MUL_F32, -2 * kLog2E, Source(0)));
+    SCInst* quotient = Do(V_MUL_F32, Do(V_SUB_F32, 1.0f, power), Do(V_RCP_F32, Do(V_ADD_F32, 1.0f, power)));
+    return Select(Compare(V_CMP_F32, power, CondGreater, 0x5F800000), -1.0f, quotient);
+  }
+
+  // The functions take revolutions, and only those near 0.
+  SCInst* OfRadians() {
+    SCInst* turns = Do(V_MUL_F32, 0.15915494f, Source(0));
+    if (e.target->TrigNeedsRangeReduction() && !e.compiler->IsSwitchOn(Switch::NoPiReduceF32))
+      turns = Do(V_FRACT_F32, turns);
+    return Do(inst_->opcode == V_SIN_RAD_F32 ? V_SIN_F32 : V_COS_F32, turns);
+  }
+  SCInst* OfHalfRadians() {
+    SCInst* turns = Do(V_MUL_F16, 0x3118, Source(0));
+    if (e.target->TrigNeedsRangeReduction() && !e.compiler->IsSwitchOn(Switch::NoPiReduceF16))
+      turns = Do(V_FRACT_F16, turns);
+    return Do(inst_->opcode == V_SIN_RAD_F16 ? V_SIN_F16 : V_COS_F16, turns);
+  }
+};
+
+// What an instruction reads and gives when it works on 32 bits in place of 16.
+enum class As : uint8_t { Float, Signed, Unsigned };
+struct HalfForm {
+  uint16_t half, whole;
+  As source = As::Float, result = As::Float;
+};
+constexpr HalfForm kHalfForms[] = {
+    {V_ACOS_F16, V_ACOS_F32},   {V_ASIN_F16, V_ASIN_F32},   {V_ATAN_F16, V_ATAN_F32},   {V_ATAN2_F16, V_ATAN2_F32},
+    {V_COSH_F16, V_COSH_F32},   {V_SINH_F16, V_SINH_F32},   {V_TANH_F16, V_TANH_F32},   {V_CEIL_F16, V_CEIL_F32},
+    {V_FLOOR_F16, V_FLOOR_F32}, {V_TRUNC_F16, V_TRUNC_F32}, {V_RNDNE_F16, V_RNDNE_F32}, {V_FRACT_F16, V_FRACT_F32},
+    {V_COS_F16, V_COS_F32},     {V_SIN_F16, V_SIN_F32},     {V_EXP_F16, V_EXP_F32},     {V_LOG_F16, V_LOG_F32},
+    {V_RCP_F16, V_RCP_F32},     {V_RSQ_F16, V_RSQ_F32},     {V_SQRT_F16, V_SQRT_F32},   {V_FREXP_MANT_F16, V_FREXP_MANT_F32},
+    {V_ADD_F16, V_ADD_F32},     {V_SUB_F16, V_SUB_F32},     {V_SUBREV_F16, V_SUBREV_F32}, {V_MUL_F16, V_MUL_F32},
+    {V_MAX_F16, V_MAX_F32},     {V_MIN_F16, V_MIN_F32},     {V_MAC_F16, V_MAD_F32},     {V_MADAK_F16, V_MAD_F32},
+    {V_MADMK_F16, V_MAD_F32},   {V_LDEXP_F16, V_LDEXP_F32},
+    {V_CVT_F16_I16, V_CVT_F32_I32, As::Signed}, {V_CVT_F16_U16, V_CVT_F32_U32, As::Unsigned},
+    {V_CVT_I16_F16, V_CVT_I32_F32, As::Float, As::Signed}, {V_CVT_U16_F16, V_CVT_U32_F32, As::Float, As::Unsigned},
+    {V_FREXP_EXP_I16_F16, V_FREXP_EXP_I32_F32, As::Float, As::Signed},
+};
+
+class HalfFunction : public Steps {
+ public:
+  using Steps::Steps;
+
+  void Run(const HalfForm& form) {
+    const SCInstVectorAlu* old = inst_->AsVectorAlu();
+    SCInst* sources[3];
+    const uint32_t count = inst_->GetSrcCount();
+    for (uint32_t i = 0; i < count; ++i)
+      sources[i] = Widened(i, inst_->opcode == V_LDEXP_F16 && i == 1 ? As::Signed : form.source);
+    SCInstVectorAlu* whole = Do(form.whole)->AsVectorAlu();
+    for (uint32_t i = 0; i < count; ++i) {
+      whole->SetSrc(i, sources[i]->GetDst());
+      whole->SetSrcNeg(i, old->GetSrcNeg(i)), whole->SetSrcAbs(i, old->GetSrcAbs(i));
+    }
+    whole->roundMode = old->roundMode, whole->ieeeMode = old->ieeeMode, whole->denormMode = 4;
+    whole->outputModifier = old->outputModifier, whole->clamp = old->clamp, whole->precise = old->precise;
+    if (form.result == As::Float) return Finish(Do(V_CVT_F16_F32, whole));
+    // The nearest integer of 16 bits: the conversion gives that of 32.
+    SCInst* result = form.result == As::Signed ? Do(V_MED3_I32, whole, -32768, 32767) : Do(V_MIN_U32, 65535, whole);
+    Finish(result);
+  }
+
+ private:
+  SCInst* Widened(uint32_t i, As kind) {
+    SCInst* wide = kind == As::Float ? Do(V_CVT_F32_F16, Source(i)) : Do(V_MOV_B32, Source(i));
+    wide->SetSrcNeg(0, false), wide->SetSrcAbs(0, false);    // the operation itself has them
+    if (kind == As::Signed && !wide->GetSrc(0)->IsImm()) wide->SetSrcExtend(0, 2);
+    if (kind == As::Signed && wide->GetSrc(0)->IsImm()) wide->SetSrcImm(0, int16_t(wide->GetSrc(0)->immLow));
+    return wide;
+  }
+};
+
+// ---- Doubles
+
+class Doubles : public Steps {
+ public:
+  using Steps::Steps;
+
+  SCInst* Round() {
+    SCInst* x = Copy();
+    switch (inst_->opcode) {
+      case V_TRUNC_F64: return Truncated(x);
+      case V_FLOOR_F64: return Moved(x, CondLess, 0xBFF00000);
+      case V_CEIL_F64: return Moved(x, CondGreater, 0x3FF00000);
+    }
+    // To the nearest: 2^52 with x's sign leaves no room for a fraction.
+    SCInst* sign = Do(V_AND_B32, kSign, Half(x, 1));
+    SCInst* shift = Join(Do(V_MOV_B32, 0), Do(V_OR_B32, 0x43300000, sign));
+    SCInst* back = Do(V_ADD_F64, Do(V_ADD_F64, x, shift, KeepDenorms()), Negated{shift}, KeepDenorms());
+    SCInst* size = Do(V_AND_B32, 0x7FFFFFFF, Half(x, 1));
+    SCInst* whole = Compare(V_CMP_I32, size, CondGreaterEqual, 0x43300000);
+    return Join(Select(whole, Half(x, 0), Half(back, 0)), Select(whole, Half(x, 1), Do(V_OR_B32, sign, Half(back, 1))));
+  }
+
+  SCInst* FromInteger(bool isSigned) {
+    SCInst* high = Do(isSigned ? V_CVT_F64_I32 : V_CVT_F64_U32, SourceHalf(0, 1));
+    return Do(V_FMA_F64, high, uint64_t(0x41F00000) << 32, Do(V_CVT_F64_U32, SourceHalf(0, 0)), KeepDenorms());
+  }
+
+  // Conversions of 32 bits end at the largest number, and 0: so does their pair.
+  SCInst* ToInteger(bool isSigned) {
+    SCInst* x = Copy();
+    if (isSigned) x = Join(Do(V_MOV_B32, Half(x, 0)), Do(V_AND_B32, 0x7FFFFFFF, Half(x, 1)));
+    SCInst* high = Do(V_CVT_U32_F64, Do(V_MUL_F64, x, uint64_t(0x3DF00000) << 32, KeepDenorms()));
+    SCInst* rest = Do(V_FMA_F64, Do(V_CVT_F64_U32, high), uint64_t(0xC1F00000) << 32, x, KeepDenorms());
+    SCInst* low = Do(V_CVT_U32_F64, rest);
+    if (!isSigned) return Join(low, high);
+    SCInst* sign = Do(V_ASHR_I32, Half(Copy(), 1), 31);      // all ones, or 0
+    SCInst* negated = e.list.Append(V_SUB_CO_U32, VectorTemp(), MaskTemp(), Do(V_XOR_B32, low, sign), sign);
+    SCInst* upper = Do(V_SUBB_CO_U32, Do(V_XOR_B32, high, sign), sign, negated->GetDst(1));
+    SCInst* large = Compare(V_CMP_I32, high, CondLess, 0);
+    return Join(Select(large, Do(V_NOT_B32, sign), negated), Select(large, Do(V_XOR_B32, 0x7FFFFFFF, sign), upper));
+  }
+
+ private:
+  SCInst* Copy() {                                           // with the source's modifiers applied
+    if (!inst_->GetSrcNeg(0) && !inst_->GetSrcAbs(0)) return Do(V_MOV_B64, Source(0));
+    return Do(V_MAX_F64, Source(0), Source(0), KeepDenorms());
+  }
+
+  // The bits behind the point go.
+  SCInst* Truncated(const SCInst* x) {
+    SCInst* exponent = Do(V_SUB_I32, Do(V_BFE_U32, Half(x, 1), 20, 11), 1023);
+    SCInst* fraction = Do(V_LSHR_B64, uint64_t(0x000FFFFFFFFFFFFF), exponent);
+    SCInst* small = Compare(V_CMP_I32, exponent, CondLess, 0);
+    SCInst* whole = Compare(V_CMP_I32, exponent, CondGreater, 51);
+    auto half = [&](uint32_t i, const auto& below1) {
+      SCInst* kept = Do(V_AND_B32, Half(x, i), Do(V_NOT_B32, Half(fraction, i)));
+      return Select(whole, Half(x, i), Select(small, below1, kept));
+    };
+    return Join(half(0, 0), half(1, Do(V_AND_B32, kSign, Half(x, 1))));
+  }
+
+  // … and what lies on that side of 0 and isn't whole moves by one. Adding -0 changes nothing.
+  SCInst* Moved(const SCInst* x, SCCondition side, uint32_t one) {
+    SCInst* whole = Truncated(x);
+    SCInst* moves = e.list.Append(LANEMASK_AND, MaskTemp(), Compare(V_CMP_F64, x, side, uint64_t(0), KeepDenorms()),
+                                  Compare(V_CMP_F64, x, CondNotEqual, whole, KeepDenorms()));
+    return Do(V_ADD_F64, whole, Join(Do(V_MOV_B32, 0), Select(moves, one, kSign)), KeepDenorms());
+  }
+};
+
+// ---- Results for special sources
+
+class Bounded : public Steps {
+ public:
+  using Steps::Steps;
+
+  SCInst* Run() {
+    switch (inst_->opcode) {
+      case V_RCP_CLAMP_F32: return InRange(Base(V_RCP_F32));
+      case V_RSQ_CLAMP_F32: return InRange(Base(V_RSQ_F32));
+      case V_RCP_LEGACY_F32: return ForZero(0, Base(V_RCP_F32));
+      case V_RSQ_LEGACY_F32: return ForZero(0, Base(V_RSQ_F32));
+      case V_LOG_CLAMP_F32: case V_LOG_LEGACY_F32: return ForZero(kLowest, Base(V_LOG_F32));
+      case V_RSQ_CLAMP_F64: return InRange64(Do(V_RSQ_F64, Source(0)));
+    }
+    e.compiler->FatalError(SCFatalInternal);
+  }
+
+ private:
+  SCInst* Base(uint32_t opcode) { return Do(opcode, Source(0)); }
+  SCInst* InRange(SCInst* x) { return Do(V_MED3_F32, x, kLowest, kHighest); }
+  SCInst* ForZero(uint32_t value, SCInst* otherwise) {
+    return Select(Compare(V_CMP_F32, Source(0), CondEqual, 0), value, otherwise);
+  }
+  SCInst* InRange64(SCInst* x) {                             // only a zero's root is infinite
+    SCInst* zero = Compare(V_CMP_CLASS_F64, Source(0), CondClass, MinusZero | PlusZero);
+    SCInst* highest = Do(V_OR_B32, 0x7FEFFFFF, Do(V_AND_B32, kSign, Half(x, 1)));
+    return Join(Select(zero, -1, Half(x, 0)), Select(zero, highest, Half(x, 1)));
+  }
+};
+
+// x - floor(x) may round up to 1 when x is a little less than a whole number.
+class Fraction : public Steps {
+ public:
+  using Steps::Steps;
+
+  SCInst* Run() {
+    const bool wide = inst_->row().dstSize == 8;
+    const SCInstVectorAlu* old = inst_->AsVectorAlu();
+    SCInst* fraction = nullptr;
+    if (e.target->IsFennicGeneration() && old->roundMode != 4) {
+      SCInst* floor = Do(wide ? V_FLOOR_F64 : V_FLOOR_F32, Source(0));
+      fraction = wide ? Do(V_ADD_F64, Source(0), Negated{floor}) : Do(V_SUB_F32, Source(0), floor);
+    } else {
+      fraction = Do(wide ? V_FRACT_RAW_F64 : V_FRACT_RAW_F32, Source(0));
+      fraction->AsVectorAlu()->roundMode = old->roundMode;
+      if (!e.target->IsEskelGeneration()) return fraction;
+    }
+    SCInst* number = Compare(wide ? V_CMP_CLASS_F64 : V_CMP_CLASS_F32, fraction, CondClass, NaNs);
+    if (!wide) return Select(number, fraction, Do(V_MIN_F32, 0x3F7FFFFF, fraction));
+    SCInst* bounded = Do(V_MIN_F64, uint64_t(0x3FEFFFFFFFFFFFFF), fraction);
+    return Join(Select(number, Half(fraction, 0), Half(bounded, 0)), Select(number, Half(fraction, 1), Half(bounded, 1)));
+  }
+
+  // That of infinities and zeros is a zero with the source's sign.
+  SCInst* WithSpecials() {
+    constexpr uint32_t kSpecial = MinusInfinity | MinusZero | PlusZero | PlusInfinity;
+    switch (inst_->opcode) {
+      case V_FRACT_IZ_F16: {
+        SCInst* special = Compare(V_CMP_CLASS_F16, Source(0), CondClass, kSpecial);
+        return Select(special, Do(V_AND_B32, 0x8000, Do(V_ADD_F16, Source(0), 0x8000)), Do(V_FRACT_F16, Source(0)));
+      }
+      case V_FRACT_IZ_F32: {
+        SCInst* special = Compare(V_CMP_CLASS_F32, Source(0), CondClass, kSpecial);
+        return Select(special, Do(V_AND_B32, kSign, Do(V_ADD_F32, Source(0), kSign)), Do(V_FRACT_F32, Source(0)));
+      }
+    }
+    SCInst *special = Compare(V_CMP_CLASS_F64, Source(0), CondClass, kSpecial), *fraction = Do(V_FRACT_F64, Source(0));
+    SCInst* sign = Do(V_AND_B32, kSign, Half(Do(V_ADD_F64, Source(0), uint64_t(kSign) << 32), 1));
+    return Join(Select(special, 0, Half(fraction, 0)), Select(special, sign, Half(fraction, 1)));
+  }
+};
+
+// Clamps and scales what has been computed without them.
+void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
+  const SCInstVectorAlu* old = inst->AsVectorAlu();
+  if (old->clamp || old->outputModifier) {
+    const uint32_t size = inst->row().dstSize;
+    const int32_t scale = old->outputModifier;               // 2^scale
+    if (size == 8) last = e.list.Append(V_MUL_F64, VectorTemp(2), last, uint64_t(0x3FF + scale) << 52, KeepDenorms());
+    else if (size == 2) last = e.list.Append(V_MUL_F16, VectorTemp(), 0x3C00 + (scale << 10), last);
+    else last = e.list.Append(V_MUL_F32, VectorTemp(), 0x3F800000 + (scale << 23), last);
+    last->AsVectorAlu()->clamp = old->clamp;
+  }
+  last->SetDst(0, inst->GetDst());
+  e.Replace(inst);
+}
+
+}  // namespace
+
+void ExpandFunction(Expander& e, SCInst* inst) {
+  if (!e.target->HasHardwareOpcode(inst->opcode, false)) FinishFloat(e, inst, Function(e, inst).Run());
+}
+
+void ExpandHalfFunction(Expander& e, SCInst* inst) {
+  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  for (const HalfForm& form : kHalfForms)
+    if (form.half == inst->opcode) return HalfFunction(e, inst).Run(form);
+}
+
+void ExpandDoubleRounding(Expander& e, SCInst* inst) {
+  if (!e.target->HasHardwareOpcode(inst->opcode, false)) FinishFloat(e, inst, Doubles(e, inst).Round());
+}
+
+void ExpandBoundedFunction(Expander& e, SCInst* inst) {
+  if (!e.target->HasHardwareOpcode(inst->opcode, false)) FinishFloat(e, inst, Bounded(e, inst).Run());
+}
+
+void ExpandFraction(Expander& e, SCInst* inst) {
+  Fraction fraction(e, inst);
+  const bool plain = inst->opcode == V_FRACT_F32 || inst->opcode == V_FRACT_F64;
+  FinishFloat(e, inst, plain ? fraction.Run() : fraction.WithSpecials());
+}
+
+void ExpandWideConversion(Expander& e, SCInst* inst) {
+  Doubles doubles(e, inst);
+  SCInst* last = nullptr;
+  switch (inst->opcode) {
+    case V_CVT_F64_I64: case V_CVT_F64_U64: last = doubles.FromInteger(inst->opcode == V_CVT_F64_I64); break;
+    default: last = doubles.ToInteger(inst->opcode == V_CVT_I64_F64); break;
+  }
+  last->SetDst(0, inst->GetDst());
+  e.Replace(inst);
+}
+
+}  // namespace sc
