@@ -33,7 +33,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::stri
   if (!il.good) throw std::runtime_error(il.messages);
 
   uint32_t level = 2;
-  if (const size_t at = options.find("-O"); at != options.npos) level = options[at + 2] - '0';
+  if (const size_t at = options.rfind("-O"); at != options.npos) level = options[at + 2] - '0';
   std::vector<SCShaderDescription> description(1);
   SCShaderDescription& stage = description[0];
   stage.waveSize = 64;

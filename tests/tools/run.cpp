@@ -13,6 +13,8 @@
 // For a GPU family it compiles IL text, and the tests' executor runs the code:
 //
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
+//
+// -t gpus stands for all families, without and with optimisation: they must give the same.
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -32,7 +34,7 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: run [-t CHIP] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] FILE ARG...\n"
-    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel\n"
+    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: all of them\n"
     "  -k  the kernel; not needed when there is only one\n"
     "  -g  the number of work-items; -l  the size of a group\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0 or local:256\n";
@@ -188,15 +190,48 @@ void runOnGpu(uint32_t family, Request& request) {
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
 }
 
+std::string buffersOf(const Request& request) {
+  std::string text;
+  for (const Argument& a : request.arguments)
+    if (a.kind == Argument::Buffer) text += a.text() + "\n";
+  return text;
+}
+
+std::string runOnAllGpus(int argc, char** argv) {
+  std::string expected;
+  for (uint32_t i = 0; i < 14; ++i) {
+    const uint32_t family = 1 + i / 2;
+    const char* level = i % 2 ? " -O2" : " -O0";
+    const std::string where = "family " + std::to_string(family) + level + ": ";
+    optind = 1;
+    Request request = readCommandLine(argc, argv);     // fresh buffers
+    request.options += level;
+    try {
+      runOnGpu(family, request);
+    } catch (const std::exception& problem) {
+      throw std::runtime_error(where + problem.what());
+    }
+    const std::string result = buffersOf(request);
+    if (!i) expected = result;
+    if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
+  }
+  return expected;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   try {
     Request request = readCommandLine(argc, argv);
-    if (const uint32_t family = GpuKernel::familyOf(request.chip)) runOnGpu(family, request);
-    else runHere(request);
-    for (const Argument& a : request.arguments)
-      if (a.kind == Argument::Buffer) puts(a.text().c_str());
+    std::string result;
+    if (request.chip == "gpus") {
+      result = runOnAllGpus(argc, argv);
+    } else {
+      if (const uint32_t family = GpuKernel::familyOf(request.chip)) runOnGpu(family, request);
+      else runHere(request);
+      result = buffersOf(request);
+    }
+    fputs(result.c_str(), stdout);
     return 0;
   } catch (const std::exception& problem) {
     fprintf(stderr, "%s\n", problem.what());
