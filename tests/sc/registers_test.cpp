@@ -2,7 +2,9 @@
 #include "sc/compute_shader.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
+#include "sc/random_program.h"
 #include "sc/regalloc/allocator.h"
+#include "sc/transform/passes.h"
 
 using namespace sc;
 using sctest::ComputeShader;
@@ -52,6 +54,30 @@ TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
       ASSERT_EQ(55 * i, run.waves[0].vector[1][i]) << family;
       ASSERT_EQ(89 * i, run.waves[0].vector[2][i]) << family;
     }
+  }
+}
+
+TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
+  for (uint32_t seed = 0; seed < 400; ++seed) {
+    const uint32_t family = 1 + seed % 7;
+    ComputeShader shader(family);
+    sctest::RandomProgram program(&shader.compiler, seed, 1 + seed % 8, true);
+    std::vector<sctest::Lane> expected;
+    for (uint32_t lane = 0; lane < 64; ++lane) expected.emplace_back(program.cfg, lane);
+    LegalizeOperands(&shader.compiler);
+    ControlLanesByMasks(&shader.compiler);
+    std::string text = PrintCFG(program.cfg);
+    AllocateRegisters(&shader.compiler);
+    text += "\n----\n" + PrintCFG(program.cfg);
+    ASSERT_TRUE(shader.Assemble()) << text;
+    Executor run(family, shader.client.code);
+    for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
+    ASSERT_EQ("", run.Run()) << seed << "\n" << text;
+    for (uint32_t lane = 0; lane < 64; ++lane)
+      for (int32_t v = 1; v <= sctest::kVariables; ++v)
+        ASSERT_EQ(expected[lane].results[v], run.waves[0].vector[v][lane])
+            << "seed " << seed << ", lane " << lane << ", variable " << v << "\n"
+            << text;
   }
 }
 
