@@ -330,16 +330,35 @@ llvm::Value* T2lExprTranslator::statementExpression(const il_expr_node* node) {
   return statements.lastValue;
 }
 
+// A list is one pointer to the arguments. On 64-bit hosts, whose own lists have 24 bytes, it points to one of those.
 llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  const bool hasOwnLists = opt.cpu_target && opt.target_is_64bit;
   llvm::Value* list = lvalueOf(node->operands).value;
   llvm::Type* type = translator.typeConverter.getLLVMType(node->type);
-  if (node->op == eok_va_arg) return builder.irBuilder.CreateVAArg(list, type);
-  llvm::SmallVector<llvm::Value*, 2> arguments{builder.bytePointer(list, 0)};
-  llvm::Intrinsic::ID intrinsic = node->op == eok_va_end ? llvm::Intrinsic::vaend : llvm::Intrinsic::vastart;
-  if (node->op == eok_va_copy) {
-    intrinsic = llvm::Intrinsic::vacopy;
-    arguments.push_back(builder.bytePointer(lvalueOf(node->operands->next).value, 0));
+  const auto listOf = [&](llvm::Value* variable) {
+    return hasOwnLists ? builder.loadScalar(variable, ir.getInt8PtrTy(), 8, false) : builder.bytePointer(variable, 0);
+  };
+  if (node->op == eok_va_arg) {
+    if (!hasOwnLists) return ir.CreateVAArg(list, type);
+    if (isPassedIndirectly(node->type) || type->isVectorTy())
+      translator.notSupported("structures and vectors in variable arguments");
+    return ir.CreateVAArg(listOf(list), type);
   }
-  builder.irBuilder.CreateCall(llvm::Intrinsic::getDeclaration(&translator.module, intrinsic), arguments);
+  const auto call = [&](llvm::Intrinsic::ID intrinsic, llvm::ArrayRef<llvm::Value*> arguments) {
+    ir.CreateCall(llvm::Intrinsic::getDeclaration(&translator.module, intrinsic), arguments);
+  };
+  if (node->op == eok_va_end) {
+    call(llvm::Intrinsic::vaend, listOf(list));
+    return nullptr;
+  }
+  if (hasOwnLists) {
+    llvm::Value* own = function.createAlloca(llvm::ArrayType::get(ir.getInt64Ty(), 3), 8, "list");
+    builder.storeAligned(builder.bytePointer(own, 0), list, 8, false);
+  }
+  if (node->op == eok_va_copy)
+    call(llvm::Intrinsic::vacopy, {listOf(list), listOf(lvalueOf(node->operands->next).value)});
+  else
+    call(llvm::Intrinsic::vastart, listOf(list));
   return nullptr;
 }

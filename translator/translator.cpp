@@ -4,6 +4,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/region.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -60,6 +61,10 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
     if (variable->storage_class == sc_static) return;
     if (!hasInitializer && !variable->alias_target) return;
   }
+  if (variable->alias_target) {
+    globalForVariable(variable);
+    return;
+  }
   if (globals.count(variable)) return;
 
   llvm::Type* type = typeConverter.getLLVMType(variable->type);
@@ -96,6 +101,22 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   debugInfo.declareGlobal(variable, global);
 }
 
+static bool isDefined(const il_variable* variable) {
+  return variable->storage_class != sc_extern || variable->init_kind != initk_none;
+}
+static bool isDefined(const il_routine* routine) { return routine->is_defined; }
+
+// An alias is a second name of what this module defines; a weak reference is just the thing itself, wherever that is.
+template <class Entity>
+static llvm::Constant* secondName(T2lTranslator& t, const Entity* entity, llvm::Constant* target) {
+  if (entity->is_weakref) return target;
+  const bool isElsewhere = llvm::cast<llvm::GlobalValue>(target->stripPointerCasts())->isDeclaration();
+  if (isElsewhere && !isDefined(entity->alias_target)) t.notSupported("an alias of what another program defines");
+  auto* type = llvm::cast<llvm::PointerType>(target->getType());
+  return llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
+                                   linkageOf(sc_extern, entity->is_weak), entity->name, target, &t.module);
+}
+
 llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {
   if (llvm::Constant* known = globals.lookup(variable)) return known;
   if (!variable->alias_target) {
@@ -103,10 +124,7 @@ llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {
     return globals.lookup(variable);
   }
   llvm::Constant* target = globalForVariable(variable->alias_target);
-  auto* type = llvm::cast<llvm::PointerType>(target->getType());
-  return globals[variable] = llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
-                                                       linkageOf(sc_extern, variable->is_weak), variableName(variable),
-                                                       target, &module);
+  return globals[variable] = secondName(*this, variable, target);
 }
 
 llvm::GlobalVariable* T2lTranslator::makeStringGlobal(llvm::Constant* value, const llvm::Twine& name) {
@@ -127,17 +145,18 @@ llvm::Constant* T2lTranslator::annotationString(llvm::StringRef text, const llvm
 
 void T2lTranslator::translateRoutine(il_routine* routine) {
   const bool hasBody = routine->body_region && routine->is_defined;
+  position = routine->decl_position;
   if (!hasBody || routine->suppress_inline_body) {
     if (routine->alias_target) functionForRoutine(routine);
     return;
   }
-  position = routine->decl_position;
   std::string kernelName;
   llvm::Function* function = module.getFunction(routine->name);
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
   if (!function->empty()) notSupported("a second definition of " + std::string(routine->name));
   T2lFunctionTranslator(*this, routine, function).translateRoutineBody();
   functionRoutines[function] = routine;
+  free_memory_region(routine->body_region);  // no longer needed, and room for the functions that follow
 }
 
 llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKernel) {
@@ -154,11 +173,13 @@ llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
     if (known->getValueType() == type) return known;
     return llvm::ConstantExpr::getBitCast(known, llvm::PointerType::get(type, 0));
   }
-  if (!routine->alias_target) return declareFunction(routine, false);
-  llvm::FunctionType* type = typeConverter.functionType(routine->type);
-  llvm::Constant* target =
-      llvm::ConstantExpr::getBitCast(functionForRoutine(routine->alias_target), llvm::PointerType::get(type, 0));
-  return llvm::GlobalAlias::create(type, 0, linkageOf(sc_extern, routine->is_weak), routine->name, target, &module);
+  if (!routine->alias_target) {
+    if (routine->is_weakref) notSupported("a weak reference to an undeclared function");
+    return declareFunction(routine, false);
+  }
+  auto* type = llvm::PointerType::get(typeConverter.functionType(routine->type), 0);
+  llvm::Constant* target = llvm::ConstantExpr::getBitCast(functionForRoutine(routine->alias_target), type);
+  return secondName(*this, routine, target);
 }
 
 void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Function* function, bool isKernel) {

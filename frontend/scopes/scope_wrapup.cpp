@@ -25,7 +25,8 @@ void check_routine(symbol* s, il_routine* routine) {
   if (routine->storage_class == sc_unspecified) {
     if (!routine->is_inline) s->is_referenced = routine->is_referenced = true;    // others may call it
   } else if (routine->storage_class == sc_static) {
-    if (referenced && !routine->is_defined) error_at(msg_referenced_but_not_defined, s->position, s);
+    if (referenced && !routine->is_defined && !routine->is_weakref)
+      error_at(msg_referenced_but_not_defined, s->position, s);
     bool from_header =
         routine->is_inline && routine->is_defined && s->position &&
         (seq_is_in_system_header(s->position.seq) || seq_is_outside_primary_source_file(s->position.seq));
@@ -76,7 +77,8 @@ void check_extern_variable(symbol* s) {
 
 void check_extern_routine(symbol* s) {
   auto* routine = static_cast<il_routine*>(s->extern_descr->entity);
-  if (!routine || !s->is_referenced || routine->storage_class != sc_static || routine->is_defined) return;
+  if (!routine || !s->is_referenced || routine->storage_class != sc_static) return;
+  if (routine->is_defined || routine->is_weakref) return;
   if (opt.source_dialect == dialect_old_c) {
     routine->storage_class = sc_extern;
     warning_at(msg_static_treated_as_extern, s->position, s);

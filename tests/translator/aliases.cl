@@ -1,0 +1,21 @@
+// Second names of functions and variables; a weak reference names what may be defined elsewhere.
+// RUN: %run %s i32[3]:0 | FileCheck %s
+// RUN: (! %ir -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
+// CHECK: i32[]:2,8,6
+// ERROR: an alias of what another program defines
+int next(int x) { return x + 1; }
+int second(int x) __attribute__((alias("next")));
+constant int table[3] = {7, 8, 9};
+extern constant int again[3] __attribute__((alias("table")));
+int twice(int);
+static int reference(int) __attribute__((weakref("twice")));
+kernel void k(global int* out) {
+  out[0] = second(1);
+  out[1] = again[1];
+  out[2] = reference(3);
+}
+#ifdef ELSEWHERE
+int unknown(int);
+int third(int x) __attribute__((alias("unknown")));
+#endif
+int twice(int x) { return x * 2; }
