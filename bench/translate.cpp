@@ -1,6 +1,7 @@
 // From OpenCL C to LLVM bitcode, beside clang's -O0, each less what an empty source takes. The time for a kernel
 // should be the same whether a program has 100 or 10,000. Processor time counts, for the machine may be busy.
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -44,10 +45,17 @@ template <class Run> static double seconds(Run run) {
 }
 
 int main() {
+  setbuf(stdout, nullptr);  // or each child would write it again
   const std::string source = "/tmp/bench_translate_" + std::to_string(getpid()) + ".cl";
-  const auto ours = [&] {
-    std::string module;
-    return tav2llvmCompile("vuz -w --emit=llvmbc --march=x86-64 " + source, module);
+  const auto ours = [&] {  // in a process of its own, like clang: fresh memory is a good part of the price
+    const pid_t child = fork();
+    if (!child) {
+      std::string module;
+      _exit(tav2llvmCompile("vuz -w --emit=llvmbc --march=x86-64 " + source, module));
+    }
+    int status = 1;
+    waitpid(child, &status, 0);
+    return status;
   };
   const auto clang = [&] {
     return system(("clang-14 -x cl -cl-std=CL1.2 -w -O0 --target=x86_64 -emit-llvm -c -o /dev/null " + source).c_str());

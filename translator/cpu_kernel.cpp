@@ -85,8 +85,11 @@ uint32_t qualifierCode(const il_type* type) {
   return code;
 }
 
+// Kernels share their texts: a program with many of them says "int" and "float*" all the time.
 llvm::Constant* MetadataWriter::text(llvm::StringRef s) {
-  return llvm::ConstantExpr::getBitCast(t.makeStringGlobalFromText(s, ".str"), name);
+  llvm::Constant*& known = t.kernelTexts[s];
+  if (!known) known = llvm::ConstantExpr::getBitCast(t.makeStringGlobalFromText(s, ".str"), name);
+  return known;
 }
 
 void MetadataWriter::addRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, llvm::Constant* text) {

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include <llvm/ADT/DenseMap.h>
+#include <llvm/ADT/StringMap.h>
 #include <llvm/IR/GlobalVariable.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
@@ -42,6 +43,7 @@ struct T2lTranslator {
   fe::source_position position{};              // what is being translated
   std::vector<llvm::Constant*> globalAnnotations, coarseAnnotations;  // of the kernels, in their order
   llvm::DenseMap<const llvm::Function*, fe::il_routine*> functionRoutines;  // whose bodies were translated
+  llvm::StringMap<llvm::Constant*> kernelTexts;  // what the host's run time reads of kernels, each text once
 
   // The whole program.
   void translateScope(fe::il_scope* scope);
