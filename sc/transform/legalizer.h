@@ -117,6 +117,7 @@ class SCLegalizer : public SCInstVisitor {
 
   // ---- Both halves of registers (legalize_packed.cpp)
   void VisitVectorOp3Packed(SCInstVectorOp3Packed* inst) override;
+  void PairHalves(SCInst* inst, uint32_t i);  // sources i and i + 1
 
   // ---- Others (legalize_memory.cpp)
   void VisitDataShareLoad(SCInstDataShareLoad* inst) override { NeedVectorSrc(inst, 0); }

@@ -66,13 +66,13 @@ class RandomVectorCode {
       const bool isClass = i == 1 && strstr(row.name, "CLASS");
       AddSource(inst, i, isFloat && !isClass);
     }
-    const bool plain = inst->Is<SCInstVectorOp2MadXk>();
+    const bool plain = inst->Is<SCInstVectorOp2MadXk>() || inst->Is<SCInstVectorOp3Packed>();
     if (isFloat && !compares && !plain && random_() % 4 == 0) inst->outputModifier = int(random_() % 4) - 1;
     if (MayClamp(inst) && random_() % 3 == 0) inst->clamp = 1;
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) c.sources[i] = inst->src(i);
     c.text = PrintInst(inst);
     c.neg = inst->srcNeg, c.abs = inst->srcAbs, c.clamp = inst->clamp, c.scale = inst->outputModifier;
-    for (uint32_t i = 0; i < 3; ++i) {
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       c.extend[i] = inst->SrcNeedsExtension(i);
       if (c.sources[i].opnd && c.sources[i].opnd->IsImm()) c.constants[i] = c.sources[i].opnd->imm;
       c.limit[i] = inst->GetSrcSizeLimit(i);
@@ -129,7 +129,7 @@ class RandomVectorCode {
     SCOperand* result = nullptr;  // keeps the value, whatever becomes of the instruction
     SCSource sources[8] = {};
     uint64_t constants[8] = {};
-    uint32_t extend[3] = {}, limit[3] = {};
+    uint32_t extend[8] = {}, limit[8] = {};
     uint8_t neg = 0, abs = 0, clamp = 0;
     int8_t scale = 0;
     bool masks = false;
@@ -202,7 +202,26 @@ class RandomVectorCode {
     return source.size == 4 ? dword(r) : ExtractPart(dword(r), source.subloc % 4, source.size, c.extend[i] == 2);
   }
 
+  bool ExpectPacked(const Case& c, uint32_t lane, SCValue* value) const {
+    value->bits = 0;
+    for (uint32_t half : {0, 1}) {
+      SCOperation operation = {shader_.compiler.targetInfo->Get16BitOpcode(c.opcode)};
+      for (uint32_t k = 0; k < 3 && c.sources[2 * k].opnd; ++k) {
+        operation.src[k] = SourceValue(c, 2 * k + half, lane) & 0xFFFF;
+        operation.neg |= (c.neg >> (2 * k + half) & 1) << k;
+        operation.abs |= (c.abs >> (2 * k + half) & 1) << k;
+      }
+      operation.clamp = c.clamp;
+      operation.modes = run_.ModesOf(run_.waves[0]);
+      SCValue result;
+      if (operation.opcode >= kOpcodeCount || !EvaluateVector(operation, &result)) return false;
+      value->bits |= (result.bits & 0xFFFF) << 16 * half;
+    }
+    return true;
+  }
+
   bool Expect(const Case& c, uint32_t lane, SCValue* value) const {
+    if (SCOpcodeTable::Get(c.opcode).kind == SCInstKind::VectorOp3Packed) return ExpectPacked(c, lane, value);
     SCOperation operation = {c.opcode};
     for (uint32_t i = 0; i < 3 && c.sources[i].opnd; ++i) {
       if (c.sources[i].opnd == scalars_[1]) continue;
@@ -239,7 +258,8 @@ bool IsTested(uint32_t family, uint32_t opcode) {
     case SCInstKind::VectorOp2MadXk:
     case SCInstKind::VectorOp3:
     case SCInstKind::VectorOp3WithTwoOperands:
-    case SCInstKind::VectorOp3WritesBool: break;
+    case SCInstKind::VectorOp3WritesBool:
+    case SCInstKind::VectorOp3Packed: break;
     case SCInstKind::VectorOpc:
       return !strstr(row.name, "CMPX") && kHwInsts[SCTargetInfo::GetCompareInst(opcode, CondEqual)].Number(family) >= 0;
     default: return false;
@@ -271,6 +291,151 @@ TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
     }
     EXPECT_LT(300u, tested) << family;
   }
+}
+
+// Scalar instructions with constants and registers of any kind, against the evaluator.
+TEST(Legalizer, RandomScalarInstructionsGiveWhatTheEvaluatorGives) {
+  constexpr uint32_t kInputs = 8;
+  for (uint32_t family = 1; family <= 7; ++family) {
+    std::mt19937 random(family);
+    uint32_t opcode = 0, tested = 0;
+    while (opcode < kOpcodeCount) {
+      ComputeShader shader(family);
+      shader.Read("s[0]:32, exec, vcc = INPUT_REGISTER\nS_ENDPGM");
+      SCBlock* block = shader.compiler.cfg->GetMainEntryBlock();
+      SCInst *inputs = block->GetFirstInst(), *end = block->GetLastInst();
+      uint32_t registers[kInputs + 4];
+      for (uint32_t& r : registers) r = random() % 3 ? random() : random() % 70;
+      registers[kInputs] |= 1;  // EXEC runs
+      struct Case {
+        SCOperand* result;
+        uint64_t expected;
+        std::string text;
+      };
+      std::vector<Case> cases;
+      for (; opcode < kOpcodeCount && cases.size() < 16; ++opcode) {
+        const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+        const bool isScalar = row.kind == SCInstKind::ScalarOp1 || row.kind == SCInstKind::ScalarOp2;
+        if (!isScalar || kHwInsts[row.hwInst].Number(family) < 0 || strstr(row.name, "EXEC")) continue;
+        if (opcode == op::S_GETPC_B64 || opcode == op::S_SETPC_B64 || opcode == op::S_SWAPPC_B64) continue;
+        if (strstr(row.name, "MOVREL") || strstr(row.name, "CMOV")) continue;
+        SCInst* inst = SCInst::Create(&shader.compiler, opcode);
+        inst->SetDstReg(0, kind::ScalarTemp, shader.compiler.NewRegister(kind::ScalarTemp));
+        uint64_t values[2] = {};
+        for (uint32_t i = 0; i < (row.kind == SCInstKind::ScalarOp1 ? 1 : 2); ++i) {
+          const uint32_t size = row.srcSize[i] == 8 || row.srcSize[i] == SCOpcodeTable::kMaskSize ? 8 : 4;
+          const uint32_t first = random() % (kInputs / 2) * 2;
+          auto read = [&](uint32_t r) { return registers[r] | uint64_t(size == 8 ? registers[r + 1] : 0) << 32; };
+          switch (random() % 4) {
+            case 0:
+              values[i] = random() % 2 ? random() % 64 : size == 8 ? random() * uint64_t(0x123456789) : random();
+              inst->SetSrcImmSized(i, values[i], size);
+              break;
+            case 1:
+              if (const uint32_t special = random() % 2; true) {
+                inst->SetSrcFull(i, inputs->GetDst(1 + special), 0, size);
+                values[i] = read(kInputs + 2 * special);
+              }
+              break;
+            default: inst->SetSrcFull(i, inputs->GetDst(), 4 * first, size), values[i] = read(first);
+          }
+        }
+        SCValue value;
+        if (!EvaluateScalar(opcode, values[0], values[1], false, &value) || strstr(row.name, "ADDC") ||
+            strstr(row.name, "SUBB") || strstr(row.name, "CSELECT"))
+          continue;
+        cases.push_back({inst->GetDst(), value.bits, PrintInst(inst)});
+        block->InsertBefore(end, inst);
+      }
+      tested += cases.size();
+      ASSERT_FALSE(SCLegalizer(&shader.compiler).Run());
+      sctest::GiveOwnRegisters(&shader.compiler);
+      ASSERT_TRUE(shader.Assemble()) << family << PrintCFG(shader.compiler.cfg);
+      Executor run(family, shader.client.code);
+      std::copy(registers, registers + kInputs, run.waves[0].scalar);
+      std::copy(registers + kInputs, registers + kInputs + 2, run.waves[0].scalar + 126);
+      std::copy(registers + kInputs + 2, registers + kInputs + 4, run.waves[0].scalar + 106);
+      ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+      for (const Case& c : cases) {
+        uint64_t got = run.waves[0].scalar[c.result->reg];
+        if (c.result->size == 8) got |= uint64_t(run.waves[0].scalar[c.result->reg + 1]) << 32;
+        ASSERT_EQ(c.expected, got) << family << " " << c.text << "\n" << PrintCFG(shader.compiler.cfg);
+      }
+    }
+    EXPECT_LT(40u, tested) << family;
+  }
+}
+
+// What an instruction becomes: the opcodes' beginnings, with constants; or the code's first word.
+TEST(Legalizer, CostsNoMoreThanItMust) {
+  const struct {
+    uint32_t firstFamily, lastFamily;
+    const char *code, *expected;
+  } cases[] = {
+      {1, 3, "v[2] = V_ADD_U32 v[0], v[1]", "4a040300"},
+      {4, 6, "v[2] = V_ADD_U32 v[0], v[1]", "32040300"},
+      {7, 7, "v[2] = V_ADD_U32 v[0], v[1]", "68040300"},
+      {1, 7, "v[2] = V_ADD_U32 s[0], 1000", "V_MOV_B32 V_ADD"},
+      {1, 7, "v[2] = V_ADD_U32 1000, s[0]", "V_MOV_B32 V_ADD"},
+      {1, 7, "v[2] = V_ADD_U32 v[0], 1000", "V_ADD"},
+      {1, 7, "v[2] = V_MUL_F32 s[0], s[0]", "V_MUL_F32"},
+      {1, 7, "v[2] = V_FMA_F32 v[0], v[1], 1000", "S_MOV_B32 V_FMA_F32"},
+      {4, 7, "v[2] = V_PERM_B32 v[0], zext(v[1][0:2]), 0x03020100", "S_MOV_B32:c0c0100 V_PERM_B32"},
+      {4, 7, "v[2] = V_PERM_B32 v[0], v[1], 0x07060504", "V_MOV_B32"},
+  };
+  for (const auto& c : cases)
+    for (uint32_t family = c.firstFamily; family <= c.lastFamily; ++family) {
+      ComputeShader shader(family);
+      shader.Read(std::string(c.code) + "\nS_ENDPGM");
+      EXPECT_FALSE(SCLegalizer(&shader.compiler).Run());
+      std::string made;
+      for (const SCInst* inst : shader.compiler.cfg->GetMainEntryBlock()->insts) {
+        if (inst->IsEndProgram()) continue;
+        made += (made.empty() ? "" : " ") + std::string(inst->row().name);
+        char constant[20];
+        snprintf(constant, sizeof constant, ":%x", inst->GetSrc(0)->IsImm() ? inst->GetSrc(0)->immLow : 0);
+        if (strchr(c.expected, ':') && inst->GetSrc(0)->IsImm()) made += constant;
+      }
+      sctest::GiveOwnRegisters(&shader.compiler);
+      ASSERT_TRUE(shader.Assemble()) << c.code;
+      char first[20];
+      snprintf(first, sizeof first, "%08x", shader.client.code[0]);
+      const std::string expected = c.expected;
+      if (isdigit(expected[0])) EXPECT_EQ(expected, first) << family;
+      else
+        EXPECT_TRUE(!made.find(expected) &&
+                    std::count(made.begin(), made.end(), ' ') == std::count(expected.begin(), expected.end(), ' '))
+            << family << " " << c.code << " → " << made;
+    }
+}
+
+TEST(Legalizer, SignedSumsSaturate) {
+  const struct {
+    const char* opcode;
+    uint32_t a, b, sum;
+  } cases[] = {
+      {"V_ADD_I32", 0x7FFFFFFF, 1, 0x7FFFFFFF},
+      {"V_ADD_I32", 0x80000000, 0xFFFFFFFF, 0x80000000},
+      {"V_ADD_I32", 0xFFFFFFFF, 1, 0},
+      {"V_SUB_I32", 0x80000000, 1, 0x80000000},
+      {"V_SUB_I32", 0x7FFFFFFF, 0xFFFFFFFF, 0x7FFFFFFF},
+      {"V_SUB_I32", 5, 7, 0xFFFFFFFE},
+      {"V_ADD_U32", 0xFFFFFFFF, 1, 0xFFFFFFFF},
+      {"V_SUB_U32", 5, 7, 0},
+  };
+  for (const auto& c : cases)
+    for (uint32_t family = 1; family <= 7; ++family) {
+      ComputeShader shader(family);
+      shader.Read("v1 = " + std::string(c.opcode) + " v[0], s[0] {clamp=1}\nv[1] = V_MOV_B32 v1\nS_ENDPGM");
+      EXPECT_FALSE(SCLegalizer(&shader.compiler).Run());
+      sctest::GiveOwnRegisters(&shader.compiler);
+      ASSERT_TRUE(shader.Assemble());
+      Executor run(family, shader.client.code);
+      for (uint32_t& lane : run.waves[0].vector[0]) lane = c.a;
+      run.waves[0].scalar[0] = c.b;
+      ASSERT_EQ("", run.Run());
+      EXPECT_EQ(c.sum, run.waves[0].vector[1][7]) << family << " " << c.opcode << " " << c.a << " " << c.b;
+    }
 }
 
 }  // namespace
