@@ -2,12 +2,8 @@
 #include "api/llvm_steps.h"
 
 #include <llvm/ADT/Triple.h>
-#include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/Bitcode/BitcodeReader.h>
-#include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Transforms/IPO.h>
-#include <llvm/Transforms/IPO/PassManagerBuilder.h>
 
 #include "api/seams.h"
 #include "ir_passes/lower_atomics.h"
@@ -33,21 +29,4 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
       function.removeFnAttr(attribute);
   lowerAtomics(module);
   return true;
-}
-
-void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPassManager& functionPasses,
-                       llvm::legacy::PassManager& modulePasses) {
-  llvm::PassManagerBuilder builder;
-  builder.OptLevel = std::min(request.level, 3u);
-  builder.DisableUnrollLoops = request.level == 0;
-  builder.LoopVectorize = builder.LoopsInterleaved = false;  // kernels are vectors already
-  // A kernel's functions only share their names with those of the C library.
-  builder.LibraryInfo = new llvm::TargetLibraryInfoImpl;
-  builder.LibraryInfo->disableAllFunctions();
-  if (request.inlineFunctions && (request.gpuInliner || request.level >= 2))
-    builder.Inliner = llvm::createFunctionInliningPass(request.gpuInliner   ? 500
-                                                       : request.level == 2 ? 225
-                                                                            : 275);
-  builder.populateFunctionPassManager(functionPasses);
-  builder.populateModulePassManager(modulePasses);
 }

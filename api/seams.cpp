@@ -20,4 +20,3 @@ bool transformForeignKernels(llvm::Module&) { return false; }
 
 void registerZorilTarget() {}
 void convertSpirBuiltins(llvm::Module& module) { convertRelationalBuiltins(module); }  // conversions come with SPIR
-void controlFunctionCalls(const CallControl&, llvm::Module&) {}

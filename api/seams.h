@@ -12,10 +12,6 @@
 
 namespace llvm {
 class Module;
-namespace legacy {
-class FunctionPassManager;
-class PassManager;
-}  // namespace legacy
 }  // namespace llvm
 
 // ---- The LLVM target that writes IL text.
@@ -29,19 +25,4 @@ void convertSpirBuiltins(llvm::Module& module);  // SPIR's names of built-in fun
 
 // ---- The system's own LLVM passes. Those that return a bool: false is failure.
 bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout);
-struct CallControl {
-  bool userNoInline, libNoInline;
-  uint32_t costThreshold, sizeThreshold, kernelSizeThreshold;
-  bool multiLevelCalls;
-};
-void controlFunctionCalls(const CallControl& control, llvm::Module& module);
 bool transformForeignKernels(llvm::Module& module);  // inputs of type VTC_TYPE_RSLLVMIR_BINARY
-
-struct PipelineRequest {
-  unsigned level;  // 0 to 5
-  bool gpuInliner;
-  bool inlineFunctions;
-  bool printLiveness;
-};
-void populatePipelines(const PipelineRequest& request, llvm::legacy::FunctionPassManager& functionPasses,
-                       llvm::legacy::PassManager& modulePasses);

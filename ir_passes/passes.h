@@ -3,12 +3,30 @@
 
 #include <llvm/Pass.h>
 
+#include <set>
+#include <string>
+
 namespace llvm {
 class PassRegistry;
 
+void initializeZORDbgmovePass(PassRegistry&);
 void initializeZORFenceInfoAnalysisPass(PassRegistry&);
+void initializeZORInlineAllPass(PassRegistry&);
+void initializeZORPeepholeOptPass(PassRegistry&);
+void initializeZORPrepareCallsPass(PassRegistry&);
 void initializeZORRemoveNoaliasPass(PassRegistry&);
+void initializeZORSimplifyCallPass(PassRegistry&);
+void initializeZORSymbolLinkagePass(PassRegistry&);
 }  // namespace llvm
 
+void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
+
+llvm::ImmutablePass* createZORAliasAnalysisPass();
+llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORFenceInfoAnalysisPass();
+llvm::Pass* createZORInlineAllPass(bool linkedProgram);
+llvm::FunctionPass* createZORPeepholeOptPass();
+llvm::ModulePass* createZORPrepareCallsPass();
 llvm::ModulePass* createZORRemoveNoaliasPass();
+llvm::ModulePass* createZORSimplifyCallPass();
+llvm::ModulePass* createZORSymbolLinkagePass(bool linkedProgram, const std::set<std::string>* keepNames);

@@ -3,46 +3,24 @@
 //     program ── adapt triple and target ── + further modules ── + built-in library of the target family
 //
 // The library is read in place: of its modules only those that the program needs, of each only what it calls.
+#include "api/phases/linker.h"
+
 #include <llvm/ADT/Triple.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Linker/Linker.h>
 #include <llvm/Support/Host.h>
 
 #include "api/llvm_steps.h"
-#include "api/phases/llvm_phase.h"
 #include "api/seams.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
-#include "builtins/builtins.h"
+#include "ir_passes/inliner_controls.h"
 #include "ir_passes/library_link.h"
 #include "ir_passes/local_array_usage.h"
 #include "ir_passes/vector_expansion.h"
 #include "platform/host.h"
 
 namespace {
-
-class LinkerPhase final : public LlvmCompilerPhase {
- public:
-  using LlvmCompilerPhase::LlvmCompilerPhase;
-
-  // Makes `program` the phase's module and links `inputs` and the built-in library into it. Consumes the
-  // inputs. False: the log says why.
-  bool link(llvm::Module* program, const std::vector<llvm::Module*>& inputs);
-
- private:
-  bool adjustTargetToModule();
-  bool suitsTarget(const llvm::Module& input);
-  bool linkInputModules(const std::vector<llvm::Module*>& inputs);
-  using Modules = std::vector<std::unique_ptr<llvm::Module>>;
-  bool linkLibrary(const builtins::LibrarySet& set, Modules generated);
-  void fillCompileOptions();
-  void defineDeviceQueryFunctions();
-  void dropUnusedDeviceQueryFunctions();
-  bool fail(std::string_view message) {
-    log += message;
-    return false;
-  }
-};
 
 // ---- What the library asks about the device
 
@@ -79,6 +57,16 @@ const std::set<std::string> kRuntimeNames = {
     "__zorrt_mod_u64", "__zorrt_cvt_f64_to_u64", "__zorrt_cvt_f32_to_u64",
 };
 
+// The operating system in the triple of a module for this library says nothing about the module.
+void fixModuleTriple(llvm::Module& module, const TargetInfo& target) {
+  llvm::Triple triple(module.getTargetTriple());
+  if (triple.getEnvironmentName() != "zoropencl") return;
+  triple.setOSName(isZorilTarget(target) ? "unknown" : llvm::Triple(llvm::sys::getDefaultTargetTriple()).getOSName());
+  module.setTargetTriple(triple.str());
+}
+
+}  // namespace
+
 void LinkerPhase::defineDeviceQueryFunctions() {
   const ChipInfo& chip = chipInfoOf(binary->target);
   for (const auto& query : kDeviceQueries) defineConstantFunction(query.name, query.answer(chip), *module);
@@ -91,15 +79,6 @@ void LinkerPhase::dropUnusedDeviceQueryFunctions() {
 }
 
 // ---- The target
-
-// The operating system in the triple of a module for this library says nothing about the module.
-void fixModuleTriple(llvm::Module& module, const TargetInfo& target) {
-  llvm::Triple triple(module.getTargetTriple());
-  if (triple.getEnvironmentName() != "zoropencl") return;
-  triple.setOSName(isZorilTarget(target) ? "unknown"
-                                         : llvm::Triple(llvm::sys::getDefaultTargetTriple()).getOSName());
-  module.setTargetTriple(triple.str());
-}
 
 // A 32-bit module turns a binary for the 64-bit form of its architecture into one for the 32-bit form.
 bool LinkerPhase::adjustTargetToModule() {
@@ -159,6 +138,7 @@ bool LinkerPhase::linkLibrary(const builtins::LibrarySet& set, Modules generated
   std::set<const char*> opened;
   bool readable = true;
   const auto open = [&](llvm::StringRef name) -> std::unique_ptr<llvm::Module> {
+    if (replacesLibrary) return nullptr;
     const builtins::Bitcode bitcode = findModule(set, name);
     if (bitcode.empty() || !opened.insert(bitcode.data()).second) return nullptr;
     std::unique_ptr<llvm::Module> library = openLibraryModule(bitcode, *context);
@@ -216,6 +196,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   std::string error;
   Modules generated;
   if (auto vectors = expandVectorCalls({module}, error)) generated.push_back(std::move(vectors));
+  for (auto& replacement : libraryReplacement) generated.push_back(std::move(replacement));
   if (!error.empty()) return fail(error + "Internal Error: on-fly library generation failed\n");
 
   const uint64_t expanded = host::timerNow();
@@ -235,14 +216,16 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   if (!mayCall) values.macroCall = false;
   if (isZorilTarget(binary->target) && chipHardwareFamily(binary->target) > 109 && !values.clInternalKernel &&
       mayCall)
-    controlFunctionCalls({values.userNoInline, values.libNoInline, values.ilcth, values.ilsth, values.ilkth,
-                          values.multiLevelCall && values.macroCall},
-                         *module);
+    applyInlinerControls(
+        {values.userNoInline, values.ilcth, values.ilsth, values.ilkth, values.multiLevelCall && values.macroCall},
+        *module);
   if (!checkLocalArrayUsage(*module, error)) return fail("Error: " + error + "\n");
   return true;
 }
 
 // ---- Loader slots
+
+namespace {
 
 void* linkModules(void* object, void* module, uint32_t count, void** modules, void* context, VtcError* err) {
   if (!object || !module || !context) return setError(err, VTC_INVALID_ARG), nullptr;

@@ -1,12 +1,10 @@
 // The optimiser phase: LLVM's pipeline for the optimisation level, over the whole program.
-#include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
 
 #include "api/phases/llvm_phase.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "ir_passes/kernel_nature.h"
-#include "ir_passes/passes.h"
+#include "ir_passes/pipeline.h"
 #include "platform/host.h"
 
 namespace {
@@ -38,17 +36,7 @@ void OptimizerPhase::optimize(llvm::Module* program) {
 
   const uint64_t start = host::timerNow();
   const OptionValues& values = options->values;
-  llvm::legacy::PassManager firstPasses;
-  firstPasses.add(createZORRemoveNoaliasPass());  // the first pass that removes loads would be wrong without it
-  firstPasses.run(*module);
-  llvm::legacy::FunctionPassManager functionPasses(module);
-  llvm::legacy::PassManager modulePasses;
-  populatePipelines({pipelineLevel(values.O), gpu, values.inlineFunctions, values.prtOptLiveness},
-                    functionPasses, modulePasses);
-  functionPasses.doInitialization();
-  for (llvm::Function& function : *module) functionPasses.run(function);
-  functionPasses.doFinalization();
-  modulePasses.run(*module);
+  optimizeProgram({pipelineLevel(values.O), values.inlineFunctions, &compileOptions}, *module);
 
   if (values.time)
     appendBuildLog(compiler,

@@ -1,0 +1,24 @@
+// Options that -Wb gives the passes, as in -Wb,-noinline-funcs=a:b.
+#pragma once
+
+#include <llvm/Support/CommandLine.h>
+
+namespace pass_options {
+
+using llvm::cl::opt;
+
+extern opt<bool> ignoreNoinline;
+extern opt<std::string> inlineFuncs, noinlineFuncs;  // names with colons between them
+extern opt<bool> disableZorInlineAll;
+
+extern opt<float> indirectAccessWeight, largeStrideWeight;
+extern opt<unsigned> largeStrideThresh;
+extern opt<float> limitWaveThresh, zorMemboundThresh;
+
+extern opt<int> memcombineMaxVecGen, memcombineMinAlign;
+extern opt<bool> vectorizeLoads, vectorizeStores;
+extern opt<unsigned> kernelArgAlignment;
+
+extern opt<unsigned> zorOcl1xAtomicOrder;
+
+}  // namespace pass_options

@@ -1,0 +1,9 @@
+#include "ir_passes/passes.h"
+
+void initializeOpenCLPasses(llvm::PassRegistry& registry) {
+  for (const auto initialize :
+       {llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass, llvm::initializeZORInlineAllPass,
+        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass,
+        llvm::initializeZORSimplifyCallPass, llvm::initializeZORSymbolLinkagePass})
+    initialize(registry);
+}

@@ -1,0 +1,130 @@
+; What comes in from the library: what the program reaches, and nothing else.
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll wide.ll | FileCheck %s --check-prefix WIDE --implicit-check-not=define
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll reached.ll | FileCheck %s --check-prefix REACHED --implicit-check-not=define
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll nothing.ll > with && %opt -l nothing.ll > without && diff with without
+; RUN: split-file %s %t && cd %t && for t in host Deverel; do %opt -t $t -l -L library.ll printf.ll; done \
+; RUN:   | FileCheck %s --check-prefix PRINTF --implicit-check-not=___dumpBytes_v1b8
+
+;--- library.ll
+@table = internal constant [2 x float (float)*] [float (float)* @in_table, float (float)* null]
+@unused_table = constant [1 x float (float)*] [float (float)* @unused]
+define float @__sin_f32(float %x) {
+  ret float %x
+}
+define float @__fract_pf32(float %x, float* %whole) {
+  store float %x, float* %whole
+  ret float 0.0
+}
+define float @first(float %x) {
+  %p = getelementptr [2 x float (float)*], [2 x float (float)*]* @table, i32 0, i32 0
+  %f = load float (float)*, float (float)** %p
+  %y = call float %f(float %x)
+  ret float %y
+}
+define float @in_table(float %x) {
+  call void @takes(float (float)* @__sin_f32)
+  ret float %x
+}
+define void @takes(float (float)* %f) {
+  ret void
+}
+define float @unused(float %x) {
+  ret float %x
+}
+define void @___initDumpBuf() {
+  ret void
+}
+define void @___dumpBytes_v1b8() {
+  ret void
+}
+define void @___dumpBytes_v1b16() {
+  ret void
+}
+define void @___dumpBytes_v1b32() {
+  ret void
+}
+define void @___dumpBytes_v1b64() {
+  ret void
+}
+define void @___dumpBytes_v1b128() {
+  ret void
+}
+define void @___dumpBytes_v1b256() {
+  ret void
+}
+define void @___dumpBytes_v1b512() {
+  ret void
+}
+define void @___dumpBytes_v1b1024() {
+  ret void
+}
+define void @___dumpBytes_v1bs() {
+  ret void
+}
+define void @___dumpStringID() {
+  ret void
+}
+
+;--- wide.ll
+; The library has the scalar functions alone.
+; WIDE-DAG: define void @k
+; WIDE-DAG: define {{.*}}<16 x float> @__sin_16f32(
+; WIDE-DAG: define {{.*}}<8 x float> @__sin_8f32(
+; WIDE-DAG: define {{.*}}<4 x float> @__sin_4f32(
+; WIDE-DAG: define {{.*}}<2 x float> @__sin_2f32(
+; WIDE-DAG: define internal float @__sin_f32(
+; WIDE-DAG: define {{.*}}<8 x float> @__fract_g8f32(
+; WIDE-DAG: define {{.*}}<4 x float> @__fract_p4f32(
+; WIDE-DAG: define {{.*}}<2 x float> @__fract_p2f32(
+; WIDE-DAG: define internal float @__fract_pf32(
+declare <16 x float> @__sin_16f32(<16 x float>)
+declare <8 x float> @__fract_g8f32(<8 x float>, <8 x float> addrspace(1)*)
+define void @k(<16 x float>* %p, <8 x float>* %q, <8 x float> addrspace(1)* %whole) {
+  %x = load <16 x float>, <16 x float>* %p
+  %y = call <16 x float> @__sin_16f32(<16 x float> %x)
+  store <16 x float> %y, <16 x float>* %p
+  %a = load <8 x float>, <8 x float>* %q
+  %b = call <8 x float> @__fract_g8f32(<8 x float> %a, <8 x float> addrspace(1)* %whole)
+  store <8 x float> %b, <8 x float>* %q
+  ret void
+}
+
+;--- reached.ll
+; Through calls, pointers and initialisers.
+; REACHED-DAG: define void @k
+; REACHED-DAG: define internal float @first
+; REACHED-DAG: define internal float @in_table
+; REACHED-DAG: define internal void @takes
+; REACHED-DAG: define internal float @__sin_f32
+declare float @first(float)
+define void @k(float* %p) {
+  %x = call float @first(float 1.0)
+  store float %x, float* %p
+  ret void
+}
+
+;--- nothing.ll
+define void @k(i32* %p) {
+  store i32 1, i32* %p
+  ret void
+}
+
+;--- printf.ll
+; GPUs write what they print into a buffer; the host has a printf of its own.
+; PRINTF: target triple = "x86
+; PRINTF: target triple = "zoril
+; PRINTF: define void @___initDumpBuf
+; PRINTF: define void @___dumpBytes_v1b8(
+; PRINTF: define void @___dumpBytes_v1b16
+; PRINTF: define void @___dumpBytes_v1b32
+; PRINTF: define void @___dumpBytes_v1b64
+; PRINTF: define void @___dumpBytes_v1b128
+; PRINTF: define void @___dumpBytes_v1b256
+; PRINTF: define void @___dumpBytes_v1b512
+; PRINTF: define void @___dumpBytes_v1b1024
+; PRINTF: define void @___dumpBytes_v1bs
+; PRINTF: define void @___dumpStringID
+declare i32 @printf(i8 addrspace(2)*, ...)
+define void @k() {
+  ret void
+}
