@@ -130,6 +130,10 @@ IRInst* IRCFG::FindOrCreateLiteral(const IRLiteral* channels, uint32_t count, ui
   if (!literalProbe_) literalProbe_ = NewInst(IrLoadConst);
   for (uint32_t c = 0; c < distinct; ++c) literalProbe_->SetLiteral(c, sorted[c]);
   IRInst* literal = literals_.Find({literalProbe_, (1u << distinct) - 1}).definition;
+  if (literal && !literal->IsValid()) {              // nobody read it any more
+    literal->flags |= IrFlagValid;
+    entryBlock->AddEntryInst(literal);
+  }
   if (!literal) {
     literal = NewInst(IrLoadConst);
     if (IsValueForm()) {

@@ -253,6 +253,7 @@ class JumpLowering {
     if (const IfFooter* footer = block->As<IfFooter>()) return EndIf(block, footer->header);
     if (const LoopFooter* footer = block->As<LoopFooter>(); footer && IsOpen(footer->header)) {
       CloseGuards(block, block);
+      ConnectEnd(PrevInList(block), block);
       Arrive(block);
       return;
     }
@@ -270,9 +271,13 @@ class JumpLowering {
     }
     if (block->IsInlineFuncEnd() || block == cfg_->exitBlock) {
       CloseGuards(block, block);
+      ConnectEnd(PrevInList(block), block);
       Arrive(block);
-      if (block != cfg_->exitBlock) MakePlain(block);
-      return;
+      if (block == cfg_->exitBlock) return;
+      // The level goes on, and the guards that were closed stood there for jumps to farther places, too.
+      for (Target* jump : *Top().taken)
+        if (Top().kind != Level::LoopBody || jump->depth >= Top().depth) AddTo(Top().fresh, jump);
+      return MakePlain(block);
     }
     if (!block->insts.IsEmpty() || !block->IsSimple()) OpenGuards(block);
 
@@ -390,7 +395,16 @@ class JumpLowering {
 void LowerJumps(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
   bool jumps = !cfg->dynamicReturns.empty();
-  for (const Block* block : cfg->blocks) jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
+  for (Block* block : cfg->blocks) {
+    jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
+    if (block->IsContinue() || block->IsBreak()) {   // what stands behind it in the text isn't reached from there
+      const LoopHeader* loop = block->IsBreak() ? block->As<BreakBlock>()->loop : block->As<ContinueBlock>()->loop;
+      const Block* target = block->IsBreak() ? static_cast<Block*>(loop->postFooter) : loop->footer;
+      for (uint32_t i = block->succs.size(); i-- > 0;)
+        if (block->succs[i] != target) Block::RemoveEdge(block, block->succs[i]);
+    }
+  }
+  cfg->RemoveUnreachableBlocks();
   if (jumps) JumpLowering(cfg).Run();
   cfg->RemoveUnreachableBlocks();
   cfg->CleanUpBlocks();

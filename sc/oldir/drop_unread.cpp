@@ -1,0 +1,121 @@
+// Drops channels that nobody reads, and instructions that have none left.
+//
+//     %4 = IrMulLowInt %1, %2          %4.x = IrMulLowInt %1.x___, %2.x___
+//     %5.x = IrAddInt %4.x, 1    ──▶   %5.x = IrAddInt %4.x, 1
+//     %6.y = IrMovFloat %1, prev %5
+//     UAV0 = IrUavStore %6.x___, …     UAV0 = IrUavStore %5.x___, …
+//
+// IL computes whole registers where a program wants one channel. What is read is found from the instructions that must
+// stay, backwards; it flows on to the previous value of a partial write.
+#include "sc/core/opcode_table.h"
+#include "sc/oldir/passes.h"
+
+namespace sc {
+namespace {
+
+class Liveness {
+ public:
+  explicit Liveness(IRCFG* cfg) : cfg_(cfg), live_(cfg->compiler->passArena()), queue_(cfg->compiler->passArena()) {}
+
+  void Run() {
+    live_.Resize(cfg_->compiler->nextInstId);
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (MustStay(inst)) Read(inst, WrittenFlags(inst->GetDstMask()) | kMarked);
+    while (!queue_.empty()) Visit(queue_.PopBack());
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) Narrow(inst);
+  }
+
+ private:
+  static constexpr uint32_t kMarked = 2;   // in the flags of a result: the instruction is needed, whatever is read of it
+
+  // Whether it does more than to compute a value. Local and global data share are read by other threads.
+  static bool MustStay(const IRInst* inst) {
+    const OpcodeInfo* info = inst->opInfo;
+    return !inst->WritesDst() || inst->flags & (IrFlagKeep | IrFlagRoot) || info->isLdsWrite() || info->isLdsReturnAtomic() ||
+           (info->isGds() && !info->isGdsRead());
+  }
+
+  // Whether the operation works for each channel by itself, so that some may go.
+  static bool IsDivisible(const IRInst* inst) {
+    const OpcodeInfo* info = inst->opInfo;
+    if (!inst->IsValueInst()) return false;
+    if (inst->opcode() == IrPhi || info->isMove() || inst->opcode() == IrCbLoad) return true;
+    return info->isAlu() && !info->isLds() && (info->hwClass() == 0 || info->hwClass() == 5) &&
+           info->machineOpcode() != op::Absent;
+  }
+
+  void Read(IRInst* inst, uint32_t channels) {
+    uint32_t& live = live_[inst->id];
+    if (!(channels & ~live)) return;
+    live |= channels | kMarked;
+    queue_.PushBack(inst);
+  }
+
+  uint32_t MaskOf(const IRInst* inst) const {
+    return IsDivisible(inst) ? MaskSelect(inst->GetDstMask(), live_[inst->id] & kAllChannels) : inst->GetDstMask();
+  }
+  // Of the previous value, which channels somebody reads.
+  uint32_t Kept(const IRInst* inst) const {
+    if (!inst->IsValueInst()) return kAllChannels;
+    return SelectWhereUnwritten(inst->GetDstMask(), live_[inst->id] & kAllChannels);
+  }
+
+  void Visit(const IRInst* inst) {
+    const uint32_t mask = MaskOf(inst);
+    const int32_t own = inst->srcCount - inst->HasPrevValueOperand();
+    for (int32_t i = 1; i <= own; ++i)
+      if (IRInst* definition = inst->GetParm(i))
+        if (const uint32_t channels = Used(inst, i, mask)) Read(definition, channels);
+    if (inst->HasPrevValueOperand())
+      if (const uint32_t kept = Kept(inst)) Read(inst->GetParm(inst->srcCount), kept | kMarked);
+  }
+  // The channels that source i reads of its definition.
+  static uint32_t Used(const IRInst* inst, uint32_t i, uint32_t mask) {
+    const IRInst* definition = inst->GetParm(i);
+    if (!definition->IsValueInst() && !definition->IsLiteralDefinition()) return kAllChannels;
+    return SelectedChannelFlags(SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, mask)));
+  }
+
+  void Narrow(IRInst* inst) {
+    if (!live_[inst->id]) return inst->Remove();
+    const uint32_t mask = MaskOf(inst);
+    if (inst->HasPrevValueOperand() && inst->IsValueInst()) {
+      const uint32_t kept = Kept(inst);
+      IRInst* previous = inst->GetParm(inst->srcCount);
+      if (mask == kWriteNone) return Forward(inst, previous);
+      if (kept) inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, kept));
+      else inst->RemoveSrcOperand(inst->srcCount);
+    }
+    const int32_t own = inst->srcCount - inst->HasPrevValueOperand();
+    if (IsDivisible(inst) && mask != inst->GetDstMask()) {
+      for (int32_t i = 1; i <= own; ++i)
+        inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, FlagsFromMask(mask)));
+      inst->SetDstMask(mask);
+    }
+  }
+
+  // Only its previous value is read: it becomes a move of that.
+  void Forward(IRInst* inst, IRInst* previous) {
+    const uint32_t channels = live_[inst->id] & kAllChannels;
+    inst->ConvertToMove(inst->srcCount);
+    inst->operand(1).flags = 0;
+    inst->SetSrcSwizzle(1, SwizzleSelect(kIdentitySwizzle, channels));
+    inst->SetParm(1, previous);
+    inst->SetDstMask(MaskFromFlags(channels));
+    inst->resultFlags &= ~IrResultClamp;
+    inst->outputShift = 0;
+    std::fill(inst->resultModifiers, inst->resultModifiers + 3, 0);
+  }
+
+  IRCFG* cfg_;
+  Vector<uint32_t> live_;            // by instruction: the channels that are read
+  Vector<IRInst*> queue_;
+};
+
+}  // namespace
+
+void DropUnread(Compiler* compiler) { Liveness(compiler->oldIr).Run(); }
+
+}  // namespace sc
