@@ -1,10 +1,12 @@
 // Values get registers: the allocator's code does what the same code does when each value has a register of its own.
 #include "sc/compute_shader.h"
+#include "sc/driver/pipeline.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
 #include "sc/random_program.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/transform/passes.h"
+#include "sc/value_checker.h"
 
 using namespace sc;
 using sctest::ComputeShader;
@@ -69,6 +71,7 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
     std::string text = PrintCFG(program.cfg);
     AllocateRegisters(&shader.compiler);
     text += "\n----\n" + PrintCFG(program.cfg);
+    ASSERT_EQ("", sctest::ValueChecker(program.cfg).Run()) << seed << "\n" << text;
     ASSERT_TRUE(shader.Assemble()) << text;
     Executor run(family, shader.client.code);
     for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
@@ -78,6 +81,154 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
         ASSERT_EQ(expected[lane].results[v], run.waves[0].vector[v][lane])
             << "seed " << seed << ", lane " << lane << ", variable " << v << "\n"
             << text;
+  }
+}
+
+// ---- Copies that form a cycle
+
+// In a loop that runs five times.
+TEST(Registers, ValuesChangePlaces) {
+  const std::string vectors = R"(func main b0 b3
+loop r1 b1 b3 latch b2 in main
+
+b0 in main:
+  v[0]:8 = INPUT_REGISTER
+  -> b1
+b1 in r1 from b0, b2:
+  s1 = PHI 5, s2
+  v1 = PHI v[0][0:4], v2
+  v2 = PHI v[0][4:4], v1
+  S_CMP_U32 s1, 0 {condition=1}
+  S_CBRANCH_SCC1 b3
+  -> b3, b2
+b2 in r1 from b1:
+  s2 = S_SUB_U32 s1, 1
+  S_BRANCH b1
+  -> b1
+b3 in main from b1:
+  v[2] = V_MOV_B32 v1
+  v[3] = V_MOV_B32 v2
+  S_ENDPGM
+)";
+  std::string scalars = vectors;  // the condition lives where the values are exchanged
+  for (const auto& [from, to] : std::vector<std::pair<std::string, std::string>>{{"v[0]:8 = IN", "s[0]:8 = IN"},
+                                                                                 {"v1 = PHI v", "s4 = PHI s"},
+                                                                                 {"v2 = PHI v", "s5 = PHI s"},
+                                                                                 {"v2\n", "s5\n"},
+                                                                                 {"v1\n", "s4\n"},
+                                                                                 {"V_MOV_B32 v1", "V_MOV_B32 s4"},
+                                                                                 {"V_MOV_B32 v2", "V_MOV_B32 s5"}})
+    for (size_t at; (at = scalars.find(from)) != std::string::npos;) scalars.replace(at, from.size(), to);
+
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t available : {256, 4})  // vector registers
+      for (const std::string& text : {vectors, scalars}) {
+        ComputeShader shader(family);
+        shader.description[0].numVGPRsAvailable = available;
+        ASSERT_TRUE(shader.Read(text));
+        AllocateRegisters(&shader.compiler);
+        std::string made;
+        for (SCInst* inst : (*shader.compiler.cfg->blocks.begin())->GetNextBlock()->GetNextBlock()->insts)
+          made += std::string(inst->row().name) + " ";
+        ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
+        Executor run(family, shader.client.code);
+        for (uint32_t i : {0, 1}) {
+          run.waves[0].scalar[i] = 10 + i;
+          for (uint32_t& lane : run.waves[0].vector[i]) lane = 10 + i;
+        }
+        ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+        EXPECT_EQ(11u, run.waves[0].vector[2][5]) << family << PrintCFG(shader.compiler.cfg);
+        EXPECT_EQ(10u, run.waves[0].vector[3][5]) << family;
+        const std::string exchange = text == scalars    ? "S_MOV_B32 S_MOV_B32 S_MOV_B32"
+                                     : family == 7      ? "V_SWAP_B32"
+                                     : available == 256 ? "V_MOV_B32 V_MOV_B32 V_MOV_B32"
+                                                        : "V_XOR_B32 V_XOR_B32 V_XOR_B32";
+        EXPECT_EQ("S_SUB_U32 " + exchange + " S_BRANCH ", made) << family << " " << available;
+      }
+}
+
+// ---- Too many values
+
+// `count` values of one dword that are all alive at once, then their sum.
+void BuildMany(Compiler* c, bool vector, uint32_t count) {
+  c->CreateTargetObjects();
+  c->CreateShaderInfo();
+  const std::string name = vector ? "v" : "s", one = vector ? "V_MOV_B32 " : "S_MOV_B32 ";
+  const std::string add = vector ? " = V_ADD_CO_U32 " : " = S_ADD_U32 ";
+  std::string text = "func main b0 b0\n\nb0 in main:\n", error;
+  for (uint32_t i = 0; i < count; ++i) text += name + std::to_string(i) + " = " + one + std::to_string(i % 60) + "\n";
+  std::string sum = name + "0";
+  for (uint32_t i = 1; i < count; ++i) {
+    const std::string next = name + std::to_string(count + i);
+    text += next + add + name + std::to_string(i) + ", " + sum + "\n";
+    sum = next;
+  }
+  ASSERT_TRUE(ReadCFG(c, text + "  S_ENDPGM\n", &error)) << error;
+}
+
+// Compiles such a program, up to its registers.
+struct ManyValues {
+  sctest::Client client;
+  SCShaderDescription description = {};
+  SC_SRCSHADER source = {};
+  SCShaderOutputCS output = {};
+  uint32_t il[2] = {0, 0x30200};
+  static uint32_t attempts, count;
+  static bool vector;
+
+  ManyValues() {
+    description.waveSize = 64, description.numVGPRsAvailable = 256, description.numSGPRsAvailable = 104;
+    source.description = &description, source.il = il, source.ilSize = sizeof il;
+  }
+  uint32_t Compile(Compiler& compiler, bool vectors, uint32_t values) {
+    static const PipelineStep steps[] = {
+        {"build", [](Compiler*) { return true; }, true, [](Compiler* c) { ++attempts, BuildMany(c, vector, count); }},
+        *FindStep("lay out private memory and calls"),
+        *FindStep("allocate registers"),
+        {}};
+    attempts = 0, vector = vectors, count = values;
+    compiler.pipeline = steps;
+    return compiler.Compile(&output, &source);
+  }
+};
+uint32_t ManyValues::attempts, ManyValues::count;
+bool ManyValues::vector;
+
+TEST(Registers, TooManyValuesEndTheCompile) {
+  ManyValues program;
+  Compiler compiler(program.client.Info(), 4);
+  compiler.CreateChip();
+  const struct {
+    bool vector;
+    uint32_t count, attempts;
+    const char* missing;
+  } cases[] = {
+      {true, 300, 2, "lay out private memory and calls"},
+      {true, 250, 1, nullptr},
+      {false, 120, 1, "spill registers"},
+      {false, 90, 1, nullptr},
+  };
+  for (const auto& c : cases) {
+    program.client.printed.clear();
+    EXPECT_EQ(c.missing ? 1u : 0u, program.Compile(compiler, c.vector, c.count)) << program.client.printed;
+    EXPECT_EQ(c.attempts, program.attempts);
+    EXPECT_EQ(!c.missing, program.client.printed.empty());
+    EXPECT_NE(std::string::npos, program.client.printed.find(c.missing ? c.missing : "")) << program.client.printed;
+  }
+}
+
+TEST(Registers, MemoryRunsOutAnywhere) {
+  for (int failAt = 0, left = -1; left < 0; failAt += 3) {
+    ManyValues program;
+    {
+      Compiler compiler(program.client.Info(), 4);
+      compiler.CreateChip();
+      program.client.failAt = failAt;
+      const uint32_t error = program.Compile(compiler, true, 200);
+      left = program.client.failAt;  // what hasn't failed yet
+      EXPECT_EQ(left < 0 ? uint32_t(SCFatalMemory) : 0u, error);
+    }
+    EXPECT_EQ(0, program.client.live);
   }
 }
 
