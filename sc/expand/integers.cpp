@@ -57,6 +57,25 @@ void ExpandNarrowProduct(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// d = (a op b) op c in two steps.
+void ExpandTwoInOne(Expander& e, SCInst* inst) {
+  static constexpr struct {
+    uint32_t opcode, first, second;
+  } kRows[] = {
+      {V_ADD3_U32, V_ADD_U32, V_ADD_U32},     {V_ADD_LSHL_U32, V_ADD_U32, V_LSHL_B32},
+      {V_AND_OR_B32, V_AND_B32, V_OR_B32},    {V_LSHL_ADD_U32, V_LSHL_B32, V_ADD_U32},
+      {V_LSHL_OR_B32, V_LSHL_B32, V_OR_B32},  {V_OR3_B32, V_OR_B32, V_OR_B32},
+      {V_XAD_U32, V_XOR_B32, V_ADD_U32},
+  };
+  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  for (const auto& row : kRows) {
+    if (row.opcode != inst->opcode) continue;
+    SCInst* first = e.list.Append(row.first, VectorTemp(), SrcOf(inst, 0), SrcOf(inst, 1));
+    e.list.Append(row.second, To(inst), first, SrcOf(inst, 2));
+  }
+  e.Replace(inst);
+}
+
 void ExpandSum64(Expander& e, SCInst* inst) {
   const bool adds = inst->opcode == V_ADD_CO_U64;
   SCInst* low = e.list.Append(adds ? V_ADD_CO_U32 : V_SUB_CO_U32, VectorTemp(), MaskTemp(), Half(inst, 0, 0),

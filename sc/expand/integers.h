@@ -8,6 +8,7 @@ namespace sc {
 void ExpandShift(Expander& e, SCInst* inst);           // V_LSHL_B32 …, whose value comes first
 void ExpandNarrowProduct(Expander& e, SCInst* inst);   // V_MUL_I32_I16, V_MAD_I32_I16 and the unsigned ones
 void ExpandSum64(Expander& e, SCInst* inst);           // V_ADD_CO_U64 and V_SUB_CO_U64
+void ExpandTwoInOne(Expander& e, SCInst* inst);
 void ExpandProduct64(Expander& e, SCInst* inst);       // V_MUL_LO_U64 and S_MUL_U64
 void ExpandBitCount(Expander& e, SCInst* inst);        // V_BCNT_*: how many are set
 void ExpandBitReverse(Expander& e, SCInst* inst);      // V_BFREV_B16 and V_BFREV_B64

@@ -233,6 +233,7 @@ bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
     const bool reversed = opcode == op::Absent;
     if (reversed) opcode = ReversedOpcode(inst);
     if (opcode == op::Absent || opcode == inst->opcode) return false;  // the encoder names it
+    if (reversed && ReplacementOf(opcode) == op::Absent && !target->HasHardwareOpcode(opcode, false)) return false;
     last = Build(compiler, opcode, To(inst), SrcOf(inst, reversed), SrcOf(inst, !reversed));
     last->dstByte = inst->dstByte, last->dstWidth = inst->dstWidth;
     last->AsVectorAlu()->resultExtend = inst->resultExtend;

@@ -5,6 +5,7 @@
 #include "sc/il_translation.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
+#include "tools/gpu_kernel.h"
 
 using namespace sc;
 
@@ -50,14 +51,14 @@ const Arithmetic kArithmetic[] = {
 };
 
 // The instruction with sources r1, r2 … and the given destination; it is stored.
-std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst) {
+std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst, uint32_t address = 0) {
   std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav};
   const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l);
   auto literal = [&](uint32_t number, const Dwords& value) {
     words.insert(words.end(), {il::IL_dcl_literal, l | number});
     for (uint32_t c = 0; c < 4; ++c) words.push_back(value[c % value.size()]);
   };
-  literal(0, {0});
+  literal(0, {address});
   for (uint32_t i = 1; i <= row.sources.size(); ++i) {
     literal(i, row.sources[i - 1]);
     words.insert(words.end(), {il::IL_mov, r | i, l | i});
@@ -67,7 +68,9 @@ std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst) {
   EXPECT_EQ(il::opcodeRow(opcode).srcs, row.sources.size()) << row.name;
   words.insert(words.end(), {opcode, r | dst});
   for (uint32_t i = 1; i <= row.sources.size(); ++i) words.push_back(r | i);
-  words.insert(words.end(), {il::IL_uav_raw_store, il::registerTypeBits(47), l, r | dst, il::IL_end});
+  const uint32_t hasMask = 1u << 22, mask = row.result.size() == 1 ? 1 : 5;
+  words.insert(words.end(),
+               {il::IL_uav_raw_store, il::registerTypeBits(47) | hasMask, mask, l, r | dst, il::IL_end});
   return words;
 }
 
@@ -81,5 +84,34 @@ TEST(IlPrograms, Arithmetic) {
       EXPECT_EQ("", result.error) << row.name;
       Dwords got(result.memory.begin(), result.memory.begin() + row.result.size());
       EXPECT_EQ(row.result, got) << row.name << " into r" << dst;
+    }
+}
+
+// What "Every operation on every chip" still has to build: bytes, 16 bits on chips that only have 32, and some sums.
+bool IsOpenOnGpu(const std::string& name, uint32_t family) {
+  if (name.substr(0, 2) == "u8" || name.substr(0, 2) == "i8") return true;
+  if (name.substr(0, 5) == "vmad_") return family == 1;
+  if (name == "f16fma" || name == "i16mad" || name == "u16mad") return family < 4 || family == 7;
+  const std::string kind = name.substr(0, 3);
+  return family < 4 && (kind == "i16" || kind == "u16" || kind == "f16");
+}
+
+// … and as machine code of each GPU family.
+TEST(IlPrograms, ArithmeticOnGpus) {
+  constexpr uint32_t kFirstBuffer = 0x1000;
+  for (const Arithmetic& row : kArithmetic)
+    for (uint32_t family = 1; family <= 7; ++family) {
+      if (IsOpenOnGpu(row.name, family)) continue;
+      const std::string where = std::string(row.name) + " on family " + std::to_string(family);
+      std::vector<Argument> memory = {Argument("u32[4]:0")};
+      try {
+        GpuKernel kernel(family, OneInstruction(row, 1, kFirstBuffer), "-O0");
+        kernel.run(memory, {1, 1, 1}, {1, 1, 1});
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << where << ": " << problem.what();
+        continue;
+      }
+      const uint32_t* words = reinterpret_cast<const uint32_t*>(memory[0].data.get());
+      EXPECT_EQ(row.result, Dwords(words, words + row.result.size())) << where;
     }
 }

@@ -18,6 +18,12 @@ constexpr uint32_t kDescriptorDwords = 8;  // of a UAV in its table
 
 enum DataClass : uint32_t { ConstBuffer = 2, Uav = 4, ConstBufferTable = 20, UavTable = 23, GlobalTable = 24 };
 
+std::vector<uint32_t> wordsOf(const std::string& ilText) {
+  IlTranslation il(ilText);
+  if (!il.good) throw std::runtime_error(il.messages);
+  return std::move(il.words);
+}
+
 }  // namespace
 
 uint32_t GpuKernel::familyOf(const std::string& chip) {
@@ -28,10 +34,10 @@ uint32_t GpuKernel::familyOf(const std::string& chip) {
 }
 
 GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options)
-    : family_(family), elements_(1024) {
-  const IlTranslation il(ilText);
-  if (!il.good) throw std::runtime_error(il.messages);
+    : GpuKernel(family, wordsOf(ilText), options) {}
 
+GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options)
+    : family_(family), elements_(1024) {
   uint32_t level = 2;
   if (const size_t at = options.rfind("-O"); at != options.npos) level = options[at + 2] - '0';
   std::vector<SCShaderDescription> description(1);
@@ -49,8 +55,8 @@ GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::stri
   stage.userElements = elements_.data();
   SC_SRCSHADER source = {};
   source.description = &stage;
-  source.il = il.words.data();
-  source.ilSize = 4 * il.words.size();
+  source.il = il.data();
+  source.ilSize = 4 * il.size();
   source.u32SCOptions[0] = 1u << level;
 
   sctest::Client client;

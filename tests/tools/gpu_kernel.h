@@ -15,6 +15,7 @@ class GpuKernel {
   static uint32_t familyOf(const std::string& chip);
 
   GpuKernel(uint32_t family, const std::string& ilText, const std::string& options);   // throws what is wrong
+  GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options);
   // Buffers keep what the program leaves in them. Sizes are in work-items.
   void run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
            const std::array<uint32_t, 3>& local);
