@@ -22,6 +22,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
               compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
+      copies_(compiler->passArena()),
       order_(compiler->passArena()),
       moves_(compiler->passArena()) {}
 

@@ -66,7 +66,11 @@ class SCRegisterAllocator {
   void PlaceM0();
   void SplitEdgesToPhis();
   void ShareRegister(SCInst* inst);
-  void FindNamedRegisters();
+  Class* ClassOfNamed(const SCOperand* operand);
+  bool IsInput(const SCInst* inst) const;
+  void Keep(const SCOperand* operand);
+  void KeepNamedRegisters(const SCInst* inst);
+  void FindInputs();
   void NumberValues();
 
   // ---- Lifetimes (lifetimes.cpp)
@@ -102,6 +106,7 @@ class SCRegisterAllocator {
   SCCFG* cfg_;
   Class scalar_, vector_;
   Vector<Input> inputs_;
+  Vector<SCInst*> copies_;  // merges and phis
   Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
   Vector<Move> moves_;      // that happen at once
 };

@@ -1,67 +1,75 @@
-// Which virtual registers are alive where blocks begin.
-//
-// From each reader we go up to the definition and mark the blocks on the way; a block that is marked already ends the
-// way. So the cost is what there is to mark, and no sets are joined again and again.
+// Which virtual registers are alive where blocks begin: those that the block reads before it writes them, and those that
+// are alive behind it and not its own. We go from the last blocks to the first, and again while loops have news for
+// blocks further down.
 #include "sc/regalloc/allocator.h"
 
 namespace sc {
 
 void SCRegisterAllocator::FindLifetimes(Class& c) {
-  struct Use {
-    uint32_t reg;
-    SCBlock* block;
-  };
   Arena* arena = compiler_->passArena();
-  Vector<Use> uses(arena);  // in blocks other than the definition's
-  Vector<uint32_t> lastBlock(arena);
-  lastBlock.Resize(c.values.size());
-  auto use = [&](const SCSource& source, SCBlock* block) {
+  Vector<uint32_t> seen(arena);  // by virtual register: the last walk over a block that met it
+  seen.Resize(c.values.size());
+  uint32_t walk = 0;
+  auto forEach = [this, &c](const SCSource& source, auto visit) {
     if (ClassOf(source.opnd) != &c) return;
-    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) {
-      if (c.values[reg].block == block->id || lastBlock[reg] == block->id + 1) continue;
-      lastBlock[reg] = block->id + 1;
-      uses.PushBack({reg, block});
-    }
+    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) visit(reg);
   };
-  for (SCBlock* block : cfg_->blocks)
+
+  Vector<uint32_t> reads(arena), firstRead(arena), endOfReads(arena);  // of others' values; by block id
+  firstRead.Resize(cfg_->blockCount);
+  endOfReads.Resize(cfg_->blockCount);
+  for (SCBlock* block : cfg_->blocks) {
+    ++walk;
+    firstRead[block->id] = reads.size();
     for (SCInst* inst : block->insts)
-      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) use(inst->src(i), inst->IsPhi() ? block->preds[i] : block);
-
-  // By register, so that one stamp a block tells where each has been.
-  Vector<uint32_t> first(arena);
-  first.Resize(c.values.size() + 1);
-  for (const Use& u : uses) ++first[u.reg + 1];
-  for (uint32_t reg = 0; reg < c.values.size(); ++reg) first[reg + 1] += first[reg];
-  Vector<SCBlock*> readers(arena);
-  readers.Resize(uses.size());
-  for (const Use& u : uses) readers[first[u.reg]++] = u.block;
-
-  Vector<uint32_t> marked(arena);  // by block id: the last register, from 1
-  marked.Resize(cfg_->blockCount);
-  Vector<SCBlock*> way(arena);
-  c.aliveAtStart.Resize(cfg_->blockCount);
-  for (uint32_t reg = 0, next = 0; reg < c.values.size(); ++reg) {
-    auto mark = [&](SCBlock* block) {
-      if (c.values[reg].block == block->id || marked[block->id] == reg + 1) return;
-      marked[block->id] = reg + 1;
-      Vector<uint32_t>*& alive = c.aliveAtStart[block->id];
-      if (!alive) alive = new (arena) Vector<uint32_t>(arena);
-      alive->PushBack(reg);
-      way.PushBack(block);
-    };
-    bool undefined = false;
-    for (; next < first[reg]; ++next) {
-      mark(readers[next]);
-      while (!way.empty()) {
-        SCBlock* block = way.PopBack();
-        undefined |= block->preds.empty() && (c.vector || block->extraPreds.empty());
-        for (SCBlock* from : block->preds) mark(from);
-        if (!c.vector)
-          for (SCBlock* from : block->extraPreds) mark(from);
-      }
-    }
-    if (undefined) c.always.PushBack(reg);
+      for (uint32_t i = 0; !inst->IsPhi() && i < inst->GetSrcCount(); ++i)
+        forEach(inst->src(i), [&](uint32_t reg) {
+          if (c.values[reg].block != block->id && seen[reg] != walk) seen[reg] = walk, reads.PushBack(reg);
+        });
+    endOfReads[block->id] = reads.size();
   }
+
+  c.aliveAtStart.Resize(cfg_->blockCount);
+  Vector<uint32_t> alive(arena);
+  Vector<uint8_t> done(arena);
+  done.Resize(cfg_->blockCount);
+  for (bool first = true, again = true; again; first = false) {
+    again = false;
+    for (SCBlock* block : order_) {
+      ++walk;
+      alive.Clear();
+      auto add = [&](uint32_t reg) {
+        if (c.values[reg].block != block->id && seen[reg] != walk) seen[reg] = walk, alive.PushBack(reg);
+      };
+      for (uint32_t i = firstRead[block->id]; i < endOfReads[block->id]; ++i) add(reads[i]);
+      auto leave = [&](const SCBlock* to) {
+        again |= first && !done[to->id];
+        if (const Vector<uint32_t>* behind = c.aliveAtStart[to->id])
+          for (uint32_t reg : *behind) add(reg);
+      };
+      for (const SCBlock* to : block->succs) {
+        leave(to);
+        for (const SCInst* phi : to->insts) {
+          if (!phi->IsPhi()) break;
+          forEach(phi->src(to->GetPredIndex(block)), add);
+        }
+      }
+      if (!c.vector)
+        for (const SCBlock* to : block->extraSuccs) leave(to);
+      Vector<uint32_t>*& known = c.aliveAtStart[block->id];
+      const uint32_t before = known ? known->size() : 0;
+      if (alive.size() != before) {  // it only grows
+        again |= !first;
+        if (!known) known = new (arena) Vector<uint32_t>(arena);
+        known->Resize(alive.size());
+        memcpy(known->begin(), alive.begin(), alive.size() * sizeof(uint32_t));
+      }
+      done[block->id] = 1;
+    }
+  }
+  for (const SCBlock* block : order_)
+    if (block->preds.empty() && (c.vector || block->extraPreds.empty()) && c.aliveAtStart[block->id])
+      for (uint32_t reg : *c.aliveAtStart[block->id]) c.always.PushBack(reg);
 }
 
 }  // namespace sc

@@ -9,13 +9,16 @@ namespace sc {
 using namespace op;
 
 void SCRegisterAllocator::Prepare() {
+  bool usesM0 = false;
   for (SCBlock* block : cfg_->blocks)
     for (SCInst* inst : block->insts) {
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (SCOperand* dst = inst->GetDst(i); dst && dst->kind == kind::MaskTemp)
-          dst->kind = kind::ScalarTemp, dst->size = RegisterKindSize(kind::MaskTemp);
-      // A value that nobody has defined needs a register only while it is read.
+        if (SCOperand* dst = inst->GetDst(i)) {
+          if (dst->kind == kind::MaskTemp) dst->kind = kind::ScalarTemp, dst->size = RegisterKindSize(kind::MaskTemp);
+          usesM0 |= dst->kind == kind::M0Temp;
+        }
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
+      // A value that nobody has defined needs a register only while it is read.
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
         SCInst* def = inst->GetSrcDefInst(i);
         if (!def || def->opcode != UNDEFINED || def->GetNextInst() == inst) continue;
@@ -23,12 +26,12 @@ void SCRegisterAllocator::Prepare() {
         inst->block->InsertBefore(inst, own);
         inst->ReplaceSrcOperand(i, own->GetDst());
       }
+      ShareRegister(inst);
+      KeepNamedRegisters(inst);
     }
-  PlaceM0();
+  if (usesM0) PlaceM0();
   SplitEdgesToPhis();
-  for (SCBlock* block : cfg_->blocks)
-    for (SCInst* inst : block->insts) ShareRegister(inst);
-  FindNamedRegisters();
+  FindInputs();
   NumberValues();
 }
 
@@ -124,36 +127,39 @@ void SCRegisterAllocator::SplitEdgesToPhis() {
 // Inputs are there when the program starts, and free again when nobody needs them any more. All others are left to
 // the code.
 
-void SCRegisterAllocator::FindNamedRegisters() {
-  auto classOf = [this](const SCOperand* operand) {
-    return !operand                      ? nullptr
-           : operand->kind == kind::Vgpr ? &vector_
-           : operand->kind == kind::Sgpr ? &scalar_
-                                         : nullptr;
-  };
-  const SCBlock* entry = cfg_->GetMainEntryBlock();
-  auto isInput = [entry](const SCInst* inst) { return inst->block == entry && inst->GetSrcCount() == 0; };
-  auto keep = [&](const SCOperand* operand) {
-    if (Class* c = classOf(operand)) c->fixed->SetBitOrRange(operand->reg, Dwords(operand));
-  };
-  for (SCBlock* block : cfg_->blocks)
-    for (SCInst* inst : block->insts) {
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (!isInput(inst)) keep(inst->GetDst(i));
-      for (const SCSource& source : inst->srcs())
-        if (source.opnd && !source.opnd->IsConstant() && !source.opnd->def) keep(source.opnd);
-    }
+SCRegisterAllocator::Class* SCRegisterAllocator::ClassOfNamed(const SCOperand* operand) {
+  if (!operand) return nullptr;
+  return operand->kind == kind::Vgpr ? &vector_ : operand->kind == kind::Sgpr ? &scalar_ : nullptr;
+}
+
+bool SCRegisterAllocator::IsInput(const SCInst* inst) const {
+  return inst->GetSrcCount() == 0 && inst->block->IsMainEntry();
+}
+
+void SCRegisterAllocator::Keep(const SCOperand* operand) {
+  if (Class* c = ClassOfNamed(operand)) c->fixed->SetBitOrRange(operand->reg, Dwords(operand));
+}
+
+void SCRegisterAllocator::KeepNamedRegisters(const SCInst* inst) {
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (ClassOfNamed(inst->GetDst(i)) && !IsInput(inst)) Keep(inst->GetDst(i));
+  for (const SCSource& source : inst->srcs())
+    if (source.opnd && !source.opnd->IsConstant() && !source.opnd->def) Keep(source.opnd);
+}
+
+void SCRegisterAllocator::FindInputs() {
+  SCBlock* entry = cfg_->GetMainEntryBlock();
   if (!entry) return;
   BitVector* taken[2] = {BitVector::Create(kMostRegisters, compiler_->passArena()),
                          BitVector::Create(kMostRegisters, compiler_->passArena())};
   for (SCInst* inst : entry->insts)
-    for (uint32_t i = 0; isInput(inst) && i < inst->GetNumDsts(); ++i) {
+    for (uint32_t i = 0; inst->GetSrcCount() == 0 && i < inst->GetNumDsts(); ++i) {
       SCOperand* input = inst->GetDst(i);
-      Class* c = classOf(input);
+      Class* c = ClassOfNamed(input);
       if (!c) continue;
       if (!c->fixed->IsRangeClear(input->reg, Dwords(input)) ||
           !taken[c->vector]->IsRangeClear(input->reg, Dwords(input))) {
-        keep(input);
+        Keep(input);
         continue;
       }
       taken[c->vector]->SetBitOrRange(input->reg, Dwords(input));
@@ -163,8 +169,10 @@ void SCRegisterAllocator::FindNamedRegisters() {
 }
 
 void SCRegisterAllocator::NumberValues() {
+  vector_.values.Reserve(compiler_->nextInstId);
   for (SCBlock* block : cfg_->blocks)
-    for (SCInst* inst : block->insts)
+    for (SCInst* inst : block->insts) {
+      if (inst->opcode == MERGE || inst->IsPhi()) copies_.PushBack(inst);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
         SCOperand* value = inst->GetDst(i);
         Class* c = ClassOf(value);
@@ -173,6 +181,7 @@ void SCRegisterAllocator::NumberValues() {
         for (uint32_t d = 0; d < Dwords(value); ++d)
           c->values.PushBack({value, block->id, kNone, kNone, 0, false, nullptr});
       }
+    }
   for (const Input& input : inputs_) {
     Class* c = ClassOf(input.value);
     for (uint32_t d = 0; d < Dwords(input.value); ++d) {
@@ -181,19 +190,17 @@ void SCRegisterAllocator::NumberValues() {
     }
   }
   // Who reads a value as a whole, to put it somewhere else.
-  for (SCBlock* block : cfg_->blocks)
-    for (SCInst* inst : block->insts) {
-      if ((!inst->IsPhi() && inst->opcode != MERGE) || !ClassOf(inst->GetDst())) continue;
-      uint32_t offset = 0;
-      for (const SCSource& source : inst->srcs()) {
-        Class* c = ClassOf(source.opnd);
-        if (c && c == ClassOf(inst->GetDst()) && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
-          VirtualRegister& value = c->values[source.opnd->reg];
-          if (!value.partOf) value.partOf = inst->GetDst(), value.offset = offset;
-        }
-        if (!inst->IsPhi()) offset += Dwords(source);
+  for (SCInst* inst : copies_) {
+    Class* c = ClassOf(inst->GetDst());
+    uint32_t offset = 0;
+    for (const SCSource& source : inst->srcs()) {
+      if (c && c == ClassOf(source.opnd) && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
+        VirtualRegister& value = c->values[source.opnd->reg];
+        if (!value.partOf) value.partOf = inst->GetDst(), value.offset = offset;
       }
+      if (!inst->IsPhi()) offset += Dwords(source);
     }
+  }
 }
 
 }  // namespace sc

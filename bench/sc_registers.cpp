@@ -1,0 +1,111 @@
+// Operands made legal and registers allocated: time and memory an instruction, which must not grow with the program.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "sc/core/build.h"
+#include "sc/core/shader_info.h"
+#include "sc/regalloc/allocator.h"
+#include "sc/target/target_info.h"
+#include "sc/transform/passes.h"
+
+using namespace sc;
+
+namespace {
+
+uint64_t bytes;
+
+SCCreateInfo client() {
+  SCCreateInfo info = {};
+  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
+  info.free = [](void*, void* block) { return free(block), 0; };
+  return info;
+}
+
+// Additions of the two values before, every fifth one of a scalar and a literal. With ifs: each ten instructions, two
+// ways that a phi joins. `alive` values are defined first and read last.
+void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive) {
+  Compiler* c = &compiler;
+  Arena* arena = c->compileArena();
+  SCCFG* cfg = c->cfg = new (arena) SCCFG(c);
+  SCBlock* block = cfg->NewBlock();
+  FuncRegion* function = new (arena) FuncRegion(cfg, block, block);
+  function->isMain = true;
+  cfg->functions.Append(function);
+  block->region = function;
+  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
+  auto next = [&] { return block = cfg->NewBlock(), block->region = function, block; };
+  std::vector<SCInst*> kept;
+  for (uint32_t i = 0; i < alive; ++i) kept.push_back(add(Build(c, op::V_MOV_B32, VectorTemp(), i)));
+  SCInst* scalar = add(Build(c, op::S_MOV_B32, ScalarTemp(), 7));
+  SCInst *last = add(Build(c, op::V_MOV_B32, VectorTemp(), 1)), *before = last;
+  for (uint32_t i = 0; i < count; ++i) {
+    SCInst* sum = i % 5 ? Build(c, op::V_ADD_U32, VectorTemp(), last, before)
+                        : Build(c, op::V_MAD_U32_U24, VectorTemp(), scalar, last, 1000 + i);
+    add(sum);
+    before = last, last = sum;
+    if (!ifs || i % 10) continue;
+    SCBlock* header = block;
+    add(Build(c, op::S_CMP_U32, scalar, 5, CondEqual));
+    SCBlock* one = next();
+    SCInst* changed = add(Build(c, op::V_XOR_B32, VectorTemp(), last, 5));
+    SCBlock* join = next();
+    header->Append(Build(c, op::S_CBRANCH_SCC1, one));
+    SCBlock* other = cfg->NewBlockBefore(one);  // the way that changes nothing
+    other->region = function;
+    header->AddEdge(one), header->AddEdge(other), one->AddEdge(join), other->AddEdge(join);
+    last = add(Build(c, op::PHI, VectorTemp(), changed, sum));
+  }
+  for (SCInst* value : kept) last = add(Build(c, op::V_ADD_U32, VectorTemp(), last, value));
+  add(Build(c, op::V_MOV_B32, Register{kind::Vgpr, 4, 0}, last));
+  add(Build(c, op::S_ENDPGM));
+  function->exit = block;
+}
+
+double since(std::chrono::steady_clock::time_point start) {
+  return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+int main() {
+  printf("Legal operands and registers, an instruction\n%-24s %12s %9s %9s %9s %9s\n", "program", "instructions",
+         "ns legal", "bytes", "ns regs", "bytes");
+  const struct {
+    const char* name;
+    bool ifs;
+    uint32_t alive;
+  } programs[] = {{"one block", false, 0}, {"ifs", true, 0}, {"ifs, 200 values alive", true, 200}};
+  for (const auto& p : programs)
+    for (uint32_t count : {1000u, 10000u, 100000u}) {
+      double time[2] = {1e18, 1e18};
+      uint64_t memory[2];
+      for (int run = 0; run < 5; ++run) {
+        Compiler compiler(client(), 4);
+        SCShaderDescription description = {};
+        description.waveSize = 64, description.numVGPRsAvailable = 256, description.numSGPRsAvailable = 104;
+        SC_SRCSHADER input = {};
+        SCShaderOutputCS output = {};
+        input.description = &description;
+        compiler.stageInputs[SCStageCS] = &input;
+        compiler.stageOutputs[3] = &output;
+        compiler.switches.currentStage = SCStageCS;
+        compiler.targetInfo = SCTargetInfo::Create(&compiler);
+        compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+        fill(compiler, count, p.ifs, p.alive);
+        uint32_t step = 0;
+        for (void (*pass)(Compiler*) : {LegalizeOperands, AllocateRegisters}) {
+          bytes = 0;
+          const auto start = std::chrono::steady_clock::now();
+          pass(&compiler);
+          time[step] = std::min(time[step], since(start));
+          memory[step++] = bytes;
+          compiler.passArena()->ReleaseAll();
+        }
+      }
+      printf("%-24s %12u %9.1f %9.0f %9.1f %9.0f\n", p.name, count, time[0] / count, double(memory[0]) / count,
+             time[1] / count, double(memory[1]) / count);
+    }
+}
