@@ -97,42 +97,60 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
   throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
 }
 
-void GpuKernel::addConstants(uint32_t id, const std::vector<Row>& rows) {
-  memory_.Map(kConstants + id * kConstantRoom, kConstantRoom);
-  memcpy(memory_.At(kConstants + id * kConstantRoom, 4), rows.data(), rows.size() * sizeof(Row));
+void GpuKernel::setConstants(uint32_t id, uint32_t offset, const void* data, size_t size) {
+  const uint64_t buffer = kConstants + id * kConstantRoom;
+  if (!memory_.At(buffer, 1)) memory_.Map(buffer, kConstantRoom);
+  if (offset > kConstantRoom || size > kConstantRoom - offset) throw std::runtime_error("a constant buffer is too small");
+  if (size) memcpy(memory_.At(buffer + offset, size), data, size);
 }
 
 void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
                     const std::array<uint32_t, 3>& local) {
-  // Each argument has a row of cb1. Between buffers there is nothing, so that no one reaches another's.
-  std::vector<Row> rows;
-  std::vector<uint64_t> places;
-  uint32_t next = 0x1000, localBytes = output_.LDSByteSize;
-  for (const Argument& a : arguments) {
+  // Between buffers there is nothing, so that no one reaches another's.
+  uint32_t next = 0x1000;
+  const auto place = [&](const void* data, size_t size) {
+    const uint32_t address = next;
+    memory_.Map(kMemory + address, size);
+    if (size) memcpy(memory_.At(kMemory + address, size), data, size);
+    next += (size / 0x1000 + 2) * 0x1000;
+    return address;
+  };
+  std::vector<uint32_t> addresses;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const Argument& a = arguments[i];
+    const GpuProgramLayout::Place at =
+        i < layout.arguments.size() ? layout.arguments[i] : GpuProgramLayout::Place{1, uint32_t(16 * i)};
     Row row = {};
-    places.push_back(kMemory + next);
-    if (a.kind == Argument::Number) {
-      memcpy(&row, a.data.get(), std::min(a.size, sizeof row));
-    } else if (a.kind == Argument::Local) {
-      row[0] = localBytes;
-      localBytes += (a.size + 15) / 16 * 16;
-    } else {
-      row[0] = next;
-      memory_.Map(places.back(), a.size);
-      if (a.size) memcpy(memory_.At(places.back(), a.size), a.data.get(), a.size);
-      next += (a.size / 0x1000 + 2) * 0x1000;
+    if (a.kind == Argument::Local) {
+      row[0] = output_.LDSByteSize;              // behind the kernel's own arrays
+      output_.LDSByteSize += (a.size + 15) / 16 * 16;
+    } else if (a.kind == Argument::Buffer) {
+      row[0] = place(a.data.get(), a.size);
     }
-    rows.push_back(row);
+    addresses.push_back(row[0]);
+    if (a.kind == Argument::Number) setConstants(at.buffer, at.offset, a.data.get(), a.size);
+    else setConstants(at.buffer, at.offset, row.data(), layout.widePointers ? 8 : 4);
   }
-  output_.LDSByteSize = localBytes;
+
   std::array<uint32_t, 3> groups;
   for (uint32_t i = 0; i < 3; ++i) groups[i] = (global[i] + local[i] - 1) / local[i];
   uint32_t dimensions = 3;
   while (dimensions > 1 && global[dimensions - 1] == 1) --dimensions;
-  addConstants(0, {{global[0], global[1], global[2], dimensions}, {local[0], local[1], local[2], 0},
-                   {groups[0], groups[1], groups[2], 0}});
-  addConstants(1, rows);
-  addConstants(kDriverBuffer, {{groups[0], groups[1], groups[2], 0}, {local[0], local[1], local[2], 0}});
+  Row driver[11] = {{global[0], global[1], global[2], dimensions}, {local[0], local[1], local[2]},
+                    {groups[0], groups[1], groups[2]}};
+  uint32_t constants = 0;
+  for (const auto& [buffer, data] : layout.constantData) {
+    if (buffer) setConstants(buffer, 0, data.data(), data.size());
+    else constants = place(data.data(), data.size());
+  }
+  constexpr uint32_t kPrintfBytes = 0x10000;
+  const uint32_t printed = place(std::string(kPrintfBytes, '\0').data(), kPrintfBytes);
+  if (layout.widePointers) driver[8] = {constants, 0, printed, 0}, driver[9] = {kPrintfBytes};
+  else driver[8] = {constants, printed, kPrintfBytes};
+  driver[10] = {1, 1, 1};
+  setConstants(0, 0, driver, sizeof driver);
+  const Row sizes[] = {driver[2], driver[1]};
+  setConstants(kDriverBuffer, 0, sizes, sizeof sizes);
 
   for (uint32_t id = 0; id < 3; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
   for (uint32_t id = 0; id < 256; ++id) {
@@ -148,7 +166,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       for (uint32_t x = 0; x < groups[0]; ++x) runGroup({x, y, z}, local);
   for (size_t i = 0; i < arguments.size(); ++i)
     if (arguments[i].kind == Argument::Buffer && arguments[i].size)
-      memcpy(arguments[i].data.get(), memory_.At(places[i], arguments[i].size), arguments[i].size);
+      memcpy(arguments[i].data.get(), memory_.At(kMemory + addresses[i], arguments[i].size), arguments[i].size);
 }
 
 void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local) {

@@ -3,11 +3,22 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <string>
 #include <vector>
 
 #include "sc/executor.h"
 #include "tools/arguments.h"
+
+// Where a program looks for what it works with. Without metadata, arguments lie in cb1, a row each.
+struct GpuProgramLayout {
+  struct Place {
+    uint32_t buffer, offset;                     // bytes
+  };
+  std::vector<Place> arguments;
+  std::map<uint32_t, std::string> constantData;  // by constant buffer; 0: what row 8 of cb0 points to
+  bool widePointers = false;
+};
 
 class GpuKernel {
  public:
@@ -20,6 +31,8 @@ class GpuKernel {
   void run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
            const std::array<uint32_t, 3>& local);
 
+  GpuProgramLayout layout;
+
   const std::vector<uint32_t>& code() const { return code_; }
   const SCShaderOutputCS& output() const { return output_; }
 
@@ -27,7 +40,7 @@ class GpuKernel {
   using Row = std::array<uint32_t, 4>;
   std::array<uint32_t, 4> descriptor(uint64_t address, uint32_t records, uint32_t stride) const;
   std::vector<uint32_t> userData(const UserDataElement& element) const;
-  void addConstants(uint32_t id, const std::vector<Row>& rows);
+  void setConstants(uint32_t id, uint32_t offset, const void* data, size_t size);
   void runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local);
 
   uint32_t family_;

@@ -10,7 +10,8 @@
 //     build/run -g 3 square.cl f32[]:1,2,3
 //     f32[]:1,4,9
 //
-// For a GPU family it compiles IL text, and the tests' executor runs the code:
+// For a GPU family it compiles IL text, one program or a module as the library prints it, and the tests' executor runs
+// the code:
 //
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
 //
@@ -25,6 +26,8 @@
 #include <iterator>
 #include <vector>
 
+#include "gpu_backend/il_program.h"
+#include "sc/il_translation.h"
 #include "tools/arguments.h"
 #include "tools/gpu_kernel.h"
 #include "tools/host_kernel.h"
@@ -182,11 +185,47 @@ void runHere(const Request& request) {
   vtcCompilerFini(compiler);
 }
 
+// The kernel of a module as the library prints it, with what its metadata says about its arguments.
+GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& request) {
+  const auto program = parseZorilProgram(text);
+  if (program->parseError) throw std::runtime_error(program->parseErrorMessage);
+  uint32_t i = 0;
+  const auto matches = [&] { return kernelNameFromFunctionName(program->getKernelName(i)) == request.kernel; };
+  while (i < program->kernelCount() && !request.kernel.empty() && !matches()) ++i;
+  if (i == program->kernelCount() || (request.kernel.empty() && i + 1 < program->kernelCount()))
+    throw std::runtime_error("name the kernel with -k");
+
+  const IlTranslation translation(program->getKernelStr(i));
+  if (!translation.good) throw std::runtime_error(translation.messages);
+  SCExportTable shaderCompiler;
+  SCGetExportFunctions(&shaderCompiler);
+  SCExpandResult expanded = {};
+  const auto allocate = [](void*, uint32_t size) { return calloc(1, size); };
+  shaderCompiler.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &expanded);
+  if (expanded.status) throw std::runtime_error("the kernel's macros can't be expanded");
+  GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), request.options);
+  free(expanded.il);
+
+  for (const KernelArgMetadata& argument : program->getKernelMetadata(i).args) {
+    const auto& as = argument.record.as;
+    switch (argument.record.argKind) {
+      case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
+      case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
+      default: throw std::runtime_error("argument " + argument.name + " is neither a number nor a pointer");
+    }
+  }
+  for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
+  kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
+  return kernel;
+}
+
 void runOnGpu(uint32_t family, Request& request) {
   const auto range = [](const size_t (&size)[3]) {
     return std::array<uint32_t, 3>{uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])};
   };
-  GpuKernel kernel(family, readFile(request.file), request.options);
+  const std::string text = readFile(request.file);
+  GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options)
+                                                          : kernelOf(family, text, request);
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
 }
 
