@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
@@ -93,11 +94,29 @@ class argument_scanner {
     if (!required_token(tok_rparen, msg_exp_rparen)) disable(attribute_);
   }
 
-  // Of an attribute that nobody knows.
+  // Of an attribute that nobody knows: any tokens, as long as their brackets match.
   static void skip_arguments() {
     if (lex.curr_token != tok_lparen) return;
-    flush_until_matching_token();
-    get_token();
+    struct bracket { token_kind partner; source_position position; };
+    std::vector<bracket> open;
+    bool is_reported = false;
+    auto report = [&] {
+      if (!is_reported) error_at(msg_unbalanced_attribute_argument, open.back().position);
+      is_reported = true;
+    };
+    do {
+      token_kind token = lex.curr_token;
+      source_position at = lex.curr_token_position;
+      if (token == tok_end_of_source || token == tok_semicolon) return report();
+      if (token == tok_lparen) open.push_back({tok_rparen, at});
+      else if (token == tok_lbracket) open.push_back({tok_rbracket, at});
+      else if (token == tok_lbrace) open.push_back({tok_rbrace, at});
+      if (token == tok_rparen || token == tok_rbracket || token == tok_rbrace) {
+        if (token != open.back().partner) report();
+        open.pop_back();
+      }
+      get_token();
+    } while (!open.empty());
   }
 
  private:
@@ -249,8 +268,8 @@ class list_scanner {
     get_token();
     const attribute_row* row = find_row(attribute->name);
     if (!row) {
-      warning_at(msg_unrecognized_attribute, attribute->position, attribute->name);
-      return argument_scanner::skip_arguments();
+      argument_scanner::skip_arguments();
+      return warning_at(msg_unrecognized_attribute, attribute->position, attribute->name);
     }
     attribute->kind = row->kind;
     argument_scanner(attribute, row->arguments).scan();
@@ -373,6 +392,12 @@ il_attribute* copy_attribute_list(const il_attribute* list) {
     last = &copy->next;
   }
   return first;
+}
+
+const il_attribute* find_attribute(const il_attribute* list, const char* name) {
+  const attribute_row* row = row_of_name(name);
+  while (list && list->kind != row->kind) list = list->next;
+  return list;
 }
 
 il_attribute* take_type_attributes(il_attribute*& list) { return take_attributes(list, changes_type); }

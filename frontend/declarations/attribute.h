@@ -23,6 +23,7 @@ enum attribute_arg_kind : uint8_t { aak_none, aak_token, aak_name, aak_constant,
 il_attribute* scan_attributes(attribute_placement placement);          // all groups at the current token
 void append_attributes(il_attribute*& list, il_attribute* more);
 il_attribute* copy_attribute_list(const il_attribute* list);
+const il_attribute* find_attribute(const il_attribute* list, const char* name); // as the table writes it; null: none
 il_attribute* take_type_attributes(il_attribute*& list);               // those of a type, out of the list
 il_attribute* copy_parameter_attributes(const il_param_type* param);   // those that its variable has, too
 

@@ -61,6 +61,8 @@ il_type* function_type_of(const attribute_use& use) {
 }
 
 il_routine_type_supplement* prototype_of(const attribute_use& use) {
+  if (use.kind == iek_routine && use.routine->type->kind == tk_typeref)
+    use.routine->type = make_routine_type_copy(use.routine->type, true); // others may be declared by the same typedef
   il_type* type = function_type_of(use);
   if (type) return type->routine_supplement;
   refuse(sev_warning, msg_wrong_entity_for_attribute, use);
@@ -316,9 +318,9 @@ void set_pure(attribute_use& use) { use.routine->is_pure_attr = true; }
 void set_no_instrument_function(attribute_use& use) { use.routine->no_instrument_function = true; }
 void set_no_check_memory_usage(attribute_use& use) { use.routine->no_check_memory_usage = true; }
 
+// What it does is done where functions are declared.
 void check_gnu_inline(attribute_use& use) {
-  if (!use.routine->is_inline) report(sev_warning, msg_gnu_inline_requires_inline, use);
-  else not_supported("gnu_inline");
+  if (!use.routine->is_inline) refuse(sev_warning, msg_gnu_inline_requires_inline, use);
 }
 
 void set_noreturn(attribute_use& use) { if (auto* prototype = prototype_of(use)) prototype->is_noreturn = true; }

@@ -127,6 +127,7 @@ uint32_t specifier_options(const decl_parse_state& state) {
 // --- Old-style parameters: int f(a) int a; { ... } ---
 
 void declare_kr_parameter(decl_parse_state& state, locator& name, declarator_params& params) {
+  refuse_parameter_initializer();
   if (name.is_error) return;
   param_id* id = find_param_id(params, name.header);
   if (state.written_storage_class == sc_typedef || !id) return error_at(msg_decl_should_be_of_param, name.position);

@@ -331,6 +331,7 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && token_begins_declarator(true))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
+    refuse_parameter_initializer();
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
     if (!name.header && is_whole && !parameter.has_specifier_error) params.has_unnamed = true;
 
@@ -468,6 +469,13 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
   traced t(3, "declarator");
   state.declared_type = declarator_scanner(options, state, name, params).scan();
   if (trace.debug_level > 2) fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
+}
+
+void refuse_parameter_initializer() {
+  if (lex.curr_token != tok_assign) return;
+  error_here(msg_initializer_in_param);
+  get_token();
+  flush_tokens();
 }
 
 bool check_restrict_allowed(const il_type* type, const source_position& position) {

@@ -22,6 +22,7 @@ enum declarator_options : uint32_t {
 // is none). `params` gets the parameters when the declarator itself is a function's; null: no body can follow.
 void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params);
 
+void refuse_parameter_initializer();                     // at the current token, when there is one
 bool check_restrict_allowed(const il_type* type, const source_position& position); // false: reported
 bool token_begins_declarator(bool abstract = false);
 param_id* find_param_id(const declarator_params& params, const symbol_header* header);

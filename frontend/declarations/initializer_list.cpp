@@ -324,7 +324,9 @@ class initializer_scanner {
       } else {
         whole = scan_place(levels, type);
       }
-      if (!match_token(tok_comma)) break;
+      if (match_token(tok_comma)) continue;
+      if (whole || !begins_value(lex.curr_token)) break;
+      error_here(msg_exp_comma);
     }
     source_position end = lex.curr_token_position;
     close_braces();
@@ -334,6 +336,15 @@ class initializer_scanner {
       return error_value();
     }
     return close_all(levels, type);
+  }
+
+  static bool begins_value(token_kind token) {           // where a comma should stand
+    switch (token) {
+      case tok_dot: case tok_lbrace: case tok_identifier: case tok_int_constant: case tok_float_constant:
+      case tok_char_constant: case tok_string_literal:
+        return true;
+      default: return false;
+    }
   }
 
   void open_braces() {

@@ -103,6 +103,7 @@ void reconcile_storage_class(storage_class& earlier, storage_class& declared, li
 static void keep_attribute_marks(il_type* type, const il_type* other) {
   il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
   const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
+  to.is_prototyped |= from.is_prototyped;
   to.is_noreturn |= from.is_noreturn;
   to.warn_unused_result |= from.warn_unused_result;
   to.is_const_function |= from.is_const_function;
@@ -115,7 +116,8 @@ static void keep_attribute_marks(il_type* type, const il_type* other) {
 
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
   if (routine->type == declared) return;
-  il_type* merged = is_definition ? composite_type(declared, routine->type) : composite_type(routine->type, declared);
+  // A definition's parameters have the names that its body uses.
+  il_type* merged = is_definition ? declared : composite_type(routine->type, declared);
   if (is_error_type(merged)) return;
   for (const il_type* type : {routine->type, declared})
     if (type != merged) keep_attribute_marks(merged, type);

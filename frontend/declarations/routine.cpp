@@ -156,10 +156,25 @@ il_routine* make_routine_entity(il_type* type, storage_class storage) {
   return routine;
 }
 
+const il_attribute* gnu_inline_attribute(const decl_parse_state& state) {
+  const il_attribute* found = find_attribute(state.leading_attributes, "gnu_inline");
+  return found ? found : find_attribute(state.trailing_attributes, "gnu_inline");
+}
+
+// All inline declarations of a function have the attribute "gnu_inline", or none.
+void check_gnu_inline_redeclaration(const decl_parse_state& state, const il_routine* earlier, const locator& name) {
+  constexpr uint32_t kFirstWithCheck = 40300;
+  if (!is_gnu_mode() || !state.is_inline || !earlier->is_inline) return;
+  const il_attribute *own = gnu_inline_attribute(state), *before = find_attribute(earlier->attributes, "gnu_inline");
+  if (own && !before) error_at(msg_first_decl_not_gnu_inline, own->position);
+  if (before && !own && opt.gnu_version >= kFirstWithCheck)
+    error_at(msg_missing_gnu_inline_attr_on_redeclaration, name.position, before->position);
+}
+
 // GNU's "extern inline" and C99's "inline" define a function that others may inline, and no more.
 bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
   if (!state.is_inline || scopes.function_scope_index >= 0) return false;
-  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && opt.opencl_level);
+  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && (opt.opencl_level || gnu_inline_attribute(state)));
   if (gnu_model) return written == sc_extern;
   return opt.c99_inlining && written == sc_unspecified;
 }
@@ -205,12 +220,12 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     if (!routine->symbol || scopes.function_scope_index < 0) link_entity_to_symbol(routine, s);
   }
   if (!state.is_new_entity) {
+    check_gnu_inline_redeclaration(state, routine, name);
     reconcile_routine_types(routine, state.declared_type, is_definition);
     reconcile_storage_class(routine->storage_class, storage, place.linkage, name.position);
     if (state.is_inline && !routine->is_inline && s->is_referenced)
       remark_at(msg_called_function_redeclared_inline, name.position, s);
   }
-  if (is_definition) routine->type = state.declared_type;  // the parameters have the definition's names
   if (place.linkage != lk_none) routine->linkage = place.linkage;
   if (state.is_inline) set_routine_inline_flag(routine, true);
   if (state.is_kernel) routine->is_kernel = true;
@@ -225,8 +240,21 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, routine->is_defined);
   set_default_visibility(routine->visibility, false);
   check_type_for_deprecated_use(routine->type, name.position);
-  if (is_definition) apply_lint_pragmas(s);
+  if (is_definition) {
+    apply_lint_pragmas(s);
+    routine->fp_contract_state = il.curr_fp_contract_state;
+    routine->fenv_access_state = il.curr_fenv_access_state;
+    routine->cx_limited_range_state = il.curr_cx_limited_range_state;
+  }
   process_curr_construct_pragmas(routine, iek_routine, nullptr);
+}
+
+// Between a function's declarator and its body stands nothing.
+static void check_names_and_attributes_of_definition(decl_parse_state& state) {
+  for (const il_attribute* a = state.trailing_attributes; a; a = a->next)
+    if (a->location == apl_function || a->location == apl_after_declarator)
+      return error_at(msg_attributes_in_rout_defn, a->position);
+  if (state.asm_name) error_at(msg_asm_name_in_rout_defn, state.asm_name_position);
 }
 
 void decl_default_function(locator& name) {
@@ -256,6 +284,7 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     report_missing_type_specifier(name.position, skip_typerefs(state.declared_type)->return_type,
                                   {true, is_definition, main, state.written_storage_class != sc_unspecified || state.qualifiers});
   if (is_definition) {
+    check_names_and_attributes_of_definition(state);
     function_definition(state, name, params);
     return true;
   }

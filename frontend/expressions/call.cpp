@@ -90,7 +90,7 @@ void check_sentinel_argument(const il_routine_type_supplement& prototype, const 
   const arg_operand* sentinel = first;
   for (uint32_t i = 0; i < index; ++i) sentinel = sentinel->next;
   if (sentinel->operand.kind == ok_error) return;
-  bool is_null = sentinel->operand.kind == ok_constant && is_null_pointer_constant(&sentinel->operand.constant);
+  bool is_null = operand_is_null_constant(sentinel->operand);
   bool in_ellipsis = index >= named || opt.gnu_version < 40002;
   if (in_ellipsis && is_null) return;
   warning_in_expr_at(in_ellipsis ? msg_arg_not_null_pointer_constant : is_null ? msg_sentinel_not_in_ellipsis : msg_too_few_sentinel_args,

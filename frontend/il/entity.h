@@ -146,6 +146,9 @@ struct il_routine : source_corresp {
   bool is_on_inline_list : 1;
   bool is_defaulted : 1;
   bool is_deleted : 1;
+  uint8_t fp_contract_state : 2;     // the pragmas "STDC ..." in force at the body (stdc_pragma_state)
+  uint8_t fenv_access_state : 2;
+  uint8_t cx_limited_range_state : 2;
   bool is_noalias : 1;               // Microsoft attributes of these names
   bool is_restrict : 1;
   bool is_safebuffers : 1;

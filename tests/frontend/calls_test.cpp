@@ -32,7 +32,7 @@ TEST(Calls, NullPointers) {
        "void k(int *p) {\n f(p, 0);\n f(0, 1);\n g(0, p);\n g(p, (void *)0); }", "6:1625w 8:1625w"},
       {"void f(int a, ...) __attribute__((sentinel));\n"
        "void g(int a, ...) __attribute__((sentinel(1)));\n"
-       "void k(void) {\n f(1, 2, (void *)0);\n f(1, 2, 3);\n f(1);\n f(0);\n g(1, (void *)0, 5);\n g(1, 0, 3, 4); }",
+       "void k(void) {\n f(1, 2, (char *)0);\n f(1, 2, 3);\n f(1);\n f(0);\n g(1, (void *)0, 5);\n g(1, 0, 3, 4); }",
        "5:1549w 6:1550w 7:1551w 9:1549w"},
   });
 }

@@ -106,7 +106,7 @@ TEST(Statements, Messages) {
       {"void f(int x) { { x = 1 } x = 2; }", "1:65"},
       {"void f(int x) { for (int i = 0; i < 2; i = i + 1) ; i = x; }", "1:20"},
       {"void f(int x) { x = (1;\n x = y; }", "1:18 2:20"},
-      {"constant int t[9] = {\n1, 2,\n3 4,\n5, 6,\n7\n};", "3:67 6:12w"},
+      {"constant int t[9] = {\n1, 2,\n3 4,\n5, 6,\n7\n};", "3:256"},
       {"void f(int x) { if (x) } x = 1;\n x++; }\nvoid g(int *p {}\nint h(int a, int b) { return h(y); }", "1:127 2:172 3:18 4:20"},
   });
 }

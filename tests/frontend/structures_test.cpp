@@ -24,6 +24,7 @@ TEST(Structures, Messages) {
 
 TEST(Initializers, Messages) {
   check({
+      {"int f(int x = 1, int y);\nint g(x) int x = 1; { return x; }", "1:78 2:78"},
       {"constant int a[2] = {1, 2, 3};", "1:148"},
       {"constant int a[3] = {[3] = 1};", "1:178"},
       {"constant int a[3] = {.x = 1};", "1:1048"},
@@ -77,6 +78,11 @@ TEST(Attributes, Others) {
        "1:1155 1:180w"},
       {"void f(void) __attribute__((alias(\"g\"))); void g(void) __attribute__((alias(\"f\")));", "1:1560"},
       {"void f(void) __attribute__((aligned(", "1:29 1:18 1:18 1:18 1:65"},
+      {"constant int x __attribute__((nobody_knows(a, (b], c))) = 1;", "1:1881 1:1100w"},
+      {"int f(void) __attribute__((noinline)) { return 1; }\nint g(void) asm(\"h\") { return 1; }", "1:1116 2:1119"},
+      {"inline int f(void); inline int f(void) __attribute__((gnu_inline));", "1:1856"},
+      {"inline int f(void) __attribute__((gnu_inline));\ninline int f(void) { return 1; }", "2:2267",
+       {"--gnu_version", "40400"}},
   });
 }
 
