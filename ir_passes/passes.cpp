@@ -4,6 +4,7 @@ void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
        {llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass, llvm::initializeZORInlineAllPass,
         llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass,
-        llvm::initializeZORSimplifyCallPass, llvm::initializeZORSymbolLinkagePass})
+        llvm::initializeZORSimplifyCallPass, llvm::initializeZORSimplifyLibCallsPass,
+        llvm::initializeZORSymbolLinkagePass, llvm::initializeZORUseNativeCallsPass})
     initialize(registry);
 }

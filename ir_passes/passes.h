@@ -16,7 +16,9 @@ void initializeZORPeepholeOptPass(PassRegistry&);
 void initializeZORPrepareCallsPass(PassRegistry&);
 void initializeZORRemoveNoaliasPass(PassRegistry&);
 void initializeZORSimplifyCallPass(PassRegistry&);
+void initializeZORSimplifyLibCallsPass(PassRegistry&);
 void initializeZORSymbolLinkagePass(PassRegistry&);
+void initializeZORUseNativeCallsPass(PassRegistry&);
 }  // namespace llvm
 
 void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
@@ -26,7 +28,10 @@ llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORFenceInfoAnalysisPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::FunctionPass* createZORPeepholeOptPass();
+llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();
 llvm::ModulePass* createZORPrepareCallsPass();
 llvm::ModulePass* createZORRemoveNoaliasPass();
 llvm::ModulePass* createZORSimplifyCallPass();
+llvm::FunctionPass* createZORSimplifyLibCallsPass();
 llvm::ModulePass* createZORSymbolLinkagePass(bool linkedProgram, const std::set<std::string>* keepNames);
+llvm::FunctionPass* createZORUseNativeCallsPass(llvm::StringRef list);  // "all", or names with commas

@@ -69,6 +69,7 @@ enum Target { Any, Cpu, Gpu };
 
 bool always(const Request&) { return true; }
 bool licm(const Request& r) { return r.options->licm; }
+bool simplifiesCalls(const Request& r) { return r.options->simplifyLibCalls; }
 bool inlines(const Request& r) { return r.inlines; }
 bool inlinesAndMem2reg(const Request& r) { return r.inlines && r.options->mem2reg; }
 bool inlinesAll(const Request& r) { return r.inlines && !pass_options::disableZorInlineAll; }
@@ -111,6 +112,7 @@ const Step kModulePipeline[] = {
     {add<createZORPeepholeOptPass>,                0, 0, Gpu, inlines},
 
     // The program as a whole
+    {add<createZORSimplifyLibCallsPass>,           1, 5, Any, simplifiesCalls},
     {add<createGlobalOptimizerPass>,               1, 5, Any, always},
     {add<createIPSCCPPass>,                        1, 5, Any, always},
     {add<createDeadArgEliminationPass>,            1, 5, Any, always},

@@ -15,6 +15,7 @@
 #include "api/slots.h"
 #include "binary/binary_container.h"
 #include "ir_passes/inliner_controls.h"
+#include "ir_passes/lib_calls.h"
 #include "ir_passes/library_link.h"
 #include "ir_passes/local_array_usage.h"
 #include "ir_passes/vector_expansion.h"
@@ -193,6 +194,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
 
   const uint64_t prelinked = host::timerNow();
   fillCompileOptions();
+  simplifyLibraryCalls(*module, compileOptions);
   std::string error;
   Modules generated;
   if (auto vectors = expandVectorCalls({module}, error)) generated.push_back(std::move(vectors));
