@@ -9,6 +9,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
@@ -506,7 +507,32 @@ void resolve_aliases() {
   attributes.aliases.clear();
 }
 
-void set_cleanup(attribute_use&) { not_supported("the attribute \"cleanup\""); }
+// cleanup(f): f(&variable) is called at the end of the variable's scope.
+void set_cleanup(attribute_use& use) {
+  il_variable* variable = use.variable;
+  if (variable->param_type) return refuse(sev_warning, msg_attribute_cleanup_for_parameter, use);
+  bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  if (!is_automatic || variable->init_kind != initk_none || is_reference_type(variable->type)) // local memory stays
+    return refuse(sev_warning, msg_attribute_cleanup_requires_automatic_storage, use);
+  symbol_header* name;
+  find_symbol(use.arg(0)->name, uint32_t(strlen(use.arg(0)->name)), name);
+  symbol* s = visible_symbol(name);
+  if (!s || s->kind != sk_routine || !s->routine) return refuse(sev_warning, msg_invalid_cleanup_routine, use);
+
+  const il_routine_type_supplement& prototype = *skip_typerefs(s->routine->type)->routine_supplement;
+  const il_param_type* param = prototype.param_types;
+  conversion_result result{};
+  bool fits = !prototype.is_prototyped;
+  if (param && !param->next) {
+    conversion_source address{make_pointer_type(variable->type)};
+    fits = impl_conversion_possible(address, param->type, msg_nonstandard_conversion_for_cleanup, result);
+  }
+  if (!fits) return refuse(sev_error, msg_bad_type_for_cleanup_routine, use);
+  if (result.diagnostic) warning_at(msg_nonstandard_conversion_for_cleanup, use.attribute->position);
+  variable->cleanup_routine = s->routine;
+  s->is_referenced = true;
+  variable->symbol->is_referenced = variable->symbol->value_used = true;
+}
 
 // --- Kernels ---
 

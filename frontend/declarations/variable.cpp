@@ -15,6 +15,7 @@
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/scopes/scope_wrapup.h"
+#include "frontend/statements/cleanup.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -171,6 +172,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
     note_variable_set(s);
   }
   if (is_definition) check_completeness(state, name, is_tentative);
+  note_cleanup(s->variable);
 }
 
 } // namespace fe

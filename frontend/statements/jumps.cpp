@@ -13,6 +13,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/cleanup.h"
 #include "frontend/statements/construct.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -101,6 +102,7 @@ void goto_statement() {
   source_position keyword = lex.curr_token_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   bool is_computed = is_gnu_mode() && next_token() == tok_star;
+  if (!statements.cleanups.empty()) not_supported("goto in the scope of a variable with the attribute \"cleanup\"");
   if (is_computed && opt.strict_mode) diag_here(strict_error_or(sev_warning), msg_nonstd_assigned_goto);
   il_statement* s = add_statement_at_stmt_pos(is_computed ? stmk_assigned_goto : stmk_goto, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
@@ -128,6 +130,7 @@ void break_statement() {
     target->merged.merge(statements.reach);
     il_label* label = target->break_label;
     size_t index = target - statements.stack.data();
+    add_cleanup_calls(index + 1, at);
     jump_to_construct_label(label, at, end);
     statements.stack[index].break_label = label;
   }
@@ -141,7 +144,10 @@ void continue_statement() {
   stmt_stack_entry* target = enclosing(true, false);
   if (!target) error_here(msg_continue_must_be_in_loop);
   get_token();
-  if (target) jump_to_construct_label(target->continue_label, at, end);
+  if (target) {
+    add_cleanup_calls(target - statements.stack.data() + 1, at);
+    jump_to_construct_label(target->continue_label, at, end);
+  }
   end_jump(nullptr);
 }
 
@@ -162,6 +168,8 @@ void return_statement() {
     }
   }
   --stop_count(tok_semicolon);
+  value = value_before_cleanup(value, start);
+  add_cleanup_calls(0, start);
   il_statement* s = add_statement_at_stmt_pos(stmk_return, start);
   process_curr_construct_pragmas(nullptr, iek_none, s);
   s->expr = value;

@@ -7,6 +7,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/cleanup.h"
 #include "frontend/statements/construct.h"
 
 namespace fe {
@@ -72,6 +73,8 @@ il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
 void close_construct() {
   il_statement *s = curr_construct().statement, *before = curr_construct().before;
   pop_stmt_stack();
+  add_cleanup_calls(statements.stack.size(), lex.curr_token_position);   // for (T t = ...; ...)
+  forget_cleanups(statements.stack.size());
   s->end_position = statements.stack.back().last_statement->end_position;
   close_statement_scope(before);
 }

@@ -18,6 +18,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/cleanup.h"
 #include "frontend/statements/construct.h"
 #include "frontend/types/type_test.h"
 
@@ -346,7 +347,18 @@ static void scan_block_items(bool is_function_body) {
 static void finish_function() {
   if (!statements.reach.reachable) return;
   il_expr_node* value = check_missing_return_value(true);
+  add_cleanup_calls(0, lex.curr_token_position);
   add_statement_at_stmt_pos(stmk_return, null_source_position)->expr = value;
+}
+
+static void finish_cleanups(bool is_statement_expression) {
+  size_t block = statements.stack.size() - 1;
+  if (statements.cleanups.empty() || statements.cleanups.back().construct < block) return;
+  const il_statement* last = curr_construct().last_statement;
+  if (is_statement_expression && last && last->kind == stmk_expr && last->expr && !is_void_type(last->expr->type))
+    not_supported("the attribute \"cleanup\" where a statement expression has a value");
+  add_cleanup_calls(block, lex.curr_token_position);
+  forget_cleanups(block);
 }
 
 il_statement* compound_statement(compound_kind kind) {
@@ -356,6 +368,7 @@ il_statement* compound_statement(compound_kind kind) {
   il_statement* block = make_block(is_function_body ? lex.curr_token_position : statement_start());
   if (is_function_body) {
     statements.stack.clear();
+    statements.cleanups.clear();
     statements.switch_initializations.clear();
     statements.reach = kReachable;
   } else {
@@ -381,6 +394,7 @@ il_statement* compound_statement(compound_kind kind) {
 
   block->block->end_is_reachable = statements.reach.reachable;
   if (is_function_body) finish_function();
+  else finish_cleanups(kind == cs_statement_expression);
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   block->block->end_position = block->end_position = lex.curr_token_position;
   pop_stmt_stack();

@@ -54,8 +54,11 @@ struct stmt_stack_entry {
 
 struct bypassed_initialization { il_variable* variable; size_t block; bool is_bypassed; };
 
+struct pending_cleanup { il_variable* variable; size_t construct; };   // index in the stack
+
 struct statement_state {               // of a translation unit
   std::vector<stmt_stack_entry> stack;
+  std::vector<pending_cleanup> cleanups; // of the open constructs (statements/cleanup.h), in source order
   reachability reach{true, true, false};
   // Initialised variables of the blocks inside open switches, in source order.
   std::vector<bypassed_initialization> switch_initializations;
