@@ -1,9 +1,18 @@
 // Expansions that come before memory has addresses.
 #include "sc/expand/functions.h"
 #include "sc/expand/integers.h"
+#include "sc/expand/narrow.h"
 
 namespace sc {
 namespace {
+
+// A comparison and the choice by it.
+void ExpandCompareSelect(Expander& e, SCInst* inst) {
+  SCInst* compare = e.list.Append(op::V_CMP_F32, MaskTemp(), SrcOf(inst, 0), SrcOf(inst, 1), SCCondition(inst->GetCondition()),
+                                  Set(&SCInstVectorAlu::denormMode, inst->AsVectorAlu()->denormMode));
+  e.list.Append(op::V_CNDMASK_B32, To(inst), SrcOf(inst, 2), SrcOf(inst, 3), compare);
+  e.Replace(inst);
+}
 
 constexpr ExpansionRow kRows[] = {
     {op::V_ACOS_F32, ExpandFunction},
@@ -13,7 +22,9 @@ constexpr ExpansionRow kRows[] = {
     {op::V_BCNT_B16, op::V_BCNT_B64, ExpandBitCount},
     {op::V_BFREV_B16, ExpandBitReverse},
     {op::V_BFREV_B64, ExpandBitReverse},
+    {op::V_BORROW_U32, op::V_CARRY_U32, ExpandCarry},
     {op::V_CEIL_F64, ExpandDoubleRounding},
+    {op::V_CMPSEL_F32, ExpandCompareSelect},
     {op::V_COSH_F32, ExpandFunction},
     {op::V_COS_RAD_F16, op::V_COS_RAD_F32, ExpandFunction},
     {op::V_CVT_F64_I64, ExpandWideConversion},
@@ -26,13 +37,17 @@ constexpr ExpansionRow kRows[] = {
     {op::V_EXPE_F16, ExpandFunction},
     {op::V_FLOOR_F64, ExpandDoubleRounding},
     {op::V_LN_F16, ExpandFunction},
+    {op::V_MAD_I32_I24, ExpandWideClamp},
+    {op::V_MAD_U32_U24, ExpandWideClamp},
+    {op::V_MUL_I32_I24, ExpandWideClamp},
+    {op::V_MUL_U32_U24, ExpandWideClamp},
     {op::V_RNDNE_F64, ExpandDoubleRounding},
     {op::V_SINH_F32, ExpandFunction},
     {op::V_SIN_RAD_F16, op::V_SIN_RAD_F32, ExpandFunction},
     {op::V_TANH_F32, ExpandFunction},
     {op::V_TRUNC_F64, ExpandDoubleRounding},
 };
-constexpr ExpansionTable kEarly(kRows, kHalfFunctionRows);
+constexpr ExpansionTable kEarly(kRows, kNarrowRows);
 
 }  // namespace
 

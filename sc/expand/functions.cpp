@@ -123,59 +123,6 @@ class Function : public Steps {
   }
 };
 
-// What an instruction reads and gives when it works on 32 bits in place of 16.
-enum class As : uint8_t { Float, Signed, Unsigned };
-struct HalfForm {
-  uint16_t half, whole;
-  As source = As::Float, result = As::Float;
-};
-constexpr HalfForm kHalfForms[] = {
-    {V_ACOS_F16, V_ACOS_F32},   {V_ASIN_F16, V_ASIN_F32},   {V_ATAN_F16, V_ATAN_F32},   {V_ATAN2_F16, V_ATAN2_F32},
-    {V_COSH_F16, V_COSH_F32},   {V_SINH_F16, V_SINH_F32},   {V_TANH_F16, V_TANH_F32},   {V_CEIL_F16, V_CEIL_F32},
-    {V_FLOOR_F16, V_FLOOR_F32}, {V_TRUNC_F16, V_TRUNC_F32}, {V_RNDNE_F16, V_RNDNE_F32}, {V_FRACT_F16, V_FRACT_F32},
-    {V_COS_F16, V_COS_F32},     {V_SIN_F16, V_SIN_F32},     {V_EXP_F16, V_EXP_F32},     {V_LOG_F16, V_LOG_F32},
-    {V_RCP_F16, V_RCP_F32},     {V_RSQ_F16, V_RSQ_F32},     {V_SQRT_F16, V_SQRT_F32},   {V_FREXP_MANT_F16, V_FREXP_MANT_F32},
-    {V_ADD_F16, V_ADD_F32},     {V_SUB_F16, V_SUB_F32},     {V_SUBREV_F16, V_SUBREV_F32}, {V_MUL_F16, V_MUL_F32},
-    {V_MAX_F16, V_MAX_F32},     {V_MIN_F16, V_MIN_F32},     {V_MAC_F16, V_MAD_F32},     {V_MADAK_F16, V_MAD_F32},
-    {V_MADMK_F16, V_MAD_F32},   {V_LDEXP_F16, V_LDEXP_F32},
-    {V_CVT_F16_I16, V_CVT_F32_I32, As::Signed}, {V_CVT_F16_U16, V_CVT_F32_U32, As::Unsigned},
-    {V_CVT_I16_F16, V_CVT_I32_F32, As::Float, As::Signed}, {V_CVT_U16_F16, V_CVT_U32_F32, As::Float, As::Unsigned},
-    {V_FREXP_EXP_I16_F16, V_FREXP_EXP_I32_F32, As::Float, As::Signed},
-};
-
-class HalfFunction : public Steps {
- public:
-  using Steps::Steps;
-
-  void Run(const HalfForm& form) {
-    const SCInstVectorAlu* old = inst_->AsVectorAlu();
-    SCInst* sources[3];
-    const uint32_t count = inst_->GetSrcCount();
-    for (uint32_t i = 0; i < count; ++i)
-      sources[i] = Widened(i, inst_->opcode == V_LDEXP_F16 && i == 1 ? As::Signed : form.source);
-    SCInstVectorAlu* whole = Do(form.whole)->AsVectorAlu();
-    for (uint32_t i = 0; i < count; ++i) {
-      whole->SetSrc(i, sources[i]->GetDst());
-      whole->SetSrcNeg(i, old->GetSrcNeg(i)), whole->SetSrcAbs(i, old->GetSrcAbs(i));
-    }
-    whole->roundMode = old->roundMode, whole->ieeeMode = old->ieeeMode, whole->denormMode = 4;
-    whole->outputModifier = old->outputModifier, whole->clamp = old->clamp, whole->precise = old->precise;
-    if (form.result == As::Float) return Finish(Do(V_CVT_F16_F32, whole));
-    // The nearest integer of 16 bits: the conversion gives that of 32.
-    SCInst* result = form.result == As::Signed ? Do(V_MED3_I32, whole, -32768, 32767) : Do(V_MIN_U32, 65535, whole);
-    Finish(result);
-  }
-
- private:
-  SCInst* Widened(uint32_t i, As kind) {
-    SCInst* wide = kind == As::Float ? Do(V_CVT_F32_F16, Source(i)) : Do(V_MOV_B32, Source(i));
-    wide->SetSrcNeg(0, false), wide->SetSrcAbs(0, false);    // the operation itself has them
-    if (kind == As::Signed && !wide->GetSrc(0)->IsImm()) wide->SetSrcExtend(0, 2);
-    if (kind == As::Signed && wide->GetSrc(0)->IsImm()) wide->SetSrcImm(0, int16_t(wide->GetSrc(0)->immLow));
-    return wide;
-  }
-};
-
 // ---- Doubles
 
 class Doubles : public Steps {
@@ -338,12 +285,6 @@ void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
 
 void ExpandFunction(Expander& e, SCInst* inst) {
   if (!e.target->HasHardwareOpcode(inst->opcode, false)) FinishFloat(e, inst, Function(e, inst).Run());
-}
-
-void ExpandHalfFunction(Expander& e, SCInst* inst) {
-  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
-  for (const HalfForm& form : kHalfForms)
-    if (form.half == inst->opcode) return HalfFunction(e, inst).Run(form);
 }
 
 void ExpandDoubleRounding(Expander& e, SCInst* inst) {

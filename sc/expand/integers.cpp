@@ -76,6 +76,19 @@ void ExpandTwoInOne(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// 32 bits times 32, and 64 added.
+void ExpandWideMultiplyAdd(Expander& e, SCInst* inst) {
+  if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  auto make = [&](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };
+  SCInst* low = make(V_MUL_LO_U32, SrcOf(inst, 0), SrcOf(inst, 1));
+  SCInst* high = make(inst->opcode == V_MAD_I64_I32 ? V_MUL_HI_I32 : V_MUL_HI_U32, SrcOf(inst, 0), SrcOf(inst, 1));
+  low = e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), low, Half(inst, 2, 0));
+  high = make(V_ADDC_CO_U32, high, Half(inst, 2, 1), low->GetDst(1));
+  if (inst->GetNumDsts() > 1 && inst->GetDst(1)) high->SetDst(1, inst->GetDst(1));
+  e.list.Append(MERGE, To(inst), low, high);
+  e.Replace(inst);
+}
+
 void ExpandSum64(Expander& e, SCInst* inst) {
   const bool adds = inst->opcode == V_ADD_CO_U64;
   SCInst* low = e.list.Append(adds ? V_ADD_CO_U32 : V_SUB_CO_U32, VectorTemp(), MaskTemp(), Half(inst, 0, 0),
@@ -120,6 +133,34 @@ void ExpandProduct64(Expander& e, SCInst* inst) {
     high = make(add, high, make(multiply, Half(inst, i, 1), Half(inst, 1 - i, 0)));
   }
   e.list.Append(MERGE, To(inst), low, high);
+  e.Replace(inst);
+}
+
+void ExpandCarry(Expander& e, SCInst* inst) {
+  SCInst* sum = e.list.Append(inst->opcode == V_CARRY_U32 ? V_ADD_CO_U32 : V_SUB_CO_U32, VectorTemp(), MaskTemp(),
+                              SrcOf(inst, 0), SrcOf(inst, 1));
+  e.list.Append(V_CNDMASK_B32, To(inst), 0, 1, sum->GetDst(1));
+  e.Replace(inst);
+}
+
+// Chips that clamp sums of 32 bits don't clamp these products: the whole one tells whether it fits.
+void ExpandWideClamp(Expander& e, SCInst* inst) {
+  if (!inst->AsVectorAlu()->clamp) return;
+  const bool isSigned = inst->row().srcType == SCTypeSigned, adds = inst->GetNumSrcOperands() > 2;
+  auto make = [&e](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };
+  SCInst* narrow[2];
+  for (uint32_t i : {0, 1}) narrow[i] = make(isSigned ? V_BFE_I32 : V_BFE_U32, make(V_MOV_B32, SrcOf(inst, i)), 0, 24);
+  SCInst* low = make(V_MUL_LO_U32, narrow[0], narrow[1]);
+  SCInst* high = make(isSigned ? V_MUL_HI_I32 : V_MUL_HI_U32, narrow[0], narrow[1]);
+  if (adds) {
+    SCInst* addend = make(V_MOV_B32, SrcOf(inst, 2));
+    SCInst* sign = isSigned ? make(V_ASHR_I32, addend, 31) : make(V_MOV_B32, 0);
+    low = e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), low, addend);
+    high = make(V_ADDC_CO_U32, high, sign, low->GetDst(1));
+  }
+  SCInst* fits = e.list.Append(V_CMP_I32, MaskTemp(), high, isSigned ? make(V_ASHR_I32, low, 31) : make(V_MOV_B32, 0), CondEqual);
+  SCInst* nearest = isSigned ? make(V_XOR_B32, 0x7FFFFFFF, make(V_ASHR_I32, high, 31)) : make(V_MOV_B32, -1);
+  e.list.Append(V_CNDMASK_B32, To(inst), nearest, low, fits);
   e.Replace(inst);
 }
 

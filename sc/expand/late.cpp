@@ -2,6 +2,7 @@
 #include "sc/expand/divisions.h"
 #include "sc/expand/functions.h"
 #include "sc/expand/integers.h"
+#include "sc/expand/narrow.h"
 
 namespace sc {
 namespace {
@@ -46,7 +47,9 @@ constexpr ExpansionRow kRows[] = {
     {op::V_LSHL_OR_B32, ExpandTwoInOne},
     {op::V_LSHR_B16, op::V_LSHR_B64, ExpandShift},
     {op::V_MAD_I32_I16, ExpandNarrowProduct},
+    {op::V_MAD_I64_I32, ExpandWideMultiplyAdd},
     {op::V_MAD_U32_U16, ExpandNarrowProduct},
+    {op::V_MAD_U64_U32, ExpandWideMultiplyAdd},
     {op::V_MOD_I16, op::V_MOD_U64, ExpandDivision},
     {op::V_MUL_I32_I16, ExpandNarrowProduct},
     {op::V_MUL_LO_U64, ExpandProduct64},
@@ -60,7 +63,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_SUB_CO_U64, ExpandSum64},
     {op::V_XAD_U32, ExpandTwoInOne},
 };
-constexpr ExpansionTable kLate(kRows, kHalfFunctionRows);
+constexpr ExpansionTable kLate(kRows, kNarrowRows);
 
 }  // namespace
 

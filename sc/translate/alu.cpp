@@ -23,6 +23,7 @@ void IRTranslator::Arithmetic(IRInst* inst) {
   const uint32_t opcode = inst->opcode(), count = info->NumSrcOperands(inst);
   if (info->hwClass() >= 9) return Wide(inst);
   if (info->isLds()) return DataShare(inst);
+  if (info->machineOpcode() == op::NONE || info->machineOpcode() == op::Absent) return Bytes(inst);
   uint32_t machine = info->machineOpcode();
   if (info->HasHw(IrHwPrefersAlternate) && compiler->targetInfo->IsOpcodeAvailable(info->alternateOpcode()))
     machine = info->alternateOpcode();
@@ -56,6 +57,25 @@ void IRTranslator::Arithmetic(IRInst* inst) {
     if (opcode == IrFlt32ToFlt16NegInf) made->AsVectorAlu()->roundMode = 3;
     Place(made);
   }
+}
+
+// Four numbers of 8 bits: a channel becomes a byte of the register.
+void IRTranslator::Bytes(IRInst* inst) {
+  SCInst* made = New(inst->opInfo->alternateOpcode(), inst);
+  for (uint32_t i = 1, count = inst->opInfo->NumSrcOperands(inst); i <= count; ++i)
+    for (uint32_t c = 0; c < 4; ++c) {
+      const uint32_t place = 4 * (i - 1) + c;
+      if (!inst->WritesChannel(c)) {
+        made->SetSrcImm(place, 0);
+        continue;
+      }
+      SetSource(made, place, inst, i, c);
+      if (!made->GetSrc(place)->IsImm()) made->SetSrcSize(place, 1);
+    }
+  build::Add(made, VectorTemp());
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, made->GetDst(), c, 1);
+  Place(made);
 }
 
 // Values of 64 bits: channels x and y of the sources, and two channels in a row of the result.

@@ -69,6 +69,7 @@ class IRTranslator {
   // ---- By opcode (the table is in translator.cpp)
   void Ignore(IRInst*) {}
   void Arithmetic(IRInst* inst);
+  void Bytes(IRInst* inst);
   void Wide(IRInst* inst);
   void CompareSelect(IRInst* inst);
   void CompareToFloat(IRInst* inst);

@@ -87,21 +87,11 @@ TEST(IlPrograms, Arithmetic) {
     }
 }
 
-// What "Every operation on every chip" still has to build: bytes, 16 bits on chips that only have 32, and some sums.
-bool IsOpenOnGpu(const std::string& name, uint32_t family) {
-  if (name.substr(0, 2) == "u8" || name.substr(0, 2) == "i8") return true;
-  if (name.substr(0, 5) == "vmad_") return family == 1;
-  if (name == "f16fma" || name == "i16mad" || name == "u16mad") return family < 4 || family == 7;
-  const std::string kind = name.substr(0, 3);
-  return family < 4 && (kind == "i16" || kind == "u16" || kind == "f16");
-}
-
 // … and as machine code of each GPU family.
 TEST(IlPrograms, ArithmeticOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
   for (const Arithmetic& row : kArithmetic)
     for (uint32_t family = 1; family <= 7; ++family) {
-      if (IsOpenOnGpu(row.name, family)) continue;
       const std::string where = std::string(row.name) + " on family " + std::to_string(family);
       std::vector<Argument> memory = {Argument("u32[4]:0")};
       try {
