@@ -172,6 +172,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   } before = {};
   bool open = false, scalarOpen = false, afterBarrier = false;
   hazards_.BeginBlock(&data->hazardReaders);
+  for (SCBlock* from : block->extraPreds) hazards_.Take(DataOf(from)->openHazards);
   for (SCBlock* from : block->preds) {
     const BlockData* end = DataOf(from);
     hazards_.Take(end->openHazards);

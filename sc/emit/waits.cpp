@@ -89,7 +89,7 @@ class WaitPass {
     for (uint32_t place = first; place < end; ++place) n += IsPending(place);
     return n;
   }
-  void Merge(const Vector<Pending>& from, bool exportsOnly = false);
+  void Merge(const Vector<Pending>& from, bool otherLanes = false);
   void Save(Vector<Pending>& to) const;
   // Calls visit(place) for the registers of an operand.
   template <class F>
@@ -236,9 +236,12 @@ bool WaitPass::Leave(BlockState* state) {
   return true;
 }
 
-void WaitPass::Merge(const Vector<Pending>& from, bool exportsOnly) {
+// Behind an extra edge, other lanes run: they have their own parts of vector registers.
+void WaitPass::Merge(const Vector<Pending>& from, bool otherLanes) {
   for (const Pending& p : from)
-    if (!exportsOnly || p.place == ColorExport || p.place == GdsData) Stamp(p.place, kStart - p.age);
+    if (!otherLanes || p.place == ColorExport || p.place == GdsData || p.place == ScalarAccess ||
+        p.place >= ScalarRegisters)
+      Stamp(p.place, kStart - p.age);
 }
 
 void WaitPass::Save(Vector<Pending>& to) const {

@@ -229,7 +229,7 @@ void Executor::CheckRead(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes) 
   CheckExists(reg, count);
   for (uint32_t i = reg; i < reg + count; ++i) {
     const std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
-    if (w.owed[i]) Fail(name + " is read before its load has ended");
+    if (w.owed[i] && IsUnderWay(w, i, lanes, &Access::writes)) Fail(name + " is read before its load has ended");
     if (i < kScalar ? lanes & ~w.known[i] : !w.knownScalar[i - kScalar]) Fail(name + " is read and was never written");
   }
 }
@@ -239,13 +239,24 @@ void Executor::CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCount
   for (uint32_t i = reg; i < reg + count; ++i) {
     std::string name = (i < kScalar ? "v" : "s") + std::to_string(i % kScalar);
     // Loads on one counter end in order.
-    if (w.owed[i] && w.owner[i] != byCounter) Fail(name + " is written before its load has ended");
-    if (w.needed[i]) Fail(name + " is written before it is stored");
+    if (w.owed[i] && w.owner[i] != byCounter && IsUnderWay(w, i, Exec(w), &Access::writes))
+      Fail(name + " is written before its load has ended");
+    if (w.needed[i] && IsUnderWay(w, i, Exec(w), &Access::reads)) Fail(name + " is written before it is stored");
     if (i < kScalar && byCounter < 0 && w.now - w.storeRead[i] <= target_->GetStoreDataHazardDepth() / 4)
       Fail(name + " is written too soon behind a store");
     if (i < kScalar) w.known[i] |= Exec(w);
     else w.knownScalar[i - kScalar] = true;
   }
+}
+
+// Other lanes may do what they like with their parts of a vector register.
+bool Executor::IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers) const {
+  for (const std::deque<Access>& counter : w.counters)
+    for (const Access& access : counter)
+      if ((reg >= kScalar || access.lanes & lanes) &&
+          std::find((access.*registers).begin(), (access.*registers).end(), reg) != (access.*registers).end())
+        return true;
+  return false;
 }
 
 void Executor::Require(Wave& w, uint32_t reg, int32_t distance, const char* what) {
@@ -294,6 +305,7 @@ void Executor::Touch(Wave& w, const void* at, uint32_t bytes, OrderOfWaves::Kind
 
 void Executor::Begin(Wave& w, uint32_t counter, Access access) {
   access.touches.swap(touches_);
+  access.lanes = Exec(w);
   for (uint16_t reg : access.writes) ++w.owed[reg], w.owner[reg] = counter;
   for (uint16_t reg : access.reads) ++w.needed[reg];
   w.counters[counter].push_back(std::move(access));

@@ -60,6 +60,7 @@ class Executor {
     bool unordered;                                    // may end before older ones
     OrderOfWaves::Accesses touches;
     std::vector<std::pair<const uint8_t*, uint32_t>> stores;   // what it changes in memory: places and bytes
+    uint64_t lanes = 0;                                // that it works for
   };
   struct Wave {
     uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
@@ -105,6 +106,7 @@ class Executor {
   void CheckRead(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes);
   uint32_t ReadM0(Wave& w);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
+  bool IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers) const;
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);
   void WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords);
   uint64_t Exec(const Wave& w) const { return w.scalar[126] | uint64_t(w.scalar[127]) << 32; }
