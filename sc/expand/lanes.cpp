@@ -1,5 +1,5 @@
 // Expansions that need the mask of running lanes as a register. They come when branches have become masks.
-#include "sc/expand/expander.h"
+#include "sc/expand/waves.h"
 
 namespace sc {
 namespace {
@@ -14,6 +14,7 @@ void ExpandCountBelow(Expander& e, SCInst* inst) {
 
 constexpr ExpansionRow kRows[] = {
     {op::V_MBCNT_B64, ExpandCountBelow},
+    {op::V_WAVE_REDUCE_F16, op::V_WAVE_REDUCE_U8, ExpandWaveOperation},
 };
 constexpr ExpansionTable kLanes(kRows);
 

@@ -738,13 +738,15 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
     s.reg = code - 256;
     if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
     if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, ReadM0(w));
-    CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
+    if (row.opcode != V_CNDMASK_B32) CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
     if (work->lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
   if (work->lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
 
   // Masks stand in VCC or, in the long form, anywhere.
   if (row.carryIn) work->maskIn = ReadScalar(w, inst, work->isLong ? Field(inst, fld::VOP3_src2) : kVcc, 8);
+  for (uint32_t i = 0; i < 2 && row.opcode == V_CNDMASK_B32; ++i)      // each lane reads the one that it chooses
+    if (work->sources[i].reg >= 0) CheckRead(w, work->sources[i].reg, 1, Exec(w) & (i ? work->maskIn : ~work->maskIn));
   if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64) {
     Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
     work->maskIn = ReadScalar(w, inst, kVcc, 8);

@@ -33,6 +33,7 @@ class OneOperation {
   }
 
   sc::Compiler* compiler() { return &shader_.compiler; }
+  uint64_t running = ~uint64_t(0);             // the lanes that run
 
   void Assemble() {
     using namespace sc;
@@ -51,14 +52,17 @@ class OneOperation {
     EXPECT_TRUE(assembled_) << family_ << sc::PrintCFG(compiler()->cfg);
     Executor run(family_, shader_.client.code);
     run.waves[0].mode |= 0xF0;
+    run.waves[0].scalar[126] = running, run.waves[0].scalar[127] = running >> 32;
     const uint32_t lanes = values[0].size();
     for (uint32_t i = 0; i < values.size(); ++i)
-      for (uint32_t lane = 0; lane < Executor::kLanes; ++lane)
+      for (uint32_t lane = 0; lane < Executor::kLanes; ++lane) {
+        if (!scalar_ && !(running >> lane & 1)) continue;
         for (uint32_t half : {0, 1}) {
           const uint32_t bits = values[i][lane % lanes] >> 32 * half;
           if (scalar_) run.waves[0].scalar[2 * i + half] = bits;
           else run.waves[0].vector[2 * i + half][lane] = bits;
         }
+      }
     const std::string error = run.Run();
     EXPECT_EQ("", error);
     std::vector<uint64_t> results;

@@ -1,0 +1,93 @@
+// Reductions and scans over a wave: what a loop over the running lanes gives.
+#include <string.h>
+
+#include <random>
+
+#include "sc/one_operation.h"
+
+namespace {
+
+template <class To, class From>
+To As(From from) {
+  To to = 0;
+  memcpy(&to, &from, std::min(sizeof to, sizeof from));
+  return to;
+}
+
+template <class T>
+T Combine(uint32_t operation, T a, T b) {
+  switch (operation) {
+    case 0: return a < b ? a : b;
+    case 1: return a > b ? a : b;
+    case 2: return a + b;
+    default: return a * b;
+  }
+}
+
+// Numbers as bits, so that sums don't overflow as the host's signed ones do.
+uint64_t CombineBits(char type, uint32_t bits, uint32_t operation, uint64_t a, uint64_t b) {
+  const uint64_t mask = ~uint64_t(0) >> (64 - bits);
+  switch (operation) {
+    case 4: return a & b;
+    case 5: return a | b;
+    case 6: return a ^ b;
+  }
+  if (type == 'F' && bits == 64) return As<uint64_t>(Combine(operation, As<double>(a), As<double>(b)));
+  if (type == 'F') return As<uint32_t>(Combine(operation, As<float>(uint32_t(a)), As<float>(uint32_t(b))));
+  if (type == 'U' || operation > 1) return Combine(operation, a & mask, b & mask) & mask;
+  auto extended = [bits](uint64_t x) { return int64_t(x << (64 - bits)) >> (64 - bits); };
+  return Combine(operation, extended(a), extended(b)) & mask;
+}
+
+TEST(Waves, ReductionsAndScans) {
+  const struct { char type; uint32_t bits; } kinds[] = {{'F', 32}, {'F', 64}, {'I', 8}, {'I', 16}, {'I', 32}, {'I', 64},
+                                                        {'U', 8}, {'U', 16}, {'U', 32}, {'U', 64}};
+  const uint64_t everyThird = 0x9249249249249249;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (bool byDpp : {false, true})
+      for (const auto& kind : kinds)
+        for (uint32_t operation = 0; operation < (kind.type == 'F' ? 4 : 7); ++operation)
+          for (const char* form : {"REDUCE", "SCAN", "SCAN+"}) {
+            if (byDpp && family < 4) continue;
+            const bool scans = *form == 'S', inclusive = strlen(form) == 5;
+            const std::string code = std::string("V_WAVE_") + (scans ? "SCAN_" : form + std::string("_")) + kind.type +
+                                     std::to_string(kind.bits) + " %0 {waveOperation=" + std::to_string(operation) +
+                                     (inclusive ? " inclusive=1}" : "}");
+            const uint32_t bytes = kind.bits == 64 ? 8 : 4;
+            sctest::OneOperation wave(family, code, {bytes}, bytes);
+            if (byDpp) wave.compiler()->switches.SetSwitch(sc::Switch::DppReductions);
+            std::mt19937_64 random(operation);
+            std::vector<uint64_t> values(64);
+            for (uint64_t& x : values) {
+              x = random();
+              if (kind.type == 'F') {          // sums and products of these are exact
+                const double number = operation == 3 ? (x & 1 ? 2 : 0.5) : double(int32_t(x % 2001) - 1000);
+                x = bytes == 8 ? As<uint64_t>(number) : As<uint32_t>(float(number));
+              }
+            }
+            for (uint64_t running : {~uint64_t(0), ~everyThird, uint64_t(1) << 37}) {
+              wave.running = running;
+              const std::vector<uint64_t> results = wave.Run({values});
+              ASSERT_EQ(64u, results.size()) << family << " " << code;
+              const uint64_t mask = ~uint64_t(0) >> (64 - kind.bits);
+              bool any = false;
+              uint64_t all = 0;
+              std::vector<uint64_t> expected(64);
+              for (uint32_t lane = 0; lane < 64; ++lane) {
+                if (!(running >> lane & 1)) continue;
+                expected[lane] = all;
+                all = any ? CombineBits(kind.type, kind.bits, operation, all, values[lane]) : values[lane] & mask;
+                if (inclusive) expected[lane] = all;
+                if (!any && scans && !inclusive) expected[lane] = results[lane];   // what changes nothing: of no interest
+                any = true;
+              }
+              for (uint32_t lane = 0; lane < 64; ++lane) {
+                if (!(running >> lane & 1)) continue;
+                ASSERT_EQ((scans ? expected[lane] : all) & mask, results[lane] & mask)
+                    << family << " " << code << " lane " << lane << (byDpp ? " by DPP" : "") << std::hex << " " << running;
+              }
+            }
+          }
+}
+
+}  // namespace
