@@ -24,6 +24,7 @@ enum precedence : uint8_t {            // how tightly operators bind
 
 enum scan_flags : uint32_t {
   sf_float_constant_may_stand = 0x2,   // the immediate operand of a cast in an integral constant expression
+  sf_last_operand_optional = 0x4,      // of va_start
   sf_keep_extension = 0x40,            // a leading "__extension__" is for the caller
 };
 

@@ -4,8 +4,11 @@
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/symbols/predeclared.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -72,16 +75,44 @@ void scan_choose_expression(operand& op) {
   if (condition.kind == ok_error) convert_operand_to_error(op);
 }
 
+// __builtin_va_arg_pack(): all arguments that the enclosing function got for its "...". It must be inlined.
+void scan_va_arg_pack(operand& op) {
+  const il_routine* routine = curr_function_scope_routine();
+  bool is_allowed = routine && routine->is_inline && skip_typerefs(routine->type)->routine_supplement->has_ellipsis;
+  if (is_allowed) not_supported("__builtin_va_arg_pack");
+  else error_in_expr_at(msg_va_arg_pack_not_allowed, lex.curr_token_position);
+  init_error_operand(op);
+}
+
+// Their arguments are read here.
 const struct { const char* name; void (*scan)(operand& op); } kBuiltins[] = {
     {"__builtin_constant_p", scan_constant_p},
     {"__builtin_classify_type", scan_classify_type},
     {"__builtin_choose_expr", scan_choose_expression},
+    {"__builtin_va_arg_pack", scan_va_arg_pack},
+    {"__builtin_va_arg_pack_len", scan_va_arg_pack},
+};
+
+// The same as other names.
+const struct { const char* name; expr_scanner* scan; } kAliases[] = {
+    {"__builtin_va_start", scan_va_start_operator},
+    {"__builtin_stdarg_start", scan_va_start_operator},
+    {"__builtin_varargs_start", scan_va_start_operator},
+    {"__builtin_va_arg", scan_va_arg_operator},
+    {"__builtin_va_end", scan_va_end_operator},
+    {"__builtin_va_copy", scan_va_copy_operator},
 };
 
 } // namespace
 
 bool scan_gnu_builtin(const symbol_header* name, operand& op) {
   if (!is_gnu_mode() || strncmp(name->name, "__builtin_", 10) != 0) return false;
+  for (const auto& alias : kAliases) {
+    if (strcmp(name->name, alias.name) != 0 || next_token() != tok_lparen) continue;
+    declare_va_list_type();
+    alias.scan(op, sf_last_operand_optional);
+    return true;
+  }
   for (const auto& builtin : kBuiltins) {
     if (strcmp(name->name, builtin.name) != 0 || next_token() != tok_lparen) continue;
     source_position start = lex.curr_token_position;

@@ -94,11 +94,6 @@ void scan_ampersand_operator(operand& op, uint32_t) {
   message_id refusal = in_expression_of(ek_template_argument) ? message_id{} : message_for_runtime_operator();
   if (refusal) error_in_expr_at(refusal, at);
   get_token();
-  if (lex.curr_token == tok_ellipsis) {
-    not_supported("\"&...\"");
-    get_token();
-    return init_error_operand(op);
-  }
   scan_expr(op, prec_unary);
   source_position end = op.end_position;
   if (refusal) convert_operand_to_error(op);

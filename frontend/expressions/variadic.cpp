@@ -1,4 +1,5 @@
-// va_start, va_arg, va_end and va_copy: keywords once <stdarg.h> is included.
+// va_start, va_arg, va_end and va_copy: keywords once <stdarg.h> is included. GNU C has them as __builtin_va_start and
+// so on, too.
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/entity.h"
@@ -88,10 +89,13 @@ void check_function_is_variadic(const source_position& at) {
 
 } // namespace
 
-void scan_va_start_operator(operand& op, uint32_t) {
+// __builtin_va_start(list) does without the name of the last parameter.
+void scan_va_start_operator(operand& op, uint32_t flags) {
   variadic_scan scan(op, msg_bad_va_start);
   if (!scan.failed) check_function_is_variadic(scan.at);
   il_expr_node* list = scan.read_list(false);
+  if ((flags & sf_last_operand_optional) && lex.curr_token == tok_rparen)
+    return scan.finish(eok_va_start_single_operand, void_type(), list);
   scan.comma();
   operand last;
   scan_assignment_expr(last);
