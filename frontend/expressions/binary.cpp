@@ -52,8 +52,10 @@ struct binary_scan {
     finish();
   }
   void build_arithmetic() {
-    il_type* type = determine_arithmetic_conversions(left, right);
-    if (is_complex_or_imaginary_type(type)) not_supported("complex arithmetic");
+    il_type* type;
+    expr_operator_kind kind;
+    if (opt.c99_mode && determine_imaginary_arithmetic(op, left, right, at, type, kind)) return build(kind, type);
+    type = determine_arithmetic_conversions(left, right);
     convert_operands_to_common_type(left, right, type);
     build(expr_operator_kind_for_token(op, type), type);
   }
@@ -191,6 +193,15 @@ static void warn_of_pointless_comparison(const binary_scan& scan) {
   }
 }
 
+static bool refuse_complex(binary_scan& scan) {
+  for (operand* side : {&scan.left, &scan.right}) {
+    if (!is_complex_or_imaginary_type(side->type)) continue;
+    error_on_operand(msg_complex_not_allowed, *side);
+    return true;
+  }
+  return false;
+}
+
 static void scan_comparison(operand& op) {
   binary_scan scan(op);
   scan.read_values();
@@ -212,11 +223,7 @@ static void scan_comparison(operand& op) {
   } else if (!require_arithmetic_or_pointer_operand(left) || !require_arithmetic_or_pointer_operand(right)) {
     return scan.fail();
   } else {
-    for (operand* side : {&left, &right}) {
-      if (!is_order || !is_complex_or_imaginary_type(side->type)) continue;
-      error_on_operand(msg_complex_not_allowed, *side);
-      return scan.fail();
-    }
+    if (is_order && refuse_complex(scan)) return scan.fail();
     common = determine_arithmetic_conversions(left, right);
     warn_of_pointless_comparison(scan);
     auto may_be_negative = [](const operand& side) { return side.kind != ok_constant && is_signed_integral_type(side.type); };
@@ -284,6 +291,7 @@ void scan_gnu_min_max_operator(operand& op, uint32_t) {
     return scan.build(expr_operator_kind_for_token(scan.op, type), type);
   }
   if (!require_arithmetic_operand(scan.left) || !require_arithmetic_operand(scan.right)) return scan.fail();
+  if (refuse_complex(scan)) return scan.fail();
   warn_of_pointless_comparison(scan);
   scan.build_arithmetic();
 }
@@ -372,7 +380,7 @@ void scan_compound_assignment_operator(operand& op, uint32_t) {
       if (is_shift) {
         warn_of_shift_count(right, type);
         promote_operand(right);
-      } else {
+      } else if (!opt.c99_mode || !determine_imaginary_arithmetic(scan.op, left, right, scan.at, common, kind)) {
         convert_operand_to_type(right, determine_arithmetic_conversions(left, right));
       }
     }

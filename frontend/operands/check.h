@@ -25,6 +25,10 @@ bool convert_condition_to_bool(operand& op);             // of if, while, "?:", 
 // --- Common types of two operands ---
 
 il_type* determine_arithmetic_conversions(const operand& a, const operand& b);
+float_kind merge_floating_kinds(float_kind a, float_kind b);
+// False: no imaginary number takes part, or both have to be complex. Else they are converted.
+bool determine_imaginary_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
+                                    expr_operator_kind& kind);
 il_type* pointer_common_type(operand& a, operand& b, const source_position& at); // the error type after a message
 il_type* logical_result_type();
 

@@ -25,6 +25,8 @@ constexpr float_kind kNotFloating = float_kind(4);
 
 float_kind floating_rank(const il_type* type) { return is_floating_type(type) ? type->float_kind : kNotFloating; }
 
+} // namespace
+
 float_kind merge_floating_kinds(float_kind a, float_kind b) {
   auto either = [&](float_kind kind) { return a == kind || b == kind; };
   if (either(fk_long_double)) return fk_long_double;
@@ -32,6 +34,8 @@ float_kind merge_floating_kinds(float_kind a, float_kind b) {
   if (!either(fk_float)) return kNotFloating;
   return opt.source_dialect == dialect_old_c && a == b ? fk_double : fk_float;
 }
+
+namespace {
 
 uint64_t size_of_kind(integer_kind kind) {
   uint64_t size;
