@@ -216,6 +216,7 @@ llvm::Value* T2lBuilder::convertValue(llvm::Value* value, const il_type* from, c
   llvm::Type* type = translator.typeConverter.getLLVMType(to);
   llvm::Type* valueType = value->getType();
   if (isPassedIndirectly(to)) return value;
+  if (is_complex_or_imaginary_type(from) || is_complex_or_imaginary_type(to)) return convertComplex(value, from, to);
 
   if (type->isVectorTy() && !valueType->isVectorTy()) {
     llvm::Type* elementType = type->getScalarType();

@@ -85,9 +85,16 @@ class T2lBuilder {
   // Element by element, as the convert_ functions do.
   llvm::Value* convertVectorValue(llvm::Value* value, const fe::il_type* from, const fe::il_type* to);
 
+  // To, from and between complex and imaginary numbers (complex.cpp).
+  llvm::Value* convertComplex(llvm::Value* value, const fe::il_type* from, const fe::il_type* to);
+  llvm::Value* makeComplex(llvm::Value* real, llvm::Value* imaginary);
+
   // --- Operators. `type` is that of the operands (of a shift, of the left one).
 
   llvm::Value* binary(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right, const fe::il_type* type);
+  llvm::Value* complexProduct(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);  // or quotient
+  // Operators of an imaginary and a real number. Null: `op` is none of them.
+  llvm::Value* imaginaryOperation(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);
   llvm::Value* negate(llvm::Value* value);
   llvm::Value* compare(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right, const fe::il_type* type,
                        const char* name);

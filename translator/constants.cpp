@@ -5,6 +5,7 @@
 
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -20,7 +21,12 @@ llvm::Constant* T2lTranslator::constantOfType(const il_constant* constant, const
   const il_type* type = skip_typerefs(declaredType);
   switch (constant->kind) {
     case ck_integer: return translateIntegerConstant(constant, type);
-    case ck_float: return translateFloatConstant(constant->float_value, type);
+    case ck_float: case ck_imaginary: return translateFloatConstant(constant->float_value, type);
+    case ck_complex: {
+      const il_type* part = float_type(type->float_kind);
+      return llvm::ConstantVector::get({translateFloatConstant(constant->complex_value->real, part),
+                                        translateFloatConstant(constant->complex_value->imag, part)});
+    }
     case ck_string: return translateStringConstant(constant, type);
     case ck_address: {
       llvm::Constant* address = translateAddressConstant(constant);

@@ -19,6 +19,8 @@ static bool startsWithValue(const il_expr_node* node) {
     case eok_unary_plus: case eok_complement: case eok_not: case eok_padd: case eok_psubtract: case eok_pdiff:
     case eok_land: case eok_lor: case eok_comma: case eok_subscript: case eok_points_to_field: case eok_question:
     case eok_vector_proj: case eok_vector_subscript: case eok_class_rvalue_adjust:
+    case eok_xconj: case eok_real_part: case eok_imag_part: case eok_jmultiply: case eok_jdivide: case eok_fjadd:
+    case eok_jfadd: case eok_fjsubtract: case eok_jfsubtract:
       return true;
     default: {
       const OperatorClass group = operatorClass(node->op);
@@ -69,6 +71,11 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
     case eok_vector_subscript:
       return builder.irBuilder.CreateExtractElement(
           first, builder.indexToPointerWidth(rvalueOf(operand->next), operand->next->type), "tmp");
+    case eok_real_part: case eok_imag_part:
+      return builder.irBuilder.CreateExtractElement(first, uint64_t(node->op == eok_imag_part), "part");
+    case eok_xconj:
+      return builder.makeComplex(builder.irBuilder.CreateExtractElement(first, uint64_t(0), "part"),
+                                 builder.negate(builder.irBuilder.CreateExtractElement(first, uint64_t(1), "part")));
     case eok_land: case eok_lor: return logical(node, first);
     case eok_question: return conditional(node, builder.toBool(first, operand->type));
     case eok_not: {
@@ -89,6 +96,7 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
       return builder.createIntCast(builder.pointerDifference(first, second, operand->type), valueType(), true);
     default: break;
   }
+  if (llvm::Value* value = builder.imaginaryOperation(node->op, first, second)) return value;
   if (operatorClass(node->op) == OperatorClass::Arithmetic)
     return builder.binary(node->op, first, second, operand->type);
   return builder.extendComparison(builder.compare(node->op, first, second, operand->type, "cmp"), valueType(),
@@ -163,6 +171,14 @@ ExprValue T2lExprTranslator::lvalueOf(const il_expr_node* node) {
           return objectBehind(node, rvalueOf(node->operands));
         case eok_dot_field: return objectBehind(node, lvalueOf(node->operands).value);
         case eok_vector_proj: case eok_vector_subscript: return vectorPart(node);
+        case eok_real_part: case eok_imag_part: {
+          if (!node->is_lvalue) break;
+          ExprValue part = lvalueOf(node->operands);
+          part.kind = ExprValue::Swizzle;
+          part.componentCount = 1;
+          part.components[0] = node->op == eok_imag_part;
+          return part;
+        }
         case eok_lvalue_cast: case eok_lvalue_adjust: {
           ExprValue object = lvalueOf(node->operands);
           object.value = builder.pointerTo(translator.typeConverter.getLLVMType(node->type), object.value);
@@ -308,7 +324,8 @@ llvm::Value* T2lExprTranslator::increment(const il_expr_node* node) {
   if (type->isPointerTy()) {
     changed = builder.addToPointer(old, builder.irBuilder.getInt32(1), integer_type(ik_int), isDecrement);
   } else {
-    llvm::Constant* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
+    llvm::Value* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
+    if (is_complex_type(operand->type)) one = builder.convertValue(builder.irBuilder.getInt32(1), integer_type(ik_int), operand->type);
     changed = builder.binary(isDecrement ? eok_subtract : eok_add, old, one, operand->type);
     if (is_bool_type(operand->type))
       changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);

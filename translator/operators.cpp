@@ -58,6 +58,7 @@ expr_operator_kind plainOperatorOf(expr_operator_kind compound) {
 
 llvm::Value* T2lBuilder::binary(expr_operator_kind op, llvm::Value* left, llvm::Value* right, const il_type* type) {
   if (op == eok_shiftl || op == eok_shiftr) return shift(op, left, right, type);
+  if (is_complex_type(type) && (op == eok_multiply || op == eok_divide)) return complexProduct(op, left, right);
   if (left->getType()->isVectorTy() && !right->getType()->isVectorTy()) right = splatToVector(right, left->getType());
   if (right->getType()->isVectorTy() && !left->getType()->isVectorTy()) left = splatToVector(left, right->getType());
 
@@ -96,6 +97,10 @@ llvm::Value* T2lBuilder::compare(expr_operator_kind op, llvm::Value* left, llvm:
                                  const char* name) {
   const ComparisonRow row = comparisonRow(op);
   right = fitPointer(right, left->getType());
+  if (is_complex_type(type)) {                             // equal in both parts
+    llvm::Value* parts = irBuilder.CreateFCmp(row.floatOp, left, right, name);
+    return op == eok_eq ? irBuilder.CreateAndReduce(parts) : irBuilder.CreateOrReduce(parts);
+  }
   if (left->getType()->isFPOrFPVectorTy()) return irBuilder.CreateFCmp(row.floatOp, left, right, name);
   return irBuilder.CreateICmp(isSignedIntegerType(type) ? row.signedOp : row.unsignedOp, left, right, name);
 }

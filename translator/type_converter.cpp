@@ -3,6 +3,7 @@
 #include <llvm/IR/DataLayout.h>
 #include <llvm/IR/Module.h>
 
+#include "frontend/il/make_type.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
@@ -44,7 +45,7 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
   switch (type->kind) {
     case tk_void: return llvm::Type::getVoidTy(context);
     case tk_integer: return llvm::IntegerType::get(context, unsigned(type->size) * 8);
-    case tk_float:
+    case tk_float: case tk_imaginary:
       switch (type->float_kind) {
         case fk_half: return llvm::Type::getHalfTy(context);
         case fk_float: return llvm::Type::getFloatTy(context);
@@ -63,11 +64,7 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
       if (type->is_vla || type->bound_is_expr) translator->notSupported("variable-length arrays");
       return llvm::ArrayType::get(getLLVMType(type->element_type), type->array_bound);
     case tk_vector: return llvm::FixedVectorType::get(getLLVMType(type->element_type), type->element_count);
-    case tk_complex: {
-      llvm::Type* part = type->float_kind == fk_float ? llvm::Type::getFloatTy(context)
-                                                      : llvm::Type::getDoubleTy(context);
-      return llvm::StructType::get(part, part);
-    }
+    case tk_complex: return llvm::FixedVectorType::get(getLLVMType(float_type(type->float_kind)), 2);
     default: break;
   }
   translator->notSupported("this type");
@@ -173,7 +170,7 @@ void T2lTypeConverter::setStructBody(const il_type* type, llvm::StructType* resu
 
 bool isPassedIndirectly(const il_type* type) {
   switch (skip_typerefs(type)->kind) {
-    case tk_imaginary: case tk_complex: case tk_array: case tk_class: case tk_struct: case tk_union: return true;
+    case tk_array: case tk_class: case tk_struct: case tk_union: return true;
     default: return false;
   }
 }

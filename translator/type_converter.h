@@ -46,7 +46,7 @@ class T2lTypeConverter {
 
 // --- Questions. All look through typedefs and qualifiers.
 
-// Complex numbers, arrays, structures and unions: their values live in memory.
+// Arrays, structures and unions: their values live in memory.
 bool isPassedIndirectly(const fe::il_type* type);
 inline bool isPassedDirectly(const fe::il_type* type) { return !isPassedIndirectly(type); }
 bool isSmallSignedInteger(const fe::il_type* type);    // sign-extended in calls

@@ -81,6 +81,16 @@ TEST(Operators, PointersAndConditions) {
   });
 }
 
+TEST(Operators, ImaginaryNumbers) {
+  ExpressionReader reader({"--no_gcc"});
+  declare_all(reader);
+  check(reader, {
+      {"__I__ * __I__", "float", "(-1.0F)", ""}, {"f * __I__", "float _Imaginary", "", ""}, {"f / __I__", "float _Imaginary", "(f j/ (1.0F*__I__))", ""},
+      {"f + __I__", "float _Complex", "(f fj+ (1.0F*__I__))", ""}, {"__I__ - f", "float _Complex", "((1.0F*__I__) jf- f)", ""},
+      {"i + __I__", "float _Complex", "", ""}, {"__I__ < f", "error", "", "error 1047"}, {"__I__ == f", "int", "", ""},
+  });
+}
+
 TEST(Operators, CommaOrdersUses) {
   ExpressionReader reader;
   auto declare_unset = [&](const char* name) {
