@@ -1,5 +1,7 @@
 // IL text in a binary becomes metadata and device code, kernel by kernel.
 #include <cstring>
+#include <fstream>
+#include <iterator>
 
 #include "api/fixture.h"
 
@@ -187,6 +189,20 @@ TEST(GpuBackEnd, DamagedImagesAreNotListed) {
   }
   vtcInsertSymbol(compiler, binary, image.data(), 100, VTC_SEC_ISA, "__ISA_add_binary");
   EXPECT_EQ(vtcDisassemble(compiler, binary, "add", nullptr), VTC_INVALID_BINARY);
+}
+
+// A module as the code generator prints it, through the built-in shader compiler.
+TEST(GpuBackEnd, MakesMachineCodeForEveryChip) {
+  std::ifstream file(TEST_DATA "/../run/gpu/kernel.il");
+  const std::string module(std::istreambuf_iterator<char>(file), {});
+  for (const char* chip : {"Deverel", "Emberly", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "Lunden", "Uskarn"}) {
+    Compiler compiler;
+    Binary binary("zoril", chip);
+    ASSERT_EQ(compileText(compiler, binary, module, ""), VTC_SUCCESS) << chip << compiler.log();
+    size_t size = 0;
+    EXPECT_TRUE(vtcGetDeviceBinary(compiler, binary, "foo", &size, nullptr)) << chip;
+    EXPECT_EQ(vtcDisassemble(compiler, binary, "foo", nullptr), VTC_SUCCESS) << chip;
+  }
 }
 
 }  // namespace
