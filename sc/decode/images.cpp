@@ -6,18 +6,13 @@
 //
 //     sample_resource(3)_sampler(1) r0, r1     D = descriptor 3; S = descriptor 1; r0 = IrFetchTextureMap r1, D, S
 #include "sc/decode/expansion.h"
+#include "sc/oldir/images.h"
 
 namespace sc {
 
 using namespace il;
 
 namespace {
-
-enum ImageFlag : uint16_t {
-  Compare = 1 << 0, Bias = 1 << 1, Gradients = 1 << 2, Offset = 1 << 3, Lod = 1 << 4,      // sources it has
-  Gather = 1 << 5, Load = 1 << 6, Packed = 1 << 7,
-  RefInZ = 1 << 8, RefInW = 1 << 9, LodInW = 1 << 10,      // where they go in forms that take coordinates alone
-};
 
 struct ImageOp {
   uint16_t ilOpcode, flags;
@@ -26,7 +21,7 @@ struct ImageOp {
 constexpr ImageOp kImageOps[] = {
 #define IL_IMAGE(name, flags, byNumber, byRegister, separate, separateByRegister) \
   {IL_##name, flags, {byNumber, byRegister}, {separate, separateByRegister}},
-#include "sc/decode/images.def"
+#include "sc/oldir/images.def"
 #undef IL_IMAGE
 };
 
@@ -36,11 +31,6 @@ const ImageOp* FindImageOp(uint32_t opcode) {
   return nullptr;
 }
 
-// Dimensions of images
-enum : uint32_t {
-  Dim2D = 2, DimCube = 4, Dim2DMsaa = 5, DimBuffer = 7, Dim1DArray = 8, Dim2DArray = 9, Dim2DMsaaArray = 10,
-  DimCubePlusW = 12, DimCubeArray = 13,
-};
 enum : uint32_t { FormatSint = 3, FormatUint = 4 };
 
 // Bits of the extended word
@@ -80,9 +70,8 @@ void ExpansionInfo::ExpandResourceDeclaration() {
 
 // The tables of descriptors are memory that the driver fills: one load a descriptor.
 VRegInfo* ExpansionInfo::LoadDescriptor(uint32_t id, bool sampler) {
-  constexpr int32_t kResources = 0x1000, kSamplers = 0x1001;
   VRegInfo* descriptor = NewTemp();
-  Emit(IrCbLoad, descriptor, kWriteAll, {IRSource(GetILRegister(regtype::cb, sampler ? kSamplers : kResources)), IRSource::Int(id)});
+  Emit(IrCbLoad, descriptor, kWriteAll, {IRSource(GetILRegister(regtype::cb, sampler ? kSamplerTable : kResourceTable)), IRSource::Int(id)});
   return descriptor;
 }
 

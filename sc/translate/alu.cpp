@@ -78,6 +78,31 @@ void IRTranslator::Bytes(IRInst* inst) {
   Place(made);
 }
 
+// The place on a cube's face, twice the major axis, and the face. Source 1 holds z, z, x, y.
+void IRTranslator::Cube(IRInst* inst) {
+  constexpr uint16_t kOpcodes[] = {op::V_CUBETC_F32, op::V_CUBESC_F32, op::V_CUBEMA_F32, op::V_CUBEID_F32};
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* made = New(kOpcodes[c], inst);
+    SetSource(made, 0, inst, 1, 2);
+    SetSource(made, 1, inst, 1, 3);
+    SetSource(made, 2, inst, 1, 0);
+    NewResult(made, inst, c);
+    Place(made);
+  }
+}
+
+// Two or three or four products of halves, summed up.
+void IRTranslator::HalfDotProduct(IRInst* inst) {
+  const uint32_t opcode = inst->opcode();
+  const uint32_t count = opcode == IrDot4F16 ? 4 : opcode == IrDot3F16 ? 3 : 2;
+  SCInst* dot = New(opcode == IrDot4F16 ? op::V_DOT4_F16 : opcode == IrDot3F16 ? op::V_DOT3_F16 : op::V_DOT2_F16, inst);
+  for (uint32_t i : {0, 1}) SetSources(dot, i, inst, i + 1, 0, count);
+  build::Add(dot, VectorTemp());
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, dot->GetDst());
+  Place(dot);
+}
+
 // Values of 64 bits: channels x and y of the sources, and two channels in a row of the result.
 void IRTranslator::Wide(IRInst* inst) {
   SCInst* made = New(inst->opInfo->machineOpcode(), inst);

@@ -2,6 +2,7 @@
 #include "sc/core/object_descriptor.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
+#include "sc/oldir/images.h"
 #include "sc/target/live_ins.h"
 #include "sc/translate/translator.h"
 
@@ -22,9 +23,19 @@ uint32_t IRTranslator::ConstBufferId(uint32_t number) const {
 void IRTranslator::FindNeeds() {
   for (Block* old : ir->blocks)
     for (IRInst* inst : old->insts) {
-      if (inst->opcode() == IrCbLoad && inst->GetParm(1) && inst->GetParm(1)->DstType() == regtype::cb)
-        interface->Need(SCElementKind::ConstBuffer, ConstBufferId(inst->GetParm(1)->dst().regNum), 4);
-      if (inst->IsUavOp()) interface->Need(SCElementKind::Uav, inst->GetMemIndex(), 4);
+      if (inst->opcode() == IrCbLoad && inst->GetParm(1) && inst->GetParm(1)->DstType() == regtype::cb) {
+        const int32_t buffer = inst->GetParm(1)->dst().regNum;
+        uint32_t row = 0;
+        if (buffer < kResourceTable) interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
+        else if (!inst->GetSrcLiteral(2, 0, &row)) compiler->FatalError(SCFatalProgram);
+        else if (buffer == kSamplerTable) interface->Need(SCElementKind::Sampler, row, 4);
+        else interface->Need(SCElementKind::Resource, row, 8);
+      }
+      if (inst->IsUavOp()) interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
+      if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
+      if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
+        interface->NeedTable(SCElementKind::Resource);
+      if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
     }
 }
 

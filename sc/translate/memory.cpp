@@ -4,6 +4,7 @@
 // order of accesses is a matter of values like all else. States take no registers.
 #include "sc/core/object_descriptor.h"
 #include "sc/core/shader_info.h"
+#include "sc/oldir/images.h"
 #include "sc/translate/translator.h"
 
 namespace sc {
@@ -29,9 +30,19 @@ uint32_t SelectedCount(uint32_t swizzle) {
   return count;
 }
 
-constexpr uint32_t kBufferDimension = 7;
-
-bool IsImage(IRInst* inst) { return inst->memKind() == ILResource::Typed && inst->memDimension() != kBufferDimension; }
+uint32_t OfImage(uint32_t opcode, uint32_t flags) {
+  switch (opcode) {
+    case op::BUFFER_ATOMIC_CMPSWAP: return op::IMAGE_ATOMIC_CMPSWAP;
+    case op::BUFFER_ATOMIC_FCMPSWAP: return op::IMAGE_ATOMIC_FCMPSWAP;
+    case op::BUFFER_ATOMIC_U32: return op::IMAGE_ATOMIC_U32;
+    case op::BUFFER_ATOMIC_I32: return op::IMAGE_ATOMIC_I32;
+    case op::BUFFER_ATOMIC_F32: return op::IMAGE_ATOMIC_F32;
+    case op::BUFFER_ATOMIC_U64: return op::IMAGE_ATOMIC_U64;
+    case op::BUFFER_ATOMIC_I64: return op::IMAGE_ATOMIC_I64;
+    case op::BUFFER_ATOMIC_F64: return op::IMAGE_ATOMIC_F64;
+  }
+  return flags & IrUavMip ? op::IMAGE_STORE_MIP : op::IMAGE_STORE;
+}
 
 }  // namespace
 
@@ -40,6 +51,7 @@ bool IsImage(IRInst* inst) { return inst->memKind() == ILResource::Typed && inst
 void IRTranslator::ConstantLoad(IRInst* inst) {
   const IRInst* buffer = inst->GetParm(1);
   if (!buffer || buffer->DstType() != regtype::cb) compiler->MissingStep("buffers chosen by a register");
+  if (DescriptorLoad(inst)) return;
   Range range = WrittenRange(inst);
   if (!range.count) return;
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
@@ -100,7 +112,7 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
 
 void IRTranslator::UavLoad(IRInst* inst) {
   if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
-  if (IsImage(inst)) compiler->MissingStep("images");
+  if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts;
   const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed;
   Range range = WrittenRange(inst);
@@ -126,7 +138,6 @@ void IRTranslator::UavLoad(IRInst* inst) {
 // Stores and atomics. What an atomic returns is asked for by a projection.
 void IRTranslator::UavStore(IRInst* inst) {
   if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
-  if (IsImage(inst)) compiler->MissingStep("images");
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts, wide = flags & IrUav64 ? 1 : 0;
   const uint32_t dwords = SelectedCount(inst->GetOperand(1)->swizzle);
   uint32_t opcode, atomicKind = 0;
@@ -147,6 +158,7 @@ void IRTranslator::UavStore(IRInst* inst) {
       break;
     default: compiler->MissingStep(inst->opInfo->name());
   }
+  if (IsImageUav(inst)) return ImageUav(inst, OfImage(opcode, flags), atomicKind);
   SCInst* store = New(opcode, inst);
   NewState(store, inst);
   AddressBuffer(store, inst, 2);

@@ -1,6 +1,7 @@
 #include "sc/translate/translator.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/oldir/images.h"
 
 namespace sc {
 
@@ -25,6 +26,8 @@ constexpr Row kRows[] = {
     {IrMemInit, IrMemInit, &T::MemoryInit},
     {IrWhileStart, IrWhileStart, &T::Ignore},
     {IrCmp1D, IrCmp1D, &T::Ignore},                      // of an if's header: Branch
+    {IrCube, IrCube, &T::Cube},
+    {IrDot4F16, IrDot2F16, &T::HalfDotProduct},
     {IrCndEFloat, IrCmpSelNE, &T::CompareSelect},
     {IrSetEFloat, IrSetNEFloat, &T::CompareToFloat},
     {IrMov64, IrMov64, &T::Move64},
@@ -33,6 +36,8 @@ constexpr Row kRows[] = {
     {IrBallot, IrBallot, &T::Ballot},
     {IrMbcnt64, IrMbcnt64, &T::CountBelow},
     {IrCbLoad, IrCbLoad, &T::ConstantLoad},
+    {IrGetResource, IrGetResourceEXT, &T::ImageSize},
+    {IrLdBuffer, IrLdSrvStructBufferEKExt, &T::BufferRead},
     {IrScratchLoad, IrScratchLoad, &T::PrivateLoad},
     {IrScratchStore, IrScratchStore, &T::PrivateStore},
     {IrFence, IrFence, &T::Fence},
@@ -46,6 +51,11 @@ constexpr Row kRows[] = {
 struct HandlerTable {
   Handler handlers[kIrOpcodeCount] = {};
   constexpr HandlerTable() {
+#define IL_IMAGE(name, flags, ...) \
+    for (int opcode : std::initializer_list<int>{__VA_ARGS__}) handlers[opcode] = &T::ImageRead;
+#include "sc/oldir/images.def"
+#undef IL_IMAGE
+    handlers[0] = nullptr;
     for (const Row& row : kRows)
       for (uint32_t opcode = row.first; opcode <= row.last; ++opcode) handlers[opcode] = row.handler;
   }

@@ -11,6 +11,7 @@
 //     values.cpp      results and sources
 //     alu.cpp         arithmetic, compares, lanes
 //     memory.cpp      constants, UAVs, local memory, private arrays, fences
+//     images.cpp      images, and buffers with formats
 //     inputs.cpp      what the driver and the hardware give
 #pragma once
 
@@ -71,6 +72,8 @@ class IRTranslator {
   void Arithmetic(IRInst* inst);
   void Bytes(IRInst* inst);
   void Wide(IRInst* inst);
+  void Cube(IRInst* inst);
+  void HalfDotProduct(IRInst* inst);
   void CompareSelect(IRInst* inst);
   void CompareToFloat(IRInst* inst);
   void Move64(IRInst* inst);
@@ -92,8 +95,13 @@ class IRTranslator {
   void Fence(IRInst* inst);
   void Timer(IRInst* inst);
   void HardwareId(IRInst* inst);
+  void ImageRead(IRInst* inst);
+  void ImageSize(IRInst* inst);
+  void BufferRead(IRInst* inst);
 
  private:
+  class AddressVector;
+
   // ---- blocks.cpp
   void MakeBlocks();
   void MakeEdges();
@@ -119,6 +127,12 @@ class IRTranslator {
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
   SCInst* LdsLimit();
   void AccessPrivate(IRInst* inst, uint32_t array, bool load);
+
+  // ---- images.cpp
+  void SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind, uint32_t dwords);
+  bool DescriptorLoad(IRInst* inst);         // false: it loads a constant
+  void ImageResult(SCInstImage* image, const IRInst* inst);
+  void ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind);
 
   SCBlock* BlockOf(const Block* old) const { return blocks_[old->id]; }
 

@@ -1,0 +1,27 @@
+// What the expansion of IL and the translation both know about images.
+#pragma once
+
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+
+// Of the rows of images.def.
+enum ImageFlag : uint16_t {
+  Compare = 1 << 0, Bias = 1 << 1, Gradients = 1 << 2, Offset = 1 << 3, Lod = 1 << 4,      // sources it has
+  Gather = 1 << 5, Load = 1 << 6, Packed = 1 << 7,
+  RefInZ = 1 << 8, RefInW = 1 << 9, LodInW = 1 << 10,      // where they go in forms that take coordinates alone
+};
+
+enum ImageDimension : uint32_t {
+  Dim1D = 1, Dim2D = 2, Dim3D = 3, DimCube = 4, Dim2DMsaa = 5, DimBuffer = 7, Dim1DArray = 8, Dim2DArray = 9,
+  Dim2DMsaaArray = 10, DimCubePlusW = 12, DimCubeArray = 13,
+};
+
+// Descriptors are read like constants: rows of these buffers.
+constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001;
+
+inline bool IsImageUav(IRInst* inst) {
+  return inst->IsUavOp() && inst->memKind() == ILResource::Typed && inst->memDimension() != DimBuffer;
+}
+
+}  // namespace sc

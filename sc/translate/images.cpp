@@ -1,0 +1,269 @@
+// Images: samples, gathers, loads, stores, atomics and sizes; and buffers whose descriptor has a format.
+//
+// An image instruction takes all that says where in one vector, in this order:
+//
+//     texel offsets · bias · compare value · gradients · coordinates · level
+#include "sc/core/shader_info.h"
+#include "sc/oldir/images.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+namespace {
+
+struct ImageForm {
+  uint16_t opcode, flags;
+  bool separate;             // bias, level and compare value are sources of their own
+};
+constexpr ImageForm kImageForms[] = {
+#define IL_IMAGE(name, flags, byNumber, byRegister, separate, separateByRegister)              \
+  {byNumber, flags, ((flags) & (Offset | Gather)) == Offset}, {separate, flags, true},        \
+  {byRegister, flags, ((flags) & (Offset | Gather)) == Offset}, {separateByRegister, flags, true},
+#include "sc/oldir/images.def"
+#undef IL_IMAGE
+};
+
+const ImageForm* FormOf(uint32_t opcode) {
+  for (const ImageForm& form : kImageForms)
+    if (form.opcode == opcode) return &form;
+  return nullptr;
+}
+
+uint32_t CoordinateCount(uint32_t dimension) {     // layers and faces are coordinates, too
+  switch (dimension) {
+    case Dim1D: case DimBuffer: return 1;
+    case Dim2D: case Dim2DMsaa: case Dim1DArray: return 2;
+    case Dim3D: case DimCube: case Dim2DArray: case Dim2DMsaaArray: case DimCubeArray: return 3;
+  }
+  return 4;
+}
+uint32_t GradientCount(uint32_t dimension) {
+  return dimension == Dim1D || dimension == Dim1DArray ? 1 : dimension == Dim3D ? 3 : 2;
+}
+bool IsMultisampled(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
+
+}  // namespace
+
+// A list of dwords that becomes one source.
+class IRTranslator::AddressVector {
+ public:
+  AddressVector(IRTranslator* translator, const IRInst* inst)
+      : t_(translator), inst_(inst), merge_(Build(translator->compiler, op::MERGE)) {}
+  void Add(uint32_t i, uint32_t c) { t_->SetSource(merge_, count_++, inst_, i, c); }
+  void Add(SCOperand* operand) { merge_->SetSrc(count_++, operand); }
+  void Add(uint32_t value) { merge_->SetSrcImm(count_++, value); }
+  SCOperand* Finish() {
+    build::Add(merge_, VectorTemp(count_));
+    return t_->Place(merge_)->GetDst();
+  }
+
+ private:
+  IRTranslator* t_;
+  const IRInst* inst_;
+  SCInst* merge_;
+  uint32_t count_ = 0;
+};
+
+// ---- Descriptors
+
+// Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number.
+void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind,
+                                 uint32_t dwords) {
+  constexpr uint32_t kInRegister = 3 << 20;
+  IRInst* definition = inst->GetParm(i);
+  SCOperand* descriptor;
+  if (definition && definition->opcode() == IrCbLoad && definition->GetParm(1) &&
+      definition->GetParm(1)->dst().regNum >= kResourceTable) {
+    descriptor = ResultOf({definition, 0}).opnd;
+  } else {
+    if (inst->resultFlags & kInRegister) compiler->MissingStep("descriptors in registers");
+    SCInst* index = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(index, 0, inst, i, 0);
+    descriptor = interface->LoadIndexed(kind, Scalar(Place(index)->GetDst()), dwords, block)->GetDst();
+  }
+  made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
+}
+
+bool IRTranslator::DescriptorLoad(IRInst* inst) {
+  const int32_t table = inst->GetParm(1)->dst().regNum;
+  if (table != kResourceTable && table != kSamplerTable) return false;
+  uint32_t id = 0;
+  if (!inst->GetSrcLiteral(2, 0, &id)) compiler->FatalError(SCFatalProgram);
+  const bool sampler = table == kSamplerTable;
+  SCInst* descriptor = interface->Load(sampler ? SCElementKind::Sampler : SCElementKind::Resource, id, sampler ? 4 : 8, block);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, descriptor->GetDst(), 4 * c);
+  return true;
+}
+
+// ---- Reads
+
+void IRTranslator::ImageResult(SCInstImage* image, const IRInst* inst) {
+  uint32_t count = 0, place[4] = {};
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) image->channels[c] = 1, place[c] = 4 * count++;
+  if (!count) image->channels[0] = count = 1;
+  build::Add(image, VectorTemp(count));
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, image->GetDst(), place[c]);
+}
+
+void IRTranslator::ImageRead(IRInst* inst) {
+  constexpr uint32_t kClampsLod = 4, kOther = 1u << 31 | 0x7A;
+  const ImageForm& form = *FormOf(inst->opcode());
+  const uint32_t dimension = inst->opData[1], flags = form.flags, imageFlags = inst->opData[7];
+  const uint32_t* words = inst->sampler;       // seven halves and more: 3 keeps the level, 4 to 6 texel offsets
+  const auto field = [&](uint32_t i) { return words ? words[i / 2] >> 16 * (i % 2) & 0xFFFF : 0; };
+  if (imageFlags & kOther) compiler->MissingStep("halves and residency of images");
+
+  uint32_t opcode = inst->opInfo->machineOpcode();
+  if (opcode == op::IMAGE_LOAD_MIP && IsMultisampled(dimension)) opcode = op::IMAGE_LOAD;
+  if (opcode == op::IMAGE_GATHER4 && !field(3) && !(imageFlags & kClampsLod) && !(flags & Bias))
+    opcode = op::IMAGE_GATHER4_LZ;
+  SCInst* made = New(opcode, inst);
+  SCInstImage* image = static_cast<SCInstImage*>(made);
+  image->dimension = dimension;
+  image->unnormalized = inst->opData[3] == 1;
+  image->extraDword1 = flags & Bias ? 1 : 0;
+  image->extraDword2 = flags & Compare ? 1 : 0;
+  image->extraValue = imageFlags & kClampsLod ? 1 : 0;
+
+  // Sources in the order in which IL's expansion puts them.
+  uint32_t next = 2;
+  const auto take = [&](bool present) { return present ? next++ : 0; };
+  const uint32_t level = take(form.separate && flags & (Lod | Bias)), reference = take(form.separate && flags & Compare);
+  const uint32_t gradients = take(flags & Gradients);
+  take(flags & Gradients);
+  const uint32_t offset = take(flags & Offset), resource = take(true), sampler = take(!(flags & Load));
+
+  AddressVector address(this, inst);
+  const bool isLoad = flags & Load;
+  const uint32_t texels = (field(4) >> 1 & 255) | (field(5) >> 1 & 255) << 8 | (field(6) >> 1 & 255) << 16;
+  if (offset) {
+    SCOperand* all = nullptr;
+    for (uint32_t c = 0; c < GradientCount(dimension); ++c) {
+      SCInst* part = Build(compiler, op::V_AND_B32, VectorTemp(), 0x3F);
+      SetSource(part, 1, inst, offset, c);
+      SCOperand* bits = Place(part)->GetDst();
+      if (c) bits = Emit(op::V_LSHL_B32, VectorTemp(), bits, 8 * c)->GetDst();
+      all = all ? Emit(op::V_OR_B32, VectorTemp(), all, bits)->GetDst() : bits;
+    }
+    address.Add(all);
+  } else if (texels && !isLoad) {
+    address.Add(texels);
+  }
+  image->hasOffsets = offset || (texels && !isLoad) ? 1 : 0;
+  constexpr uint32_t kX = 0, kZ = 2, kW = 3;
+  if (flags & Bias) address.Add(level ? level : 1, level ? kX : kW);
+  if (flags & Compare) address.Add(reference ? reference : 1, reference ? kX : flags & RefInZ ? kZ : kW);
+  for (uint32_t i = 0; i < 2 && gradients; ++i)
+    for (uint32_t c = 0; c < GradientCount(dimension); ++c) address.Add(gradients + i, c);
+  for (uint32_t c = 0; c < CoordinateCount(dimension); ++c) {
+    const int32_t moved = isLoad && c < GradientCount(dimension) ? int8_t(field(4 + c)) >> 1 : 0;
+    if (!moved) {
+      address.Add(1, c);
+      continue;
+    }
+    SCInst* sum = Build(compiler, op::V_ADD_U32, VectorTemp(), moved);
+    SetSource(sum, 1, inst, 1, c);
+    address.Add(Place(sum)->GetDst());
+  }
+  if (flags & Lod) address.Add(level ? level : 1, level ? kX : kW);
+  if (isLoad) address.Add(1, kW);              // the level, or the sample
+  made->SetSrc(0, address.Finish());
+  made->SetSrcImm(1, 0);
+  SetDescriptor(made, made->GetResourceSrcIndex(), inst, resource, SCElementKind::Resource, 8);
+  if (sampler) SetDescriptor(made, made->GetSamplerSrcIndex(), inst, sampler, SCElementKind::Sampler, 4);
+
+  if (SCInstImageGather4* gather = made->As<SCInstImageGather4>()) {
+    gather->signedTexels = inst->opData[2] == 3 ? 1 : 0;
+    gather->unsignedTexels = inst->opData[2] == 4 ? 1 : 0;
+  }
+  if (flags & Gather) {                        // four texels' values of one channel
+    if (flags & Packed) compiler->MissingStep("packed gathers");
+    image->channels[inst->opData[5] & 3] = 1;
+    build::Add(made, VectorTemp(4));
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * c);
+  } else if (flags & Compare) {                // one value in all channels
+    image->channels[0] = 1;
+    build::Add(made, VectorTemp());
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst());
+  } else {
+    ImageResult(image, inst);
+  }
+  Place(made);
+}
+
+void IRTranslator::ImageSize(IRInst* inst) {
+  SCInst* made = New(op::IMAGE_GET_RESINFO, inst);
+  SCInstImage* image = static_cast<SCInstImage*>(made);
+  image->dimension = inst->opData[1];
+  ImageResult(image, inst);
+  AddressVector level(this, inst);
+  level.Add(1, 0);
+  made->SetSrc(0, level.Finish());
+  made->SetSrcImm(1, 0);
+  SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, SCElementKind::Resource, 8);
+  Place(made);
+}
+
+// ---- UAVs that are images
+
+// Sources 1 and 2 of the old instruction: data and address; of a load, memory and address.
+void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) {
+  const uint32_t flags = inst->memFlags(), dimension = inst->memDimension();
+  if (flags & (IrUavHalfData | IrUavHalfAddress)) compiler->MissingStep("halves and residency of images");
+  SCInst* made = New(opcode, inst);
+  SCInstImage* image = static_cast<SCInstImage*>(made);
+  image->dimension = dimension;
+  image->atomicKind = atomicKind;
+  image->unnormalized = 1;
+  image->imageFlags = (flags & IrUavCoherent2 ? SCInstImage::Glc : 0) | (flags & IrUavCoherent3 ? SCInstImage::Slc : 0);
+  const bool load = inst->opInfo->isUavLoad();
+  if (load) ImageResult(image, inst);
+  else NewState(made, inst);
+
+  AddressVector address(this, inst);
+  for (uint32_t c = 0; c < CoordinateCount(dimension); ++c) address.Add(2, c);
+  if (flags & IrUavMip) address.Add(2, 3);
+  made->SetSrc(0, address.Finish());
+  made->SetSrcImm(1, 0);
+  if (!load) {
+    AddressVector data(this, inst);
+    for (uint32_t c = 0; c < 4; ++c)
+      if (ChannelOf(inst->GetOperand(1)->swizzle, c) < 4) data.Add(1, c), image->channels[c] = 1;
+    made->SetSrc(2, data.Finish());
+  }
+  SCInst* descriptor = interface->Load(SCElementKind::Uav, inst->GetMemIndex(), 8, block);
+  made->SetSrc(made->GetResourceSrcIndex(), descriptor->GetDst());
+  AddState(made, inst, load ? 1 : inst->srcCount);
+  Place(made);
+  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), !load);
+}
+
+// ---- Buffers that are only read
+
+void IRTranslator::BufferRead(IRInst* inst) {
+  const uint32_t opcode = inst->opcode();
+  const bool formatted = opcode == IrLdBuffer || opcode == IrLdBufferExt;
+  const bool structured = opcode == IrLdSrvStructBufferEK || opcode == IrLdSrvStructBufferEKExt;
+  if (inst->opData[10] & 6 || (!formatted && inst->opData[0]))
+    compiler->MissingStep("formats of buffers that are only read");
+  const int32_t last = LastWrittenChannel(inst->GetDstMask());
+  if (last < 0) return;
+  SCInst* load = New((formatted ? op::BUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD) + last, inst);
+  build::Add(load, VectorTemp(last + 1));
+  SetResults(inst, load->GetDst());
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * c);
+  SCInstMemBuf* access = load->As<SCInstMemBuf>();
+  access->idxen = formatted || structured ? 1 : 0;
+  access->offen = formatted ? 0 : 1;
+  if (structured) access->knownStride = 4 * inst->opData[8];
+  SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
+  load->SetSrcImm(1, 0);
+  if (opcode == IrLdBuffer) load->SetSrc(2, interface->Load(SCElementKind::Resource, inst->opData[3], 4, block)->GetDst());
+  else SetDescriptor(load, 2, inst, 2, SCElementKind::Resource, 4);
+  Place(load);
+}
+
+}  // namespace sc

@@ -1,0 +1,77 @@
+// Image accesses of IL as machine code. The executor has no images: the listing tells what became of them.
+#include <gtest/gtest.h>
+
+#include "sc/isa_asm/tk4.h"
+#include "tools/gpu_kernel.h"
+
+using namespace sc;
+
+namespace {
+
+const char kHead[] = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[4]
+dcl_literal l0, 4, 1, 2, 0
+dcl_resource_id(0)_type(2d,unnorm)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(1)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(2)_type(2darray)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(3)_type(3d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
+dcl_resource_id(4)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
+dcl_raw_srv_id(5)
+dcl_struct_srv_id(6) 16
+dcl_uav_id(2)_type(2d)_fmtx(uint)
+dcl_uav_id(9)_type(buffer)_fmtx(uint)
+dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
+itof r0, vAbsTid
+mov r1, l0
+)";
+const char kTail[] = "\nuav_raw_store_id(11) mem0, cb1[0].x, r1\nendmain\nend\n";
+
+const struct {
+  const char *il, *machine;
+} kAccesses[] = {
+    {"sample_resource(0)_sampler(1) r1, r0", "image_sample"},
+    {"sample_resource(1)_sampler(1) r1, r0", "image_sample"},
+    {"sample_resource(2)_sampler(1) r1, r0", "image_sample"},
+    {"sample_resource(0)_sampler(1)_aoffimmi(1,-1,0) r1, r0", "image_sample_o"},
+    {"sample_po_resource(0)_sampler(1) r1, r0, l0", "image_sample_o"},
+    {"sample_b_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_b"},
+    {"sample_l_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_l"},
+    {"sample_g_resource(0)_sampler(1) r1, r0, r0, r0", "image_sample_d"},
+    {"sample_c_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_c"},
+    {"sample_c_l_resource(0)_sampler(1) r1, r0, r0.x, r0.y", "image_sample_l_c"},
+    {"fetch4_resource(0)_sampler(1) r1, r0", "image_gather4_lz"},
+    {"fetch4po_resource(0)_sampler(1) r1, r0, l0", "image_gather4_lz_o"},
+    {"getlod_resource(0)_sampler(1) r1, r0", "image_get_lod"},
+    {"load_resource(3) r1, r0", "image_load_mip"},
+    {"load_resource(0)_aoffimmi(1,-1,0) r1, r0", "image_load_mip"},
+    {"resinfo_resource(0) r1, l0.w", "image_get_resinfo"},
+    {"uav_store_id(2) vAbsTid, r0", "image_store"},
+    {"uav_load_id(2) r1, vAbsTid", "image_load"},
+    {"uav_add_id(2) vAbsTid, r0.x", "image_atomic_add"},
+    {"uav_read_add_id(2) r1.x, vAbsTid, r0.x", "image_atomic_add"},
+    {"load_resource(4) r1, r0", "buffer_load_format_xyzw"},
+    {"srv_raw_load_id(5) r1, r0.x", "buffer_load_dwordx4"},
+    {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
+    {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
+    {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
+};
+
+}  // namespace
+
+TEST(Images, BecomeMachineCode) {
+  for (const auto& access : kAccesses)
+    for (uint32_t family = 1; family <= 7; ++family)
+      for (const char* level : {"-O0", "-O2"}) {
+        const std::string where = std::string(access.il) + " on family " + std::to_string(family) + level;
+        try {
+          const GpuKernel kernel(family, std::string(kHead) + access.il + kTail, level);
+          const tk4_code code = {kernel.code().data(), uint32_t(kernel.code().size()), 0};
+          const std::string text = tk4_disasm(tk4_context(family), code, "main", tk4_no_type, nullptr,
+                                              tk4_no_header | tk4_no_words);
+          EXPECT_NE(text.npos, text.find(std::string(access.machine) + " ")) << where << "\n" << text;
+        } catch (const std::exception& problem) {
+          ADD_FAILURE() << where << ": " << problem.what();
+        }
+      }
+}
