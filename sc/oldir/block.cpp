@@ -73,7 +73,12 @@ void Block::AddEdge(Block* from, Block* to) {
 void Block::RemoveEdge(Block* from, Block* to) {
   const int32_t succ = from->GetSuccIndex(to), pred = to->GetPredIndex(from);
   if (succ >= 0) from->succs.RemoveAt(succ);
-  if (pred >= 0) to->preds.RemoveAt(pred);
+  if (pred < 0) return;
+  to->preds.RemoveAt(pred);
+  for (IRInst* inst : to->insts) {
+    if (inst->opcode() != IrPhi) break;
+    inst->RemoveSrcOperand(pred + 1);
+  }
 }
 
 void Block::ReplaceSuccessor(Block* old, Block* fresh) {

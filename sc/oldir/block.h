@@ -70,7 +70,7 @@ class Block : public DListNode {
 
   // ---- Edges
   static void AddEdge(Block* from, Block* to);           // unless it is there
-  static void RemoveEdge(Block* from, Block* to);
+  static void RemoveEdge(Block* from, Block* to);        // phis lose the source
   void ReplaceSuccessor(Block* old, Block* fresh);       // the place among the successors stays
   void ReplacePredecessor(Block* old, Block* fresh);
   void SplitEdge(Block* succ, Block* middle);            // this → middle → succ

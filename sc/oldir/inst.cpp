@@ -269,10 +269,10 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
   if (category == 24) category = i == 1 ? 22 : 0;
   switch (category) {
     case 0:
+    case 1:                                          // one value for all channels: its sources read the same in each
     case 8:
     case 17:
     case 30: return written;
-    case 1: return i == 1 ? W : i == 2 ? X : i == 3 ? Z : 0;
     case 2: return X | Y | W;
     case 3: return i == 3 ? Z : X | Y;
     case 4:

@@ -51,7 +51,6 @@ enum IrInstFlag : uint32_t {
 
 // IRInst::resultFlags
 enum IrResultFlag : uint32_t {
-  IrResultLocalIdYZ0 = 1 << 7,       // group sizes of 1 in y and z: those channels are 0
   IrResultLocalId = 1 << 8,          // of IrLoadTemp: the thread's id in its group …
   IrResultGroupId = 1 << 9,          // … the group's
   IrResultPrecise = 1 << 10,

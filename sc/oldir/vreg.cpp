@@ -122,8 +122,14 @@ class IdBuilder {
       cfg_->inputLoads[slot]->resultFlags |= mark;
       cfg_->inputLoads[slot]->opData[0] = cfg_->inputLoads[slot]->opData[1] = 1;
     }
-    IRInst* move = Add(IrMovFloat, result_, kWriteAll, input, kIdentitySwizzle);
-    if (slot == 0 && cfg_->groupSize[1] == 1 && cfg_->groupSize[2] == 1) move->resultFlags |= IrResultLocalIdYZ0;
+    Add(IrMovFloat, result_, kWriteAll, input, kIdentitySwizzle);
+    if (slot) return;
+    for (uint32_t c = 0; c < 3; ++c) {           // in groups of one thread in a direction, all ids there are 0
+      if (cfg_->groupSize[c] != 1) continue;
+      IRInst* zero = cfg_->NewInst(IrMovFloat, result_, SingleChannelMask(c));
+      zero->SetSrcIntConst(1, 0);
+      Add(zero);
+    }
   }
 
   static bool IsKnown(const uint32_t (&size)[3]) { return size[0] && size[1] && size[2]; }

@@ -166,7 +166,7 @@ uav_raw_store_id(11) mem0.x___, r0.x, r1.x
 endmain
 end
 )");
-    for (void (*step)(Compiler*) : {+[](Compiler*) {}, &LowerJumps, &LinkValues}) {
+    for (void (*step)(Compiler*) : {+[](Compiler*) {}, &LowerJumps, &LinkValues, &DropUnread, &SimplifyOldIr, &DropUnread}) {
       step(&ir.compiler);
       ASSERT_EQ("", VerifyOldIr(ir.cfg)) << PrintOldIr(ir.cfg);
       sctest::OldIrRunner run(ir.cfg);
@@ -176,6 +176,42 @@ end
       EXPECT_EQ("", run.Run()) << PrintOldIr(ir.cfg);
       EXPECT_EQ(13, run.memory[8]);
     }
+  }
+}
+
+// What is left of small programs; that it does the same is for the random ones to show.
+TEST(OldIrSimplify, Rules) {
+  const struct {
+    const char *il, *expected;
+  } kCases[] = {
+      // In the if, r0.x is 0 and the sum is 1.
+      {"ieq r1.x, r0.x, l0.x\nif_logicalnz r1.x\niadd r2.x, r0.x, l0.y\nuav_raw_store_id(0) mem0.x, r0.x, r2.x\nendif",
+       "IrCmp1D IrMovFloat IrUavStore"},
+      // Addresses: ((x << 4) >> 2) + 16 is (x << 2) + 16.
+      {"ishl r1.x, r0.x, l1.x\nushr r1.x, r1.x, l0.z\niadd r1.x, r1.x, l0.w\nuav_raw_store_id(0) mem0.x, r1.x, r0.x",
+       "IrLshlInt IrAddInt IrUavStore"},
+      // Private arrays with known indices are registers.
+      {"mov x0[1], r0\nmov x0[2], l1\nmov r1, x0[1]\nuav_raw_store_id(0) mem0.x, r0.x, r1.x", "IrUavStore"},
+      // Powers of two.
+      {"umod r1.x, r0.x, l0.w\nudiv r2.x, r0.x, l0.w\nimul r2.x, r2.x, l1.x\niadd r1.x, r1.x, r2.x\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r1.x",
+       "IrAndInt IrLshrInt IrLshlInt IrAddInt IrUavStore"},
+      // The same sum twice, and so a branch that is always taken.
+      {"iadd r1.x, r0.x, l0.y\niadd r2.x, l0.y, r0.x\nixor r3.x, r1.x, r2.x\nif_logicalz r3.x\nmov r4.x, r1.x\nelse\n"
+       "mov r4.x, l0.x\nendif\nuav_raw_store_id(0) mem0.x, r0.x, r4.x",
+       "IrAddInt IrUavStore"},
+  };
+  for (const auto& test : kCases) {
+    OldIr ir(4);
+    ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_literal l0, 0, 1, 2, 16\n"
+              "dcl_literal l1, 4, 0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
+    for (void (*step)(Compiler*) : {LowerJumps, LinkValues, DropUnread, SimplifyOldIr, DropUnread}) step(&ir.compiler);
+    std::string left;
+    for (const Block* block : ir.cfg->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->srcCount && inst->opcode() != IrCbLoad && inst->opcode() != IrPhi)
+          left += (left.empty() ? "" : " ") + std::string(inst->opInfo->name());
+    EXPECT_EQ(test.expected, left) << test.il << PrintOldIr(ir.cfg);
   }
 }
 

@@ -1,0 +1,628 @@
+// Simplifies the old IR in value form. Nothing here changes a bit of any result.
+//
+//     %5 = IrMovFloat %3                                       read through: its readers read %3
+//     %6.x = IrMulLowInt %5.x, 8       %6.x = IrLshlInt %3.x, 3    cheaper operations
+//     %7.x = IrMulLowInt %3.x, 8       (gone: it is %6)        equal values are computed once
+//     if %3.x == 0                                             in here, %3.x is 0 …
+//       %9.x = IrAddInt %3.x, 1          %9.x = IrMovFloat 1     … and constants fold
+//
+// The dominator tree is walked from the top, so that what a source names has its final form already, and whatever dominates
+// an instruction is known there: values by what computes them, and what the conditions passed on the way say. A branch
+// on a constant is cut afterwards, and the walk starts again, ten times at most.
+#include "sc/core/opcode_table.h"
+#include "sc/oldir/evaluate.h"
+#include "sc/oldir/passes.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kMostRounds = 10;
+constexpr uint32_t kMostMoves = 16;              // that the search for a constant follows
+constexpr uint32_t kMostStores = 64;             // that the search for an array element's value passes
+
+// ---- Equal values
+
+bool SameOperand(const IRInstOperand& a, const IRInstOperand& b) {
+  return a.parm == b.parm && a.swizzle == b.swizzle && a.flags == b.flags;
+}
+
+struct ValueTraits {
+  static uint32_t Hash(const IRInst* inst) {
+    uint32_t hash = inst->opcode() * 31 + inst->GetDstMask();
+    for (int32_t i = 1; i <= inst->srcCount; ++i) {
+      const IRInstOperand* source = inst->GetOperand(i);
+      hash = HashInt(hash ^ (source->parm ? source->parm->id : 0)) + source->swizzle + source->flags;
+    }
+    return hash;
+  }
+  static bool Equal(const IRInst* a, const IRInst* b) {
+    if (a->opInfo != b->opInfo || a->GetDstMask() != b->GetDstMask() || a->srcCount != b->srcCount ||
+        a->resultFlags != b->resultFlags || a->outputShift != b->outputShift ||
+        a->HasPrevValueOperand() != b->HasPrevValueOperand() || memcmp(a->opData, b->opData, sizeof a->opData) ||
+        memcmp(a->resultModifiers, b->resultModifiers, sizeof a->resultModifiers))
+      return false;
+    for (int32_t i = 1; i <= a->srcCount; ++i)
+      if (!SameOperand(*a->GetOperand(i), *b->GetOperand(i))) return false;
+    return true;
+  }
+};
+
+// Whether the result depends on nothing but the sources: not on the other lanes, not on memory that others write.
+bool IsPure(const IRInst* inst) {
+  const OpcodeInfo* info = inst->opInfo;
+  if (!inst->IsValueInst() || inst->flags & (IrFlagKeep | IrFlagRoot)) return false;
+  if (inst->opcode() == IrCbLoad || inst->opcode() == IrScratchLoad) return true;
+  if (!info->isAlu() || info->isLds() || info->isKill() || info->isWaveReduce() || info->isWaveScan()) return false;
+  switch (inst->opcode()) {
+    case IrMbcnt64: case IrBallot: case IrReadFirstLane: case IrReadLane: case IrWriteLane: case IrReceiveLane:
+    case IrActiveLaneId: case IrVPoison: case IrSPoison: case IrInitWV: case IrGetWV: case IrSetWV:
+      return false;
+    default: return true;
+  }
+}
+
+// Comparisons of integers and floats whose result is all ones or 0.
+bool IsBoolean(const IRInst* inst, uint32_t depth = 0) {
+  if (inst->HasResultModifier()) return false;
+  if (inst->opInfo->IsIntCompare()) return true;
+  const uint32_t opcode = inst->opcode();
+  if (depth > 3 || (opcode != IrAndInt && opcode != IrOrInt && opcode != IrXorInt && opcode != IrNotInt)) return false;
+  for (int32_t i = 1; i <= (opcode == IrNotInt ? 1 : 2); ++i)
+    if (!inst->GetParm(i) || !IsBoolean(inst->GetParm(i), depth + 1)) return false;
+  return true;
+}
+
+// ---- The walk
+
+class Simplifier {
+ public:
+  explicit Simplifier(IRCFG* cfg)
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_), values_(arena_, 64),
+        valueLog_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_) {}
+
+  bool Run() {                                   // whether branches were cut
+    WalkDominatorTree();
+    ReplaceEverywhere();
+    return CutBranches();
+  }
+
+ private:
+  struct Fact {
+    const IRInst* inst;
+    uint32_t channel;
+  };
+  struct FactTraits {
+    static uint32_t Hash(const Fact& fact) { return HashInt(fact.inst->id * 4 + fact.channel); }
+    static bool Equal(const Fact& a, const Fact& b) { return a.inst == b.inst && a.channel == b.channel; }
+  };
+  struct FactValue {
+    uint32_t value = 0;
+    bool known = false;
+  };
+  struct FactChange {
+    Fact fact;
+    FactValue previous;
+  };
+  struct Decision {
+    IfHeader* header;
+    bool holds;
+  };
+
+  void WalkDominatorTree() {
+    struct Visit {
+      Block* block;
+      uint32_t child, values, facts;
+    };
+    Vector<Visit> stack(arena_);
+    auto enter = [&](Block* block) {
+      stack.PushBack({block, 0, valueLog_.size(), factLog_.size()});
+      if (block->preds.size() == 1)
+        if (const IfHeader* header = block->preds[0]->As<IfHeader>()) AssumeCondition(header, block == header->thenBlock);
+      for (IRInst* inst : block->insts) VisitInst(inst);
+    };
+    enter(cfg_->entryBlock);
+    while (!stack.empty()) {
+      Visit& visit = stack.back();
+      if (visit.child < visit.block->domChildren.size()) {
+        enter(visit.block->domChildren[visit.child++]);
+        continue;
+      }
+      while (valueLog_.size() > visit.values) values_.Remove(valueLog_.PopBack());
+      while (factLog_.size() > visit.facts) {
+        const FactChange change = factLog_.PopBack();
+        facts_.SetPair(change.fact, change.previous);
+      }
+      stack.PopBack();
+    }
+  }
+
+  // ---- Replaced instructions
+
+  IRInst* Current(IRInst* inst) {
+    while (inst && inst->id < replacements_.size() && replacements_[inst->id]) inst = replacements_[inst->id];
+    return inst;
+  }
+  void Replace(IRInst* inst, IRInst* by) {
+    replacements_.At(inst->id) = by;
+    cfg_->dbgMap.CopyEntries(inst->id, by->id, true);
+    inst->Remove();
+  }
+  void ReplaceEverywhere() {                     // phis name what comes later, too
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        for (int32_t i = 1; i <= inst->srcCount; ++i) inst->operand(i).parm = Current(inst->operand(i).parm);
+  }
+
+  // ---- What conditions tell
+
+  void Assume(const IRInst* inst, uint32_t channel, uint32_t value) {
+    const Fact fact = {inst, channel};
+    factLog_.PushBack({fact, facts_.SetPair(fact, {value, true})});
+  }
+
+  // Channel `channel` of the definition isn't zero, or is. Both parts of an "and" hold if it does.
+  void AssumeValue(IRInst* inst, uint32_t channel, bool holds, uint32_t depth = 0) {
+    if (!inst->WritesChannel(channel)) return;
+    if (!holds) Assume(inst, channel, 0);
+    else if (IsBoolean(inst)) Assume(inst, channel, ~0u);
+    else return;
+    const uint32_t opcode = inst->opcode();
+    auto source = [&](uint32_t i) { return ChannelOf(inst->GetOperand(i)->swizzle, channel); };
+    if (opcode == (holds ? IrSetEInt : IrSetNEInt)) {
+      uint32_t value;
+      for (uint32_t i = 1; i <= 2; ++i)
+        if (inst->GetSrcLiteral(3 - i, channel, &value) && source(i) < 4 && !inst->GetOperand(i)->flags)
+          Assume(inst->GetParm(i), source(i), value);
+    } else if (opcode == (holds ? IrAndInt : IrOrInt) && depth < 4 && IsBoolean(inst)) {
+      for (uint32_t i = 1; i <= 2; ++i)
+        if (source(i) < 4) AssumeValue(inst->GetParm(i), source(i), holds, depth + 1);
+    }
+  }
+
+  void AssumeCondition(const IfHeader* header, bool isThen) {
+    const IRInst* compare = header->condition;
+    const uint32_t code = compare->GetCompareCode(), channel = ChannelOf(compare->GetOperand(1)->swizzle, 0);
+    if ((code != 6 && code != 7) || channel > 3 || compare->GetOperand(1)->flags) return;
+    AssumeValue(compare->GetParm(1), channel, isThen == (code == 7));
+  }
+
+  // What source i gives to a channel, if that is known: a literal, also one that was moved there channel by channel, or
+  // what a condition says.
+  bool Known(const IRInst* inst, uint32_t i, uint32_t channel, uint32_t* value) {
+    const IRInst* definition = inst->GetParm(i);
+    uint32_t selected = ChannelOf(inst->GetOperand(i)->swizzle, channel);
+    for (uint32_t steps = 0; steps < kMostMoves && selected < 4; ++steps) {
+      if (definition->TestChannelBit(selected)) {
+        *value = inst->ApplySrcModifiers(i, definition->GetLiteral(selected).value);
+        return true;
+      }
+      if (!definition->IsValueInst()) return false;
+      if (!definition->WritesChannel(selected)) {
+        if (!definition->HasPrevValueOperand()) return false;
+        definition = definition->GetParm(definition->srcCount);
+        continue;
+      }
+      if (facts_.size())
+        if (const FactValue fact = facts_.Lookup({definition, selected}); fact.known) {
+          *value = inst->ApplySrcModifiers(i, fact.value);
+          return true;
+        }
+      if (!definition->opInfo->isMove() || definition->HasResultModifier() || definition->GetOperand(1)->flags) return false;
+      selected = ChannelOf(definition->GetOperand(1)->swizzle, selected);
+      definition = definition->GetParm(1);
+    }
+    return false;
+  }
+
+  // ---- Sources
+
+  static bool TakesFloats(const IRInst* inst) {
+    const OpcodeInfo* info = inst->opInfo;
+    if (info->isMove()) return true;
+    const uint32_t machine = info->machineOpcode();
+    return info->isAlu() && info->hwClass() == 0 && !info->isLds() && machine != op::NONE && machine != op::Absent &&
+           SCOpcodeTable::Get(machine).srcType == SCTypeFloat && SCOpcodeTable::Get(machine).srcSize[0] == 4;
+  }
+
+  // Reads what moves move, and past partial writes of other channels.
+  void ReadThrough(IRInst* inst, uint32_t i) {
+    IRInstOperand& source = inst->operand(i);
+    const bool isPrevious = inst->HasPrevValueOperand() && int32_t(i) == inst->srcCount;
+    for (;;) {
+      IRInst* definition = source.parm;
+      if (!definition->IsValueInst()) return;
+      const uint32_t used = isPrevious ? SelectorFlags(source.swizzle) : inst->GetSrcChannelUsage(i, inst->GetDstMask());
+      const uint32_t read = SelectedChannelFlags(SwizzleSelect(source.swizzle, used));
+      const uint32_t written = WrittenFlags(definition->GetDstMask());
+      if (!read) return;
+      if (!(read & written)) {
+        if (!definition->HasPrevValueOperand()) return;
+        source.parm = definition->GetParm(definition->srcCount);
+        continue;
+      }
+      if (isPrevious || read & ~written || !definition->opInfo->isMove() || definition->HasResultModifier()) return;
+      const IRInstOperand& moved = *definition->GetOperand(1);
+      if (moved.flags && !TakesFloats(inst)) return;
+      if (!moved.parm->IsValueInst() && !moved.parm->IsLiteralDefinition()) return;
+      // Memory instructions want their data in registers, one behind the other.
+      if (!inst->opInfo->isAlu() || inst->opInfo->isLds())
+        if (moved.parm->IsLiteralDefinition() || !IsIdentityOrUnusedSwizzle(SwizzleSelect(moved.swizzle, read))) return;
+      source.swizzle = ComposeSwizzle(moved.swizzle, SwizzleSelect(source.swizzle, used));
+      if (!(source.flags & IRInstOperand::Absolute)) {
+        source.flags ^= moved.flags & IRInstOperand::Negate;
+        source.flags |= moved.flags & IRInstOperand::Absolute;
+      }
+      source.parm = moved.parm;
+    }
+  }
+
+  // ---- Rewriting. The previous value stays.
+
+  void Become(IRInst* inst, uint32_t opcode, const IRInstOperand* sources, uint32_t count) {
+    const bool hasPrevious = inst->HasPrevValueOperand();
+    const IRInstOperand previous = *inst->GetOperand(inst->srcCount);
+    inst->opInfo = GetOpcodeInfo(cfg_->compiler, opcode);
+    for (uint32_t i = 0; i < count; ++i) inst->operand(i + 1) = sources[i];
+    inst->srcCount = count + hasPrevious;
+    if (hasPrevious) inst->operand(inst->srcCount) = previous;
+  }
+  void BecomeMove(IRInst* inst, uint32_t i) {
+    const IRInstOperand source = *inst->GetOperand(i);
+    Become(inst, IrMovFloat, &source, 1);
+    ReadThrough(inst, 1);
+  }
+  void SetLiteral(IRInst* inst, uint32_t i, const uint32_t (&values)[4], IRLiteral::Kind kind = IRLiteral::Integer) {
+    IRInstOperand& source = inst->operand(i);
+    source = IRInstOperand();
+    source.swizzle = IdentitySwizzleForMask(inst->GetDstMask());
+    inst->SetSrcConstant(i, {{kind, values[0]}, {kind, values[1]}, {kind, values[2]}, {kind, values[3]}});
+  }
+  void BecomeLiteral(IRInst* inst, const uint32_t (&values)[4]) {
+    const IRInstOperand none;
+    Become(inst, IrMovFloat, &none, 1);
+    SetLiteral(inst, 1, values);
+    inst->resultFlags &= ~IrResultClamp;
+    inst->outputShift = 0;
+    std::fill(inst->resultModifiers, inst->resultModifiers + 3, 0);
+  }
+
+  // ---- One instruction
+
+  void VisitInst(IRInst* inst) {
+    for (int32_t i = 1; i <= inst->srcCount; ++i) inst->operand(i).parm = Current(inst->operand(i).parm);
+    if (inst->opcode() == IrPhi) return VisitPhi(inst);
+    for (int32_t i = 1; i <= inst->srcCount; ++i)
+      if (inst->GetParm(i)) ReadThrough(inst, i);
+    if (inst->HasPrevValueOperand() && inst->IsValueInst() && inst->GetOperand(inst->srcCount)->swizzle == kUnusedSwizzle)
+      inst->RemoveSrcOperand(inst->srcCount);
+
+    if (inst->opInfo->isCmp1D()) return VisitCondition(inst);
+    if (inst->opcode() == IrScratchLoad) ForwardStoredValue(inst);
+    if (inst->IsUavOp()) SimplifyAddress(inst);
+    if (inst->opInfo->isAlu() && inst->IsValueInst() && !inst->opInfo->isLds() && !Fold(inst)) {
+      for (uint32_t steps = 0; steps < 8 && ApplyRule(inst); ++steps) {}
+      Fold(inst);
+    }
+    if (!IsPure(inst) || inst->opInfo->isMove()) return;
+    if (IRInst* equal = values_.Find(inst)) return Replace(inst, equal);
+    values_.Insert(inst);
+    valueLog_.PushBack(inst);
+  }
+
+  void VisitPhi(IRInst* phi) {
+    IRInst* only = nullptr;
+    for (int32_t i = 1; i <= phi->srcCount; ++i) {
+      IRInst* source = phi->GetParm(i);
+      if (source == phi) continue;
+      if (only && source != only) return;
+      only = source;
+    }
+    if (only && only->opcode() != IrUndefined) Replace(phi, only);
+  }
+
+  // All sources known: the result is.
+  bool Fold(IRInst* inst) {
+    const uint32_t count = inst->opInfo->NumSrcOperands(inst);
+    if (!count || count > 4 || !IsPure(inst)) return false;
+    uint32_t sources[4][4] = {}, result[4] = {};
+    bool news = !inst->opInfo->isMove();
+    for (uint32_t i = 1; i <= count; ++i) {
+      const uint32_t used = inst->GetSrcChannelUsage(i, inst->GetDstMask());
+      const uint32_t modifiers = inst->GetOperand(i)->flags;
+      news |= modifiers != 0 || !inst->GetParm(i)->IsLiteralDefinition();
+      inst->operand(i).flags = 0;                // the evaluator applies them
+      bool known = true;
+      for (uint32_t c = 0; c < 4 && known; ++c)
+        if (ChannelOf(used, c)) known = Known(inst, i, c, &sources[i - 1][c]);
+      inst->operand(i).flags = modifiers;
+      if (!known) return false;
+    }
+    if (!news && !inst->HasResultModifier()) return true;
+    if (!evaluator_.Evaluate(inst, sources, result)) return false;
+    BecomeLiteral(inst, result);
+    return true;
+  }
+
+  void VisitCondition(IRInst* inst) {
+    // x != 0 and x == 0 are tested at x itself.
+    for (uint32_t steps = 0; steps < 8; ++steps) {
+      const IRInstOperand& source = *inst->GetOperand(1);
+      const IRInst* definition = source.parm;
+      const uint32_t channel = ChannelOf(source.swizzle, 0), code = inst->GetCompareCode();
+      uint32_t zero;
+      if (source.flags || channel > 3 || (code != 6 && code != 7) || !definition->WritesChannel(channel) ||
+          (definition->opcode() != IrSetNEInt && definition->opcode() != IrSetEInt) ||
+          !definition->GetSrcLiteral(2, channel, &zero) || zero || definition->GetOperand(1)->flags)
+        break;
+      IRInstOperand tested = *definition->GetOperand(1);
+      tested.swizzle = Replicate(ChannelOf(tested.swizzle, channel));
+      inst->operand(1) = tested;
+      if (definition->opcode() == IrSetEInt) inst->SetCompareCode(13 - code);
+      ReadThrough(inst, 1);
+    }
+    uint32_t value;
+    IfHeader* header = inst->block->As<IfHeader>();
+    if (header && header->condition == inst && Known(inst, 1, 0, &value) && (inst->GetCompareCode() | 1) == 7)
+      decided_.PushBack({header, (value != 0) == (inst->GetCompareCode() == 7)});
+  }
+
+  // ---- Rules of integer arithmetic
+
+  // What source i gives to the channels written; false unless all are known.
+  bool Literals(const IRInst* inst, uint32_t i, uint32_t (&values)[4]) {
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c) && !Known(inst, i, c, &values[c])) return false;
+    return true;
+  }
+  template <class Test>
+  static bool All(const IRInst* inst, const uint32_t (&values)[4], Test test) {
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c) && !test(values[c])) return false;
+    return true;
+  }
+  // The instruction becomes `opcode` of its first source and f of the known second one.
+  template <class Function>
+  bool Becomes(IRInst* inst, uint32_t opcode, const uint32_t (&values)[4], Function f) {
+    uint32_t changed[4];
+    for (uint32_t c = 0; c < 4; ++c) changed[c] = f(values[c]);
+    const IRInstOperand sources[2] = {*inst->GetOperand(1), IRInstOperand()};
+    Become(inst, opcode, sources, 2);
+    SetLiteral(inst, 2, changed);
+    return true;
+  }
+
+  // (x op a) op b with a and b known is x op f(a, b).
+  template <class Function>
+  bool Joins(IRInst* inst, const uint32_t (&values)[4], Function f) {
+    const IRInst* inner = inst->GetParm(1);
+    uint32_t joined[4] = {};
+    if (inner->opcode() != inst->opcode() || inner->HasResultModifier() || inst->GetOperand(1)->flags) return false;
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!inst->WritesChannel(c)) continue;
+      const uint32_t selected = ChannelOf(inst->GetOperand(1)->swizzle, c);
+      uint32_t first;
+      if (selected > 3 || !inner->WritesChannel(selected) || !inner->GetSrcLiteral(2, selected, &first)) return false;
+      if (!f(first, values[c], &joined[c])) return false;
+    }
+    IRInstOperand source = *inner->GetOperand(1);
+    source.swizzle = ComposeSwizzle(source.swizzle, inst->GetOperand(1)->swizzle);
+    inst->operand(1) = source;
+    SetLiteral(inst, 2, joined);
+    return true;
+  }
+
+  bool ApplyRule(IRInst* inst) {
+    if (inst->HasResultModifier()) return false;
+    const uint32_t opcode = inst->opcode();
+    uint32_t b[4] = {};
+    auto move = [&](uint32_t i) { return BecomeMove(inst, i), true; };
+    auto literal = [&](uint32_t value) { return BecomeLiteral(inst, {value, value, value, value}), true; };
+    const bool same = inst->opInfo->NumSrcOperands(inst) >= 2 && SameOperand(*inst->GetOperand(1), *inst->GetOperand(2));
+
+    switch (opcode) {                            // constants stand second
+      case IrAddInt: case IrAddUInt: case IrAndInt: case IrOrInt: case IrXorInt: case IrMulLowInt: case IrMulLowUInt:
+      case IrSetEInt: case IrSetNEInt: case IrMaxInt: case IrMinInt: case IrMaxUInt: case IrMinUInt:
+        if (Literals(inst, 1, b) && !Literals(inst, 2, b)) inst->SwapOperands(1, 2);
+        break;
+      default: break;
+    }
+    const bool known = inst->opInfo->NumSrcOperands(inst) >= 2 && Literals(inst, 2, b);
+    auto all = [&](uint32_t value) { return known && All(inst, b, [value](uint32_t x) { return x == value; }); };
+    const bool powers = known && All(inst, b, [](uint32_t x) { return x && !(x & (x - 1)); });
+    auto log2 = [](uint32_t x) { return uint32_t(__builtin_ctz(x | 1u << 31)); };
+    auto shifts = [&](uint32_t limit) {
+      return known && Joins(inst, b, [limit](uint32_t x, uint32_t y, uint32_t* sum) {
+               return *sum = (x & 31) + (y & 31), *sum <= limit;
+             });
+    };
+
+    switch (opcode) {
+      case IrAddInt: case IrAddUInt:
+        if (all(0)) return move(1);
+        return known && Joins(inst, b, [](uint32_t x, uint32_t y, uint32_t* sum) { return *sum = x + y, true; });
+      case IrSubInt: case IrSubUInt:
+        if (same) return literal(0);
+        if (known) return Becomes(inst, IrAddInt, b, [](uint32_t x) { return 0 - x; });
+        return false;
+      case IrAndInt:
+        if (all(0)) return literal(0);
+        if (all(~0u) || same) return move(1);
+        return known && Joins(inst, b, [](uint32_t x, uint32_t y, uint32_t* both) { return *both = x & y, true; });
+      case IrOrInt:
+        if (all(~0u)) return literal(~0u);
+        return (all(0) || same) && move(1);
+      case IrXorInt:
+        if (same) return literal(0);
+        return all(0) && move(1);
+      case IrLshlInt:
+        if (all(0)) return move(1);
+        return shifts(31);
+      case IrLshrInt:
+        if (all(0)) return move(1);
+        return shifts(31);
+      case IrAshrInt: return all(0) && move(1);
+      case IrMulLowInt: case IrMulLowUInt:
+        if (all(0)) return literal(0);
+        if (all(1)) return move(1);
+        return powers && Becomes(inst, IrLshlInt, b, log2);
+      case IrDivU32: return powers && Becomes(inst, IrLshrInt, b, log2);
+      case IrModU32: return powers && Becomes(inst, IrAndInt, b, [](uint32_t x) { return x - 1; });
+      case IrMaxInt: case IrMinInt: case IrMaxUInt: case IrMinUInt: return same && move(1);
+      case IrSetEInt: case IrSetGEInt: case IrSetGEUint:
+        if (same) return literal(~0u);
+        if (opcode == IrSetEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1)) {
+          const IRInstOperand source = *inst->GetOperand(1);
+          return Become(inst, IrNotInt, &source, 1), true;
+        }
+        return false;
+      case IrSetNEInt: case IrSetGTInt: case IrSetGTUint:
+        if (same) return literal(0);
+        return opcode == IrSetNEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1) && move(1);
+      case IrCndEInt: case IrCndGEInt: case IrCndGTInt: {
+        if (SameOperand(*inst->GetOperand(2), *inst->GetOperand(3))) return move(2);
+        uint32_t a[4];
+        if (!Literals(inst, 1, a)) return false;
+        auto holds = [opcode](uint32_t x) { return opcode == IrCndEInt ? !x : opcode == IrCndGEInt ? int32_t(x) >= 0 : int32_t(x) > 0; };
+        if (All(inst, a, holds)) return move(2);
+        return All(inst, a, [&](uint32_t x) { return !holds(x); }) && move(3);
+      }
+      default: return false;
+    }
+  }
+
+  // Whether all that source i gives comes from its definition itself, not from that one's previous value.
+  static bool ReadsWritten(const IRInst* inst, uint32_t i) {
+    const uint32_t read = SelectedChannelFlags(SwizzleSelect(inst->GetOperand(i)->swizzle, WrittenFlags(inst->GetDstMask())));
+    return !(read & ~WrittenFlags(inst->GetParm(i)->GetDstMask())) && !inst->GetOperand(i)->flags;
+  }
+
+  // ---- Memory
+
+  // An element of a private array that was stored before, with no other store in between that could have changed it.
+  void ForwardStoredValue(IRInst* load) {
+    uint32_t element, other;
+    if (!Known(load, 2, 0, &element) || load->HasPrevValueOperand()) return;
+    const uint32_t wanted = WrittenFlags(load->GetDstMask());
+    const IRInst* store = load->GetParm(1);
+    for (uint32_t steps = 0; steps < kMostStores && store->opcode() == IrScratchStore; ++steps) {
+      if (!store->GetSrcLiteral(2, 0, &other)) return;
+      const uint32_t written = WrittenFlags(store->GetDstMask());
+      if (other == element && wanted & written) {
+        if (wanted & ~written) return;
+        IRInstOperand value = *store->GetOperand(1);
+        value.parm = Current(value.parm);
+        value.swizzle = SwizzleSelect(value.swizzle, wanted);
+        Become(load, IrMovFloat, &value, 1);
+        std::fill(load->opData, load->opData + 11, 0);
+        return ReadThrough(load, 1);
+      }
+      store = store->GetParm(store->srcCount);
+    }
+  }
+
+  // Of an address, the bits that a shift to and fro loses don't count: such an address is outside every buffer.
+  void SimplifyAddress(IRInst* access) {
+    const IRInstOperand& source = *access->GetOperand(2);
+    const int32_t channel = GetSingleSwizzleComponent(source.swizzle);
+    if (access->memKind() != ILResource::Raw || channel < 0 || source.flags) return;
+    // (((x << a) >> b) + c), the sum being optional
+    IRInst *sum = source.parm, *back = sum;
+    uint32_t at = channel, added = 0;
+    if (sum->opcode() == IrAddInt && sum->WritesChannel(at) && sum->GetSrcLiteral(2, at, &added)) {
+      back = sum->GetParm(1);
+      at = ChannelOf(sum->GetOperand(1)->swizzle, at);
+    }
+    uint32_t right, left;
+    if (at > 3 || back->opcode() != IrLshrInt || !back->WritesChannel(at) || !back->GetSrcLiteral(2, at, &right)) return;
+    const IRInst* shift = back->GetParm(1);
+    const uint32_t inner = ChannelOf(back->GetOperand(1)->swizzle, at);
+    if (inner > 3 || shift->opcode() != IrLshlInt || !shift->WritesChannel(inner) || !shift->GetSrcLiteral(2, inner, &left) ||
+        left > 31 || right > left)
+      return;
+    auto make = [&](uint32_t opcode, IRInst* definition, uint32_t c, uint32_t value) {
+      IRInst* inst = cfg_->NewInst(opcode);
+      inst->SetOperandRegNumType(0, inst->id, regtype::R);
+      inst->SetDstMask(kWriteX);
+      inst->SetParm(1, definition);
+      inst->SetSrcSwizzle(1, SwizzleSelect(Replicate(c), 1));
+      inst->SetSrcSwizzle(2, SwizzleSelect(kIdentitySwizzle, 1));
+      inst->SetSrcIntConst(2, value);
+      access->block->InsertBefore(access, inst);
+      if (IRInst* equal = values_.Find(inst)) return inst->Remove(), equal;
+      values_.Insert(inst);
+      valueLog_.PushBack(inst);
+      return inst;
+    };
+    IRInst* address = make(IrLshlInt, shift->GetParm(1), ChannelOf(shift->GetOperand(1)->swizzle, inner), left - right);
+    if (added) address = make(IrAddInt, address, 0, added);
+    access->SetParm(2, address);
+    access->SetSrcSwizzle(2, kSwizzleX);
+  }
+
+  // ---- Branches on constants
+
+  // A header or footer that has lost its part becomes a plain block.
+  Block* MakePlain(Block* block) {
+    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
+    plain->nestingLevel = block->nestingLevel;
+    cfg_->InsertBlockBefore(block, plain);
+    for (IRInst* inst : block->insts) inst->block = plain;
+    plain->insts.AppendList(block->insts);
+    for (Block* pred : block->preds) {
+      pred->succs[pred->GetSuccIndex(block)] = plain;
+      plain->preds.PushBack(pred);
+    }
+    for (Block* succ : block->succs) {
+      succ->preds[succ->GetPredIndex(block)] = plain;
+      plain->succs.PushBack(succ);
+    }
+    block->preds.Clear();
+    block->succs.Clear();
+    block->RemoveAndUnlink();
+    return plain;
+  }
+
+  bool CutBranches() {
+    if (decided_.empty()) return false;
+    for (const Decision& decision : decided_) {
+      IfHeader* header = decision.header;
+      Block::RemoveEdge(header, decision.holds ? header->elseBlock : header->thenBlock);
+      header->condition->Remove();
+      MakePlain(header);
+    }
+    cfg_->RemoveUnreachableBlocks();
+    for (const Decision& decision : decided_)
+      if (!decision.header->footer->removed) MakePlain(decision.header->footer);
+    for (Block* block : cfg_->blocks)
+      if (block->preds.size() == 1)
+        for (IRInst* inst : block->insts) {
+          if (inst->opcode() != IrPhi) break;
+          Replace(inst, Current(inst->GetParm(1)));
+        }
+    ReplaceEverywhere();
+    cfg_->CleanUpBlocks();
+    cfg_->BuildDominators();
+    return true;
+  }
+
+  IRCFG* cfg_;
+  Arena* arena_;
+  IrEvaluator evaluator_;
+  Vector<IRInst*> replacements_;                 // by instruction: what took its place
+  HashTable<IRInst*, ValueTraits> values_;       // computed by what dominates the current block
+  Vector<IRInst*> valueLog_;
+  HashMap<Fact, FactValue, FactTraits> facts_;   // channels whose value the conditions passed tell
+  Vector<FactChange> factLog_;
+  Vector<Decision> decided_;
+};
+
+}  // namespace
+
+void SimplifyOldIr(Compiler* compiler) {
+  const bool made = !compiler->targetInfo;           // the evaluator asks it for the chip's float modes
+  if (made) compiler->CreateTargetObjects();
+  for (uint32_t round = 0; round < kMostRounds && Simplifier(compiler->oldIr).Run(); ++round) {}
+  if (made) compiler->targetInfo = nullptr;          // machine-level code gets one in its own memory
+}
+
+}  // namespace sc
