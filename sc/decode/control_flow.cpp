@@ -60,12 +60,13 @@ Block* ExpansionInfo::TakeJump(Block* jump) {
 }
 
 // When both parts end by leaving the loop, one jump behind the if is enough. When one breaks and the other continues,
-// one of them moves there as well: so what follows an if is always reached from it.
+// one of them moves there as well: so what follows an if is always reached from it. What leaves a switch comes there, too,
+// and mustn't meet a jump.
 void ExpansionInfo::CloseIf() {
   IfHeader* header = ifStack_.back();
   if (!header->elseBlock) ExpandElse();
   Block *thenEnd = header->GetThenEnd(), *elseEnd = header->GetElseEnd(), *moved = nullptr;
-  if (Jumps(thenEnd) && Jumps(elseEnd)) {
+  if (Jumps(thenEnd) && Jumps(elseEnd) && !(header->isCase && switchStack_.back().isLeft)) {
     if (thenEnd->kind == elseEnd->kind) {
       Block* extra = elseEnd;
       elseEnd = TakeJump(extra);
@@ -203,7 +204,7 @@ bool ExpansionInfo::ExpandControlFlow() {
       FlushQueuedInsts(false);
       VRegInfo* selector = NewTemp();
       Emit(IrMovFloat, selector, kWriteAll, {value});
-      return switchStack_.PushBack({selector, 0, nullptr}), true;
+      return switchStack_.PushBack({selector, 0, nullptr, false}), true;
     }
     case IL_case: {
       SwitchRecord& s = switchStack_.back();
@@ -214,7 +215,9 @@ bool ExpansionInfo::ExpandControlFlow() {
       return s.lastCase = ifStack_.back(), true;
     }
     case kEndCase: return ++switchStack_.back().openCount, ExpandElse(), true;
-    case kLeaveSwitch: return EmitInst(cfg->NewInst(IrDynamicReturnSwitch)), true;
+    case kLeaveSwitch:
+      switchStack_.back().isLeft = true;
+      return EmitInst(cfg->NewInst(IrDynamicReturnSwitch)), true;
     case IL_endswitch:
       for (uint32_t i = switchStack_.back().openCount; i; --i) CloseIf();
       return switchStack_.PopBack(), true;

@@ -188,6 +188,7 @@ class ExpansionInfo {
     VRegInfo* selector;
     uint32_t openCount;                // ifs that the ends of cases have left open
     IfHeader* lastCase;
+    bool isLeft;                       // from inside of a case
   };
   uint32_t nestDepth_ = 0;             // of loops
   SubrEntryBlock* funcEntryBlock_ = nullptr;

@@ -314,7 +314,14 @@ bool ILFunctionState::HandleLabel(uint32_t opcode, uint32_t mark) {
 
 bool ILFunctionState::HandleEndSwitch() {
   Construct& s = top();
-  if (!s.inCase) return constructs_.PopBack(), true;
+  s.ends |= !s.jumps;
+  s.jumps = false;
+  if (!s.inCase) {
+    const bool ends = s.ends;
+    constructs_.PopBack();
+    if (!ends) SkipDeadCode();
+    return true;
+  }
   NextLabel(s);
   return Deliver(kEndCase);
 }
@@ -326,6 +333,7 @@ bool ILFunctionState::HandleJump(uint32_t opcode) {
   if (!target) return false;
   const bool leavesSwitch = constructs_[target].kind == Switch;
   const bool direct = constructs_[target].nesting == top().nesting;
+  constructs_[target].ends = true;
   SkipDeadCode();
   if (leavesSwitch) return !direct && Deliver(kLeaveSwitch);    // a case that just ends needs no jump
   return Deliver(opcode);
@@ -357,7 +365,7 @@ ILFunctionState::Construct& ILFunctionState::Push(Kind kind, uint32_t close) {
   if (kind == Loop || kind == Switch) c.jumpTarget = constructs_.size();
   if (kind == Loop) c.loop = constructs_.size();
   c.defaultLabel = 0;
-  c.entersCase = c.inCase = c.hadCase = c.thenJumps = c.jumps = false;
+  c.entersCase = c.inCase = c.hadCase = c.ends = c.thenJumps = c.jumps = false;
   constructs_.PushBack(c);
   if (constructs_.size() > kMostNesting) compiler_->FatalError(SCFatalProgram);
   return top();

@@ -83,6 +83,7 @@ class ILFunctionState {
     // Switch
     uint32_t label, defaultLabel;
     bool entersCase, inCase, hadCase;
+    bool ends;                      // what stands behind it may run
   };
 
   void Scan();

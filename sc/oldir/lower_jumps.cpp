@@ -54,6 +54,7 @@ class JumpLowering {
     uint32_t depth;                  // as Target::depth, of what stands in it
     Vector<Target*>* taken;          // jumps that may have been taken when control comes here …
     Vector<Target*>* fresh;          // … and those of them that what follows must still be guarded from
+    Target* jump = nullptr;          // that a guard tests
   };
 
   // ---- Where jumps lead
@@ -168,6 +169,9 @@ class JumpLowering {
       Place(header->footer, next, header->nestingLevel);
       Place(behind, next, header->nestingLevel);
       for (Target* jump : *guard.taken) Taken(jump);
+      // The end of an inlined function closes the guards of the code around it, too.
+      AddTo(Top().fresh, guard.jump);
+      for (Target* jump : *guard.fresh) AddTo(Top().fresh, jump);
     }
     LeaveLoop(next);
   }
@@ -221,6 +225,7 @@ class JumpLowering {
       Vector<Target*>* waiting = Top().fresh;
       Top().fresh = new (arena_) Vector<Target*>(arena_);
       Push(Level::Guard, guard);
+      Top().jump = jump;
       Top().fresh = waiting;
     }
   }
