@@ -76,7 +76,7 @@ llvm::Value* T2lExprTranslator::argumentValue(const il_expr_node* argument) {
 
 T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine* routine,
                                                                 const il_expr_node* arguments) {
-  enum : uint16_t { popcount = 332, popcountl, popcountll, prefetch = 344, memory_barrier = 1291 };
+  enum : uint16_t { expect = 162, popcount = 332, popcountl, popcountll, prefetch = 344, memory_barrier = 1291 };
   llvm::IRBuilder<>& ir = builder.irBuilder;
   const il_type* returnType = skip_typerefs(routine->type)->return_type;
   const llvm::StringRef name = routine->name;
@@ -93,6 +93,10 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine
     case bfk_printf:
       if (!opt.cpu_target) return {};
       return cpuPrintf(routine, arguments);
+    case expect: {
+      llvm::Value* value = rvalueOf(arguments);
+      return intrinsic(llvm::Intrinsic::expect, value->getType(), {value, rvalueOf(arguments->next)});
+    }
     case memory_barrier:
       for (const il_expr_node* a = arguments; a; a = a->next) rvalueOf(a);
       return ir.CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);

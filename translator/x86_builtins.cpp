@@ -56,7 +56,7 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::x86Builtin(const il_routine*
     if (value->getType() == type) return value;
     if (value->getType()->isPointerTy() && type->isPointerTy()) return builder.castPointer(value, type);
     if (value->getType()->isIntegerTy() && type->isIntegerTy()) return builder.createIntCast(value, type, false);
-    if (!llvm::CastInst::isBitCastable(value->getType(), type))
+    if (!llvm::CastInst::castIsValid(llvm::Instruction::BitCast, value, type))
       translator.notSupported("the built-in function " + name.str());
     return ir.CreateBitCast(value, type, "conv");
   };

@@ -65,6 +65,7 @@ void open_preprocessing_output() {
 }
 
 void declare_predeclared_entities() {
+  declare_gnu_builtins();
   if (opt.named_address_spaces)
     for (const address_space_row& row : address_space_table)
       if (row.entered_at_startup) enter_named_address_space(row.keyword, uint8_t(&row - address_space_table));
@@ -74,6 +75,7 @@ void declare_predeclared_entities() {
   if (!opt.spir_mode) opencl_type_init();
   opencl_environment_init();
   if (!opt.spir_mode) declare_opencl_builtins();
+  declare_opencl_shufflevector();
   enable_default_extensions();
   declare_predeclared_typedef(bool_type(), "bool");
 }

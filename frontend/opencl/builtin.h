@@ -25,6 +25,8 @@ struct opencl_builtin_state {          // of a translation unit
 };
 extern opencl_builtin_state& opencl_builtins;
 
+void declare_gnu_builtins();           // of GNU C and the host's processor, in every dialect
+void declare_opencl_shufflevector();   // with the latter
 void declare_opencl_builtins();        // all of them, behind opencl_type_init
 void declare_extension_builtins(opencl_extension extension); // those that come with it
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last

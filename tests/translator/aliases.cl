@@ -1,6 +1,6 @@
 // Second names of functions and variables; a weak reference names what may be defined elsewhere.
 // RUN: %run %s i32[3]:0 | FileCheck %s
-// RUN: (! %ir -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
+// RUN: (! %ir --no_wrap_diagnostics -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
 // CHECK: i32[]:2,8,6
 // ERROR: an alias of what another program defines
 int next(int x) { return x + 1; }
