@@ -1,0 +1,14 @@
+#pragma once
+
+#include "sc/core/compiler.h"
+
+namespace sc {
+
+// A program whose branches lead to labels, said with ifs and loops (branches.cpp). One without any stays as it is.
+struct ILWords {
+  const uint32_t* il;
+  uint32_t count;
+};
+ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler);
+
+}  // namespace sc

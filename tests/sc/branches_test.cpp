@@ -1,0 +1,99 @@
+// Programs with branches to labels: random ones, on 64 lanes that go different ways, do what a walk along the branches does.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tools/gpu_kernel.h"
+
+namespace {
+
+const char kHead[] = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[1]
+dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
+dcl_literal l0, 0, 1, 3, 4
+dcl_literal l1, 40, 7, 8, 5
+imad r0.x___, vAbsTidFlat.x, l0.w, cb1[0].x
+uav_raw_load_id(11) r1.x___, r0.x
+mov r2.x___, l0.x
+)";
+const char kTail[] = "uav_raw_store_id(11) mem0.x___, r0.x, r1.x\nendmain\nend\n";
+
+constexpr uint32_t kLanes = 64, kMostSteps = 40;
+
+struct Block {
+  uint32_t add, bit;                 // r1 = r1 * 3 + add; then the bit of r1 chooses
+  uint32_t ways[2];
+};
+
+// Ways lead forward, or back to a block that stands close in front.
+std::vector<Block> MakeProgram(std::mt19937& random) {
+  const uint32_t count = 2 + random() % 9;
+  std::vector<Block> blocks(count);
+  for (uint32_t i = 0; i < count; ++i) {
+    Block& b = blocks[i];
+    b.add = random() % 100;
+    b.bit = random() % 4;
+    for (uint32_t& way : b.ways)
+      way = random() % 4 == 0 ? i - random() % std::min(i + 1, 3u) : i + 1 + random() % std::min(count - i, 4u);
+  }
+  return blocks;
+}
+
+std::string Say(const std::vector<Block>& blocks) {
+  const auto label = [](uint32_t i) { return std::to_string(i + 1) + "\n"; };
+  std::string text = kHead;
+  for (uint32_t i = 0; i < blocks.size(); ++i) {
+    const Block& b = blocks[i];
+    text += "label " + label(i) + "dcl_literal l" + std::to_string(10 + i) + ", " + std::to_string(b.add) + ", " +
+            std::to_string(1 << b.bit) + ", 0, 0\n" + "imad r1.x___, r1.x, l0.z, l" + std::to_string(10 + i) + ".x\n" +
+            "iadd r2.x___, r2.x, l0.y\nige r3.x___, r2.x, l1.x\nbranch_logicalnz r3.x, " + label(blocks.size()) +
+            "iand r3.x___, r1.x, l" + std::to_string(10 + i) + ".y\nbranch_logicalz r3.x, " + label(b.ways[0]) +
+            (b.ways[1] == i + 1 ? "" : "branch " + label(b.ways[1]));
+  }
+  return text + "label " + label(blocks.size()) + kTail;
+}
+
+uint32_t Walk(const std::vector<Block>& blocks, uint32_t value) {
+  for (uint32_t i = 0, steps = 0; i < blocks.size();) {
+    const Block& b = blocks[i];
+    value = 3 * value + b.add;
+    i = ++steps >= kMostSteps ? blocks.size() : b.ways[value >> b.bit & 1];
+  }
+  return value;
+}
+
+std::string RunProgram(uint32_t family, const std::string& text, const std::vector<uint32_t>& values) {
+  std::vector<Argument> memory = {Argument("u32[64]:0")};
+  memcpy(memory[0].data.get(), values.data(), 4 * kLanes);
+  GpuKernel kernel(family, text, "-O0");
+  kernel.run(memory, {kLanes, 1, 1}, {kLanes, 1, 1});
+  return memory[0].text();
+}
+
+}  // namespace
+
+TEST(Branches, BecomeConstructs) {
+  std::mt19937 random(3);
+  uint32_t right = 0, tangled = 0;
+  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 150;
+  for (uint32_t i = 0; i < programs; ++i) {
+    const std::vector<Block> blocks = MakeProgram(random);
+    const std::string text = Say(blocks);
+    std::vector<uint32_t> values;
+    std::string expected = "u32[]:";
+    for (uint32_t lane = 0; lane < kLanes; ++lane) {
+      values.push_back(random());
+      expected += (lane ? "," : "") + std::to_string(Walk(blocks, values.back()));
+    }
+    try {
+      EXPECT_EQ(expected, RunProgram(1 + i % 7, text, values)) << text;
+      ++right;
+    } catch (const std::exception& problem) {
+      EXPECT_EQ(std::string("the program doesn't compile: internal error 13 in \"expand IL\""), problem.what()) << text;
+      ++tangled;
+    }
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(right, 2 * tangled);     // a loop with two ways in can't be said with ifs and loops
+}
