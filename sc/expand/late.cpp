@@ -2,6 +2,7 @@
 #include "sc/expand/divisions.h"
 #include "sc/expand/functions.h"
 #include "sc/expand/integers.h"
+#include "sc/expand/memory.h"
 #include "sc/expand/narrow.h"
 
 namespace sc {
@@ -23,8 +24,13 @@ void ExpandNonUniformClause(Expander& e, SCInst* note) {
 }
 
 constexpr ExpansionRow kRows[] = {
+    {op::BUFFER_APPEND, op::BUFFER_CONSUME, ExpandAppend},
+    {op::BUFFER_ATOMIC_CMPSWAP, op::BUFFER_STORE_SHORT_D16_HI, ExpandBufferAccess},
     {op::NOTE, ExpandNonUniformClause},
     {op::S_DIV_I32, op::S_DIV_U64, ExpandDivision},
+    {op::S_GET_CU_ID, op::S_GET_WAVE_ID_IN_CU, ExpandHardwareId},
+    {op::S_LOAD_DWORD, ExpandScalarLoad},
+    {op::S_BUFFER_LOAD_DWORD, ExpandScalarLoad},
     {op::S_MOD_I32, op::S_MOD_U32, ExpandDivision},
     {op::S_MUL_U64, ExpandProduct64},
     {op::V_ADD3_U32, ExpandTwoInOne},
@@ -57,6 +63,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_OR3_B32, ExpandTwoInOne},
     {op::V_RCP_CLAMP_F32, ExpandBoundedFunction},
     {op::V_RCP_LEGACY_F32, ExpandBoundedFunction},
+    {op::V_RECEIVELANE_B32, ExpandReceiveLane},
     {op::V_RSQ_CLAMP_F32, op::V_RSQ_CLAMP_F64, ExpandBoundedFunction},
     {op::V_RSQ_LEGACY_F32, ExpandBoundedFunction},
     {op::V_SQRT_PRECISE_F32, op::V_SQRT_PRECISE_F64, ExpandExactRoot},

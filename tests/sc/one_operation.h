@@ -25,7 +25,9 @@ class OneOperation {
         instruction.replace(at, 2, file + std::to_string(i) + (sources[i] == 4 ? "[0:4]" : "[0:" + std::to_string(sources[i]) + "]"));
     }
     text += file + "9" + width(result) + " = " + instruction + "\n" + file + "[8]" + move +
-            (result == 8 ? "9[0:4]\n" + file + "[9]" + move + "9[4:4]" : "9") + "\nS_ENDPGM";
+            (result == 8    ? "9[0:4]\n" + file + "[9]" + move + "9[4:4]"
+             : result == 12 ? "9[8:4]"                       // of three dwords the last
+                            : "9") + "\nS_ENDPGM";
     sc::SCCFG* cfg = shader_.Read(text);
     sc::SCInst* input = cfg->GetMainEntryBlock()->GetFirstInst();
     for (uint32_t i = 0; i < sources.size(); ++i, input = input->GetNextInst())
@@ -34,6 +36,7 @@ class OneOperation {
 
   sc::Compiler* compiler() { return &shader_.compiler; }
   uint64_t running = ~uint64_t(0);             // the lanes that run
+  std::function<void(Executor&)> prepare = [](Executor&) {};   // memory, and registers that the code names
 
   void Assemble() {
     using namespace sc;
@@ -63,6 +66,7 @@ class OneOperation {
           else run.waves[0].vector[2 * i + half][lane] = bits;
         }
       }
+    prepare(run);
     const std::string error = run.Run();
     EXPECT_EQ("", error);
     std::vector<uint64_t> results;
