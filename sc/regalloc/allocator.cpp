@@ -22,6 +22,8 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
               compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
+      fixedVectors_(compiler->passArena()),
+      fixedNumbers_(compiler->passArena()),
       copies_(compiler->passArena()),
       order_(compiler->passArena()),
       moves_(compiler->passArena()) {}
@@ -34,6 +36,7 @@ void SCRegisterAllocator::Run() {
     Assign(*c);
   }
   for (Class* c : {&scalar_, &vector_}) Commit(*c);
+  PlaceFixedVectors();
   LowerCopies();
   Report();
 }
@@ -48,12 +51,25 @@ void SCRegisterAllocator::Commit(Class& c) {
   }
 }
 
+// Prepare has kept room for them.
+void SCRegisterAllocator::PlaceFixedVectors() {
+  for (int16_t& home : fixedNumbers_) {
+    if (!home) continue;
+    const int32_t reg = vector_.used->FindClearRange(0, 1);
+    vector_.used->SetBit(reg);
+    home = 1 + reg;
+  }
+  for (SCOperand* operand : fixedVectors_) {
+    operand->kind = kind::Vgpr;
+    operand->reg = fixedNumbers_[operand->reg] - 1;
+  }
+}
+
 void SCRegisterAllocator::Report() {
   SCShaderInfo* info = compiler_->shaderInfo;
   auto count = [](const Class& c) {
     uint32_t registers = 1;
-    for (int32_t reg = c.used->FindNext(0); reg >= 0 && uint32_t(reg) < c.budget; reg = c.used->FindNext(reg + 1))
-      registers = reg + 1;
+    for (int32_t reg = c.used->FindNext(0); reg >= 0; reg = c.used->FindNext(reg + 1)) registers = reg + 1;
     return registers;
   };
   info->numVgprs = std::max(info->numVgprs, count(vector_));

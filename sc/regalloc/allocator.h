@@ -82,6 +82,7 @@ class SCRegisterAllocator {
 
   // ---- Behind (copies.cpp)
   void Commit(Class& c);
+  void PlaceFixedVectors();
   void LowerCopies();
   void Report();
   void LowerMerge(SCInst* merge);
@@ -106,6 +107,9 @@ class SCRegisterAllocator {
   SCCFG* cfg_;
   Class scalar_, vector_;
   Vector<Input> inputs_;
+  // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
+  Vector<SCOperand*> fixedVectors_;
+  Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
   Vector<SCInst*> copies_;  // merges and phis
   Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
   Vector<Move> moves_;      // that happen at once

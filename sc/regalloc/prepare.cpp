@@ -16,6 +16,10 @@ void SCRegisterAllocator::Prepare() {
         if (SCOperand* dst = inst->GetDst(i)) {
           if (dst->kind == kind::MaskTemp) dst->kind = kind::ScalarTemp, dst->size = RegisterKindSize(kind::MaskTemp);
           usesM0 |= dst->kind == kind::M0Temp;
+          if (dst->kind == kind::FixedVector) {
+            fixedVectors_.PushBack(dst);
+            fixedNumbers_.At(dst->reg) = 1;
+          }
         }
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
       // A value that nobody has defined needs a register only while it is read.
@@ -29,6 +33,7 @@ void SCRegisterAllocator::Prepare() {
       ShareRegister(inst);
       KeepNamedRegisters(inst);
     }
+  for (int16_t used : fixedNumbers_) vector_.budget -= used;
   if (usesM0) PlaceM0();
   SplitEdgesToPhis();
   FindInputs();
