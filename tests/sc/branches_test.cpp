@@ -90,7 +90,8 @@ TEST(Branches, BecomeConstructs) {
       EXPECT_EQ(expected, RunProgram(1 + i % 7, text, values)) << text;
       ++right;
     } catch (const std::exception& problem) {
-      EXPECT_EQ(std::string("the program doesn't compile: internal error 13 in \"expand IL\""), problem.what()) << text;
+      EXPECT_EQ(std::string("Can't recognize type of region\n"
+                            "the program doesn't compile: internal error 13 in \"expand IL\""), problem.what()) << text;
       ++tangled;
     }
     if (HasFailure()) return;

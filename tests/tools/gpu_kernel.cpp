@@ -67,9 +67,9 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   const std::string printed = getenv("PRINT_AFTER") ? getenv("PRINT_AFTER") : "";
   if (!printed.empty()) compiler.printAfter = printed.c_str();
   const uint32_t error = compiler.Compile(&output_, &source);
-  if (!client.printed.empty()) fputs(client.printed.c_str(), stderr);
+  if (!printed.empty()) fputs(client.printed.c_str(), stderr);
   if (error)
-    throw std::runtime_error("the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
+    throw std::runtime_error((printed.empty() ? client.printed : "") + "the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
                              compiler.step + "\"");
   code_ = client.code;
   elements_.resize(output_.userElementCount);
