@@ -184,7 +184,7 @@ const PipelineStep kPipeline[] = {
     {"simplify the old IR",                    on<Switch::Optimise>,                 true,  SimplifyOldIr},
     {"drop what that left",                    all<on<Switch::Optimise>, on<Switch::RemoveDeadCode>>, true, DropUnread},
     {"split channels",                         on<Switch::SplitChannels>,            false, leftOut},
-    {"pair half-precision channels",           all<on<Switch::SplitChannels>, on<Switch::PackedMath>>, false, leftOut},
+    {"pair half-precision channels",           all<on<Switch::SplitChannels>, on<Switch::PackedMath>>, false, PairHalves},
     {"move samples around branches",           on<Switch::MoveSamples>,              false, leftOut},
     {"remove empty branches and loops",        on<Switch::RemoveEmptyConstructs>,    false, leftOut},
     {"mark outputs to keep exact",             all<vertexLike, no<on<Switch::MarkOutputsAgain>>>, false, missing},

@@ -25,6 +25,7 @@ class Liveness {
     while (!queue_.empty()) Visit(queue_.PopBack());
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) Narrow(inst);
+    DropArrays();
   }
 
  private:
@@ -107,6 +108,18 @@ class Liveness {
     inst->resultFlags &= ~IrResultClamp;
     inst->outputShift = 0;
     std::fill(inst->resultModifiers, inst->resultModifiers + 3, 0);
+  }
+
+  // Private arrays that nobody accesses any more need no memory.
+  void DropArrays() {
+    Vector<uint8_t> isUsed(cfg_->compiler->passArena());
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        const IRInst* array = inst->opcode() == IrScratchStore ? inst : inst->opcode() == IrScratchLoad ? inst->GetParm(1) : nullptr;
+        if (array && array->DstType() == regtype::SMB) isUsed.At(array->dst().regNum) = 1;
+      }
+    for (uint32_t i = 0; i < cfg_->tempIndexSizes.size(); ++i)
+      if (i >= isUsed.size() || !isUsed[i]) cfg_->tempIndexSizes[i] = 0;
   }
 
   IRCFG* cfg_;

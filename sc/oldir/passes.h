@@ -11,5 +11,6 @@ void LowerJumps(Compiler* compiler);                // no return, continue or br
 void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers
 void SimplifyOldIr(Compiler* compiler);             // constants, equal values, cheaper operations, decided branches
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads
+void PairHalves(Compiler* compiler);                // arithmetic on halves: two channels at a time
 
 }  // namespace sc

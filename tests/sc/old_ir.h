@@ -5,6 +5,7 @@
 
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
+#include "sc/driver/pipeline.h"
 #include "sc/il_translation.h"
 #include "sc/oldir/passes.h"
 #include "sc/target/target_info.h"
@@ -44,6 +45,19 @@ struct OldIr {
     compiler.retry->Init(&compiler);
     sc::ExpandIL(&compiler);
     cfg = compiler.oldIr;
+  }
+
+  void SetLevel(uint32_t level) {
+    input.u32SCOptions[0] = 1u << level;
+    compiler.switches.SetupStageSwitches(input.u32SCOptions);
+  }
+
+  // The steps between expansion and translation that this level has, in order.
+  std::vector<sc::PipelineStep> Steps() {
+    std::vector<sc::PipelineStep> steps;
+    for (const sc::PipelineStep* step = sc::kPipeline + 1; strcmp(step->name, "begin machine-level code"); ++step)
+      if (step->run && step->gate(&compiler)) steps.push_back(*step);
+    return steps;
   }
 };
 

@@ -203,15 +203,32 @@ TEST(OldIrSimplify, Rules) {
   };
   for (const auto& test : kCases) {
     OldIr ir(4);
+    ir.SetLevel(2);
     ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_literal l0, 0, 1, 2, 16\n"
               "dcl_literal l1, 4, 0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
-    for (void (*step)(Compiler*) : {LowerJumps, LinkValues, DropUnread, SimplifyOldIr, DropUnread}) step(&ir.compiler);
+    for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
     std::string left;
     for (const Block* block : ir.cfg->blocks)
       for (const IRInst* inst : block->insts)
         if (inst->srcCount && inst->opcode() != IrCbLoad && inst->opcode() != IrPhi)
           left += (left.empty() ? "" : " ") + std::string(inst->opInfo->name());
     EXPECT_EQ(test.expected, left) << test.il << PrintOldIr(ir.cfg);
+  }
+}
+
+TEST(OldIrSimplify, HalvesGoInPairs) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    OldIr ir(family);
+    ir.SetLevel(2);
+    ir.Expand("il_cs_2_0\ndcl_cb cb0[2]\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\nf16add r0, cb0[0], cb0[1]\n"
+              "uav_raw_store_id(0) mem0, l0.x, r0\nendmain\nend\n");
+    for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
+    EXPECT_EQ("", VerifyOldIr(ir.cfg));
+    std::vector<uint32_t> masks;
+    for (const Block* block : ir.cfg->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->opcode() == IrAddFlt16) masks.push_back(inst->GetDstMask());
+    EXPECT_EQ(family < 4 ? std::vector<uint32_t>{kWriteAll} : (std::vector<uint32_t>{kWriteXY, kWriteZW}), masks) << family;
   }
 }
 
