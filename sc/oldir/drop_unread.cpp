@@ -92,7 +92,7 @@ class Liveness {
     const int32_t own = inst->srcCount - inst->HasPrevValueOperand();
     if (IsDivisible(inst) && mask != inst->GetDstMask()) {
       for (int32_t i = 1; i <= own; ++i)
-        inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, FlagsFromMask(mask)));
+        inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, mask)));
       inst->SetDstMask(mask);
     }
   }

@@ -19,7 +19,6 @@ struct Result {
 
 Result Execute(const std::vector<uint32_t>& words, uint32_t family = 4) {
   sctest::OldIr ir(family);
-  ir.compiler.CreateChip();
   ir.compiler.retry->flags = 3;
   Result result;
   try {

@@ -65,11 +65,14 @@ class Program {
     main_ = MakeBody({3, false, false, true});
   }
 
-  std::string Text() {
+  // With `reads`, what all depends on comes from cb0: no one can compute it beforehand.
+  std::string Text(bool reads) {
     text_ = "il_cs_2_0\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 64\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n";
+            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
+            "dcl_cb cb0[1]\n";
+    Line(reads ? "mov r20, cb0[0]" : "mov r20, l2");
     for (uint32_t i = 0; i < kRegisters; ++i)
-      Line("imad r" + std::to_string(i) + ", l0.yzxw, l2.z, l" + std::to_string(i % 3));
+      Line("imad r" + std::to_string(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
     for (uint32_t i = 0; i < kWords; ++i) Line("mov r20.x, l0.x\niadd r20.x, r20.x, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
     Say(main_);
@@ -321,6 +324,7 @@ std::vector<uint32_t> RunOldIr(IRCFG* cfg, std::string* error) {
   sctest::OldIrRunner runner(cfg);
   runner.memory.resize(4 * (kWords + 4 * kRegisters));
   runner.lds.resize(4 * kWords);
+  runner.buffers[0] = {{16, 5, 0x9E3779B9, 64}};
   *error = runner.Run();
   std::vector<uint32_t> words(runner.memory.size() / 4);
   memcpy(words.data(), runner.memory.data(), runner.memory.size());
@@ -329,6 +333,8 @@ std::vector<uint32_t> RunOldIr(IRCFG* cfg, std::string* error) {
 
 }  // namespace
 
+// After each step between expansion and translation. Every second program takes its registers' first values from a buffer:
+// of the others, simplification can compute a lot at once.
 TEST(IlPrograms, Random) {
   for (uint32_t seed = 0, done = 0; done < 300; ++seed) {
     Program program(seed);
@@ -336,26 +342,27 @@ TEST(IlPrograms, Random) {
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
     ++done;
-    const std::string text = program.Text();
+    const std::string text = program.Text(seed % 2);
     const IlTranslation il(text);
     ASSERT_TRUE(il.good) << il.messages << text;
-    sctest::OldIr ir(1 + seed % 7);
-    ir.compiler.CreateChip();
-    ir.compiler.retry->flags = 3;
-    std::string error;
-    try {
-      ILFunctionState state(il.words.data(), uint32_t(il.words.size()), &ir.compiler);
-      ExpandILProgram(&state, &ir.compiler);
-      LowerJumps(&ir.compiler);
-    } catch (const CompileAborted&) {
-      FAIL() << "seed " << seed << ": error " << ir.compiler.errorCode << " " << ir.client.printed << text;
+    for (uint32_t level : {0, 2}) {
+      const std::string name = "seed " + std::to_string(seed) + " level " + std::to_string(level);
+      sctest::OldIr ir(1 + seed % 7);
+      ir.SetLevel(level);
+      ir.compiler.retry->flags = 3;
+      std::string error;
+      try {
+        ILFunctionState state(il.words.data(), uint32_t(il.words.size()), &ir.compiler);
+        ExpandILProgram(&state, &ir.compiler);
+        for (const PipelineStep& step : ir.Steps()) {
+          step.run(&ir.compiler);
+          ASSERT_EQ("", VerifyOldIr(ir.cfg)) << name << " " << step.name;
+          ASSERT_EQ(expected, RunOldIr(ir.cfg, &error)) << name << " " << step.name << " " << error << "\n"
+                                                        << text << PrintOldIr(ir.cfg);
+        }
+      } catch (const CompileAborted&) {
+        FAIL() << name << ": error " << ir.compiler.errorCode << " " << ir.client.printed << text;
+      }
     }
-    EXPECT_EQ("", VerifyOldIr(ir.cfg)) << seed;
-    const std::vector<uint32_t> got = RunOldIr(ir.cfg, &error);
-    ASSERT_EQ("", error) << "seed " << seed << "\n" << text << PrintOldIr(ir.cfg);
-    ASSERT_EQ(expected, got) << "seed " << seed << "\n" << text << PrintOldIr(ir.cfg);
-    LinkValues(&ir.compiler);
-    EXPECT_EQ("", VerifyOldIr(ir.cfg)) << seed;
-    ASSERT_EQ(expected, RunOldIr(ir.cfg, &error)) << "seed " << seed << " " << error << "\n" << text << PrintOldIr(ir.cfg);
   }
 }

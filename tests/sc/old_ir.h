@@ -30,6 +30,7 @@ struct OldIr {
     compiler.stageOutputs[3] = &output;
     compiler.switches.SetupDefaultSwitches();
     compiler.switches.currentStage = SCStageCS;
+    compiler.CreateChip();
     compiler.targetInfo = SCTargetInfo::Create(&compiler);
     compiler.shaderInfo = SCShaderInfo::Create(&compiler);
     cfg = new (OldIrArena(&compiler)) IRCFG(&compiler);
