@@ -159,6 +159,12 @@ void scan_shift_operator(operand& op, uint32_t) {
     return scan.fail();
   if (left.kind != ok_constant) warn_of_shift_count(right, left.type);
   if (scan.build_vector_operation()) return;
+  if (opt.source_dialect == dialect_old_c) {               // the count decides, too: 1 << 2L is a long
+    il_type* type = determine_arithmetic_conversions(left, right);
+    convert_operand_to_type(left, type);
+    convert_operand_to_type(right, integer_type(ik_int));
+    return scan.build(expr_operator_kind_for_token(scan.op, type), type);
+  }
   promote_operand(left);
   promote_operand(right);
   scan.build(expr_operator_kind_for_token(scan.op, left.type), left.type);

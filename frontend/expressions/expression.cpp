@@ -54,6 +54,22 @@ void scan_unused_operand(operand& result, precedence level, uint32_t flags) {
   set_operand_positions(result, start, end);
 }
 
+// Old C writes "a & = 3", too.
+void join_assignment_operator() {
+  constexpr struct { token_kind plain, joined; } kJoined[] = {
+      {tok_star, tok_star_assign}, {tok_slash, tok_slash_assign}, {tok_percent, tok_percent_assign}, {tok_plus, tok_plus_assign},
+      {tok_minus, tok_minus_assign}, {tok_shl, tok_shl_assign}, {tok_shr, tok_shr_assign}, {tok_amp, tok_amp_assign},
+      {tok_caret, tok_caret_assign}, {tok_bar, tok_bar_assign}};
+  for (const auto& row : kJoined) {
+    if (lex.curr_token != row.plain || next_token() != tok_assign) continue;
+    source_position start = lex.curr_token_position;
+    get_token();
+    lex.curr_token = row.joined;
+    lex.curr_token_position = start;
+    return;
+  }
+}
+
 } // namespace
 
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
@@ -73,6 +89,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
     init_error_operand(result);
   }
   for (;;) {
+    if (opt.source_dialect == dialect_old_c) join_assignment_operator();
     const infix_row& row = operators.infix[lex.curr_token];
     if (row.level < level || (row.level == level && !row.groups_right)) break;
     if (lex.curr_token != tok_lparen) report_undefined_symbol(result);

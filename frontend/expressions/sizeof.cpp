@@ -91,7 +91,7 @@ void scan_sized_operand(sized_operand& result) {
     scan_expr(op, prec_unary);
     convert_operand_value(op, kKeepAll);
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
-    if (operand_designates_bit_field(op)) error_on_operand(msg_sizeof_bit_field, op);
+    if (operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c) error_on_operand(msg_sizeof_bit_field, op);
     result.type = op.type;
     result.position = op.start_position;
     result.end_position = op.end_position;

@@ -106,6 +106,9 @@ void scan_ampersand_operator(operand& op, uint32_t) {
     convert_operand_to_error(op);
   } else if (is_written_indirection(op) && (opt.c99_mode || opt.gnu_c_mode)) { // &*p is p
     make_operand_from_expr(op.expr->operands, op);
+  } else if (opt.source_dialect == dialect_old_c && op.state == os_lvalue && is_array_type(op.type)) {
+    warning_in_expr_at(msg_address_of_array_has_no_effect, at);
+    convert_operand_value(op);
   } else if (op.state == os_lvalue || op.state == os_function) {
     take_operand_address(op, &at);
   } else if (op.kind != ok_error) {
