@@ -17,7 +17,8 @@ static const il_type* calledType(const il_expr_node* callee, const il_routine* r
 llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
   const il_expr_node *calleeNode = node->operands, *arguments = calleeNode->next;
   il_routine* routine = routine_of_call_operand(calleeNode);
-  const bool isBuiltin = routine && routine->special_kind == sfk_none && routine->builtin_function_kind;
+  const bool isBuiltin = routine && routine->special_kind == sfk_none &&
+                         (routine->builtin_function_kind || (routine->is_compiler_generated && !routine->is_defined));
   if (isBuiltin)
     if (const BuiltinResult result = builtinCall(routine, arguments); result.isDone) return result.value;
 

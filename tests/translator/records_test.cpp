@@ -43,3 +43,34 @@ TEST_F(FrontEnd, AKernelWithOneStore) {
     EXPECT_NE(text.find("store i32 5, i32 addrspace(1)* %arrayidx, align 4"), std::string::npos) << text;
   }
 }
+
+// What the front end inserts to clear an object: __memzero(p, 24)
+TEST_F(FrontEnd, ClearingMemoryIsNoCall) {
+  il_type* pointer = make_pointer_type(void_type());
+  il_routine* memzero = alloc_routine();
+  memzero->name = "__memzero";
+  memzero->type = make_routine_type(void_type(), {pointer, integer_type(ik_unsigned_int)});
+  memzero->storage_class = sc_extern;
+  memzero->is_compiler_generated = true;
+  il_routine* function = open_function("f");
+  function->type = make_routine_type(void_type(), {pointer});
+  function->is_defined = true;
+  function->storage_class = sc_unspecified;
+  il_scope* scope = function_scope_of_routine(function);
+  il_variable* p = alloc_variable(sc_auto);
+  p->name = "p";
+  p->type = pointer;
+  scope->parameters.append(p);
+  il_expr_node* callee = make_routine_lvalue_operand(memzero);
+  callee->next = make_variable_operand(p);
+  callee->next->next = make_integer_operand(24, ik_unsigned_int);
+  scope->statement = alloc_statement(stmk_block);
+  scope->statement->body = alloc_statement(stmk_expr);
+  scope->statement->body->expr = make_operation(eok_call, void_type(), callee);
+  close_function();
+  il.header.primary_scope->routines.append(function);
+
+  std::string text;
+  tav2llvmGenerateModule(text);
+  EXPECT_NE(text.find("call void @llvm.memset.p0i8.i32(i8* %tmp, i8 0, i32 24,"), std::string::npos) << text;
+}
