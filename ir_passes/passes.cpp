@@ -2,9 +2,10 @@
 
 void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
-       {llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass, llvm::initializeZORInlineAllPass,
-        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass,
-        llvm::initializeZORSimplifyCallPass, llvm::initializeZORSimplifyLibCallsPass,
-        llvm::initializeZORSymbolLinkagePass, llvm::initializeZORUseNativeCallsPass})
+       {llvm::initializeMemCombinePass, llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
+        llvm::initializeZORInlineAllPass, llvm::initializeZORKernelPerfHintPass, llvm::initializeZORPeepholeOptPass,
+        llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORSimplifyCallPass,
+        llvm::initializeZORSimplifyLibCallsPass, llvm::initializeZORSymbolLinkagePass,
+        llvm::initializeZORUseNativeCallsPass})
     initialize(registry);
 }

@@ -9,9 +9,11 @@
 namespace llvm {
 class PassRegistry;
 
+void initializeMemCombinePass(PassRegistry&);
 void initializeZORDbgmovePass(PassRegistry&);
 void initializeZORFenceInfoAnalysisPass(PassRegistry&);
 void initializeZORInlineAllPass(PassRegistry&);
+void initializeZORKernelPerfHintPass(PassRegistry&);
 void initializeZORPeepholeOptPass(PassRegistry&);
 void initializeZORPrepareCallsPass(PassRegistry&);
 void initializeZORRemoveNoaliasPass(PassRegistry&);
@@ -23,11 +25,13 @@ void initializeZORUseNativeCallsPass(PassRegistry&);
 
 void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
 
+llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORFenceInfoAnalysisPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::FunctionPass* createZORPeepholeOptPass();
+llvm::ModulePass* createZORKernelPerfHintPass();
 llvm::ModulePass* createZORLowerToPreciseBuiltinsPass();
 llvm::ModulePass* createZORPrepareCallsPass();
 llvm::ModulePass* createZORRemoveNoaliasPass();

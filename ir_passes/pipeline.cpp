@@ -47,6 +47,7 @@ ADD(rotateLoops, createLoopRotatePass())
 ADD(moveOutOfLoops, createLICMPass())
 ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/r.level < 3))
 ADD(numberValues, createGVNPass())
+ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen, /*minAlignment=*/4))
 #undef ADD
 
 void deleteLoops(const Request&, Passes& passes) {
@@ -73,6 +74,7 @@ bool simplifiesCalls(const Request& r) { return r.options->simplifyLibCalls; }
 bool inlines(const Request& r) { return r.inlines; }
 bool inlinesAndMem2reg(const Request& r) { return r.inlines && r.options->mem2reg; }
 bool inlinesAll(const Request& r) { return r.inlines && !pass_options::disableZorInlineAll; }
+bool combinesMemory(const Request& r) { return r.options->targetFamilyId >= 3 && r.options->memCombineMaxVecGen > 1; }
 
 struct Step {
   void (*add)(const Request&, Passes&);
@@ -149,6 +151,9 @@ const Step kModulePipeline[] = {
     // Memory
     {numberValues,                                 2, 5, Any, always},
     {add<createMemCpyOptPass>,                     1, 5, Cpu, always},
+    {add<createDeadStoreEliminationPass>,          1, 5, Gpu, combinesMemory},
+    {combineMemory,                                1, 5, Gpu, combinesMemory},
+    {numberValues,                                 2, 5, Gpu, combinesMemory},
 
     // What all that has made simpler
     {add<createSCCPPass>,                          1, 5, Any, always},
@@ -171,6 +176,9 @@ const Step kModulePipeline[] = {
     {add<createSROAPass>,                          1, 5, Gpu, inlinesAll},
     {combineInstructions,                          1, 5, Gpu, inlinesAll},
     {add<createGlobalDCEPass>,                     1, 5, Gpu, inlinesAll},
+
+    // For the code generator
+    {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
 };
 // clang-format on
 
