@@ -1,6 +1,8 @@
 // The old IR: its tables, registers, literals and blocks.
 #include "sc/oldir/ircfg.h"
 
+#include <sstream>
+
 #include "sc/core/shader_info.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
@@ -230,6 +232,62 @@ TEST(OldIrSimplify, HalvesGoInPairs) {
         if (inst->opcode() == IrAddFlt16) masks.push_back(inst->GetDstMask());
     EXPECT_EQ(family < 4 ? std::vector<uint32_t>{kWriteAll} : (std::vector<uint32_t>{kWriteXY, kWriteZW}), masks) << family;
   }
+}
+
+// A whole compile up to translation, on a handle that may lack memory.
+struct Compile {
+  sctest::Client client;
+  Compiler compiler{client.Info(), 4};
+  std::vector<SCShaderDescription> description{1};
+  std::vector<PipelineStep> steps;
+  std::string graph;
+
+  Compile() {
+    if (!compiler.errorCode) compiler.CreateChip();
+    for (const PipelineStep* step = kPipeline; strcmp(step->name, "begin machine-level code"); ++step) steps.push_back(*step);
+    steps.push_back({"print", [](Compiler*) { return true; }, false, [](Compiler* c) {
+                       std::istringstream lines(PrintOldIr(c->oldIr));
+                       for (std::string line; std::getline(lines, line);) c->Print("%s\n", line.c_str());
+                     }});
+    steps.push_back({});
+    compiler.pipeline = steps.data();
+    description[0].waveSize = 64;
+  }
+  uint32_t Run(const std::vector<uint32_t>& il) {
+    SC_SRCSHADER source = {};
+    source.description = description.data();
+    source.il = il.data();
+    source.ilSize = uint32_t(4 * il.size());
+    source.u32SCOptions[0] = 1 << 2;
+    SCShaderOutputCS output = {};
+    client.printed.clear();
+    const uint32_t error = compiler.Compile(&output, &source);
+    graph = client.printed;
+    return error;
+  }
+};
+
+// Whichever allocation fails, the client is told, and the next compile is right: the same graph to the last number.
+TEST(OldIr, RunsOutOfMemoryAnywhere) {
+  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 4\ndcl_raw_uav_id(0)\ndcl_literal l0, 1, 2, 3, 4\nmov r0, vAbsTid.x\n";
+  for (int i = 0; i < 400; ++i)
+    text += "if_logicalnz r0.x\nmul r" + std::to_string(i + 1) + ", r0, l0\niadd r0.x, r" + std::to_string(i + 1) + ".y, l0.x\nendif\n";
+  const std::vector<uint32_t> il = IlTranslation(text + "uav_raw_store_id(0) mem0, l0.w, r0\nendmain\nend\n").words;
+  Compile first;
+  ASSERT_EQ(0u, first.Run(il)) << first.client.printed;
+  const std::string expected = first.graph;
+  ASSERT_FALSE(expected.empty());
+  int failed = 0;
+  for (int failAt = 0;; ++failAt, ++failed) {
+    Compile other;
+    other.client.failAt = failAt;
+    const uint32_t error = other.Run(il);
+    if (other.client.failAt >= 0) break;         // nothing failed
+    ASSERT_EQ(uint32_t(SCFatalMemory), error) << failAt;
+    ASSERT_EQ(0u, other.Run(il));
+    ASSERT_EQ(expected, other.graph) << failAt;
+  }
+  EXPECT_GT(failed, 10);
 }
 
 }  // namespace

@@ -1,0 +1,104 @@
+// The old IR, from IL to translation: time and memory an IL instruction, which must not grow with the program.
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "sc/core/retry.h"
+#include "sc/core/shader_info.h"
+#include "sc/driver/pipeline.h"
+#include "sc/interface/export_table.h"
+#include "sc/oldir/ircfg.h"
+
+namespace {
+
+uint64_t bytes;
+
+SCCreateInfo client() {
+  SCCreateInfo info = {};
+  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
+  info.free = [](void*, void* block) { return free(block), 0; };
+  return info;
+}
+
+int print(void*, const char* format, ...) { return puts(format); }
+
+std::vector<uint32_t> translate(const std::string& text) {
+  SCExportTable table;
+  SCGetExportFunctions(&table);
+  std::vector<uint32_t> words;
+  const xlt_source source = {text.c_str(), uint32_t(text.size() + 1)};
+  xlt_client_callbacks callbacks = {};
+  callbacks.client = &words;
+  callbacks.allocate = [](void*, uint32_t size) { return malloc(size); };
+  callbacks.free = [](void*, void* block) { free(block); };
+  callbacks.print = print;
+  callbacks.deliver_output = [](void* client, const void* data, uint32_t size) {
+    const auto* from = static_cast<const uint32_t*>(data);
+    static_cast<std::vector<uint32_t>*>(client)->assign(from, from + size / 4);
+    return 0;
+  };
+  uint8_t a = 2, b = 2;
+  table.SCTranslateIlText(&source, &callbacks, &a, &b);
+  return words;
+}
+
+// Arithmetic on values that nobody knows beforehand: in a row, in an if each ten instructions, or in functions of ten, which
+// return early.
+std::string program(uint32_t count, const std::string& shape) {
+  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"
+                     "mov r0, vAbsTidFlat.x\nmov r1, l0\n", functions;
+  auto code = [](uint32_t i) { return i % 2 ? "iadd r0.x___, r0.x, r1.y\n" : "imul r1._y__, r0.x, l0.w\n"; };
+  for (uint32_t i = 0; i < count;) {
+    std::string ten;
+    for (uint32_t end = i + 8; i < end; ++i) ten += code(i);
+    i += 2;
+    if (shape == "one block") text += ten + code(i) + code(i + 1);
+    else if (shape == "ifs") text += "if_logicalnz r0.x\n" + ten + "endif\n";
+    else {
+      const std::string name = std::to_string(i);
+      text += "call " + name + "\n";
+      functions += "func " + name + "\nret_logicalnz r0.x\n" + ten + "ret\nendfunc\n";
+    }
+  }
+  return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\n" + functions + "end\n";
+}
+
+void measure(uint32_t count, const char* shape, uint32_t level) {
+  const std::vector<uint32_t> il = translate(program(count, shape));
+  double best = 1e18;
+  for (int i = 0; i < (count > 100000 ? 1 : 3); ++i) {
+    std::vector<SCShaderDescription> description(1);
+    description[0].waveSize = 64;
+    SC_SRCSHADER source = {};
+    source.description = description.data();
+    source.il = il.data();
+    source.ilSize = 4 * il.size();
+    source.u32SCOptions[0] = 1u << level;
+    const SCCreateInfo info = client();
+    bytes = 0;
+    sc::Compiler compiler(info, 4);
+    compiler.CreateChip();
+    std::vector<sc::PipelineStep> steps;
+    for (const sc::PipelineStep* step = sc::kPipeline; strcmp(step->name, "begin machine-level code"); ++step)
+      steps.push_back(*step);
+    steps.push_back({});
+    compiler.pipeline = steps.data();
+    SCShaderOutputCS output = {};
+    const auto start = std::chrono::steady_clock::now();
+    if (const uint32_t error = compiler.Compile(&output, &source)) printf("error %u\n", error);
+    best = std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+  }
+  printf("old IR: %8u %-10s level %u %7.0f ns %6.0f bytes an instruction\n", count, shape, level, best / count,
+         double(bytes) / count);
+}
+
+}  // namespace
+
+int main() {
+  for (const char* shape : {"one block", "ifs", "functions"})
+    for (uint32_t level : {0, 2})
+      for (uint32_t count : {1000, 30000, 1000000}) measure(count, shape, level);
+}
