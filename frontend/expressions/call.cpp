@@ -173,6 +173,13 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   il_routine* routine = routine_of_operand(callee);
   if (routine && routine->is_kernel && functionHasKernelLocals(routine))
     warning_in_expr_at(msg_opencl_sema_localstorage, callee.start_position);
+  const il_type* result = skip_typerefs(type)->return_type;
+  if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result)) {
+    if (routine && routine->symbol) error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
+    else error_in_expr_at(msg_incomplete_return_type, callee.start_position, result);
+    free_arg_operand_list(arguments);
+    return convert_operand_to_error(callee);
+  }
   convert_arguments(arguments, type, routine, end);
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);

@@ -577,7 +577,12 @@ bool is_stable_lvalue(const il_expr_node* expr) {
 
 } // namespace
 
-bool walk_expr_for_side_effects(const il_expr_node* expr) { return any_node(expr, has_side_effects); }
+bool walk_expr_for_side_effects(const il_expr_node* expr) {
+  // a = 1, b = 2, ...: the last one is enough, and each comma asks again.
+  for (; expr->kind == enk_operation && expr->op == eok_comma; expr = expr->operands)
+    if (any_node(expr->operands->next, has_side_effects)) return true;
+  return any_node(expr, has_side_effects);
+}
 
 bool dynamic_init_has_side_effects(const il_dynamic_init* init) {
   if (init->destructor || init->kind == dik_constructor) return true;

@@ -37,6 +37,10 @@ TEST(Calls, NullPointers) {
   });
 }
 
+TEST(Calls, IncompleteResults) {
+  check({{"struct s f(void);\nvoid g(void) { f(); }", "2:412"}, {"struct s; void g(struct s (*f)(void)) { f(); }", "1:865"}});
+}
+
 TEST(Calls, TransparentUnions) {
   check({
       {"typedef union { int *i; long *l; } U __attribute__((transparent_union));\n"
