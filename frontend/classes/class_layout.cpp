@@ -5,6 +5,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/il/display.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
@@ -165,10 +166,21 @@ uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_al
   return class_type->pack_alignment ? std::min<uint32_t>(alignment, class_type->pack_alignment) : alignment;
 }
 
+static void dump_type(const char* before, const il_type* type, bool abbreviated) {
+  il_display display;
+  display.text = before;
+  display.type(type, abbreviated);
+  display.text += '\n';
+  db_write(display);
+}
+
 void do_class_layout(il_type* class_type) {
   traced t(4, "do_class_layout");
+  bool is_dumped = trace.debug_tracing && debug_flag_is_set_for_entity("dump_layout", class_type, iek_type);
+  if (is_dumped) dump_type("Computing layout for ", class_type, true);
   layout(class_type).run();
   class_type->is_incomplete = false;
+  if (is_dumped) dump_type("", class_type, false);
 }
 
 bool is_empty_class_type(const il_type* type) {

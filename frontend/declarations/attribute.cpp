@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/full_expression.h"
@@ -14,6 +16,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
+#include "frontend/il/text.h"
 #include "frontend/lexer/token.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
@@ -337,10 +340,34 @@ void check_conditions(const char* c, const attribute_use& use) {
   }
 }
 
+std::string text_of(const il_attribute* attribute) {
+  text_output_control out;
+  out.text = "__attribute((" + std::string(attribute->name ? attribute->name : "");
+  const char* separator = "(";
+  for (const il_attribute_arg* arg = attribute->args; arg; arg = arg->next, separator = ", ") {
+    out.text += separator;
+    if (arg->kind == aak_constant) constant_to_text(arg->constant, false, out);
+    else if (arg->kind == aak_type) type_to_text(arg->type, out);
+    else out.text += arg->name;
+  }
+  if (attribute->args) out.text += ')';
+  return out.text + "))";
+}
+
+void trace_attribute(const char* action, const attribute_use& use) {
+  if (!trace.debug_tracing || !debug_flag_is_set("trace_attributes")) return;
+  const source_corresp* named = use.kind == iek_param_type ? nullptr : source_corresp_of_entry(use.entity, use.kind);
+  const char* name = use.kind == iek_param_type ? use.param->name : named ? named->name : nullptr;
+  fprintf(diag.debug_output_file, "ATTR %s %s\nfor %s %s.\nATTR END\n", action, text_of(use.attribute).c_str(),
+          il_entry_kind_name(use.kind), name ? name : "(unnamed)");
+}
+
 void apply_attribute(attribute_use& use) {
+  trace_attribute("attach", use);
   const attribute_row* row = row_of_kind(use.attribute->kind);
   if (!row || !check_attribute_target(row->targets, use) || !use.attribute->kind) return;
   row->handler(use);
+  trace_attribute("apply", use);
 }
 
 il_attribute** attribute_list_of(void* entity, il_entry_kind kind) {

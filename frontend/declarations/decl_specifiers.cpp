@@ -103,7 +103,7 @@ class specifier_scanner {
     if (basic == bt_none) return false;
     if (type_is_allowed()) {
       if (basic_ != bt_none) {
-        bad_combination();
+        surplus_type();
       } else {
         basic_ = basic;
         void_came_first_ = basic == bt_void && !consumed_;
@@ -128,6 +128,13 @@ class specifier_scanner {
   void bad_combination() {
     error_here(msg_bad_combination_of_type_specifiers);
     is_invalid_ = true;
+  }
+
+  // Old GNU C lets `typedef int long;` pass: whether this is one is known at the end.
+  void surplus_type() {
+    constexpr uint32_t kFirstStrict = 40000;
+    if (!opt.gnu_c_mode || opt.gnu_version >= kFirstStrict) return bad_combination();
+    if (!surplus_position_) surplus_position_ = lex.curr_token_position;
   }
 
   bool type_is_allowed() {
@@ -218,7 +225,7 @@ class specifier_scanner {
     } else if (token == tok_short && length_ == len_short) {
       fail(msg_dupl_decl_specifier);
     } else {
-      bad_combination();
+      surplus_type();
     }
   }
 
@@ -371,6 +378,11 @@ class specifier_scanner {
       had_error_ = true;
       set_type(error_type());
     }
+    if (surplus_position_) {
+      bool is_harmless = state_.written_storage_class == sc_typedef && lex.curr_token == tok_semicolon;
+      diag_at(is_harmless ? sev_warning : sev_error, msg_bad_combination_of_type_specifiers, surplus_position_);
+      is_invalid_ |= !is_harmless;
+    }
     state_.positions.specifiers.end = nothing ? state_.positions.specifiers.start : end_;
     error_position = state_.specifiers_start;
     state_.is_void_alone = void_came_first_ && !void_was_followed_ && !state_.qualifiers && !storage_seen_;
@@ -458,6 +470,7 @@ class specifier_scanner {
   length_word length_ = len_none;
   token_kind complex_ = tok_error;     // _Complex or _Imaginary
   source_position end_{};
+  source_position surplus_position_{};
   bool consumed_ = false;              // anything at all
   bool may_stand_alone_ = options_ & dso_tag_alone;
   bool storage_seen_ = false;

@@ -4,6 +4,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
@@ -33,6 +34,13 @@ void report_refusal(message_id m, const symbol* s, const source_position& positi
   else error_at(m, position, s);
 }
 
+void dump_initialization(const il_variable* variable) {
+  if (!trace.debug_tracing || !debug_flag_is_set("dump_init")) return;
+  il_display display;
+  display.variable(variable);
+  db_write(display);
+}
+
 } // namespace
 
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern) {
@@ -58,7 +66,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   if (!is_automatic) {
     variable->init_kind = initk_static;
     variable->initializer = value.constant;
-    return;
+    return dump_initialization(variable);
   }
   warn_if_unreachable(msg_initialization_not_reachable, position);
   il_dynamic_init* init = make_dynamic_init(value);
@@ -67,6 +75,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   variable->dynamic_initializer = init;
   add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
   note_initialization(variable);
+  dump_initialization(variable);
 }
 
 // Only C++ asks for one.

@@ -186,18 +186,19 @@ bool is_root(const il_variable* variable) {
 
 // --- Removal ---
 
-void trace_removal(const char* what, const source_corresp* entity, bool is_removed) {
-  if (trace.debug_level >= 3)
+void trace_removal(const char* what, const source_corresp* entity, il_entry_kind kind, bool is_removed) {
+  if (trace.debug_level >= 3 || (trace.debug_tracing && debug_flag_is_set_for_entity("dump_elim", entity, kind)))
     fprintf(diag.debug_output_file, "%semoving %s %s\n", is_removed ? "R" : "Not r", what,
             entity->name ? entity->name : "<unnamed>");
 }
 
-template <class Entry, class Drop> void keep_needed(il_list<Entry>& list, const char* what, Drop drop) {
+template <class Entry, class Drop>
+void keep_needed(il_list<Entry>& list, const char* what, il_entry_kind kind, Drop drop) {
   il_list<Entry> kept{};
   for (Entry *entry = list, *next; entry; entry = next) {
     next = entry->next;
     bool stays = is_kept(entry);
-    trace_removal(what, entry, !stays);
+    trace_removal(what, entry, kind, !stays);
     if (stays) {
       kept.append(entry);
     } else {
@@ -226,13 +227,13 @@ void remove_unneeded_entities(il_scope* file_scope) {
     if (is_root(routine)) needed.need_routine(routine);
   needed.finish();
 
-  keep_needed(file_scope->variables, "variable", [](il_variable*) {});
-  keep_needed(file_scope->routines, "routine", remove_body);
-  keep_needed(file_scope->types, "type", [](il_type*) {});
+  keep_needed(file_scope->variables, "variable", iek_variable, [](il_variable*) {});
+  keep_needed(file_scope->routines, "routine", iek_routine, remove_body);
+  keep_needed(file_scope->types, "type", iek_type, [](il_type*) {});
   for (il_type* type = file_scope->types; type; type = type->next)
     if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
       turn_class_definition_into_declaration(type);
-  keep_needed(il.header.types, "type", [](il_type*) {});
+  keep_needed(il.header.types, "type", iek_type, [](il_type*) {});
 }
 
 } // namespace fe

@@ -12,6 +12,7 @@
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -351,6 +352,15 @@ static void finish_function() {
   add_statement_at_stmt_pos(stmk_return, null_source_position)->expr = value;
 }
 
+static void dump_block(const il_statement* block) {
+  il_display display;
+  display.text = "terminating compound statement for ";
+  if (const il_scope* scope = scopes.top().il_scope) display.scope(scope);
+  display.text += '\n';
+  display.statements(block, 0);
+  db_write(display);
+}
+
 static void finish_cleanups(bool is_statement_expression) {
   size_t block = statements.stack.size() - 1;
   if (statements.cleanups.empty() || statements.cleanups.back().construct < block) return;
@@ -397,6 +407,7 @@ il_statement* compound_statement(compound_kind kind) {
   else finish_cleanups(kind == cs_statement_expression);
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   block->block->end_position = block->end_position = lex.curr_token_position;
+  if (trace.debug_tracing && (trace.debug_level >= 3 || debug_flag_is_set("dump_stmts"))) dump_block(block);
   pop_stmt_stack();
   if (is_function_body) return block;
   if (il_scope* scope = scopes.top().il_scope) {

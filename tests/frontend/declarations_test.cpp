@@ -61,6 +61,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
 TEST(Declarations, TypesAndNames) {
   check({
       {"typedef int T; typedef int T;", "1:304w"},
+      {"typedef short int long;\nconstant int float x = 1;", "1:84w 1:378w 2:84", {"--gnu_version", "30400"}},
       {"int f(void); int f(int);", "1:150"},
       {"int f(void); int f(void) { return 1; } int f(void) { return 2; }", "1:250"},
       {"int g(void); static int g(void);", "1:556w"},
@@ -112,6 +113,17 @@ TEST(Statements, Messages) {
 }
 
 // The first program of all: exactly this text.
+TEST(Declarations, DumpsForDevelopers) {
+  std::string text = compile("struct S { char c; int i; };\nstatic int f(void) __attribute__((noinline));\n"
+                             "static int f(void) { struct S s = {1, 2}; return s.i; }",
+                             {"-w", "--db_ocl=-dump_layout", "--db_ocl=-dump_init", "--db_ocl=-dump_stmts",
+                              "--db_ocl=-dump_elim", "--db_ocl=-trace_attributes"}).text;
+  for (const char* part : {"Computing layout for struct S\n", "offset = 4\n} : size = 8, alignment = 4\n",
+                           "variable s: struct S", "terminating compound statement for function scope", "  return s.i",
+                           "ATTR apply __attribute((noinline))\nfor routine f.\nATTR END\n", "Removing routine f\n"})
+    EXPECT_NE(text.find(part), std::string::npos) << part << "\nisn't in\n" << text;
+}
+
 TEST(Declarations, MessageShowsPlace) {
   std::string text = compile("kernel void f(global int *p) {\n  p[0] = x;\n}\n").text;
   EXPECT_NE(text.find("line 2: error #20: identifier \"x\" is undefined\n    p[0] = x;\n           ^\n\n1 error detected"),
