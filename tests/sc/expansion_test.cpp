@@ -156,6 +156,10 @@ TEST(Expansion, Images) {
        "R-5 = IrFetchTextureMap R-1, R-3, R-4; R0 = IrMovFloat R-5; "},
   };
   for (const auto& c : cases) EXPECT_EQ(c.expected, Expanded(c.text).Print()) << c.text;
+  // Hestel takes the texels itself that the coordinates mean.
+  EXPECT_EQ("R-1 = IrMovFloat R1; R-2 = IrCbLoad cb4096, (3,3,3,3); R-3 = IrCbLoad cb4097, (1,1,1,1); "
+            "R-4 = IrFetch4 R-1, R-2, R-3; R0 = IrMovFloat R-4; ",
+            Expanded("dcl_resource_id(3)_type(2d)" SINT "fetch4_resource(3)_sampler(1) r0, r1", 7).Print());
 }
 
 // Each opcode that has a list of steps, with plain registers.
@@ -168,5 +172,42 @@ TEST(Expansion, EveryListOfSteps) {
     Expanded expanded(words);
     EXPECT_EQ(expanded.error, opcode == il::IL_noise ? SCFatalProgram : 0u) << row.name;
     EXPECT_NE(expanded.Print(), "") << row.name;
+  }
+}
+
+// Two branches that both leave the loop share one jump, behind their if.
+TEST(Expansion, JumpsBehindIfs) {
+  Expanded loop("whileloop\nif_logicalnz r0.x\nmov r1, r2\nbreak\nelse\nmov r1, r3\nbreak\nendif\nendloop\nendmain");
+  const Block* last = nullptr;
+  uint32_t breaks = 0;
+  for (const Block* block : loop.cfg()->blocks) {
+    if (block->IsBreak()) {
+      ++breaks;
+      EXPECT_TRUE(last->IsSimple() && last->preds[0]->IsIfFooter());
+    }
+    last = block;
+  }
+  EXPECT_EQ(1u, breaks);
+}
+
+TEST(Expansion, GroupsOfUnknownSize) {
+  EXPECT_EQ(128u, Expanded("dcl_max_thread_per_group 100").cfg()->threadsPerGroup);
+}
+
+TEST(Expansion, Flags) {
+  const struct {
+    const char* text;
+    uint32_t operation;
+    bool isSigned;
+  } cases[] = {{"uav_read_min_id(1) r0.x, r1.x, r2.x", 2, true}, {"uav_read_umin_id(1) r0.x, r1.x, r2.x", 2, false},
+               {"uav_read_add_id(1) r0.x, r1.x, r2.x", 3, false}};
+  for (const auto& c : cases) {
+    Expanded atomic(c.text);
+    for (const Block* block : atomic.cfg()->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->opcode() == IrUavAtomic) {
+          EXPECT_EQ(c.operation, (inst->opData[10] & IrUavOperation) >> 22) << c.text;
+          EXPECT_EQ(c.isSigned, (inst->opData[10] & IrUavSigned) != 0) << c.text;
+        }
   }
 }

@@ -1,368 +1,73 @@
-// Random IL programs. A generator makes a program as a tree, says it as IL text and computes itself what it does; the
-// expanded program, run in the old IR, must do the same.
-#include <random>
-
-#include "sc/core/retry.h"
-#include "sc/decode/expansion.h"
-#include "sc/il_translation.h"
+// Random IL programs, run in the old IR after each of its steps, and as machine code.
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
-#include "sc/oldir/passes.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
+#include "sc/random_il.h"
+#include "tools/gpu_kernel.h"
 
 using namespace sc;
 
 namespace {
 
-constexpr uint32_t kRegisters = 6, kArray = 8, kWords = 16;       // of the array x0, of local memory and of the buffer
-
-struct Machine {
-  uint32_t r[kRegisters][4];
-  uint32_t x[kArray][4] = {};
-  uint32_t lds[kWords] = {}, memory[kWords + 4 * kRegisters] = {};
-  uint32_t left = 20000;                                           // statements
-};
-
-enum Flow { Next, Break, Continue, Return };
-
-struct Statement {
-  enum Kind { Assign, Float, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report } kind;
-  uint32_t op = 0, dst = 0, mask = 15;
-  bool conditional = false;                                        // a jump: only when source 0 isn't 0
-  uint32_t src[3] = {}, swizzle[3][4] = {};
-  std::vector<std::vector<Statement>> bodies;                      // then, else; cases
-  std::vector<int> labels;                                         // of cases; -1: default
-};
-using Body = std::vector<Statement>;
-
-struct Op {
-  const char* name;
-  int sources;
-  uint32_t (*f)(uint32_t, uint32_t, uint32_t);
-};
-constexpr Op kOps[] = {
-    {"iadd", 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
-    {"ixor", 2, [](uint32_t a, uint32_t b, uint32_t) { return a ^ b; }},
-    {"iand", 2, [](uint32_t a, uint32_t b, uint32_t) { return a & b; }},
-    {"ishl", 2, [](uint32_t a, uint32_t b, uint32_t) { return a << (b & 31); }},
-    {"imul", 2, [](uint32_t a, uint32_t b, uint32_t) { return a * b; }},
-    {"imax", 2, [](uint32_t a, uint32_t b, uint32_t) { return int32_t(a) > int32_t(b) ? a : b; }},
-    {"umin", 2, [](uint32_t a, uint32_t b, uint32_t) { return a < b ? a : b; }},
-    {"ilt", 2, [](uint32_t a, uint32_t b, uint32_t) { return int32_t(a) < int32_t(b) ? ~0u : 0; }},
-    {"ieq", 2, [](uint32_t a, uint32_t b, uint32_t) { return a == b ? ~0u : 0; }},
-    {"cmov_logical", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a ? b : c; }},
-    {"imad", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
-    {"mov", 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
-    {"inegate", 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
-};
-
-class Program {
- public:
-  explicit Program(uint32_t seed) : random_(seed) {
-    for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
-      functions_.push_back(MakeBody({2, false, false, false}));
-    main_ = MakeBody({3, false, false, true});
-  }
-
-  // With `reads`, what all depends on comes from cb0: no one can compute it beforehand.
-  std::string Text(bool reads) {
-    text_ = "il_cs_2_0\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 64\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
-            "dcl_cb cb0[1]\n";
-    Line(reads ? "mov r20, cb0[0]" : "mov r20, l2");
-    for (uint32_t i = 0; i < kRegisters; ++i)
-      Line("imad r" + std::to_string(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
-    for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
-    for (uint32_t i = 0; i < kWords; ++i) Line("mov r20.x, l0.x\niadd r20.x, r20.x, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
-    Say(main_);
-    Line("endmain");
-    for (uint32_t f = 0; f < functions_.size(); ++f) {
-      Line("func " + std::to_string(f + 1));
-      Say(functions_[f]);
-      Line("ret\nendfunc");
-    }
-    Line("end");
-    return text_;
-  }
-
-  // The buffer in the end. Each return of the main program writes the registers there first.
-  std::vector<uint32_t> Compute(bool* ends) {
-    Machine m;
-    static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
-    static constexpr uint32_t k[4] = {1, 2, 0, 3};
-    for (uint32_t i = 0; i < kRegisters; ++i)
-      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c];
-    Run(main_, m);
-    *ends = m.left;
-    return {m.memory, m.memory + kWords + 4 * kRegisters};
-  }
-
- private:
-  struct Place {
-    uint32_t depth;
-    bool inLoop, inSwitch, isMain;
-  };
-  uint32_t Random(uint32_t below) { return random_() % below; }
-
-  // ---- Making
-
-  Body MakeBody(Place place) {
-    Body body;
-    for (uint32_t i = 2 + Random(4); i; --i) body.push_back(MakeStatement(place));
-    if (place.isMain && place.depth == 3) body.push_back({Statement::Report});
-    return body;
-  }
-
-  Statement MakeStatement(Place place) {
-    Statement s = {};
-    s.dst = Random(kRegisters);
-    s.mask = 1 + Random(15);
-    for (int i = 0; i < 3; ++i) {
-      s.src[i] = Random(kRegisters);
-      for (uint32_t& select : s.swizzle[i]) select = Random(4);
-    }
-    const uint32_t what = Random(20);
-    Place inner = place;
-    --inner.depth;
-    if (place.depth && what < 3) {
-      s.kind = Statement::If;
-      s.bodies.push_back(MakeBody(inner));
-      if (Random(2)) s.bodies.push_back(MakeBody(inner));
-    } else if (place.depth && what < 5) {
-      s.kind = Statement::Loop;
-      s.op = loops_++;
-      inner.inLoop = true, inner.inSwitch = false;
-      s.bodies.push_back(MakeBody(inner));
-    } else if (place.depth && what < 6) {
-      s.kind = Statement::Switch;
-      inner.inSwitch = true;
-      const int defaultAt = int(Random(5));
-      for (int i = 0; i < 4; ++i) {
-        if (i && !Random(4)) continue;
-        s.labels.push_back(i == defaultAt ? -1 : i);
-        s.bodies.push_back(MakeBody(inner));
-        if (Random(3)) s.bodies.back().push_back({Statement::Jump, Break});
-      }
-    } else if (what < 8) {
-      s.kind = Statement::Jump;
-      s.conditional = Random(4);
-      s.op = Break + Random(3);
-      if (s.op == Break && !place.inLoop && !place.inSwitch) s.op = Return;
-      if (s.op == Continue && !place.inLoop) s.op = Return;
-      if (s.op == Return && place.isMain) s.kind = Statement::Assign, s.op = 0;
-    } else if (functionsMade_ && what < 9) {
-      s.kind = Statement::Call;
-      s.op = Random(functionsMade_);
-    } else {
-      static constexpr Statement::Kind kOthers[] = {Statement::ArrayStore, Statement::ArrayLoad, Statement::LdsStore,
-                                                    Statement::LdsLoad, Statement::Atomic, Statement::Float};
-      s.kind = what < 14 ? kOthers[Random(6)] : Statement::Assign;
-      s.op = Random(std::size(kOps));
-    }
-    return s;
-  }
-
-  // ---- Saying
-
-  void Line(const std::string& line) { text_ += line + "\n"; }
-  std::string Number(uint32_t value) {                             // declares a literal for it
-    const std::string name = "l" + std::to_string(100 + value);
-    Line("dcl_literal " + name + ", " + std::to_string(value) + ", 0, 0, 0");
-    return name + ".x";
-  }
-  static std::string Source(const Statement& s, int i) {
-    std::string text = "r" + std::to_string(s.src[i]) + ".";
-    for (uint32_t select : s.swizzle[i]) text += "xyzw"[select];
-    return text;
-  }
-  static std::string Scalar(const Statement& s, int i) { return "r" + std::to_string(s.src[i]) + "." + "xyzw"[s.swizzle[i][0]]; }
-  static std::string Destination(const Statement& s) {
-    std::string text = "r" + std::to_string(s.dst) + ".";
-    for (uint32_t c = 0; c < 4; ++c) text += s.mask >> c & 1 ? "xyzw"[c] : '_';
-    return text;
-  }
-
-  void Say(const Body& body) {
-    for (const Statement& s : body) Say(s);
-  }
-
-  void Say(const Statement& s) {
-    const std::string address = "iand r20.x, " + Scalar(s, 0) + ", l1.z\nishl r20.x, r20.x, l0.z";
-    switch (s.kind) {
-      case Statement::Assign: {
-        std::string line = kOps[s.op].name + (" " + Destination(s));
-        for (int i = 0; i < kOps[s.op].sources; ++i) line += ", " + Source(s, i);
-        return Line(line);
-      }
-      case Statement::Float:
-        Line("iand r21, " + Source(s, 0) + ", l1.w\nutof r21, r21\niand r22, " + Source(s, 1) + ", l1.w\nutof r22, r22");
-        Line("mad r21, r21, r22, r21\nmul r21, r21, r22_abs");
-        return Line("ftou " + Destination(s) + ", r21");
-      case Statement::If:
-        Line("if_logicalnz " + Scalar(s, 0));
-        Say(s.bodies[0]);
-        if (s.bodies.size() > 1) Line("else"), Say(s.bodies[1]);
-        return Line("endif");
-      case Statement::Loop: {
-        const std::string counter = "r" + std::to_string(30 + s.op) + ".x";
-        Line("mov " + counter + ", l0.x\nwhileloop\nige r20.x, " + counter + ", l0.w\nbreak_logicalnz r20.x");
-        Line("iadd " + counter + ", " + counter + ", l0.y");
-        Say(s.bodies[0]);
-        return Line("endloop");
-      }
-      case Statement::Switch:
-        Line("iand r20.x, " + Scalar(s, 0) + ", l0.w\nswitch r20.x");
-        for (size_t i = 0; i < s.bodies.size(); ++i) {
-          Line(s.labels[i] < 0 ? "default" : "case " + std::to_string(s.labels[i]));
-          Say(s.bodies[i]);
-        }
-        return Line("endswitch");
-      case Statement::Jump: {
-        static const char* kPlain[] = {"", "break", "continue", "ret"};
-        return Line(std::string(kPlain[s.op]) + (s.conditional ? "_logicalnz " + Scalar(s, 0) : ""));
-      }
-      case Statement::Call: return Line("call " + std::to_string(s.op + 1));
-      case Statement::ArrayStore:
-        Line("iand r20.x, " + Scalar(s, 0) + ", l1.y");
-        return Line("mov x0[r20.x]" + Destination(s).substr(Destination(s).find('.')) + ", " + Source(s, 1));
-      case Statement::ArrayLoad:
-        Line("iand r20.x, " + Scalar(s, 0) + ", l1.y");
-        return Line("mov " + Destination(s) + ", x0[r20.x]" + Source(s, 1).substr(Source(s, 1).find('.')));
-      case Statement::LdsStore: return Line(address + "\nlds_store_id(1) r20.x, " + Scalar(s, 1));
-      case Statement::LdsLoad: return Line(address + "\nlds_load_id(1) r21.x, r20.x\nmov " + Destination(s) + ", r21.x");
-      case Statement::Atomic:
-        Line(address + "\nuav_read_add_id(0) r21.x, r20.x, " + Scalar(s, 1));
-        return Line("mov " + Destination(s) + ", r21.x");
-      case Statement::Report:
-        for (uint32_t i = 0; i < kRegisters; ++i)
-          Line("uav_raw_store_id(0) mem0, " + Number(4 * (kWords + 4 * i)) + ", r" + std::to_string(i));
-        return;
-    }
-  }
-
-  // ---- Computing
-
-  Flow Run(const Body& body, Machine& m) {
-    for (const Statement& s : body)
-      if (const Flow flow = Run(s, m)) return flow;
-    return Next;
-  }
-
-  Flow Run(const Statement& s, Machine& m) {
-    if (!m.left || !--m.left) return Return;
-    uint32_t a[3][4];
-    for (int i = 0; i < 3; ++i)
-      for (int c = 0; c < 4; ++c) a[i][c] = m.r[s.src[i]][s.swizzle[i][c]];
-    auto write = [&](auto value) {
-      for (uint32_t c = 0; c < 4; ++c)
-        if (s.mask >> c & 1) m.r[s.dst][c] = value(c);
-    };
-    const uint32_t word = a[0][0] & 15;
-    switch (s.kind) {
-      case Statement::Assign: write([&](uint32_t c) { return kOps[s.op].f(a[0][c], a[1][c], a[2][c]); }); break;
-      case Statement::Float:
-        write([&](uint32_t c) { return (a[0][c] & 255) * ((a[1][c] & 255) + 1) * (a[1][c] & 255); });
-        break;
-      case Statement::If:
-        if (a[0][0]) return Run(s.bodies[0], m);
-        return s.bodies.size() > 1 ? Run(s.bodies[1], m) : Next;
-      case Statement::Loop:
-        for (int i = 0; i < 3; ++i) {
-          const Flow flow = Run(s.bodies[0], m);
-          if (flow == Return) return Return;
-          if (flow == Break) break;
-        }
-        break;
-      case Statement::Switch: {
-        size_t at = 0;
-        while (at < s.labels.size() && s.labels[at] != int(a[0][0] & 3)) ++at;
-        if (at == s.labels.size())
-          for (at = 0; at < s.labels.size() && s.labels[at] != -1;) ++at;
-        for (; at < s.bodies.size(); ++at) {
-          const Flow flow = Run(s.bodies[at], m);
-          if (flow == Break) break;
-          if (flow) return flow;
-        }
-        break;
-      }
-      case Statement::Jump: return !s.conditional || a[0][0] ? Flow(s.op) : Next;
-      case Statement::Call: Run(functions_[s.op], m); return m.left ? Next : Return;
-      case Statement::ArrayStore:
-        for (uint32_t c = 0; c < 4; ++c)
-          if (s.mask >> c & 1) m.x[a[0][0] & 7][c] = a[1][c];
-        break;
-      case Statement::ArrayLoad: {
-        uint32_t element[4];
-        std::copy(m.x[a[0][0] & 7], m.x[a[0][0] & 7] + 4, element);
-        write([&](uint32_t c) { return element[s.swizzle[1][c]]; });
-        break;
-      }
-      case Statement::LdsStore: m.lds[word] = a[1][0]; break;
-      case Statement::LdsLoad: write([&](uint32_t) { return m.lds[word]; }); break;
-      case Statement::Atomic: {
-        const uint32_t old = m.memory[word];
-        m.memory[word] += a[1][0];
-        write([&](uint32_t) { return old; });
-        break;
-      }
-      case Statement::Report:
-        for (uint32_t i = 0; i < kRegisters; ++i) std::copy(m.r[i], m.r[i] + 4, m.memory + kWords + 4 * i);
-        break;
-    }
-    return Next;
-  }
-
-  std::mt19937 random_;
-  std::vector<Body> functions_;
-  uint32_t functionsMade_ = 0, loops_ = 0;
-  Body main_;
-  std::string text_;
-};
-
 std::vector<uint32_t> RunOldIr(IRCFG* cfg, std::string* error) {
   sctest::OldIrRunner runner(cfg);
-  runner.memory.resize(4 * (kWords + 4 * kRegisters));
-  runner.lds.resize(4 * kWords);
-  runner.buffers[0] = {{16, 5, 0x9E3779B9, 64}};
+  runner.memory.resize(4 * random_il::kResult);
+  runner.lds.resize(4 * random_il::kWords);
+  const uint32_t* v = random_il::kValues;
+  runner.buffers[1] = {{{0, 0, 0, 0}}, {{v[0], v[1], v[2], v[3]}}};
   *error = runner.Run();
-  std::vector<uint32_t> words(runner.memory.size() / 4);
+  std::vector<uint32_t> words(random_il::kResult);
   memcpy(words.data(), runner.memory.data(), runner.memory.size());
   return words;
 }
 
 }  // namespace
 
-// After each step between expansion and translation. Every second program takes its registers' first values from a buffer:
-// of the others, simplification can compute a lot at once.
+// Every second program takes its registers' first values from a buffer: of the others, simplification can compute a lot.
 TEST(IlPrograms, Random) {
   for (uint32_t seed = 0, done = 0; done < 300; ++seed) {
-    Program program(seed);
+    random_il::Program program(seed);
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
     ++done;
     const std::string text = program.Text(seed % 2);
-    const IlTranslation il(text);
-    ASSERT_TRUE(il.good) << il.messages << text;
     for (uint32_t level : {0, 2}) {
       const std::string name = "seed " + std::to_string(seed) + " level " + std::to_string(level);
       sctest::OldIr ir(1 + seed % 7);
       ir.SetLevel(level);
-      ir.compiler.retry->flags = 3;
-      std::string error;
-      try {
-        ILFunctionState state(il.words.data(), uint32_t(il.words.size()), &ir.compiler);
-        ExpandILProgram(&state, &ir.compiler);
-        for (const PipelineStep& step : ir.Steps()) {
-          step.run(&ir.compiler);
-          ASSERT_EQ("", VerifyOldIr(ir.cfg)) << name << " " << step.name;
-          ASSERT_EQ(expected, RunOldIr(ir.cfg, &error)) << name << " " << step.name << " " << error << "\n"
-                                                        << text << PrintOldIr(ir.cfg);
-        }
-      } catch (const CompileAborted&) {
-        FAIL() << name << ": error " << ir.compiler.errorCode << " " << ir.client.printed << text;
+      ir.compiler.switches.SetSwitch(Switch::InlineCalls);
+      ir.Expand(text);
+      for (const PipelineStep& step : ir.Steps()) {
+        step.run(&ir.compiler);
+        std::string error;
+        ASSERT_EQ("", VerifyOldIr(ir.cfg)) << name << " " << step.name;
+        ASSERT_EQ(expected, RunOldIr(ir.cfg, &error)) << name << " " << step.name << " " << error << "\n"
+                                                      << text << PrintOldIr(ir.cfg);
       }
+    }
+  }
+}
+
+TEST(IlPrograms, RandomOnGpus) {
+  constexpr uint32_t kFirstBuffer = 0x1000;
+  for (uint32_t seed = 0; seed < 70; ++seed) {
+    random_il::Program program(seed);
+    bool ends;
+    const std::vector<uint32_t> expected = program.Compute(&ends);
+    if (!ends) continue;
+    for (const char* level : {"-O0", "-O2"}) {
+      std::vector<Argument> arguments = {Argument("u32[40]:0"), Argument("u32x4:16,5,2654435769,64")};
+      try {
+        GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level);
+        kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << "seed " << seed << level << ": " << problem.what();
+        continue;
+      }
+      const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+      EXPECT_EQ(expected, std::vector<uint32_t>(words, words + random_il::kResult)) << "seed " << seed << level;
     }
   }
 }
