@@ -3,7 +3,7 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "sc/core/compiler.h"
+#include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/target/target_info.h"
 
@@ -37,42 +37,20 @@ GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::stri
     : GpuKernel(family, wordsOf(ilText), options) {}
 
 GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options)
-    : family_(family), elements_(1024) {
+    : family_(family) {
   uint32_t level = 2;
   if (const size_t at = options.rfind("-O"); at != options.npos) level = options[at + 2] - '0';
-  std::vector<SCShaderDescription> description(1);
-  SCShaderDescription& stage = description[0];
-  stage.waveSize = 64;
-  stage.numVGPRsAvailable = 256;
-  stage.numSGPRsAvailable = 102;
-  stage.numUserDataAvailable = 16;
-  stage.hwStageMode = 6;
-  stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
-  stage.bufferIds[0] = 16;
-  stage.bufferIds[5] = kDriverBuffer;
-  stage.bufferIds[6] = 17;
-  stage.userElementCapacity = elements_.size();
-  stage.userElements = elements_.data();
-  SC_SRCSHADER source = {};
-  source.description = &stage;
-  source.il = il.data();
-  source.ilSize = 4 * il.size();
-  source.u32SCOptions[0] = 1u << level;
-
-  sctest::Client client;
-  const SCCreateInfo info = client.Info();
-  sc::Compiler compiler(info, family);
-  compiler.CreateChip();
-  compiler.verifySteps = true;
-  const std::string printed = getenv("PRINT_AFTER") ? getenv("PRINT_AFTER") : "";
-  if (!printed.empty()) compiler.printAfter = printed.c_str();
-  const uint32_t error = compiler.Compile(&output_, &source);
-  if (!printed.empty()) fputs(client.printed.c_str(), stderr);
+  sctest::IlCompile compile;
+  compile.printAfter = getenv("PRINT_AFTER");
+  const uint32_t error = compile.Run(family, il, level);
+  std::string& printed = compile.client.printed;
+  if (compile.printAfter) fputs(printed.c_str(), stderr), printed.clear();
   if (error)
-    throw std::runtime_error((printed.empty() ? client.printed : "") + "the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
-                             compiler.step + "\"");
-  code_ = client.code;
-  elements_.resize(output_.userElementCount);
+    throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) + " in \"" +
+                             compile.step + "\"");
+  code_ = std::move(compile.client.code);
+  elements_ = std::move(compile.elements);
+  output_ = compile.output;
 }
 
 std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records, uint32_t stride) const {

@@ -1,0 +1,51 @@
+// Compiles an IL program as a client that gives memory for 1024 elements of user data.
+#pragma once
+
+#include "sc/test_client.h"
+
+namespace sctest {
+
+struct IlCompile {
+  Client client;
+  std::vector<SCShaderDescription> description = std::vector<SCShaderDescription>(1);
+  std::vector<UserDataElement> elements = std::vector<UserDataElement>(1024);
+  SC_SRCSHADER source = {};
+  SCShaderOutputCS output = {};
+  std::string step;                  // where it ended
+  const char* printAfter = nullptr;
+
+  IlCompile() {
+    SCShaderDescription& stage = description[0];
+    stage.waveSize = 64;
+    stage.numVGPRsAvailable = 256;
+    stage.numSGPRsAvailable = 102;
+    stage.numUserDataAvailable = 16;
+    stage.hwStageMode = 6;
+    stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+    stage.bufferIds[0] = 16;
+    stage.bufferIds[5] = 18;         // sizes of grid and group
+    stage.bufferIds[6] = 17;
+    stage.userElementCapacity = elements.size();
+    stage.userElements = elements.data();
+    source.description = &stage;
+  }
+
+  uint32_t Run(uint32_t family, const std::vector<uint32_t>& il, uint32_t level) {
+    source.il = il.data();
+    source.ilSize = 4 * il.size();
+    source.u32SCOptions[0] = 1u << level;
+    const SCCreateInfo info = client.Info();
+    sc::Compiler compiler(info, family);
+    if (!compiler.errorCode) compiler.CreateChip();
+    if (compiler.errorCode) return compiler.errorCode;
+    compiler.verifySteps = verifies;
+    compiler.printAfter = printAfter;
+    const uint32_t error = compiler.Compile(&output, &source);
+    step = compiler.step ? compiler.step : "";
+    elements.resize(output.userElementCount);
+    return error;
+  }
+  bool verifies = true;
+};
+
+}  // namespace sctest
