@@ -2,7 +2,7 @@
 //
 //     %4 = IrMulLowInt %1, %2          %4.x = IrMulLowInt %1.x___, %2.x___
 //     %5.x = IrAddInt %4.x, 1    ──▶   %5.x = IrAddInt %4.x, 1
-//     %6.y = IrMovFloat %1, prev %5
+//     %6.y = IrMovFloat %1, prev %5    (gone)
 //     UAV0 = IrUavStore %6.x___, …     UAV0 = IrUavStore %5.x___, …
 //
 // IL computes whole registers where a program wants one channel. What is read is found from the instructions that must
@@ -23,6 +23,9 @@ class Liveness {
       for (IRInst* inst : block->insts)
         if (MustStay(inst)) Read(inst, WrittenFlags(inst->GetDstMask()) | kMarked);
     while (!queue_.empty()) Visit(queue_.PopBack());
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (live_[inst->id]) ReadPast(inst);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) Narrow(inst);
     DropArrays();
@@ -79,35 +82,31 @@ class Liveness {
     return SelectedChannelFlags(SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, mask)));
   }
 
-  void Narrow(IRInst* inst) {
-    if (!live_[inst->id]) return inst->Remove();
+  // A source whose channels come from further back names that definition at once.
+  void ReadPast(IRInst* inst) {
     const uint32_t mask = MaskOf(inst);
-    if (inst->HasPrevValueOperand() && inst->IsValueInst()) {
-      const uint32_t kept = Kept(inst);
-      IRInst* previous = inst->GetParm(inst->srcCount);
-      if (mask == kWriteNone) return Forward(inst, previous);
-      if (kept) inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, kept));
-      else inst->RemoveSrcOperand(inst->srcCount);
-    }
-    const int32_t own = inst->srcCount - inst->HasPrevValueOperand();
-    if (IsDivisible(inst) && mask != inst->GetDstMask()) {
-      for (int32_t i = 1; i <= own; ++i)
-        inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, mask)));
-      inst->SetDstMask(mask);
+    for (int32_t i = 1; i <= inst->srcCount; ++i) {
+      IRInst* definition = inst->GetParm(i);
+      if (!definition) continue;
+      const bool isPrevious = inst->HasPrevValueOperand() && i == inst->srcCount;
+      const uint32_t used = isPrevious ? Kept(inst) : Used(inst, i, mask);
+      while (definition->IsValueInst() && definition->HasPrevValueOperand() && !(used & WrittenFlags(MaskOf(definition))))
+        definition = definition->GetParm(definition->srcCount);
+      inst->SetParm(i, definition);
     }
   }
 
-  // Only its previous value is read: it becomes a move of that.
-  void Forward(IRInst* inst, IRInst* previous) {
-    const uint32_t channels = live_[inst->id] & kAllChannels;
-    inst->ConvertToMove(inst->srcCount);
-    inst->operand(1).flags = 0;
-    inst->SetSrcSwizzle(1, SwizzleSelect(kIdentitySwizzle, channels));
-    inst->SetParm(1, previous);
-    inst->SetDstMask(MaskFromFlags(channels));
-    inst->resultFlags &= ~IrResultClamp;
-    inst->outputShift = 0;
-    std::fill(inst->resultModifiers, inst->resultModifiers + 3, 0);
+  void Narrow(IRInst* inst) {
+    const uint32_t mask = MaskOf(inst);
+    if (!live_[inst->id] || mask == kWriteNone) return inst->Remove();
+    if (inst->HasPrevValueOperand() && inst->IsValueInst()) {
+      if (const uint32_t kept = Kept(inst)) inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, kept));
+      else inst->RemoveSrcOperand(inst->srcCount);
+    }
+    if (!IsDivisible(inst) || mask == inst->GetDstMask()) return;
+    for (int32_t i = 1, own = inst->srcCount - inst->HasPrevValueOperand(); i <= own; ++i)
+      inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, mask)));
+    inst->SetDstMask(mask);
   }
 
   // Private arrays that nobody accesses any more need no memory.

@@ -467,7 +467,12 @@ class Simplifier {
         return powers && Becomes(inst, IrLshlInt, b, log2);
       case IrDivU32: return powers && Becomes(inst, IrLshrInt, b, log2);
       case IrModU32: return powers && Becomes(inst, IrAndInt, b, [](uint32_t x) { return x - 1; });
-      case IrMaxInt: case IrMinInt: case IrMaxUInt: case IrMinUInt: return same && move(1);
+      case IrMaxInt: case IrMinInt: case IrMaxUInt: case IrMinUInt: {
+        const bool isMaximum = opcode == IrMaxInt || opcode == IrMaxUInt;
+        const uint32_t least = opcode == IrMaxInt || opcode == IrMinInt ? 0x80000000 : 0, most = ~least;
+        if (all(isMaximum ? most : least)) return literal(isMaximum ? most : least);
+        return (same || all(isMaximum ? least : most)) && move(1);
+      }
       case IrSetEInt: case IrSetGEInt: case IrSetGEUint:
         if (same) return literal(~0u);
         if (opcode == IrSetEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1)) {

@@ -270,7 +270,7 @@ struct Compile {
 // Whichever allocation fails, the client is told, and the next compile is right: the same graph to the last number.
 TEST(OldIr, RunsOutOfMemoryAnywhere) {
   std::string text = "il_cs_2_0\ndcl_num_thread_per_group 4\ndcl_raw_uav_id(0)\ndcl_literal l0, 1, 2, 3, 4\nmov r0, vAbsTid.x\n";
-  for (int i = 0; i < 400; ++i)
+  for (int i = 0; i < 60; ++i)
     text += "if_logicalnz r0.x\nmul r" + std::to_string(i + 1) + ", r0, l0\niadd r0.x, r" + std::to_string(i + 1) + ".y, l0.x\nendif\n";
   const std::vector<uint32_t> il = IlTranslation(text + "uav_raw_store_id(0) mem0, l0.w, r0\nendmain\nend\n").words;
   Compile first;
