@@ -30,6 +30,7 @@ void derive_target_configuration() {
   uint32_t alignment;
   integer_kind_size_and_alignment(target.size_t_int_kind, size, alignment);
   target.size_t_is_64_bits = size * target.bits_per_char == 64;
+  target.largest_object = target.size_t_is_64_bits ? UINT64_MAX : UINT32_MAX; // sizeof has to tell its size
 }
 
 uint64_t pointer_size_and_alignment(const il_type* type, uint32_t& alignment) {

@@ -37,6 +37,8 @@ TEST(Initializers, Messages) {
       {"void f(float2 a) { float4 v = (float4)(a, a); int2 i = 1; v = (float4)(i, a); v = (float4)(a, a, 1); }",
        "1:146 1:148"},
       {"void f(void) { int x = {1, 2}; { extern int y; } x = x; }", "1:1165w 1:2342"},
+      {"void f(int (*a)[1 << 30]);\nstruct s { int a[1 << 29]; int b[1 << 29]; };\nstruct t { int a[1 << 29]; int b[(1 << 29) - 1]; };", "1:95 2:104"},
+      {"struct s { int a[1 << 30]; int b[1 << 30]; }; typedef char t[sizeof(struct s) == 1L << 33 ? 1 : -1];", "", {"--march=gpu-64"}},
       {"void f(int x) { const int c = 2; int a[c] = {x}; a[0] = a[1]; }", "1:1904w"},
       {"kernel void k(void) { local int x = 1; x = x; }", "1:147"},
       {"constant int x = y;", "1:20"},
