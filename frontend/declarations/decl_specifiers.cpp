@@ -13,6 +13,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -41,6 +42,8 @@ basic_type basic_type_of(token_kind kind) {
   }
 }
 
+} // namespace
+
 bool begins_type(token_kind kind) {
   switch (kind) {
     case tok_short: case tok_long: case tok_signed: case tok_unsigned: case tok_complex: case tok_imaginary:
@@ -50,6 +53,8 @@ bool begins_type(token_kind kind) {
       return basic_type_of(kind) != bt_none;
   }
 }
+
+namespace {
 
 class specifier_scanner {
  public:
@@ -334,19 +339,40 @@ class specifier_scanner {
   // A name that is no type: what is being declared, unless a declarator follows it.
   bool scan_unknown_identifier() {
     if (sign_ || length_) return false;
-    bool type_expected = !consumed_ && !(options_ & dso_may_be_empty);
+    bool is_macro = specifiers_follow(), type_expected = is_macro || (!consumed_ && !(options_ & dso_may_be_empty));
     if (!type_expected) {
       token_kind next = next_token();
       type_expected = next == tok_identifier || next == tok_star;
     }
     if (!type_expected) return false;
-    locator& name = lex.curr_token_locator;
-    if (const symbol* other = visible_symbol(name.header)) error_here(msg_sym_not_a_type_name, other);
-    else error_here(msg_undefined_identifier, name.header->name);
+    const symbol* other = visible_symbol(lex.curr_token_locator.header);
+    if (!other) {
+      error_here(msg_undefined_identifier, lex.curr_token_locator.header->name);
+      locator name = lex.curr_token_locator;
+      make_undefined_symbol(name);                       // the next use is silent
+    } else if (other->kind != sk_undefined) {
+      error_here(msg_sym_not_a_type_name, other);
+    }
     had_error_ = true;
     seen_other_ = true;
-    set_type(error_type());
+    if (!is_macro) set_type(error_type());
     return consume();
+  }
+
+  // `KERNEL void f(...)`: more specifiers behind the unknown name. Nobody defined the macro, and the rest is sound.
+  static bool specifiers_follow() {
+    source_position saved = error_position;
+    token_cache name{};
+    cache_curr_token(name);
+    token_kind token = get_token();
+    bool follow = token_begins_decl_specifiers() || token == tok_static || token == tok_extern || token == tok_typedef;
+    if (!follow && token == tok_identifier) {            // two unknown names, then a third or "*"
+      token_kind next = next_token();
+      follow = next == tok_identifier || next == tok_star;
+    }
+    rescan_cached_tokens(name);
+    error_position = saved;
+    return follow;
   }
 
   bool scan_attribute_groups() {

@@ -205,6 +205,10 @@ bool scan_declarators(decl_parse_state& state, declarator_params* kr_params) {
     --stop_count(tok_comma);
     if (body_was_read) return false;
     if (!match_token(tok_comma)) return true;
+    if (name.is_error && !token_begins_declarator()) {     // a list of something else: the "{" in front of it is missing
+      flush_tokens(false);
+      return true;
+    }
   }
 }
 
@@ -236,7 +240,10 @@ bool token_starts_declaration(bool named) {
     case tok_declspec: case tok_inline_ext: case tok_forceinline:
       return true;
     case tok_identifier:
-      if (!visible_symbol(lex.curr_token_locator.header)) return named && next_token() == tok_identifier;
+      if (const symbol* s = visible_symbol(lex.curr_token_locator.header); !s || s->kind == sk_undefined) {
+        token_kind next = named ? next_token() : tok_error;
+        return next == tok_identifier || begins_type(next);
+      }
       return curr_token_address_space() || curr_token_type_symbol();
     case tok_extension: {
       token_cache extension{};
