@@ -4,8 +4,6 @@
 #include <llvm/ADT/Triple.h>
 #include <llvm/IR/Module.h>
 
-#include "ir_passes/relational_calls.h"
-
 // ---- Not there: the documented failure
 
 bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
@@ -19,4 +17,3 @@ bool transformForeignKernels(llvm::Module&) { return false; }
 // ---- Nothing to do for x86
 
 void registerZorilTarget() {}
-void convertSpirBuiltins(llvm::Module& module) { convertRelationalBuiltins(module); }  // conversions come with SPIR

@@ -20,8 +20,7 @@ void registerZorilTarget();
 // ---- SPIR input.
 enum class SpirCheck { Light, Heavy };
 bool verifySpirModule(llvm::Module& module, SpirCheck check, std::string& message);  // false: invalid
-bool loadSpirModule(llvm::Module& module);       // SPIR to the library's own form; others stay as they are
-void convertSpirBuiltins(llvm::Module& module);  // SPIR's names of built-in functions to the library's
+bool loadSpirModule(llvm::Module& module);  // SPIR to the library's own form; others stay as they are
 
 // ---- The system's own LLVM passes. Those that return a bool: false is failure.
 bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout);

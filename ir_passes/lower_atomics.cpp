@@ -1,5 +1,6 @@
 // atomic_add(global int*, int) is called as __atomic_add_gi32: operation, address space, kind of number, width. "atom"
-// begins the older names. Names that tell nothing of this kind stay calls.
+// begins the older names. OpenCL 2.0's functions have the names of C's, atomic_fetch_add, and say in arguments how they
+// order memory and for whom: "mem.scope" keeps the latter. Names that tell nothing of this kind stay calls.
 #include "ir_passes/lower_atomics.h"
 
 #include <llvm/ADT/Triple.h>
@@ -7,13 +8,21 @@
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Module.h>
 
+#include "ir_passes/pass_options.h"
+
 using namespace llvm;
 
 namespace {
 
 using Op = AtomicRMWInst::BinOp;
 constexpr Op kCompareExchange = Op::BAD_BINOP;
-constexpr AtomicOrdering kOrdering = AtomicOrdering::Acquire;
+
+AtomicOrdering orderingOfOption() {
+  const unsigned order = pass_options::zorOcl1xAtomicOrder;
+  const bool isKnown =
+      order >= unsigned(AtomicOrdering::Monotonic) && order <= unsigned(AtomicOrdering::LAST) && order != 3;
+  return isKnown ? AtomicOrdering(order) : AtomicOrdering::Acquire;
+}
 
 const struct Operation {
   StringRef word;
@@ -49,11 +58,13 @@ const Operation* operationOf(StringRef name, bool& isUnsigned) {
 
 Value* lower(CallInst& call, const Operation& operation, bool isUnsigned) {
   IRBuilder<> builder(&call);
+  const AtomicOrdering ordering = orderingOfOption();
   Value* pointer = call.getArgOperand(0);
   if (operation.operation == kCompareExchange)
-    return builder.CreateExtractValue(builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2),
-                                                                  MaybeAlign(), kOrdering, kOrdering),
-                                      0);
+    return builder.CreateExtractValue(
+        builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2), MaybeAlign(), ordering,
+                                    AtomicCmpXchgInst::getStrongestFailureOrdering(ordering)),
+        0);
   Value* value = operation.operands == 1 ? ConstantInt::get(call.getType(), 1) : call.getArgOperand(1);
   if (!value->getType()->isIntegerTy()) {  // a float is exchanged as an integer of its size
     Type* integer = builder.getIntNTy(value->getType()->getPrimitiveSizeInBits());
@@ -61,22 +72,146 @@ Value* lower(CallInst& call, const Operation& operation, bool isUnsigned) {
     pointer = builder.CreateBitCast(pointer, integer->getPointerTo(pointer->getType()->getPointerAddressSpace()));
   }
   const Op op = isUnsigned ? operation.unsignedOperation : operation.operation;
-  return builder.CreateBitCast(builder.CreateAtomicRMW(op, pointer, value, MaybeAlign(), kOrdering), call.getType());
+  return builder.CreateBitCast(builder.CreateAtomicRMW(op, pointer, value, MaybeAlign(), ordering), call.getType());
+}
+
+// ---- OpenCL 2.0
+
+const struct {
+  StringRef name;
+  Op operation;
+} kFetches[] = {
+    {"atomic_fetch_add", Op::Add}, {"atomic_fetch_sub", Op::Sub}, {"atomic_fetch_and", Op::And},
+    {"atomic_fetch_or", Op::Or},   {"atomic_fetch_xor", Op::Xor}, {"atomic_fetch_max", Op::Max},
+    {"atomic_fetch_min", Op::Min}, {"atomic_exchange", Op::Xchg}, {"atomic_flag_test_and_set", Op::Xchg},
+};
+
+// One call on its way. A floating-point number is handled as an integer of its size.
+class AtomicBuilder {
+ public:
+  explicit AtomicBuilder(CallInst& call) : call(call), builder(&call) {}
+  Value* build(StringRef name);  // null: stays a call
+
+ private:
+  Value* argument(unsigned index) const { return index < call.arg_size() ? call.getArgOperand(index) : nullptr; }
+
+  // The order and the scope stand in these arguments, if at all.
+  bool readOrder(unsigned index) {
+    static constexpr AtomicOrdering kOrders[] = {AtomicOrdering::Monotonic, AtomicOrdering::Acquire,
+                                                 AtomicOrdering::Release, AtomicOrdering::AcquireRelease,
+                                                 AtomicOrdering::SequentiallyConsistent};
+    static constexpr unsigned kScopes[] = {0, 3, 4, 5, 2};
+    scope = argument(0)->getType()->getPointerAddressSpace() == 3 ? 3 : 4;
+    const auto* order = dyn_cast_or_null<ConstantInt>(argument(index));
+    const auto* wanted = dyn_cast_or_null<ConstantInt>(argument(scopeIndex ? scopeIndex : index + 1));
+    if (argument(index) && (!order || order->getValue().uge(std::size(kOrders)))) return false;
+    if (order) ordering = kOrders[order->getZExtValue()];
+    if (wanted && wanted->getValue().ult(std::size(kScopes)) && !wanted->isZero())
+      scope = kScopes[wanted->getZExtValue()];
+    return true;
+  }
+
+  Type* integerFor(Type* type) {
+    return type->isFloatingPointTy() ? builder.getIntNTy(type->getPrimitiveSizeInBits()) : type;
+  }
+  Value* pointerFor(Type* type) {
+    return builder.CreateBitCast(argument(0), type->getPointerTo(argument(0)->getType()->getPointerAddressSpace()));
+  }
+  template <class Atomic>
+  Atomic* withScope(Atomic* instruction) {
+    Metadata* code = ConstantAsMetadata::get(builder.getInt32(scope));
+    instruction->setMetadata("mem.scope", MDNode::get(call.getContext(), code));
+    return instruction;
+  }
+  Value* load();
+  Value* store(Value* value);
+  Value* compareExchange();
+  Value* fetch(Op operation, Value* value);
+
+  CallInst& call;
+  IRBuilder<> builder;
+  AtomicOrdering ordering = AtomicOrdering::SequentiallyConsistent;
+  unsigned scope = 0, scopeIndex = 0;
+};
+
+Value* AtomicBuilder::load() {
+  Type* type = integerFor(call.getType());
+  if (isReleaseOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent) return nullptr;
+  LoadInst* load = builder.CreateAlignedLoad(type, pointerFor(type), Align(type->getPrimitiveSizeInBits() / 8), true);
+  load->setAtomic(ordering);
+  return builder.CreateBitCast(withScope(load), call.getType());
+}
+
+Value* AtomicBuilder::store(Value* value) {
+  Type* type = integerFor(value->getType());
+  if (isAcquireOrStronger(ordering) && ordering != AtomicOrdering::SequentiallyConsistent) return nullptr;
+  StoreInst* store = builder.CreateAlignedStore(builder.CreateBitCast(value, type), pointerFor(type),
+                                                Align(type->getPrimitiveSizeInBits() / 8), true);
+  store->setAtomic(ordering);
+  return withScope(store);
+}
+
+// The value found goes where the expected one stood, whether or not it was the expected one.
+Value* AtomicBuilder::compareExchange() {
+  Value* wanted = argument(2);
+  Type* type = integerFor(wanted->getType());
+  const unsigned space = argument(1)->getType()->getPointerAddressSpace();
+  Value* place = builder.CreateBitCast(argument(1), type->getPointerTo(space));
+  Value* expected = builder.CreateLoad(type, place, /*isVolatile=*/true);
+  AtomicCmpXchgInst* exchange =
+      builder.CreateAtomicCmpXchg(pointerFor(type), expected, builder.CreateBitCast(wanted, type), MaybeAlign(),
+                                  ordering, AtomicCmpXchgInst::getStrongestFailureOrdering(ordering));
+  builder.CreateStore(builder.CreateExtractValue(withScope(exchange), 0), place, /*isVolatile=*/true);
+  return builder.CreateZExtOrTrunc(builder.CreateExtractValue(exchange, 1), call.getType());
+}
+
+Value* AtomicBuilder::fetch(Op operation, Value* value) {
+  Type* type = integerFor(value->getType());
+  Value* old = withScope(
+      builder.CreateAtomicRMW(operation, pointerFor(type), builder.CreateBitCast(value, type), MaybeAlign(), ordering));
+  return old->getType()->isIntegerTy() && call.getType()->isIntegerTy() ? builder.CreateZExtOrTrunc(old, call.getType())
+                                                                        : builder.CreateBitCast(old, call.getType());
+}
+
+Value* AtomicBuilder::build(StringRef name) {
+  if (!name.startswith("atomic_") || !argument(0) || !argument(0)->getType()->isPointerTy()) return nullptr;
+  const auto hasValue = [&](unsigned index) { return argument(index) && !argument(index)->getType()->isPointerTy(); };
+  if (name.startswith("atomic_load")) return readOrder(1) ? load() : nullptr;
+  if (name.startswith("atomic_store")) return hasValue(1) && readOrder(2) ? store(argument(1)) : nullptr;
+  if (name.startswith("atomic_flag_clear")) return readOrder(1) ? store(builder.getInt32(0)) : nullptr;
+  if (name.startswith("atomic_init"))
+    return hasValue(1) ? builder.CreateStore(argument(1), pointerFor(argument(1)->getType()), true) : nullptr;
+  if (name.startswith("atomic_compare_exchange_")) {
+    scopeIndex = 5;
+    return hasValue(2) && argument(1)->getType()->isPointerTy() && readOrder(3) ? compareExchange() : nullptr;
+  }
+  for (const auto& [fetchName, operation] : kFetches) {
+    if (!name.startswith(fetchName)) continue;
+    const bool isFlag = fetchName == "atomic_flag_test_and_set";
+    if (isFlag) return readOrder(1) ? fetch(operation, builder.getInt32(1)) : nullptr;
+    return hasValue(1) && readOrder(2) ? fetch(operation, argument(1)) : nullptr;
+  }
+  return nullptr;
 }
 
 }  // namespace
 
 bool lowerAtomics(Module& module) {
-  if (StringRef(module.getTargetTriple()).startswith("zoril")) return false;
+  const StringRef architecture = StringRef(module.getTargetTriple()).split('-').first;
+  if (architecture.startswith("zoril")) return false;
   bool changed = false;
   for (Function& function : module)
     for (Instruction& instruction : make_early_inc_range(instructions(function))) {
       auto* call = dyn_cast<CallInst>(&instruction);
       const Function* callee = call ? call->getCalledFunction() : nullptr;
+      if (!callee || !callee->isDeclaration()) continue;
       bool isUnsigned = false;
-      const Operation* operation = callee ? operationOf(callee->getName(), isUnsigned) : nullptr;
-      if (!operation || call->arg_size() != operation->operands) continue;
-      call->replaceAllUsesWith(lower(*call, *operation, isUnsigned));
+      const Operation* operation = operationOf(callee->getName(), isUnsigned);
+      Value* value = !operation                                ? AtomicBuilder(*call).build(callee->getName())
+                     : call->arg_size() == operation->operands ? lower(*call, *operation, isUnsigned)
+                                                               : nullptr;
+      if (!value) continue;
+      if (!call->getType()->isVoidTy()) call->replaceAllUsesWith(value);
       call->eraseFromParent();
       changed = true;
     }

@@ -1,4 +1,4 @@
-// Calls of OpenCL's relational functions become comparisons.
+// Calls of OpenCL's relational functions become comparisons, those of SPIR's conversions the instructions that they are.
 #pragma once
 
 namespace llvm {
@@ -6,3 +6,4 @@ class Module;
 }
 
 void convertRelationalBuiltins(llvm::Module& module);
+void convertConversionBuiltins(llvm::Module& module);

@@ -18,6 +18,7 @@
 #include "ir_passes/lib_calls.h"
 #include "ir_passes/library_link.h"
 #include "ir_passes/local_array_usage.h"
+#include "ir_passes/relational_calls.h"
 #include "ir_passes/vector_expansion.h"
 #include "platform/host.h"
 
@@ -189,7 +190,8 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
 
   const builtins::LibrarySet* library = builtins::librarySetOf(options->targetFamilyId);
   if (!library) return fail("Internal Error: finding libraries failed!\n");
-  convertSpirBuiltins(*module);
+  convertRelationalBuiltins(*module);
+  convertConversionBuiltins(*module);
   if (!prelinkModule(*module, library->triple, library->dataLayout)) return false;
 
   const uint64_t prelinked = host::timerNow();
