@@ -4,6 +4,7 @@
 // holds it until its user has copied it: nothing ever handles an aggregate as one LLVM value, which LLVM can't do in
 // reasonable time when they are large.
 #pragma once
+#include <llvm/ADT/DenseSet.h>
 #include <llvm/IR/IRBuilder.h>
 
 #include "frontend/il/expr.h"
@@ -103,6 +104,9 @@ class T2lBuilder {
   llvm::Value* toBool(llvm::Value* value, const fe::il_type* type);      // i1: is it not zero?
   llvm::Value* addToPointer(llvm::Value* pointer, llvm::Value* index, const fe::il_type* indexType, bool negative);
   llvm::Value* pointerDifference(llvm::Value* left, llvm::Value* right, const fe::il_type* pointerType);
+
+  // Values that later expressions use again: toBool removes a conversion that nobody uses, but not these.
+  llvm::DenseSet<const llvm::Value*> reusedValues;
 
   llvm::Value* readSwizzle(llvm::Value* vector, const uint8_t* components, unsigned count);
 

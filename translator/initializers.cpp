@@ -123,6 +123,7 @@ T2lFunctionTranslator::Temporary T2lExprTranslator::temporary(const il_expr_node
     initialize({value, alignmentOf(node->type), false}, node->type, init);
   } else {
     value = dynamicInitValue(init, node->type);
+    builder.reusedValues.insert(value);
   }
   return function.temporaries[init] = {value, isSlot};
 }

@@ -114,7 +114,7 @@ llvm::Value* T2lBuilder::toBool(llvm::Value* value, const il_type* type) {
   // A comparison was made an int: use the comparison.
   if (auto* extended = llvm::dyn_cast<llvm::ZExtInst>(value)) {
     if (llvm::Value* condition = extended->getOperand(0); condition->getType()->isIntegerTy(1)) {
-      if (extended->use_empty()) extended->eraseFromParent();
+      if (extended->use_empty() && !reusedValues.count(extended)) extended->eraseFromParent();
       return condition;
     }
   }

@@ -1,6 +1,7 @@
 // What initialisers compute when the program runs.
-// RUN: %run %s i32[16]:0 i32:5 | FileCheck %s
-// RUN: %run -o -O3 %s i32[16]:0 i32:5 | FileCheck %s
+// RUN: %run -k k %s i32[16]:0 i32:5 | FileCheck %s
+// RUN: %run -o -O3 -k k %s i32[16]:0 i32:5 | FileCheck %s
+// RUN: %run -k again %s i32[]:3,3,0 | FileCheck --check-prefix=AGAIN %s
 // CHECK: i32[]:5,0,5,6,0,10,5,5,5,5,9,5,0,2,8,5
 struct P { int x, y; };
 struct Q { char c; struct P p[2]; int4 v; };
@@ -14,4 +15,13 @@ kernel void k(global int *out, int n) {
   out[i++] = a.x; out[i++] = a.y; out[i++] = w[0].x; out[i++] = w[1].y; out[i++] = w[2].x; out[i++] = w[2].y;
   out[i++] = q.c; out[i++] = q.p[1].x; out[i++] = q.v.w; out[i++] = m[0][0]; out[i++] = m[0][1]; out[i++] = m[1][1];
   out[i++] = m[2][0]; out[i++] = shared.p[0].y; out[i++] = ((struct P){n, 8}).y; out[i++] = ((int[]){4, n, 6})[n - 4];
+}
+
+// A condition that is also the result.
+// AGAIN: i32[]:1,1,3
+kernel void again(global int *p) {
+  int a = p[0], b = p[1];
+  p[0] = (a == b) ?: (a && p[2]);
+  p[1] = (a != b) ?: (a || p[2]);
+  p[2] = a ?: (a < b);
 }
