@@ -71,3 +71,38 @@ TEST(IlPrograms, RandomOnGpus) {
     }
   }
 }
+
+// Two groups of two waves, the second not full. Lanes part in ifs, loops and switches, and return at different times.
+TEST(IlPrograms, RandomOnManyLanes) {
+  constexpr uint32_t kFirstBuffer = 0x1000, kGroup = 100, kStride = random_il::kResult + 1;
+  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 40;
+  for (uint32_t seed = 0; seed < programs; ++seed) {
+    random_il::Program program(seed);
+    std::vector<uint32_t> expected;
+    bool ends = true;
+    for (uint32_t i = 0; i < 2 * kGroup && ends; ++i) {
+      const std::vector<uint32_t> own = program.Compute(&ends, i);
+      expected.insert(expected.end(), own.begin(), own.end());
+      expected.push_back(0);
+    }
+    if (!ends) continue;
+    for (uint32_t i = 0; i < 2 * kGroup; ++i)
+      expected[i * kStride + random_il::kResult] = expected[(i ^ 1) * kStride + random_il::kWords];
+    const std::string name = "seed " + std::to_string(seed);
+    std::vector<Argument> arguments = {Argument("u32[8200]:0"), Argument("u32x4:16,5,2654435769,64")};
+    try {
+      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), seed % 3 ? "-O2" : "-O0");
+      kernel.run(arguments, {2 * kGroup, 1, 1}, {kGroup, 1, 1});
+    } catch (const std::exception& problem) {
+      ADD_FAILURE() << name << ": " << problem.what();
+      continue;
+    }
+    const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+    for (uint32_t i = 0; i < expected.size(); ++i) {
+      if (words[i] == expected[i]) continue;
+      ADD_FAILURE() << name << ": work-item " << i / kStride << ", word " << i % kStride << " is " << words[i] << ", not "
+                    << expected[i];
+      break;
+    }
+  }
+}

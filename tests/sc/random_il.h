@@ -63,18 +63,29 @@ class Program {
   }
 
   // With `reads`, what all depends on is kValues, read from cb1[1]: no one can compute it beforehand. `buffer`: where it lies
-  // in the UAV.
-  std::string Text(bool reads, uint32_t buffer = 0) {
-    buffer_ = buffer;
-    text_ = "il_cs_2_0\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 64\ndcl_indexed_temp_array x0[8]\n"
+  // in the UAV. In a group of several work-items, each adds its number to the registers' first values and has a part of its
+  // own in the buffer, of kResult + 1 dwords, and in local memory. In the end it stores there its neighbour's r0.x, too.
+  std::string Text(bool reads, uint32_t buffer = 0, uint32_t groupSize = 1) {
+    const std::string group = std::to_string(groupSize);
+    text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
+            std::to_string(64 * groupSize) + "\ndcl_indexed_temp_array x0[8]\n"
             "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
             "dcl_cb cb1[2]\n";
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
     for (uint32_t i = 0; i < kRegisters; ++i)
       Line("imad r" + std::to_string(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
+    Line("mov r24.x, " + Number(buffer) + "\nmov r24._y, l0.x");     // places of buffer and local memory
+    if (groupSize > 1) {
+      for (uint32_t i = 0; i < kRegisters; ++i) Line("iadd r" + std::to_string(i) + ", r" + std::to_string(i) + ", vAbsTidFlat.x");
+      Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (kResult + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
+    }
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
-    for (uint32_t i = 0; i < kWords; ++i) Line("mov r20.x, l0.x\niadd r20.x, r20.x, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
+    for (uint32_t i = 0; i < kWords; ++i) Line("iadd r20.x, r24.y, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
     Say(main_);
+    if (groupSize > 1) {
+      Line("lds_store_id(1) r24.y, r0.x\nfence_threads_lds\nixor r20.x, r24.y, l2.w\nlds_load_id(1) r21.x, r20.x");
+      Line("iadd r20.x, r24.x, " + Number(4 * kResult) + "\nuav_raw_store_id(0) mem0.x, r20.x, r21.x");
+    }
     Line("endmain");
     for (uint32_t f = 0; f < functions_.size(); ++f) {
       Line("func " + std::to_string(f + 1));
@@ -86,12 +97,12 @@ class Program {
   }
 
   // The buffer in the end. Each return of the main program writes the registers there first.
-  std::vector<uint32_t> Compute(bool* ends) const {
+  std::vector<uint32_t> Compute(bool* ends, uint32_t workItem = 0) const {
     Machine m;
     static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
     static constexpr uint32_t k[4] = {1, 2, 0, 3};
     for (uint32_t i = 0; i < kRegisters; ++i)
-      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c];
+      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + workItem;
     Run(main_, m);
     *ends = m.left;
     return {m.memory, m.memory + kResult};
@@ -228,15 +239,15 @@ class Program {
       case Statement::ArrayLoad:
         Line("iand r20.x, " + Scalar(s, 0) + ", l1.y");
         return Line("mov " + Destination(s) + ", x0[r20.x]" + Source(s, 1).substr(Source(s, 1).find('.')));
-      case Statement::LdsStore: return Line(address + "\nlds_store_id(1) r20.x, " + Scalar(s, 1));
-      case Statement::LdsLoad: return Line(address + "\nlds_load_id(1) r21.x, r20.x\nmov " + Destination(s) + ", r21.x");
+      case Statement::LdsStore: return Line(address + "\niadd r20.x, r20.x, r24.y\nlds_store_id(1) r20.x, " + Scalar(s, 1));
+      case Statement::LdsLoad: return Line(address + "\niadd r20.x, r20.x, r24.y\nlds_load_id(1) r21.x, r20.x\nmov " + Destination(s) + ", r21.x");
       case Statement::Atomic:
-        Line(address + "\niadd r20.x, r20.x, " + Number(buffer_));
+        Line(address + "\niadd r20.x, r20.x, r24.x");
         Line("uav_read_add_id(0) r21.x, r20.x, " + Scalar(s, 1));
         return Line("mov " + Destination(s) + ", r21.x");
       case Statement::Report:
         for (uint32_t i = 0; i < kRegisters; ++i)
-          Line("uav_raw_store_id(0) mem0, " + Number(buffer_ + 4 * (kWords + 4 * i)) + ", r" + std::to_string(i));
+          Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, r" + std::to_string(i));
         return;
     }
   }
@@ -315,7 +326,7 @@ class Program {
 
   std::mt19937 random_;
   std::vector<Body> functions_;
-  uint32_t functionsMade_ = 0, loops_ = 0, buffer_ = 0;
+  uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;
   std::string text_;
 };
