@@ -395,6 +395,38 @@ class JumpLowering {
   HashMap<uint32_t, Target*, IntTraits>* returns_ = nullptr;   // by instruction
 };
 
+// Who leaves a switch from inside an if has no edge to its end. With one, the end counts as reached.
+class SwitchExits {
+ public:
+  explicit SwitchExits(IRCFG* cfg) : edges_(cfg->compiler->passArena()) {
+    Vector<const IfHeader*> open(cfg->compiler->passArena());
+    for (Block* block : cfg->blocks) {
+      if (const IfHeader* header = block->As<IfHeader>()) open.PushBack(header);
+      if (block->IsIfFooter()) open.PopBack();
+      for (const IRInst* inst : block->insts) {
+        if (inst->opcode() != IrDynamicReturnSwitch) continue;
+        uint32_t i = open.size();
+        while (i && !open[i - 1]->isCase) --i;
+        if (!i) cfg->compiler->FatalError(SCFatalProgram);
+        const IfHeader* first = open[i - 1];
+        while (first->previousCase) first = first->previousCase;
+        Block::AddEdge(block, first->footer);
+        edges_.PushBack({block, first->footer});
+      }
+    }
+  }
+  void Remove() {
+    for (const Edge& edge : edges_)
+      if (!edge.from->removed) Block::RemoveEdge(edge.from, edge.to);
+  }
+
+ private:
+  struct Edge {
+    Block *from, *to;
+  };
+  Vector<Edge> edges_;
+};
+
 }  // namespace
 
 void LowerJumps(Compiler* compiler) {
@@ -409,7 +441,9 @@ void LowerJumps(Compiler* compiler) {
         if (block->succs[i] != target) Block::RemoveEdge(block, block->succs[i]);
     }
   }
+  SwitchExits exits(cfg);
   cfg->RemoveUnreachableBlocks();
+  exits.Remove();
   if (jumps) JumpLowering(cfg).Run();
   cfg->RemoveUnreachableBlocks();
   cfg->CleanUpBlocks();

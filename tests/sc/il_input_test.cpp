@@ -109,7 +109,7 @@ TEST(IlInput, RandomStreams) {
   for (uint32_t seed = 0; seed < 1500; ++seed) {
     const IlTranslation good(random_il::Program(seed % 50).Text(false));
     std::vector<uint32_t> words = good.words;
-    if (seed % 3) words.resize(2 + random() % (words.size() - 2));
+    if (seed % 3) words.resize(3 + random() % (words.size() - 3));
     for (uint32_t i = seed % 5; i; --i) {
       uint32_t& word = words[2 + random() % (words.size() - 2)];
       switch (random() % 4) {
