@@ -17,6 +17,12 @@ void ExpansionInfo::LinkBlock(Block* block) {
 
 void ExpansionInfo::OpenBodyBlock() { LinkBlock(curBlock = new (cfg->arena) Block(compiler)); }
 
+void ExpansionInfo::EmitAlone(IRInst* made) {
+  OpenBodyBlock();
+  EmitInst(made);
+  OpenBodyBlock();
+}
+
 // ---- Ifs
 
 void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t token) {

@@ -105,6 +105,7 @@ class ExpansionInfo {
 
   // ---- Blocks and constructs (control_flow.cpp)
   void OpenBodyBlock();
+  void EmitAlone(IRInst* made);                      // in a block of its own: nothing moves past it
   void OpenIf(const IRSource& condition, bool whenZero, uint32_t token = 0);
   void ExpandElse();
   void CloseIf();
@@ -145,6 +146,7 @@ class ExpansionInfo {
   IRSource LoadConstBuffer(const ILOperand& operand);
   IRSource LoadArrayElement(const ILOperand& operand);
   VRegInfo* ArrayRegister(const ILOperand& operand);
+  IRSource ReadTimer(int32_t number);
   IRSource ElementIndex(const ILOperand& index, uint32_t scale, bool post = false);
 
   // Images
@@ -157,7 +159,7 @@ class ExpansionInfo {
   void EmitScaledCounterUpdate(VRegInfo* place);     // the layer of an array of cubes joins the face
   void ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILResource& image, uint32_t coordinates,
                           VRegInfo* resourceReg);
-  VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg);
+  VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg, bool isUav);
   static void SetSamplerField(IRInst* access, uint32_t field, uint32_t value);
   static void SetImageFlags(IRInst* access, uint32_t extended, bool isBuffer);
   VRegInfo* arraySlice_ = nullptr;                   // `set_array_slice` gives the next sample its layer

@@ -237,7 +237,7 @@ void ExpansionInfo::ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILRes
   if (coordinates == 2) {
     Emit(IrAddFloat, place, kWriteXY, {IRSource(place), IRSource::Float(-0.5f)});
   } else if (coordinates == 1) {
-    VRegInfo* size = QueryImage(id, image, IRSource::Int(0), resourceReg);
+    VRegInfo* size = QueryImage(id, image, IRSource::Int(0), resourceReg, false);
     for (uint32_t opcode : {uint32_t(IrInt2F), uint32_t(IrRecipIEEE)})
       for (uint32_t c = 0; c < 2; ++c) Emit(opcode, size, SingleChannelMask(c), {IRSource(size, Replicate(uint8_t(c)))});
     Emit(IrMulAddFloat, place, kWriteXY, {IRSource(size), IRSource::Float(-0.5f), IRSource(place)});
@@ -267,15 +267,16 @@ void ExpansionInfo::SetImageFlags(IRInst* access, uint32_t extended, bool isBuff
 // ---- Questions
 
 // Width, height, depth or layers, levels
-VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg) {
+VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg,
+                                    bool isUav) {
   VRegInfo* result = NewTemp();
   IRInst* query = BuildInst(resourceReg ? IrGetResourceEXT : IrGetResource, result, kWriteAll, {level});
   query->SetMemIndexAndClearValid(id);
   query->opData[1] = image.dimension;
   query->opData[2] = image.format;
-  uint32_t source = 1;
-  SetSource(query, ++source, resourceReg ? IRSource(resourceReg, kXYYY) : IRSource(LoadDescriptor(id, false)));
-  query->srcCount = std::max<int32_t>(query->srcCount, source);
+  const bool readsDescriptor = resourceReg || !isUav;          // translation finds a UAV's by its number
+  if (readsDescriptor) SetSource(query, 2, resourceReg ? IRSource(resourceReg, kXYYY) : IRSource(LoadDescriptor(id, false)));
+  query->srcCount = 1 + readsDescriptor;
   EmitInst(query);
   return result;
 }
@@ -285,15 +286,14 @@ bool ExpansionInfo::ExpandResourceInfo() {
   const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
   ILResource image = {};
   if (byRegister) image.kind = 1, image.dimension = inst.words.resourceType ? *inst.words.resourceType & 63 : 0;
-  else if (isUav) compiler->MissingStep("sizes of images that are written");
-  else if (id < HwLimits::resourceIdLimit) image = cfg->images.At(id);
+  else if (id < (isUav ? uint32_t(IRCFG::kMostUavs) : HwLimits::resourceIdLimit)) image = (isUav ? cfg->uavs : cfg->images).At(id);
   PrepareILDestination(inst.dst[0], 0);
   if (!image.kind) {
     WriteResult(IRSource::Float(0));
     return FlushQueuedInsts(true), true;
   }
   VRegInfo *level = CopySource(0), *resourceReg = byRegister ? CopySource(1) : nullptr;
-  VRegInfo* result = QueryImage(id, image, IRSource(level), resourceReg);
+  VRegInfo* result = QueryImage(id, image, IRSource(level), resourceReg, isUav);
 
   const uint32_t dimension = image.dimension;
   const bool hasOneSize = dimension == 1, hasTwoSizes = dimension == Dim2D || dimension == Dim2DMsaa;

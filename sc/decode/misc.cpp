@@ -16,6 +16,10 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
       OpenFence(threads && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
       return true;
     }
+    case IL_sleep: case IL_debugtrap:
+      return EmitAlone(BuildInst(inst.opcode == IL_sleep ? IrSleep : IrTrap, nullptr, 0, {IRSource::Int(inst.data[0])})), true;
+    case IL_wakeup: return EmitAlone(cfg->NewInst(IrWakeup)), true;
+    case IL_uav_arena_load: case IL_uav_arena_store: return true;      // of other chips
     case IL_resinfo: return ExpandResourceInfo();
     case IL_srv_raw_load: case IL_srv_struct_load: return ExpandSrvLoad();
     case IL_mov_lit: {

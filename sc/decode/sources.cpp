@@ -172,9 +172,17 @@ IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
     case reg::c: case reg::cb: case reg::self: return LoadConstBuffer(operand);
     case reg::x: case reg::g: case reg::icb: return LoadArrayElement(operand);
     case reg::cbr: compiler->MissingStep("buffers given by a register");
+    case reg::timer: return ReadTimer(operand.number);
   }
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
   return IRSource(GetILRegister(CheckRegisterType(operand.type), operand.number));
+}
+
+IRSource ExpansionInfo::ReadTimer(int32_t number) {
+  VRegInfo* time = NewTemp();
+  const IRSource source(GetILRegister(CheckRegisterType(reg::timer), number));
+  EmitAlone(BuildInst(number ? IrRealTimer : IrTimer, time, kWriteXY, {source}));
+  return IRSource(time);
 }
 
 // The channel x of the result is the element that `index` names, times `scale`.

@@ -69,7 +69,7 @@ constexpr uint16_t OpcodeNumber(std::string_view name) {
 // ---- Lists
 
 struct StepTable {
-  Step steps[3200] = {};
+  Step steps[2048] = {};                 // a longer steps.def doesn't compile
   StepList lists[il::kOpcodeCount] = {};
   uint32_t size = 1;                     // step 0 is the end of no list
 };

@@ -202,7 +202,13 @@ void IRTranslator::ImageSize(IRInst* inst) {
   level.Add(1, 0);
   made->SetSrc(0, level.Finish());
   made->SetSrcImm(1, 0);
-  SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, SCElementKind::Resource, 8);
+  if (inst->srcCount > 1) {
+    SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, SCElementKind::Resource, 8);
+  } else {
+    const uint32_t uav = inst->opData[0];
+    made->SetSrc(made->GetResourceSrcIndex(), interface->Load(SCElementKind::Uav, uav, 8, block)->GetDst());
+    compiler->shaderInfo->MarkUavUse(uav, false);
+  }
   Place(made);
 }
 

@@ -32,6 +32,7 @@ void IRTranslator::FindNeeds() {
         else interface->Need(SCElementKind::Resource, row, 8);
       }
       if (inst->IsUavOp()) interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
+      if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
       if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
       if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
         interface->NeedTable(SCElementKind::Resource);

@@ -313,4 +313,12 @@ void IRTranslator::Timer(IRInst* inst) {
   SetResults(inst, Place(timer)->GetDst());
 }
 
+void IRTranslator::WaveControl(IRInst* inst) {
+  SCInst* made = New(inst->opInfo->machineOpcode(), inst);
+  uint32_t value;
+  if (inst->srcCount && inst->GetSrcLiteral(1, 0, &value)) made->SetSrcImm(0, value);
+  made->flags |= SCFlagKeep;
+  Place(made);
+}
+
 }  // namespace sc

@@ -42,6 +42,7 @@ constexpr Row kRows[] = {
     {IrScratchStore, IrScratchStore, &T::PrivateStore},
     {IrFence, IrFence, &T::Fence},
     {IrTimer, IrRealTimer, &T::Timer},
+    {IrSleep, IrWakeup, &T::WaveControl},
     {IrCuId, IrCuId, &T::HardwareId},
     {IrWaveId, IrWaveId, &T::HardwareId},
     {IrSimdId, IrStateId, &T::HardwareId},

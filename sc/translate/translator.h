@@ -94,6 +94,7 @@ class IRTranslator {
   void DataShare(IRInst* inst);
   void Fence(IRInst* inst);
   void Timer(IRInst* inst);
+  void WaveControl(IRInst* inst);
   void HardwareId(IRInst* inst);
   void ImageRead(IRInst* inst);
   void ImageSize(IRInst* inst);

@@ -119,6 +119,7 @@ TEST(Expansion, Instructions) {
        "R0.x = IrProjection LDS0; "},
       {"fence_threads_lds",
        "F_T0 = IrFence LDS0; LDS0 = IrProjection F_T0; "},
+      {"mov r0.xy, Tmr.xyxy", "R-1.xy = IrTimer TIMER0; | R0.xy = IrMovFloat R-1.xyxy; "},
       {"iadd r0.x, vAbsTidFlat, r1",
        "R0.x = IrAddInt A_TIDF0.xxxx, R1; "},
   };

@@ -1,4 +1,5 @@
-// Image accesses of IL as machine code. The executor has no images: the listing tells what became of them.
+// Image accesses of IL as machine code, and other instructions that the executor doesn't have: the listing tells what became
+// of them.
 #include <gtest/gtest.h>
 
 #include "sc/isa_asm/tk4.h"
@@ -46,6 +47,7 @@ const struct {
     {"load_resource(3) r1, r0", "image_load_mip"},
     {"load_resource(0)_aoffimmi(1,-1,0) r1, r0", "image_load_mip"},
     {"resinfo_resource(0) r1, l0.w", "image_get_resinfo"},
+    {"resinfo_resource(2)_uav r1, l0.w", "image_get_resinfo"},
     {"uav_store_id(2) vAbsTid, r0", "image_store"},
     {"uav_load_id(2) r1, vAbsTid", "image_load"},
     {"uav_add_id(2) vAbsTid, r0.x", "image_atomic_add"},
@@ -55,6 +57,8 @@ const struct {
     {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
     {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
     {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
+    {"mov r1, Tmr.xyxy", "s_memtime"},
+    {"sleep 3", "s_sleep"},
 };
 
 }  // namespace
