@@ -641,11 +641,14 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
     while (from != to) code.PushBack(*from++);
   };
   const uint32_t* body = il + 2;
+  bool main = false;                                           // the main program's end was seen
   for (at = body; at != end;) {
     const uint32_t opcode = opcodeOf(*at);
     const uint32_t* after = skipInstruction(at, end);
     if (!after) compiler->FatalError(SCFatalProgram);
-    if (opcode == IL_endmain || opcode == IL_endfunc) {
+    const bool endsMain = !main && (opcode == IL_endmain || opcode == IL_end || opcode == IL_func);
+    if (endsMain || opcode == IL_endfunc) {
+      main = true;
       BranchStructurer(compiler, code, literals).Run(body, at);
       copy(at, after);
       body = after;

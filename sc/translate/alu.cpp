@@ -238,6 +238,18 @@ void IRTranslator::ReadLane(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, read->GetDst());
 }
 
+void IRTranslator::ScalarMove(IRInst* inst) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(value, 0, inst, 1, c);
+    SCInst* move = New(inst->opInfo->machineOpcode(), inst);
+    build::Add(move, ScalarTemp());
+    build::Add(move, Scalar(Place(value)->GetDst()));
+    SetResult(inst, c, Place(move)->GetDst());
+  }
+}
+
 void IRTranslator::Ballot(IRInst* inst) {
   SCInst* holds = New(op::V_CMP_U32, inst);
   holds->SetSrcImm(0, 0);

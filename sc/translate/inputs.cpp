@@ -124,4 +124,9 @@ void IRTranslator::HardwareId(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
 }
 
+void IRTranslator::WaveSize(IRInst* inst) {
+  SCInst* size = Emit(op::S_MOV_B32, ScalarTemp(), compiler->description()->waveSize);
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, size->GetDst());
+}
+
 }  // namespace sc

@@ -82,6 +82,27 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
     if (inst->WritesChannel(c)) SetResult(inst, c, value, 4 * (c - range.first));
 }
 
+// From an address of 64 bits and an offset, the same for all lanes.
+void IRTranslator::ScalarLoad(IRInst* inst) {
+  const auto scalar = [&](uint32_t i, uint32_t c) {
+    SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(value, 0, inst, i, c);
+    return Scalar(Place(value)->GetDst());
+  };
+  const int32_t last = LastWrittenChannel(inst->GetDstMask());
+  if (last < 0) return;
+  const uint32_t dwords = last == 0 ? 1 : last == 1 ? 2 : 4;
+  SCOperand *low = scalar(1, 0), *high = scalar(1, 1), *offset = scalar(2, 0);
+  SCInst* address = Emit(op::MERGE, ScalarTemp(2), low, high);
+  SCInst* load = New(op::S_LOAD_DWORD, inst);
+  build::Add(load, ScalarTemp(dwords));
+  build::Add(load, address);
+  build::Add(load, offset);
+  build::Add(load, 0);
+  Place(load);
+  for (uint32_t c = 0; c < dwords; ++c) SetResult(inst, c, load->GetDst(), 4 * c);
+}
+
 // ---- UAVs
 
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst) {

@@ -81,6 +81,9 @@ class IRTranslator {
   void Projection(IRInst* inst);
   void ReadFirstLane(IRInst* inst);
   void ReadLane(IRInst* inst);
+  void ScalarMove(IRInst* inst);
+  void ScalarLoad(IRInst* inst);
+  void WaveSize(IRInst* inst);
   void Ballot(IRInst* inst);
   void CountBelow(IRInst* inst);
   void WaveOperation(IRInst* inst);

@@ -52,7 +52,7 @@ void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand,
 void IRTranslator::SetResults(const IRInst* inst, SCOperand* operand) {
   const int32_t first = FirstUsedChannel(inst->GetDstMask());
   for (uint32_t c = 0; c < 4; ++c)
-    if (inst->WritesChannel(c)) SetResult(inst, c, operand, 4 * (c - first));
+    if (inst->WritesChannel(c) && 4 * (c - first) < operand->size) SetResult(inst, c, operand, 4 * (c - first));
 }
 
 SCOperand* IRTranslator::NewResult(SCInst* made, const IRInst* inst, uint32_t c) {

@@ -1,7 +1,9 @@
-// Damaged IL, and memory that runs out: an error, and everything is given back.
+// Damaged IL, instructions that no compute program has, and memory that runs out: an error, and everything is given back.
 #include <random>
 
 #include "sc/compile_il.h"
+#include "sc/decode/instruction.h"
+#include "sc/il/layout.h"
 #include "sc/il_translation.h"
 
 using namespace sctest;
@@ -103,4 +105,34 @@ TEST(BadPrograms, DamagedWords) {
     EXPECT_EQ(0, compile.client.live) << i;
   }
   EXPECT_GT(compiled, count / 10);
+}
+
+// Each instruction of the IL alone. What is still missing for compute programs stands here by name.
+TEST(BadPrograms, AllInstructions) {
+  using namespace sc;
+  const std::string open[] = {
+      "gds_", "append_buf_", "dsx", "dsy", "f16dsx", "f16dsy", "fwidth", "qsx", "qsy", "qsxy", "qreadlane",       // lanes, GDS
+      "fetch4hpck", "fetch8hpck", "bufinfo", "sampleinfo", "samplepos", "sample_return_code", "load_descriptor",  // images
+      "set_descriptor", "uav_arena_", "ordered_count", "sleep", "wakeup", "debugtrap", "scatter",
+      "cut", "emit", "eval_", "interp_", "hs_", "endphase", "ps_ordered_", "stream_id", "transform_vertices",     // graphics
+      "kill", "discard_", "fcall", "mdef", "mend", "opcode_79"};
+  const IlTranslation head("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 1024\n"
+                           "dcl_literal l0, 4096, 1, 2, 3\nmov r0, vTidInGrp\nmov r1, r0\nmov r2, r0\nmov r3, r0\nend\n");
+  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l), memory = il::registerTypeBits(47);
+  for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
+    const std::string name(il::opcodeRow(opcode).name);
+    const auto begins = [&](const std::string& start) { return name.compare(0, start.size(), start) == 0; };
+    if (begins("dcl") || std::any_of(std::begin(open), std::end(open), begins)) continue;
+    std::vector<uint32_t> words(head.words.begin(), head.words.end() - 1);
+    const il::OperandCounts counts = il::operandCounts(opcode);
+    words.push_back(opcode | (begins("lds") ? 1 << 16 : 0));
+    for (uint32_t i = 0; i < counts.dsts; ++i) words.push_back(r | (5 + i));
+    for (uint32_t i = 0; i < counts.srcs; ++i) words.push_back(r | i);
+    for (uint32_t i = 0; i < counts.data; ++i) words.push_back(1);
+    words.insert(words.end(), {il::IL_uav_raw_store, memory, l, r | 5, il::IL_end});
+    for (uint32_t family : {1, 4, 7}) {
+      IlCompile compile;
+      EXPECT_NE(SCFatalInternal, compile.Run(family, words, 0)) << name << ", " << compile.step << ": " << compile.client.printed;
+    }
+  }
 }
