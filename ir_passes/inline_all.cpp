@@ -16,7 +16,7 @@ using namespace llvm;
 
 namespace {
 
-constexpr unsigned kMostCopiedInstructions = 5000;
+constexpr unsigned kMostCopiedInstructions = 100000;
 
 class ZORInlineAll : public LegacyInlinerBase {
  public:
