@@ -2,8 +2,8 @@
 //
 //     p = phi(argument, q); q = p + 32      with an argument aligned to 16
 //
-// so each value starts as "not known yet", which changes nothing that it meets, and goes down from there until all agree:
-// p is 16, q is 16, and that is what p is.
+// so each value starts as "not known yet", which changes nothing that it meets, and goes down from there until all
+// agree: p is 16, q is 16, and that is what p is.
 #include "ir_passes/alignment_analysis.h"
 
 #include <llvm/ADT/SetVector.h>

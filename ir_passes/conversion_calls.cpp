@@ -1,7 +1,8 @@
-// SPIR calls _Z11convert_intf where LLVM has an instruction. What the instruction doesn't do, saturate or round in another
-// way, stays a call of the library.
+// SPIR calls _Z11convert_intf where LLVM has an instruction. What the instruction doesn't do, saturate or round in
+// another way, stays a call of the library.
 //
-// Rounding that a conversion does anyway may be spelled out: _Z15convert_int_rtzf is the same function as _Z11convert_intf.
+// Rounding that a conversion does anyway may be spelled out: _Z15convert_int_rtzf is the same function as
+// _Z11convert_intf.
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
 

@@ -6,7 +6,8 @@
 // then, with the numbers that follow from that, the next one, until none costs more than the threshold.
 //
 // The numbers come from the call graph, kept in plain arrays in which callees stand before their callers. So one pass
-// over the arrays gives all sizes, one in the other direction all copies. Calls that close a recursion count as nothing.
+// over the arrays gives all sizes, one in the other direction all copies. Calls that close a recursion count as
+// nothing.
 #include "ir_passes/inliner_controls.h"
 
 #include <llvm/ADT/DenseMap.h>

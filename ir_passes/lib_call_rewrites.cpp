@@ -1,7 +1,7 @@
 // What calls of one function are in terms of cheaper ones: pow(x, 2) is x * x.
 //
-// A rewrite that infinities, NaNs or the sign of a zero would betray needs an option that rules them out; one that loses
-// digits needs unsafe math.
+// A rewrite that infinities, NaNs or the sign of a zero would betray needs an option that rules them out; one that
+// loses digits needs unsafe math.
 #include <llvm/IR/Constants.h>
 
 #include <cmath>

@@ -19,8 +19,8 @@ std::string displayName(const Function& f) {
   return name.str();
 }
 
-// The function through which a kernel reaches `callee`: a kernel, or one that a kernel reaches. Null: none does. A function
-// that is being looked at counts as not reached, so recursion ends.
+// The function through which a kernel reaches `callee`: a kernel, or one that a kernel reaches. Null: none does. A
+// function that is being looked at counts as not reached, so recursion ends.
 const Function* callerOf(const Function& callee, DenseMap<const Function*, const Function*>& known) {
   const auto [entry, isNew] = known.try_emplace(&callee, nullptr);
   if (!isNew) return entry->second;

@@ -1,5 +1,5 @@
-// A kernel's local arrays lie in the local memory of the kernel that a host starts. So a kernel with local arrays can't be
-// called by another one.
+// A kernel's local arrays lie in the local memory of the kernel that a host starts. So a kernel with local arrays can't
+// be called by another one.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// How much of a kernel is access to memory, and how much of that goes to scattered places. From this follow two hints for
-// the code generator, lists in the module:
+// How much of a kernel is access to memory, and how much of that goes to scattered places. From this follow two hints
+// for the code generator, lists in the module:
 //
 //     zor.opencl.memory_bound_kernels     kernels that mostly wait for memory
 //     zor.opencl.waves_per_simd_hint      kernels whose waves would throw each other's data out of the cache

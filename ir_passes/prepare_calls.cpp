@@ -2,8 +2,8 @@
 //
 // - A call and its function agree on how to pass arguments, else LLVM takes the call for unreachable. Modules come with
 //   different conventions, so all functions but kernels get C's.
-// - A barrier, and whatever reaches one, is `convergent`: it can't move into or out of a branch, for all work-items of a
-//   group must come to the same one.
+// - A barrier, and whatever reaches one, is `convergent`: it can't move into or out of a branch, for all work-items of
+//   a group must come to the same one.
 // - Functions that call each other in a circle stay functions: inlining them would never end.
 #include <llvm/ADT/SCCIterator.h>
 #include <llvm/Analysis/CallGraph.h>

@@ -1,4 +1,5 @@
-// Calls of OpenCL's relational functions become comparisons, those of SPIR's conversions the instructions that they are.
+// Calls of OpenCL's relational functions become comparisons, those of SPIR's conversions the instructions that they
+// are.
 #pragma once
 
 namespace llvm {

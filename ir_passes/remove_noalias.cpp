@@ -57,8 +57,8 @@ Use useByCall(const CallBase& call, const llvm::Use& operand, const Uses& known)
   return {!call.onlyReadsMemory(index) || !call.doesNotCapture(index), false};
 }
 
-// The variable that the pointer is kept in: code that nobody optimised yet stores each parameter in one. Null: others may
-// get the pointer from where it is stored.
+// The variable that the pointer is kept in: code that nobody optimised yet stores each parameter in one. Null: others
+// may get the pointer from where it is stored.
 const AllocaInst* variableOf(const llvm::Use& use) {
   const auto* store = dyn_cast<StoreInst>(use.getUser());
   const auto* variable = store && use.getOperandNo() == 0 ? dyn_cast<AllocaInst>(store->getPointerOperand()) : nullptr;

@@ -1,5 +1,5 @@
-; What others may have written by the other side of a barrier is loaded again: `noalias` holds only for memory that nobody
-; writes, or that the barrier isn't for.
+; What others may have written by the other side of a barrier is loaded again: `noalias` holds only for memory that
+; nobody writes, or that the barrier isn't for.
 ; RUN: for O in 0 1 2 3; do %opt -t Deverel -o -O$O %s; done | FileCheck %s --check-prefix LOADS
 ; RUN: %opt -p zor-remove-noalias %s | FileCheck %s --check-prefix ATTRIBUTES
 declare void @__zoril_barrier_global() convergent

@@ -1,7 +1,7 @@
 ; Without kernels, the functions that others may call are what a program is for.
 ; RUN: split-file %s %t && cd %t && %opt library_of_functions.ll | FileCheck %s --check-prefix FUNCTIONS
-; RUN: split-file %s %t && cd %t && for t in host Deverel; do for O in 0 2; do %opt -t $t -o -O$O kernel.ll; done; done \
-; RUN:   | FileCheck %s --check-prefix KERNEL
+; RUN: split-file %s %t && cd %t && for t in host Deverel; do for O in 0 2; do \
+; RUN:   %opt -t $t -o -O$O kernel.ll; done; done | FileCheck %s --check-prefix KERNEL
 
 ;--- library_of_functions.ll
 ; FUNCTIONS: define i32 @f

@@ -16,7 +16,8 @@
 
 ; NAMED: define internal {{.*}}@small(
 
-; A constant that a variable gets is an instruction, so that debuggers can stop there. Library functions ask for constants.
+; A constant that a variable gets is an instruction, so that debuggers can stop there. Library functions ask for
+; constants.
 ; DEBUG: define void @__OpenCL_a_kernel
 ; DEBUG: %dbgmove = add i32 5, 0
 ; DEBUG-NOT: __zoril_is_constant

@@ -1,12 +1,12 @@
 ; Kernels that wait for memory most of the time, and those whose waves get in each other's way.
 ; RUN: %opt -t Deverel -p zorkernelperfhint %s | FileCheck %s
-; CHECK: !zor.opencl.waves_per_simd_hint = !{![[KNOWN:[0-9]+]], ![[INDIRECT:[0-9]+]], ![[STRIDE:[0-9]+]], ![[WAVES:[0-9]+]]}
-; CHECK: !zor.opencl.memory_bound_kernels = !{![[BOUND:[0-9]+]]}
-; CHECK-DAG: ![[KNOWN]] = !{void (i32 addrspace(1)*)* @__OpenCL_known_kernel, i32 3}
-; CHECK-DAG: ![[INDIRECT]] = !{void (i32 addrspace(1)*)* @__OpenCL_indirect_kernel, i32 0}
-; CHECK-DAG: ![[STRIDE]] = !{void (i32 addrspace(1)*)* @__OpenCL_stride_kernel, i32 0}
-; CHECK-DAG: ![[WAVES]] = !{void (i32 addrspace(1)*)* @__OpenCL_bound_kernel, i32 0}
-; CHECK-DAG: ![[BOUND]] = !{void (i32 addrspace(1)*)* @__OpenCL_bound_kernel}
+; CHECK: !zor.opencl.waves_per_simd_hint = !{[[KNOWN:[^,]+]], [[INDIRECT:[^,]+]], [[STRIDE:[^,]+]], [[WAVES:[^,]+]]}
+; CHECK: !zor.opencl.memory_bound_kernels = !{[[BOUND:[^,]+]]}
+; CHECK-DAG: [[KNOWN]] = !{void (i32 addrspace(1)*)* @__OpenCL_known_kernel, i32 3}
+; CHECK-DAG: [[INDIRECT]] = !{void (i32 addrspace(1)*)* @__OpenCL_indirect_kernel, i32 0}
+; CHECK-DAG: [[STRIDE]] = !{void (i32 addrspace(1)*)* @__OpenCL_stride_kernel, i32 0}
+; CHECK-DAG: [[WAVES]] = !{void (i32 addrspace(1)*)* @__OpenCL_bound_kernel, i32 0}
+; CHECK-DAG: [[BOUND]] = !{void (i32 addrspace(1)*)* @__OpenCL_bound_kernel}
 !zor.opencl.waves_per_simd_hint = !{!0}
 !0 = !{void (i32 addrspace(1)*)* @__OpenCL_known_kernel, i32 3}
 

@@ -1,7 +1,10 @@
 ; What comes in from the library: what the program reaches, and nothing else.
-; RUN: split-file %s %t && cd %t && %opt -l -L library.ll wide.ll | FileCheck %s --check-prefix WIDE --implicit-check-not=define
-; RUN: split-file %s %t && cd %t && %opt -l -L library.ll reached.ll | FileCheck %s --check-prefix REACHED --implicit-check-not=define
-; RUN: split-file %s %t && cd %t && %opt -l -L library.ll nothing.ll > with && %opt -l nothing.ll > without && diff with without
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll wide.ll \
+; RUN:   | FileCheck %s --check-prefix WIDE --implicit-check-not=define
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll reached.ll \
+; RUN:   | FileCheck %s --check-prefix REACHED --implicit-check-not=define
+; RUN: split-file %s %t && cd %t && %opt -l -L library.ll nothing.ll > with && %opt -l nothing.ll > without \
+; RUN:   && diff with without
 ; RUN: split-file %s %t && cd %t && for t in host Deverel; do %opt -t $t -l -L library.ll printf.ll; done \
 ; RUN:   | FileCheck %s --check-prefix PRINTF --implicit-check-not=___dumpBytes_v1b8
 

@@ -52,7 +52,8 @@ def differs(run, opt, seed):
 
         results = [check(f"-O{level}", f"-O{level}") for level in range(6)]
         results += [check(f"after {name}", "-O0", ["-p", name]) for name in PASSES]
-        results += [check(f"GPU pipeline -O{level}", "-O0", ["-t", "Deverel", "-o", f"-O{level}"]) for level in (0, 1, 3)]
+        results += [check(f"GPU pipeline {level}", "-O0", ["-t", "Deverel", "-o", level])
+                    for level in ("-O0", "-O1", "-O3")]
         return not all(results)
 
 

@@ -1,8 +1,8 @@
 // opt [-t CHIP] [-o 'OPTIONS'] [-L LIBRARY]... [-l | -p PASS,...] FILE...
 //
-// Prints the LLVM IR of the program that the files make together, as the optimiser leaves it; with -l as the linker does,
-// with -p after these passes alone, named by their pass arguments. -L gives modules that take the built-in library's
-// place. It is the driver that compiles: what prints stands in one of its phases.
+// Prints the LLVM IR of the program that the files make together, as the optimiser leaves it; with -l as the linker
+// does, with -p after these passes alone, named by their pass arguments. -L gives modules that take the built-in
+// library's place. It is the driver that compiles: what prints stands in one of its phases.
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
