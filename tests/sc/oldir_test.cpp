@@ -44,7 +44,10 @@ TEST(OldIrTables, Opcodes) {
     ++categories[info->category];
     EXPECT_EQ(i, info->opcode);
     EXPECT_EQ(info, GetOpcodeInfo(&ir.compiler, i));
-    for (size_t f = 0; f < std::size(kFlags); ++f) counts[f] += (info->*kFlags[f].question)();
+    for (size_t f = 0; f < std::size(kFlags); ++f) {
+      const auto question = kFlags[f].question;
+      counts[f] += (info->*question)();
+    }
   }
   EXPECT_EQ(981u, opcodes);
   for (size_t f = 0; f < std::size(kFlags); ++f) EXPECT_EQ(kFlags[f].count, counts[f]) << kFlags[f].name;
