@@ -87,11 +87,13 @@ void ZORLibCalls::setUseNativeList(StringRef list) {
   for (const StringRef name : names) nativeNames.insert(name);
 }
 
-// After the library was linked, and without optimisation, only what the program already has.
+// A function that the library is still to bring. One that is already there may be made of the very function that we would
+// replace: native_sqrt calls sqrt, and would call itself.
 Function* ZORLibCalls::getFunction(Module& module, const Descriptor& function) const {
   const bool mayDeclare =
       function.prefix == LibFuncPrefix::Hsail || (options && (options->optimizing || !options->linked));
-  return mayDeclare ? getOrInsertLibFunction(module, function) : getLibFunction(module, function);
+  Function* result = mayDeclare ? getOrInsertLibFunction(module, function) : nullptr;
+  return result && result->isDeclaration() ? result : nullptr;
 }
 
 Function* ZORLibCalls::getNativeFunction(Module& module, Descriptor function) const {
@@ -137,6 +139,7 @@ bool ZORLibCalls::useNative(CallInst& call) {
   function.prefix = LibFuncPrefix::Native;
   Module& module = *callee->getParent();
   const std::string name = function.mangle(getLibFuncMangleOptions(module));
+  if (const Function* native = module.getFunction(name); native && !native->isDeclaration()) return false;
   call.setCalledFunction(module.getOrInsertFunction(name, callee->getFunctionType(), callee->getAttributes()));
   return true;
 }
@@ -229,7 +232,8 @@ ModulePass* createZORLowerToPreciseBuiltinsPass() { return new ZORLowerToPrecise
 
 bool ZORLowerToPreciseBuiltins::runOnModule(Module& module) {
   bool changed = false;
-  for (Function& function : module)
+  for (Function& function : module) {
+    if (function.getName().startswith("__precise_fp32_")) continue;
     for (Instruction& instruction : make_early_inc_range(instructions(function))) {
       auto* call = dyn_cast<CallInst>(&instruction);
       Type* type = instruction.getType();
@@ -245,6 +249,7 @@ bool ZORLowerToPreciseBuiltins::runOnModule(Module& module) {
       instruction.eraseFromParent();
       changed = true;
     }
+  }
   return changed;
 }
 
