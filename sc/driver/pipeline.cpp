@@ -186,7 +186,7 @@ const PipelineStep kPipeline[] = {
     {"split channels",                         on<Switch::SplitChannels>,            false, leftOut},
     {"pair half-precision channels",           all<on<Switch::SplitChannels>, on<Switch::PackedMath>>, false, PairHalves},
     {"move samples around branches",           on<Switch::MoveSamples>,              false, leftOut},
-    {"remove empty branches and loops",        on<Switch::RemoveEmptyConstructs>,    false, leftOut},
+    {"remove empty ifs",                       on<Switch::RemoveEmptyConstructs>,    true,  RemoveEmptyConstructs},
     {"mark outputs to keep exact",             all<vertexLike, no<on<Switch::MarkOutputsAgain>>>, false, missing},
     {"drop vertices beyond the maximum",       limitsEmits,                          false, missing},
     {"reserve export space",                   no<compute>,                          true,  missing},

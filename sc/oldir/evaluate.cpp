@@ -164,11 +164,6 @@ bool IrEvaluator::Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uin
     return true;
   }
 
-  if (opcode == IrMov64) {                           // two words, each as it is; modifiers are of the high one
-    for (uint32_t c = 0; c < 4; ++c)
-      if (inst->WritesChannel(c)) result[c] = c & 1 ? inst->ApplySrcModifiers(1, sources[0][c]) : sources[0][c];
-    return true;
-  }
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     uint64_t values[4] = {}, value;

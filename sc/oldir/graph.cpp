@@ -67,6 +67,26 @@ void IRCFG::CleanUpBlocks() {
   }
 }
 
+Block* IRCFG::MakePlain(Block* block) {
+  Block* plain = new (arena) Block(compiler);
+  plain->nestingLevel = block->nestingLevel;
+  InsertBlockBefore(block, plain);
+  for (IRInst* inst : block->insts) inst->block = plain;
+  plain->insts.AppendList(block->insts);
+  for (Block* pred : block->preds) {
+    pred->succs[pred->GetSuccIndex(block)] = plain;
+    plain->preds.PushBack(pred);
+  }
+  for (Block* succ : block->succs) {
+    succ->preds[succ->GetPredIndex(block)] = plain;
+    plain->succs.PushBack(succ);
+  }
+  block->preds.Clear();
+  block->succs.Clear();
+  block->RemoveAndUnlink();
+  return plain;
+}
+
 // ---- Dominators, by the common ancestors of predecessors until nothing changes: in structured code, at once
 
 void IRCFG::BuildDominators() {

@@ -282,7 +282,8 @@ class JumpLowering {
       // The level goes on, and the guards that were closed stood there for jumps to farther places, too.
       for (Target* jump : *Top().taken)
         if (Top().kind != Level::LoopBody || jump->depth >= Top().depth) AddTo(Top().fresh, jump);
-      return MakePlain(block);
+      cfg_->MakePlain(block);
+      return;
     }
     if (!block->insts.IsEmpty() || !block->IsSimple()) OpenGuards(block);
 
@@ -351,16 +352,6 @@ class JumpLowering {
     Taken(target);
   }
 
-  void MakePlain(Block* block) {
-    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
-    Place(plain, block, block->nestingLevel);
-    for (IRInst* inst : block->insts) inst->block = plain;
-    plain->insts.AppendList(block->insts);
-    while (!block->preds.empty()) block->preds[0]->ReplaceSuccessor(block, plain);
-    while (!block->succs.empty()) block->succs[0]->ReplacePredecessor(block, plain);
-    block->RemoveAndUnlink();
-  }
-
   void Returns(Block* block) {
     for (IRInst* inst : block->insts) {
       if (inst->opcode() != IrDynamicReturn && inst->opcode() != IrDynamicReturnSwitch) continue;
@@ -427,6 +418,23 @@ class SwitchExits {
   Vector<Edge> edges_;
 };
 
+// A loop that nothing repeats, left by one break at its body's end, is its body.
+void RemoveOneTripLoops(IRCFG* cfg) {
+  for (Block* block : cfg->blocks) {
+    LoopHeader* loop = block->As<LoopHeader>();
+    if (!loop || !loop->isWhile || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
+    Block *exit = loop->succs[1], *end = nullptr;
+    uint32_t breaks = 0;
+    for (Block* pred : loop->postFooter->preds)
+      if (pred->IsBreak()) end = pred, ++breaks;
+    if (breaks != 1) continue;
+    Block::RemoveEdge(loop, exit);
+    loop->start->dst().reg->RemoveDef(loop->start);
+    loop->start->Remove();
+    for (Block* part : {static_cast<Block*>(loop), end, static_cast<Block*>(loop->postFooter)}) cfg->MakePlain(part);
+  }
+}
+
 }  // namespace
 
 void LowerJumps(Compiler* compiler) {
@@ -445,6 +453,8 @@ void LowerJumps(Compiler* compiler) {
   cfg->RemoveUnreachableBlocks();
   exits.Remove();
   if (jumps) JumpLowering(cfg).Run();
+  cfg->RemoveUnreachableBlocks();
+  if (compiler->IsSwitchOn(Switch::RemoveOneTripLoops)) RemoveOneTripLoops(cfg);
   cfg->RemoveUnreachableBlocks();
   cfg->CleanUpBlocks();
 }

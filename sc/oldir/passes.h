@@ -12,5 +12,6 @@ void LinkValues(Compiler* compiler);                // sources name definitions,
 void SimplifyOldIr(Compiler* compiler);             // constants, equal values, cheaper operations, decided branches
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads
 void PairHalves(Compiler* compiler);                // arithmetic on halves: two channels at a time
+void RemoveEmptyConstructs(Compiler* compiler);     // ifs that do nothing
 
 }  // namespace sc

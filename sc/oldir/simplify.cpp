@@ -566,38 +566,17 @@ class Simplifier {
 
   // ---- Branches on constants
 
-  // A header or footer that has lost its part becomes a plain block.
-  Block* MakePlain(Block* block) {
-    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
-    plain->nestingLevel = block->nestingLevel;
-    cfg_->InsertBlockBefore(block, plain);
-    for (IRInst* inst : block->insts) inst->block = plain;
-    plain->insts.AppendList(block->insts);
-    for (Block* pred : block->preds) {
-      pred->succs[pred->GetSuccIndex(block)] = plain;
-      plain->preds.PushBack(pred);
-    }
-    for (Block* succ : block->succs) {
-      succ->preds[succ->GetPredIndex(block)] = plain;
-      plain->succs.PushBack(succ);
-    }
-    block->preds.Clear();
-    block->succs.Clear();
-    block->RemoveAndUnlink();
-    return plain;
-  }
-
   bool CutBranches() {
     if (decided_.empty()) return false;
     for (const Decision& decision : decided_) {
       IfHeader* header = decision.header;
       Block::RemoveEdge(header, decision.holds ? header->elseBlock : header->thenBlock);
       header->condition->Remove();
-      MakePlain(header);
+      cfg_->MakePlain(header);
     }
     cfg_->RemoveUnreachableBlocks();
     for (const Decision& decision : decided_)
-      if (!decision.header->footer->removed) MakePlain(decision.header->footer);
+      if (!decision.header->footer->removed) cfg_->MakePlain(decision.header->footer);
     for (Block* block : cfg_->blocks)
       if (block->preds.size() == 1)
         for (IRInst* inst : block->insts) {

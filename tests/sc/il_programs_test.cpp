@@ -17,13 +17,17 @@ struct Result {
   bool exact;
 };
 
-Result Execute(const std::vector<uint32_t>& words, uint32_t family = 4) {
+// After expansion, or after all steps that the level has before translation.
+Result Execute(const std::vector<uint32_t>& words, int level = -1, uint32_t family = 4) {
   sctest::OldIr ir(family);
+  if (level >= 0) ir.SetLevel(level);
   ir.compiler.retry->flags = 3;
   Result result;
   try {
     ILFunctionState state(words.data(), uint32_t(words.size()), &ir.compiler);
     ExpandILProgram(&state, &ir.compiler);
+    if (level >= 0)
+      for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
   } catch (const CompileAborted&) {
     result.error = "error " + std::to_string(ir.compiler.errorCode) + ": " + ir.client.printed;
     return result;
@@ -75,15 +79,16 @@ std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst, uint32
 
 }  // namespace
 
-// … also when the destination is one of the sources.
+// … also when the destination is one of the sources, and when simplification computes them.
 TEST(IlPrograms, Arithmetic) {
   for (const Arithmetic& row : kArithmetic)
-    for (uint32_t dst = 0; dst <= row.sources.size(); ++dst) {
-      const Result result = Execute(OneInstruction(row, dst));
-      EXPECT_EQ("", result.error) << row.name;
-      Dwords got(result.memory.begin(), result.memory.begin() + row.result.size());
-      EXPECT_EQ(row.result, got) << row.name << " into r" << dst;
-    }
+    for (uint32_t dst = 0; dst <= row.sources.size(); ++dst)
+      for (int level : {-1, 0, 2}) {
+        const Result result = Execute(OneInstruction(row, dst), level);
+        EXPECT_EQ("", result.error) << row.name;
+        Dwords got(result.memory.begin(), result.memory.begin() + row.result.size());
+        EXPECT_EQ(row.result, got) << row.name << " into r" << dst << " level " << level;
+      }
 }
 
 // … and as machine code of each GPU family.

@@ -205,6 +205,10 @@ TEST(OldIrSimplify, Rules) {
       {"iadd r1.x, r0.x, l0.y\niadd r2.x, l0.y, r0.x\nixor r3.x, r1.x, r2.x\nif_logicalz r3.x\nmov r4.x, r1.x\nelse\n"
        "mov r4.x, l0.x\nendif\nuav_raw_store_id(0) mem0.x, r0.x, r4.x",
        "IrAddInt IrUavStore"},
+      // A loop that is left in its first round; ifs around nothing.
+      {"whileloop\nif_logicalnz r0.x\nif_logicalnz r0.y\nmov r5.x, r0.y\nendif\nendif\nbreak\nendloop\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r0.x",
+       "IrUavStore"},
   };
   for (const auto& test : kCases) {
     OldIr ir(4);
