@@ -33,8 +33,10 @@ bool ZORDbgmove::runOnFunction(Function& function) {
       auto* store = dyn_cast<StoreInst>(user);
       Value* value = store ? store->getValueOperand() : nullptr;
       if (!value || !isa<ConstantInt, ConstantFP>(value)) continue;
-      const auto operation = isa<ConstantInt>(value) ? Instruction::Add : Instruction::FAdd;
-      auto* move = BinaryOperator::Create(operation, value, Constant::getNullValue(value->getType()), "dbgmove", store);
+      const bool isInteger = isa<ConstantInt>(value);
+      const auto operation = isInteger ? Instruction::Add : Instruction::FAdd;
+      Constant* nothing = ConstantExpr::getBinOpIdentity(operation, value->getType());  // -0.0: others change a -0.0
+      auto* move = BinaryOperator::Create(operation, value, nothing, "dbgmove", store);
       move->setDebugLoc(store->getDebugLoc());
       store->setOperand(0, move);
       changed = true;

@@ -30,6 +30,12 @@ class ZORPrepareCalls : public ModulePass {
   bool runOnModule(Module& module) override;
 };
 
+// Conventions that compilers choose for functions that only they call. Kernels have another, and so may the host's
+// functions.
+bool isOwn(CallingConv::ID convention) {
+  return convention == CallingConv::Fast || convention == CallingConv::Cold || convention == CallingConv::SPIR_FUNC;
+}
+
 }  // namespace
 
 char ZORPrepareCalls::ID = 0;
@@ -42,13 +48,14 @@ bool ZORPrepareCalls::runOnModule(Module& module) {
   const auto& fences = getAnalysis<ZORFenceInfoAnalysis>();
   for (Function& function : module) {
     if (function.isIntrinsic()) continue;
-    if (!isOpenCLKernel(function)) function.setCallingConv(CallingConv::C);
+    if (isOwn(function.getCallingConv())) function.setCallingConv(CallingConv::C);
     if (fences.getFenceFlags(&function)) function.setConvergent();
   }
   for (Function& function : module)
     for (Instruction& instruction : instructions(function)) {
       auto* call = dyn_cast<CallBase>(&instruction);
       const auto* callee = call ? dyn_cast<Function>(call->getCalledOperand()->stripPointerCastsAndAliases()) : nullptr;
+      if (call && !callee && isOwn(call->getCallingConv())) call->setCallingConv(CallingConv::C);
       if (!callee) continue;
       call->setCallingConv(callee->getCallingConv());
       if (callee->isConvergent()) call->setConvergent();

@@ -251,7 +251,7 @@ float fmaf(float a, float b, float c) { return addToOdd((long double)a * b, c); 
 
 double fma(double a, double b, double c) {
   const long double high = (long double)a * b;
-  if (high - high != 0 || c - c != 0) return high + c;  // an infinity or NaN
+  if (high == 0 || high - high != 0 || c - c != 0) return high + c;  // exact, or an infinity or NaN
   u16 old;
   __asm__ volatile("fnstcw %0" : "=m"(old));
   const u16 nearest = (old & ~TOWARDS_ZERO) | 0x33F;

@@ -20,6 +20,7 @@
 ; constants.
 ; DEBUG: define void @__OpenCL_a_kernel
 ; DEBUG: %dbgmove = add i32 5, 0
+; DEBUG: %{{.*}} = fadd float -0.000000e+00, -0.000000e+00
 ; DEBUG-NOT: __zoril_is_constant
 ; DEBUG: store i32 1, i32 addrspace(1)* %p
 ; DEBUG: store i32 0, i32 addrspace(1)* %p
@@ -52,6 +53,8 @@ define void @__OpenCL_a_kernel(i32 addrspace(1)* %p) {
   %variable = alloca i32
   store i32 5, i32* %variable
   %five = load i32, i32* %variable
+  %real = alloca float
+  store float -0.0, float* %real
   %x = load volatile i32, i32 addrspace(1)* %p
   %a = call i32 @large(i32 %x)
   %b = call i32 @large(i32 %a)
