@@ -93,9 +93,7 @@ bool secondHalf(Compiler* c) {
          c->stageWritten[c->GetHwStageIndex(c->shaderInfo->GetHwStageMode())];
 }
 bool calls(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack); }
-bool hasFrames(Compiler* c) {   // calls, or values that registers have no room for
-  return c->cfg->pipelineFlags & SCCFG::HasCalls || c->retry->Has(CompileRetryState::ScratchPrepared);
-}
+bool hasFrames(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls; }
 bool spillsToRegisters(Compiler* c) {   // after allocation, when no registers were saved around calls
   constexpr uint8_t kSaved = SCCFG::SavesVgprs | SCCFG::SavesSgprs;
   return c->IsSwitchOn(Switch::ScratchToRegisters) && c->hasRegisters && !(c->cfg->pipelineFlags & kSaved) &&

@@ -1,7 +1,7 @@
 #include "sc/regalloc/allocator.h"
 
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
-#include "sc/regalloc/budget.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -18,27 +18,40 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
 SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
     : compiler_(compiler),
       cfg_(compiler->cfg),
-      scalar_(false, compiler->targetInfo->GetSgprBudget() - GetReservedSgprCount(compiler, nullptr),
-              compiler->passArena()),
+      scalar_(false, compiler->targetInfo->GetSgprBudget(), compiler->passArena()),
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
       fixedVectors_(compiler->passArena()),
       fixedNumbers_(compiler->passArena()),
-      copies_(compiler->passArena()),
+      firstSpillDword_(compiler->cfg->GetScratchDwords()),
+      spillLanes_(compiler->passArena()),
       order_(compiler->passArena()),
       moves_(compiler->passArena()) {}
 
 void SCRegisterAllocator::Run() {
   Prepare();
   cfg_->CountPostOrderBlocks(true, order_, false);
-  for (Class* c : {&scalar_, &vector_}) {
-    FindLifetimes(*c);
-    Assign(*c);
-  }
+  for (Class* c : {&scalar_, &vector_}) Allocate(*c);
   for (Class* c : {&scalar_, &vector_}) Commit(*c);
   PlaceFixedVectors();
   LowerCopies();
   Report();
+}
+
+void SCRegisterAllocator::Allocate(Class& c) {
+  constexpr uint32_t kFewest = 4;  // for what one instruction needs at once
+  for (uint32_t limit = c.budget;;) {
+    NumberValues(c);
+    FindLifetimes(c);
+    if (Assign(c)) return;
+    // Private memory must be set up for it when the program begins.
+    if (c.vector) compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
+    if (c.vector && !cfg_->known.scratchResource) compiler_->FatalError(SCFatalRegisters);
+    // Wide values don't fit into every gap, so it may take less than there is.
+    limit = std::min(limit - limit / 8, c.budget) - 1;
+    if (limit < kFewest) compiler_->FatalError(SCFatalRegisters);
+    Spill(c, limit);
+  }
 }
 
 // From here on, operands name hardware registers. What is never read, or never runs, gets any.
@@ -66,6 +79,7 @@ void SCRegisterAllocator::PlaceFixedVectors() {
 }
 
 void SCRegisterAllocator::Report() {
+  if (spillPlaces_[1]) cfg_->CreateScratchGlobalDescriptorSized(spillPlaces_[1], 1);
   SCShaderInfo* info = compiler_->shaderInfo;
   auto count = [](const Class& c) {
     uint32_t registers = 1;

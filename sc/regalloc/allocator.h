@@ -7,6 +7,8 @@
 //                     first free registers that suit it, and leaves them behind its last reader
 //     LowerCopies     merges and phis become moves between registers
 //
+// When there are too many values, some go to memory (spill.cpp), and a class is done again.
+//
 // Code is in single-assignment form, so two values are alive at once only where one of them is defined: what is free
 // there is free for its whole life. The walk never has to go back. Scalar and vector registers are two classes, each
 // with its own walk. Wide values take registers in a row; lifetimes are known for each dword, so the parts of a
@@ -71,14 +73,22 @@ class SCRegisterAllocator {
   void Keep(const SCOperand* operand);
   void KeepNamedRegisters(const SCInst* inst);
   void FindInputs();
-  void NumberValues();
+  void NumberValues(Class& c);
 
   // ---- Lifetimes (lifetimes.cpp)
   void FindLifetimes(Class& c);
 
   // ---- Registers (assign.cpp)
   class Walk;
-  void Assign(Class& c);
+  bool Assign(Class& c);  // false: there aren't enough
+  void Allocate(Class& c);
+
+  // ---- Too many values (spill.cpp)
+  class Spiller;
+  void Spill(Class& c, uint32_t limit);  // so that no more than `limit` registers are needed
+  uint32_t NewSpillPlace(const Class& c, uint32_t dwords);
+  SCOperand* LanesForSpills(uint32_t i);
+  static constexpr uint32_t kSpillCode = 1u << 22;  // of SCInst::flags: keeps its registers
 
   // ---- Behind (copies.cpp)
   void Commit(Class& c);
@@ -110,7 +120,9 @@ class SCRegisterAllocator {
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
-  Vector<SCInst*> copies_;  // merges and phis
+  uint32_t spillPlaces_[2] = {};  // given out: lanes for scalar values, dwords of private memory …
+  uint32_t firstSpillDword_;      // … from here on
+  Vector<SCInst*> spillLanes_;    // the markers of those vector registers
   Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
   Vector<Move> moves_;      // that happen at once
 };

@@ -1,9 +1,8 @@
 // The walk that gives registers out.
 //
-// Each block is read twice: backward, to see who reads a register last; then forward, with the set of registers that are
-// taken. A value tries to get, in this order: the register of a source that it replaces; the place that a merge or a phi
-// wants it in; the first free one.
-#include "sc/core/retry.h"
+// Each block is read twice: backward, to see who reads a register last; then forward, with the set of registers that
+// are taken. A value tries to get, in this order: the register of a source that it replaces; the place that a merge or
+// a phi wants it in; the first free one.
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
 
@@ -57,6 +56,7 @@ class SCRegisterAllocator::Walk {
     always_->Assign(*c_.fixed);
     for (uint32_t reg = c_.budget; reg < kMostRegisters; ++reg) always_->SetBit(reg);
     taken_->Assign(*always_);
+    TakeInputs();
     for (uint32_t reg : c_.always) {
       if (c_.values[reg].assigned == kNone && !Give(c_.values[reg].value, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
@@ -130,9 +130,7 @@ class SCRegisterAllocator::Walk {
     if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id])
       for (uint32_t reg : *alive)
         if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
-    if (block == cfg_->GetMainEntryBlock())
-      for (const Input& input : allocator_->inputs_)
-        if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
+    if (block == cfg_->GetMainEntryBlock()) TakeInputs();
 
     for (SCInst* phi : block->insts) {
       if (!phi->IsPhi()) break;
@@ -159,6 +157,10 @@ class SCRegisterAllocator::Walk {
   void Take(uint32_t first, uint32_t count) {
     taken_->SetBitOrRange(first, count);
     c_.used->SetBitOrRange(first, count);
+  }
+  void TakeInputs() {
+    for (const Input& input : allocator_->inputs_)
+      if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
   }
   void Release(uint32_t reg) {
     const int32_t assigned = c_.values[reg].assigned;
@@ -241,10 +243,6 @@ class SCRegisterAllocator::Walk {
   BitVector *taken_, *always_;
 };
 
-void SCRegisterAllocator::Assign(Class& c) {
-  if (Walk(this, &c, false).Run() || Walk(this, &c, true).Run()) return;
-  if (c.vector) compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
-  compiler_->MissingStep("spill registers");
-}
+bool SCRegisterAllocator::Assign(Class& c) { return Walk(this, &c, false).Run() || Walk(this, &c, true).Run(); }
 
 }  // namespace sc

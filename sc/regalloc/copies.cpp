@@ -45,9 +45,11 @@ bool SameRegister(const SCOperand& a, const SCOperand* b, uint32_t dword) {
 }  // namespace
 
 void SCRegisterAllocator::LowerCopies() {
-  for (SCInst* inst : copies_)
-    if (inst->opcode == MERGE) LowerMerge(inst);
-  for (SCBlock* block : cfg_->blocks) LowerPhis(block);
+  for (SCBlock* block : cfg_->blocks) {
+    for (SCInst* inst : block->insts)
+      if (inst->opcode == MERGE) LowerMerge(inst);
+    LowerPhis(block);
+  }
 }
 
 void SCRegisterAllocator::AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source) {

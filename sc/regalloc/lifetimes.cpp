@@ -1,6 +1,9 @@
-// Which virtual registers are alive where blocks begin: those that the block reads before it writes them, and those that
-// are alive behind it and not its own. We go from the last blocks to the first, and again while loops have news for
+// Which virtual registers are alive where blocks begin: those that the block reads before it writes them, and those
+// that are alive behind it and not its own. We go from the last blocks to the first, and again while loops have news for
 // blocks further down.
+#include <initializer_list>
+
+#include "sc/core/retry.h"
 #include "sc/regalloc/allocator.h"
 
 namespace sc {
@@ -29,6 +32,8 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     endOfReads[block->id] = reads.size();
   }
 
+  c.always.Clear();
+  c.aliveAtStart.Clear();
   c.aliveAtStart.Resize(cfg_->blockCount);
   Vector<uint32_t> alive(arena);
   Vector<uint8_t> done(arena);
@@ -70,6 +75,11 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   for (const SCBlock* block : order_)
     if (block->preds.empty() && (c.vector || block->extraPreds.empty()) && c.aliveAtStart[block->id])
       for (uint32_t reg : *c.aliveAtStart[block->id]) c.always.PushBack(reg);
+  // Vector values may be spilled later, with these.
+  if (c.vector || !compiler_->retry->Has(CompileRetryState::ScratchPrepared)) return;
+  for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
+    if (setUp && ClassOf(setUp->GetDst()) == &c)
+      for (uint32_t d = 0; d < Dwords(setUp->GetDst()); ++d) c.always.PushBack(setUp->GetDst()->reg + d);
 }
 
 }  // namespace sc

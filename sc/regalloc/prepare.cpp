@@ -37,7 +37,6 @@ void SCRegisterAllocator::Prepare() {
   if (usesM0) PlaceM0();
   SplitEdgesToPhis();
   FindInputs();
-  NumberValues();
 }
 
 // A source that the instruction overwrites gets a copy that nobody else reads.
@@ -48,6 +47,7 @@ void SCRegisterAllocator::ShareRegister(SCInst* inst) {
   const Register copy = {inst->GetDst()->kind, int32_t(source.size + 3) & ~3};
   SCInst* whole = Build(compiler_, MERGE, copy);
   whole->SetSrcSubloc(0, source.opnd, source.subloc, copy.size, 0);
+  whole->flags |= kSpillCode;
   inst->block->InsertBefore(inst, whole);
   inst->SetSrc(i, whole->GetDst());
   inst->SetSrcSize(i, source.size);
@@ -173,34 +173,32 @@ void SCRegisterAllocator::FindInputs() {
     }
 }
 
-void SCRegisterAllocator::NumberValues() {
-  vector_.values.Reserve(compiler_->nextInstId);
+void SCRegisterAllocator::NumberValues(Class& c) {
+  c.values.Clear();
+  if (c.vector) c.values.Reserve(compiler_->nextInstId);
+  Vector<SCInst*> copies(compiler_->passArena());
   for (SCBlock* block : cfg_->blocks)
     for (SCInst* inst : block->insts) {
-      if (inst->opcode == MERGE || inst->IsPhi()) copies_.PushBack(inst);
+      if ((inst->opcode == MERGE || inst->IsPhi()) && ClassOf(inst->GetDst()) == &c) copies.PushBack(inst);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
         SCOperand* value = inst->GetDst(i);
-        Class* c = ClassOf(value);
-        if (!c) continue;
-        value->reg = c->values.size();
+        if (ClassOf(value) != &c) continue;
+        value->reg = c.values.size();
         for (uint32_t d = 0; d < Dwords(value); ++d)
-          c->values.PushBack({value, block->id, kNone, kNone, 0, false, nullptr});
+          c.values.PushBack({value, block->id, kNone, kNone, 0, false, nullptr});
       }
     }
-  for (const Input& input : inputs_) {
-    Class* c = ClassOf(input.value);
-    for (uint32_t d = 0; d < Dwords(input.value); ++d) {
-      c->values[input.value->reg + d].assigned = input.reg + d;
-      c->values[input.value->reg + d].isInput = true;
+  for (const Input& input : inputs_)
+    for (uint32_t d = 0; ClassOf(input.value) == &c && d < Dwords(input.value); ++d) {
+      c.values[input.value->reg + d].assigned = input.reg + d;
+      c.values[input.value->reg + d].isInput = true;
     }
-  }
   // Who reads a value as a whole, to put it somewhere else.
-  for (SCInst* inst : copies_) {
-    Class* c = ClassOf(inst->GetDst());
+  for (SCInst* inst : copies) {
     uint32_t offset = 0;
     for (const SCSource& source : inst->srcs()) {
-      if (c && c == ClassOf(source.opnd) && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
-        VirtualRegister& value = c->values[source.opnd->reg];
+      if (ClassOf(source.opnd) == &c && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
+        VirtualRegister& value = c.values[source.opnd->reg];
         if (!value.partOf) value.partOf = inst->GetDst(), value.offset = offset;
       }
       if (!inst->IsPhi()) offset += Dwords(source);

@@ -69,6 +69,8 @@ void IRTranslator::DefineScratch() {
   cfg->known.scratchOffset = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
   entry->Append(cfg->known.scratchOffset);
   cfg->known.scratchResource = interface->LoadGlobalDescriptor(kScratchDescriptor, entry);
+  if (compiler->retry->Has(CompileRetryState::ScratchPrepared))  // register allocation will read them
+    for (SCInst* value : {cfg->known.scratchOffset, cfg->known.scratchResource}) value->flags |= SCFlagKeep;
   compiler->targetInfo->PrepareScratchSetup();
 }
 

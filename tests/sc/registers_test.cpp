@@ -155,7 +155,7 @@ void BuildMany(Compiler* c, bool vector, uint32_t count) {
   c->CreateShaderInfo();
   const std::string name = vector ? "v" : "s", one = vector ? "V_MOV_B32 " : "S_MOV_B32 ";
   const std::string add = vector ? " = V_ADD_CO_U32 " : " = S_ADD_U32 ";
-  std::string text = "func main b0 b0\n\nb0 in main:\n", error;
+  std::string text = "func main b0 b0\n\nb0 in main:\n  s[8]:16 = INPUT_REGISTER\n  s[12] = INPUT_REGISTER\n", error;
   for (uint32_t i = 0; i < count; ++i) text += name + std::to_string(i) + " = " + one + std::to_string(i % 60) + "\n";
   std::string sum = name + "0";
   for (uint32_t i = 1; i < count; ++i) {
@@ -163,10 +163,11 @@ void BuildMany(Compiler* c, bool vector, uint32_t count) {
     text += next + add + name + std::to_string(i) + ", " + sum + "\n";
     sum = next;
   }
-  ASSERT_TRUE(ReadCFG(c, text + "  S_ENDPGM\n", &error)) << error;
+  text += "v[1] = V_MOV_B32 " + sum + "\nS_ENDPGM\n\nknown scratchResource = s[8]\nknown scratchOffset = s[12]\n";
+  ASSERT_TRUE(ReadCFG(c, text, &error)) << error;
 }
 
-// Compiles such a program, up to its registers.
+// Compiles such a program.
 struct ManyValues {
   sctest::Client client;
   SCShaderDescription description = {};
@@ -185,6 +186,7 @@ struct ManyValues {
         {"build", [](Compiler*) { return true; }, true, [](Compiler* c) { ++attempts, BuildMany(c, vector, count); }},
         *FindStep("lay out private memory and calls"),
         *FindStep("allocate registers"),
+        *FindStep("assemble"),
         {}};
     attempts = 0, vector = vectors, count = values;
     compiler.pipeline = steps;
@@ -194,26 +196,34 @@ struct ManyValues {
 uint32_t ManyValues::attempts, ManyValues::count;
 bool ManyValues::vector;
 
-TEST(Registers, TooManyValuesEndTheCompile) {
+TEST(Registers, ValuesWithoutRegistersGoToMemory) {
+  constexpr uint32_t kPrivate = 0x10000;
   ManyValues program;
   Compiler compiler(program.client.Info(), 4);
   compiler.CreateChip();
   const struct {
     bool vector;
-    uint32_t count, attempts;
-    const char* missing;
+    uint32_t count, available, attempts, error;
   } cases[] = {
-      {true, 300, 2, "lay out private memory and calls"},
-      {true, 250, 1, nullptr},
-      {false, 120, 1, "spill registers"},
-      {false, 90, 1, nullptr},
+      {true, 250, 256, 1, 0},  {true, 300, 256, 2, 0},  {true, 300, 16, 2, 0},   {true, 2000, 256, 2, 0},
+      {false, 90, 104, 1, 0},  {false, 120, 104, 1, 0}, {false, 200, 104, 1, 0}, {true, 300, 4, 2, SCFatalRegisters},
+      {false, 120, 104, 1, 0},
   };
   for (const auto& c : cases) {
-    program.client.printed.clear();
-    EXPECT_EQ(c.missing ? 1u : 0u, program.Compile(compiler, c.vector, c.count)) << program.client.printed;
+    if (c.vector) program.description.numVGPRsAvailable = c.available;
+    EXPECT_EQ(c.error, program.Compile(compiler, c.vector, c.count)) << program.client.printed;
+    program.description.numVGPRsAvailable = 256;
     EXPECT_EQ(c.attempts, program.attempts);
-    EXPECT_EQ(!c.missing, program.client.printed.empty());
-    EXPECT_NE(std::string::npos, program.client.printed.find(c.missing ? c.missing : "")) << program.client.printed;
+    if (c.error) continue;
+    Executor run(4, program.client.code);
+    run.privateMemory = kPrivate;
+    run.memory.Map(kPrivate, 4 * 64 * 2000);
+    const uint32_t resource[] = {kPrivate, 0, ~0u, 0, 0};
+    std::copy(resource, resource + 5, run.waves[0].scalar + 8);
+    ASSERT_EQ("", run.Run()) << c.count;
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < c.count; ++i) sum += i % 60;
+    EXPECT_EQ(sum, run.waves[0].vector[1][33]) << c.count;
   }
 }
 

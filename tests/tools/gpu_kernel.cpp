@@ -38,9 +38,14 @@ GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::stri
 
 GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options)
     : family_(family) {
-  uint32_t level = 2;
-  if (const size_t at = options.rfind("-O"); at != options.npos) level = options[at + 2] - '0';
+  const auto valueOf = [&options](const std::string& name, uint32_t otherwise) -> uint32_t {
+    const size_t at = options.rfind(name);
+    return at == options.npos ? otherwise : atoi(options.c_str() + at + name.size());
+  };
+  const uint32_t level = valueOf("-O", 2);
   sctest::IlCompile compile;
+  compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
+  compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
   compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
