@@ -36,11 +36,13 @@ void SCRegisterAllocator::Run() {
   PlaceFixedVectors();
   LowerCopies();
   Report();
+  workArena()->ReleaseAll();
 }
 
 void SCRegisterAllocator::Allocate(Class& c) {
   constexpr uint32_t kFewest = 4;  // for what one instruction needs at once
   for (uint32_t limit = c.budget;;) {
+    workArena()->ReleaseAll();
     NumberValues(c);
     FindLifetimes(c);
     if (Assign(c)) return;
@@ -48,8 +50,9 @@ void SCRegisterAllocator::Allocate(Class& c) {
     if (c.vector) compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
     if (c.vector && !cfg_->known.scratchResource) compiler_->FatalError(SCFatalRegisters);
     // Wide values don't fit into every gap, so it may take less than there is.
-    limit = std::min(limit - limit / 8, c.budget) - 1;
-    if (limit < kFewest) compiler_->FatalError(SCFatalRegisters);
+    limit = std::min(limit - limit / 8, c.budget);
+    if (limit <= kFewest) compiler_->FatalError(SCFatalRegisters);
+    --limit;
     Spill(c, limit);
   }
 }

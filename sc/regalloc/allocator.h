@@ -108,6 +108,9 @@ class SCRegisterAllocator {
   void BreakCycle(SCBlock* block, SCInst* before, Move& first);
   SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);
 
+  // Released before a class is done again.
+  Arena* workArena() const { return compiler_->EnsureArena(Compiler::kAllocationArena); }
+
   struct Input {
     SCOperand* value;
     int32_t reg;  // where the hardware puts it

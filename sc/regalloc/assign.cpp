@@ -74,7 +74,7 @@ class SCRegisterAllocator::Walk {
     bool late;  // only when the instruction has its own registers
   };
 
-  Arena* arena() const { return allocator_->compiler_->passArena(); }
+  Arena* arena() const { return allocator_->workArena(); }
   bool IsAlive(uint32_t reg) const { return alive_[reg] == stamp_; }
   void SetAlive(uint32_t reg) { alive_[reg] = stamp_; }
 

@@ -9,7 +9,7 @@
 namespace sc {
 
 void SCRegisterAllocator::FindLifetimes(Class& c) {
-  Arena* arena = compiler_->passArena();
+  Arena* arena = workArena();
   Vector<uint32_t> seen(arena);  // by virtual register: the last walk over a block that met it
   seen.Resize(c.values.size());
   uint32_t walk = 0;

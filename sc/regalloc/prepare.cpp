@@ -176,7 +176,7 @@ void SCRegisterAllocator::FindInputs() {
 void SCRegisterAllocator::NumberValues(Class& c) {
   c.values.Clear();
   if (c.vector) c.values.Reserve(compiler_->nextInstId);
-  Vector<SCInst*> copies(compiler_->passArena());
+  Vector<SCInst*> copies(workArena());
   for (SCBlock* block : cfg_->blocks)
     for (SCInst* inst : block->insts) {
       if ((inst->opcode == MERGE || inst->IsPhi()) && ClassOf(inst->GetDst()) == &c) copies.PushBack(inst);

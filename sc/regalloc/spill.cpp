@@ -59,7 +59,7 @@ class SCRegisterAllocator::Spiller {
     uint32_t place;   // where it is stored: a dword of private memory, or a lane
   };
 
-  Arena* arena() const { return compiler_->passArena(); }
+  Arena* arena() const { return allocator_->workArena(); }
   Value& ValueOf(const SCOperand* operand) { return values_[operand->reg]; }
   // What was made here has no number yet.
   bool IsValue(const SCOperand* operand) const {

@@ -205,8 +205,15 @@ TEST(Registers, ValuesWithoutRegistersGoToMemory) {
     bool vector;
     uint32_t count, available, attempts, error;
   } cases[] = {
-      {true, 250, 256, 1, 0},  {true, 300, 256, 2, 0},  {true, 300, 16, 2, 0},   {true, 2000, 256, 2, 0},
-      {false, 90, 104, 1, 0},  {false, 120, 104, 1, 0}, {false, 200, 104, 1, 0}, {true, 300, 4, 2, SCFatalRegisters},
+      {true, 250, 256, 1, 0},
+      {true, 300, 256, 2, 0},
+      {true, 300, 16, 2, 0},
+      {true, 2000, 256, 2, 0},
+      {false, 90, 104, 1, 0},
+      {false, 120, 104, 1, 0},
+      {false, 200, 104, 1, 0},
+      {true, 300, 4, 2, SCFatalRegisters},
+      {true, 300, 0, 2, SCFatalRegisters},
       {false, 120, 104, 1, 0},
   };
   for (const auto& c : cases) {
