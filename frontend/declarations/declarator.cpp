@@ -358,8 +358,14 @@ class declarator_scanner {
     return true;
   }
 
+  static bool is_param_name(const declarator_params& params, const symbol_header* header) {
+    if (params.is_identifier_list) return find_param_id(params, header);
+    const symbol* s = visible_symbol(header);
+    return s && s->kind == sk_parameter && s->scope_number == scopes.top().number;
+  }
+
   param_id* add_param_id(declarator_params& params, locator& name, il_type* type, storage_class storage) {
-    if (name.header && !name.is_error && find_param_id(params, name.header)) {
+    if (name.header && !name.is_error && is_param_name(params, name.header)) {
       error_at(msg_dupl_param_name, name.position);
       name = error_locator();
     }

@@ -1,6 +1,7 @@
 // Jumps and their targets: goto, break, continue, return; labels, case and default.
 //
 // break and continue are gotos to labels that their construct makes when the first one asks for it.
+#include <iterator>
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
@@ -17,7 +18,6 @@
 #include "frontend/statements/construct.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
-#include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -189,22 +189,20 @@ void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
     else descr.default_case = added;
     return;
   }
+  case_table& cases = statements.switches.back();
+  auto next = cases.upper_bound(added->case_value);
+  il_switch_case_entry *after = next == cases.end() ? nullptr : next->second,
+                       *before = next == cases.begin() ? nullptr : std::prev(next)->second;
   auto last_value = [](const il_switch_case_entry* c) { return c->case_range_end ? c->case_range_end : c->case_value; };
-  if (!entry.last_case_by_value ||
-      compare_integer_constants(last_value(entry.last_case_by_value), added->case_value) < 0) {
-    (entry.last_case_by_value ? entry.last_case_by_value->next_by_value : descr.cases_by_value) = added;
-    entry.last_case_by_value = added;
-    return;
-  }
-  il_switch_case_entry** link = &descr.cases_by_value;
-  while (*link && compare_integer_constants(last_value(*link), added->case_value) < 0) link = &(*link)->next_by_value;
-  if (*link && compare_integer_constants((*link)->case_value, last_value(added)) <= 0)
-    error_at(msg_case_label_conflict, added->value_position, (*link)->value_position);
-  added->next_by_value = *link;
-  *link = added;
+  il_switch_case_entry* conflict = before && compare_integer_constants(last_value(before), added->case_value) >= 0 ? before
+                                   : after && compare_integer_constants(after->case_value, last_value(added)) <= 0 ? after
+                                                                                                                   : nullptr;
+  if (conflict) return error_at(msg_case_label_conflict, added->value_position, conflict->value_position);
+  cases.emplace(added->case_value, added);
+  added->next_by_value = after;
+  (before ? before->next_by_value : descr.cases_by_value) = added;
 }
 
-// In the type of the switch, so that `case 300` of a uchar isn't lost in the comparison.
 il_constant* scan_case_value(const stmt_stack_entry* entry) {
   il_constant value{};
   source_position at = lex.curr_token_position;

@@ -118,7 +118,9 @@ void switch_statement() {
   if (s->expr->kind == enk_constant && s->expr->constant->kind == ck_integer)
     remark_at(msg_switch_selector_expr_is_constant, s->expr->start_position);
   statements.reach = {};
+  statements.switches.emplace_back();
   dependent_statement();
+  statements.switches.pop_back();
   report_bypassed_initializations(first_initialization, keyword);
   close_construct();
 }

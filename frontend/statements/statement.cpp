@@ -161,9 +161,8 @@ void add_entity_to_decl_statement(const symbol* s) {
   if (!target || s->is_error) return;
   il_entity_list_entry* entry = alloc_entity_list_entry();
   entry->entity = symbol_il_entity(s, entry->kind);
-  il_entity_list_entry** link = &target->entities;
-  while (*link) link = &(*link)->next;
-  *link = entry;
+  (target->entities ? curr_construct().last_declared->next : target->entities) = entry;
+  curr_construct().last_declared = entry;
 }
 
 // --- Scopes of statements ---

@@ -8,10 +8,12 @@
 //
 // Beside it goes the question whether control can reach the current point, for warnings.
 #pragma once
+#include <map>
 #include <vector>
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/stmt.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/int_value.h"
 
 namespace fe {
 
@@ -48,9 +50,15 @@ struct stmt_stack_entry {
 
   reachability at_start, merged;       // merged: from every way out
   il_label *break_label, *continue_label;      // made by the first jump to them
-  il_switch_case_entry *last_case, *last_case_by_value; // of a switch
+  il_switch_case_entry* last_case;     // of a switch
+  il_entity_list_entry* last_declared; // the last entity of decl_statement
   source_position start;               // of the statement that is being read, its label included
 };
+
+struct case_value_order {
+  bool operator()(const il_constant* a, const il_constant* b) const { return compare_integer_constants(a, b) < 0; }
+};
+using case_table = std::map<const il_constant*, il_switch_case_entry*, case_value_order>;
 
 struct bypassed_initialization { il_variable* variable; size_t block; bool is_bypassed; };
 
@@ -60,6 +68,7 @@ struct statement_state {               // of a translation unit
   std::vector<stmt_stack_entry> stack;
   std::vector<pending_cleanup> cleanups; // of the open constructs (statements/cleanup.h), in source order
   reachability reach{true, true, false};
+  std::vector<case_table> switches;    // the cases of the open ones
   // Initialised variables of the blocks inside open switches, in source order.
   std::vector<bypassed_initialization> switch_initializations;
 };
