@@ -62,8 +62,10 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
     case eok_negate: return builder.negate(first);
     case eok_complement: return builder.irBuilder.CreateNot(first, "tmp");
     case eok_comma: return rvalueOf(operand->next);
-    case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
-      return isPointerToRoutine(operand->type) ? first : builder.loadValue(objectBehind(node, first), node->type);
+    case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field: {
+      const ExprValue object = objectBehind(node, first);
+      return isPointerToRoutine(operand->type) ? object.value : builder.loadValue(object, node->type);
+    }
     case eok_vector_proj: {
       const vector_selector selection = selectionOf(node);
       return builder.readSwizzle(first, selection.indices, selection.count);
@@ -255,8 +257,10 @@ ExprValue T2lExprTranslator::objectBehind(const il_expr_node* node, llvm::Value*
     case eok_indirect: case eok_ref_indirect:
       return {builder.pointerTo(elementType(), base), alignment, isPointerToVolatile(operand->type)};
     case eok_subscript: {
-      llvm::Value* index = builder.indexToPointerWidth(rvalueOf(operand->next), operand->next->type);
       llvm::Type* type = elementType();
+      if (type->isFunctionTy())
+        return {builder.addToPointer(base, rvalueOf(operand->next), operand->next->type, false), 1, false};
+      llvm::Value* index = builder.indexToPointerWidth(rvalueOf(operand->next), operand->next->type);
       return {builder.irBuilder.CreateGEP(type, builder.pointerTo(type, base), index, "arrayidx"), alignment,
               isPointerToVolatile(operand->type)};
     }

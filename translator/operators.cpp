@@ -125,7 +125,9 @@ llvm::Value* T2lBuilder::addToPointer(llvm::Value* pointer, llvm::Value* index, 
                                       bool negative) {
   index = indexToPointerWidth(index, indexType);
   if (negative) index = irBuilder.CreateNeg(index, "sub.ptr.neg");
-  return irBuilder.CreateGEP(pointer->getType()->getNonOpaquePointerElementType(), pointer, index, "tmp");
+  llvm::Type *type = pointer->getType(), *elementType = type->getNonOpaquePointerElementType();
+  if (elementType->isSized()) return irBuilder.CreateGEP(elementType, pointer, index, "tmp");
+  return castPointer(irBuilder.CreateGEP(irBuilder.getInt8Ty(), bytePointer(pointer, 0), index, "tmp"), type);  // code
 }
 
 llvm::Value* T2lBuilder::pointerDifference(llvm::Value* left, llvm::Value* right, const il_type* pointerType) {

@@ -60,3 +60,8 @@ uchar4 conversions(float f, float4 v) {
 // CHECK: = add nsw i32
 char narrow(char c) { return ++c; }
 int wide(int c) { return ++c; }
+
+// GNU C counts in bytes where a pointer leads to code.
+// CHECK-LABEL: @code
+// CHECK: getelementptr i8, i8* %{{.*}}, i{{32|64}} 1
+void* code(int (*f)(int)) { return f + 1; }
