@@ -289,6 +289,18 @@ TEST_F(Graph, MovedAndCopiedCodeKeepsTheOrderOfWays) {
   ExpectSound();
 }
 
+// A phi owns its constants: exchanged ways must not overwrite one with the other.
+TEST_F(Graph, ExchangedWaysBringTheirConstants) {
+  std::string text = kDiamond;
+  text.replace(text.find("PHI v0, v0"), 10, "PHI 5, 6");
+  Read(text);
+  SCBlock *x = B(1), *y = B(2);
+  B(3)->SwapPredsUnlessDominated(y, x, y);
+  EXPECT_EQ("2 1", Ids(B(3)->preds));
+  EXPECT_EQ(6u, First(3)->src(0).opnd->imm);
+  EXPECT_EQ(5u, First(3)->src(1).opnd->imm);
+}
+
 TEST_F(Graph, NewRegions) {
   Read(kDiamond);
   SCInst* at = B(3)->GetLastInst();

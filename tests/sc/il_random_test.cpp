@@ -57,7 +57,7 @@ TEST(IlPrograms, RandomOnGpus) {
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
-    for (const char* level : {"-O0", "-O2"}) {
+    for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48"}) {
       std::vector<Argument> arguments = {Argument("u32[40]:0"), Argument("u32x4:16,5,2654435769,64")};
       try {
         GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level);
