@@ -14,6 +14,7 @@
 #include "api/loaders.h"
 #include "api/seams.h"
 #include "api/slots.h"
+#include "il_backend/zoril_target.h"
 
 namespace {
 

@@ -13,7 +13,3 @@ bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
 
 bool loadSpirModule(llvm::Module& module) { return !llvm::Triple(module.getTargetTriple()).isSPIR(); }
 bool transformForeignKernels(llvm::Module&) { return false; }
-
-// ---- Nothing to do for x86
-
-void registerZorilTarget() {}

@@ -14,9 +14,6 @@ namespace llvm {
 class Module;
 }  // namespace llvm
 
-// ---- The LLVM target that writes IL text.
-void registerZorilTarget();
-
 // ---- SPIR input.
 enum class SpirCheck { Light, Heavy };
 bool verifySpirModule(llvm::Module& module, SpirCheck check, std::string& message);  // false: invalid

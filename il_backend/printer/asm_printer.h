@@ -1,0 +1,6 @@
+#pragma once
+
+namespace llvm {
+class Target;
+}
+void registerZorilPrinter(llvm::Target&);

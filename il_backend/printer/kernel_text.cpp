@@ -1,0 +1,324 @@
+#include "il_backend/printer/kernel_text.h"
+
+#include <llvm/IR/DerivedTypes.h>
+#include <llvm/IR/Module.h>
+#include <llvm/Support/Format.h>
+#include <llvm/Support/raw_ostream.h>
+
+using namespace llvm;
+
+namespace {
+
+// Names come from the program; a line of text is all they may fill.
+std::string nameForText(StringRef name) {
+  std::string text = name.str();
+  for (char& c : text)
+    if (static_cast<unsigned char>(c) < ' ') c = '_';
+  return text;
+}
+std::string fieldForText(StringRef name) {
+  std::string text = nameForText(name);
+  std::replace(text.begin(), text.end(), ':', '_');
+  return text;
+}
+
+struct Sizes {
+  const std::array<uint32_t, 3>& values;
+  const char* separator;
+};
+raw_ostream& operator<<(raw_ostream& out, const Sizes& t) {
+  return out << t.values[0] << t.separator << t.values[1] << t.separator << t.values[2];
+}
+
+}  // namespace
+
+StringRef llvm::metadataTypeName(const Type* type, ZORILMachineFunctionInfo* info, bool isSigned) {
+  for (;;) {
+    if (const auto* vector = dyn_cast<VectorType>(type)) type = vector->getElementType();
+    else if (const auto* array = dyn_cast<ArrayType>(type)) type = array->getElementType();
+    else if (const auto* function = dyn_cast<FunctionType>(type)) type = function->getReturnType();
+    else if (type->isPointerTy() && !type->isOpaquePointerTy()) type = type->getNonOpaquePointerElementType();
+    else break;
+  }
+  if (type->isHalfTy()) return "half";
+  if (type->isFloatTy()) return "float";
+  if (type->isDoubleTy()) return "double";
+  if (type->isIntegerTy(8)) return isSigned ? "i8" : "u8";
+  if (type->isIntegerTy(16)) return isSigned ? "i16" : "u16";
+  if (type->isIntegerTy(32)) return isSigned ? "i32" : "u32";
+  if (type->isIntegerTy(64)) return isSigned ? "i64" : "u64";
+  if (const auto* record = dyn_cast<StructType>(type)) {
+    if (!record->isOpaque()) return "struct";
+    static constexpr std::pair<const char*, const char*> kNames[] = {
+        {"struct._event_t", "event"},         {"struct._image1d_t", "image1d"},
+        {"struct._image1d_array_t", "image1d_array"}, {"struct._image2d_t", "image2d"},
+        {"struct._image2d_array_t", "image2d_array"}, {"struct._image3d_t", "image3d"},
+        {"struct._sema_t", "semaphore"},      {"struct._counter32_t", "counter32"},
+        {"struct._counter64_t", "counter64"}};
+    if (record->hasName())
+      for (const auto& [prefix, word] : kNames)
+        if (record->getName().startswith(prefix)) return word;
+    return "opaque";
+  }
+  if (info) info->addMessage(message::E006);
+  return "unknown";
+}
+
+ZORILKernelText::ZORILKernelText(ZORILMachineFunctionInfo& info, raw_ostream& out)
+    : info(info),
+      subtarget(info.subtarget),
+      module(info.moduleInfo),
+      out(out),
+      fullName(info.function.getName()),
+      name(StringRef(fullName).startswith("__OpenCL_") && StringRef(fullName).endswith("_kernel")
+               ? kernelBaseName(fullName).str()
+               : fullName),
+      id(module.getFunctionId(name)) {}
+
+// ---- The wrapper
+
+void ZORILKernelText::writeWrapper() {
+  out << "func " << module.getFunctionId(fullName) << " ; " << nameForText(fullName) << '\n';
+  writeKernelHeader();
+  if (subtarget.has(Capability::WaveOperations)) out << "dcl_wavesize " << subtarget.waveSize << '\n';
+  writeKernelPrologue();
+  collectArgumentMetadata();
+  declareConstantBuffers();
+  const std::string stub = kernelStubName(name);
+  out << "call " << module.getFunctionId(stub) << " ; " << nameForText(stub) << "\nret\nendfunc ; " << nameForText(fullName)
+      << '\n';
+  writeMetadataBlock(/*isWrapper=*/true);
+}
+
+void ZORILKernelText::writeKernelHeader() {
+  const ZORILKernelAttributes* attributes = info.kernel->attributes;
+  if (!attributes) {
+    out << "dcl_max_thread_per_group " << subtarget.waveSize << '\n';
+  } else {
+    const auto& size = attributes->reqdGroupSize;
+    if (attributes->hasReqdGroupSize) out << "dcl_num_thread_per_group " << Sizes{size, ", "} << '\n';
+    else out << "dcl_max_thread_per_group " << size[0] * size[1] * size[2] << '\n';
+  }
+
+  if (subtarget.hasNativeCapability(Capability::LocalMemory) && (info.usesLocal || info.kernel->hwLocalSize)) {
+    if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
+    std::vector<uint64_t> sizes(module.nextLocalIndex + 1);  // by resource id
+    const auto add = [&](const ZORILArrayList* list) {
+      if (!list) return;
+      for (const ZORILArrayInfo* array : list->arrays)
+        if (array->inHardware && !array->isRegion && array->resourceId < sizes.size())
+          sizes[array->resourceId] = alignTo(sizes[array->resourceId], array->alignment) + alignTo(array->size, 4);
+    };
+    add(info.kernel->localArrays);
+    add(&info.kernel->addedArrays);
+    uint64_t sum = 0;
+    for (unsigned i = 2; i < sizes.size(); sum += sizes[i++]) out << "dcl_lds_id(" << i << ") " << sizes[i] << '\n';
+    // Arguments point to what the arrays leave.
+    const uint64_t rest = info.localArgument ? subtarget.localSize - std::min<uint64_t>(sum, subtarget.localSize) : sizes[1];
+    if (rest) out << "dcl_lds_id(1) " << rest << '\n';
+    info.usedResourceKinds[static_cast<size_t>(ResourceKind::Local)] = true;
+  }
+}
+
+// Leaves the work-item's ids in x0[1] and x0[2], the address of the constant data in x0[6] and an empty stack in x0[0].
+void ZORILKernelText::writeKernelPrologue() {
+  const bool isOld = subtarget.generation < 3, isWide = subtarget.Is64BitPtr;
+  out << "dcl_indexed_temp_array x0[10]\n"
+      << "mov x0[6], cb0[8]." << (isWide ? "xy" : "x") << '\n'
+      << "mov x0[0], l0.0000\nmov x0[9], l0.0000\n"
+      << "mov r0.__z_, vThreadGrpIdFlat0.x\n"
+      << "mov r1022.xyz0, vTidInGrp0.xyz\nmov r1023.xyz0, vThreadGrpId0.xyz\n";
+  const ZORILKernelAttributes* attributes = info.kernel->attributes;
+  const bool isFixed = attributes && attributes->hasReqdGroupSize;
+  out << "dcl_literal l9, " << Sizes{isFixed ? attributes->reqdGroupSize : subtarget.maxGroupSize, ", "}
+      << ", 0xFFFFFFFF\n";
+  if (isFixed)
+    out << "imad r1021.xyz0, r1023.xyzz, l9.xyzz, r1022.xyzz\n";
+  else if (isOld)
+    out << "imad r1021.xyz0, r1023.xyzz, cb0[1].xyzz, r1022.xyzz\n";
+  else
+    out << "umin r1023.xyz0, r1023.xyzz, l9.w\numin r1021.xyz0, cb0[1].xyzz, l1.x\n"
+        << "imad r1021.xyz0, r1023.xyzz, r1021.xyzz, r1022.xyzz\n";
+  if (isOld)
+    out << "iadd r1021.xyz0, r1021.xyz0, cb0[6].xyz0\niadd r1023.xyz0, r1023.xyz0, cb0[7].xyz0\n";
+  else
+    out << "umin r1024.xyz0, cb0[6].xyzz, l9.w\niadd r1021.xyz0, r1021.xyz0, r1024.xyz0\n"
+        << "umin r1024.xyz0, cb0[7].xyzz, l9.w\niadd r1023.xyz0, r1023.xyz0, r1024.xyz0\n";
+  out << "mov r1023.___w, r0.z\n";
+
+  // Emulated memories lie in a UAV, a part of it for each group or work-item.
+  const auto writeBase = [&](const char* reg, const char* item, const char* row) {
+    if (isWide)
+      out << "umul " << reg << ".x0__, " << item << ", " << row << ".z\ni64add " << reg << ".xy__, " << reg << ".xyyy, "
+          << row << ".xyyy\n";
+    else
+      out << "imad " << reg << ".x___, " << item << ", " << row << ".y, " << row << ".x\n";
+  };
+  if (subtarget.capabilityMode(Capability::LocalMemory) == Support::Emulated) {
+    writeBase("r2", "r1023.w", "cb0[4]");
+    out << "mov x0[8], r2\n";
+  }
+  out << "ishl r1023.___w, r1023.w, l0.z\n";
+  if (subtarget.capabilityMode(Capability::PrivateMemory) == Support::Emulated)
+    writeBase("r1", "vAbsTidFlat.x", "cb0[3]");
+  else
+    out << "mov r1.x___, l0.0000\n";
+  out << "mov x0[7], r1\n";
+  if (subtarget.has(Capability::RegionMemory)) {
+    out << "udiv r1024.xyz_, r1021.xyzz, cb0[10].xyzz\n";
+    if (attributes && attributes->hasReqdRegionSize)
+      out << "dcl_literal l10," << Sizes{attributes->reqdRegionSize, ", "}
+          << ", 0\nimad r1025.xyz0, r1023.xyzz, l10.xyzz, r1022.xyzz\n";
+    else
+      out << "imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz\n";
+  }
+  if (!info.printfs.empty()) out << "mov x0[5].x, l0.y\nmov x0[4], r1\n";
+  out << "mov x0[1], r1021\nmov x0[2], r1023\n";
+}
+
+void ZORILKernelText::declareConstantBuffers() {
+  const uint32_t size = info.getArgumentBufferSize();
+  if (!size) return;
+  out << "dcl_cb cb1[" << size / 16 << "]\n";
+  info.usedResourceKinds[static_cast<size_t>(ResourceKind::Constant)] = true;
+}
+
+// ---- Arguments
+
+void ZORILKernelText::collectArgumentMetadata() {
+  unsigned row = 0, index = 0;
+  const DataLayout& layout = info.function.getDataLayout();
+  for (const Argument& argument : info.function.getFunction().args()) {
+    const Type* type = argument.getType();
+    const std::string argumentName = fieldForText(argument.getName());
+    const auto add = [&](const Twine& text) { info.addMetadata(text.str(), /*wrapperOnly=*/true); };
+    const auto place = [&] { return ":1:" + Twine(row * 16).str(); };
+    if (isPassedByValue(argument)) {
+      add(";value:" + argumentName + ":struct:" +
+          Twine(layout.getTypeAllocSize(type->getPointerElementType()).getFixedSize()) + place());
+    } else if (type->isPointerTy()) {
+      collectPointerMetadata(argument, row);
+    } else {
+      const auto* vector = dyn_cast<FixedVectorType>(type);
+      add(";value:" + argumentName + ":" + metadataTypeName(type, &info, info.isSignedOrSignedPointee(argument)) + ":" +
+          Twine(vector ? vector->getNumElements() : 1) + place());
+    }
+    if (info.isArgTypeConst(argument)) add(";constarg:" + Twine(index) + ":" + argumentName);
+    row += argumentSlots(argument, layout);
+    ++index;
+  }
+}
+
+void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned row) {
+  Type* pointee = argument.getType()->getPointerElementType();
+  const uint64_t alignment =
+      pointee->isSized() ? PowerOf2Ceil(info.function.getDataLayout().getTypeAllocSize(pointee).getFixedSize()) : 4;
+  uint32_t resource = info.getUavIdForPointer(&argument);
+  const char* memory = "uav";
+  switch (argument.getType()->getPointerAddressSpace()) {
+    case ZORIL::Global: info.usedUavIds.insert(resource); break;
+    case ZORIL::Constant:
+      memory = "c";
+      info.usedUavIds.insert(resource);
+      break;
+    case ZORIL::Local:
+      memory = "hl", resource = 1;
+      info.usesLocal = info.localArgument = true;
+      break;
+    case ZORIL::Region:
+      memory = "hr", resource = 0;
+      info.usesRegion = info.regionArgument = true;
+      break;
+    case ZORIL::Flat:
+      memory = "flat", resource = 0;
+      info.addMessage(message::E028);
+      break;
+    default:
+      memory = "up";
+      info.usesPrivate = info.privateArgument = true;
+  }
+  info.addMetadata((";pointer:" + Twine(fieldForText(argument.getName())) + ":" +
+                    metadataTypeName(argument.getType(), &info, info.isSignedOrSignedPointee(argument)) + ":1:1:" +
+                    Twine(row * 16) + ":" + memory + ":" + Twine(resource) + ":" + Twine(alignment) + ":" +
+                    (info.readOnlyPointers.count(&argument) ? "RO" : "RW") + ":" +
+                    Twine(info.isVolatilePointer(argument)) + ":" + Twine(info.isRestrictPointer(argument)))
+                       .str(),
+                   /*wrapperOnly=*/true);
+}
+
+// ---- The body
+
+void ZORILKernelText::writeOpening() {
+  if (isMacro())
+    out << "mdef(" << id << ")_out(" << info.outputCount << ")_in(" << info.inputCount << ")_outline ; " << nameForText(name)
+        << '\n';
+  else
+    out << "func " << id << " ; " << nameForText(name) << '\n';
+}
+
+void ZORILKernelText::declareResources() {
+  for (const uint32_t uav : info.usedUavIds) {
+    const bool isReadOnly = uav == subtarget.resourceIdFor(ResourceKind::Constant);
+    out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access(" << (isReadOnly ? "read_only" : "read_write")
+        << ")\n";
+  }
+  declarePrivateMemory();
+}
+
+void ZORILKernelText::declarePrivateMemory() {
+  const uint32_t size = info.getPrivateSize();
+  if (size / 16 > 4096) info.addMessage(message::E013);
+  if (size)
+    out << "dcl_typeless_uav_id(" << subtarget.resourceIdFor(ResourceKind::Private) << ")_stride(4)_length(" << size
+        << ")_access(private)\n";
+}
+
+void ZORILKernelText::writeLiteralDeclarations() {
+  for (const auto& [key, number] : info.literals)
+    out << "dcl_literal l" << number
+        << format(", 0x%08X, 0x%08X, 0x%08X, 0x%08X; f128:i128 ", key.x, key.y, key.z, key.w)
+        << (uint64_t(key.y) << 32 | key.x) << (uint64_t(key.w) << 32 | key.z) << '\n';
+}
+
+void ZORILKernelText::writeClosing() {
+  if (isMacro()) out << "mend ; " << nameForText(name) << '\n';
+  else out << "ret\nendfunc ; " << nameForText(name) << '\n';
+  writeMetadataBlock(/*isWrapper=*/false);
+}
+
+// ---- Metadata
+
+void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
+  const std::string title = nameForText(isWrapper ? fullName : name);
+  out << ";ARGSTART:" << title << '\n';
+  if (isWrapper)
+    out << ";version:" << (subtarget.Metadata30 ? "3:1:111" : "2:1:88") << "\n;device:" << subtarget.processor << '\n';
+  out << ";uniqueid:" << (isWrapper ? module.getFunctionId(fullName) : id) << '\n';
+  if (isWrapper || !info.kernel) out << ";memory:uavprivate:" << info.getPrivateSize() << '\n';
+  if (isWrapper) {
+    out << ";memory:hwlocal:" << alignTo(uint64_t(info.kernel->hwLocalSize), 4) << "\n;memory:hwregion:"
+        << alignTo(uint64_t(info.kernel->hwRegionSize), 4) << '\n';
+    if (const ZORILKernelAttributes* attributes = info.kernel->attributes) {
+      if (attributes->hasReqdGroupSize) out << ";cws:" << Sizes{attributes->reqdGroupSize, ":"} << '\n';
+      if (attributes->hasReqdRegionSize) out << ";crs:" << Sizes{attributes->reqdRegionSize, ":"} << '\n';
+      if (attributes->hasGroupSizeHint) out << ";wsh:" << Sizes{attributes->groupSizeHint, ":"} << '\n';
+      if (attributes->hasVecTypeHint) out << ";vth:" << nameForText(attributes->vecTypeHint) << '\n';
+    }
+    for (const std::string& line : info.kernelMetadata) out << line << '\n';
+  }
+  for (const std::string& line : info.functionMetadata) out << line << '\n';
+  if (isWrapper) {
+    out << ";function:1:" << module.getFunctionId(kernelStubName(name)) << '\n';
+  } else if (!info.calledFunctionIds.empty()) {
+    out << ";function:" << info.calledFunctionIds.size();
+    for (const uint32_t called : info.calledFunctionIds) out << ':' << called;
+    out << '\n';
+  }
+  if (subtarget.Is64BitPtr) out << ";memory:64bitABI\n";
+  for (const StringRef text : info.messages) out << (text[0] == 'E' ? ";error:" : ";warning:") << text << '\n';
+  if (isWrapper)
+    out << ";uavid:" << subtarget.resourceIdFor(ResourceKind::Global) << "\n;printfid:"
+        << subtarget.resourceIdFor(ResourceKind::Printf) << "\n;cbid:" << subtarget.resourceIdFor(ResourceKind::Constant)
+        << "\n;privateid:" << subtarget.resourceIdFor(ResourceKind::Private) << '\n';
+  out << ";ARGEND:" << title << '\n';
+}

@@ -1,0 +1,241 @@
+// Calls. Values travel in channels, halves and whole registers, in order, each in the first that is free:
+//
+//     f(i32, <2 x i32>, i32)      r1.x, r1.zw, r1.y
+//
+// Where functions are macros, what the caller has in r1, r2, … the macro finds in in0, in1, …, and what it leaves in
+// out0, … the caller finds in r1, …. A kernel's stub calls it with what the host has put into constant buffer 1.
+#include <llvm/CodeGen/CallingConvLower.h>
+#include <llvm/CodeGen/MachineFrameInfo.h>
+
+#include "il_backend/function_info.h"
+#include "il_backend/selection/lowering.h"
+
+using namespace llvm;
+
+namespace {
+
+// The registers of one family by size.
+struct Registers {
+  std::vector<MCPhysReg> channels, halves, whole;
+  Registers(std::initializer_list<MCPhysReg> first, std::initializer_list<MCPhysReg> firstHalves, MCPhysReg firstWhole,
+            unsigned count) {
+    for (unsigned i = 0; i < count; ++i) {
+      for (const MCPhysReg reg : first) channels.push_back(reg + i);
+      for (const MCPhysReg reg : firstHalves) halves.push_back(reg + i);
+      whole.push_back(firstWhole + i);
+    }
+  }
+};
+enum class Family { General, In, Out };
+
+template <Family family>
+bool assign(unsigned number, MVT type, MVT, CCValAssign::LocInfo, ISD::ArgFlagsTy, CCState& state) {
+  static const Registers all =
+      family == Family::General
+          ? Registers({ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1}, {ZORIL::Rxy1, ZORIL::Rzw1}, ZORIL::R1, 288)
+      : family == Family::In
+          ? Registers({ZORIL::INx0, ZORIL::INy0, ZORIL::INz0, ZORIL::INw0}, {ZORIL::INxy0, ZORIL::INzw0}, ZORIL::IN0, 256)
+          : Registers({ZORIL::OUTx0, ZORIL::OUTy0, ZORIL::OUTz0, ZORIL::OUTw0}, {ZORIL::OUTxy0, ZORIL::OUTzw0},
+                      ZORIL::OUT0, 8);
+  const unsigned bits = type.getSizeInBits();
+  const MCRegister reg = state.AllocateReg(bits <= 32 ? all.channels : bits <= 64 ? all.halves : all.whole);
+  if (reg) state.addLoc(CCValAssign::getReg(number, type, reg, type, CCValAssign::Full));
+  return !reg;  // nothing was found
+}
+CCAssignFn* argumentsOf(const ZORILMachineFunctionInfo& info) {
+  return info.subtarget.has(Capability::MacroCalls) || info.isKernel() ? assign<Family::In> : assign<Family::General>;
+}
+CCAssignFn* resultsOf(const ZORILSubtarget& subtarget) {
+  return subtarget.has(Capability::MacroCalls) ? assign<Family::Out> : assign<Family::General>;
+}
+
+// How many registers hold these values, and which.
+unsigned recordRegisters(ArrayRef<CCValAssign> places, const TargetRegisterInfo& info, std::vector<unsigned>& list) {
+  std::set<MCPhysReg> whole;
+  list.clear();
+  for (const CCValAssign& place : places) {
+    list.push_back(place.getLocReg());
+    MCPhysReg reg = place.getLocReg();
+    for (MCSuperRegIterator super(reg, &info); super.isValid(); ++super) reg = *super;
+    whole.insert(reg);
+  }
+  return whole.size();
+}
+
+// A kernel's arguments as the host has laid them out: each begins a new row of constant buffer 1.
+class ArgumentRows {
+ public:
+  ArgumentRows(SelectionDAG& dag, const SDLoc& at) : dag(dag), at(at) {}
+
+  // The part of the argument that begins with this element.
+  SDValue read(unsigned row, Type* argument, unsigned element, MVT part, bool isSigned) {
+    Type* scalar = argument->getScalarType();
+    const unsigned bits = dag.getDataLayout().getTypeSizeInBits(scalar);
+    const MVT scalarPart = part.isVector() ? part.getVectorElementType() : part;
+    if (!part.isVector()) return this->element(row, element, bits, scalarPart, isSigned);
+    if (part.getSizeInBits() == 128 && bits >= 32) return dag.getBitcast(part, load(row + element * bits / 128));
+    SmallVector<SDValue, 4> lanes;
+    for (unsigned i = 0; i < part.getVectorNumElements(); ++i)
+      lanes.push_back(this->element(row, element + i, bits, scalarPart, isSigned));
+    return dag.getBuildVector(part, at, lanes);
+  }
+  SDValue load(unsigned row) {
+    return dag.getNode(ZORILISD::CONST_ROW, at, MVT::v4i32, dag.getTargetConstant(row, at, MVT::i32),
+                       dag.getTargetConstant(1, at, MVT::i32));
+  }
+  // Stores 16, 4 or 1 of the bytes that begin in this row.
+  SDValue copy(SDValue chain, unsigned row, uint64_t offset, unsigned bytes, SDValue to) {
+    const SDValue address = dag.getMemBasePlusOffset(to, TypeSize::Fixed(offset), at);
+    row += offset / 16;
+    if (bytes == 16) return dag.getStore(chain, at, load(row), address, MachinePointerInfo(), Align(16));
+    const SDValue data = word(row, offset % 16 / 4);
+    if (bytes == 4) return dag.getStore(chain, at, data, address, MachinePointerInfo(), Align(4));
+    const SDValue byte = dag.getNode(ISD::SRL, at, MVT::i32, data, dag.getConstant(offset % 4 * 8, at, MVT::i32));
+    return dag.getTruncStore(chain, at, byte, address, MachinePointerInfo(), MVT::i8, Align(1));
+  }
+
+ private:
+  SDValue word(unsigned row, unsigned lane) {
+    return dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i32, load(row), dag.getConstant(lane, at, MVT::i32));
+  }
+  // Narrow elements lie side by side, four to a row.
+  SDValue element(unsigned row, unsigned i, unsigned bits, MVT type, bool isSigned) {
+    if (bits == 64) {
+      const unsigned lane = i % 2 * 2;
+      return dag.getBitcast(type, dag.getNode(ISD::BUILD_PAIR, at, MVT::i64, word(row + i / 2, lane),
+                                              word(row + i / 2, lane + 1)));
+    }
+    if (bits >= 32) return dag.getBitcast(type, word(row + i / 4, i % 4));
+    const unsigned offset = i % 4 * std::max(bits, 8u);
+    const SDValue moved = dag.getNode(ISD::SRL, at, MVT::i32, word(row + i / 4, offset / 32),
+                                      dag.getConstant(offset % 32, at, MVT::i32));
+    const EVT narrow = EVT::getIntegerVT(*dag.getContext(), bits);
+    return isSigned ? dag.getNode(ISD::SIGN_EXTEND_INREG, at, MVT::i32, moved, dag.getValueType(narrow))
+                    : dag.getZeroExtendInReg(moved, at, narrow);
+  }
+
+  SelectionDAG& dag;
+  const SDLoc& at;
+};
+
+}  // namespace
+
+SDValue ZORILTargetLowering::LowerFormalArguments(SDValue chain, CallingConv::ID convention, bool isVarArg,
+                                                  const SmallVectorImpl<ISD::InputArg>& arguments, const SDLoc& at,
+                                                  SelectionDAG& dag, SmallVectorImpl<SDValue>& values) const {
+  MachineFunction& function = dag.getMachineFunction();
+  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
+  SmallVector<CCValAssign, 16> places;
+  CCState state(convention, isVarArg, function, places, *dag.getContext());
+  state.AnalyzeFormalArguments(arguments, argumentsOf(info));
+  for (const CCValAssign& place : places) {
+    const Register reg = function.addLiveIn(place.getLocReg(), getRegClassFor(place.getLocVT()));
+    values.push_back(dag.getCopyFromReg(chain, at, reg, place.getLocVT()));
+  }
+  info.inputCount = recordRegisters(places, *subtarget.getRegisterInfo(), info.argumentRegisters);
+  return chain;
+}
+
+bool ZORILTargetLowering::CanLowerReturn(CallingConv::ID convention, MachineFunction& function, bool isVarArg,
+                                         const SmallVectorImpl<ISD::OutputArg>& results, LLVMContext& context) const {
+  SmallVector<CCValAssign, 16> places;
+  CCState state(convention, isVarArg, function, places, context);
+  return state.CheckReturn(results, assign<Family::Out>);
+}
+
+SDValue ZORILTargetLowering::LowerReturn(SDValue chain, CallingConv::ID convention, bool isVarArg,
+                                         const SmallVectorImpl<ISD::OutputArg>& results,
+                                         const SmallVectorImpl<SDValue>& values, const SDLoc& at,
+                                         SelectionDAG& dag) const {
+  MachineFunction& function = dag.getMachineFunction();
+  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
+  SmallVector<CCValAssign, 16> places;
+  CCState state(convention, isVarArg, function, places, *dag.getContext());
+  state.AnalyzeReturn(results, resultsOf(subtarget));
+  SDValue glue;
+  SmallVector<SDValue, 8> operands = {chain};
+  for (unsigned i = 0; i < places.size(); ++i) {
+    chain = dag.getCopyToReg(chain, at, places[i].getLocReg(), values[i], glue);
+    glue = chain.getValue(1);
+    operands.push_back(dag.getRegister(places[i].getLocReg(), places[i].getLocVT()));
+  }
+  operands[0] = chain;
+  if (glue) operands.push_back(glue);
+  info.outputCount = recordRegisters(places, *subtarget.getRegisterInfo(), info.returnRegisters);
+  return dag.getNode(ZORILISD::RET_FLAG, at, MVT::Other, operands);
+}
+
+SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<SDValue>& results) const {
+  SelectionDAG& dag = call.DAG;
+  const SDLoc& at = call.DL;
+  MachineFunction& function = dag.getMachineFunction();
+  call.IsTailCall = false;
+
+  const auto* callee = dyn_cast<GlobalAddressSDNode>(call.Callee);
+  if (!callee)
+    report_fatal_error(isa<ExternalSymbolSDNode>(call.Callee)
+                           ? Twine("GPUs have no function ") + cast<ExternalSymbolSDNode>(call.Callee)->getSymbol()
+                           : Twine("GPUs can't call a function through a pointer."),
+                       /*gen_crash_diag=*/false);
+
+  SmallVector<CCValAssign, 16> places;
+  CCState state(call.CallConv, call.IsVarArg, function, places, *dag.getContext());
+  state.AnalyzeCallOperands(call.Outs, assign<Family::General>);
+
+  std::vector<SDValue> values(call.OutVals.begin(), call.OutVals.end());
+  if (isStubName(function.getName()) && isKernelOrStubName(callee->getGlobal()->getName())) {
+    ArgumentRows rows(dag, at);
+    const auto& kernel = *cast<Function>(callee->getGlobal());
+    unsigned row = 0, argument = 0, element = 0;
+    for (unsigned i = 0; i < values.size(); ++i) {
+      for (; argument < call.Outs[i].OrigArgIndex; ++argument, element = 0)
+        row += argumentSlots(*kernel.getArg(argument), dag.getDataLayout());
+      const Argument& a = *kernel.getArg(argument);
+      const MVT part = places[i].getLocVT();
+      Type* type = a.getType()->isPointerTy() ? dag.getDataLayout().getIntPtrType(a.getType()) : a.getType();
+      if (isPassedByValue(a)) {
+        // The stub's own copy, which the argument points to.
+        const uint64_t size = dag.getDataLayout().getTypeAllocSize(a.getType()->getPointerElementType());
+        SmallVector<SDValue, 4> stores;
+        for (uint64_t offset = 0; offset < size;) {
+          const unsigned step = size - offset >= 16 ? 16 : size - offset >= 4 ? 4 : 1;
+          stores.push_back(rows.copy(call.Chain, row, offset, step, values[i]));
+          offset += step;
+        }
+        call.Chain = dag.getTokenFactor(at, stores);
+      } else if (a.getType()->isPointerTy() && isImageType(a.getType()->getPointerElementType())) {
+        values[i] = dag.getConstant(row, at, part);
+      } else {
+        values[i] = rows.read(row, type, element, part, call.Outs[i].Flags.isSExt());
+        element += part.isVector() ? part.getVectorNumElements() : 1;
+      }
+    }
+  }
+
+  SDValue chain = dag.getCALLSEQ_START(call.Chain, 0, 0, at), glue;
+  SmallVector<SDValue, 16> operands = {
+      SDValue(), dag.getTargetGlobalAddress(callee->getGlobal(), at, getPointerTy(dag.getDataLayout()))};
+  for (unsigned i = 0; i < places.size(); ++i) {
+    chain = dag.getCopyToReg(chain, at, places[i].getLocReg(), values[i], glue);
+    glue = chain.getValue(1);
+    operands.push_back(dag.getRegister(places[i].getLocReg(), places[i].getLocVT()));
+  }
+  operands[0] = chain;
+  operands.push_back(dag.getRegisterMask(subtarget.getRegisterInfo()->getCallPreservedMask(function, call.CallConv)));
+  if (glue) operands.push_back(glue);
+  chain = dag.getNode(ZORILISD::CALL, at, dag.getVTList(MVT::Other, MVT::Glue), operands);
+  const SDValue zero = dag.getIntPtrConstant(0, at, /*isTarget=*/true);
+  chain = dag.getCALLSEQ_END(chain, zero, zero, chain.getValue(1), at);
+  glue = chain.getValue(1);
+
+  SmallVector<CCValAssign, 16> resultPlaces;
+  CCState resultState(call.CallConv, call.IsVarArg, function, resultPlaces, *dag.getContext());
+  resultState.AnalyzeCallResult(call.Ins, assign<Family::General>);
+  for (const CCValAssign& place : resultPlaces) {
+    const SDValue value = dag.getCopyFromReg(chain, at, place.getLocReg(), place.getLocVT(), glue);
+    results.push_back(value);
+    chain = value.getValue(1);
+    glue = value.getValue(2);
+  }
+  return chain;
+}

@@ -1,0 +1,327 @@
+#include "il_backend/selection/lowering.h"
+
+#include "il_backend/module_info.h"
+#include "il_backend/target/intrinsic_info.h"
+#include "il_backend/target/subtarget.h"
+
+using namespace llvm;
+
+namespace {
+
+const MVT kInts[] = {MVT::i32, MVT::v2i32, MVT::v4i32};
+const MVT kFloats[] = {MVT::f32, MVT::v2f32, MVT::v4f32};
+const MVT kAll[] = {MVT::i32,   MVT::f32,   MVT::i64,   MVT::f64,   MVT::v2i32,
+                    MVT::v2f32, MVT::v4i32, MVT::v4f32, MVT::v2i64, MVT::v2f64};
+const MVT kVectors[] = {MVT::v2i32, MVT::v2f32, MVT::v4i32, MVT::v4f32, MVT::v2i64, MVT::v2f64};
+
+SDValue callIntrinsic(SelectionDAG& dag, const SDLoc& at, EVT type, const char* name, ArrayRef<SDValue> sources) {
+  SmallVector<SDValue, 4> operands = {dag.getTargetConstant(ZORILIntrinsicInfo::idOf(name), at, MVT::i32)};
+  operands.append(sources.begin(), sources.end());
+  return dag.getNode(ISD::INTRINSIC_WO_CHAIN, at, type, operands);
+}
+
+SDValue half(SelectionDAG& dag, const SDLoc& at, SDValue value, unsigned which) {
+  return dag.getNode(ISD::EXTRACT_ELEMENT, at, MVT::i32, value, dag.getIntPtrConstant(which, at));
+}
+SDValue pair(SelectionDAG& dag, const SDLoc& at, SDValue low, SDValue high) {
+  return dag.getNode(ISD::BUILD_PAIR, at, MVT::i64, low, high);
+}
+
+// The quotient is a product with the divisor's reciprocal, which has no place for those of huge numbers.
+SDValue lowerDivision(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const EVT type = op.getValueType();
+  const SDValue dividend = op.getOperand(0), divisor = op.getOperand(1);
+  if (dag.getTarget().Options.UnsafeFPMath) return callIntrinsic(dag, at, type, "div", {dividend, divisor});
+  const EVT truth =
+      dag.getTargetLoweringInfo().getSetCCResultType(dag.getDataLayout(), *dag.getContext(), type);
+  const SDValue isHuge = dag.getSetCC(at, truth, dag.getConstantFP(0x1p96, at, type),
+                                      dag.getNode(ISD::FABS, at, type, divisor), ISD::SETLT);
+  const SDValue scale =
+      dag.getSelect(at, type, isHuge, dag.getConstantFP(0x1p-32, at, type), dag.getConstantFP(1, at, type));
+  const SDValue quotient =
+      callIntrinsic(dag, at, type, "div", {dividend, dag.getNode(ISD::FMUL, at, type, divisor, scale)});
+  return dag.getNode(ISD::FMUL, at, type, quotient, scale);
+}
+
+// The upper half of a product of 64 bits, from products of 32 bits:
+//     a.high * b.high + ((a.high * b.low + a.low * b.high + (a.low * b.low >> 32)) >> 32)
+SDValue lowerHighProduct(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const auto node = [&](unsigned opcode, SDValue x, SDValue y) { return dag.getNode(opcode, at, MVT::i64, x, y); };
+  const SDValue a = op.getOperand(0), b = op.getOperand(1);
+  const SDValue a0 = half(dag, at, a, 0), a1 = half(dag, at, a, 1), b0 = half(dag, at, b, 0), b1 = half(dag, at, b, 1);
+  const auto product = [&](SDValue x, SDValue y) {
+    return pair(dag, at, dag.getNode(ISD::MUL, at, MVT::i32, x, y), dag.getNode(ISD::MULHU, at, MVT::i32, x, y));
+  };
+  const SDValue zero = dag.getConstant(0, at, MVT::i32);
+  const auto upper = [&](SDValue x) { return pair(dag, at, half(dag, at, x, 1), zero); };
+  const auto lower = [&](SDValue x) { return pair(dag, at, half(dag, at, x, 0), zero); };
+  const SDValue middle = node(ISD::ADD, product(a1, b0), upper(product(a0, b0)));   // no carry
+  const SDValue other = node(ISD::ADD, product(a0, b1), lower(middle));
+  SDValue high = node(ISD::ADD, node(ISD::ADD, product(a1, b1), upper(middle)), upper(other));
+  if (op.getOpcode() == ISD::MULHU) return high;
+  const SDValue shift = dag.getConstant(63, at, MVT::i32);
+  high = node(ISD::SUB, high, node(ISD::AND, node(ISD::SRA, a, shift), b));
+  return node(ISD::SUB, high, node(ISD::AND, node(ISD::SRA, b, shift), a));
+}
+
+// A long has more digits than a double. So that the second rounding, to a float, sees what the first one would drop, the
+// digits that don't fit leave a mark in the last one that does.
+SDValue lowerLongToFloat(SDValue op, SelectionDAG& dag) {
+  if (op.getValueType() != MVT::f32) return op;
+  const SDLoc at(op);
+  const bool isSigned = op.getOpcode() == ISD::SINT_TO_FP;
+  const SDValue x = op.getOperand(0);
+  const auto constant = [&](uint64_t value) { return dag.getConstant(value, at, MVT::i64); };
+  const auto node = [&](unsigned opcode, SDValue a, SDValue b) { return dag.getNode(opcode, at, MVT::i64, a, b); };
+  const SDValue marked = node(ISD::AND, node(ISD::OR, x, node(ISD::ADD, node(ISD::AND, x, constant(2047)), constant(2047))),
+                              constant(~uint64_t(2047)));
+  const SDValue isLong = dag.getSetCC(at, MVT::i32, node(ISD::ADD, x, constant(isSigned ? uint64_t(1) << 53 : 0)),
+                                      constant(uint64_t(1) << (isSigned ? 54 : 53)), ISD::SETUGE);
+  const SDValue rounded = dag.getSelect(at, MVT::i64, isLong, marked, x);
+  return dag.getNode(ISD::FP_ROUND, at, MVT::f32, dag.getNode(op.getOpcode(), at, MVT::f64, rounded),
+                     dag.getIntPtrConstant(0, at));
+}
+
+SDValue lowerExtension(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const SDValue low = op.getOperand(0);
+  if (low.getValueType() != MVT::i32) return SDValue();
+  const SDValue high = op.getOpcode() == ISD::SIGN_EXTEND
+                           ? dag.getNode(ISD::SRA, at, MVT::i32, low, dag.getConstant(31, at, MVT::i32))
+                       : op.getOpcode() == ISD::ZERO_EXTEND ? dag.getConstant(0, at, MVT::i32)
+                                                            : dag.getUNDEF(MVT::i32);
+  return pair(dag, at, low, high);
+}
+
+SDValue lowerExtensionInPlace(SDValue op, SelectionDAG& dag) {
+  if (op.getValueType() != MVT::i64) return op;
+  const SDLoc at(op);
+  SDValue low = half(dag, at, op.getOperand(0), 0);
+  if (cast<VTSDNode>(op.getOperand(1))->getVT() != MVT::i32)
+    low = dag.getNode(ISD::SIGN_EXTEND_INREG, at, MVT::i32, low, op.getOperand(1));
+  return pair(dag, at, low, dag.getNode(ISD::SRA, at, MVT::i32, low, dag.getConstant(31, at, MVT::i32)));
+}
+
+// Counts of 64 bits from those of the halves.
+SDValue lowerBitCount(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const unsigned opcode = op.getOpcode();
+  const SDValue low = half(dag, at, op.getOperand(0), 0), high = half(dag, at, op.getOperand(0), 1);
+  const auto count = [&](SDValue x) { return dag.getNode(opcode, at, MVT::i32, x); };
+  SDValue sum;
+  if (opcode == ISD::CTPOP) {
+    sum = dag.getNode(ISD::ADD, at, MVT::i32, count(low), count(high));
+  } else {
+    const auto [first, second] = opcode == ISD::CTLZ ? std::make_pair(high, low) : std::make_pair(low, high);
+    const SDValue zero = dag.getConstant(0, at, MVT::i32), bits = dag.getConstant(32, at, MVT::i32);
+    sum = dag.getSelect(at, MVT::i32, dag.getSetCC(at, MVT::i32, first, zero, ISD::SETEQ),
+                        dag.getNode(ISD::ADD, at, MVT::i32, count(second), bits), count(first));
+  }
+  return pair(dag, at, sum, dag.getConstant(0, at, MVT::i32));
+}
+
+// An index that is only known at run time is compared with each lane's.
+SDValue lowerElement(SDValue op, SelectionDAG& dag) {
+  const bool isInsertion = op.getOpcode() == ISD::INSERT_VECTOR_ELT;
+  const SDValue vector = op.getOperand(0), index = op.getOperand(isInsertion ? 2 : 1);
+  if (isa<ConstantSDNode>(index)) return op;
+  const SDLoc at(op);
+  const EVT type = op.getValueType();
+  SDValue result;
+  for (unsigned lane = 0; lane < vector.getValueType().getVectorNumElements(); ++lane) {
+    const SDValue number = dag.getConstant(lane, at, MVT::i32);
+    const SDValue candidate = isInsertion ? dag.getNode(op.getOpcode(), at, type, vector, op.getOperand(1), number)
+                                          : dag.getNode(op.getOpcode(), at, type, vector, number);
+    if (!lane) {
+      result = candidate;
+      continue;
+    }
+    const SDValue isLane =
+        dag.getSetCC(at, MVT::i32, index, dag.getConstant(lane, at, index.getValueType()), ISD::SETEQ);
+    result = dag.getSelect(at, type, isLane, candidate, result);
+  }
+  return result;
+}
+
+SDValue lowerSubvectorInsertion(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  SDValue result = op.getOperand(0);
+  const SDValue part = op.getOperand(1);
+  const EVT element = op.getValueType().getVectorElementType();
+  for (unsigned i = 0; i < part.getValueType().getVectorNumElements(); ++i)
+    result = dag.getNode(ISD::INSERT_VECTOR_ELT, at, op.getValueType(), result,
+                         dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, element, part, dag.getConstant(i, at, MVT::i32)),
+                         dag.getConstant(op.getConstantOperandVal(2) + i, at, MVT::i32));
+  return result;
+}
+
+}  // namespace
+
+ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZORILSubtarget& subtarget)
+    : TargetLowering(machine), subtarget(subtarget) {
+  for (const MVT type : kAll) {
+    const unsigned bits = type.getSizeInBits();
+    addRegisterClass(type, bits == 32   ? &ZORIL::GPR_32RegClass
+                           : bits == 64 ? &ZORIL::GPR_64RegClass
+                                        : &ZORIL::GPRV4I32RegClass);
+  }
+  computeRegisterProperties(subtarget.getRegisterInfo());
+
+  setBooleanContents(ZeroOrNegativeOneBooleanContent);
+  setBooleanVectorContents(ZeroOrNegativeOneBooleanContent);
+  setSchedulingPreference(Sched::RegPressure);
+  setStackPointerRegisterToSaveRestore(ZORIL::SP);
+  setJumpIsExpensive(true);
+  MaxStoresPerMemset = MaxStoresPerMemcpy = MaxStoresPerMemmove = 4096;
+
+  const auto set = [&](LegalizeAction action, ArrayRef<unsigned> operations, ArrayRef<MVT> types) {
+    for (const unsigned operation : operations)
+      for (const MVT type : types) setOperationAction(operation, type, action);
+  };
+
+  // Nowhere.
+  set(Expand,
+      {ISD::SELECT_CC,    ISD::BR_CC,        ISD::BR_JT,      ISD::BRIND,     ISD::SMUL_LOHI, ISD::UMUL_LOHI,
+       ISD::SDIVREM,      ISD::UDIVREM,      ISD::ROTL,       ISD::BSWAP,     ISD::SHL_PARTS, ISD::SRA_PARTS,
+       ISD::SRL_PARTS,    ISD::ADDC,         ISD::ADDE,       ISD::SUBC,      ISD::SUBE,      ISD::FCOPYSIGN,
+       ISD::FSIN,         ISD::FCOS,         ISD::FSINCOS,    ISD::FPOW,      ISD::FPOWI,     ISD::FLOG,
+       ISD::FLOG2,        ISD::FLOG10,       ISD::FEXP,       ISD::FEXP2,     ISD::VECTOR_SHUFFLE,
+       ISD::VAARG,        ISD::VACOPY,       ISD::VAEND,      ISD::VASTART,   ISD::STACKSAVE, ISD::STACKRESTORE},
+      kAll);
+  set(Expand, {ISD::BR_CC, ISD::BR_JT, ISD::BRIND, ISD::VAARG, ISD::VACOPY, ISD::VAEND, ISD::VASTART, ISD::STACKSAVE,
+               ISD::STACKRESTORE},
+      {MVT::Other});
+
+  // Integers of 32 bits.
+  set(Legal,
+      {ISD::SMIN, ISD::SMAX, ISD::UMIN, ISD::UMAX, ISD::FSHR, ISD::CTLZ_ZERO_UNDEF, ISD::CTTZ_ZERO_UNDEF,
+       ISD::BITREVERSE},
+      kInts);
+  set(Expand, {ISD::CTLZ, ISD::CTTZ}, kInts);
+
+  // Integers of 64 bits.
+  set(Legal, {ISD::SMIN, ISD::SMAX, ISD::UMIN, ISD::UMAX}, {MVT::i64});
+  set(Custom, {ISD::MULHU, ISD::MULHS, ISD::CTLZ, ISD::CTTZ, ISD::CTPOP, ISD::SINT_TO_FP, ISD::UINT_TO_FP,
+               ISD::FP_TO_SINT, ISD::FP_TO_UINT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND, ISD::ANY_EXTEND},
+      {MVT::i64});
+  set(Expand, {ISD::ROTR}, {MVT::i64});
+  set(Custom, {ISD::SIGN_EXTEND_INREG}, {MVT::i1, MVT::i8, MVT::i16, MVT::i32});
+  set(Expand,
+      {ISD::MUL, ISD::MULHU, ISD::MULHS, ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM, ISD::SHL, ISD::SRA, ISD::SRL,
+       ISD::ROTR, ISD::CTLZ, ISD::CTTZ, ISD::CTPOP, ISD::SETCC, ISD::VSELECT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND,
+       ISD::ANY_EXTEND, ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT},
+      {MVT::v2i64});
+  set(Expand, {ISD::TRUNCATE}, {MVT::v2i32, MVT::v4i32});
+
+  // Floats.
+  set(Legal, {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FMINNUM, ISD::FMAXNUM}, kFloats);
+  set(Legal, {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FMINNUM, ISD::FMAXNUM},
+      {MVT::f64});
+  set(Legal, {ISD::ConstantFP}, {MVT::f32, MVT::f64});
+  set(Custom, {ISD::FDIV}, kFloats);
+  set(Expand, {ISD::FNEG}, {MVT::f64});
+  set(Expand, {ISD::FREM}, {MVT::f64});
+  set(Expand,
+      {ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::SETCC, ISD::VSELECT, ISD::FP_EXTEND,
+       ISD::FP_ROUND, ISD::SINT_TO_FP, ISD::UINT_TO_FP},
+      {MVT::v2f64});
+  set(Expand, {ISD::FP_ROUND}, {MVT::v2f32, MVT::v4f32});
+  set(Custom, {ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT}, {MVT::v2i32});
+  set(Legal, {ISD::FP16_TO_FP}, {MVT::f32});
+  set(Legal, {ISD::FP_TO_FP16}, {MVT::i32});
+  set(Expand, {ISD::FP16_TO_FP}, {MVT::f64});
+
+  using CC = ISD::CondCode;
+  for (const MVT type : kAll) {
+    if (type.isFloatingPoint())
+      for (const CC code : {CC::SETOGT, CC::SETOLE, CC::SETONE, CC::SETO, CC::SETUO, CC::SETUEQ, CC::SETUGT, CC::SETUGE,
+                            CC::SETULT, CC::SETULE, CC::SETGT, CC::SETLE})
+        setCondCodeAction(code, type, Expand);
+    else
+      for (const CC code : {CC::SETGT, CC::SETLE, CC::SETUGT, CC::SETULE}) setCondCodeAction(code, type, Expand);
+  }
+
+  // Lanes.
+  set(Custom, {ISD::INSERT_VECTOR_ELT, ISD::EXTRACT_VECTOR_ELT, ISD::INSERT_SUBVECTOR}, kVectors);
+
+  // Memory holds bytes, shorts and words; a float is loaded like an integer.
+  set(Custom, {ISD::LOAD, ISD::STORE}, kAll);
+  const auto setNarrowAccess = [&](auto memoryTypes) {
+    for (const MVT memory : memoryTypes)
+      for (const MVT value : kAll) {
+        if (value.isVector() != memory.isVector() || memory.getScalarSizeInBits() >= value.getScalarSizeInBits()) continue;
+        const bool isLegal = value == MVT::i32 && (memory == MVT::i8 || memory == MVT::i16);
+        for (const unsigned kind : {ISD::EXTLOAD, ISD::SEXTLOAD, ISD::ZEXTLOAD})
+          setLoadExtAction(kind, value, memory, isLegal ? Legal : memory == MVT::i1 ? Promote : Expand);
+        setTruncStoreAction(value, memory, isLegal ? Legal : Expand);
+      }
+  };
+  setNarrowAccess(MVT::integer_valuetypes());
+  setNarrowAccess(MVT::fp_valuetypes());
+  setNarrowAccess(MVT::integer_fixedlen_vector_valuetypes());
+  setNarrowAccess(MVT::fp_fixedlen_vector_valuetypes());
+  set(Custom, {ISD::GlobalAddress}, {MVT::i32, MVT::i64});
+}
+
+EVT ZORILTargetLowering::getSetCCResultType(const DataLayout&, LLVMContext& context, EVT type) const {
+  return type.isVector() ? EVT::getVectorVT(context, MVT::i32, type.getVectorElementCount()) : EVT(MVT::i32);
+}
+bool ZORILTargetLowering::isTruncateFree(EVT from, EVT to) const {
+  return to.getSizeInBits() < from.getSizeInBits() && to.getSizeInBits() % 32 == 0;
+}
+bool ZORILTargetLowering::isZExtFree(EVT from, EVT to) const {
+  return from.getScalarSizeInBits() == 32 && to.getScalarSizeInBits() == 64;
+}
+bool ZORILTargetLowering::isLegalAddressingMode(const DataLayout&, const AddrMode& mode, Type*, unsigned,
+                                                Instruction*) const {
+  if (mode.BaseGV) return !mode.BaseOffs && !mode.HasBaseReg && !mode.Scale;
+  return !mode.Scale || (mode.Scale == 1 && !mode.HasBaseReg);
+}
+
+const char* ZORILTargetLowering::getTargetNodeName(unsigned opcode) const {
+  switch (opcode) {
+    case ZORILISD::CALL: return "ZORILISD::CALL";
+    case ZORILISD::RET_FLAG: return "ZORILISD::RET_FLAG";
+    case ZORILISD::CONST_ROW: return "ZORILISD::CONST_ROW";
+    default: return nullptr;
+  }
+}
+
+SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const {
+  switch (op.getOpcode()) {
+    case ISD::FDIV: return lowerDivision(op, dag);
+    case ISD::MULHU:
+    case ISD::MULHS: return lowerHighProduct(op, dag);
+    case ISD::CTLZ:
+    case ISD::CTTZ:
+    case ISD::CTPOP: return lowerBitCount(op, dag);
+    case ISD::SIGN_EXTEND:
+    case ISD::ZERO_EXTEND:
+    case ISD::ANY_EXTEND: return lowerExtension(op, dag);
+    case ISD::SIGN_EXTEND_INREG: return lowerExtensionInPlace(op, dag);
+    case ISD::SINT_TO_FP:
+    case ISD::UINT_TO_FP:
+      if (op.getOperand(0).getValueType() == MVT::i64) return lowerLongToFloat(op, dag);
+      return op.getValueType() == MVT::v2f64 ? dag.UnrollVectorOp(op.getNode()) : op;
+    case ISD::FP_TO_SINT:
+    case ISD::FP_TO_UINT: {
+      const EVT from = op.getOperand(0).getValueType();
+      if (from == MVT::v2f64) return dag.UnrollVectorOp(op.getNode());
+      if (op.getValueType() != MVT::i64 || from == MVT::f64) return op;
+      const SDLoc at(op);
+      return dag.getNode(op.getOpcode(), at, MVT::i64, dag.getNode(ISD::FP_EXTEND, at, MVT::f64, op.getOperand(0)));
+    }
+    case ISD::INSERT_VECTOR_ELT:
+    case ISD::EXTRACT_VECTOR_ELT: return lowerElement(op, dag);
+    case ISD::INSERT_SUBVECTOR: return lowerSubvectorInsertion(op, dag);
+    case ISD::LOAD:
+    case ISD::STORE: return lowerMemoryAccess(op, dag);
+    case ISD::GlobalAddress: return lowerGlobalAddress(op, dag);
+    default: return SDValue();
+  }
+}
+
+// Nothing more than LLVM does by itself.
+void ZORILTargetLowering::ReplaceNodeResults(SDNode*, SmallVectorImpl<SDValue>&, SelectionDAG&) const {}

@@ -1,0 +1,67 @@
+// Loads and stores. The IL has one instruction for 1, 2, 4, 8 or 16 bytes of a UAV; words must lie at addresses that 4
+// divides. Local and region memory give a word at a time.
+#include "il_backend/module_info.h"
+#include "il_backend/selection/lowering.h"
+#include "il_backend/target/subtarget.h"
+
+using namespace llvm;
+
+bool ZORILTargetLowering::allowsMisalignedMemoryAccesses(EVT type, unsigned, Align alignment,
+                                                         MachineMemOperand::Flags, bool* isFast) const {
+  const bool isAllowed = type.isSimple() && type.getSizeInBits() > 32 && alignment >= 4;
+  if (isFast) *isFast = isAllowed;
+  return isAllowed;
+}
+
+SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) const {
+  auto* access = cast<LSBaseSDNode>(op.getNode());
+  auto* load = dyn_cast<LoadSDNode>(access);
+  auto* store = dyn_cast<StoreSDNode>(access);
+  const SDLoc at(op);
+  const EVT type = access->getMemoryVT();
+  const auto both = [&](const std::pair<SDValue, SDValue>& value) {
+    return dag.getMergeValues({value.first, value.second}, at);
+  };
+
+  if (!allowsMemoryAccessForAlignment(*dag.getContext(), dag.getDataLayout(), type, *access->getMemOperand())) {
+    if (type.isVector()) return load ? both(scalarizeVectorLoad(load, dag)) : scalarizeVectorStore(store, dag);
+    return load ? both(expandUnalignedLoad(load, dag)) : expandUnalignedStore(store, dag);
+  }
+  const unsigned space = access->getAddressSpace(), words = type.getSizeInBits() / 32;
+  if ((space != ZORIL::Local && space != ZORIL::Region) || words < 2) return op;
+
+  const EVT wordsType = EVT::getVectorVT(*dag.getContext(), MVT::i32, words);
+  const SDValue all = store ? dag.getBitcast(wordsType, store->getValue()) : SDValue();
+  SmallVector<SDValue, 4> values, chains;
+  for (unsigned i = 0; i < words; ++i) {
+    const SDValue address = dag.getMemBasePlusOffset(access->getBasePtr(), TypeSize::Fixed(4 * i), at);
+    const MachinePointerInfo pointer = access->getPointerInfo().getWithOffset(4 * i);
+    const Align alignment = commonAlignment(access->getAlign(), 4 * i);
+    const MachineMemOperand::Flags flags = access->getMemOperand()->getFlags();
+    if (load) {
+      values.push_back(dag.getLoad(MVT::i32, at, access->getChain(), address, pointer, alignment, flags));
+      chains.push_back(values.back().getValue(1));
+    } else {
+      const SDValue word = dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i32, all, dag.getConstant(i, at, MVT::i32));
+      chains.push_back(dag.getStore(access->getChain(), at, word, address, pointer, alignment, flags));
+    }
+  }
+  const SDValue chain = dag.getTokenFactor(at, chains);
+  if (store) return chain;
+  return both({dag.getBitcast(op.getValueType(), dag.getBuildVector(wordsType, at, values)), chain});
+}
+
+// Arrays in local memory lie at fixed places, constants behind the address that the kernel's start leaves in SDP.
+SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) const {
+  const auto* address = cast<GlobalAddressSDNode>(op);
+  const SDLoc at(op);
+  const EVT type = op.getValueType();
+  const ZORILModuleInfo& module = ZORILModuleInfo::of(dag.getMachineFunction().getMMI());
+  const StringRef name = address->getGlobal()->getName();
+  if (const int32_t offset = module.getArrayOffset(name); offset >= 0)
+    return dag.getConstant(offset + address->getOffset(), at, type);
+  if (const int32_t offset = module.getConstantOffset(name); offset >= 0)
+    return dag.getNode(ISD::ADD, at, type, dag.getCopyFromReg(dag.getEntryNode(), at, ZORIL::SDP, type),
+                       dag.getConstant(offset + address->getOffset(), at, type));
+  report_fatal_error("The address of " + name + " isn't known.", /*gen_crash_diag=*/false);
+}

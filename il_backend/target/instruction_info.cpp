@@ -1,0 +1,221 @@
+#include "il_backend/target/instruction_info.h"
+
+#include <llvm/CodeGen/MachineFrameInfo.h>
+#include <llvm/CodeGen/MachineFunction.h>
+#include <llvm/CodeGen/MachineInstrBuilder.h>
+#include <llvm/CodeGen/MachineRegisterInfo.h>
+
+#include "il_backend/target/subtarget.h"
+
+#define GET_REGINFO_TARGET_DESC
+#include "il_backend/tables/registers.inc"
+#define GET_INSTRINFO_CTOR_DTOR
+#include "il_backend/tables/instructions.inc"
+
+using namespace llvm;
+
+// ---- Registers
+
+ZORIL::Channels ZORIL::channelsOf(MCRegister reg) {
+  const auto isIn = [&](unsigned classId) { return ZORILMCRegisterClasses[classId].contains(reg); };
+  if (isIn(GPR_X_32RegClassID)) return {0, 1};
+  if (isIn(GPR_Y_32RegClassID)) return {1, 1};
+  if (isIn(GPR_Z_32RegClassID)) return {2, 1};
+  if (isIn(GPR_W_32RegClassID)) return {3, 1};
+  if (isIn(GPR_XY_64RegClassID)) return {0, 2};
+  if (isIn(GPR_ZW_64RegClassID)) return {2, 2};
+  return {};
+}
+bool ZORIL::isSpecial(MCRegister reg) { return ZORILMCRegisterClasses[SpecialRegClassID].contains(reg); }
+
+// Calls leave r9 and all above as they are.
+ZORILRegisterInfo::ZORILRegisterInfo(const ZORILSubtarget& subtarget)
+    : ZORILGenRegisterInfo(0), subtarget(subtarget), preserved((ZORIL::NUM_TARGET_REGS + 31) / 32) {
+  const auto preserve = [&](unsigned reg) { preserved[reg / 32] |= 1u << reg % 32; };
+  for (const unsigned first : {ZORIL::R1, ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1, ZORIL::Rxy1, ZORIL::Rzw1})
+    for (unsigned i = 8; i < 301; ++i) preserve(first + i);
+  for (const MCPhysReg reg : ZORIL::SpecialRegClass) preserve(reg);
+}
+
+const MCPhysReg* ZORILRegisterInfo::getCalleeSavedRegs(const MachineFunction*) const {
+  static const MCPhysReg none[] = {0};
+  return none;
+}
+const uint32_t* ZORILRegisterInfo::getCallPreservedMask(const MachineFunction&, CallingConv::ID) const {
+  return preserved.data();
+}
+BitVector ZORILRegisterInfo::getReservedRegs(const MachineFunction&) const {
+  BitVector reserved(getNumRegs());
+  for (const MCPhysReg reg : ZORIL::SpecialRegClass) reserved.set(reg);
+  return reserved;
+}
+const TargetRegisterClass* ZORILRegisterInfo::getPointerRegClass(const MachineFunction&, unsigned) const {
+  return subtarget.Is64BitPtr ? &ZORIL::GPR_64RegClass : &ZORIL::GPR_32RegClass;
+}
+
+// An instruction works on a slot through a register that holds its address.
+void ZORILRegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator at, int, unsigned operand,
+                                            RegScavenger*) const {
+  MachineInstr& instruction = *at;
+  MachineBasicBlock& block = *instruction.getParent();
+  const MachineFunction& function = *block.getParent();
+  const TargetInstrInfo& instructions = *subtarget.getInstrInfo();
+  const unsigned loadAddress = subtarget.Is64BitPtr ? ZORIL::LOADFIi64 : ZORIL::LOADFIi32;
+  MachineOperand& slot = instruction.getOperand(operand);
+  Register base;
+  const int64_t offset =
+      subtarget.getFrameLowering()->getFrameIndexReference(function, slot.getIndex(), base).getFixed();
+  if (instruction.getOpcode() == loadAddress) return slot.ChangeToImmediate(offset);
+
+  const MCPhysReg address = instruction.readsRegister(ZORIL::DFP) ? ZORIL::T5 : ZORIL::DFP;
+  BuildMI(block, at, instruction.getDebugLoc(), instructions.get(loadAddress), address).addImm(offset);
+  slot.ChangeToRegister(address, /*isDef=*/false);
+
+  // Memory fills a register from its first channel on.
+  if (!instruction.mayLoad()) return;
+  MachineOperand& result = instruction.getOperand(0);
+  const ZORIL::Channels channels = ZORIL::channelsOf(result.getReg());
+  if (!channels.first) return;
+  const MCPhysReg loaded = channels.count == 1 ? ZORIL::Rx1000 : ZORIL::Rxy1000;
+  BuildMI(block, std::next(at), instruction.getDebugLoc(), instructions.get(TargetOpcode::COPY), result.getReg())
+      .addReg(loaded, RegState::Kill);
+  result.setReg(loaded);
+}
+
+// ---- Instructions
+
+ZORILInstrInfo::ZORILInstrInfo(const ZORILSubtarget& subtarget)
+    : ZORILGenInstrInfo(ZORIL::ADJCALLSTACKDOWN, ZORIL::ADJCALLSTACKUP), registers(subtarget), subtarget(subtarget) {}
+
+// The generated table has them in the order of their names, behind LLVM's own.
+unsigned ZORILInstrInfo::find(StringRef name) const {
+  unsigned low = TargetOpcode::GENERIC_OP_END + 1, high = ZORIL::INSTRUCTION_LIST_END;
+  while (low < high) {
+    const unsigned middle = (low + high) / 2;
+    if (getName(middle) < name) low = middle + 1;
+    else high = middle;
+  }
+  return low < ZORIL::INSTRUCTION_LIST_END && getName(low) == name ? low : 0;
+}
+
+void ZORILInstrInfo::copyPhysReg(MachineBasicBlock& block, MachineBasicBlock::iterator at, const DebugLoc& location,
+                                 MCRegister to, MCRegister from, bool isKilled) const {
+  BuildMI(block, at, location, get(TargetOpcode::COPY), to).addReg(from, getKillRegState(isKilled));
+}
+
+static MachineMemOperand* slotAccess(MachineFunction& function, int slot, MachineMemOperand::Flags flags) {
+  const MachineFrameInfo& frame = function.getFrameInfo();
+  return function.getMachineMemOperand(MachinePointerInfo::getFixedStack(function, slot), flags,
+                                       frame.getObjectSize(slot), frame.getObjectAlign(slot));
+}
+
+void ZORILInstrInfo::storeRegToStackSlot(MachineBasicBlock& block, MachineBasicBlock::iterator at, Register reg,
+                                         bool isKilled, int slot, const TargetRegisterClass* registerClass,
+                                         const TargetRegisterInfo* info) const {
+  static const unsigned opcodes[2][3] = {
+      {ZORIL::UAVRAW32STOREi32, ZORIL::UAVRAW32STOREv2i32, ZORIL::UAVRAW32STOREv4i32},
+      {ZORIL::UAVRAW64STOREi32, ZORIL::UAVRAW64STOREv2i32, ZORIL::UAVRAW64STOREv4i32}};
+  const unsigned opcode = opcodes[subtarget.Is64BitPtr][info->getSpillSize(*registerClass) / 8];
+  BuildMI(block, at, at == block.end() ? DebugLoc() : at->getDebugLoc(), get(opcode))
+      .addReg(reg, getKillRegState(isKilled))
+      .addFrameIndex(slot)
+      .addImm(subtarget.resourceIdFor(ResourceKind::Private))
+      .addMemOperand(slotAccess(*block.getParent(), slot, MachineMemOperand::MOStore));
+}
+
+void ZORILInstrInfo::loadRegFromStackSlot(MachineBasicBlock& block, MachineBasicBlock::iterator at, Register reg,
+                                          int slot, const TargetRegisterClass* registerClass,
+                                          const TargetRegisterInfo* info) const {
+  static const unsigned opcodes[2][3] = {
+      {ZORIL::UAVRAW32LOADi32, ZORIL::UAVRAW32LOADv2i32, ZORIL::UAVRAW32LOADv4i32},
+      {ZORIL::UAVRAW64LOADi32, ZORIL::UAVRAW64LOADv2i32, ZORIL::UAVRAW64LOADv4i32}};
+  const unsigned opcode = opcodes[subtarget.Is64BitPtr][info->getSpillSize(*registerClass) / 8];
+  BuildMI(block, at, at == block.end() ? DebugLoc() : at->getDebugLoc(), get(opcode), reg)
+      .addFrameIndex(slot)
+      .addImm(subtarget.resourceIdFor(ResourceKind::Private))
+      .addMemOperand(slotAccess(*block.getParent(), slot, MachineMemOperand::MOLoad));
+}
+
+// A block ends with a conditional branch, an unconditional one, both, or neither.
+bool ZORILInstrInfo::analyzeBranch(MachineBasicBlock& block, MachineBasicBlock*& taken, MachineBasicBlock*& other,
+                                   SmallVectorImpl<MachineOperand>& condition, bool allowModify) const {
+  MachineBasicBlock::iterator last = block.getLastNonDebugInstr();
+  if (last == block.end() || !last->isTerminator()) return false;
+  MachineInstr* before = nullptr;
+  if (last != block.begin()) {
+    const auto previous = std::prev(last);
+    if (previous->isTerminator()) before = &*previous;
+  }
+  if (before && before != &block.front() && std::prev(before->getIterator())->isTerminator()) return true;
+  if (before && before->getOpcode() == ZORIL::BRANCHb && last->getOpcode() == ZORIL::BRANCHb) {
+    taken = before->getOperand(0).getMBB();
+    if (allowModify) last->eraseFromParent();
+    return false;
+  }
+  MachineInstr* conditional = before ? before : &*last;
+  if (conditional->getOpcode() == ZORIL::BRANCHi32br) {
+    if (before && last->getOpcode() != ZORIL::BRANCHb) return true;
+    taken = conditional->getOperand(0).getMBB();
+    condition.push_back(conditional->getOperand(1));
+    if (before) other = last->getOperand(0).getMBB();
+    return false;
+  }
+  if (before || last->getOpcode() != ZORIL::BRANCHb) return true;
+  taken = last->getOperand(0).getMBB();
+  return false;
+}
+
+unsigned ZORILInstrInfo::removeBranch(MachineBasicBlock& block, int* bytesRemoved) const {
+  unsigned count = 0;
+  for (;; ++count) {
+    const auto last = block.getLastNonDebugInstr();
+    if (last == block.end() || !last->isBranch() || (count && last->getOpcode() == ZORIL::BRANCHb)) break;
+    last->eraseFromParent();
+  }
+  if (bytesRemoved) *bytesRemoved = 0;
+  return count;
+}
+
+unsigned ZORILInstrInfo::insertBranch(MachineBasicBlock& block, MachineBasicBlock* taken, MachineBasicBlock* other,
+                                      ArrayRef<MachineOperand> condition, const DebugLoc& location,
+                                      int* bytesAdded) const {
+  if (bytesAdded) *bytesAdded = 0;
+  if (condition.empty()) {
+    BuildMI(&block, location, get(ZORIL::BRANCHb)).addMBB(taken);
+    return 1;
+  }
+  BuildMI(&block, location, get(ZORIL::BRANCHi32br)).addMBB(taken).addReg(condition[0].getReg());
+  if (!other) return 1;
+  BuildMI(&block, location, get(ZORIL::BRANCHb)).addMBB(other);
+  return 2;
+}
+
+// ---- Frames
+
+void ZORILFrameLowering::moveStackPointer(MachineBasicBlock& block, MachineBasicBlock::iterator at,
+                                          int64_t bytes) const {
+  if (!bytes) return;
+  BuildMI(block, at, DebugLoc(), subtarget.getInstrInfo()->get(subtarget.Is64BitPtr ? ZORIL::ADDi64ri : ZORIL::ADDi32ri),
+          ZORIL::SP)
+      .addReg(ZORIL::SP)
+      .addImm(bytes);
+}
+void ZORILFrameLowering::emitPrologue(MachineFunction& function, MachineBasicBlock& block) const {
+  moveStackPointer(block, block.begin(), function.getFrameInfo().getStackSize());
+}
+void ZORILFrameLowering::emitEpilogue(MachineFunction& function, MachineBasicBlock& block) const {
+  moveStackPointer(block, block.getFirstTerminator(), -int64_t(function.getFrameInfo().getStackSize()));
+}
+StackOffset ZORILFrameLowering::getFrameIndexReference(const MachineFunction& function, int slot,
+                                                       Register& base) const {
+  base = ZORIL::SP;
+  const MachineFrameInfo& frame = function.getFrameInfo();
+  return StackOffset::getFixed(frame.getObjectOffset(slot) - int64_t(frame.getStackSize()));
+}
+MachineBasicBlock::iterator ZORILFrameLowering::eliminateCallFramePseudoInstr(MachineFunction&,
+                                                                              MachineBasicBlock& block,
+                                                                              MachineBasicBlock::iterator at) const {
+  const int64_t bytes = alignTo(at->getOperand(0).getImm(), 16);
+  moveStackPointer(block, at, at->getOpcode() == ZORIL::ADJCALLSTACKDOWN ? bytes : -bytes);
+  return block.erase(at);
+}

@@ -1,0 +1,137 @@
+// The two targets, and the way of a function through their passes.
+#include <llvm/CodeGen/Passes.h>
+#include <llvm/CodeGen/TargetLoweringObjectFileImpl.h>
+#include <llvm/CodeGen/TargetPassConfig.h>
+#include <llvm/MC/MCAsmInfo.h>
+#include <llvm/MC/MCInstrInfo.h>
+#include <llvm/MC/MCRegisterInfo.h>
+#include <llvm/MC/MCSubtargetInfo.h>
+#include <llvm/MC/TargetRegistry.h>
+
+#include "il_backend/cfg/structurizer.h"
+#include "il_backend/passes/passes.h"
+#include "il_backend/printer/asm_printer.h"
+#include "il_backend/selection/selector.h"
+#include "il_backend/target/intrinsic_info.h"
+#include "il_backend/target/subtarget.h"
+#include "il_backend/zoril_target.h"
+
+#define GET_REGINFO_MC_DESC
+#include "il_backend/tables/registers.inc"
+#define GET_INSTRINFO_MC_DESC
+#include "il_backend/tables/instructions.inc"
+#define GET_SUBTARGETINFO_MC_DESC
+#include "il_backend/tables/processors.inc"
+
+using namespace llvm;
+
+namespace {
+
+class ZORILTargetMachine final : public LLVMTargetMachine {
+ public:
+  ZORILTargetMachine(const Target& target, const Triple& triple, StringRef processor, StringRef features,
+                     const TargetOptions& options, Optional<Reloc::Model>, Optional<CodeModel::Model>,
+                     CodeGenOpt::Level level, bool)
+      : LLVMTargetMachine(target, ZORILSubtarget::dataLayout(features.contains("+64bitptr")), triple, processor, features,
+                          options, Reloc::Static, CodeModel::Small, level),
+        subtarget(triple, processor, features, *this) {
+    setRequiresStructuredCFG(true);
+    initAsmInfo();
+  }
+
+  const ZORILSubtarget* getSubtargetImpl(const Function&) const override { return &subtarget; }
+  TargetLoweringObjectFile* getObjFileLowering() const override { return &objectFile; }
+  const TargetIntrinsicInfo* getIntrinsicInfo() const override { return &intrinsics; }
+  TargetPassConfig* createPassConfig(PassManagerBase&) override;
+
+ private:
+  const ZORILSubtarget subtarget;
+  const ZORILIntrinsicInfo intrinsics;
+  mutable TargetLoweringObjectFileELF objectFile;
+};
+
+class ZORILPassConfig final : public TargetPassConfig {
+ public:
+  ZORILPassConfig(LLVMTargetMachine& machine, PassManagerBase& passes) : TargetPassConfig(machine, passes) {
+    setEnableTailMerge(false);
+    for (AnalysisID pass : {&MachineBlockPlacementID, &TailDuplicateID, &BranchFolderPassID}) disablePass(pass);
+  }
+
+ private:
+  bool addPreISel() override {
+    addPass(createZORILCreateKernelStub());
+    addPass(createZORILReadModule());
+    return false;
+  }
+  bool addInstSelector() override {
+    addPass(createZORILDAGToDAGISel(getTM<TargetMachine>(), getOptLevel()));
+    return false;
+  }
+  void addPreEmitPass() override {
+    addPass(createZORILCFGPrepare());
+    addPass(createZORILCFGPerform());
+  }
+};
+
+TargetPassConfig* ZORILTargetMachine::createPassConfig(PassManagerBase& passes) {
+  return new ZORILPassConfig(*this, passes);
+}
+
+class ZORILMCAsmInfo final : public MCAsmInfo {
+ public:
+  explicit ZORILMCAsmInfo(const Triple& triple) {
+    CodePointerSize = triple.getArchName() == "zoril" ? 4 : 8;
+    CommentString = ";";
+    PrivateGlobalPrefix = PrivateLabelPrefix = ";.";
+    SeparatorString = "\n";
+    InlineAsmStart = ";#ASMSTART";
+    InlineAsmEnd = ";#ASMEND";
+    ZeroDirective = ".zero";
+    AsciiDirective = ".ascii\t";
+    AscizDirective = ".asciz\t";
+    Data8bitsDirective = ".byte\t";
+    Data16bitsDirective = ".short\t";
+    Data32bitsDirective = ".long\t";
+    Data64bitsDirective = ".quad\t";
+    GlobalDirective = ".global";
+    WeakRefDirective = ".weakref\t";
+    HasDotTypeDotSizeDirective = false;
+    HasSingleParameterDotFile = false;
+    HasIdentDirective = false;
+    SupportsDebugInformation = true;
+    MaxInstLength = 16;
+  }
+};
+
+void registerTarget(Target& target, const char* name, const char* description) {
+  using Registry = TargetRegistry;
+  Registry::RegisterTarget(target, name, description, "ZORIL", [](Triple::ArchType) { return false; }, /*HasJIT=*/false);
+  Registry::RegisterMCAsmInfo(target, [](const MCRegisterInfo&, const Triple& triple, const MCTargetOptions&) -> MCAsmInfo* {
+    return new ZORILMCAsmInfo(triple);
+  });
+  Registry::RegisterMCRegInfo(target, [](const Triple&) {
+    auto* info = new MCRegisterInfo;
+    InitZORILMCRegisterInfo(info, 0);
+    return info;
+  });
+  Registry::RegisterMCInstrInfo(target, [] {
+    auto* info = new MCInstrInfo;
+    InitZORILMCInstrInfo(info);
+    return info;
+  });
+  Registry::RegisterMCSubtargetInfo(target, [](const Triple& triple, StringRef processor, StringRef features) {
+    const StringRef known = processor == "generic" ? "" : processor;
+    return createZORILMCSubtargetInfoImpl(triple, known, known, ZORILSubtarget::filterFeatures(features, nullptr, nullptr));
+  });
+  registerZorilPrinter(target);
+  RegisterTargetMachine<ZORILTargetMachine> machine(target);
+}
+
+}  // namespace
+
+void registerZorilTarget() {
+  static Target narrow, wide;
+  if (narrow.getName()) return;
+  registerTarget(narrow, "zoril", "Kov graphics cards");
+  registerTarget(wide, "zoril64", "Kov graphics cards using 64bit ptr");
+}

@@ -1,0 +1,10 @@
+// The IL as a target of LLVM: an optimised module goes in, IL text comes out.
+//
+//     IR passes  ─▶  selection  ─▶  registers  ─▶  structured control flow  ─▶  text
+//     passes/        selection/                    cfg/                         printer/
+//
+// target/ describes the IL to LLVM, module_info.h and function_info.h hold what the steps tell each other.
+#pragma once
+
+// Makes the targets "zoril" and "zoril64" known to LLVM; a second call changes nothing. They are found by name.
+void registerZorilTarget();
