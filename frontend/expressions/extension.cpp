@@ -15,6 +15,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/nesting.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/scope_stack.h"
@@ -161,6 +162,7 @@ void scan_intaddr_operator(operand& op, uint32_t) {
 // --- typeof ---
 
 il_type* scan_typeof_operator(source_position& end) {
+  nesting_level guard;
   source_position at = lex.curr_token_position;
   if (opt.report_gnu_extensions) warning_at(msg_typeof_is_gnu_extension, at);
   get_token();

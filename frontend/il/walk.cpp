@@ -238,8 +238,7 @@ void walk_statement_parts(il_statement* s, expr_walk_control& control) {
     case stmk_expr: case stmk_assigned_goto: return walk_expr(s->expr);
     case stmk_if:
       walk_expr(s->expr);
-      walk(s->body);
-      return walk(s->else_statement);
+      return walk(s->body);            // and walk_statement_tree goes on with the else part
     case stmk_while: case stmk_for_each: case stmk_switch:
       walk_expr(s->expr);
       return walk(s->body);
@@ -278,8 +277,15 @@ void walk_statement_parts(il_statement* s, expr_walk_control& control) {
 } // namespace
 
 void walk_statement_tree(il_statement* statement, expr_walk_control& control) {
-  if (enter(control.pre_statement_callback, statement, control)) walk_statement_parts(statement, control);
+  std::vector<il_statement*> chain;    // if ... else if ... else if ...: there may be thousands
+  for (;; statement = statement->else_statement) {
+    bool inside = enter(control.pre_statement_callback, statement, control);
+    if (inside) walk_statement_parts(statement, control);
+    if (!inside || control.terminate || statement->kind != stmk_if || !statement->else_statement) break;
+    chain.push_back(statement);
+  }
   leave(control.post_statement_callback, statement, control);
+  for (; !chain.empty(); chain.pop_back()) leave(control.post_statement_callback, chain.back(), control);
 }
 
 void walk_statement_list(il_statement* first, expr_walk_control& control) {

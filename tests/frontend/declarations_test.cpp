@@ -209,9 +209,9 @@ TEST(Declarations, PrintedTypesReadBack) {
 // Nesting is bounded, a chain isn't.
 TEST(Statements, Nesting) {
   std::string chain = "void f(int x) { if (x) x = 1;";
-  for (int i = 0; i < 1000; ++i) chain += " else if (x) x = 2;";
+  for (int i = 0; i < 100000; ++i) chain += " else if (x) x = 2;";
   EXPECT_EQ(compile(chain + " }").messages, "");
-  for (const char* open : {"{", "if (x) ", "for (;;) ", "switch (x) "}) {
+  for (const char* open : {"{", "if (x) ", "for (;;) ", "switch (x) ", "__typeof__("}) {
     std::string deep = "void f(int x) {";
     for (int i = 0; i < 100000; ++i) deep += open;
     Outcome outcome = compile(deep);
