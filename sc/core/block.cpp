@@ -141,7 +141,7 @@ void SCBlock::SwapPredsUnlessDominated(const SCBlock* dom, SCBlock*& x, SCBlock*
     const SCSource first = phi->src(0);
     SCOperand constant = *first.opnd;  // the phi's own, which the next line overwrites
     phi->CopySrcFrom(0, 1, phi);
-    phi->SetSrcFull(1, constant.IsConstant() ? &constant : first.opnd, first.subloc, first.size);
+    phi->SetSrcFull(1, constant.IsImm() ? &constant : first.opnd, first.subloc, first.size);
   }
 }
 

@@ -403,12 +403,13 @@ b7 in r2:
   v4 = V_XOR_B32 v2, v0
   -> b8
 
-b8 in r2 from b6, b7:
-  v5 = PHI v3, v2
+b8 in r2 from b7, b6:
+  v5 = PHI v2, v3
+  v6 = PHI 0, 1
   -> b9
 
 b9 in main:
-  KEEP_ALIVE v2, v5, p1
+  KEEP_ALIVE v2, v5, v6, p1
 )", R"(func main b0 b9
 if r1 b1 b8 in main
 
@@ -440,10 +441,11 @@ b7 in r1 from b3:
 b8 in r1 from b6, b7:
   v2 = PHI v1, 7
   v5 = PHI v3, 7
+  v6 = PHI 1, 0
   -> b9
 
 b9 in main from b8:
-  KEEP_ALIVE v2, v5, p1
+  KEEP_ALIVE v2, v5, v6, p1
 )"},
 {"a loop that is left from its body has no other exit", 7, run<RemoveFakeLoopExits>,
  R"(func main b0 b7
