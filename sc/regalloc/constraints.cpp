@@ -13,6 +13,7 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
   }
   if (inst->opcode == op::V_INTERP_P2_F32) return 3;
   if (inst->row().accumulates) return 2;
+  if (inst->opcode == op::V_WRITELANE_B32) return inst->GetSrcCount() > 2 ? 2 : -1;
   if (inst->IsAtomic() && result->IsVectorRegister() && (inst->IsBuffer() || inst->IsImage())) return 2;
   return inst->GetTiedSrcIndex();
 }
