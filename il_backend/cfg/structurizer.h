@@ -1,9 +1,9 @@
-// The IL has no jumps: a function becomes one block with ifs and loops, after registers have been allocated.
+// The IL has no jumps: a function's blocks become one, in which ifs and loops stand for the branches.
 #pragma once
 
 namespace llvm {
 class FunctionPass;
 
-FunctionPass* createZORILCFGPrepare();  // brings the graph into the shape that the next one expects
-FunctionPass* createZORILCFGPerform();  // makes one block of it
+FunctionPass* createZORILCFGPerform();   // behind register allocation and block placement
+
 }  // namespace llvm

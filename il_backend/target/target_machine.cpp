@@ -68,7 +68,6 @@ class ZORILPassConfig final : public TargetPassConfig {
     return false;
   }
   void addPreEmitPass() override {
-    addPass(createZORILCFGPrepare());
     addPass(createZORILCFGPerform());
   }
 };

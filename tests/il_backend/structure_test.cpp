@@ -1,5 +1,5 @@
 // Jumps as ifs and loops: a run visits the same blocks in the same order.
-#include "il_backend/flow/structure.h"
+#include "il_backend/cfg/structure.h"
 
 #include <gtest/gtest.h>
 

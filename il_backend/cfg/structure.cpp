@@ -1,4 +1,4 @@
-#include "il_backend/flow/structure.h"
+#include "il_backend/cfg/structure.h"
 
 #include <algorithm>
 
