@@ -183,6 +183,8 @@ llvm::Constant* T2lTranslator::translateArrayConstant(const il_constant* constan
   uint64_t count = arrayType->getNumElements(), given = 0;
   for (AggregateCursor c(constant, type); c; c.next()) given = std::max(given, c.index + c.repeat);
   count = std::max(count, given);  // a flexible array member
+  constexpr uint64_t kMostListed = 1 << 24;  // int a[] = {[2000000000] = 1} would take the host's memory
+  if (given > kMostListed) notSupported("an initialiser of more than 16,777,216 elements");
 
   std::vector<llvm::Constant*> elements(given, llvm::Constant::getNullValue(elementType));
   bool asDeclared = true;

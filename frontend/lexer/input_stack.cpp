@@ -23,6 +23,7 @@ std::unique_ptr<source_text> read_source_text(FILE* file) {
   std::string& content = text->content;
   char buffer[65536];
   for (size_t count; (count = fread(buffer, 1, sizeof buffer, file)) > 0;) content.append(buffer, count);
+  if (content.compare(0, 3, "\xef\xbb\xbf") == 0) content.erase(0, 3);  // some editors mark UTF-8 like this
   if (size_t end = content.find('\x1a'); end != std::string::npos) content.resize(end); // ends a text on some hosts
   if (content.find('\r') != std::string::npos) {
     size_t to = 0;

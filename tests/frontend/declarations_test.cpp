@@ -63,6 +63,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
 TEST(Declarations, TypesAndNames) {
   check({
       {"typedef int T; typedef int T;", "1:304w"},
+      {"\xef\xbb\xbfint f(void);", ""},                   // as some editors begin UTF-8
       {"typedef short int long;\nconstant int float x = 1;", "1:84w 1:378w 2:84", {"--gnu_version", "30400"}},
       {"int f(void); int f(int);", "1:150"},
       {"int f(void); int f(void) { return 1; } int f(void) { return 2; }", "1:250"},
