@@ -89,9 +89,10 @@ TEST(IlPrograms, RandomOnManyLanes) {
     for (uint32_t i = 0; i < 2 * kGroup; ++i)
       expected[i * kStride + random_il::kResult] = expected[(i ^ 1) * kStride + random_il::kWords];
     const std::string name = "seed " + std::to_string(seed);
+    constexpr const char* kOptions[] = {"-O0", "-O2", "-O2 -limit-vector-registers=20 -limit-scalar-registers=40"};
     std::vector<Argument> arguments = {Argument("u32[8200]:0"), Argument("u32x4:16,5,2654435769,64")};
     try {
-      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), seed % 3 ? "-O2" : "-O0");
+      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), kOptions[seed % 3]);
       kernel.run(arguments, {2 * kGroup, 1, 1}, {kGroup, 1, 1});
     } catch (const std::exception& problem) {
       ADD_FAILURE() << name << ": " << problem.what();
