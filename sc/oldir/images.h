@@ -20,6 +20,7 @@ enum ImageDimension : uint32_t {
 // Descriptors are read like constants: rows of these buffers.
 constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001;
 
+inline bool IsPrivateUav(IRInst* inst) { return inst->memMode() == ILResource::kPrivate; }
 inline bool IsImageUav(IRInst* inst) {
   return inst->IsUavOp() && inst->memKind() == ILResource::Typed && inst->memDimension() != DimBuffer;
 }

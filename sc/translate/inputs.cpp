@@ -31,7 +31,8 @@ void IRTranslator::FindNeeds() {
         else if (buffer == kSamplerTable) interface->Need(SCElementKind::Sampler, row, 4);
         else interface->Need(SCElementKind::Resource, row, 8);
       }
-      if (inst->IsUavOp()) interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
+      if (inst->IsUavOp() && !IsPrivateUav(inst))
+        interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
       if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
       if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
       if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
@@ -48,6 +49,11 @@ void IRTranslator::DescribeProgram() {
   info->ldsByteSize = ir->ldsBytes;
   info->gdsByteSize = ir->gdsBytes;
   for (uint32_t size : ir->tempIndexSizes) cfg->CreateScratchGlobalDescriptorSized(size, 4);
+  for (uint32_t i = 0; i < ir->uavs.size(); ++i)
+    if (ir->uavs[i].mode == ILResource::kPrivate) {
+      privateUavs_.At(i) = cfg->scratchGlobals.size();
+      cfg->CreateScratchGlobalDescriptorSized((ir->uavs[i].size + 3) / 4, 1);
+    }
 
   FindNeeds();
   PrepareScratch();

@@ -132,7 +132,7 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
 }
 
 void IRTranslator::UavLoad(IRInst* inst) {
-  if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
+  if (IsPrivateUav(inst)) return AccessPrivateUav(inst, true);
   if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts;
   const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed;
@@ -158,7 +158,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
 
 // Stores and atomics. What an atomic returns is asked for by a projection.
 void IRTranslator::UavStore(IRInst* inst) {
-  if (inst->memMode() == 3) compiler->MissingStep("UAVs in private memory");
+  if (IsPrivateUav(inst)) return AccessPrivateUav(inst, false);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts, wide = flags & IrUav64 ? 1 : 0;
   const uint32_t dwords = SelectedCount(inst->GetOperand(1)->swizzle);
   uint32_t opcode, atomicKind = 0;
@@ -233,19 +233,19 @@ void IRTranslator::DataShare(IRInst* inst) {
   Place(made);
 }
 
-// ---- Private arrays: each lane's own dwords in the scratch buffer
+// ---- Private memory: each lane's own dwords in the scratch buffer. Arrays have rows, private UAVs bytes.
 
 void IRTranslator::PrivateLoad(IRInst* inst) {
   if (inst->GetParm(1)->DstType() == regtype::G) compiler->FatalError(SCFatalProgram);
-  AccessPrivate(inst, inst->GetParm(1)->dst().regNum, true);
+  AccessArray(inst, inst->GetParm(1)->dst().regNum, true);
 }
 
 void IRTranslator::PrivateStore(IRInst* inst) {
   if (inst->DstType() != regtype::SMB) compiler->FatalError(SCFatalProgram);
-  AccessPrivate(inst, inst->dst().regNum, false);
+  AccessArray(inst, inst->dst().regNum, false);
 }
 
-void IRTranslator::AccessPrivate(IRInst* inst, uint32_t array, bool load) {
+void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
   ScratchGlobalObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(array);
   if (!object) compiler->FatalError(SCFatalProgram);
   const uint32_t base = uint32_t(object->GetAbsoluteOffset()), stride = 4 * object->stride;
@@ -261,12 +261,35 @@ void IRTranslator::AccessPrivate(IRInst* inst, uint32_t array, bool load) {
     }
     address = Place(scaled)->GetDst();
   }
+  AccessPrivate(inst, load, address, base + stride * row, 4);
+}
+
+void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
+  if (!load && inst->opcode() != IrUavStore) compiler->MissingStep("atomics in private memory");
+  const uint32_t width = inst->memFlags() & IrUavShorts;
+  const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
+  const uint32_t base = uint32_t(object->GetAbsoluteOffset());
+  uint32_t place = 0;
+  SCOperand* address = nullptr;
+  if (!inst->GetSrcLiteral(2, 0, &place)) {
+    SCInst* copy = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(copy, 0, inst, 2, 0);
+    address = Place(copy)->GetDst();
+  }
+  AccessPrivate(inst, load, address, base + place, width == IrUavBytes ? 1 : width == IrUavShorts ? 2 : 4);
+}
+
+// Neighbouring dwords of a lane lie apart, so each channel has an access of its own.
+void IRTranslator::AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size) {
+  const SCTargetInfo* target = compiler->targetInfo;
+  const bool isSigned = inst->IsUavOp() && inst->memFlags() & IrUavSigned;
   SCOperand* state = load ? nullptr : ResultOf({inst->GetParm(inst->srcCount), 0}).opnd;
   for (uint32_t c = 0; c < 4; ++c) {
-    if (!inst->WritesChannel(c) || (!load && ChannelOf(inst->GetOperand(1)->swizzle, c) > 3)) continue;
-    const uint32_t offset = base + stride * row + 4 * c;
-    const SCTargetInfo* target = compiler->targetInfo;
-    SCInst* access = New(load ? target->GetScratchLoadOpcode(4, false) : target->GetScratchStoreOpcode(4), inst);
+    if (load ? !inst->WritesChannel(c) : ChannelOf(inst->GetOperand(1)->swizzle, c) > 3) continue;
+    if (!load && !inst->IsUavOp() && !inst->WritesChannel(c)) continue;
+    const uint32_t offset = size < 4 ? first : first + 4 * c;
+    SCInst* access =
+        New(load ? target->GetScratchLoadOpcode(size, isSigned) : target->GetScratchStoreOpcode(size), inst);
     if (load) NewResult(access, inst, c);
     else NewState(access, inst);
     const bool encodable = access->CanEncodeOffset(offset);
@@ -285,6 +308,7 @@ void IRTranslator::AccessPrivate(IRInst* inst, uint32_t array, bool load) {
       state = access->GetDst();
     }
     Place(access);
+    if (!load && size < 4) break;
   }
 }
 

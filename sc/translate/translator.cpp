@@ -88,8 +88,15 @@ SCCFG* MakeGraph(Compiler* compiler) {
 }  // namespace
 
 IRTranslator::IRTranslator(Compiler* c)
-    : compiler(c), ir(c->oldIr), cfg(MakeGraph(c)), interface(new (c->compileArena()) SCInterface(c)),
-      results_(c->passArena()), blocks_(c->passArena()), phis_(c->passArena()), maskValues_(c->passArena(), 64) {
+    : compiler(c),
+      ir(c->oldIr),
+      cfg(MakeGraph(c)),
+      interface(new (c->compileArena()) SCInterface(c)),
+      results_(c->passArena()),
+      blocks_(c->passArena()),
+      phis_(c->passArena()),
+      maskValues_(c->passArena(), 64),
+      privateUavs_(c->passArena()) {
   c->shaderInterface = interface;
 }
 

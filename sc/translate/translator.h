@@ -130,7 +130,9 @@ class IRTranslator {
   SCInst* UavDescriptor(const IRInst* inst);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
   SCInst* LdsLimit();
-  void AccessPrivate(IRInst* inst, uint32_t array, bool load);
+  void AccessArray(IRInst* inst, uint32_t array, bool load);
+  void AccessPrivateUav(IRInst* inst, bool load);
+  void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);
 
   // ---- images.cpp
   void SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind, uint32_t dwords);
@@ -147,6 +149,7 @@ class IRTranslator {
   SCInst* undefined_ = nullptr;
   uint32_t firstLiveIn_ = 0;         // the scalar register behind the user data
   bool needsScratch_ = false;
+  Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 
 void TranslateOldIr(Compiler* compiler);
