@@ -209,7 +209,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand, {ISD::ROTR}, {MVT::i64});
   set(Custom, {ISD::SIGN_EXTEND_INREG}, {MVT::i1, MVT::i8, MVT::i16, MVT::i32});
   set(Expand,
-      {ISD::MUL, ISD::MULHU, ISD::MULHS, ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM, ISD::SHL, ISD::SRA, ISD::SRL,
+      {ISD::ADD, ISD::SUB, ISD::MUL, ISD::MULHU, ISD::MULHS, ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM, ISD::SHL, ISD::SRA, ISD::SRL,
        ISD::ROTR, ISD::CTLZ, ISD::CTTZ, ISD::CTPOP, ISD::SETCC, ISD::VSELECT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND,
        ISD::ANY_EXTEND, ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT},
       {MVT::v2i64});
@@ -224,7 +224,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand, {ISD::FNEG}, {MVT::f64});
   set(Expand, {ISD::FREM}, {MVT::f64});
   set(Expand,
-      {ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::SETCC, ISD::VSELECT, ISD::FP_EXTEND,
+      {ISD::FADD, ISD::FSUB, ISD::FMUL, ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::SETCC, ISD::VSELECT, ISD::FP_EXTEND,
        ISD::FP_ROUND, ISD::SINT_TO_FP, ISD::UINT_TO_FP},
       {MVT::v2f64});
   set(Expand, {ISD::FP_ROUND}, {MVT::v2f32, MVT::v4f32});

@@ -27,6 +27,8 @@ class ZORILTargetLowering final : public TargetLowering {
   EVT getSetCCResultType(const DataLayout&, LLVMContext&, EVT) const override;
   bool isFPImmLegal(const APFloat&, EVT, bool) const override { return true; }
   bool ShouldShrinkFPConstant(EVT) const override { return false; }
+  bool isCheapToSpeculateCttz() const override { return true; }
+  bool isCheapToSpeculateCtlz() const override { return true; }
   bool isTruncateFree(EVT from, EVT to) const override;
   bool isZExtFree(EVT from, EVT to) const override;
   bool isLegalAddressingMode(const DataLayout&, const AddrMode&, Type*, unsigned space,
