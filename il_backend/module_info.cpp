@@ -13,6 +13,7 @@ ZORILModuleInfo& ZORILModuleInfo::of(const MachineModuleInfo& info) {
 
 void ZORILModuleInfo::processModule(const Module& module, const TargetMachine& machine) {
   targetMachine = &machine;
+  if (module.empty()) return;
   subtarget = static_cast<const ZORILSubtarget*>(machine.getSubtargetImpl(*module.begin()));
   if (annotationsParsed) return;
   annotationsParsed = true;

@@ -210,7 +210,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Custom, {ISD::SIGN_EXTEND_INREG}, {MVT::i1, MVT::i8, MVT::i16, MVT::i32});
   set(Expand,
       {ISD::ADD, ISD::SUB, ISD::MUL, ISD::MULHU, ISD::MULHS, ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM, ISD::SHL, ISD::SRA, ISD::SRL,
-       ISD::ROTR, ISD::CTLZ, ISD::CTTZ, ISD::CTPOP, ISD::SETCC, ISD::VSELECT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND,
+       ISD::ROTR, ISD::CTLZ, ISD::CTTZ, ISD::CTPOP, ISD::VSELECT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND,
        ISD::ANY_EXTEND, ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT},
       {MVT::v2i64});
   set(Expand, {ISD::TRUNCATE}, {MVT::v2i32, MVT::v4i32});
@@ -224,11 +224,12 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand, {ISD::FNEG}, {MVT::f64});
   set(Expand, {ISD::FREM}, {MVT::f64});
   set(Expand,
-      {ISD::FADD, ISD::FSUB, ISD::FMUL, ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::SETCC, ISD::VSELECT, ISD::FP_EXTEND,
+      {ISD::FADD, ISD::FSUB, ISD::FMUL, ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::VSELECT, ISD::FP_EXTEND,
        ISD::FP_ROUND, ISD::SINT_TO_FP, ISD::UINT_TO_FP},
       {MVT::v2f64});
   set(Expand, {ISD::FP_ROUND}, {MVT::v2f32, MVT::v4f32});
   set(Custom, {ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT}, {MVT::v2i32});
+  set(Custom, {ISD::SETCC}, {MVT::v2i64, MVT::v2f64});
   set(Legal, {ISD::FP16_TO_FP}, {MVT::f32});
   set(Legal, {ISD::FP_TO_FP16}, {MVT::i32});
   set(Expand, {ISD::FP16_TO_FP}, {MVT::f64});
@@ -292,6 +293,7 @@ const char* ZORILTargetLowering::getTargetNodeName(unsigned opcode) const {
 SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const {
   switch (op.getOpcode()) {
     case ISD::FDIV: return lowerDivision(op, dag);
+    case ISD::SETCC: return dag.UnrollVectorOp(op.getNode());
     case ISD::MULHU:
     case ISD::MULHS: return lowerHighProduct(op, dag);
     case ISD::CTLZ:

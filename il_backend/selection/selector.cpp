@@ -133,6 +133,7 @@ class Selector final : public SelectionDAGISel {
 };
 
 std::optional<uint64_t> Selector::constantOf(SDValue value) const {
+  if (value.isUndef()) return 0;  // so that nothing reads a register which nobody has written
   if (const auto* constant = dyn_cast<ConstantSDNode>(value)) return constant->getZExtValue();
   if (const auto* constant = dyn_cast<ConstantFPSDNode>(value))
     return constant->getValueAPF().bitcastToAPInt().getZExtValue();
@@ -213,9 +214,7 @@ bool Selector::selectVector(SDNode* node) {
     replace(node, make("LOADCONST" + typeName, at, type, number(*constant, at)));
     return true;
   }
-  SDValue first;
-  for (const SDValue lane : node->op_values())
-    if (!lane.isUndef() && !first) first = lane;
+  const SDValue first = *find_if(node->op_values(), [](SDValue lane) { return !lane.isUndef(); });
   SmallVector<SDValue, 3> operands;
   SDValue all;
   if (addSource(first, at, operands) == 'i') all = make("LOADCONST" + typeName, at, type, operands);
@@ -348,6 +347,7 @@ void Selector::Select(SDNode* node) {
   const EVT type = node->getValueType(0);
   const auto done = [&] {
     switch (node->getOpcode()) {
+      case ISD::UNDEF:
       case ISD::Constant:
       case ISD::ConstantFP:
         replace(node, make("LOADCONST" + nameOf(type), at, type, number(*constantOf(SDValue(node, 0)), at)));
