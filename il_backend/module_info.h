@@ -95,7 +95,6 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   ByName<ZORILConstantInfo> constants;                // by global
   ByName<std::set<std::string>> samplerNameSets;
   ByName<uint32_t> functionIds;
-  std::set<std::string, std::less<>> ignoredGlobals;  // never constants of the program: strings of annotations
   SmallPtrSet<const Function*, 8> kernelsWithCalls;   // kernels that call defined functions
   bool callsScanned = false, annotationsParsed = false;
 
@@ -106,7 +105,10 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   uint32_t nextLiteralId = 11;     // l0 to l10 are the printer's own
 
  private:
-  void readAnnotations(const Module&);
+  void readAnnotations(const Module&);  // passes/annotations.cpp
+  void readKernels(const Module&);
+  ZORILKernelRecord& addKernel(StringRef function);
+  ZORILArrayList* layoutArrayList(ZORILKernelRecord&, const Value* list);
 };
 
 // ---- Names. A kernel k is the function __OpenCL_k_kernel; what starts it, __OpenCL_k_stub, the back end adds.

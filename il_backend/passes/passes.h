@@ -2,10 +2,17 @@
 #pragma once
 
 namespace llvm {
+class FunctionPass;
 class ModulePass;
 
 // Gives each kernel its stub: a function without parameters that calls it. The wrapper in the text starts the stub.
 ModulePass* createZORILCreateKernelStub();
 // Reads the module's annotations; from then on ZORILModuleInfo knows its kernels.
 ModulePass* createZORILReadModule();
+// Large copies become loops.
+FunctionPass* createZORILLowerAggrCopies();
+// Calls of the program's functions become their bodies.
+FunctionPass* createZORILInlinePass();
+// Calls of printf become calls of the library's functions that write what the host prints.
+FunctionPass* createZORILPrintfConvert();
 }  // namespace llvm

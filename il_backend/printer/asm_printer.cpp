@@ -13,6 +13,7 @@
 #include <llvm/MC/TargetRegistry.h>
 #include <llvm/Support/raw_ostream.h>
 
+#include "il_backend/printer/constant_data.h"
 #include "il_backend/printer/instruction_text.h"
 #include "il_backend/printer/kernel_text.h"
 
@@ -43,7 +44,13 @@ class ZORILAsmPrinter final : public AsmPrinter {
 
  private:
   void emitStartOfAsmFile(Module&) override { OutStreamer->emitRawText(kModuleStart); }
-  void emitEndOfAsmFile(Module&) override { OutStreamer->emitRawText(StringRef(";DEBUGEND\n\nend\n")); }
+  void emitEndOfAsmFile(Module& module) override {
+    std::string text = ";DEBUGEND\n";
+    raw_string_ostream out(text);
+    writeConstantData(ZORILModuleInfo::of(*MMI), module.getDataLayout(), out);
+    out << "\nend\n";
+    OutStreamer->emitRawText(out.str());
+  }
   void emitGlobalVariable(const GlobalVariable*) override {}
   void emitConstantPool() override {}
   void emitJumpTableInfo() override {}

@@ -185,23 +185,76 @@ void ZORILKernelText::declareConstantBuffers() {
 
 // ---- Arguments
 
+namespace {
+
+// Images by the names of their types: as metadata and as declarations call them.
+struct ImageKind {
+  const char *type, *metadata, *declaration;
+};
+constexpr ImageKind kImages[] = {
+    {"struct._image1d_t", "1D", "1d"},
+    {"struct._image1d_array_t", "1DA", "1darray"},
+    {"struct._image1d_buffer_t", "1DB", "buffer"},
+    {"struct._image2d_t", "2D", "2d"},
+    {"struct._image2d_array_t", "2DA", "2darray"},
+    {"struct._image3d_t", "3D", "3d"},
+};
+
+// What an argument of an opaque type points to: "struct._sema_t".
+StringRef opaqueTypeOf(const Type* type) {
+  const auto* record = type->isPointerTy() ? dyn_cast<StructType>(type->getNonOpaquePointerElementType()) : nullptr;
+  return record && record->isOpaque() && record->hasName() ? record->getName() : "";
+}
+
+}  // namespace
+
 void ZORILKernelText::collectArgumentMetadata() {
-  unsigned row = 0, index = 0;
+  unsigned row = 0, index = 0, readImages = 0, writtenImages = 0, counters = 0, semaphores = 1;
   const DataLayout& layout = info.function.getDataLayout();
   for (const Argument& argument : info.function.getFunction().args()) {
     const Type* type = argument.getType();
+    const StringRef opaque = opaqueTypeOf(type);
     const std::string argumentName = fieldForText(argument.getName());
+    const std::string place = ":1:" + std::to_string(row * 16);
     const auto add = [&](const Twine& text) { info.addMetadata(text.str(), /*wrapperOnly=*/true); };
-    const auto place = [&] { return ":1:" + Twine(row * 16).str(); };
-    if (isPassedByValue(argument)) {
-      add(";value:" + argumentName + ":struct:" +
-          Twine(layout.getTypeAllocSize(type->getPointerElementType()).getFixedSize()) + place());
+    const auto* image = find_if(kImages, [&](const ImageKind& kind) { return opaque.startswith(kind.type); });
+    if (argument.hasStructRetAttr()) continue;
+
+    if (image != std::end(kImages)) {
+      if (!subtarget.has(Capability::Images)) {
+        info.addMessage(message::E007);
+        continue;
+      }
+      const unsigned number = readImages + writtenImages;
+      const auto addImage = [&](const char* access, unsigned id) {
+        add(";image:" + argumentName + ":" + image->metadata + ":" + access + ":" + Twine(id) + place);
+      };
+      if (module.isReadOnlyImage(fullName, number)) {
+        addImage("RO", readImages);
+        out << "dcl_resource_id(" << readImages++ << ")_type(" << image->declaration
+            << ")_fmtx(unknown)_fmty(unknown)_fmtz(unknown)_fmtw(unknown)\n";
+      } else if (module.isWriteOnlyImage(fullName, number)) {
+        addImage("WO", writtenImages);
+        out << (subtarget.generation < 3 ? "dcl_uav" : "dcl_typed_uav") << "_id(" << writtenImages++ << ")_type("
+            << image->declaration << ")_fmtx(uint)\n";
+      } else {
+        addImage("RW", number);
+      }
+    } else if (opaque.startswith("struct._counter")) {
+      add(";counter:" + argumentName + (opaque.startswith("struct._counter64") ? ":64:" : ":32:") + Twine(counters++) +
+          place);
+    } else if (opaque.startswith("struct._sema_t")) {
+      add(";sema:" + argumentName + ":" + Twine(semaphores++) + place);
+      info.addMessage(message::E026);
+    } else if (isPassedByValue(argument)) {
+      add(";value:" + argumentName +
+          ":struct:" + Twine(layout.getTypeAllocSize(type->getPointerElementType()).getFixedSize()) + place);
     } else if (type->isPointerTy()) {
       collectPointerMetadata(argument, row);
     } else {
       const auto* vector = dyn_cast<FixedVectorType>(type);
       add(";value:" + argumentName + ":" + metadataTypeName(type, &info, info.isSignedOrSignedPointee(argument)) + ":" +
-          Twine(vector ? vector->getNumElements() : 1) + place());
+          Twine(vector ? vector->getNumElements() : 1) + place);
     }
     if (info.isArgTypeConst(argument)) add(";constarg:" + Twine(index) + ":" + argumentName);
     row += argumentSlots(argument, layout);
@@ -314,11 +367,54 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
     for (const uint32_t called : info.calledFunctionIds) out << ':' << called;
     out << '\n';
   }
+  if (isWrapper) {
+    for (const auto& [samplerName, sampler] : info.samplers) {
+      const bool isKnown = sampler.value != -1;
+      out << ";sampler:" << fieldForText(samplerName) << ':' << sampler.index << ':' << isKnown << ':'
+          << (isKnown ? sampler.value : 0) << '\n';
+    }
+  } else {
+    writePrintfLines();
+  }
   if (subtarget.Is64BitPtr) out << ";memory:64bitABI\n";
   for (const StringRef text : info.messages) out << (text[0] == 'E' ? ";error:" : ";warning:") << text << '\n';
   if (isWrapper)
     out << ";uavid:" << subtarget.resourceIdFor(ResourceKind::Global) << "\n;printfid:"
         << subtarget.resourceIdFor(ResourceKind::Printf) << "\n;cbid:" << subtarget.resourceIdFor(ResourceKind::Constant)
         << "\n;privateid:" << subtarget.resourceIdFor(ResourceKind::Private) << '\n';
+  if (isWrapper) writeReflection();
   out << ";ARGEND:" << title << '\n';
+}
+
+// The types of the arguments as the program names them.
+void ZORILKernelText::writeReflection() {
+  const Module& program = *info.function.getFunction().getParent();
+  const GlobalVariable* list = program.getGlobalVariable("llvm.argtypename.annotations." + fullName);
+  const auto* rows = list && list->hasInitializer() ? dyn_cast<ConstantArray>(list->getInitializer()) : nullptr;
+  for (unsigned i = 0; rows && i < rows->getNumOperands(); ++i) {
+    const auto* string = dyn_cast_or_null<GlobalVariable>(annotatedGlobal(rows->getOperand(i)));
+    const auto* text =
+        string && string->hasInitializer() ? dyn_cast<ConstantDataArray>(string->getInitializer()) : nullptr;
+    if (text && text->isCString()) out << ";reflection:" << i << ':' << nameForText(text->getAsCString()) << '\n';
+  }
+}
+
+// ";printf_fmt:0:1:4:5:x=%d\\n;" is format 0 with one argument of 4 bytes, and its 5 characters.
+void ZORILKernelText::writePrintfLines() {
+  for (const auto& [format, record] : info.printfs) {
+    out << ";printf_fmt:" << record.id << ':' << record.argSizes.size();
+    for (const uint32_t size : record.argSizes) out << ':' << size / 8;
+    out << ':' << format.size() - 1 << ':';
+    for (const char c : StringRef(format).drop_back()) switch (c) {
+        case '\r': out << "\\r"; break;
+        case '\n': out << "\\n"; break;
+        case '\a': out << "\\a"; break;
+        case '\b': out << "\\b"; break;
+        case '\f':
+        case '\v': out << "\\f"; break;
+        default: out << c;
+      }
+    out << ";\n";
+  }
+  module.printfBase += info.printfs.size();
 }

@@ -30,6 +30,8 @@ class ZORILKernelText {
   void declareConstantBuffers();
   void declarePrivateMemory();
   void writeMetadataBlock(bool isWrapper);
+  void writePrintfLines();
+  void writeReflection();
 
   ZORILMachineFunctionInfo& info;
   const ZORILSubtarget& subtarget;

@@ -1,6 +1,6 @@
 // Loads and stores. The IL has one instruction for 1, 2, 4, 8 or 16 bytes of a UAV; words must lie at addresses that 4
 // divides. Local and region memory give a word at a time.
-#include "il_backend/module_info.h"
+#include "il_backend/function_info.h"
 #include "il_backend/selection/lowering.h"
 #include "il_backend/target/subtarget.h"
 
@@ -56,12 +56,15 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   const auto* address = cast<GlobalAddressSDNode>(op);
   const SDLoc at(op);
   const EVT type = op.getValueType();
-  const ZORILModuleInfo& module = ZORILModuleInfo::of(dag.getMachineFunction().getMMI());
+  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(dag.getMachineFunction());
+  const ZORILModuleInfo& module = info.moduleInfo;
   const StringRef name = address->getGlobal()->getName();
   if (const int32_t offset = module.getArrayOffset(name); offset >= 0)
     return dag.getConstant(offset + address->getOffset(), at, type);
-  if (const int32_t offset = module.getConstantOffset(name); offset >= 0)
+  if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
+    info.addMetadata(";memory:datareqd", /*wrapperOnly=*/false);
     return dag.getNode(ISD::ADD, at, type, dag.getCopyFromReg(dag.getEntryNode(), at, ZORIL::SDP, type),
                        dag.getConstant(offset + address->getOffset(), at, type));
+  }
   report_fatal_error("The address of " + name + " isn't known.", /*gen_crash_diag=*/false);
 }

@@ -13,6 +13,7 @@
 
 #include "il_backend/function_info.h"
 #include "il_backend/selection/lowering.h"
+#include "il_backend/selection/pointers.h"
 #include "il_backend/target/intrinsic_info.h"
 
 using namespace llvm;
@@ -103,6 +104,7 @@ class Selector final : public SelectionDAGISel {
   bool runOnMachineFunction(MachineFunction& function) override {
     subtarget = &function.getSubtarget<ZORILSubtarget>();
     instructions = subtarget->getInstrInfo();
+    assignUavIds(ZORILMachineFunctionInfo::of(function));
     return SelectionDAGISel::runOnMachineFunction(function);
   }
 
@@ -116,6 +118,7 @@ class Selector final : public SelectionDAGISel {
   bool selectElement(SDNode*);
   bool selectAccess(SDNode*);
   bool selectIntrinsic(SDNode*);
+  bool selectAtomic(SDNode*, StringRef name);
   bool selectControl(SDNode*);
 
   // The constant that a source is: the same for each lane.
@@ -274,21 +277,16 @@ bool Selector::selectAccess(SDNode* node) {
   const EVT memory = access->getMemoryVT();
   const unsigned bits = memory.getSizeInBits(), space = access->getAddressSpace();
 
-  std::string name;
-  ResourceKind kind = ResourceKind::Global;
-  SDValue address = access->getBasePtr();
-  switch (space) {
-    case ZORIL::Local: name = "LDS32", kind = ResourceKind::Local; break;
-    case ZORIL::Private: kind = ResourceKind::Private; break;
-    case ZORIL::Constant: kind = ResourceKind::Constant; break;
-    case ZORIL::Global: break;
-    default: return false;
-  }
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(*MF);
-  const unsigned id = subtarget->resourceIdFor(kind);
-  if (name.empty()) {
+  if (space == ZORIL::Region) return false;
+  if (space == ZORIL::Flat) info.addMessage(message::E028);
+  std::string name = "LDS32";
+  unsigned id = subtarget->resourceIdFor(ResourceKind::Local);
+  SDValue address = access->getBasePtr();
+  if (space != ZORIL::Local) {
     name = subtarget->Is64BitPtr ? "UAVRAW64" : "UAVRAW32";
-    if (space != ZORIL::Private) info.usedUavIds.insert(id);
+    id = uavIdOf(info, access->getMemOperand()->getValue(), space);
+    if (id != subtarget->resourceIdFor(ResourceKind::Private)) info.usedUavIds.insert(id);
     else info.usesPrivate = true;
   } else {
     info.usesLocal = true;
@@ -317,7 +315,56 @@ bool Selector::selectIntrinsic(SDNode* node) {
   const bool hasChain = node->getOpcode() != ISD::INTRINSIC_WO_CHAIN;
   const unsigned id = node->getConstantOperandVal(hasChain);
   const auto* row = ZORILIntrinsicInfo::rowOf(id);
+  if (row && row->name.startswith("atomic.")) return selectAtomic(node, row->name.drop_front(7));
   return row && !row->instructions.empty() && selectOperation(node, row->instructions, 1 + hasChain, hasChain);
+}
+
+// "add.gi32": the operation, the memory (g, l) and the data's type; ".noret" behind it adds nothing that the uses don't tell.
+bool Selector::selectAtomic(SDNode* node, StringRef name) {
+  const SDLoc at(node);
+  auto [operation, type] = name.split('.');
+  type.consume_back(".noret");
+  const char memory = type[0];
+  const bool isLocal = memory == 'l', isUnsigned = type[1] == 'u', isLong = type.endswith("64");
+  const bool hasResult = node->getValueType(0) != MVT::Other;
+  if (memory != 'g' && !isLocal) return false;
+
+  // The chain, the intrinsic's number, the address, the data.
+  SmallVector<SDValue, 5> operands(std::next(node->op_begin(), 2), node->op_end());
+  std::string suffix = operation.str();
+  if (operation == "inc" || operation == "dec") {
+    if (operands.size() != 1) return false;
+    suffix = operation == "inc" ? "add" : "sub";
+    operands.push_back(make(isLong ? "LOADCONSTi64" : "LOADCONSTi32", at, isLong ? MVT::i64 : MVT::i32, number(1, at)));
+  } else if (isUnsigned && (operation == "min" || operation == "max")) {
+    suffix = "u" + suffix;
+  }
+  const bool isRead = (hasResult && node->hasAnyUseOfValue(0)) || operation.endswith("xchg");
+  if (isRead) suffix += 'r';
+
+  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(*MF);
+  const unsigned id = subtarget->resourceIdFor(isLocal ? ResourceKind::Local : ResourceKind::Global);
+  if (isLocal) {
+    info.usesLocal = true;
+    if (operands[0].getValueType() == MVT::i64)
+      operands[0] = make("LHALFi64r", at, MVT::i32, {operands[0], number(0, at)});
+  } else {
+    info.usedUavIds.insert(id);
+    info.usesGlobalMemory = true;
+  }
+  const char* family = isLocal ? "LDS32ATOMIC" : subtarget->Is64BitPtr ? "UAV64ATOMIC" : "UAV32ATOMIC";
+  const unsigned opcode = instructions->find((family + Twine(isLong ? "i64" : "i32") + suffix).str());
+  if (!opcode) return false;
+  operands.push_back(number(id, at));
+  operands.push_back(node->getOperand(0));
+  if (isRead || !hasResult) {
+    CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
+    return true;
+  }
+  SDNode* chosen = CurDAG->getMachineNode(opcode, at, MVT::Other, operands);
+  ReplaceUses(SDValue(node, 1), SDValue(chosen, 0));
+  CurDAG->RemoveDeadNode(node);
+  return true;
 }
 
 bool Selector::selectControl(SDNode* node) {

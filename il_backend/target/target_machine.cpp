@@ -61,6 +61,9 @@ class ZORILPassConfig final : public TargetPassConfig {
   bool addPreISel() override {
     addPass(createZORILCreateKernelStub());
     addPass(createZORILReadModule());
+    addPass(createZORILLowerAggrCopies());
+    addPass(createZORILInlinePass());
+    addPass(createZORILPrintfConvert());
     return false;
   }
   bool addInstSelector() override {

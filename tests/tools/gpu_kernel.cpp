@@ -99,14 +99,16 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     return address;
   };
   std::vector<uint32_t> addresses;
+  uint32_t localEnd = (layout.localBytes.value_or(output_.LDSByteSize) + 15) / 16 * 16;
   for (size_t i = 0; i < arguments.size(); ++i) {
     const Argument& a = arguments[i];
     const GpuProgramLayout::Place at =
         i < layout.arguments.size() ? layout.arguments[i] : GpuProgramLayout::Place{1, uint32_t(16 * i)};
     Row row = {};
     if (a.kind == Argument::Local) {
-      row[0] = output_.LDSByteSize;              // behind the kernel's own arrays
-      output_.LDSByteSize += (a.size + 15) / 16 * 16;
+      row[0] = localEnd;  // behind the kernel's own arrays
+      localEnd += (a.size + 15) / 16 * 16;
+      output_.LDSByteSize = std::max(output_.LDSByteSize, localEnd);
     } else if (a.kind == Argument::Buffer) {
       row[0] = place(a.data.get(), a.size);
     }

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ struct GpuProgramLayout {
   std::vector<Place> arguments;
   std::map<uint32_t, std::string> constantData;  // by constant buffer; 0: what row 8 of cb0 points to
   bool widePointers = false;
+  std::optional<uint32_t> localBytes;  // of the kernel's own arrays; arguments lie behind them
 };
 
 class GpuKernel {

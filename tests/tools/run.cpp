@@ -10,10 +10,11 @@
 //     build/run -g 3 square.cl f32[]:1,2,3
 //     f32[]:1,4,9
 //
-// For a GPU family it compiles IL text, one program or a module as the library prints it, and the tests' executor runs
-// the code:
+// For a GPU family it compiles the same files, or IL text, one program or a module as the library prints it, and the
+// tests' executor runs the code:
 //
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
+//     build/run -t deverel -g 3 square.cl f32[]:1,2,3
 //
 // -t gpus stands for all families, without and with optimisation: they must give the same.
 #include <elf.h>
@@ -24,6 +25,7 @@
 #include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 #include "gpu_backend/il_program.h"
@@ -36,14 +38,17 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: run [-t CHIP] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] FILE ARG...\n"
-    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: all of them\n"
+    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] FILE ARG...\n"
+    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
+    "all of them\n"
+    "  -w  on a GPU, pointers have 64 bits\n"
     "  -k  the kernel; not needed when there is only one\n"
     "  -g  the number of work-items; -l  the size of a group\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0 or local:256\n";
 
 struct Request {
   std::string chip = "host", kernel, options, file;
+  bool widePointers = false;
   size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1};
   std::vector<Argument> arguments;
 };
@@ -55,8 +60,9 @@ void readSize(const char* text, size_t (&size)[3]) {
 
 Request readCommandLine(int argc, char** argv) {
   Request request;
-  for (int option; (option = getopt(argc, argv, "+t:k:g:l:o:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:")) != -1;) switch (option) {
       case 't': request.chip = optarg; break;
+      case 'w': request.widePointers = true; break;
       case 'k': request.kernel = optarg; break;
       case 'g': readSize(optarg, request.globalSize); break;
       case 'l': readSize(optarg, request.localSize); break;
@@ -155,34 +161,54 @@ void runKernel(const Request& request, HostProgram& program) {
   program.run(kernels[0], block, {range(request.globalSize), range(request.localSize)});
 }
 
-void runHere(const Request& request) {
-  const char* arch = sizeof(void*) == 8 ? "x86-64" : "x86";
-  const char* chip = request.chip == "host" ? "Generic" : request.chip.c_str();
-  VtcError error;
-  const TargetInfo target = vtcGetTargetInfo(arch, chip, &error);
-  if (error) throw std::runtime_error("there is no chip " + request.chip + " to run this on");
-  CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
-  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
-  const std::string& file = request.file;
-  const bool isOpencl = file.size() > 3 && file.substr(file.size() - 3) == ".cl";
-  const std::string text = readFile(file);
-  vtcInsertSection(compiler, binary, text.data(), text.size(), isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
-  error = vtcCompile(compiler, binary, request.options.c_str(), isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_BINARY,
-                     VTC_TYPE_ISA, nullptr);
-  fputs(vtcGetCompilerLog(compiler), stderr);
-  if (error) throw std::runtime_error(file + " doesn't compile");
-
-  size_t size;
-  const auto* object = static_cast<const char*>(vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, &error));
-  if (!object) throw std::runtime_error("there is no code");
-  {
-    HostProgram program(compiler, object, size, binary);
-    if (program.kernels().empty()) runFunction(request, program, object);
-    else runKernel(request, program);
-    fflush(stdout);
+// A file that the library has compiled, and the section that it was compiled for.
+struct Compilation {
+  Compilation(const Request& request, const char* arch, const char* chip, VtcBinaryType to, VtcSectionKind section) {
+    VtcError error;
+    const TargetInfo target = vtcGetTargetInfo(arch, chip, &error);
+    if (error) throw std::runtime_error(std::string("there is no chip ") + chip + " to run this on");
+    compiler.reset(vtcCompilerInit(nullptr, nullptr));
+    binary.reset(vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr));
+    const std::string text = readFile(request.file);
+    const bool isOpencl = isOpenclFile(request.file);
+    vtcInsertSection(compiler.get(), binary.get(), text.data(), text.size(),
+                     isOpencl ? VTC_SEC_SOURCE : VTC_SEC_LLVMIR);
+    error = vtcCompile(compiler.get(), binary.get(), request.options.c_str(),
+                       isOpencl ? VTC_TYPE_OPENCL : VTC_TYPE_LLVMIR_BINARY, to, nullptr);
+    fputs(vtcGetCompilerLog(compiler.get()), stderr);
+    if (error) throw std::runtime_error(request.file + " doesn't compile");
+    data = static_cast<const char*>(vtcExtractSection(compiler.get(), binary.get(), &size, section, &error));
+    if (!data) throw std::runtime_error("there is no code");
   }
-  vtcBinaryFini(binary);
-  vtcCompilerFini(compiler);
+  static bool isOpenclFile(const std::string& file) { return file.size() > 3 && file.substr(file.size() - 3) == ".cl"; }
+
+  std::unique_ptr<CompilerHandle, decltype(&vtcCompilerFini)> compiler{nullptr, vtcCompilerFini};
+  std::unique_ptr<BinaryHandle, decltype(&vtcBinaryFini)> binary{nullptr, vtcBinaryFini};
+  const char* data;
+  size_t size;
+};
+
+void runHere(const Request& request) {
+  const Compilation compiled(request, sizeof(void*) == 8 ? "x86-64" : "x86",
+                             request.chip == "host" ? "Generic" : request.chip.c_str(), VTC_TYPE_ISA, VTC_SEC_ISA);
+  HostProgram program(compiled.compiler.get(), compiled.data, compiled.size, compiled.binary.get());
+  if (program.kernels().empty()) runFunction(request, program, compiled.data);
+  else runKernel(request, program);
+  fflush(stdout);
+}
+
+// ---- On GPUs
+
+// The IL text of a file.
+std::string ilTextOf(uint32_t family, const Request& request) {
+  const std::string& file = request.file;
+  if (!Compilation::isOpenclFile(file) && (file.size() < 3 || file.substr(file.size() - 3) != ".ll"))
+    return readFile(file);
+  // The code generator has no chip of the last family. Its chips can do what those before it can.
+  static const char* const kChips[] = {"Deverel", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "galvor04", "galvor04"};
+  const Compilation compiled(request, request.widePointers ? "zoril64" : "zoril", kChips[family - 1], VTC_TYPE_CG,
+                             VTC_SEC_CG);
+  return {compiled.data, compiled.size};
 }
 
 // The kernel of a module as the library prints it, with what its metadata says about its arguments.
@@ -195,6 +221,8 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
   if (i == program->kernelCount() || (request.kernel.empty() && i + 1 < program->kernelCount()))
     throw std::runtime_error("name the kernel with -k");
 
+  const KernelMetadata metadata = program->getKernelMetadata(i);
+  for (const std::string& error : metadata.errors) throw std::runtime_error(error);
   const IlTranslation translation(program->getKernelStr(i));
   if (!translation.good) throw std::runtime_error(translation.messages);
   SCExportTable shaderCompiler;
@@ -206,7 +234,7 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
   GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), request.options);
   free(expanded.il);
 
-  for (const KernelArgMetadata& argument : program->getKernelMetadata(i).args) {
+  for (const KernelArgMetadata& argument : metadata.args) {
     const auto& as = argument.record.as;
     switch (argument.record.argKind) {
       case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
@@ -215,6 +243,7 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
     }
   }
   for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
+  kernel.layout.localBytes = metadata.hwLocalSize;
   kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
   return kernel;
 }
@@ -223,7 +252,7 @@ void runOnGpu(uint32_t family, Request& request) {
   const auto range = [](const size_t (&size)[3]) {
     return std::array<uint32_t, 3>{uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])};
   };
-  const std::string text = readFile(request.file);
+  const std::string text = ilTextOf(family, request);
   GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options)
                                                           : kernelOf(family, text, request);
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));

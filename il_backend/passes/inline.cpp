@@ -1,0 +1,84 @@
+// Calls of the program's own functions become their bodies, as far as the function doesn't grow out of all bounds: then
+// the rest stay calls. A function that calls itself can't run on a GPU.
+#include <llvm/CodeGen/MachineModuleInfo.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Instructions.h>
+#include <llvm/Pass.h>
+#include <llvm/Transforms/Utils/Cloning.h>
+
+#include "il_backend/function_info.h"
+#include "il_backend/passes/passes.h"
+
+using namespace llvm;
+
+namespace {
+
+constexpr unsigned kMostInstructions = 20000;  // of a function that others are inlined into
+
+class ZORILInlinePass final : public FunctionPass {
+ public:
+  static char ID;
+  ZORILInlinePass() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "ZORIL Inline Function Pass"; }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.addRequired<MachineModuleInfoWrapperPass>();
+    usage.setPreservesAll();
+  }
+  bool runOnFunction(Function&) override;
+};
+char ZORILInlinePass::ID;
+
+using ArraysByType = std::map<Type*, SmallVector<AllocaInst*, 4>>;
+
+// Calls follow each other, so what one of them keeps in an array the next may overwrite.
+void shareArrays(const InlineFunctionInfo& inlined, ArraysByType& arrays) {
+  std::set<AllocaInst*> taken;
+  for (AllocaInst* own : inlined.StaticAllocas) {
+    if (!own->getAllocatedType()->isArrayTy() || own->isArrayAllocation()) continue;
+    auto& others = arrays[own->getAllocatedType()];
+    const auto other =
+        find_if(others, [&](AllocaInst* a) { return a->getParent() == own->getParent() && !taken.count(a); });
+    if (other == others.end()) {
+      others.push_back(own);
+      taken.insert(own);
+    } else {
+      taken.insert(*other);
+      (*other)->setAlignment(std::max((*other)->getAlign(), own->getAlign()));
+      if (own->comesBefore(*other)) (*other)->moveBefore(own);
+      own->replaceAllUsesWith(*other);
+      own->eraseFromParent();
+    }
+  }
+}
+
+bool ZORILInlinePass::runOnFunction(Function& function) {
+  SmallVector<CallBase*, 16> calls;
+  for (Instruction& instruction : instructions(function)) {
+    auto* call = dyn_cast<CallBase>(&instruction);
+    const Function* callee = call ? call->getCalledFunction() : nullptr;
+    if (!callee || callee->isDeclaration()) continue;
+    if (callee == &function) {
+      MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
+      ZORILMachineFunctionInfo::of(module.getOrCreateMachineFunction(function)).addMessage(message::E022);
+    } else if (!call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline)) {
+      calls.push_back(call);
+    }
+  }
+  ArraysByType arrays;
+  unsigned size = function.getInstructionCount();
+  bool isChanged = false;
+  for (CallBase* call : calls) {
+    const unsigned growth = call->getCalledFunction()->getInstructionCount();
+    if (size + growth > kMostInstructions) continue;
+    InlineFunctionInfo inlined;
+    if (!InlineFunction(*call, inlined).isSuccess()) continue;
+    size += growth;
+    isChanged = true;
+    shareArrays(inlined, arrays);
+  }
+  return isChanged;
+}
+
+}  // namespace
+
+FunctionPass* llvm::createZORILInlinePass() { return new ZORILInlinePass; }

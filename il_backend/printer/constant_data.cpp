@@ -1,0 +1,102 @@
+#include "il_backend/printer/constant_data.h"
+
+#include <llvm/IR/Constants.h>
+#include <llvm/IR/DataLayout.h>
+#include <llvm/IR/GlobalVariable.h>
+#include <llvm/Support/ErrorHandling.h>
+#include <llvm/Support/raw_ostream.h>
+
+#include "il_backend/printer/kernel_text.h"
+
+using namespace llvm;
+
+namespace {
+
+// A constant as it lies in memory: gaps are zero.
+class Image {
+ public:
+  Image(const GlobalVariable& global, const DataLayout& layout)
+      : layout(layout), name(global.getName()), bytes(layout.getTypeAllocSize(global.getValueType())) {
+    write(global.getInitializer(), 0);
+  }
+  uint64_t word(uint64_t at, unsigned size) const {
+    uint64_t value = 0;
+    for (unsigned i = 0; i < size; ++i) value |= uint64_t(bytes[at + i]) << 8 * i;
+    return value;
+  }
+  size_t size() const { return bytes.size(); }
+
+ private:
+  void write(const Constant* constant, uint64_t at) {
+    if (constant->isNullValue() || isa<UndefValue>(constant)) return;
+    if (const auto* number = dyn_cast<ConstantInt>(constant)) return write(number->getValue(), at);
+    if (const auto* number = dyn_cast<ConstantFP>(constant)) return write(number->getValueAPF().bitcastToAPInt(), at);
+    if (const auto* data = dyn_cast<ConstantDataSequential>(constant)) {
+      for (unsigned i = 0; i < data->getNumElements(); ++i)
+        write(data->getElementAsConstant(i), at + i * data->getElementByteSize());
+    } else if (const auto* record = dyn_cast<ConstantStruct>(constant)) {
+      const StructLayout& fields = *layout.getStructLayout(record->getType());
+      for (unsigned i = 0; i < record->getNumOperands(); ++i)
+        write(record->getOperand(i), at + fields.getElementOffset(i));
+    } else if (isa<ConstantAggregate>(constant)) {
+      for (unsigned i = 0; i < constant->getNumOperands(); ++i) {
+        const auto* element = cast<Constant>(constant->getOperand(i));
+        write(element, at + i * layout.getTypeAllocSize(element->getType()));
+      }
+    } else {
+      report_fatal_error("The constant " + name + " holds an address, which isn't known before the program runs.",
+                         /*gen_crash_diag=*/false);
+    }
+  }
+  void write(const APInt& value, uint64_t at) {
+    for (unsigned bit = 0; bit < value.getBitWidth(); bit += 8, ++at)
+      bytes[at] = value.extractBitsAsZExtValue(std::min(8u, value.getBitWidth() - bit), bit);
+  }
+
+  const DataLayout& layout;
+  const StringRef name;
+  std::vector<uint8_t> bytes;
+};
+
+// Halves are written as floats.
+uint32_t singleOf(uint64_t half) {
+  APFloat value(APFloat::IEEEhalf(), APInt(16, half));
+  bool losesInfo;
+  value.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &losesInfo);
+  return value.bitcastToAPInt().getZExtValue();
+}
+
+// Bytes of one value: those of a scalar, 1 where there are structs.
+unsigned unitOf(const Type* type, const DataLayout& layout) {
+  for (;;) {
+    if (const auto* array = dyn_cast<ArrayType>(type)) type = array->getElementType();
+    else if (const auto* vector = dyn_cast<VectorType>(type)) type = vector->getElementType();
+    else break;
+  }
+  if (type->isStructTy()) return 1;
+  return layout.getTypeStoreSize(const_cast<Type*>(type));
+}
+
+}  // namespace
+
+void llvm::writeConstantData(const ZORILModuleInfo& module, const DataLayout& layout, raw_ostream& out) {
+  if (module.constants.empty()) return;
+  uint64_t end = 0;
+  for (const auto& [name, constant] : module.constants) end = std::max<uint64_t>(end, constant.offset + constant.size);
+  out << ";#DATASTART:" << alignTo(end, 16) << '\n';
+  for (const auto& [name, constant] : module.constants) {
+    const auto& global = *cast<GlobalVariable>(constant.value);
+    const unsigned unit = unitOf(global.getValueType(), layout);
+    const StringRef type = metadataTypeName(global.getValueType(), nullptr, /*isSigned=*/true);
+    out << ";#" << type << ':' << constant.offset << ':' << constant.size / unit;
+    if (!global.hasInitializer()) {
+      out << " <uninitalized constant>\n";
+      continue;
+    }
+    const Image image(global, layout);
+    for (uint64_t at = 0; at + unit <= image.size(); at += unit)
+      out << ':' << (type == "half" ? singleOf(image.word(at, unit)) : image.word(at, unit));
+    out << '\n';
+  }
+  out << ";#DATAEND\n";
+}

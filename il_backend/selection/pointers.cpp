@@ -1,0 +1,71 @@
+#include "il_backend/selection/pointers.h"
+
+#include <llvm/Analysis/ValueTracking.h>
+#include <llvm/IR/GlobalVariable.h>
+#include <llvm/IR/Instructions.h>
+
+using namespace llvm;
+
+namespace {
+
+constexpr uint32_t kLastUav = 63;
+
+// What is computed from an argument, and what happens to it.
+struct Trace {
+  SmallPtrSet<const Value*, 16> values;
+  bool isWritten = false, isMixed = false;  // mixed: code knows the pointer by other ways, too
+};
+
+Trace trace(const Argument& argument) {
+  Trace result;
+  SmallVector<const Value*, 16> open = {&argument};
+  result.values.insert(&argument);
+  while (!open.empty() && !result.isMixed) {
+    const Value* value = open.pop_back_val();
+    for (const User* user : value->users()) {
+      if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(user)) {
+        if (result.values.insert(user).second) open.push_back(user);
+      } else if (const auto* store = dyn_cast<StoreInst>(user); store && store->getValueOperand() != value) {
+        result.isWritten = true;
+      } else if (!isa<LoadInst, ICmpInst>(user)) {
+        result.isMixed = true;
+      }
+    }
+  }
+  // Where ways meet, all must come from the argument.
+  for (const Value* value : result.values) {
+    const auto isOwn = [&](const Value* v) { return result.values.count(v) || isa<UndefValue>(v); };
+    if (const auto* phi = dyn_cast<PHINode>(value)) result.isMixed |= !all_of(phi->incoming_values(), isOwn);
+    if (const auto* choice = dyn_cast<SelectInst>(value))
+      result.isMixed |= !isOwn(choice->getTrueValue()) || !isOwn(choice->getFalseValue());
+  }
+  return result;
+}
+
+}  // namespace
+
+void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
+  if (!info.isKernel()) return;
+  const bool noneAlias = info.subtarget.has(Capability::NoAliasing);
+  uint32_t last = info.subtarget.resourceIdFor(ResourceKind::Global);
+  for (const Argument& argument : info.function.getFunction().args()) {
+    const auto* type = dyn_cast<PointerType>(argument.getType());
+    const unsigned space = type ? type->getAddressSpace() : ~0u;
+    if ((space != ZORIL::Global && space != ZORIL::Constant) || argument.use_empty()) continue;
+    const Trace traced = trace(argument);
+    if (!traced.isMixed && !traced.isWritten) info.readOnlyPointers.insert(&argument);
+    if (traced.isMixed || last == kLastUav || !(noneAlias || argument.hasNoAliasAttr())) continue;
+    ++last;
+    for (const Value* value : traced.values) info.pointerUavIds[value] = last;
+  }
+}
+
+unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointer, unsigned space) {
+  const auto found = info.pointerUavIds.find(pointer);
+  if (found != info.pointerUavIds.end()) return found->second;
+  // LLVM puts tables of its own where it expects them, and there they are constant data like others.
+  const bool isData = pointer && space == ZORIL::Private && isa<GlobalVariable>(getUnderlyingObject(pointer));
+  return info.subtarget.resourceIdFor(isData || space == ZORIL::Constant ? ResourceKind::Constant
+                                      : space == ZORIL::Private          ? ResourceKind::Private
+                                                                         : ResourceKind::Global);
+}

@@ -1,0 +1,44 @@
+// RUN: %run -t gpus -k shared -g 8 -l 4 %s i32[]:1,2,3,4,5,6,7,8 local:16 | FileCheck --check-prefix SHARED %s
+// SHARED: i32[]:11,10,9,8,35,34,33,32
+kernel void shared(global int* y, local int* copy) {
+  local int own[4];
+  const int l = get_local_id(0), i = get_global_id(0);
+  own[l] = y[i];
+  copy[l] = 2 * y[i];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  y[i] = own[3 - l] + own[0] + copy[1] + copy[0] + own[l] - own[l];
+}
+
+// RUN: %run -t gpus -k count -g 256 -l 64 %s i32[]:0,0,5,0 i32[4]:0 | FileCheck --check-prefix COUNT %s
+// COUNT: i32[]:256,-32640,0,63
+// COUNT-NEXT: i32[]:64,64,64,64
+kernel void count(global int* all, global int* groups) {
+  local int mine;
+  const int i = get_global_id(0);
+  mine = 0;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  atomic_inc(&mine);
+  atomic_add(&all[0], 1);
+  atomic_sub(&all[1], i);
+  atomic_min(&all[2], i);
+  atomic_max(&all[3], get_local_id(0));
+  barrier(CLK_LOCAL_MEM_FENCE);
+  groups[get_group_id(0)] = mine;
+}
+
+// RUN: %run -t gpus -k swap -g 1 %s i32[]:7,8 i32[2]:0 | FileCheck --check-prefix SWAP %s
+// SWAP: i32[]:9,8
+// SWAP-NEXT: i32[]:7,8
+kernel void swap(global int* p, global int* old) {
+  old[0] = atomic_cmpxchg(p, 7, 9);
+  old[1] = atomic_cmpxchg(p + 1, 7, 9);
+}
+
+// RUN: %run -t gpus -k table -g 4 -l 4 %s f32[4]:0 i32[]:3,2,1,0 | FileCheck --check-prefix TABLE %s
+// TABLE: f32[]:4.5,6,2,1
+constant float numbers[4] = {1, 2, 4, 4.5f};
+constant struct { char a; int b; } records[] = {{1, 0}, {2, 2}, {3, 0}, {4, 0}};
+kernel void table(global float* y, constant int* order) {
+  const int i = get_global_id(0);
+  y[i] = numbers[order[i]] + records[i].b;
+}
