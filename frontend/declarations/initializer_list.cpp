@@ -98,7 +98,7 @@ class level {
     return place_ < e.end ? e.value : nullptr;
   }
 
-  // Begins with the elements of an aggregate of the same type.
+  // Begins with the elements of an aggregate of the same type, copied: others of a range may share it.
   void take_over(il_constant* aggregate) {
     if (!aggregate) return;
     if (aggregate->kind == ck_string) {
@@ -113,11 +113,13 @@ class level {
         else go_to(c->designated_index, 1);
       } else if (c->kind == ck_init_repeat) {
         count_ = c->repeat_count;
-        store(c->repeated_constant);
+        store(copy_constant(c->repeated_constant));
       } else {
-        store(c);
+        store(copy_constant(c));
       }
     }
+    place_ = 0;
+    if (is_class()) restart();
   }
 
   il_constant* finish(il_type* type) const {
@@ -423,7 +425,9 @@ class initializer_scanner {
     while (has_parts(levels.back().element_type()) && !fits_whole(op, levels.back().element_type())) {
       il_type* inner = levels.back().element_type();
       if (!check_flexible_array(inner, true)) return;
-      levels.emplace_back(inner);
+      level part(inner);               // {[1] = {1, 2}, [0] = {3, 4}, 5} keeps the 2
+      part.take_over(levels.back().current_value());
+      levels.push_back(std::move(part));
       if (levels.back().is_full()) {   // an empty structure takes no value
         close_top(levels);
         if (!levels.back().is_full()) continue;
