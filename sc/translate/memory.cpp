@@ -131,6 +131,19 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
   access->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 
+// From Orbeck on, buffers have no addresses of 64 bits: such accesses go to memory without a descriptor.
+uint32_t IRTranslator::OpcodeByAddress(const IRInst* inst, uint32_t bufferOpcode) {
+  return const_cast<IRInst*>(inst)->memFlags() & IrUavWideAddress ? compiler->targetInfo->GetVariantOpcode(bufferOpcode)
+                                                                  : uint32_t(op::Absent);
+}
+void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst, uint32_t addressSource) {
+  const uint32_t flags = const_cast<IRInst*>(inst)->memFlags();
+  SetSources(made, 0, inst, addressSource, 0, 2);
+  made->SetSrcImm(1, 0);
+  made->As<SCInstFlatBase>()->glc = flags & IrUavCoherent2 ? 1 : 0;
+  made->As<SCInstFlatBase>()->slc = flags & IrUavCoherent3 ? 1 : 0;
+}
+
 void IRTranslator::UavLoad(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, true);
   if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
@@ -143,12 +156,21 @@ void IRTranslator::UavLoad(IRInst* inst) {
   if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
   if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
   const bool narrow = width == IrUavBytes || width == IrUavShorts;
+  const bool byAddress = OpcodeByAddress(inst, opcode) != op::Absent;
+  if (byAddress && !narrow) {
+    range = {0, range.first + range.count};
+    opcode = OfDwords(op::BUFFER_LOAD_DWORD, range.count);
+  }
 
-  SCInst* load = New(opcode, inst);
+  SCInst* load = New(byAddress ? OpcodeByAddress(inst, opcode) : opcode, inst);
   build::Add(load, VectorTemp(narrow ? 1 : range.count));
-  AddressBuffer(load, inst, 2);
-  if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
-  load->SetSrc(2, UavDescriptor(inst)->GetDst());
+  if (byAddress) {
+    AddressMemory(load, inst, 2);
+  } else {
+    AddressBuffer(load, inst, 2);
+    if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
+    load->SetSrc(2, UavDescriptor(inst)->GetDst());
+  }
   AddState(load, inst, 1);
   Place(load);
   for (uint32_t c = 0; c < 4; ++c)
@@ -180,12 +202,18 @@ void IRTranslator::UavStore(IRInst* inst) {
     default: compiler->MissingStep(inst->opInfo->name());
   }
   if (IsImageUav(inst)) return ImageUav(inst, OfImage(opcode, flags), atomicKind);
-  SCInst* store = New(opcode, inst);
+  const uint32_t byAddress = OpcodeByAddress(inst, opcode);
+  SCInst* store = New(byAddress != op::Absent ? byAddress : opcode, inst);
   NewState(store, inst);
-  AddressBuffer(store, inst, 2);
+  if (byAddress != op::Absent) AddressMemory(store, inst, 2);
+  else AddressBuffer(store, inst, 2);
   SetSources(store, 2, inst, 1, 0, width == IrUavBytes || width == IrUavShorts ? 1 : dwords);
-  store->SetSrc(3, UavDescriptor(inst)->GetDst());
-  store->As<SCInstMemBuf>()->atomicKind = atomicKind;
+  if (byAddress != op::Absent) {
+    store->As<SCInstFlatBase>()->atomicKind = atomicKind;
+  } else {
+    store->SetSrc(3, UavDescriptor(inst)->GetDst());
+    store->As<SCInstMemBuf>()->atomicKind = atomicKind;
+  }
   AddState(store, inst, inst->srcCount);
   Place(store);
   compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), true);

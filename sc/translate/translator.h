@@ -129,6 +129,8 @@ class IRTranslator {
   // ---- memory.cpp
   SCInst* UavDescriptor(const IRInst* inst);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
+  uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
+  void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
   SCInst* LdsLimit();
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Where things lie. A pointer of 32 bits is an offset from kMemory, where all UAVs begin.
+// Where things lie. A pointer of 32 bits is an offset from kMemory, where all UAVs begin; one of 64 bits is an address.
 constexpr uint64_t kMemory = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
                    kPrivate = uint64_t(4) << 32;
 constexpr uint32_t kConstantRoom = 0x10000, kTableRoom = 0x10000;
@@ -72,7 +72,7 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
       const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
       return buffer(descriptor(kConstants + element.id * kConstantRoom, bytes ? kConstantRoom : kConstantRoom / 16, 16));
     }
-    case Uav: return buffer(descriptor(kMemory, ~0u, 0));
+    case Uav: return buffer(descriptor(layout.widePointers ? 0 : kMemory, ~0u, 0));
     case ConstBufferTable: return pointer(kTables);
     case UavTable: return pointer(kTables + kTableRoom);
     case GlobalTable: return pointer(kTables + 2 * kTableRoom);
@@ -91,6 +91,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
                     const std::array<uint32_t, 3>& local) {
   // Between buffers there is nothing, so that no one reaches another's.
   uint32_t next = 0x1000;
+  const uint32_t high = layout.widePointers ? kMemory >> 32 : 0;
   const auto place = [&](const void* data, size_t size) {
     const uint32_t address = next;
     memory_.Map(kMemory + address, size);
@@ -110,7 +111,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       localEnd += (a.size + 15) / 16 * 16;
       output_.LDSByteSize = std::max(output_.LDSByteSize, localEnd);
     } else if (a.kind == Argument::Buffer) {
-      row[0] = place(a.data.get(), a.size);
+      row = {place(a.data.get(), a.size), high};
     }
     addresses.push_back(row[0]);
     if (a.kind == Argument::Number) setConstants(at.buffer, at.offset, a.data.get(), a.size);
@@ -130,7 +131,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   }
   constexpr uint32_t kPrintfBytes = 0x10000;
   const uint32_t printed = place(std::string(kPrintfBytes, '\0').data(), kPrintfBytes);
-  if (layout.widePointers) driver[8] = {constants, 0, printed, 0}, driver[9] = {kPrintfBytes};
+  if (layout.widePointers) driver[8] = {constants, high, printed, high}, driver[9] = {kPrintfBytes};
   else driver[8] = {constants, printed, kPrintfBytes};
   driver[10] = {1, 1, 1};
   setConstants(0, 0, driver, sizeof driver);
