@@ -96,6 +96,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   ByName<std::set<std::string>> samplerNameSets;
   ByName<uint32_t> functionIds;
   SmallPtrSet<const Function*, 8> kernelsWithCalls;   // kernels that call defined functions
+  DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
   bool callsScanned = false, annotationsParsed = false;
 
   uint32_t moduleBufferCount = 0;  // hardware constant buffers that the module's constants fill

@@ -100,6 +100,9 @@ void ZORILKernelText::writeKernelHeader() {
     else out << "dcl_max_thread_per_group " << size[0] * size[1] * size[2] << '\n';
   }
 
+  for (const Argument& argument : info.function.getFunction().args())
+    if (const auto* pointer = dyn_cast<PointerType>(argument.getType()))
+      if (pointer->getAddressSpace() == ZORIL::Local) info.usesLocal = info.localArgument = true;
   if (subtarget.hasNativeCapability(Capability::LocalMemory) && (info.usesLocal || info.kernel->hwLocalSize)) {
     if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
     std::vector<uint64_t> sizes(module.nextLocalIndex + 1);  // by resource id
@@ -276,7 +279,6 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
       break;
     case ZORIL::Local:
       memory = "hl", resource = 1;
-      info.usesLocal = info.localArgument = true;
       break;
     case ZORIL::Region:
       memory = "hr", resource = 0;
@@ -318,8 +320,14 @@ void ZORILKernelText::declareResources() {
   declarePrivateMemory();
 }
 
+// Frames lie behind each other, and each declaration covers those of the functions that are called from here.
 void ZORILKernelText::declarePrivateMemory() {
-  const uint32_t size = info.getPrivateSize();
+  uint32_t called = 0;
+  for (const MachineBasicBlock& block : info.function)
+    for (const MachineInstr& instruction : block)
+      if (instruction.isCall() && instruction.getOperand(0).isGlobal())
+        called = std::max(called, module.privateSizes.lookup(instruction.getOperand(0).getGlobal()));
+  const uint32_t size = module.privateSizes[&info.function.getFunction()] = info.getPrivateSize() + called;
   if (size / 16 > 4096) info.addMessage(message::E013);
   if (size)
     out << "dcl_typeless_uav_id(" << subtarget.resourceIdFor(ResourceKind::Private) << ")_stride(4)_length(" << size

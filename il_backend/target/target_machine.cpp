@@ -54,6 +54,7 @@ class ZORILPassConfig final : public TargetPassConfig {
  public:
   ZORILPassConfig(LLVMTargetMachine& machine, PassManagerBase& passes) : TargetPassConfig(machine, passes) {
     setEnableTailMerge(false);
+    setRequiresCodeGenSCCOrder();   // a caller's private memory holds what it calls, too
     for (AnalysisID pass : {&MachineBlockPlacementID, &TailDuplicateID, &BranchFolderPassID}) disablePass(pass);
   }
 

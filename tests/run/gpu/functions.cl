@@ -1,0 +1,25 @@
+// Functions that stay functions: each has its own private memory behind its caller's.
+// RUN: for t in host gpus; do %run -t $t -k frames -g 4 -l 4 %s i32[]:5,6,7,8; done | FileCheck --check-prefix FRAMES %s
+// FRAMES-COUNT-2: i32[]:16,166,536,1198
+__attribute__((noinline)) int line(int a, int b) { return a * b + 1; }
+__attribute__((noinline)) int4 mirror(int4 a) { return a.wzyx * line(a.x, 2); }
+kernel void frames(global int* y) {
+  const int i = get_global_id(0);
+  int4 v = mirror((int4)(i, 2, 3, y[i]));
+  y[i] = line(v.x, v.y) + v.w;
+}
+
+// A kernel without arrays of its own, whose argument points to local memory.
+// RUN: for t in host gpus; do %run -t $t -k sums -g 8 -l 4 %s i32[]:1,2,3,4,5,6,7,8 local:16; done \
+// RUN:   | FileCheck --check-prefix SUMS %s
+// SUMS-COUNT-2: i32[]:10,10,10,10,26,26,26,26
+kernel void sums(global int* y, local int* part) {
+  const int l = get_local_id(0), i = get_global_id(0);
+  part[l] = y[i];
+  for (int half = 2; half; half >>= 1) {
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (l < half) part[l] += part[l + half];
+  }
+  barrier(CLK_LOCAL_MEM_FENCE);
+  y[i] = part[0];
+}
