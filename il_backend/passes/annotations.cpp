@@ -11,8 +11,8 @@
 using namespace llvm;
 
 const GlobalValue* llvm::annotatedGlobal(const Value* value) {
-  while (const auto* expression = dyn_cast<ConstantExpr>(value)) value = expression->getOperand(0);
-  return dyn_cast<GlobalValue>(value);
+  while (const auto* expression = dyn_cast_or_null<ConstantExpr>(value)) value = expression->getOperand(0);
+  return dyn_cast_or_null<GlobalValue>(value);
 }
 
 namespace {

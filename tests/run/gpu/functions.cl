@@ -16,9 +16,9 @@ kernel void frames(global int* y) {
 kernel void sums(global int* y, local int* part) {
   const int l = get_local_id(0), i = get_global_id(0);
   part[l] = y[i];
-  for (int half = 2; half; half >>= 1) {
+  for (int n = 2; n; n >>= 1) {
     barrier(CLK_LOCAL_MEM_FENCE);
-    if (l < half) part[l] += part[l + half];
+    if (l < n) part[l] += part[l + n];
   }
   barrier(CLK_LOCAL_MEM_FENCE);
   y[i] = part[0];
