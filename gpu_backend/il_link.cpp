@@ -3,7 +3,6 @@
 // Lines are counted as they stand when the program is printed: first the reserved macro, which takes six
 // lines, then the main block, then the functions.
 #include <charconv>
-#include <unordered_map>
 
 #include "gpu_backend/il_program.h"
 
@@ -72,11 +71,10 @@ void linkProgram(ILProgram& program) {
     program.functionMap[function->number] = function;
   }
 
-  std::unordered_map<uint32_t, const MDBlock*> blocks;  // the first one of each id
   for (const MDBlock* block : program.metadataBlocks)
-    if (auto* id = dynamic_cast<const MDInteger*>(block->find(";uniqueid"))) blocks.emplace(id->value, block);
+    if (auto* id = dynamic_cast<const MDInteger*>(block->find(";uniqueid"))) program.blockMap.emplace(id->value, block);
   for (auto& [number, function] : program.functionMap)
-    if (auto block = blocks.find(number); block != blocks.end())
+    if (auto block = program.blockMap.find(number); block != program.blockMap.end())
       attachMetadata(*function, *block->second, program);
 
   for (DataBlock* block : program.dataBlocks)

@@ -72,14 +72,17 @@ bool isAnnotation(StringRef name) {
          name.startswith("rvgv");
 }
 
-// Whether no code and no other variable needs it.
-bool isAnnotationOnly(const Constant* constant, DenseMap<const Constant*, bool>& known) {
+// Whether no code and no other variable reads it. The formats of printf stand in metadata.
+bool isNeverRead(const Constant* constant, DenseMap<const Constant*, bool>& known) {
   const auto [place, isNew] = known.try_emplace(constant, true);  // a ring of references needs itself alone
   if (!isNew) return place->second;
   const bool is = all_of(constant->users(), [&](const User* user) {
     if (const auto* variable = dyn_cast<GlobalVariable>(user); variable && isAnnotation(variable->getName()))
       return true;
-    return isa<Constant>(user) && isAnnotationOnly(cast<Constant>(user), known);
+    if (const auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction())
+      return call->getCalledFunction()->getName() == "printf" && call->getArgOperand(0) == constant &&
+             count(call->args(), constant) == 1;
+    return isa<Constant>(user) && isNeverRead(cast<Constant>(user), known);
   });
   return known[constant] = is;
 }
@@ -153,7 +156,7 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       }
     } else if (name.startswith("llvm.sampler.annotations.")) {
       for (const Constant* row : rowsOf(&global)) samplerNameSets[key].insert(textOf(row).str());
-    } else if (isAnnotation(name) || isAnnotationOnly(&global, known)) {
+    } else if (isAnnotation(name) || isNeverRead(&global, known)) {
       continue;
     } else {
       const uint64_t size = layout.getTypeAllocSize(global.getValueType());

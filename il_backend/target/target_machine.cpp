@@ -64,7 +64,8 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILReadModule());
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILInlinePass());
-    addPass(createZORILPrintfConvert());
+    addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them
+    addPass(createZORILInlinePass());      // the library's functions that it calls
     return false;
   }
   bool addInstSelector() override {

@@ -17,7 +17,7 @@ define i32 @f(i32 %a, i32 %b) {
   ret i32 %s
 }
 
-define i32 @g(i32 %a, <2 x i32> %v, i32 %b) {
+define i32 @g(i32 %a, <2 x i32> %v, i32 %b) noinline {
   %x = extractelement <2 x i32> %v, i32 1
   %s = mul i32 %x, %a
   %r = xor i32 %s, %b

@@ -129,8 +129,9 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     if (buffer) setConstants(buffer, 0, data.data(), data.size());
     else constants = place(data.data(), data.size());
   }
-  constexpr uint32_t kPrintfBytes = 0x10000;
-  const uint32_t printed = place(std::string(kPrintfBytes, '\0').data(), kPrintfBytes);
+  constexpr uint32_t kPrintfBytes = 256;   // of each work-item
+  const std::string printfBuffer(size_t(kPrintfBytes) * global[0] * global[1] * global[2], '\0');
+  const uint32_t printed = place(printfBuffer.data(), printfBuffer.size());
   if (layout.widePointers) driver[8] = {constants, high, printed, high}, driver[9] = {kPrintfBytes};
   else driver[8] = {constants, printed, kPrintfBytes};
   driver[10] = {1, 1, 1};
