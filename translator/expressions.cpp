@@ -351,7 +351,8 @@ llvm::Value* T2lExprTranslator::statementExpression(const il_expr_node* node) {
   return statements.lastValue;
 }
 
-// A list is one pointer to the arguments. On 64-bit hosts, whose own lists have 24 bytes, it points to one of those.
+// A list is one pointer to the arguments, which lie behind each other in whole words. On 64-bit hosts, whose own lists
+// have 24 bytes, it points to one of those.
 llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
   llvm::IRBuilder<>& ir = builder.irBuilder;
   const bool hasOwnLists = opt.cpu_target && opt.target_is_64bit;
@@ -361,10 +362,14 @@ llvm::Value* T2lExprTranslator::variableArguments(const il_expr_node* node) {
     return hasOwnLists ? builder.loadScalar(variable, ir.getInt8PtrTy(), 8, false) : builder.bytePointer(variable, 0);
   };
   if (node->op == eok_va_arg) {
-    if (!hasOwnLists) return ir.CreateVAArg(list, type);
+    if (!opt.cpu_target) return ir.CreateVAArg(list, type);
     if (isPassedIndirectly(node->type) || type->isVectorTy())
       translator.notSupported("structures and vectors in variable arguments");
-    return ir.CreateVAArg(listOf(list), type);
+    if (hasOwnLists) return ir.CreateVAArg(listOf(list), type);
+    llvm::Value* argument = builder.loadScalar(list, ir.getInt8PtrTy(), 4, false);  // LLVM would align eight bytes to 8
+    const uint64_t size = llvm::alignTo(translator.module.getDataLayout().getTypeStoreSize(type), 4);
+    builder.storeAligned(builder.bytePointer(argument, size), list, 4, false);
+    return builder.loadScalar(argument, type, 4, false);
   }
   const auto call = [&](llvm::Intrinsic::ID intrinsic, llvm::ArrayRef<llvm::Value*> arguments) {
     ir.CreateCall(llvm::Intrinsic::getDeclaration(&translator.module, intrinsic), arguments);

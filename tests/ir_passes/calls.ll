@@ -11,11 +11,11 @@ define i32 @f(i32 %x) {
 
 ;--- kernel.ll
 ; Calls get their function's convention, however both came about. GPUs have no calls, at any level.
-; KERNEL: target triple = "x86
+; KERNEL: target triple = "{{x86|i686}}
 ; KERNEL: define internal i32 @f
 ; KERNEL: define void @__OpenCL_k_kernel
 ; KERNEL: call i32 @f(
-; KERNEL: target triple = "x86
+; KERNEL: target triple = "{{x86|i686}}
 ; KERNEL: define void @__OpenCL_k_kernel
 ; KERNEL-NOT: @f
 ; KERNEL-NOT: unreachable

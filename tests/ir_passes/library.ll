@@ -114,7 +114,7 @@ define void @k(i32* %p) {
 
 ;--- printf.ll
 ; GPUs write what they print into a buffer; the host has a printf of its own.
-; PRINTF: target triple = "x86
+; PRINTF: target triple = "{{x86|i686}}
 ; PRINTF: target triple = "zoril
 ; PRINTF: define void @___initDumpBuf
 ; PRINTF: define void @___dumpBytes_v1b8(
