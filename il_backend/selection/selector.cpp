@@ -316,7 +316,10 @@ bool Selector::selectIntrinsic(SDNode* node) {
   const unsigned id = node->getConstantOperandVal(hasChain);
   const auto* row = ZORILIntrinsicInfo::rowOf(id);
   if (row && row->name.startswith("atomic.")) return selectAtomic(node, row->name.drop_front(7));
-  return row && !row->instructions.empty() && selectOperation(node, row->instructions, 1 + hasChain, hasChain);
+  if (!row || row->instructions.empty()) return false;
+  // With wide pointers the size of the printf buffer stands before the offset.
+  const bool isMoved = subtarget->Is64BitPtr && row->instructions == "GET_GLOBAL_OFFSET";
+  return selectOperation(node, isMoved ? "GET_GLOBAL_OFFSET64" : row->instructions, 1 + hasChain, hasChain);
 }
 
 // "add.gi32": the operation, the memory (g, l) and the data's type; ".noret" behind it adds nothing that the uses don't tell.

@@ -9,6 +9,7 @@ kernel void args(char c, double3 d, struct S s, char4 v, int i, global int* out)
 }
 
 // RUN: %run -o -Dcl_khr_fp64=1 -t gpus -k print -g 2 -l 2 %s i32[2]:0 | FileCheck --check-prefix PRINT %s
+// RUN: %run -o -Dcl_khr_fp64=1 -t gpus -w -k print -g 2 -l 2 %s i32[2]:0 | FileCheck --check-prefix PRINT %s
 // PRINT: i32[]:21,21
 kernel void print(global int* y) {
   int i = get_global_id(0);

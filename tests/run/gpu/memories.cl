@@ -10,6 +10,7 @@ kernel void shared(global int* y, local int* copy) {
 }
 
 // RUN: %run -t gpus -k count -g 256 -l 64 %s i32[]:0,0,5,0 i32[4]:0 | FileCheck --check-prefix COUNT %s
+// RUN: %run -t gpus -w -k count -g 256 -l 64 %s i32[]:0,0,5,0 i32[4]:0 | FileCheck --check-prefix COUNT %s
 // COUNT: i32[]:256,-32640,0,63
 // COUNT-NEXT: i32[]:64,64,64,64
 kernel void count(global int* all, global int* groups) {
@@ -27,6 +28,7 @@ kernel void count(global int* all, global int* groups) {
 }
 
 // RUN: %run -t gpus -k swap -g 1 %s i32[]:7,8 i32[2]:0 | FileCheck --check-prefix SWAP %s
+// RUN: %run -t gpus -w -k swap -g 1 %s i32[]:7,8 i32[2]:0 | FileCheck --check-prefix SWAP %s
 // SWAP: i32[]:9,8
 // SWAP-NEXT: i32[]:7,8
 kernel void swap(global int* p, global int* old) {
@@ -35,6 +37,7 @@ kernel void swap(global int* p, global int* old) {
 }
 
 // RUN: %run -t gpus -k table -g 4 -l 4 %s f32[4]:0 i32[]:3,2,1,0 | FileCheck --check-prefix TABLE %s
+// RUN: %run -t gpus -w -k table -g 4 -l 4 %s f32[4]:0 i32[]:3,2,1,0 | FileCheck --check-prefix TABLE %s
 // TABLE: f32[]:4.5,6,2,1
 constant float numbers[4] = {1, 2, 4, 4.5f};
 constant struct { char a; int b; } records[] = {{1, 0}, {2, 2}, {3, 0}, {4, 0}};

@@ -1,0 +1,17 @@
+// What no GPU can run ends the compile, with the reason in the build log.
+// RUN: not %run -t deverel -o -DLOCAL %s i32[]:1 2>&1 | FileCheck --check-prefix LOCAL %s
+// LOCAL: E012:Insufficient Local Resources!
+// RUN: not %run -t deverel -o -DRECURSION %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
+// RECURSION: E022:Recursive Function detected!
+#ifdef LOCAL
+kernel void k(global int* y) {
+  local int a[8193];
+  a[get_local_id(0)] = y[0];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  y[0] = a[1];
+}
+#endif
+#ifdef RECURSION
+int f(int n) { return n < 2 ? n : f(n - 1) * 3 + f(n - 2); }
+kernel void k(global int* y) { y[0] = f(y[0]); }
+#endif
