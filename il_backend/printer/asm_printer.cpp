@@ -59,7 +59,7 @@ class ZORILAsmPrinter final : public AsmPrinter {
   void emitBasicBlockStart(const MachineBasicBlock&) override {}
 
   void emitFunctionBodyStart() override {
-    assignLiterals(*MF);
+    prepareInstructions(*MF);
     std::string text = ";DEBUGEND\n";
     raw_string_ostream out(text);
     auto& info = ZORILMachineFunctionInfo::of(*MF);

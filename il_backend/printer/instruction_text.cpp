@@ -1,5 +1,6 @@
 #include "il_backend/printer/instruction_text.h"
 
+#include <llvm/CodeGen/MachineInstrBuilder.h>
 #include <llvm/CodeGen/TargetInstrInfo.h>
 #include <llvm/IR/Function.h>
 #include <llvm/Support/raw_ostream.h>
@@ -64,12 +65,26 @@ std::string llvm::swizzleOf(const MachineInstr& instruction, unsigned index) {
   return swizzle;
 }
 
-// ---- Literals
+// ---- Before the text
 
-void llvm::assignLiterals(MachineFunction& function) {
+// Memory fills a register from its first channel on.
+static void moveLoaded(MachineInstr& load) {
+  MachineOperand& result = load.getOperand(0);
+  const ZORIL::Channels channels = ZORIL::channelsOf(result.getReg());
+  if (!channels.first) return;
+  const MCPhysReg loaded = channels.count == 1 ? ZORIL::Rx1000 : ZORIL::Rxy1000;
+  const TargetInstrInfo& instructions = *load.getMF()->getSubtarget().getInstrInfo();
+  BuildMI(*load.getParent(), std::next(load.getIterator()), load.getDebugLoc(), instructions.get(TargetOpcode::COPY),
+          result.getReg())
+      .addReg(loaded);
+  result.setReg(loaded);
+}
+
+void llvm::prepareInstructions(MachineFunction& function) {
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
   for (MachineBasicBlock& block : function)
-    for (MachineInstr& instruction : block)
+    for (MachineInstr& instruction : block) {
+      if (instruction.mayLoad() && instruction.getDesc().getNumDefs()) moveLoaded(instruction);
       for (unsigned i = 0; i < instruction.getNumOperands() && i < instruction.getDesc().getNumOperands(); ++i) {
         MachineOperand& operand = instruction.getOperand(i);
         if (!operand.isImm()) continue;
@@ -77,6 +92,7 @@ void llvm::assignLiterals(MachineFunction& function) {
         if (type == ZORIL::OPERAND_LITERAL32) operand.setImm(info.addI32Literal(operand.getImm()));
         if (type == ZORIL::OPERAND_LITERAL64) operand.setImm(info.addI64Literal(operand.getImm()));
       }
+    }
 }
 
 // ---- Operands

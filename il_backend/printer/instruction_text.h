@@ -30,7 +30,8 @@ class ZORILInstPrinter {  // the generated code's name for it
 // What follows operand `index`: ".__z_", ".xy0w", or nothing.
 std::string swizzleOf(const MachineInstr&, unsigned index);
 
-// Gives each constant of the function's instructions its literal, whose number takes its place.
-void assignLiterals(MachineFunction&);
+// Gives each constant of the function's instructions its literal, whose number takes its place, and lets loads that
+// don't begin in a register's first channel go through a spare one.
+void prepareInstructions(MachineFunction&);
 
 }  // namespace llvm

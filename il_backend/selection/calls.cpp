@@ -177,6 +177,8 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
                            ? Twine("GPUs have no function ") + cast<ExternalSymbolSDNode>(call.Callee)->getSymbol()
                            : Twine("GPUs can't call a function through a pointer."),
                        /*gen_crash_diag=*/false);
+  if (callee->getGlobal()->isDeclaration())
+    report_fatal_error(callee->getGlobal()->getName() + " is called but not defined.", /*gen_crash_diag=*/false);
 
   SmallVector<CCValAssign, 16> places;
   CCState state(call.CallConv, call.IsVarArg, function, places, *dag.getContext());

@@ -70,16 +70,6 @@ void ZORILRegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator at, int,
   const MCPhysReg address = instruction.readsRegister(ZORIL::DFP) ? ZORIL::T5 : ZORIL::DFP;
   BuildMI(block, at, instruction.getDebugLoc(), instructions.get(loadAddress), address).addImm(offset);
   slot.ChangeToRegister(address, /*isDef=*/false);
-
-  // Memory fills a register from its first channel on.
-  if (!instruction.mayLoad()) return;
-  MachineOperand& result = instruction.getOperand(0);
-  const ZORIL::Channels channels = ZORIL::channelsOf(result.getReg());
-  if (!channels.first) return;
-  const MCPhysReg loaded = channels.count == 1 ? ZORIL::Rx1000 : ZORIL::Rxy1000;
-  BuildMI(block, std::next(at), instruction.getDebugLoc(), instructions.get(TargetOpcode::COPY), result.getReg())
-      .addReg(loaded, RegState::Kill);
-  result.setReg(loaded);
 }
 
 // ---- Instructions

@@ -72,6 +72,10 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILDAGToDAGISel(getTM<TargetMachine>(), getOptLevel()));
     return false;
   }
+  // With 512 registers to choose from, the greedy allocator's search for a better place takes minutes.
+  FunctionPass* createTargetRegisterAllocator(bool isOptimized) override {
+    return isOptimized ? createBasicRegisterAllocator() : createFastRegisterAllocator();
+  }
   void addPreEmitPass() override {
     addPass(createZORILCFGPerform());
   }
