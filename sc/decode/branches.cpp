@@ -27,10 +27,11 @@ using namespace il;
 namespace {
 
 constexpr uint32_t kNone = ~0u;
-constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000;   // beyond those of programs
+constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000, kFirstCounter = 60000;  // beyond those of programs
 constexpr uint32_t kMostDepth = 4000;
 
 uint32_t Temp(uint32_t i) { return registerTypeBits(reg::r) | (kFirstRegister + i); }
+uint32_t Counter(uint32_t loop, uint32_t i) { return registerTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
 uint32_t LiteralOf(uint32_t i) { return registerTypeBits(reg::l) | (kFirstLiteral + i); }
 
 struct Range {
@@ -69,7 +70,7 @@ class BranchStructurer {
   struct Construct {
     uint32_t opcode;
     uint32_t next = kNone, end = kNone;      // else part; header of a loop; dispatch of a switch
-    uint32_t firstCase = 0, depth = 0;       // of a switch
+    uint32_t firstCase = 0, depth = 0;       // of a switch; of a counted loop, when it has an index
   };
   struct Case {
     uint32_t value, node;
@@ -146,7 +147,7 @@ class BranchStructurer {
   Vector<uint32_t> order_;
   Vector<Item> items_;
   Vector<Frame> frames_;
-  uint32_t current_ = 0, switches_ = 0, lastNumber_ = 0;
+  uint32_t current_ = 0, switches_ = 0, loops_ = 0, lastNumber_ = 0;
   Vector<Case>* cases_ = nullptr;
 };
 
@@ -250,7 +251,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
       case IL_whileloop: {
         const uint32_t header = NewNode();
         Jump(header);
-        open_.PushBack({IL_whileloop, header, NewNode()});
+        open_.PushBack({IL_whileloop, header, NewNode(), 0, kNone});
         Start(header);
         break;
       }
@@ -258,6 +259,9 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         const Construct c = close(!open_.empty() && open_.back().opcode == IL_whileloop);
         Jump(c.next);
         Start(c.end);
+        if (c.depth != kNone)
+          for (uint32_t word : {uint32_t(IL_mov), registerTypeBits(reg::r) | kLoopIndexRegister, Counter(c.depth, 1)})
+            text_.PushBack(word);
         break;
       }
       case IL_break: jump(Innermost(false).end); break;
@@ -294,7 +298,34 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         while (cases.size() > c.firstCase) cases.PopBack();
         break;
       }
-      case IL_loop: compiler_->MissingStep("branches to labels beside counted loops");
+      case IL_loop: {
+        // As ExpansionInfo::OpenCountedLoop does it.
+        const bool countsIndex = !(token >> 16 & 1);
+        const uint32_t depth = loops_++, header = NewNode(), end = NewNode(), body = NewNode();
+        const uint32_t count = Counter(depth, 0), outer = Counter(depth, 1), runs = Counter(depth, 2);
+        const uint32_t index = registerTypeBits(reg::r) | kLoopIndexRegister;
+        literals_.numbers = std::max(literals_.numbers, 2u);
+        const auto say = [&](std::initializer_list<uint32_t> words) {
+          for (uint32_t word : words) text_.PushBack(word);
+        };
+        constexpr uint32_t kX = 1, kXxxx = 0, kYyyy = 0x1111, kZzzz = 0x2222;  // written channels, swizzles
+        say({IL_mov, count});
+        for (const uint32_t* word = at + 1; word != after; ++word) text_.PushBack(*word);
+        if (countsIndex) {
+          say({IL_mov, outer, index});
+          say({IL_isub, index | kHasModifiers, kX, count | kHasModifiers, kYyyy, count | kHasModifiers, kZzzz});
+        }
+        Jump(header);
+        open_.PushBack({IL_whileloop, header, end, 0, countsIndex ? depth : kNone});
+        Start(header);
+        say({IL_ilt, runs, LiteralOf(0), count});
+        Choose(IL_if_logicalnz, &runs, &runs + 1, body, end);
+        Start(body);
+        say({IL_isub, count | kHasModifiers, kX, count, LiteralOf(1)});
+        if (countsIndex)
+          say({IL_iadd, index | kHasModifiers, kX, index | kHasModifiers, kXxxx, count | kHasModifiers, kZzzz});
+        break;
+      }
 
       case IL_ret: case IL_ret_dyn:
         text_.PushBack(token);

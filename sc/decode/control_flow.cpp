@@ -101,20 +101,43 @@ void ExpansionInfo::CloseIf() {
 
 // ---- Loops
 
-void ExpansionInfo::OpenLoop(int32_t constant) {
+void ExpansionInfo::OpenLoop(uint32_t control) {
   LoopHeader* header =
-      new (cfg->arena) LoopHeader(compiler, constant, loopStack_.empty() ? nullptr : loopStack_.back().header);
-  if (constant < 0) header->controlValue = inst.token >> 16 & 0xFFF;
-  else header->repeatFlags[0] = header->repeatFlags[1] = inst.token >> 16 & 1;
+      new (cfg->arena) LoopHeader(compiler, -1, loopStack_.empty() ? nullptr : loopStack_.back().header);
+  header->controlValue = control;
   cfg->ResolveOperands(header->start);
   LinkBlock(header);
-  loopStack_.PushBack({header, 0});
+  loopStack_.PushBack({header});
   ++nestDepth_;
   OpenBodyBlock();
 }
 
+// An integer constant says how often it runs, where aL begins and by how much it grows. A repeat loop leaves aL alone.
+// All is done where each turn begins, so that a continue needs no more.
+void ExpansionInfo::OpenCountedLoop() {
+  const bool countsIndex = !(inst.token >> 16 & 1);
+  const IRSource constant = ExpandSourceOperand(0);
+  FlushQueuedInsts(false);
+  VRegInfo *count = NewTemp(), *index = GetILRegister(regtype::R, kLoopIndexRegister), *outer = nullptr;
+  Emit(IrMovFloat, count, kWriteAll, {constant});
+  if (countsIndex) {
+    Emit(IrMovFloat, outer = NewTemp(), kWriteX, {IRSource(index)});
+    Emit(IrSubInt, index, kWriteX, {IRSource(count, kSwizzleY), IRSource(count, kSwizzleZ)});
+  }
+  OpenLoop();
+  loopStack_.back().outerIndex = outer;
+  VRegInfo* runs = NewTemp();
+  Emit(IrSetGTInt, runs, kWriteX, {IRSource(count, kSwizzleX), IRSource::Int(0)});
+  OpenIf(IRSource(runs), true);
+  ExpandBreak();
+  CloseIf();
+  Emit(IrSubInt, count, kWriteX, {IRSource(count, kSwizzleX), IRSource::Int(1)});
+  if (countsIndex) Emit(IrAddInt, index, kWriteX, {IRSource(index, kSwizzleX), IRSource(count, kSwizzleZ)});
+}
+
 void ExpansionInfo::CloseLoop() {
-  LoopHeader* header = loopStack_.PopBack().header;
+  const LoopRecord loop = loopStack_.PopBack();
+  LoopHeader* header = loop.header;
   LoopFooter* footer = header->footer;
   PostLoopFooter* exit = header->postFooter;
   if (prevBlock->IsContinue()) ForgetJump(prevBlock), TakeJump(prevBlock);     // it would lead there anyway
@@ -131,6 +154,8 @@ void ExpansionInfo::CloseLoop() {
   prevBlock = last;
   LinkBlock(exit);
   OpenBodyBlock();
+  if (loop.outerIndex)
+    Emit(IrMovFloat, GetILRegister(regtype::R, kLoopIndexRegister), kWriteX, {IRSource(loop.outerIndex)});
 }
 
 void ExpansionInfo::ExpandBreak() {
@@ -190,8 +215,9 @@ bool ExpansionInfo::ExpandControlFlow() {
       Emit(relation.opcode, holds, kWriteX, {relation.swaps ? b : a, relation.swaps ? a : b});
       return OpenIf(IRSource(holds), false, inst.token), true;
     }
-    case IL_ifnz: compiler->MissingStep("ifs on constants of the client");
-    case IL_if_logicalz: case IL_if_logicalnz: {
+    case IL_ifnz:
+    case IL_if_logicalz:
+    case IL_if_logicalnz: {
       const IRSource condition = ExpandSourceOperand(0);
       FlushQueuedInsts(false);
       return OpenIf(condition, inst.opcode == IL_if_logicalz, inst.token), true;
@@ -199,8 +225,8 @@ bool ExpansionInfo::ExpandControlFlow() {
     case IL_else: return ExpandElse(), true;
     case IL_endif: return CloseIf(), true;
 
-    case IL_whileloop: return OpenLoop(-1), true;
-    case IL_loop: return OpenLoop(inst.src[0].number), true;
+    case IL_whileloop: return OpenLoop(inst.token >> 16 & 0xFFF), true;
+    case IL_loop: return OpenCountedLoop(), true;
     case IL_endloop: return CloseLoop(), true;
     case IL_break: return ExpandBreak(), true;
     case IL_continue: return ExpandContinue(), true;

@@ -39,6 +39,13 @@ void ExpansionInfo::DeclareRegion(Vector<Region>& regions, uint32_t id, uint32_t
   (&regions == &ldsDecls_ ? cfg->ldsBytes : cfg->gdsBytes) = total + AlignUp(size, 8);
 }
 
+// Local memory of which each thread has so many bytes is region 0, of one element a thread.
+void ExpansionInfo::DeclareThreadMemory() {
+  if (!ldsBytesPerThread_ || !cfg->threadsPerGroup) return;
+  DeclareRegion(ldsDecls_, 0, Multiplied(compiler, cfg->threadsPerGroup, ldsBytesPerThread_), ldsBytesPerThread_,
+                SCFatalLocalMemory);
+}
+
 ILResource& ExpansionInfo::DeclareUav(uint32_t id, ILResource::Kind kind) {
   if (id >= IRCFG::kMostUavs) compiler->FatalError(SCFatalProgram);
   ILResource& uav = cfg->uavs.At(id);
@@ -55,7 +62,7 @@ bool ExpansionInfo::ExpandDeclaration() {
     case IL_dcl_num_thread_per_group:
       ReadSizes(cfg->groupSize);
       cfg->threadsPerGroup = cfg->groupSize[0] * cfg->groupSize[1] * cfg->groupSize[2];
-      return true;
+      return DeclareThreadMemory(), true;
     case IL_dcl_total_num_thread_group: return ReadSizes(cfg->gridSize), true;
     case IL_dcl_max_thread_per_group:
       if (!value || value > 1 << 20) compiler->FatalError(SCFatalProgram);
@@ -76,7 +83,7 @@ bool ExpansionInfo::ExpandDeclaration() {
     case IL_dcl_struct_gds:
       DeclareRegion(gdsDecls_, control, Multiplied(compiler, value, inst.data[1]), value, SCFatalGlobalShare);
       return true;
-    case IL_dcl_lds_size_per_thread: compiler->MissingStep("local memory by the thread");
+    case IL_dcl_lds_size_per_thread: ldsBytesPerThread_ = 4 * control; return DeclareThreadMemory(), true;
 
     // ---- Buffers and images
     case IL_dcl_raw_uav: return DeclareUav(control, ILResource::Raw), true;
@@ -111,6 +118,15 @@ bool ExpansionInfo::ExpandDeclaration() {
     case IL_dcl_literal: return DeclareLiteral(), true;
     case IL_def: case IL_defb: return DefineConstant(), true;
 
+    case IL_dcl_wv: return EmitAtEntry(BuildInst(IrMemInit, RegisterOf(inst.dst[0]), kWriteAll, {})), true;
+    case IL_dcl_user_data: {
+      // Dwords that the client gives, side by side: one for each channel written.
+      if (!inst.words.extended || inst.dst[0].type != reg::r) compiler->FatalError(SCFatalProgram);
+      const uint32_t mask = MaskOf(inst.dst[0]);
+      if (mask != kWriteNone)
+        Emit(IrMovFloat, RegisterOf(inst.dst[0]), mask, {IRSource(UserData(inst.extended() & 0xFFFFFF, mask))});
+      return true;
+    }
     case IL_dcldef: return true;                     // what unwritten channels of outputs hold
     case IL_precise: return false;
   }
@@ -123,6 +139,7 @@ void ExpansionInfo::DeclareMemory(const ILOperand& operand) {
   if (uint32_t(number) >= kMostArrays) compiler->FatalError(SCFatalProgram);
   const uint32_t size = operand.offset();
   if (operand.type == reg::x) {
+    if (number == immediateArray_) compiler->FatalError(SCFatalProgram);  // declarations come first
     if (uint32_t(number) < cfg->tempIndexUsed.size() && cfg->tempIndexUsed[number]) return;
     if (size > 1 << 20) compiler->FatalError(SCFatalProgram);
     cfg->MarkTempIndex(number);

@@ -131,7 +131,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     last->SetDst(RegisterOf(wanted), mask);
     return;
   }
-  if (wanted.relative == Relative::Address) compiler->FatalError(SCFatalProgram);
+  if (wanted.relative == Relative::Address && !wanted.byLoop()) compiler->FatalError(SCFatalProgram);
   VRegInfo* array = ArrayRegister(wanted);
   const IRSource element = ElementIndex(wanted.second ? *wanted.second : wanted, wanted.type == reg::g ? 4 : 1, true);
   if (wanted.type == reg::x) cfg->tempIndexChannels.At(wanted.number) |= FlagsFromMask(mask);

@@ -109,7 +109,8 @@ class ExpansionInfo {
   void OpenIf(const IRSource& condition, bool whenZero, uint32_t token = 0);
   void ExpandElse();
   void CloseIf();
-  void OpenLoop(int32_t constant);                   // the register with its count; -1: runs until a break
+  void OpenLoop(uint32_t control = 0);  // runs until a break
+  void OpenCountedLoop();
   void CloseLoop();
   void ExpandBreak();
   void ExpandContinue();
@@ -133,10 +134,15 @@ class ExpansionInfo {
   // UAVs
   bool ExpandUavAccess();
   uint32_t ReadUavControlFlags(const ILResource& uav);
+  ILResource DescribedUav(uint32_t accessFlags) const;
+  void ChooseUav(IRInst* access, uint32_t flags);
+  VRegInfo* uavChoice_ = nullptr;
   IRSource PrepareUavAddress(const ILResource& uav, bool structured);
   IRInst* BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav);
   void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, const IRSource& data);
   void ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address);
+  IRSource RepeatUavExchange(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
+                             const IRSource& address, VRegInfo* data);
 
   Block* TakeJump(Block* jump);
   void ForgetJump(Block* jump);
@@ -144,8 +150,12 @@ class ExpansionInfo {
   // Sources
   IRSource ExpandRegister(const ILOperand& operand);
   IRSource LoadConstBuffer(const ILOperand& operand);
+  IRSource ClientConstant(const ILOperand& operand);
+  VRegInfo* UserData(uint32_t slot, uint32_t mask);
   IRSource LoadArrayElement(const ILOperand& operand);
   VRegInfo* ArrayRegister(const ILOperand& operand);
+  VRegInfo* ImmediateArray();
+  IRSource Immediate(uint32_t row) const;
   IRSource ReadTimer(int32_t number);
   IRSource ElementIndex(const ILOperand& index, uint32_t scale, bool post = false);
 
@@ -180,11 +190,14 @@ class ExpansionInfo {
   VRegInfo* BuildSharedAddress(const Vector<Region>& regions, const IRSource& place, const IRSource* offset,
                                bool mustBeDeclared);
   void DeclareRegion(Vector<Region>& regions, uint32_t id, uint32_t size, uint32_t stride, uint32_t error);
+  void DeclareThreadMemory();
+  uint32_t ldsBytesPerThread_ = 0;
   void OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group);
 
   struct LoopRecord {
     LoopHeader* header;
-    uint32_t openIfs;                  // ifs in it that are open
+    uint32_t openIfs = 0;            // ifs in it that are open
+    VRegInfo* outerIndex = nullptr;  // of a counted loop: what aL was before it
   };
   struct SwitchRecord {
     VRegInfo* selector;
@@ -202,6 +215,7 @@ class ExpansionInfo {
 
   const uint32_t* immediates = nullptr;     // the constant buffer in the program's own words
   uint32_t immediateCount = 0;
+  int32_t immediateArray_ = -1;  // the same as a private array, once an index is known at run time only
 
   uint32_t waveSize_;
   bool waveSizeDeclared_ = false;

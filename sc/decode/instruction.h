@@ -27,6 +27,8 @@ enum : uint32_t {
 // Errors of a program, by the compiler's internal numbers.
 enum ILError : uint32_t {
   SCFatalResource = 5,
+  SCFatalBoolConstant = 7,
+  SCFatalIntConstant = 9,
   SCFatalAddressing = 15,
   SCFatalLocalMemory = 20,
   SCFatalUndefinedLiteral = 25,
@@ -41,6 +43,9 @@ enum ILError : uint32_t {
 
 enum class Relative : uint8_t { None, Address, Register };
 
+// The counter of the innermost counted loop, aL: as a temporary register beyond those of programs.
+constexpr int32_t kLoopIndexRegister = 64999;
+
 struct ILOperand {
   uint32_t type;             // reg::…
   int32_t number;
@@ -49,6 +54,7 @@ struct ILOperand {
   bool hasImmediate;
   int32_t immediate;
   uint32_t address;          // Relative::Address: which register, and its channel
+  bool byLoop() const { return relative == Relative::Address && address >> 16 & 1; }  // … aL
   ILOperand* index;          // Relative::Register
   ILOperand* second;         // the second index of a buffer of buffers or of an input per vertex
 

@@ -137,10 +137,8 @@ class StepMachine {
         info.ApplyIlDst(made, inst.dst[destination_], step.dst.swizzle);
         scalar = made->opInfo->HasHw(IrHwScalar) && made->CountDstChannels() > 1;
         break;
-      case StepOperand::Lds: made->SetDst(Memory(step.dst.what), kWriteAll); break;
-      case StepOperand::Gds:
-        made->SetDst(projects ? info.GetILRegister(regtype::GDS_PLACEHOLDER, 0) : Memory(step.dst.what), kWriteAll);
-        break;
+      case StepOperand::Lds:
+      case StepOperand::Gds: made->SetDst(Memory(step.dst.what), kWriteAll); break;
       case StepOperand::LaneMask: made->SetDst(info.GetILRegister(regtype::KN, 0), kWriteAll); break;
       default: made->SetDst(Temp(step.dst.what - StepOperand::Temp0), step.dst.swizzle); break;
     }
@@ -165,7 +163,10 @@ class StepMachine {
     if (step.marks & StepScan) made->opData[0] = inst.token >> 16 & 1;
     if (step.marks & StepInvariant) made->flags |= IrFlagEssential;
     if (step.marks & StepCounter) made->flags |= IrFlagPinned;
-    if (step.marks & StepOffset) made->SetSrcIntConst(1, inst.token >> 16 & 1023);
+    if (step.marks & StepOffset) {  // the counter's number; or a source has it
+      if (inst.token & kIndexed) info.SetSource(made, 1, sources_[inst.words.srcs - 1][0]);
+      else made->SetSrcIntConst(1, inst.token >> 16 & 1023);
+    }
     if (step.marks & StepLane) {
       if (!info.waveSizeDeclared_) info.compiler->FatalError(SCFatalWaveSize);
       made->opData[0] = inst.token >> 16 & 1;

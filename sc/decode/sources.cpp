@@ -158,24 +158,64 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
 
 // The operand without its modifiers.
 IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
-  if (operand.relative == Relative::Address) {
-    constexpr uint32_t kLoopRegister = 1 << 16;
-    if (operand.address & kLoopRegister) compiler->MissingStep("registers indexed by a loop's counter");
-    if (operand.type != reg::c) compiler->FatalError(SCFatalAddressing);
-  }
   switch (operand.type) {
     case reg::l: {
       IRSource literal;
       literal.reg = cfg->GetDeclaredLiteral(operand.number, &literal.swizzle);
       return literal;
     }
-    case reg::c: case reg::cb: case reg::self: return LoadConstBuffer(operand);
-    case reg::x: case reg::g: case reg::icb: return LoadArrayElement(operand);
-    case reg::cbr: compiler->MissingStep("buffers given by a register");
+    case reg::c:
+    case reg::cb:
+    case reg::self:
+    case reg::cbr: return LoadConstBuffer(operand);
+    case reg::i:
+    case reg::b: return ClientConstant(operand);
+    case reg::x:
+    case reg::g:
+    case reg::icb: return LoadArrayElement(operand);
     case reg::timer: return ReadTimer(operand.number);
   }
+  if (operand.relative == Relative::Address && !operand.byLoop()) compiler->FatalError(SCFatalAddressing);
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
   return IRSource(GetILRegister(CheckRegisterType(operand.type), operand.number));
+}
+
+// Integer and boolean constants that the program doesn't define itself come in tables beside it, or from memory.
+IRSource ExpansionInfo::ClientConstant(const ILOperand& operand) {
+  if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
+  const uint32_t type = CheckRegisterType(operand.type), number = operand.number;
+  if (VRegInfo* defined = cfg->vregs->Find(type, number)) return IRSource(defined);
+  constexpr uint32_t kComputeTables = 1;
+  const SC_SRCSHADER* program = compiler->GetStageInput();
+  if (operand.type == reg::b) {
+    if (number >= HwLimits::boolConstLimit) compiler->FatalError(SCFatalBoolConstant);
+    if (number < program->u32NumBoolConst[kComputeTables])
+      return IRSource::Int(program->boolConsts[kComputeTables][number] != 0);
+    return IRSource(UserData(IRCFG::kBoolConstants + number, kWriteX), kSwizzleX);
+  }
+  if (number >= HwLimits::intConstLimit) compiler->FatalError(SCFatalIntConstant);
+  if (number < program->u32NumIntConst[kComputeTables]) {
+    const SCIntConst& known = program->intConsts[kComputeTables][number];
+    return IRSource::Literal(IRLiteral::Integer, known.count, known.loopStart, known.loopStep, known.spare);
+  }
+  VRegInfo* value = NewTemp();
+  const IRSource buffer(GetILRegister(regtype::cb, compiler->limits->GetIntConstBufferId()));
+  QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {buffer, IRSource::Int(number)}));
+  return IRSource(value);
+}
+
+// Registers that the client fills before the program starts.
+VRegInfo* ExpansionInfo::UserData(uint32_t slot, uint32_t mask) {
+  VRegInfo* data = GetILRegister(regtype::UD, slot);
+  if (!data->defs.empty()) {
+    if (data->GetFirstDef()->GetDstMask() != mask) compiler->FatalError(SCFatalProgram);
+    return data;
+  }
+  IRInst* load = BuildInst(IrLoadTemp, data, mask, {});
+  load->resultFlags |= IrResultUserData;
+  load->opData[0] = slot;
+  EmitAtEntry(load);
+  return data;
 }
 
 IRSource ExpansionInfo::ReadTimer(int32_t number) {
@@ -189,12 +229,14 @@ IRSource ExpansionInfo::ReadTimer(int32_t number) {
 IRSource ExpansionInfo::ElementIndex(const ILOperand& index, uint32_t scale, bool post) {
   const int32_t offset = index.offset();
   if (index.relative == Relative::None) return IRSource::Int(offset * scale);
+  if (index.relative == Relative::Address && !index.byLoop()) compiler->FatalError(SCFatalAddressing);
   auto queue = [&](IRInst* made) {
     if (post) QueuePostInst(made);
     else QueuePreInst(made);
     return IRSource(made->dst().reg, kSwizzleX);
   };
-  IRSource element = ExpandRegister(*index.index)[index.index->select(0) & 3];
+  IRSource element = index.byLoop() ? IRSource(GetILRegister(regtype::R, kLoopIndexRegister), kSwizzleX)
+                                    : ExpandRegister(*index.index)[index.index->select(0) & 3];
   if (scale != 1) {
     assert(scale == 4);
     element = queue(BuildInst(IrLshlInt, NewTemp(), kWriteX, {element, IRSource::Int(2)}));
@@ -209,7 +251,7 @@ IRSource ExpansionInfo::ElementIndex(const ILOperand& index, uint32_t scale, boo
 IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   VRegInfo* value = NewTemp();
   uint32_t buffer = operand.number;
-  IRSource element;
+  IRSource element, chosen;
   if (operand.type == reg::c) {
     VRegInfo* defined = cfg->vregs->Find(regtype::C, operand.number);
     if (operand.relative == Relative::None && defined) return IRSource(defined);
@@ -217,21 +259,31 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     if (buffer >= HwLimits::FirstInternalBufferId || operand.number >= int32_t(HwLimits::FirstInternalBufferId))
       compiler->FatalError(SCFatalInternal);
     element = IRSource::Int(operand.number);
+    if (operand.relative == Relative::Register || operand.second) compiler->FatalError(SCFatalProgram);
     if (operand.relative == Relative::Address) {
       VRegInfo* index = NewTemp();
-      const IRSource address(GetILRegister(regtype::SA, operand.address & 0xFFFF));
-      QueuePreInst(BuildInst(IrF2IntFloor, index, kWriteX, {address[operand.address >> 17 & 3]}));
+      if (operand.byLoop()) {
+        QueuePreInst(BuildInst(IrMovFloat, index, kWriteX, {IRSource(GetILRegister(regtype::R, kLoopIndexRegister))}));
+      } else {
+        const IRSource address(GetILRegister(regtype::SA, operand.address & 0xFFFF));
+        QueuePreInst(BuildInst(IrF2IntFloor, index, kWriteX, {address[operand.address >> 17 & 3]}));
+      }
       if (operand.number)
         QueuePreInst(BuildInst(IrAddInt, index, kWriteX, {IRSource(index, kSwizzleX), IRSource::Int(operand.number)}));
       element = IRSource(index, kSwizzleX);
     }
   } else {
     if (operand.type == reg::self) buffer = HwLimits::GetBufferIdF;
-    const ILOperand& last = operand.second ? *operand.second : operand;
-    if (operand.second && operand.relative != Relative::None) compiler->MissingStep("buffers chosen by a register");
-    element = ElementIndex(last, 1);
+    if (operand.type == reg::cbr) {  // the first index is a buffer's number
+      if (!operand.second) compiler->FatalError(SCFatalProgram);
+      buffer = operand.offset();
+      if (buffer >= HwLimits::FirstInternalBufferId) compiler->FatalError(SCFatalProgram);
+    }
+    if (operand.second && operand.relative != Relative::None) chosen = ElementIndex(operand, 1);
+    element = ElementIndex(operand.second ? *operand.second : operand, 1);
   }
-  QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {IRSource(GetILRegister(regtype::cb, buffer)), element}));
+  if (!chosen.reg) chosen = IRSource(GetILRegister(regtype::cb, buffer));
+  QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {chosen, element}));
   return IRSource(value);
 }
 
@@ -240,16 +292,40 @@ IRSource ExpansionInfo::LoadArrayElement(const ILOperand& operand) {
   const ILOperand& last = operand.second ? *operand.second : operand;
   if (operand.second && operand.relative != Relative::None) compiler->FatalError(SCFatalProgram);
   if (operand.type == reg::icb) {
-    if (last.relative != Relative::None) compiler->MissingStep("constants of a program chosen by a register");
-    uint32_t value[4] = {};
-    for (uint32_t c = 0; c < 4; ++c)
-      if (const uint32_t at = last.offset() * 4 + c; at < immediateCount) value[c] = immediates[at];
-    return IRSource::Literal(IRLiteral::Integer, value[0], value[1], value[2], value[3]);
+    if (last.relative == Relative::None) return Immediate(last.offset());
+    VRegInfo *value = NewTemp(), *place = NewTemp();
+    const IRSource array(ImmediateArray()), element = ElementIndex(last, 1);
+    QueuePreInst(BuildInst(IrMinUInt, place, kWriteX, {element, IRSource::Int((immediateCount + 3) / 4)}));
+    QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {array, IRSource(place, kSwizzleX)}));
+    return IRSource(value);
   }
   VRegInfo* value = NewTemp();
   const IRSource element = ElementIndex(last, operand.type == reg::g ? 4 : 1);
   QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {IRSource(ArrayRegister(operand)), element}));
   return IRSource(value);
+}
+
+// A row of the program's own constants. Behind the last one are zeros.
+IRSource ExpansionInfo::Immediate(uint32_t row) const {
+  uint32_t value[4] = {};
+  for (uint32_t c = 0; c < 4; ++c)
+    if (const uint64_t at = uint64_t(row) * 4 + c; at < immediateCount) value[c] = immediates[at];
+  return IRSource::Literal(IRLiteral::Integer, value[0], value[1], value[2], value[3]);
+}
+
+// All of them as a private array, for indices that only a run knows. Optimisation reads it from behind the code.
+VRegInfo* ExpansionInfo::ImmediateArray() {
+  if (immediateArray_ >= 0) return GetILRegister(regtype::SMB, immediateArray_);
+  const uint32_t rows = (immediateCount + 3) / 4 + 1;
+  if (rows > kMostArrays + 1) compiler->FatalError(SCFatalProgram);
+  immediateArray_ = cfg->AllocTempIndex();
+  cfg->tempIndexSizes[immediateArray_] = rows;
+  cfg->tempIndexChannels.At(immediateArray_) = 15;
+  VRegInfo* array = GetILRegister(regtype::SMB, immediateArray_);
+  EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
+  for (uint32_t row = 0; row < rows; ++row)
+    EmitAtEntry(BuildInst(IrScratchStore, array, kWriteAll, {Immediate(row), IRSource::Int(row)}));
+  return array;
 }
 
 VRegInfo* ExpansionInfo::ArrayRegister(const ILOperand& operand) {

@@ -5,6 +5,7 @@
 //     uav_raw_store_id(11) mem.x, r1.x, r2   T = r2; UAV11 = IrUavStore T.x, r1.x
 //     uav_read_add_id(11) r0.x, r1.x, r2.x   T.x = r2.x; UAV11 = IrUavAtomic T.x, r1.x; T.x = IrProjection UAV11; r0.x = T.x
 #include "sc/decode/expansion.h"
+#include "sc/target/hw_tables.h"
 
 namespace sc {
 
@@ -60,7 +61,21 @@ Access AccessOf(uint32_t opcode) {
   return {};
 }
 
-constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13;
+constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13, kReverseSubtract = 6;
+
+bool HasUavAtomic(uint32_t family, uint32_t opcode, uint32_t flags) {
+  const auto has = [family](hw::Inst inst) { return kHwInsts[inst].Number(family) >= 0; };
+  switch (opcode) {
+    case IrUavFmin:
+    case IrUavFmax: return has(hw::buffer_atomic_fmin);
+    case IrUavFcmpSt: return has(hw::buffer_atomic_fcmpswap);
+    case IrUavAtomic:
+      return flags / (IrUavOperation & -IrUavOperation) % 16 != kReverseSubtract || has(hw::buffer_atomic_rsub);
+  }
+  return true;
+}
+
+constexpr uint32_t kXYXY = 0x01000100, kZWZW = 0x03020302;
 
 }  // namespace
 
@@ -80,6 +95,24 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   if (flags & IrUavHalfData && !typed && !formatted) compiler->FatalError(SCFatalProgram);
   if (flags & IrUavHalfAddress && (!typed || uav.dimension == kBufferDimension)) compiler->FatalError(SCFatalProgram);
   return flags;
+}
+
+// An access that chooses its UAV by a register says itself what kind it is.
+ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
+  const uint32_t extended = inst.extended(), word = inst.words.resourceType ? *inst.words.resourceType : 0;
+  const uint32_t kind = extended >> 15 & 3;
+  ILResource uav = {};
+  if (kind == 2 || accessFlags & IrUavStructured) uav.kind = ILResource::Structured, uav.stride = word / 4;
+  else if (kind == 1 || accessFlags & (IrUavDwords & IrUavBytes & IrUavShorts)) uav.kind = ILResource::Raw;
+  else uav.kind = ILResource::Typed, uav.dimension = word & 63, uav.format = word >> 6 & 15;
+  if (uav.kind != ILResource::Typed) uav.mode = extended >> 2 & 3;
+  return uav;
+}
+
+void ExpansionInfo::ChooseUav(IRInst* access, uint32_t flags) {
+  if (!(flags & IrUavIndexed)) return;
+  SetSource(access, 3, IRSource(uavChoice_, kSwizzleX));
+  access->srcCount = 3;
 }
 
 IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav) {
@@ -123,13 +156,13 @@ IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured
 bool ExpansionInfo::ExpandUavAccess() {
   const Access access = AccessOf(inst.opcode);
   if (!access.opcode) return false;
-  if (inst.token & kIndexed) compiler->MissingStep("UAVs chosen by a register");
-  const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
+  const bool isChosen = inst.token & kIndexed;
+  const uint32_t id = isChosen ? 0 : inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
   if (id >= IRCFG::kMostUavs) compiler->FatalError(SCFatalProgram);
-  const ILResource uav = cfg->uavs.At(id);
+  const ILResource uav = isChosen ? DescribedUav(access.flags) : cfg->uavs.At(id);
   const bool isLoad = access.opcode == IrUavLoad, isStore = access.opcode == IrUavStore;
   const bool returns = isLoad || (!isStore && inst.words.dsts);
-  const uint32_t flags = access.flags | ReadUavControlFlags(uav);
+  const uint32_t flags = access.flags | ReadUavControlFlags(uav) | (isChosen ? uint32_t(IrUavIndexed) : 0);
 
   if (returns) PrepareILDestination(inst.dst[0], 0);
   if (uav.kind == ILResource::None && compiler->IsSwitchOn(Switch::IgnoreUnboundResource) &&
@@ -139,12 +172,17 @@ bool ExpansionInfo::ExpandUavAccess() {
   }
   const IRSource address = PrepareUavAddress(uav, flags & IrUavStructured || uav.kind == ILResource::Structured);
   VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  if (isChosen) {
+    uavChoice_ = CopySource(inst.words.srcs - 1);
+    OpenFence(false, false, false, true, false);  // it may be any of them: none may pass another one's accesses
+  }
 
   if (isLoad) {
     IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
     ApplyIlDst(load, inst.dst[0]);
     SetSource(load, 1, IRSource(memory));
     SetSource(load, 2, address);
+    ChooseUav(load, flags);
     EmitInst(load);
   } else if (isStore) {
     const IRSource data = ExpandSourceOperand(1);
@@ -153,6 +191,7 @@ bool ExpansionInfo::ExpandUavAccess() {
   } else {
     ExpandUavAtomic(access.opcode, flags, id, uav, address);
   }
+  if (isChosen) OpenFence(false, false, false, true, false);
   FlushQueuedInsts(true);
   return true;
 }
@@ -184,6 +223,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
     store->SetDst(memory, kWriteAll);
     SetSource(store, 1, IRSource(values, swizzle));
     SetSource(store, 2, at);
+    ChooseUav(store, flags);
     EmitInst(store);
     first = last;
   }
@@ -200,6 +240,12 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   if (compares && wide) Emit(IrMovFloat, value, kWriteZW, {compared.Swizzled(0x01000100)});
   if (compares && !wide) Emit(IrMovFloat, value, kWriteY, {compared[0]});
 
+  if (!HasUavAtomic(compiler->family, opcode, flags)) {
+    const IRSource found = RepeatUavExchange(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav, address, value);
+    if (inst.words.dsts) WriteResult(found);
+    return;
+  }
+
   uint32_t swizzle = kUnusedSwizzle;
   for (uint32_t c = 0; c < (wide ? 2u : 1u) << compares; ++c) swizzle = WithChannel(swizzle, c, uint8_t(c));
   IRInst* atomic = BuildUavAccess(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav);
@@ -207,10 +253,55 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   atomic->SetDst(memory, kWriteAll);
   SetSource(atomic, 1, IRSource(value, swizzle));
   SetSource(atomic, 2, address);
+  ChooseUav(atomic, flags);
   EmitInst(atomic);
   if (!inst.words.dsts) return;
   Emit(IrProjection, value, wide ? kWriteXY : kWriteX, {IRSource(memory)});
   WriteResult(IRSource(value, wide ? 0x01000100 : kSwizzleX));
+}
+
+// What a chip has no operation for is computed and exchanged, again until nobody else came between:
+//
+//     old = 0
+//     whileloop
+//       found = compare and exchange: old → operation of old and the data
+//       leave when found is old; old = found
+//     endloop
+IRSource ExpansionInfo::RepeatUavExchange(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
+                                          const IRSource& address, VRegInfo* data) {
+  const bool wide = flags & IrUav64;
+  const uint32_t first = wide ? kXYXY : kSwizzleX, second = wide ? kZWZW : kSwizzleY;
+  const uint32_t firstMask = wide ? kWriteXY : kWriteX, secondMask = wide ? kWriteZW : kWriteY;
+  VRegInfo *pair = NewTemp(), *found = NewTemp(), *test = NewTemp();  // pair: the new value, the old one
+  const IRSource value(data, first), old(pair, second);
+  Emit(IrMovFloat, pair, secondMask, {IRSource::Int(0)});
+  OpenLoop();
+  switch (opcode) {
+    case IrUavFmin: Emit(wide ? IrMinFlt64 : IrMinDx10, pair, firstMask, {old, value}); break;
+    case IrUavFmax: Emit(wide ? IrMaxFlt64 : IrMaxDx10, pair, firstMask, {old, value}); break;
+    case IrUavFcmpSt:  // where it doesn't equal, the old value goes back
+      Emit(wide ? IrSetE64 : IrSetE_Dx10, test, kWriteX, {old, IRSource(data, second)});
+      Emit(IrCndEInt, pair, firstMask, {IRSource(test, kSwizzleX), old, value});
+      break;
+    default: Emit(wide ? IrI64SubInt : IrSubInt, pair, firstMask, {value, old}); break;
+  }
+  const uint32_t kept = flags & ~uint32_t(IrUavOperation | IrUavSigned);
+  IRInst* exchange = BuildUavAccess(IrUavCmpSt, kept, id, uav);
+  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  exchange->SetDst(memory, kWriteAll);
+  SetSource(exchange, 1,
+            IRSource(pair, wide ? kIdentitySwizzle : WithChannel(WithChannel(kUnusedSwizzle, 0, 0), 1, 1)));
+  SetSource(exchange, 2, address);
+  ChooseUav(exchange, flags);
+  EmitInst(exchange);
+  Emit(IrProjection, found, firstMask, {IRSource(memory)});
+  Emit(wide ? IrI64NeInt : IrSetNEInt, test, kWriteX, {IRSource(found, first), old});
+  Emit(IrMovFloat, pair, secondMask, {IRSource(found, first)});
+  OpenIf(IRSource(test), true);
+  ExpandBreak();
+  CloseIf();
+  CloseLoop();
+  return old;
 }
 
 }  // namespace sc

@@ -215,8 +215,8 @@ struct SCShaderDescription {
   uint32_t keepBackFaces;           // 3695  … but this one when 0
   uint32_t mergedEnable;            // 3696  opens the words up to 3711
   uint32_t mergedWords[15];         // 3697
-  uint32_t gdsValue;                // 3712
-  uint32_t gdsValueSet;             // 3713
+  uint32_t gdsBase;                 // 3712
+  uint32_t gdsSize;                 // 3713; 0: user data tells both
   SCTransformShaderDesc transform;  // 3714
   uint32_t vertexBatchCount;        // 3734  low half
   uint32_t word3735;                // 3735

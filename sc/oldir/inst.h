@@ -54,6 +54,7 @@ enum IrResultFlag : uint32_t {
   IrResultLocalId = 1 << 8,          // of IrLoadTemp: the thread's id in its group …
   IrResultGroupId = 1 << 9,          // … the group's
   IrResultPrecise = 1 << 10,
+  IrResultUserData = 1 << 11,        // … what the client puts into registers; opData[0] says which: see IRCFG::kBoolConstants
   IrResultWrites = 1 << 18,          // it writes its destination
   IrResultClamp = 1 << 19,           // to 0 … 1
   IrResultRegResource = 1 << 20,     // the resource comes from a register, with an index

@@ -67,6 +67,7 @@ class IRCFG {
 
   Vector<ILResource> uavs, images;   // by number, as far as declared. IL expansion bounds the numbers.
   static constexpr uint32_t kMostUavs = 1024;
+  static constexpr uint32_t kBoolConstants = 1 << 24;  // user data has slots; from this one on, it is boolean constants
   uint32_t threadsPerGroup = 0;      // at most; 0: not declared
   uint32_t ldsBytes = 0, gdsBytes = 0;
 

@@ -77,9 +77,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
     descriptor = ResultOf({definition, 0}).opnd;
   } else {
     if (inst->resultFlags & kInRegister) compiler->MissingStep("descriptors in registers");
-    SCInst* index = Build(compiler, op::V_MOV_B32, VectorTemp());
-    SetSource(index, 0, inst, i, 0);
-    descriptor = interface->LoadIndexed(kind, Scalar(Place(index)->GetDst()), dwords, block)->GetDst();
+    descriptor = interface->LoadIndexed(kind, ScalarSource(inst, i, 0), dwords, block)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
 }
@@ -239,11 +237,10 @@ void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) 
       if (ChannelOf(inst->GetOperand(1)->swizzle, c) < 4) data.Add(1, c), image->channels[c] = 1;
     made->SetSrc(2, data.Finish());
   }
-  SCInst* descriptor = interface->Load(SCElementKind::Uav, inst->GetMemIndex(), 8, block);
-  made->SetSrc(made->GetResourceSrcIndex(), descriptor->GetDst());
+  made->SetSrc(made->GetResourceSrcIndex(), UavDescriptor(inst, 8)->GetDst());
   AddState(made, inst, load ? 1 : inst->srcCount);
   Place(made);
-  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), !load);
+  MarkUavUse(inst, !load);
 }
 
 // ---- Buffers that are only read

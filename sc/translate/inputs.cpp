@@ -19,11 +19,32 @@ uint32_t IRTranslator::ConstBufferId(uint32_t number) const {
   return number;
 }
 
+bool IRTranslator::IsCounter(const IRInst* inst) const {
+  return inst->opcode() == IrGdsAlloc || inst->opcode() == IrGdsConsume;
+}
+SCElementKind IRTranslator::GdsRangeKind(const IRInst* inst) const {
+  const bool own = IsCounter(inst) && !compiler->IsSwitchOn(Switch::GdsUnifiedRange);
+  return own ? SCElementKind::GdsCounterRange : SCElementKind::GdsMemoryRange;
+}
+
+// What the client puts into registers: the dwords that an instruction with such a destination reads.
+IRTranslator::Element IRTranslator::UserDataOf(const IRInst* inst) const {
+  const uint32_t number = inst->opData[0];
+  if (number < IRCFG::kBoolConstants) return {SCElementKind::GenericUserData, number};
+  return {SCElementKind::BoolConst, number - IRCFG::kBoolConstants};
+}
+
 // Every element of user data that the code will load.
 void IRTranslator::FindNeeds() {
   for (Block* old : ir->blocks)
     for (IRInst* inst : old->insts) {
-      if (inst->opcode() == IrCbLoad && inst->GetParm(1) && inst->GetParm(1)->DstType() == regtype::cb) {
+      if (inst->opcode() == IrLoadTemp && inst->resultFlags & IrResultUserData)
+        interface->Need(UserDataOf(inst).kind, UserDataOf(inst).id, inst->CountDstChannels());
+      uint32_t number;
+      if (inst->opcode() == IrCbLoad && !IsConstBuffer(inst->GetParm(1))) {
+        if (inst->GetSrcLiteral(1, 0, &number)) interface->Need(SCElementKind::ConstBuffer, number, 4);
+        else interface->NeedTable(SCElementKind::ConstBuffer);
+      } else if (inst->opcode() == IrCbLoad) {
         const int32_t buffer = inst->GetParm(1)->dst().regNum;
         uint32_t row = 0;
         if (buffer < kResourceTable) interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
@@ -31,13 +52,15 @@ void IRTranslator::FindNeeds() {
         else if (buffer == kSamplerTable) interface->Need(SCElementKind::Sampler, row, 4);
         else interface->Need(SCElementKind::Resource, row, 8);
       }
-      if (inst->IsUavOp() && !IsPrivateUav(inst))
+      if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
+      else if (inst->IsUavOp() && !IsPrivateUav(inst))
         interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
       if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
       if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
       if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
         interface->NeedTable(SCElementKind::Resource);
       if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
+      if (inst->opInfo->isGds() && !compiler->description()->gdsSize) interface->Need(GdsRangeKind(inst), 0, 1);
     }
 }
 
@@ -88,6 +111,14 @@ void IRTranslator::NumberLiveIns() {
 }
 
 void IRTranslator::Input(IRInst* inst) {
+  if (inst->resultFlags & IrResultUserData) {
+    const Element element = UserDataOf(inst);
+    SCInst* data = interface->Load(element.kind, element.id, inst->CountDstChannels(), block);
+    uint32_t place = 0;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c)) SetResult(inst, c, data->GetDst(), 4 * place++);
+    return;
+  }
   SCShaderInfoCS* info = static_cast<SCShaderInfoCS*>(compiler->shaderInfo);
   SCBlock* entry = cfg->GetMainEntryBlock();
   uint32_t used = 0;                         // dimensions

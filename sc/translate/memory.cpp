@@ -49,14 +49,16 @@ uint32_t OfImage(uint32_t opcode, uint32_t flags) {
 // ---- Constant buffers
 
 void IRTranslator::ConstantLoad(IRInst* inst) {
-  const IRInst* buffer = inst->GetParm(1);
-  if (!buffer || buffer->DstType() != regtype::cb) compiler->MissingStep("buffers chosen by a register");
-  if (DescriptorLoad(inst)) return;
+  const bool isNamed = IsConstBuffer(inst->GetParm(1));
+  if (isNamed && DescriptorLoad(inst)) return;
   Range range = WrittenRange(inst);
   if (!range.count) return;
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
-  SCInst* descriptor = interface->Load(SCElementKind::ConstBuffer, ConstBufferId(buffer->dst().regNum), 4, block);
-  uint32_t row;
+  uint32_t row, buffer;
+  if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum);
+  SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
+                           ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
+                           : interface->LoadIndexed(SCElementKind::ConstBuffer, ScalarSource(inst, 1, 0), 4, block);
   SCOperand* value;
   constexpr uint32_t kRowBytes = 16;
   if (inst->GetSrcLiteral(2, 0, &row)) {
@@ -84,15 +86,10 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
 
 // From an address of 64 bits and an offset, the same for all lanes.
 void IRTranslator::ScalarLoad(IRInst* inst) {
-  const auto scalar = [&](uint32_t i, uint32_t c) {
-    SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
-    SetSource(value, 0, inst, i, c);
-    return Scalar(Place(value)->GetDst());
-  };
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
   const uint32_t dwords = last == 0 ? 1 : last == 1 ? 2 : 4;
-  SCOperand *low = scalar(1, 0), *high = scalar(1, 1), *offset = scalar(2, 0);
+  SCOperand *low = ScalarSource(inst, 1, 0), *high = ScalarSource(inst, 1, 1), *offset = ScalarSource(inst, 2, 0);
   SCInst* address = Emit(op::MERGE, ScalarTemp(2), low, high);
   SCInst* load = New(op::S_LOAD_DWORD, inst);
   build::Add(load, ScalarTemp(dwords));
@@ -105,8 +102,18 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 
 // ---- UAVs
 
-SCInst* IRTranslator::UavDescriptor(const IRInst* inst) {
-  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), 4, block);
+SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
+  if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed)
+    return interface->LoadIndexed(SCElementKind::Uav, ScalarSource(inst, 3, 0), dwords, block);
+  return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
+}
+
+// One that a register chooses may be any that is declared.
+void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
+  if (!(const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed))
+    return compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), written);
+  for (uint32_t id = 0; id < ir->uavs.size(); ++id)
+    if (ir->uavs[id].kind) compiler->shaderInfo->MarkUavUse(id, written);
 }
 
 void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
@@ -169,13 +176,13 @@ void IRTranslator::UavLoad(IRInst* inst) {
   } else {
     AddressBuffer(load, inst, 2);
     if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
-    load->SetSrc(2, UavDescriptor(inst)->GetDst());
+    load->SetSrc(2, UavDescriptor(inst, 4)->GetDst());
   }
   AddState(load, inst, 1);
   Place(load);
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), narrow ? 0 : 4 * (c - range.first));
-  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), false);
+  MarkUavUse(inst, false);
 }
 
 // Stores and atomics. What an atomic returns is asked for by a projection.
@@ -211,12 +218,12 @@ void IRTranslator::UavStore(IRInst* inst) {
   if (byAddress != op::Absent) {
     store->As<SCInstFlatBase>()->atomicKind = atomicKind;
   } else {
-    store->SetSrc(3, UavDescriptor(inst)->GetDst());
+    store->SetSrc(3, UavDescriptor(inst, 4)->GetDst());
     store->As<SCInstMemBuf>()->atomicKind = atomicKind;
   }
   AddState(store, inst, inst->srcCount);
   Place(store);
-  compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), true);
+  MarkUavUse(inst, true);
 }
 
 // ---- Local memory. Most chips want its size in M0.
@@ -227,27 +234,47 @@ SCInst* IRTranslator::LdsLimit() {
   return known ? known : compiler->targetInfo->EmitLdsLimitInit();
 }
 
+// The part of the memory of all groups that is the program's: M0 has its first byte in the upper half, its size in the
+// lower one. Counters may have a part of their own.
+SCInst* IRTranslator::GdsRange(const IRInst* inst) {
+  const SCShaderDescription* stage = compiler->description();
+  SCInst* range = stage->gdsSize ? Emit(op::S_MOV_B32, ScalarTemp(), stage->gdsBase << 16 | stage->gdsSize)
+                                 : interface->Load(GdsRangeKind(inst), 0, 1, block);
+  uint32_t counter;
+  if (IsCounter(inst) && !inst->GetSrcLiteral(1, 0, &counter)) {
+    // The counter's place is known at run time only: the part begins there.
+    SCInst* bytes = Emit(op::S_LSHL_B32, ScalarTemp(), ScalarSource(inst, 1, 0), 2);
+    SCInst* moved = Emit(op::S_SUB_U32, ScalarTemp(), Emit(op::S_LSHL_B32, ScalarTemp(), bytes, 16), bytes);
+    range = Emit(op::S_ADD_U32, ScalarTemp(), range, moved);
+  }
+  return Emit(op::S_MOV_B32, Register{kind::M0Temp}, range);
+}
+
 void IRTranslator::DataShare(IRInst* inst) {
   const OpcodeInfo* info = inst->opInfo;
-  if (info->isGds()) compiler->MissingStep("memory that all groups share");
   const uint32_t opcode = inst->opcode();
-  uint32_t machine = info->machineOpcode(), atomicKind = 0;
-  if (opcode == IrLDSReadXchg || opcode == IrLDSReadXchg64) atomicKind = 8;
-  if ((opcode >= IrLDSAtomicU32 && opcode <= IrLDSAtomicF64) ||
-      (opcode >= IrLDSReadAtomicU32 && opcode <= IrLDSReadAtomicF64))
-    atomicKind = inst->opData[0] & 15;
+  const bool returnsWhole =
+      opcode == IrLDSReadXchg || opcode == IrLDSReadXchg64 || opcode == IrGDSReadXchg || opcode == IrGDSReadXchg64;
+  const bool named = (opcode >= IrLDSAtomicU32 && opcode <= IrLDSAtomicF64) ||
+                     (opcode >= IrLDSReadAtomicU32 && opcode <= IrLDSReadAtomicF64) ||
+                     (opcode >= IrGDSAtomicU32 && opcode <= IrGDSReadAtomicF64);
 
-  SCInst* made = New(machine, inst);
+  SCInst* made = New(info->machineOpcode(), inst);
   SCInstDataShare* access = made->As<SCInstDataShare>();
-  access->atomicKind = atomicKind;
+  access->gds = info->isGds();
+  access->atomicKind = returnsWhole ? 8 : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
-  uint32_t k = 0;
-  for (uint32_t i = 1, count = info->NumSrcOperands(inst); i <= count; ++i) {
-    const uint32_t size = made->GetSrcSizeLimit(k);
-    SetSources(made, k++, inst, i, 0, size > 4 ? size / 4 : 1);
+  uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
+  if (IsCounter(inst)) {
+    if (inst->GetSrcLiteral(1, 0, &counter)) access->offset0 = 4 * counter;
+  } else {
+    for (uint32_t i = 1; i <= count; ++i) {
+      const uint32_t size = made->GetSrcSizeLimit(k);
+      SetSources(made, k++, inst, i, 0, size > 4 ? size / 4 : 1);
+    }
   }
-  for (uint32_t i = info->NumSrcOperands(inst) + 1; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
-  if (SCInst* limit = LdsLimit()) build::Add(made, limit);
+  for (uint32_t i = count + 1; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
+  if (SCInst* m0 = info->isGds() ? GdsRange(inst) : LdsLimit()) build::Add(made, m0);
 
   if (!ILRegTypeTable::TestFlag0(inst->DstType())) {
     NewState(made, inst);
@@ -360,6 +387,10 @@ void IRTranslator::Projection(IRInst* inst) {
   SCOperand* operand = ResultOf({from ? const_cast<IRInst*>(from) : nullptr, 0}).opnd;
   SCInst* made = operand->def;
   if (from->opInfo->isFenceOrTimer()) {
+    NewState(made, inst, made->GetNumDsts());
+    return;
+  }
+  if (IsCounter(from)) {  // its value comes first already
     NewState(made, inst, made->GetNumDsts());
     return;
   }

@@ -66,6 +66,7 @@ class IRTranslator {
   void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first, uint32_t count);
   void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
   SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register
+  SCOperand* ScalarSource(const IRInst* inst, uint32_t i, uint32_t c);
 
   // ---- By opcode (the table is in translator.cpp)
   void Ignore(IRInst*) {}
@@ -115,6 +116,14 @@ class IRTranslator {
 
   // ---- inputs.cpp
   uint32_t ConstBufferId(uint32_t number) const;
+  static bool IsConstBuffer(const IRInst* source) { return source && source->DstType() == regtype::cb; }
+  struct Element {
+    SCElementKind kind;
+    uint32_t id;
+  };
+  Element UserDataOf(const IRInst* inst) const;
+  bool IsCounter(const IRInst* inst) const;  // in the memory of all groups
+  SCElementKind GdsRangeKind(const IRInst* inst) const;
   void FindNeeds();
   void DescribeProgram();
   void PrepareScratch();
@@ -127,11 +136,13 @@ class IRTranslator {
   SCOperand* UndefinedValue();
 
   // ---- memory.cpp
-  SCInst* UavDescriptor(const IRInst* inst);
+  SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
+  void MarkUavUse(const IRInst* inst, bool written);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
   uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
   void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
   SCInst* LdsLimit();
+  SCInst* GdsRange(const IRInst* inst);
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);
   void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);

@@ -223,4 +223,10 @@ SCOperand* IRTranslator::Scalar(SCOperand* value) {
   return value->IsVectorRegister() ? Emit(op::V_READFIRSTLANE_B32, ScalarTemp(), value)->GetDst() : value;
 }
 
+SCOperand* IRTranslator::ScalarSource(const IRInst* inst, uint32_t i, uint32_t c) {
+  SCInst* copy = Build(compiler, op::V_MOV_B32, VectorTemp());
+  SetSource(copy, 0, inst, i, c);
+  return Scalar(Place(copy)->GetDst());
+}
+
 }  // namespace sc

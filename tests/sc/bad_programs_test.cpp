@@ -111,7 +111,7 @@ TEST(BadPrograms, DamagedWords) {
 TEST(BadPrograms, AllInstructions) {
   using namespace sc;
   const std::string open[] = {
-      "gds_", "append_buf_", "dsx", "dsy", "f16dsx", "f16dsy", "fwidth", "qsx", "qsy", "qsxy", "qreadlane",       // lanes, GDS
+      "dsx", "dsy", "f16dsx", "f16dsy", "fwidth", "qsx", "qsy", "qsxy", "qreadlane",       // lanes, GDS
       "fetch4hpck", "fetch8hpck", "bufinfo", "sampleinfo", "samplepos", "sample_return_code", "load_descriptor",  // images
       "set_descriptor", "uav_arena_", "ordered_count", "sleep", "wakeup", "debugtrap", "scatter",
       "cut", "emit", "eval_", "interp_", "hs_", "endphase", "ps_ordered_", "stream_id", "transform_vertices",     // graphics

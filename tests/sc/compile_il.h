@@ -22,6 +22,8 @@ struct IlCompile {
     stage.numUserDataAvailable = 16;
     stage.hwStageMode = 6;
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+    stage.constantsBufferId = 20;  // registers c0, c1, …
+    stage.intConstBufferId = 21;   // … i0, i1, …
     stage.bufferIds[0] = 16;
     stage.bufferIds[5] = 18;         // sizes of grid and group
     stage.bufferIds[6] = 17;

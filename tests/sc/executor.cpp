@@ -95,7 +95,7 @@ Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCou
     std::fill(w.scalar, std::end(w.scalar), kNothing);
     std::fill(w.vector[0], std::end(w.vector[255]), kNothing);
     w.scalar[kExec] = w.scalar[kExec + 1] = ~0u;
-    w.scalar[kM0] = 0x10000;
+    w.scalar[kM0] = 0xFFFF;  // all of local memory, or of that of all groups
     for (int32_t& t : w.written) t = -100;
     for (int32_t& t : w.storeRead) t = -100;
   }
@@ -970,7 +970,9 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
 uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) {
   const bool global = Field(inst, fld::DS_gds);
   std::vector<uint8_t>& share = global ? gds : lds;
-  if (target_->NeedsLdsLimitInit() && uint64_t(address) + bytes > w.scalar[kM0]) Fail("beyond the limit in M0");
+  const uint32_t m0 = w.scalar[kM0], limit = global ? m0 & 0xFFFF : target_->NeedsLdsLimitInit() ? m0 : ~0u;
+  if (uint64_t(address) + bytes > limit) Fail("beyond the limit in M0");
+  if (global) address += m0 >> 16;
   if (address > share.size() || bytes > share.size() - address) Fail("beyond the data share");
   if (address % std::min(bytes, 4u)) Fail("the address isn't aligned");
   for (uint32_t i = address; i < address + bytes && !global; ++i) {

@@ -16,7 +16,21 @@ constexpr uint32_t kConstantRoom = 0x10000, kTableRoom = 0x10000;
 constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
 constexpr uint32_t kDescriptorDwords = 8;  // of a UAV in its table
 
-enum DataClass : uint32_t { ConstBuffer = 2, Uav = 4, ConstBufferTable = 20, UavTable = 23, GlobalTable = 24 };
+enum DataClass : uint32_t {
+  ConstBuffer = 2,
+  Uav = 4,
+  BoolConst = 6,
+  GdsCounterRange = 7,
+  GdsMemoryRange = 8,
+  ConstBufferTable = 20,
+  UavTable = 23,
+  GlobalTable = 24,
+  GenericUserData = 32
+};
+// Constants that IL programs leave to the client. b1, b3, … are true; in is (n, 10 · n, 2, 0), cn (n, n + 0.5, 0, 1).
+constexpr uint32_t kFloatConstants = 20, kIntConstants = 21, kMostConstants = 32;
+// In the memory of all groups: where the program's part begins, and its size.
+constexpr uint32_t kGdsMemory = 0x1000 << 16 | 0x2000, kGdsCounters = 0x8000u << 16 | 0x100;
 
 std::vector<uint32_t> wordsOf(const std::string& ilText) {
   IlTranslation il(ilText);
@@ -76,6 +90,10 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
     case ConstBufferTable: return pointer(kTables);
     case UavTable: return pointer(kTables + kTableRoom);
     case GlobalTable: return pointer(kTables + 2 * kTableRoom);
+    case BoolConst: return {element.id % 2};
+    case GenericUserData: return {100 * element.id, 100 * element.id + 1, 100 * element.id + 2, 100 * element.id + 3};
+    case GdsCounterRange: return {kGdsCounters};
+    case GdsMemoryRange: return {kGdsMemory};
   }
   throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
 }
@@ -139,6 +157,13 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   const Row sizes[] = {driver[2], driver[1]};
   setConstants(kDriverBuffer, 0, sizes, sizeof sizes);
 
+  for (uint32_t n = 0; n < kMostConstants; ++n) {
+    const float floats[4] = {float(n), n + 0.5f, 0, 1};
+    const Row integers = {n, 10 * n, 2};
+    setConstants(kFloatConstants, 16 * n, floats, 16);
+    setConstants(kIntConstants, 16 * n, integers.data(), 16);
+  }
+
   for (uint32_t id = 0; id < 3; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
   for (uint32_t id = 0; id < 256; ++id) {
     const std::vector<uint32_t> constants = userData({ConstBuffer, id, 0, 4, 0}), uav = userData({Uav, id, 0, 4, 0});
@@ -163,6 +188,7 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
   sctest::Executor executor(family_, code_, waves);
   executor.memory = std::move(memory_);
   executor.lds.assign(output_.LDSByteSize, 0xCD);
+  executor.gds.swap(gds_);
   if (waveBytes) {
     executor.memory.Map(kPrivate, waveBytes * waves);
     executor.privateMemory = kPrivate;
@@ -191,5 +217,6 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
   }
   const std::string problem = executor.Run(100000000);
   memory_ = std::move(executor.memory);
+  gds_.swap(executor.gds);
   if (!problem.empty()) throw std::runtime_error(problem);
 }

@@ -50,4 +50,5 @@ class GpuKernel {
   std::vector<UserDataElement> elements_;
   SCShaderOutputCS output_ = {};
   sctest::GpuMemory memory_;
+  std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);  // what all groups share
 };
