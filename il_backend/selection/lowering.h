@@ -7,6 +7,8 @@
 
 #include <llvm/CodeGen/TargetLowering.h>
 
+#include "il_backend/target/zoril.h"
+
 namespace llvm {
 class ZORILSubtarget;
 
@@ -35,6 +37,10 @@ class ZORILTargetLowering final : public TargetLowering {
                              Instruction*) const override;
   bool allowsMisalignedMemoryAccesses(EVT, unsigned space, Align, MachineMemOperand::Flags,
                                       bool* isFast) const override;
+  // Local memory takes a word at a time: what has been split for it must not be joined again.
+  bool canMergeStoresTo(unsigned space, EVT type, const MachineFunction&) const override {
+    return (space != ZORIL::Local && space != ZORIL::Region) || type.getSizeInBits() <= 32;
+  }
   const char* getTargetNodeName(unsigned opcode) const override;
 
   SDValue LowerOperation(SDValue, SelectionDAG&) const override;

@@ -45,3 +45,16 @@ kernel void table(global float* y, constant int* order) {
   const int i = get_global_id(0);
   y[i] = numbers[order[i]] + records[i].b;
 }
+
+// Values that local memory takes in several parts.
+// RUN: %run -t gpus -k wide -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck --check-prefix WIDE %s
+// WIDE: i32[]:16,12,8,4
+kernel void wide(global int* y) {
+  local int4 fours[4];
+  local long longs[4];
+  const int i = get_local_id(0);
+  fours[i] = (int4)(1, 2, y[i], 4);
+  longs[i] = (long)y[i] << 33;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  y[i] = 2 * fours[3 - i].z + (int)(longs[3 - i] >> 32);
+}
