@@ -52,6 +52,7 @@ void T2lBuilder::storeAligned(llvm::Value* value, llvm::Value* address, unsigned
 }
 
 llvm::Value* T2lBuilder::loadValue(const ExprValue& object, const il_type* type) {
+  if (is_void_type(type)) return nullptr;        // GNU C: 1[p] of a pointer to void
   if (object.kind == ExprValue::BitField) return loadBitField(object, translator.typeConverter.getLLVMType(type));
   if (object.kind == ExprValue::Plain) {
     if (isPassedIndirectly(type)) return object.value;

@@ -237,6 +237,10 @@ void set_vector_size(attribute_use& use) {
 // "__read_only" of an image whose access isn't said.
 void apply_access_annotation(attribute_use& use) {
   const char* text = use.text(0);
+  if (il_type* type = skip_typerefs(use.type); type->kind == tk_pointer && type_qualifiers(type->pointed_type, false) & tq_pipe) {
+    use.type = make_pipe_type(type->pointed_type, strcmp(text, "__write_only") ? tq_read_only : tq_write_only);
+    return;
+  }
   int variant = !strcmp(text, "__read_only") ? 0 : !strcmp(text, "__write_only") ? 1 : -1;
   constexpr uint8_t kPlainImage = 3;
   if (variant >= 0 && opencl_image_access_kind(use.type) == kPlainImage) {

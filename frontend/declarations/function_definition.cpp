@@ -11,6 +11,8 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
@@ -122,6 +124,11 @@ void function_definition(decl_parse_state& state, locator& name, declarator_para
   il_type* type = skip_typerefs(state.declared_type);
   if (!type->routine_supplement->is_prototyped) scan_old_style_params(type, params);
   else if (lex.curr_token_pragmas) process_curr_token_pragmas();
+  for (param_id* id = params.ids; id; id = id->next)
+    if (il_type* pipe = id->type ? skip_typerefs(id->type) : nullptr;
+        pipe && pipe->kind == tk_pointer && type_qualifiers(pipe->pointed_type, false) & tq_pipe)
+      record_pipe_element_type(pipe->pointed_type);
+  declare_pending_pipe_builtins();
   decl_routine(state, name, &params);
   scan_function_body(state.symbol->routine, name.position, params);
 }

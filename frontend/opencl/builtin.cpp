@@ -92,8 +92,9 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
 // Calls `declare(external name, routine type)` for each overload of a row until it returns false.
 template <class Declare>
 void for_each_overload(const opencl_builtin_row& row, Declare declare) {
+  const std::string source(row.name, strcspn(row.name, "#@"));
+  const char* infix = strchr(row.name, '#');
   const char* suffix = strchr(row.name, '@');
-  std::string source(row.name, suffix ? suffix : row.name + strlen(row.name));
   std::vector<il_type*> firsts, seconds;
   builtin_types(row.codes[row.first], nullptr, firsts);
   for (il_type* first : firsts) {
@@ -110,8 +111,8 @@ void for_each_overload(const opencl_builtin_row& row, Declare declare) {
         is_complete &= types[count] != nullptr;
       }
       if (!is_complete) continue;
-      std::string name = "__" + source + "_" + format_opencl_pointer_type_code(first);
-      if (second) name += "_" + format_opencl_pointer_type_code(second);
+      std::string name = "__" + source + "_" + (infix ? infix + 1 : "") + format_opencl_pointer_type_code(first);
+      if (second && row.codes[row.second] != bt::packet_pointer) name += "_" + format_opencl_pointer_type_code(second);
       if (suffix) name += suffix + 1;
       if (!declare(source.c_str(), name.c_str(), routine_type_of(types, count))) return;
     }
@@ -123,17 +124,34 @@ void declare_single(const opencl_builtin_row& row) {
   size_t count = 0;
   for (; row.codes[count] != bt::end; ++count)
     if (!(types[count] = fixed_builtin_type(row.codes[count]))) return;
-  enter_opencl_builtin_nonoverloaded(row.name, routine_type_of(types, count), row.kind);
+  il_type* type = routine_type_of(types, count);
+  const std::string name(row.name, strcspn(row.name, "@"));
+  if (!row.name[name.size()]) enter_opencl_builtin_nonoverloaded(row.name, type, row.kind);
+  else opencl_make_predefine_builtin(name.c_str(), ("__" + name).c_str(), type, row.kind);
+}
+
+// The rows of this name that are still to be completed, or null.
+std::vector<const opencl_builtin_row*>* lazy_rows_named(const char* name) {
+  symbol_header* header;
+  find_symbol(name, strcspn(name, "#@"), header);
+  auto rows = opencl_builtins.lazy_rows.find(header);
+  if (rows == opencl_builtins.lazy_rows.end()) return nullptr;
+  const symbol* s = header->symbols;
+  while (s && !(s->kind == sk_routine && s->lazy_builtin_pending)) s = s->next_homonym;
+  return s ? &rows->second : nullptr;
 }
 
 void declare_row(const opencl_builtin_row& row, bool is_lazy) {
   if (opt.opencl_level < row.minimum_level) return;
   if (row.first < 0) return declare_single(row);
+  if (row.codes[row.first] == bt::pipe) is_lazy = false; // that set changes with the program
+  if (is_lazy)
+    if (auto* rows = lazy_rows_named(row.name)) return rows->push_back(&row);
   for_each_overload(row, [&](const char* name, const char* link_name, il_type* type) {
     symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
     if (!is_lazy || s->is_overload_member) return true;
     s->lazy_builtin_pending = true;
-    opencl_builtins.lazy_rows[s->header] = &row;
+    opencl_builtins.lazy_rows[s->header] = {&row};
     return false;
   });
 }
@@ -228,12 +246,14 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
   if (kind == bfk_convert) {
     last = declare_conversions(first->header->name, first->routine->type->return_type, 1, ~size_t(0));
   } else if (auto row = opencl_builtins.lazy_rows.find(first->header); row != opencl_builtins.lazy_rows.end()) {
+    const std::vector<const opencl_builtin_row*> rows = std::move(row->second);
     bool is_first = true;
-    for_each_overload(*row->second, [&](const char* name, const char* link_name, il_type* type) {
-      if (!is_first) last = opencl_make_predefine_builtin(name, link_name, type, kind);
-      is_first = false;
-      return true;
-    });
+    for (const opencl_builtin_row* r : rows)
+      for_each_overload(*r, [&](const char* name, const char* link_name, il_type* type) {
+        if (!is_first) last = opencl_make_predefine_builtin(name, link_name, type, r->kind);
+        is_first = false;
+        return true;
+      });
   }
   switch_to_il_region(saved);
   return last;
@@ -268,6 +288,22 @@ void declare_extension_builtins(opencl_extension extension) {
     if (!entry.row.name) is_wanted = entry.when == load::by_extension && entry.extension == extension;
     else if (is_wanted) declare_row(entry.row, opt.lazy_builtin_mode);
   }
+  switch_to_il_region(saved);
+}
+
+void declare_pending_pipe_builtins() {
+  std::vector<il_type*>& packets = opencl_types.new_packet_types;
+  if (packets.empty()) return;
+  int32_t saved;
+  switch_to_file_scope_il_region(saved);
+  bool is_wanted = false;
+  for (const row_or_group& entry : bt::kRows) {
+    if (!entry.row.name) is_wanted = entry.when != load::by_extension || extension_is_enabled(entry.extension);
+    else if (is_wanted && entry.row.first >= 0 && entry.row.codes[entry.row.first] == bt::pipe)
+      declare_row(entry.row, false);
+  }
+  opencl_types.packet_types.insert(opencl_types.packet_types.end(), packets.begin(), packets.end());
+  packets.clear();
   switch_to_il_region(saved);
 }
 

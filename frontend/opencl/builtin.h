@@ -6,6 +6,7 @@
 #pragma once
 #include <cstdio>
 #include <unordered_map>
+#include <vector>
 #include "frontend/il/entity.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/symbols/symbol.h"
@@ -21,7 +22,8 @@ enum : uint16_t {                      // il_routine::builtin_function_kind
 struct opencl_builtin_row;
 
 struct opencl_builtin_state {          // of a translation unit
-  std::unordered_map<const symbol_header*, const opencl_builtin_row*> lazy_rows; // whose overloads are still to come
+  // Rows whose overloads are still to come, all but the first of the first one.
+  std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
 };
 extern opencl_builtin_state& opencl_builtins;
 
@@ -29,6 +31,7 @@ void declare_gnu_builtins();           // of GNU C and the host's processor, in 
 void declare_opencl_shufflevector();   // with the latter
 void declare_opencl_builtins();        // all of them, behind opencl_type_init
 void declare_extension_builtins(opencl_extension extension); // those that come with it
+void declare_pending_pipe_builtins();  // for the packets that record_pipe_element_type got since
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
 
 // A function of one signature, under its own name.

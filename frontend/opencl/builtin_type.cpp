@@ -16,7 +16,8 @@ enum : uint16_t {
   s_char = 1, s_uchar = 2, s_short = 4, s_ushort = 8, s_int = 16, s_uint = 32, s_long = 64, s_ulong = 128,
   s_float = 256, s_double = 512, s_half = 1024,
   s_signed = s_char | s_short | s_int | s_long, s_small = s_char | s_uchar | s_short | s_ushort | s_int | s_uint,
-  s_integers = s_small | s_long | s_ulong, s_reals = s_float | s_double, s_all = s_integers | s_reals
+  s_integers = s_small | s_long | s_ulong, s_reals = s_float | s_double, s_all = s_integers | s_reals,
+  s_words = s_int | s_uint | s_long | s_ulong | s_reals
 };
 il_type* scalar_type(int bit) {
   static constexpr integer_kind kKinds[] = {ik_char, ik_unsigned_char, ik_short, ik_unsigned_short,
@@ -40,7 +41,7 @@ constexpr type_set kSets[] = {
     {bt::const_scalar_pointer, s_all,                             0, 0, "plgc", tq_const},
     {bt::scalar_pointer,       s_all,                             0, 0, "plg",  0},
     {bt::shared_pointer,       s_all,                             0, 5, "lg",   0},
-    {bt::pipe_packet_pointer,  s_all,                             0, 5, "plg",  kPipePacket},
+    {bt::pipe,                 s_all,                             0, 5, "g",    kPipePacket},
     {bt::const_global_pointer, s_all,                             0, 5, "g",    tq_const},
     {bt::real_any,             s_reals,                           0, 5, "",     0},
     {bt::real,                 s_reals,                           0, 0, "",     0},
@@ -59,12 +60,17 @@ constexpr type_set kSets[] = {
     {bt::atomic_pointer,       s_int | s_uint | s_float,          0, 0, "lg",   tq_volatile},
     {bt::signed_any,           s_signed,                          0, 5, "",     0},
     {bt::uint_or_ulong,        s_uint | s_ulong,                  0, 5, "",     0},
-    {bt::wide_scalar,          (s_all & ~s_small) | s_int | s_uint, 0, 0, "",   0},
+    {bt::wide_scalar,          s_words,                           0, 0, "",     0},
     {bt::const_half_pointer,   s_half,                            0, 0, "plgc", tq_const},
     {bt::half_pointer,         s_half,                            0, 0, "plg",  0},
     {bt::global_int_pointer,   s_int | s_uint,                    0, 0, "g",    tq_volatile},
     {bt::local_int_pointer,    s_int | s_uint,                    0, 0, "l",    tq_volatile},
-    {bt::long_pointer,         s_long | s_ulong,                  0, 0, "gl",   tq_volatile},
+    {bt::region_int_pointer,   s_int | s_uint,                    0, 0, "r",    tq_volatile},
+    {bt::long_pointer,         s_long | s_ulong,                  0, 0, "glr",  tq_volatile},
+    {bt::atomic_number_pointer, s_words, 0, 0, "glpr", tq_volatile},
+    {bt::atomic_integer_pointer, s_int | s_uint | s_long | s_ulong, 0, 0, "glpr", tq_volatile},
+    {bt::atomic_flag_pointer,  s_int,                             0, 0, "glpr", tq_volatile},
+    {bt::atomic_init_pointer,  s_words, 0, 0, "glp",  tq_volatile},
     {bt::uint_any,             s_uint,                            0, 5, "",     0},
     {bt::ulong_any,            s_ulong,                           0, 5, "",     0},
     {bt::word_any,             s_int | s_uint | s_float,          0, 5, "",     0},
@@ -74,7 +80,7 @@ uint32_t width_of(const il_type* type) { return is_vector_type(type) ? skip_type
 il_type* element_of(il_type* type) { return is_vector_type(type) ? skip_typerefs(type)->element_type : type; }
 
 il_type* pointer_to(il_type* type, char space, type_qualifier_set qualifiers) {
-  constexpr const char* kLetters = "pgcl";
+  constexpr const char* kLetters = "pgclr";
   int code = 0;
   while (kLetters[code] != space) ++code;
   qualifiers |= address_space_qualifier(address_space_code(code));
@@ -166,6 +172,10 @@ il_type* fixed_builtin_type(bt::code code) {
 void builtin_types(bt::code code, il_type* first, std::vector<il_type*>& out) {
   if (il_type* fixed = fixed_builtin_type(code)) return out.push_back(fixed);
   if (code >= bt::image_any && code <= bt::image_depth) return add_images(code, out);
+  if (code == bt::pipe && !opencl_types.new_packet_types.empty()) {
+    for (il_type* packet : opencl_types.new_packet_types) out.push_back(pointer_to(packet, 'g', kPipePacket));
+    return;
+  }
   for (const type_set& set : kSets)
     if (set.code == code) return add_set(set, out);
   switch (code) {
@@ -186,6 +196,9 @@ void builtin_types(bt::code code, il_type* first, std::vector<il_type*>& out) {
     case bt::image_coordinate:
       out.push_back(coordinate_type(integer_type(ik_int), first));
       out.push_back(coordinate_type(float_type(fk_float), first));
+      break;
+    case bt::packet_pointer:
+      for (char space : {'p', 'l', 'g'}) out.push_back(pointer_to(vector_of_pointee(first, 1), space, 0));
       break;
     default: break;
   }
@@ -216,6 +229,13 @@ il_type* derived_builtin_type(bt::code code, il_type* first, il_type* second) {
     case bt::other_side_pointer: return other_side_pointer_type(first);
     case bt::image_dimensions: return coordinate_type(integer_type(ik_int), first, true);
     case bt::image_int_coordinate: return coordinate_type(integer_type(ik_int), first);
+    case bt::pointer_to_pointee: return make_pointer_type(vector_of_pointee(first, 1));
+    case bt::to_global: return pointer_to(first, 'g', 0);
+    case bt::to_local: return pointer_to(first, 'l', 0);
+    case bt::to_region: return pointer_to(first, 'r', 0);
+    case bt::to_const_global: return pointer_to(first, 'g', tq_const);
+    case bt::to_const_local: return pointer_to(first, 'l', tq_const);
+    case bt::to_const_region: return pointer_to(first, 'r', tq_const);
     case bt::element_like_second: return opencl_vector_type(element, width_of(second));
     default: return nullptr;
   }

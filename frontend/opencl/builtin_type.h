@@ -17,11 +17,13 @@ enum code : uint8_t {
   f32, f32x2, f32x3, f32x4, f32x8, f32x16, i32, i32x4, u32, u32x4, boolean, reserve_id, nothing,
 
   // Sets. "any" are scalars and their vectors; the rows of kSets in builtin_type.cpp tell what each holds.
-  any, const_scalar_pointer, scalar_pointer, shared_pointer, pipe_packet_pointer, const_global_pointer,
+  any, const_scalar_pointer, scalar_pointer, shared_pointer, pipe, const_global_pointer,
   real_any, real, real2, real3, real4, real8, real16, real_3_or_4, float_any, real_pointer,
   integer_any, small_integer_any, int_or_uint_any, atomic_int_pointer, atomic_pointer, signed_any, uint_or_ulong,
   wide_scalar, const_half_pointer, half_pointer,
-  global_int_pointer, local_int_pointer, long_pointer, uint_any, ulong_any, word_any, // of extensions
+  // … of extensions
+  global_int_pointer, local_int_pointer, region_int_pointer, long_pointer, uint_any, ulong_any, word_any,
+  atomic_number_pointer, atomic_integer_pointer, atomic_flag_pointer, atomic_init_pointer,
   image_any, image_with_height, image_array, image_color, image_depth,
 
   // Sets that depend on T, the member of the first set.
@@ -29,12 +31,15 @@ enum code : uint8_t {
   integer_of_size,                     // signed and unsigned, of the size of T's elements, as wide as T
   mask_vector,                         // unsigned, of the size of T's elements, 2 to 16 of them
   image_coordinate,                    // int and float, as many as the image T takes
+  packet_pointer,                      // to a packet of the pipe T, in the private, local and global space
 
   // What follows from T.
   same, unsigned_like, wider_like, int_like, uint_like, float_like, relation, nan_result, element,
   pointee, pointee2, pointee3, pointee4, pointee8, pointee16, // what T points to, and vectors of it
   other_side_pointer,                  // to a constant on the other side of a copy between local and global
   image_dimensions, image_int_coordinate,
+  pointer_to_pointee,                  // in the private space
+  to_global, to_local, to_region, to_const_global, to_const_local, to_const_region, // pointers to T
 
   // What follows from U, the member of the second set.
   element_like_second,                 // T's element, as wide as U

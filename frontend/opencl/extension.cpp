@@ -11,6 +11,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -29,8 +30,28 @@ void support(opencl_extension e) {
   if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "supported extension %s\n", kExtensions[e].name);
 }
 
+void declare_atomic_types() {
+  const struct { const char* name; il_type* type; } types[] = {
+      {"atomic_int", integer_type(ik_int)}, {"atomic_uint", integer_type(ik_unsigned_int)},
+      {"atomic_long", integer_type(ik_long)}, {"atomic_ulong", integer_type(ik_unsigned_long)},
+      {"atomic_float", float_type(fk_float)}, {"atomic_double", float_type(fk_double)},
+      {"atomic_size_t", integer_type(target.size_t_int_kind)},
+      {"atomic_uintptr_t", integer_type(target.size_t_int_kind)},
+      {"atomic_ptrdiff_t", integer_type(target.ptrdiff_t_int_kind)},
+      {"atomic_intptr_t", integer_type(target.ptrdiff_t_int_kind)}, {"atomic_flag", integer_type(ik_int)}};
+  for (const auto& row : types) make_opencl_typedef(row.name, row.type);
+  define("ATOMIC_FLAG_INIT", "false");
+  define("ATOMIC_VAR_INIT", "");
+}
+
 void on_first_enabled(opencl_extension e) {
   if (e == ext_cl_zor_semaphore) opencl_types.sema_type = make_opaque_opencl_type("sema_t");
+  if (e == ext_cl_zor_c11_atomics) declare_atomic_types();
+  if (e == ext_cl_zor_region_address_space) {
+    enter_named_address_space("__region", as_region);
+    define("region", "__region");
+    define("CLK_REGION_MEM_FENCE", "1 << 2");
+  }
   declare_extension_builtins(e);
   if (e == ext_cl_zor_printf) {
     il_type* text = make_qualified_type(integer_type(ik_char), address_space_qualifier(as_constant));

@@ -1,5 +1,7 @@
 #include "frontend/opencl/opencl_type.h"
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/il/make_type.h"
 #include "frontend/state.h"
@@ -23,6 +25,19 @@ bool is_type(const il_type* type, il_type* recorded) {
 }
 
 } // namespace
+
+il_type* make_pipe_type(il_type* packet, type_qualifier_set access) {
+  return make_pointer_type(make_qualified_type(skip_unqualified_typerefs(packet),
+                                               address_space_qualifier(as_global) | tq_pipe | access));
+}
+
+void record_pipe_element_type(il_type* packet) {
+  packet = skip_typerefs(packet);
+  if (packet->kind == tk_vector || (opencl_scalar_type_name(packet) && packet != opencl_types.half_type)) return;
+  for (const auto* known : {&opencl_types.new_packet_types, &opencl_types.packet_types})
+    if (std::find(known->begin(), known->end(), packet) != known->end()) return;
+  opencl_types.new_packet_types.push_back(packet);
+}
 
 bool is_size_t_or_ptrdiff_t_type(const il_type* type) {
   return is_type(type, opencl_types.size_type) || is_type(type, opencl_types.ptrdiff_type);

@@ -4,6 +4,7 @@
 // A member is null until its type is made, and where the OpenCL level doesn't have it.
 #pragma once
 #include <string>
+#include <vector>
 #include "frontend/il/type.h"
 
 namespace fe {
@@ -21,6 +22,8 @@ struct opencl_type_state {             // of a translation unit
   il_type *memory_order_type = nullptr, *memory_scope_type = nullptr, *mem_fence_flags_type = nullptr;
   il_type* image_types[8] = {};        // the plain typedefs, in the order of opencl/image_types.def
   il_type* qualified_image_types[8][2] = {}; // __read_only, __write_only
+  // What the program's pipes hold besides scalars and vectors: those without pipe functions yet, and the others.
+  std::vector<il_type*> new_packet_types, packet_types;
 };
 extern opencl_type_state& opencl_types;
 
@@ -38,6 +41,10 @@ void opencl_type_init();
 il_type* make_opencl_typedef(const char* name, il_type* type);
 il_type* make_opaque_opencl_type(const char* name);      // a pointer to a structure of which nothing is known
 void declare_opencl_vector_typedefs_for(il_type* scalar);// float2 to float16
+
+// A pipe parameter is a global pointer to such a type; access: tq_read_only, tq_write_only.
+il_type* make_pipe_type(il_type* packet, type_qualifier_set access);
+void record_pipe_element_type(il_type* packet);          // packets of it will need functions
 
 // --- Questions ---
 

@@ -82,6 +82,9 @@ TEST(Builtins, ExtensionsAddFunctions) {
       {"cl_zor_media_ops", "zor_unpack0 __zor_unpack0_4u32 float4 (uint4)"},
       {"cl_zor_media_ops2", "zor_bfe __zor_bfe_2i32 int2 (int2, uint2, uint2)"},
       {"cl_zor_semaphore", "semaphore_wait semaphore_wait void (sema_t)"},
+      {"cl_zor_region_address_space", "atom_min __atom_min_ri32 int (volatile __region int *, int)"},
+      {"cl_zor_region_address_space", "async_work_group_copy __async_work_group_copy_gr4f32 event_t (__global float4 *, "
+                                      "const __region float4 *, size_t, event_t)"},
   };
   for (const auto& c : cases) {
     std::string pragma = "#pragma OPENCL EXTENSION " + std::string(c.extension) + " : enable\n";
@@ -97,6 +100,27 @@ TEST(Builtins, LevelsAddFunctions) {
   EXPECT_FALSE(has("--opencl=1.1", "popcount"));
   EXPECT_TRUE(has("--opencl=1.2", "popcount"));
   EXPECT_FALSE(has("--opencl=1.2", "work_group_all"));
+}
+
+TEST(Builtins, OpenCL2) {
+  std::string text = builtins({"--opencl=2.0", "-Dcl_khr_subgroups"},
+                              "#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"
+                              "struct S { int x[3]; };\n"
+                              "kernel void k(read_only pipe struct S p) { struct S s; read_pipe(p, &s); }\n");
+  for (const char* line : {
+           "atomic_load __atomic_load_gf32 float (volatile __global float *)",
+           "atomic_load_explicit __atomic_load_explicit_no_mem_scope_lu64 ulong (volatile __local ulong *, memory_order)",
+           "atomic_load_explicit __atomic_load_explicit_pi32 int (volatile int *, memory_order, memory_scope)",
+           "atomic_compare_exchange_weak __atomic_compare_exchange_weak_gi32 bool (volatile __global int *, int *, int)",
+           "atomic_work_item_fence __atomic_work_item_fence void (cl_mem_fence_flags, memory_order, memory_scope)",
+           "sub_group_reduce_max __sub_group_reduce_max_f64 double (double)",
+       })
+    EXPECT_NE(text.find("\n" + std::string(line) + "\n"), text.npos) << line;
+  std::map<std::string, int> counts = overload_counts(text);
+  for (auto& [name, count] : std::map<std::string, int>{{"atomic_init", 18}, {"atomic_exchange_explicit", 48},
+                                                        {"atomic_fetch_or", 16}, {"read_pipe", 366},
+                                                        {"sub_group_commit_read_pipe", 61}})
+    EXPECT_EQ(counts[name], count) << name;
 }
 
 } // namespace

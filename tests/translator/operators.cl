@@ -65,3 +65,13 @@ int wide(int c) { return ++c; }
 // CHECK-LABEL: @code
 // CHECK: getelementptr i8, i8* %{{.*}}, i{{32|64}} 1
 void* code(int (*f)(int)) { return f + 1; }
+
+// GNU C counts in bytes behind a pointer to void; what lies there has no value.
+// CHECK-LABEL: @behind_void
+// CHECK-NOT: load void
+// CHECK: {{^}}}
+void behind_void(void *p, global char *q) {
+  1[p];
+  *(global void *)q;
+  *(int *)&p[4] = 1;
+}

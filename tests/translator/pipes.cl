@@ -14,3 +14,16 @@ kernel void k(global int* p, global int* x, global float3* q, global float3* y) 
   // CHECK: call i32 @__get_pipe_num_packets_internal_4(
   x[1] = get_pipe_num_packets(p);
 }
+
+// A pipe takes packets of any type from any address space.
+struct packet { int a, b, c; };
+kernel void pipes(read_only pipe short p, write_only pipe struct packet q, pipe float4 r, local float4* l) {
+  // CHECK: call i32 @__read_pipe_internal_2(i16 addrspace(1)* %{{.*}}, i16* %x)
+  short x;
+  read_pipe(p, &x);
+  // CHECK: call i32 @__write_pipe_internal_user({{.*}}, %struct.packet* %s, i32 12, i32 4)
+  struct packet s = {x, x, x};
+  write_pipe(q, &s);
+  // CHECK: call i32 @__read_pipe_internal_16(
+  read_pipe(r, l);
+}
