@@ -134,6 +134,8 @@ void Block::RemoveAndUnlink() {
   if (CallBlock* call = As<CallBlock>()) {
     const int32_t place = call->callee->callSites.IndexOf(call);
     if (place >= 0) call->callee->callSites.RemoveAt(place);
+    for (IRInst* phi : call->callee->insts)
+      if (place >= 0 && phi->opcode() == IrPhi) phi->RemoveSrcOperand(place + 1);
   }
   Unlink();
 }

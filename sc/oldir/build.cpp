@@ -1,4 +1,3 @@
-#include "sc/core/retry.h"
 #include "sc/decode/branches.h"
 #include "sc/decode/expansion.h"
 #include "sc/oldir/passes.h"
@@ -11,12 +10,6 @@ void ExpandIL(Compiler* compiler) {
   const ILWords il = StructureBranches(input->il, input->ilSize / 4, compiler);
   ILFunctionState program(il.il, il.count, compiler);
   ExpandILProgram(&program, compiler);
-
-  // Translation knows no calls yet: once more, with all functions in place of their calls.
-  if (!compiler->oldIr->subroutines.empty()) {
-    compiler->retry->SetFlagAndRestart(CompileRetryState::InlineCalls, true);
-    compiler->MissingStep("calls");
-  }
 }
 
 }  // namespace sc

@@ -45,7 +45,7 @@ class Liveness {
   static bool IsDivisible(const IRInst* inst) {
     const OpcodeInfo* info = inst->opInfo;
     if (!inst->IsValueInst()) return false;
-    if (inst->opcode() == IrPhi || info->isMove() || inst->opcode() == IrCbLoad) return true;
+    if (inst->opcode() == IrPhi || inst->opcode() == IrCalleeDef || info->isMove() || inst->opcode() == IrCbLoad) return true;
     return info->isAlu() && !info->isLds() && (info->hwClass() == 0 || info->hwClass() == 5) &&
            info->machineOpcode() != op::Absent;
   }

@@ -15,17 +15,19 @@ void IRCFG::RemoveUnreachableBlocks() {
     stack.PushBack(block);
   };
   visit(entryBlock);
-  for (SubrEntryBlock* subroutine : subroutines)
-    if (!subroutine->removed) visit(subroutine);
-  while (!stack.empty())
-    for (Block* succ : stack.PopBack()->succs) visit(succ);
+  while (!stack.empty()) {
+    Block* block = stack.PopBack();
+    for (Block* succ : block->succs) visit(succ);
+    if (const CallBlock* call = block->As<CallBlock>()) visit(call->callee);
+  }
 
   for (Block* block : blocks) {
     // Partners stay: an if whose parts both end in jumps keeps its footer, a loop that nobody repeats its own.
     if (seen[block->id] || block == exitBlock) continue;
     const bool isPartner = (block->IsIfFooter() && seen[block->As<IfFooter>()->header->id]) ||
                            (block->IsLoopFooter() && seen[block->As<LoopFooter>()->header->id]) ||
-                           (block->IsPostLoopFooter() && seen[block->As<PostLoopFooter>()->header->id]);
+                           (block->IsPostLoopFooter() && seen[block->As<PostLoopFooter>()->header->id]) ||
+                           (block->IsSubrExit() && seen[block->As<SubrExitBlock>()->entry->id]);
     while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
     if (isPartner) continue;
     for (IRInst* inst : block->insts) {

@@ -27,14 +27,13 @@ namespace {
 
 class JumpLowering {
  public:
-  explicit JumpLowering(IRCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), order_(arena_), levels_(arena_), jumps_(arena_) {}
+  JumpLowering(IRCFG* cfg, Block* entry, Block* exit)   // of one function
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), entry_(entry), exit_(exit), order_(arena_), levels_(arena_),
+        jumps_(arena_) {}
 
   void Run() {
-    for (Block* block : cfg_->blocks) {
-      order_.PushBack(block);
-      if (block == cfg_->exitBlock) break;           // functions aren't touched
-    }
+    for (Block* block = entry_; block != exit_; block = NextInList(block)) order_.PushBack(block);
+    order_.PushBack(exit_);
     FindTargets();
     Push(Level::Function, nullptr);
     for (Block* block : order_)
@@ -71,7 +70,7 @@ class JumpLowering {
     }
     returns_ = new (arena_) HashMap<uint32_t, Target*, IntTraits>(arena_, 16);
     Vector<Target*> ends(arena_);                    // by number
-    Target* exit = NewTarget(cfg_->exitBlock, 0);
+    Target* exit = NewTarget(exit_, 0);
     for (uint32_t i = order_.size(); i-- > 0;) {
       Block* block = order_[i];
       if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
@@ -103,7 +102,7 @@ class JumpLowering {
   void SetFlag(Target* target, uint32_t value, Block* block) {
     if (!target->flag) {
       target->flag = cfg_->NewTemp();
-      SetFlag(target, 0, cfg_->entryBlock);
+      SetFlag(target, 0, entry_);
     }
     IRInst* move = cfg_->NewInst(IrMovFloat, target->flag, kWriteX);
     move->SetSrcIntConst(1, value);
@@ -242,7 +241,7 @@ class JumpLowering {
       level.taken->RemoveAt(i);
       const int32_t place = level.fresh->IndexOf(jump);
       if (place >= 0) level.fresh->RemoveAt(place);
-      if (block == cfg_->exitBlock) continue;
+      if (block == exit_) continue;
       IRInst* last = block->GetLastInst();
       SetFlag(jump, 0, block);
       if (IRInst* clear = block->GetLastInst(); clear != last && last) {   // in front of what stands there
@@ -274,11 +273,11 @@ class JumpLowering {
       ConnectEnd(PrevInList(block), header->footer);
       Top().fresh->Clear();                          // the other part didn't run
     }
-    if (block->IsInlineFuncEnd() || block == cfg_->exitBlock) {
+    if (block->IsInlineFuncEnd() || block == exit_) {
       CloseGuards(block, block);
       ConnectEnd(PrevInList(block), block);
       Arrive(block);
-      if (block == cfg_->exitBlock) return;
+      if (block == exit_) return;
       // The level goes on, and the guards that were closed stood there for jumps to farther places, too.
       for (Target* jump : *Top().taken)
         if (Top().kind != Level::LoopBody || jump->depth >= Top().depth) AddTo(Top().fresh, jump);
@@ -380,6 +379,7 @@ class JumpLowering {
 
   IRCFG* cfg_;
   Arena* arena_;
+  Block *entry_, *exit_;
   Vector<Block*> order_;             // the layout as it was
   Vector<Level> levels_;
   Vector<Target*> jumps_;            // of breaks and continues
@@ -452,7 +452,11 @@ void LowerJumps(Compiler* compiler) {
   SwitchExits exits(cfg);
   cfg->RemoveUnreachableBlocks();
   exits.Remove();
-  if (jumps) JumpLowering(cfg).Run();
+  if (jumps) {
+    JumpLowering(cfg, cfg->entryBlock, cfg->exitBlock).Run();
+    for (SubrEntryBlock* function : cfg->subroutines)
+      if (!function->removed) JumpLowering(cfg, function, function->exit).Run();
+  }
   cfg->RemoveUnreachableBlocks();
   if (compiler->IsSwitchOn(Switch::RemoveOneTripLoops)) RemoveOneTripLoops(cfg);
   cfg->RemoveUnreachableBlocks();

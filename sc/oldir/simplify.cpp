@@ -81,7 +81,9 @@ class Simplifier {
         valueLog_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_) {}
 
   bool Run() {                                   // whether branches were cut
-    WalkDominatorTree();
+    WalkDominatorTree(cfg_->entryBlock);
+    for (SubrEntryBlock* function : cfg_->subroutines)
+      if (!function->removed) WalkDominatorTree(function);
     ReplaceEverywhere();
     return CutBranches();
   }
@@ -108,7 +110,7 @@ class Simplifier {
     bool holds;
   };
 
-  void WalkDominatorTree() {
+  void WalkDominatorTree(Block* root) {
     struct Visit {
       Block* block;
       uint32_t child, values, facts;
@@ -120,7 +122,7 @@ class Simplifier {
         if (const IfHeader* header = block->preds[0]->As<IfHeader>()) AssumeCondition(header, block == header->thenBlock);
       for (IRInst* inst : block->insts) VisitInst(inst);
     };
-    enter(cfg_->entryBlock);
+    enter(root);
     while (!stack.empty()) {
       Visit& visit = stack.back();
       if (visit.child < visit.block->domChildren.size()) {
@@ -317,7 +319,9 @@ class Simplifier {
       if (only && source != only) return;
       only = source;
     }
-    if (only && only->opcode() != IrUndefined) Replace(phi, only);
+    if (!only || only->opcode() == IrUndefined) return;
+    // A function knows no registers of its callers.
+    if (!phi->block->IsSubrEntry() || only->IsLiteralDefinition()) Replace(phi, only);
   }
 
   // All sources known: the result is.

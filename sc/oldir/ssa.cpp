@@ -13,6 +13,15 @@
 // Phis stand only where a register has different values on the ways to a block, and only for registers that some block
 // reads before it writes them. The way there is the usual one: dominance frontiers of the definitions, then a walk of the
 // dominator tree with each register's current value.
+//
+// IL's registers belong to the whole program. A function that stays one gets those that it touches, itself or by what it
+// calls, as phis at its entry, with a source for each call. Those that it writes come back behind each call:
+//
+//     call f                 %5 = IrCalleeDef %12            %12: what R1 is at the end of f
+//     R2 = IrMov R1          %6 = IrMov %5
+//   func f
+//     R1 = IrAdd R1, 1       %11 = IrPhi %4, …               one source a call
+//                            %12 = IrAdd %11, 1
 #include "sc/oldir/passes.h"
 
 namespace sc {
@@ -21,14 +30,23 @@ namespace {
 class ValueBuilder {
  public:
   explicit ValueBuilder(IRCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), isGlobal_(arena_), current_(arena_), log_(arena_), phis_(arena_) {}
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), functions_(arena_),
+        functionAt_(arena_), siteOf_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_),
+        phis_(arena_) {}
 
   void Run() {
     AddPreviousValues();
     FindGlobalRegisters();
+    phis_.Resize(cfg_->nextBlockId);
+    if (!cfg_->subroutines.empty()) LinkCalls();
     PlacePhis();
     current_.Resize(cfg_->vregs->all().size());
-    WalkDominatorTree();
+    WalkDominatorTree(cfg_->entryBlock);
+    for (Function* f : functions_) {
+      WalkDominatorTree(f->entry);
+      for (Shared& shared : f->shared)
+        for (IRInst* result : *shared.results) result->SetParm(1, shared.last ? shared.last : shared.phi);
+    }
     cfg_->flags |= IRCFG::ValueForm;
     RemoveUnreadPhis();
   }
@@ -77,6 +95,109 @@ class ValueBuilder {
     return inst->GetOperand(inst->srcCount);
   }
 
+  // ---- Calls
+
+  // A register that a function has in common with others.
+  struct Shared {
+    VRegInfo* reg;
+    bool isWritten;
+    IRInst *phi, *last;              // its values at the function's start and end
+    Vector<IRInst*>* results;        // by call
+  };
+  struct Function {
+    SubrEntryBlock* entry;
+    Vector<Shared> shared;
+  };
+
+  void LinkCalls() {
+    const uint32_t count = cfg_->vregs->all().size();
+    // Who touches a register, as id of the function's entry, + 1; kSeveral.
+    constexpr uint32_t kSeveral = ~0u;
+    Vector<uint32_t> owner(arena_);
+    owner.Resize(count);
+    const Block* function = cfg_->entryBlock;
+    for (const Block* block : cfg_->blocks) {
+      if (block->IsSubrEntry()) function = block;
+      auto touch = [&](const VRegInfo* reg) {
+        if (!reg || reg->defs.empty() || LiteralOf(reg)) return;
+        uint32_t& known = owner[reg->serial];
+        known = !known || known == function->id + 1 ? function->id + 1 : kSeveral;
+      };
+      for (const IRInst* inst : block->insts)
+        for (int32_t i = inst->WritesDst() ? 0 : 1; i <= inst->srcCount; ++i) touch(inst->GetOperand(i)->reg);
+    }
+    // What only one function touches may still keep its value from one call to the next.
+    auto isShared = [&](const VRegInfo* reg) {
+      return reg && !reg->defs.empty() && !LiteralOf(reg) && (owner[reg->serial] == kSeveral || isGlobal_[reg->serial]);
+    };
+
+    // Callees come first.
+    Vector<uint8_t> state(arena_);   // by block id: 0 new, 1 open, 2 done
+    state.Resize(cfg_->nextBlockId);
+    functionAt_.Resize(cfg_->nextBlockId);
+    siteOf_.Resize(cfg_->nextBlockId);
+    Vector<SubrEntryBlock*> stack(arena_);
+    Vector<uint32_t> place(arena_);  // by register: in the function's list, + 1
+    for (SubrEntryBlock* root : cfg_->subroutines) {
+      if (root->removed || state[root->id]) continue;
+      stack.PushBack(root);
+      while (!stack.empty()) {
+        SubrEntryBlock* entry = stack.back();
+        const bool isNew = !state[entry->id];
+        if (isNew) state[entry->id] = 1;
+        for (Block* block = entry; isNew && block != entry->exit; block = NextInList(block))
+          if (const CallBlock* call = block->As<CallBlock>()) {
+            if (state[call->callee->id] == 1) cfg_->compiler->FatalError(SCFatalProgram);
+            if (!state[call->callee->id]) stack.PushBack(call->callee);
+          }
+        if (stack.back() != entry) continue;
+        stack.PopBack();
+        if (state[entry->id] == 2) continue;
+        state[entry->id] = 2;
+        Function* f = new (arena_) Function{entry, Vector<Shared>(arena_)};
+        functionAt_[entry->id] = f;
+        place.Clear();
+        place.Resize(count);
+        auto touch = [&](VRegInfo* reg, bool writes) {
+          uint32_t& known = place[reg->serial];
+          if (!known) {
+            f->shared.PushBack({reg, false, nullptr, nullptr, new (arena_) Vector<IRInst*>(arena_)});
+            known = f->shared.size();
+          }
+          f->shared[known - 1].isWritten |= writes;
+        };
+        for (Block* block = entry;; block = NextInList(block)) {
+          if (const CallBlock* call = block->As<CallBlock>())
+            for (const Shared& shared : functionAt_[call->callee->id]->shared) touch(shared.reg, shared.isWritten);
+          for (const IRInst* inst : block->insts)
+            for (int32_t i = inst->WritesDst() ? 0 : 1; i <= inst->srcCount; ++i)
+              if (VRegInfo* reg = inst->GetOperand(i)->reg; isShared(reg)) touch(reg, i == 0);
+          if (block == entry->exit) break;
+        }
+        functions_.PushBack(f);
+        for (uint32_t i = 0; i < entry->callSites.size(); ++i) siteOf_[entry->callSites[i]->id] = i;
+      }
+    }
+    for (Function* f : functions_)
+      for (Shared& shared : f->shared) {
+        isGlobal_[shared.reg->serial] = 1;
+        shared.phi = AddPhi(f->entry, shared.reg);
+        shared.reg->defs.PushBack(shared.phi);
+        for (CallBlock* call : f->entry->callSites) {
+          if (!shared.isWritten) break;
+          IRInst* result = cfg_->NewInst(IrCalleeDef);
+          result->SetOperandReg(0, shared.reg);
+          result->SetDstMask(shared.phi->GetDstMask());
+          result->srcCount = 1;
+          result->operand(1);
+          result->line = -2;
+          call->Append(result);
+          shared.reg->defs.PushBack(result);
+          shared.results->PushBack(result);
+        }
+      }
+  }
+
   // ---- Phis
 
   void FindGlobalRegisters() {
@@ -98,7 +219,6 @@ class ValueBuilder {
     hasPhi.Resize(cfg_->nextBlockId);
     isQueued.Resize(cfg_->nextBlockId);
     Vector<Block*> queue(arena_);
-    phis_.Resize(cfg_->nextBlockId);
     for (VRegInfo* reg : cfg_->vregs->all()) {
       if (!isGlobal_[reg->serial]) continue;
       const uint32_t stamp = reg->serial + 1;
@@ -119,7 +239,7 @@ class ValueBuilder {
     }
   }
 
-  void AddPhi(Block* block, VRegInfo* reg) {
+  IRInst* AddPhi(Block* block, VRegInfo* reg) {
     IRInst* phi = cfg_->NewInst(IrPhi);
     phi->SetOperandReg(0, reg);
     if (reg->IsTempValue()) {
@@ -128,7 +248,7 @@ class ValueBuilder {
         if (reg->readMask >> c & 1) mask = WithChannel(mask, c, 'w');
       phi->SetDstMask(mask);
     }
-    phi->srcCount = block->preds.size();
+    phi->srcCount = block->IsSubrEntry() ? block->As<SubrEntryBlock>()->callSites.size() : block->preds.size();
     phi->operand(phi->srcCount);
     phi->line = -2;
     Vector<Phi>*& phis = phis_[block->id];
@@ -136,6 +256,7 @@ class ValueBuilder {
     if (phis->empty()) block->Prepend(phi);
     else block->InsertAfter(phis->back().inst, phi);
     phis->PushBack({phi, reg});
+    return phi;
   }
 
   // ---- Values
@@ -145,9 +266,15 @@ class ValueBuilder {
     current_[reg->serial] = value;
   }
 
+  static IRInst* LiteralOf(const VRegInfo* reg) {   // null: it is none
+    IRInst* first = reg->GetFirstDef();
+    return first && first->IsLiteralDefinition() ? first : nullptr;
+  }
+
   // What a register holds before anything wrote it.
   IRInst* GetCurrent(VRegInfo* reg) {
     if (IRInst* value = current_[reg->serial]) return value;
+    if (IRInst* literal = LiteralOf(reg)) return literal;
     if (reg->IsTempValue()) {
       if (!undefined_) undefined_ = Declare(IrUndefined, regtype::R, 0);
       return undefined_;
@@ -163,7 +290,7 @@ class ValueBuilder {
     return inst;
   }
 
-  void WalkDominatorTree() {
+  void WalkDominatorTree(Block* root) {
     struct Visit {
       Block* block;
       uint32_t child, mark;
@@ -173,7 +300,7 @@ class ValueBuilder {
       stack.PushBack({block, 0, log_.size()});
       Number(block);
     };
-    enter(cfg_->entryBlock);
+    enter(root);
     while (!stack.empty()) {
       Visit& visit = stack.back();
       if (visit.child < visit.block->domChildren.size()) {
@@ -188,6 +315,10 @@ class ValueBuilder {
     }
   }
   void Number(Block* block) {
+    if (CallBlock* call = block->As<CallBlock>())
+      if (const Vector<Phi>* parameters = phis_[call->callee->id])
+        for (const Phi& phi : *parameters)
+          phi.inst->SetParm(siteOf_[call->id] + 1, GetCurrent(phi.reg));
     for (IRInst* inst : block->insts) {
       VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
       if (inst->opcode() != IrPhi)
@@ -208,7 +339,12 @@ class ValueBuilder {
     for (Block* succ : block->succs)
       if (const Vector<Phi>* phis = phis_[succ->id])
         for (const Phi& phi : *phis) phi.inst->SetParm(succ->GetPredIndex(block) + 1, GetCurrent(phi.reg));
+    if (const SubrExitBlock* exit = block->As<SubrExitBlock>())
+      for (Shared& shared : functionAt_[exit->entry->id]->shared) shared.last = GetCurrent(shared.reg);
   }
+
+  // These only hand values on.
+  static bool HandsOn(const IRInst* inst) { return inst->opcode() == IrPhi || inst->opcode() == IrCalleeDef; }
 
   void RemoveUnreadPhis() {
     Vector<uint8_t> isRead(arena_);
@@ -216,24 +352,27 @@ class ValueBuilder {
     Vector<IRInst*> queue(arena_);
     auto read = [&](const IRInst* inst) {
       for (int32_t i = 1; i <= inst->srcCount; ++i)
-        if (IRInst* definition = inst->GetParm(i); definition && definition->opcode() == IrPhi && !isRead[definition->id]) {
+        if (IRInst* definition = inst->GetParm(i); definition && HandsOn(definition) && !isRead[definition->id]) {
           isRead[definition->id] = 1;
           queue.PushBack(definition);
         }
     };
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        if (inst->opcode() != IrPhi) read(inst);
+        if (!HandsOn(inst)) read(inst);
     while (!queue.empty()) read(queue.PopBack());
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
-        if (inst->opcode() != IrPhi) break;
+        if (!HandsOn(inst)) break;
         if (!isRead[inst->id]) inst->Remove();
       }
   }
 
   IRCFG* cfg_;
   Arena* arena_;
+  Vector<Function*> functions_;      // callees first
+  Vector<Function*> functionAt_;     // by its entry's id
+  Vector<uint32_t> siteOf_;          // by a calling block's id: its place among the calls of its callee
   Vector<uint8_t> isGlobal_;         // by register: read in a block that hasn't written it
   Vector<IRInst*> current_;          // by register: its value on the walk's way
   Vector<Change> log_;

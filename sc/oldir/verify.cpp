@@ -85,7 +85,8 @@ class Verifier {
       const bool isPhi = inst->opcode() == IrPhi;
       if (isPhi && !phis) Report(block, "a phi behind another instruction", inst);
       phis = isPhi;
-      if (isPhi && uint32_t(inst->srcCount) != block->preds.size()) Report(block, "a phi with other sources", inst);
+      const SubrEntryBlock* function = block->As<SubrEntryBlock>();
+      if (isPhi && uint32_t(inst->srcCount) != (function ? function->callSites.size() : block->preds.size())) Report(block, "a phi with other sources", inst);
       if (inst->WritesDst() && inst->DstType() >= regtype::Count) Report(block, "no destination", inst);
       for (int32_t i = 1; i <= inst->srcCount; ++i) {
         const IRInstOperand* source = inst->GetOperand(i);
@@ -109,9 +110,11 @@ class Verifier {
     if (!definition->IsValid() || !definition->block || !inLayout_.count(definition->block))
       return Report(block, name + "is defined by a removed instruction", inst);
     if (!definition->WritesDst()) return Report(block, name + "is defined by an instruction without a result", inst);
-    const Block* place = inst->opcode() == IrPhi ? block->preds[i - 1] : block;
-    if (!place->order) return;                       // never runs
-    const bool before = definition->block == place ? inst->opcode() == IrPhi || seen.count(definition)
+    const Block* place = block;
+    if (inst->opcode() == IrPhi) place = block->IsSubrEntry() ? block->As<SubrEntryBlock>()->callSites[i - 1] : block->preds[i - 1];
+    if (inst->opcode() == IrCalleeDef) place = block->As<CallBlock>()->callee->exit;
+    if (!place->order || definition->block == cfg_->entryBlock) return;   // never runs; of the whole program
+    const bool before = definition->block == place ? place != block || inst->opcode() == IrPhi || seen.count(definition)
                                                    : definition->block->Dominates(place);
     if (!before) Report(block, name + "isn't defined on every way there", inst);
   }

@@ -33,11 +33,14 @@ TEST(IlPrograms, Random) {
     if (!ends) continue;
     ++done;
     const std::string text = program.Text(seed % 2);
-    for (uint32_t level : {0, 2}) {
-      const std::string name = "seed " + std::to_string(seed) + " level " + std::to_string(level);
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+      const uint32_t level = variant & 2;
+      const bool keepsCalls = variant & 1;
+      const std::string name = "seed " + std::to_string(seed) + " level " + std::to_string(level) + (keepsCalls ? " calls" : "");
       sctest::OldIr ir(1 + seed % 7);
       ir.SetLevel(level);
-      ir.compiler.switches.SetSwitch(Switch::InlineCalls);
+      if (keepsCalls) ir.compiler.switches.ClearSwitch(Switch::InlineCalls);
+      else ir.compiler.switches.SetSwitch(Switch::InlineCalls);
       ir.Expand(text);
       for (const PipelineStep& step : ir.Steps()) {
         step.run(&ir.compiler);

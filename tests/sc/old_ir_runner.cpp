@@ -97,28 +97,42 @@ std::string OldIrRunner::Run() {
   error_.clear();
   const Block *block = cfg_->entryBlock, *previous = nullptr;
   uint32_t steps = 0;
+  std::vector<const CallBlock*> calls;
   while (block && error_.empty()) {
     if (++steps > mostSteps) return "doesn't end";
     // Phis read what their sources were before any of them is written.
     std::vector<std::pair<const IRInst*, Channels>> phis;
     for (const IRInst* inst : block->insts) {
       if (inst->opcode() != IrPhi) break;
-      const int32_t edge = block->GetPredIndex(previous);
+      const int32_t edge = block->IsSubrEntry()
+                               ? block->As<SubrEntryBlock>()->callSites.IndexOf(const_cast<CallBlock*>(calls.back()))
+                               : block->GetPredIndex(previous);
       if (edge < 0 || edge >= inst->srcCount) return "no such edge: " + PrintInst(inst);
       phis.push_back({inst, Source(inst, edge + 1)});
     }
     for (const auto& phi : phis) ValueOf(phi.first, 0) = phi.second;
+    if (const CallBlock* call = block->As<CallBlock>(); call && !previous->IsSubrExit()) {
+      calls.push_back(call);
+      previous = call;
+      block = call->callee;
+      continue;
+    }
     const Block* next = nullptr;
     for (const IRInst* inst : block->insts) {
       if (inst->opcode() == IrPhi) continue;
       if (inst->opcode() == IrDynamicReturn) {
-        for (next = NextInList(block); next && next != cfg_->exitBlock; next = NextInList(next))
+        for (next = NextInList(block); next && next != cfg_->exitBlock && !next->IsSubrExit(); next = NextInList(next))
           if (const InlineFuncEndBlock* end = next->As<InlineFuncEndBlock>(); end && end->number == inst->opData[0]) break;
         break;
       }
       if (!Execute(inst)) return error_.empty() ? "not run: " + PrintInst(inst) : error_;
     }
     previous = block;
+    if (block->IsSubrExit()) {       // the call's block takes the results
+      block = calls.back();
+      calls.pop_back();
+      continue;
+    }
     block = next ? next : Next(block);
   }
   return error_;
@@ -152,6 +166,7 @@ bool OldIrRunner::Execute(const IRInst* inst) {
       if (inst->DstType() != regtype::P || inst->dst().regNum > 1) return false;
       result = inst->dst().regNum ? groupId : localId;
       break;
+    case IrCalleeDef:
     case IrProjection: result = Source(inst, 1); break;
     default: {
       if (inst->opInfo->isMemory() || inst->opInfo->isLds() || inst->opInfo->isUavStore() || inst->opInfo->isFenceOrTimer()) {
