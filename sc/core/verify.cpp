@@ -185,6 +185,12 @@ class Verifier {
     return ia.number && ia.in <= ib.in && ib.in < ia.out;
   }
 
+  // Functions read what the program has defined before it calls them.
+  static bool IsShared(const SCBlock* from, const SCBlock* block) {
+    const FuncRegion *main = from->GetFuncRegion(), *function = block->GetFuncRegion();
+    return main && main->isMain && function && !function->isMain;
+  }
+
   void Uses(const SCBlock* block, const SCInst* inst) {
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       const SCOperand* operand = inst->GetSrc(i);
@@ -198,10 +204,10 @@ class Verifier {
       } else if (inst->IsPhi()) {
         if (block->IsFuncEntry()) continue;
         const SCBlock* pred = block->preds[i];
-        if (blocks_[pred->id].number && !Dominates(def->block, pred))
+        if (blocks_[pred->id].number && !Dominates(def->block, pred) && !IsShared(def->block, pred))
           Report(inst, source + " isn't defined on every way through b" + std::to_string(pred->id));
       } else if (def->block == block ? position_[def->id] >= position_[inst->id]
-                                     : !Dominates(def->block, block)) {
+                                     : !Dominates(def->block, block) && !IsShared(def->block, block)) {
         Report(inst, source + " isn't defined on every way here");
       }
     }

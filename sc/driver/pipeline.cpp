@@ -93,7 +93,6 @@ bool secondHalf(Compiler* c) {
          c->stageWritten[c->GetHwStageIndex(c->shaderInfo->GetHwStageMode())];
 }
 bool calls(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls && c->IsSwitchOn(Switch::CallStack); }
-bool hasFrames(Compiler* c) { return c->cfg->pipelineFlags & SCCFG::HasCalls; }
 bool spillsToRegisters(Compiler* c) {   // after allocation, when no registers were saved around calls
   constexpr uint8_t kSaved = SCCFG::SavesVgprs | SCCFG::SavesSgprs;
   return c->IsSwitchOn(Switch::ScratchToRegisters) && c->hasRegisters && !(c->cfg->pipelineFlags & kSaved) &&
@@ -229,7 +228,6 @@ const PipelineStep kPipeline[] = {
 
     // Operations that no chip has become several that it has; memory gets its addresses.
     {"expand early",                           always,                               true,  ExpandEarly},
-    {"lay out private memory and calls",       hasFrames,                            true,  missing},
     {"embed constant arrays in the code",      on<Switch::EmbedConstantArrays>,      false, EmbedScratchConstants},
     {"refine private memory",                  on<Switch::RefineMemory>,             true,  leftOut},
     {"pack pairs of halves",                   on<Switch::UnsafeF16>,                false, leftOut},
@@ -272,7 +270,6 @@ const PipelineStep kPipeline[] = {
     // Hardware registers.
     {"allocate registers",                     always,                               true,  AllocateRegisters},
     {"schedule again",                         schedulesAgain,                       true,  leftOut},
-    {"lay out the call stack",                 calls,                                true,  missing},
     {"clean up lane masks again",              always,                               true,  leftOut},
     {"keep private memory in registers",       spillsToRegisters,                    true,  leftOut},
     {"remove branches",                        on<Switch::RemoveBranches>,           true,  leftOut},
@@ -289,8 +286,6 @@ const PipelineStep kPipeline[] = {
 const StepOrder kStepOrder[] = {
     {"translate", "drop the old IR", "translation reads it"},
     {"gather unusual formats as integers", "expand early", "what it adds must be expanded, too"},
-    {"lay out private memory and calls", "embed constant arrays in the code", "arrays need their places"},
-    {"lay out private memory and calls", "check bounds of private memory", "arrays need their ends"},
     {"merge memory operations", "expand late", "accesses of odd sizes are split there"},
     {"check bounds of buffer stores", "control lanes by masks", "an access with a lane mask becomes a branch"},
     {"check bounds of private memory", "control lanes by masks", "an access with a lane mask becomes a branch"},
@@ -299,7 +294,6 @@ const StepOrder kStepOrder[] = {
     {"find branches out of reach", "set float modes", "long jumps have no float mode"},
     {"set float modes", "keep masks in VCC", "a change of mode must not stand between a mask and its reader"},
     {"keep masks in VCC", "allocate registers", "allocation takes VCC as given"},
-    {"allocate registers", "lay out the call stack", "frames hold saved registers"},
     {"allocate registers", "assemble", "code names hardware registers"},
     {"assemble", "fill the output record", "the record tells how long the code is"},
     {},

@@ -13,6 +13,8 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       aliveAtStart(arena),
       always(arena),
       used(BitVector::Create(kMostRegisters, arena)),
+      usedByAll(BitVector::Create(kMostRegisters, arena)),
+      overwritten(BitVector::Create(kMostRegisters, arena)),
       fixed(BitVector::Create(kMostRegisters, arena)) {}
 
 SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
@@ -23,6 +25,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       inputs_(compiler->passArena()),
       fixedVectors_(compiler->passArena()),
       fixedNumbers_(compiler->passArena()),
+      functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),
       order_(compiler->passArena()),
@@ -30,10 +33,16 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
 
 void SCRegisterAllocator::Run() {
   Prepare();
-  cfg_->CountPostOrderBlocks(true, order_, false);
-  for (Class* c : {&scalar_, &vector_}) Allocate(*c);
-  for (Class* c : {&scalar_, &vector_}) Commit(*c);
+  FindFunctions();
+  if (functions_.size() > 1) ShareValues();
+  for (Class* c : {&scalar_, &vector_})
+    for (Function* function : functions_) {
+      Enter(function, *c);
+      Allocate(*c);
+      Leave(function, *c);
+    }
   PlaceFixedVectors();
+  if (functions_.size() > 1 && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
   LowerCopies();
   Report();
   workArena()->ReleaseAll();
@@ -46,12 +55,13 @@ void SCRegisterAllocator::Allocate(Class& c) {
     NumberValues(c);
     FindLifetimes(c);
     if (Assign(c)) return;
-    // Private memory must be set up for it when the program begins.
-    if (c.vector) compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
-    if (c.vector && !cfg_->known.scratchResource) compiler_->FatalError(SCFatalRegisters);
+    // Private memory must be set up for it when the program begins. With calls, it is.
+    if (c.vector && functions_.size() == 1)
+      compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);
+    if (c.vector && !cfg_->known.scratchResource) Fail();
     // Wide values don't fit into every gap, so it may take less than there is.
     limit = std::min(limit - limit / 8, c.budget);
-    if (limit <= kFewest) compiler_->FatalError(SCFatalRegisters);
+    if (limit <= kFewest) Fail();
     --limit;
     Spill(c, limit);
   }
@@ -71,8 +81,8 @@ void SCRegisterAllocator::Commit(Class& c) {
 void SCRegisterAllocator::PlaceFixedVectors() {
   for (int16_t& home : fixedNumbers_) {
     if (!home) continue;
-    const int32_t reg = vector_.used->FindClearRange(0, 1);
-    vector_.used->SetBit(reg);
+    const int32_t reg = vector_.usedByAll->FindClearRange(0, 1);
+    vector_.usedByAll->SetBit(reg);
     home = 1 + reg;
   }
   for (SCOperand* operand : fixedVectors_) {
@@ -82,11 +92,11 @@ void SCRegisterAllocator::PlaceFixedVectors() {
 }
 
 void SCRegisterAllocator::Report() {
-  if (spillPlaces_[1]) cfg_->CreateScratchGlobalDescriptorSized(spillPlaces_[1], 1);
+  if (mostSpillPlaces_) cfg_->CreateScratchGlobalDescriptorSized(mostSpillPlaces_, 1);
   SCShaderInfo* info = compiler_->shaderInfo;
   auto count = [](const Class& c) {
     uint32_t registers = 1;
-    for (int32_t reg = c.used->FindNext(0); reg >= 0; reg = c.used->FindNext(reg + 1)) registers = reg + 1;
+    for (int32_t reg = c.usedByAll->FindNext(0); reg >= 0; reg = c.usedByAll->FindNext(reg + 1)) registers = reg + 1;
     return registers;
   };
   info->numVgprs = std::max(info->numVgprs, count(vector_));

@@ -9,6 +9,9 @@
 //
 // When there are too many values, some go to memory (spill.cpp), and a class is done again.
 //
+// Functions come one after the other, called ones first (calls.cpp). So a caller knows which registers a call overwrites,
+// and where the function wants its parameters.
+//
 // Code is in single-assignment form, so two values are alive at once only where one of them is defined: what is free
 // there is free for its whole life. The walk never has to go back. Scalar and vector registers are two classes, each
 // with its own walk. Wide values take registers in a row; lifetimes are known for each dword, so the parts of a
@@ -31,6 +34,16 @@ class SCRegisterAllocator {
  private:
   static constexpr int16_t kNone = -1;
 
+  struct Function {
+    explicit Function(FuncRegion* function, Arena* arena) : region(function), blocks(arena), callees(arena) {}
+    FuncRegion* region;
+    Vector<SCBlock*> blocks;     // as laid out
+    Vector<Function*> callees;
+    uint32_t depth = 0;          // calls around it, at most
+    BitVector* overwrites[2];    // what a call of it does to registers, by class
+    uint32_t spillEnd[2] = {};   // where its spilled values end, and those of all that it calls
+  };
+
   // A virtual register: one dword of a value. The value's operand names its first one while allocation runs.
   struct VirtualRegister {
     SCOperand* value;
@@ -40,6 +53,7 @@ class SCRegisterAllocator {
     int16_t wanted;     // a register that would save a move, or kNone
     uint16_t offset;    // where the whole value goes …
     bool isInput;       // it has its register when the program starts
+    bool crossesCall;   // alive behind a call, and before it
     SCOperand* partOf;  // … in the result of a merge or phi; or null
   };
 
@@ -50,7 +64,9 @@ class SCRegisterAllocator {
     Vector<VirtualRegister> values;
     Vector<Vector<uint32_t>*> aliveAtStart;  // by block id; null: none
     Vector<uint32_t> always;                 // may be read before they are written: theirs for the whole program
-    BitVector* used;                         // at any time
+    BitVector* used;                         // at any time, in the function that has its turn
+    BitVector* usedByAll;
+    BitVector* overwritten;                  // by the calls of that function
     BitVector* fixed;                        // that the code itself names, but for inputs
   };
   static constexpr uint32_t kMostRegisters = 256;
@@ -75,6 +91,18 @@ class SCRegisterAllocator {
   void FindInputs();
   void NumberValues(Class& c);
 
+  // ---- Calls (calls.cpp)
+  void FindFunctions();
+  void ShareValues();
+  void Share(SCOperand* value);
+  void Enter(Function* function, Class& c);
+  void Leave(Function* function, Class& c);
+  void PassInMemory(SCInst* call);
+  void FindCrossings(Class& c);
+  void LowerCall(SCInst* call);
+  void DropScratchSetUp();
+  [[noreturn]] void Fail();
+
   // ---- Lifetimes (lifetimes.cpp)
   void FindLifetimes(Class& c);
 
@@ -88,6 +116,10 @@ class SCRegisterAllocator {
   void Spill(Class& c, uint32_t limit);  // so that no more than `limit` registers are needed
   uint32_t NewSpillPlace(const Class& c, uint32_t dwords);
   SCOperand* LanesForSpills(uint32_t i);
+  SCInst* InsertSpillCode(SCBlock* block, SCInst* before, SCInst* inst);
+  SCInst* LoadSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place);
+  void StoreSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place, const SCSource& value);
+  void SetSpillPlace(SCBlock* block, SCInst* before, SCInst* access, uint32_t place);
   static constexpr uint32_t kSpillCode = 1u << 22;  // of SCInst::flags: keeps its registers
 
   // ---- Behind (copies.cpp)
@@ -123,8 +155,13 @@ class SCRegisterAllocator {
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
+  Vector<Function*> functions_;  // called ones first
+  const Vector<SCBlock*>* blocks_ = nullptr;  // of the function that has its turn, as laid out
+  bool inMain_ = true;
+  uint32_t left_ = 0;  // registers, to its callers
   uint32_t spillPlaces_[2] = {};  // given out: lanes for scalar values, dwords of private memory …
   uint32_t firstSpillDword_;      // … from here on
+  uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them
   Vector<SCInst*> spillLanes_;    // the markers of those vector registers
   Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
   Vector<Move> moves_;      // that happen at once

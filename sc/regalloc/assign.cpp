@@ -43,7 +43,8 @@ class SCRegisterAllocator::Walk {
         alive_(arena()),
         ends_(arena()),
         taken_(BitVector::Create(kMostRegisters, arena())),
-        always_(BitVector::Create(kMostRegisters, arena())) {
+        always_(BitVector::Create(kMostRegisters, arena())),
+        takenByCalls_(BitVector::Create(kMostRegisters, arena())) {
     alive_.Resize(c_.values.size());
   }
 
@@ -56,7 +57,7 @@ class SCRegisterAllocator::Walk {
     always_->Assign(*c_.fixed);
     for (uint32_t reg = c_.budget; reg < kMostRegisters; ++reg) always_->SetBit(reg);
     taken_->Assign(*always_);
-    TakeInputs();
+    if (allocator_->inMain_) TakeInputs();
     for (uint32_t reg : c_.always) {
       if (c_.values[reg].assigned == kNone && !Give(c_.values[reg].value, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
@@ -181,9 +182,16 @@ class SCRegisterAllocator::Walk {
     return true;
   }
 
-  bool Suits(int32_t first, uint32_t count) const {
+  // Registers that the value can't have.
+  const BitVector* Barred(const VirtualRegister& v) {
+    if (!v.crossesCall) return taken_;
+    takenByCalls_->Assign(*taken_);
+    takenByCalls_->OrWith(*c_.overwritten);
+    return takenByCalls_;
+  }
+  bool Suits(const BitVector* barred, int32_t first, uint32_t count) const {
     return first >= 0 && first + count <= c_.budget && first % RegisterAlignment(c_.vector, count) == 0 &&
-           taken_->IsRangeClear(first, count);
+           barred->IsRangeClear(first, count);
   }
 
   int32_t Choose(const SCOperand* value, const SCInst* def, uint32_t count) {
@@ -191,13 +199,14 @@ class SCRegisterAllocator::Walk {
       if (const int32_t shared = GetSharedSrcIndex(def); shared >= 0)
         return c_.values[def->GetSrc(shared)->reg].assigned;
     VirtualRegister& v = c_.values[value->reg];
-    if (Suits(v.wanted, count)) return v.wanted;
+    const BitVector* barred = Barred(v);
+    if (Suits(barred, v.wanted, count)) return v.wanted;
     if (def && IsCopy(def)) {
       int32_t offset = 0;
       for (const SCSource& source : def->srcs()) {
         if (allocator_->ClassOf(source.opnd) == &c_) {
           const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
-          if (from != kNone && Suits(from - offset, count)) return from - offset;
+          if (from != kNone && Suits(barred, from - offset, count)) return from - offset;
         }
         if (def->opcode == MERGE) offset += Dwords(source);
       }
@@ -205,18 +214,21 @@ class SCRegisterAllocator::Walk {
     if (v.partOf) {  // all parts of a merge in a row, from the first one on
       VirtualRegister& whole = c_.values[v.partOf->reg];
       const uint32_t size = Dwords(v.partOf);
-      if (whole.assigned == kNone && whole.wanted == kNone && size > count) whole.wanted = Find(size);
+      if (whole.assigned == kNone && whole.wanted == kNone && size > count) {
+        whole.wanted = Find(Barred(whole), size);
+        barred = Barred(v);
+      }
       const int32_t place = whole.assigned != kNone ? whole.assigned : whole.wanted;
-      if (place != kNone && Suits(place + v.offset, count)) return place + v.offset;
+      if (place != kNone && Suits(barred, place + v.offset, count)) return place + v.offset;
     }
-    return Find(count);
+    return Find(barred, count);
   }
 
-  int32_t Find(uint32_t count) const {
+  int32_t Find(const BitVector* barred, uint32_t count) const {
     const uint32_t alignment = RegisterAlignment(c_.vector, count);
-    if (!spreads_ || count > 1) return taken_->FindClearRange(0, count, alignment);
+    if (!spreads_ || count > 1) return barred->FindClearRange(0, count, alignment);
     for (int32_t reg = c_.budget; reg-- > 0;)  // leaves room in a row for wide values
-      if (!taken_->TestBit(reg)) return reg;
+      if (!barred->TestBit(reg)) return reg;
     return kNone;
   }
 
@@ -241,6 +253,7 @@ class SCRegisterAllocator::Walk {
   uint32_t stamp_ = 0;
   Vector<End> ends_;  // of the block, last instruction first
   BitVector *taken_, *always_;
+  BitVector* takenByCalls_;  // those, too: what a value that crosses one can't have
 };
 
 bool SCRegisterAllocator::Assign(Class& c) { return Walk(this, &c, false).Run() || Walk(this, &c, true).Run(); }

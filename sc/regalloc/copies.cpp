@@ -48,6 +48,7 @@ void SCRegisterAllocator::LowerCopies() {
   for (SCBlock* block : cfg_->blocks) {
     for (SCInst* inst : block->insts)
       if (inst->opcode == MERGE) LowerMerge(inst);
+      else if (inst->opcode == CALL) LowerCall(inst);
     LowerPhis(block);
   }
 }
@@ -134,9 +135,9 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Register target = {first.to.kind, 4, first.to.reg};
   const Register source = {first.from->kind, 4, first.from->reg + int32_t(first.dword)};
   const bool swaps = vector && compiler_->targetInfo->HasHardwareOpcode(V_SWAP_B32, false);
-  const int32_t spare = swaps ? -1 : c.used->FindClearRange(0, 1);
+  const int32_t spare = swaps ? -1 : c.usedByAll->FindClearRange(0, 1);
   if (!swaps && spare >= 0 && uint32_t(spare) < c.budget) {
-    c.used->SetBit(spare);
+    c.usedByAll->SetBit(spare);
     SCInst* move = Build(compiler_, vector ? V_MOV_B32 : S_MOV_B32, Register{first.to.kind, 4, spare},
                          Part(first.from, 4 * first.dword, 4));
     Place(block, before, move);

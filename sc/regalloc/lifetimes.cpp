@@ -21,7 +21,7 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   Vector<uint32_t> reads(arena), firstRead(arena), endOfReads(arena);  // of others' values; by block id
   firstRead.Resize(cfg_->blockCount);
   endOfReads.Resize(cfg_->blockCount);
-  for (SCBlock* block : cfg_->blocks) {
+  for (SCBlock* block : *blocks_) {
     ++walk;
     firstRead[block->id] = reads.size();
     for (SCInst* inst : block->insts)
@@ -75,6 +75,7 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   for (const SCBlock* block : order_)
     if (block->preds.empty() && (c.vector || block->extraPreds.empty()) && c.aliveAtStart[block->id])
       for (uint32_t reg : *c.aliveAtStart[block->id]) c.always.PushBack(reg);
+  if (c.overwritten->FindNext(0) >= 0) FindCrossings(c);
   // Vector values may be spilled later, with these.
   if (c.vector || !compiler_->retry->Has(CompileRetryState::ScratchPrepared)) return;
   for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})

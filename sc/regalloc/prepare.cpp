@@ -90,7 +90,7 @@ void SCRegisterAllocator::PlaceM0() {
         inst->ReplaceSrcOperand(i, inM0);
       }
       if (limit && inst->IsDataShare() && !inst->As<SCInstDataShare>()->gds) load(limit->GetDst());
-      if (inst->opcode == INDEXED_READ_DIVERGENT || inst->opcode == INDEXED_WRITE_DIVERGENT ||
+      if (inst->opcode == CALL || inst->opcode == INDEXED_READ_DIVERGENT || inst->opcode == INDEXED_WRITE_DIVERGENT ||
           inst->opcode == INDEXED_READ_UNIFORM || inst->opcode == INDEXED_WRITE_UNIFORM)
         current = nullptr;
     }
@@ -177,7 +177,7 @@ void SCRegisterAllocator::NumberValues(Class& c) {
   c.values.Clear();
   if (c.vector) c.values.Reserve(compiler_->nextInstId);
   Vector<SCInst*> copies(workArena());
-  for (SCBlock* block : cfg_->blocks)
+  for (SCBlock* block : *blocks_)
     for (SCInst* inst : block->insts) {
       if ((inst->opcode == MERGE || inst->IsPhi()) && ClassOf(inst->GetDst()) == &c) copies.PushBack(inst);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
@@ -185,11 +185,11 @@ void SCRegisterAllocator::NumberValues(Class& c) {
         if (ClassOf(value) != &c) continue;
         value->reg = c.values.size();
         for (uint32_t d = 0; d < Dwords(value); ++d)
-          c.values.PushBack({value, block->id, kNone, kNone, 0, false, nullptr});
+          c.values.PushBack({value, block->id, kNone, kNone, 0, false, false, nullptr});
       }
     }
   for (const Input& input : inputs_)
-    for (uint32_t d = 0; ClassOf(input.value) == &c && d < Dwords(input.value); ++d) {
+    for (uint32_t d = 0; inMain_ && ClassOf(input.value) == &c && d < Dwords(input.value); ++d) {
       c.values[input.value->reg + d].assigned = input.reg + d;
       c.values[input.value->reg + d].isInput = true;
     }

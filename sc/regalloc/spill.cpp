@@ -12,6 +12,7 @@
 // Vector values go to private memory. Scalar ones go to lanes of vector registers that nothing else uses; those lanes
 // are written and read whichever lanes run.
 #include "sc/core/build.h"
+#include "sc/core/object_descriptor.h"
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
@@ -33,7 +34,9 @@ class SCRegisterAllocator::Spiller {
         values_(arena()),
         isAlive_(arena()),
         alive_(arena()),
-        copies_(arena()) {
+        copies_(arena()),
+        parameters_(arena()),
+        overwritten_(c->overwritten->Count()) {
     values_.Resize(c_.values.size());
     isAlive_.Resize(c_.values.size());
   }
@@ -41,10 +44,12 @@ class SCRegisterAllocator::Spiller {
   void Run() {
     CountCosts();
     for (SCBlock* block : allocator_->order_) Choose(block);
-    for (SCBlock* block : cfg_->blocks) Rewrite(block);
-    for (SCBlock* block : cfg_->blocks)
+    for (SCBlock* block : *allocator_->blocks_) Rewrite(block);
+    for (SCBlock* block : *allocator_->blocks_)
       for (SCInst* phi : block->insts)
         if (phi->IsPhi() && IsSpilled(phi->GetDst())) phi->Remove();
+    // Parameters that stay in memory: nothing defines them.
+    for (SCOperand* parameter : parameters_) SCInst::Create(compiler_, UNDEFINED)->SetDst(0, parameter);
   }
 
  private:
@@ -70,7 +75,7 @@ class SCRegisterAllocator::Spiller {
   // ---- Who goes
 
   void CountCosts() {
-    for (SCBlock* block : cfg_->blocks) {
+    for (SCBlock* block : *allocator_->blocks_) {
       float cost = 1;
       for (uint32_t depth = block->GetLoopValue(); depth > 0 && cost < 1e9f; --depth) cost *= 8;
       for (SCInst* inst : block->insts) {
@@ -160,6 +165,12 @@ class SCRegisterAllocator::Spiller {
     MakeRoom(loads);
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
       ++now_;
+      if (inst->opcode == FUNCTION_EXIT) {  // takes its results from wherever they are
+        for (const SCSource& source : inst->srcs()) ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
+        MakeRoom(0);
+        continue;
+      }
+      if (inst->opcode == FUNCTION_ENTRY) break;
       uint32_t results = 0;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         if (const SCOperand* dst = inst->GetDst(i); IsValue(dst)) {
@@ -172,6 +183,7 @@ class SCRegisterAllocator::Spiller {
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         if (const SCOperand* dst = inst->GetDst(i); IsValue(dst))
           for (uint32_t d = 0; d < Dwords(dst); ++d) Drop(dst->reg + d);
+      if (inst->opcode == CALL) MakeRoom(overwritten_);
       loads = 0;
       for (const SCSource& source : inst->srcs()) {
         if (IsSpilled(source.opnd)) loads += Dwords(source);
@@ -187,61 +199,16 @@ class SCRegisterAllocator::Spiller {
     }
   }
 
-  // ---- Stores and loads
-
-  SCInst* Insert(SCBlock* block, SCInst* before, SCInst* inst) {
-    inst->flags |= kSpillCode;
-    before ? block->InsertBefore(before, inst) : block->InsertBeforeBranch(inst);
-    if (before) inst->origin = before->origin;
-    return inst;
-  }
-
-  // A new register with one dword of what is stored there.
-  SCOperand* Load(SCBlock* block, SCInst* before, uint32_t place) {
-    if (!c_.vector) {
-      SCOperand* lanes = allocator_->LanesForSpills(place / kLanes);
-      SCInst* read = Build(compiler_, V_READLANE_B32, ScalarTemp(), lanes, place % kLanes);
-      return Insert(block, before, read)->GetDst();
-    }
-    SCInst* load = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchLoadOpcode(4, false));
-    build::Add(load, VectorTemp());
-    SetPlace(block, before, load, place);
-    compiler_->targetInfo->SetupScratchLoad(load);
-    return Insert(block, before, load)->GetDst();
-  }
-
-  void Store(SCBlock* block, SCInst* before, uint32_t place, const SCSource& value) {
-    if (!c_.vector) {
-      const SCOperand* lanes = allocator_->LanesForSpills(place / kLanes);
-      SCInst* write =
-          Build(compiler_, V_WRITELANE_B32, Register{kind::FixedVector, 4, lanes->reg}, Part(value), place % kLanes);
-      allocator_->fixedVectors_.PushBack(write->GetDst());
-      Insert(block, before, write);
-      return;
-    }
-    SCInst* store = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchStoreOpcode(4));
-    SetPlace(block, before, store, place);
-    store->SetSrcFull(2, value.opnd, value.subloc, 4);
-    compiler_->targetInfo->SetupScratchStore(store);
-    Insert(block, before, store);
-  }
-
-  void SetPlace(SCBlock* block, SCInst* before, SCInst* access, uint32_t place) {
-    const uint32_t offset = 4 * (allocator_->firstSpillDword_ + place);
-    if (access->CanEncodeOffset(offset)) {
-      access->SetImmediateOffset(offset);
-      access->SetSrcImm(0, 0);
-    } else {
-      access->SetSrc(0, Insert(block, before, Build(compiler_, V_MOV_B32, VectorTemp(), offset))->GetDst());
-    }
-  }
-
   // ---- The program
 
   void Rewrite(SCBlock* block) {
     for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
       next = inst->GetNextInst();
       if (inst->IsPhi() || inst->id >= firstNew_) continue;
+      if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
+        LeaveInMemory(inst, block->GetFuncRegion()->frame);
+        continue;
+      }
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         if (IsSpilled(inst->GetSrc(i))) LoadSource(inst, i, block, inst);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
@@ -256,6 +223,21 @@ class SCRegisterAllocator::Spiller {
     for (SCBlock* to : block->succs) LeaveTo(to, block);
   }
 
+  // Callers store parameters in their places, and load results from there.
+  void LeaveInMemory(SCInst* inst, SCCallFrame* frame) {
+    auto set = [&](SCCallValue* value, const SCOperand* operand, uint32_t dword) {
+      value->state = SCCallValue::InMemory;
+      value->firstRegister = ValueOf(operand).place + dword;
+    };
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (SCOperand* dst = inst->GetDst(i); IsSpilled(dst)) set(frame->parameters[i], dst, 0), parameters_.PushBack(dst);
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+      if (const SCSource source = inst->src(i); IsSpilled(source.opnd)) {
+        set(frame->results[i], source.opnd, source.subloc / 4);
+        inst->SetSrcImm(i, 0);
+      }
+  }
+
   void LoadSource(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before) {
     const SCSource source = inst->src(i);
     const uint32_t count = Dwords(source), place = ValueOf(source.opnd).place + source.subloc / 4;
@@ -265,7 +247,7 @@ class SCRegisterAllocator::Spiller {
     } else {
       SCInst* merge = Build(compiler_, MERGE, c_.vector ? VectorTemp(count) : ScalarTemp(count));
       for (uint32_t d = 0; d < count; ++d) merge->SetSrc(d, Load(block, before, place + d));
-      loaded = Insert(block, before, merge)->GetDst();
+      loaded = allocator_->InsertSpillCode(block, before, merge)->GetDst();
     }
     inst->SetSrcFull(i, loaded, source.subloc % 4, source.size, inst->GetSrcExtend(i));
   }
@@ -324,7 +306,7 @@ class SCRegisterAllocator::Spiller {
       value = {Load(from, nullptr, copy.from), 4, 0};
     } else if (value.opnd->IsImm() || !IsValue(value.opnd)) {
       const Part part(value.opnd, value.subloc, 4);
-      value = {Insert(from, nullptr,
+      value = {allocator_->InsertSpillCode(from, nullptr,
                       c_.vector ? Build(compiler_, V_MOV_B32, VectorTemp(), part)
                                 : Build(compiler_, S_MOV_B32, ScalarTemp(), part))
                    ->GetDst(),
@@ -334,7 +316,12 @@ class SCRegisterAllocator::Spiller {
     copy.done = true;
   }
 
-  static constexpr uint32_t kLanes = 64;
+  SCOperand* Load(SCBlock* block, SCInst* before, uint32_t place) {
+    return allocator_->LoadSpilled(c_, block, before, place)->GetDst();
+  }
+  void Store(SCBlock* block, SCInst* before, uint32_t place, const SCSource& value) {
+    allocator_->StoreSpilled(c_, block, before, place, value);
+  }
 
   SCRegisterAllocator* allocator_;
   Class& c_;
@@ -348,7 +335,64 @@ class SCRegisterAllocator::Spiller {
   uint32_t count_ = 0;       // dwords that are alive
   uint32_t now_ = 0;
   Vector<Copy> copies_;
+  Vector<SCOperand*> parameters_;  // that callers leave in memory
+  uint32_t overwritten_;           // registers, by calls
 };
+
+// ---- Stores and loads
+
+namespace {
+
+constexpr uint32_t kLanes = 64;
+
+}  // namespace
+
+SCInst* SCRegisterAllocator::InsertSpillCode(SCBlock* block, SCInst* before, SCInst* inst) {
+  inst->flags |= kSpillCode;
+  before ? block->InsertBefore(before, inst) : block->InsertBeforeBranch(inst);
+  if (before) inst->origin = before->origin;
+  return inst;
+}
+
+// Into a new register: one dword of what is stored there.
+SCInst* SCRegisterAllocator::LoadSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place) {
+  if (!c.vector) {
+    SCOperand* lanes = LanesForSpills(place / kLanes);
+    return InsertSpillCode(block, before, Build(compiler_, V_READLANE_B32, ScalarTemp(), lanes, place % kLanes));
+  }
+  SCInst* load = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchLoadOpcode(4, false));
+  build::Add(load, VectorTemp());
+  SetSpillPlace(block, before, load, place);
+  compiler_->targetInfo->SetupScratchLoad(load);
+  return InsertSpillCode(block, before, load);
+}
+
+void SCRegisterAllocator::StoreSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place,
+                                       const SCSource& value) {
+  if (!c.vector) {
+    const SCOperand* lanes = LanesForSpills(place / kLanes);
+    SCInst* write =
+        Build(compiler_, V_WRITELANE_B32, Register{kind::FixedVector, 4, lanes->reg}, Part(value), place % kLanes);
+    fixedVectors_.PushBack(write->GetDst());
+    InsertSpillCode(block, before, write);
+    return;
+  }
+  SCInst* store = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchStoreOpcode(4));
+  SetSpillPlace(block, before, store, place);
+  store->SetSrcFull(2, value.opnd, value.subloc, 4);
+  compiler_->targetInfo->SetupScratchStore(store);
+  InsertSpillCode(block, before, store);
+}
+
+void SCRegisterAllocator::SetSpillPlace(SCBlock* block, SCInst* before, SCInst* access, uint32_t place) {
+  const uint32_t offset = 4 * (firstSpillDword_ + place);
+  if (access->CanEncodeOffset(offset)) {
+    access->SetImmediateOffset(offset);
+    access->SetSrcImm(0, 0);
+  } else {
+    access->SetSrc(0, InsertSpillCode(block, before, Build(compiler_, V_MOV_B32, VectorTemp(), offset))->GetDst());
+  }
+}
 
 uint32_t SCRegisterAllocator::NewSpillPlace(const Class& c, uint32_t dwords) {
   uint32_t& next = spillPlaces_[c.vector];

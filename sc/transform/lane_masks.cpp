@@ -184,7 +184,7 @@ class LaneControl {
   }
 
   // ---- The program's start: what the hardware gives comes first, and goes on in registers of our own. So the
-  // hardware's are free from there on.
+  // hardware's are free from there on. Of vector registers, only functions need that: they take any.
   void PrepareEntry() {
     SCBlock* entry = cfg_->GetMainEntryBlock();
     SCInst* last = nullptr;
@@ -204,11 +204,12 @@ class LaneControl {
     }
     for (SCInst* input : inputs) {
       SCOperand* value = input->GetDst();
-      if (!value || value->kind != kind::Sgpr) continue;
-      const Register place = {kind::Sgpr, value->size, value->reg};
+      const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
+      if (!value || (value->kind != kind::Sgpr && !isVector)) continue;
+      const Register place = {value->kind, value->size, value->reg};
       SCInst* copy = Build(compiler_, op::MERGE, To(value));
-      value->kind = kind::ScalarTemp;
-      value->reg = compiler_->NewRegister(kind::ScalarTemp);
+      value->kind = isVector ? kind::VectorTemp : kind::ScalarTemp;
+      value->reg = compiler_->NewRegister(value->kind);
       build::Add(input, place);
       build::Add(copy, input);
       entry->InsertAfter(last, copy);
@@ -261,8 +262,7 @@ class LaneControl {
   }
 
   void EndFunction(const FuncRegion* function, SCBlock* block) {
-    if (!function->isMain) compiler_->MissingStep("calls");
-    block->Append(Build(compiler_, op::S_ENDPGM, 0));
+    if (function->isMain) block->Append(Build(compiler_, op::S_ENDPGM, 0));
   }
 
   // ---- Ifs

@@ -190,6 +190,7 @@ void IRTranslator::CompareToFloat(IRInst* inst) {
 // ---- Phis. What comes from later blocks isn't known yet: all sources are set at the end.
 
 void IRTranslator::Phi(IRInst* inst) {
+  if (inst->block->IsSubrEntry()) return;    // a parameter: BeginFunction
   phis_.PushBack(inst);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;

@@ -1,5 +1,4 @@
 // The graph of machine-level code: a block for each of the old IR's, and regions for its ifs and loops.
-#include "sc/core/retry.h"
 #include "sc/translate/translator.h"
 
 namespace sc {
@@ -25,10 +24,6 @@ void IRTranslator::MakeBlocks() {
   };
   Vector<Open> open(compiler->passArena());
   for (Block* old : ir->blocks) {
-    if (old->IsCall()) {
-      if (compiler->retry->Has(CompileRetryState::InlineCalls)) compiler->MissingStep("calls");
-      compiler->retry->SetFlagAndRestart(CompileRetryState::InlineCalls, true);
-    }
     SCBlock* fresh = cfg->NewBlock();
     fresh->origin = {old->column, old->line};
     blocks_.At(old->id) = fresh;

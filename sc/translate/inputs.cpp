@@ -87,7 +87,9 @@ void IRTranslator::DescribeProgram() {
 
 // The scratch buffer's descriptor lies in the driver's table. The hardware adds where the wave's part begins.
 void IRTranslator::PrepareScratch() {
-  needsScratch_ = cfg->GetScratchDwords() || compiler->retry->Has(CompileRetryState::ScratchPrepared);
+  // Functions may have to keep values there.
+  mayStoreValues_ = compiler->retry->Has(CompileRetryState::ScratchPrepared) || cfg->pipelineFlags & SCCFG::HasCalls;
+  needsScratch_ = cfg->GetScratchDwords() || mayStoreValues_;
   if (needsScratch_) interface->NeedTable(SCElementKind::InternalGlobalTable);
 }
 
@@ -98,7 +100,7 @@ void IRTranslator::DefineScratch() {
   cfg->known.scratchOffset = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
   entry->Append(cfg->known.scratchOffset);
   cfg->known.scratchResource = interface->LoadGlobalDescriptor(kScratchDescriptor, entry);
-  if (compiler->retry->Has(CompileRetryState::ScratchPrepared))  // register allocation will read them
+  if (mayStoreValues_)  // register allocation will read them
     for (SCInst* value : {cfg->known.scratchOffset, cfg->known.scratchResource}) value->flags |= SCFlagKeep;
   compiler->targetInfo->PrepareScratchSetup();
 }

@@ -22,6 +22,7 @@ constexpr Row kRows[] = {
     {IrLoadTemp, IrLoadTemp, &T::Input},
     {IrUndefined, IrUndefined, &T::Ignore},
     {IrPhi, IrPhi, &T::Phi},
+    {IrCalleeDef, IrCalleeDef, &T::Ignore},              // of a call: Call
     {IrProjection, IrProjection, &T::Projection},
     {IrMemInit, IrMemInit, &T::MemoryInit},
     {IrWhileStart, IrWhileStart, &T::Ignore},
@@ -96,6 +97,8 @@ IRTranslator::IRTranslator(Compiler* c)
       blocks_(c->passArena()),
       phis_(c->passArena()),
       maskValues_(c->passArena(), 64),
+      callSites_(c->passArena()),
+      resultOf_(c->passArena(), 16),
       privateUavs_(c->passArena()) {
   c->shaderInterface = interface;
 }
@@ -104,10 +107,13 @@ void IRTranslator::Run() {
   if (compiler->stage() != SCStageCS) compiler->MissingStep("translation of graphics stages");
   MakeBlocks();
   MakeEdges();
+  if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();
   DefineScratch();
   for (Block* old : ir->blocks) {
     block = BlockOf(old);
+    if (const SubrEntryBlock* function = old->As<SubrEntryBlock>()) BeginFunction(function);
+    if (CallBlock* call = old->As<CallBlock>()) Call(call);
     for (IRInst* inst : old->insts) {
       if (!inst->IsValid()) continue;
       const Handler handler = HandlerOf(inst);
@@ -115,6 +121,7 @@ void IRTranslator::Run() {
       (this->*handler)(inst);
     }
     if (IfHeader* header = old->As<IfHeader>()) Branch(header);
+    if (const SubrExitBlock* exit = old->As<SubrExitBlock>()) EndFunction(exit);
   }
   FinishPhis();
   DropFakeExits();

@@ -12,6 +12,7 @@
 //     alu.cpp         arithmetic, compares, lanes
 //     memory.cpp      constants, UAVs, local memory, private arrays, fences
 //     images.cpp      images, and buffers with formats
+//     calls.cpp       functions that keep their calls
 //     inputs.cpp      what the driver and the hardware give
 #pragma once
 
@@ -114,6 +115,14 @@ class IRTranslator {
   void Branch(IfHeader* header);
   void FinishPhis();
 
+  // ---- calls.cpp
+  bool IsResult(const IRInst* result, const Definition& value) const;
+  static uint32_t KeyOf(const Definition& value) { return 4 * value.inst->id + value.channel; }
+  void FindCalls();
+  void BeginFunction(const SubrEntryBlock* function);
+  void Call(CallBlock* old);
+  void EndFunction(const SubrExitBlock* old);
+
   // ---- inputs.cpp
   uint32_t ConstBufferId(uint32_t number) const;
   static bool IsConstBuffer(const IRInst* source) { return source && source->DstType() == regtype::cb; }
@@ -160,8 +169,10 @@ class IRTranslator {
   Vector<IRInst*> phis_;             // their sources come last
   HashMap<SCOperand*, SCOperand*, IdTraits> maskValues_;   // lane masks as vector values: -1 or 0
   SCInst* undefined_ = nullptr;
+  Vector<uint32_t> callSites_;       // by the old calling block's id: its place among the calls of its function
+  HashMap<uint32_t, uint32_t, IntTraits> resultOf_;   // which result a channel of a called function is
   uint32_t firstLiveIn_ = 0;         // the scalar register behind the user data
-  bool needsScratch_ = false;
+  bool needsScratch_ = false, mayStoreValues_ = false;   // register allocation may
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 

@@ -32,10 +32,12 @@ struct IlCompile {
     source.description = &stage;
   }
 
+  void SetOption(SCOption option) { source.u32SCOptions[option / 32] |= 1u << option % 32; }
+
   uint32_t Run(uint32_t family, const std::vector<uint32_t>& il, uint32_t level) {
     source.il = il.data();
     source.ilSize = 4 * il.size();
-    source.u32SCOptions[0] = 1u << level;
+    source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << level;
     const SCCreateInfo info = client.Info();
     sc::Compiler compiler(info, family);
     if (!compiler.errorCode) compiler.CreateChip();

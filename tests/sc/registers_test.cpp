@@ -184,7 +184,6 @@ struct ManyValues {
   uint32_t Compile(Compiler& compiler, bool vectors, uint32_t values) {
     static const PipelineStep steps[] = {
         {"build", [](Compiler*) { return true; }, true, [](Compiler* c) { ++attempts, BuildMany(c, vector, count); }},
-        *FindStep("lay out private memory and calls"),
         *FindStep("allocate registers"),
         *FindStep("assemble"),
         {}};

@@ -1,0 +1,314 @@
+// Functions and the calls between them.
+//
+// There is no recursion, so a function can have its registers before any of its callers has. It takes what it likes:
+// its parameters arrive, and its results stay, where it wants them, and a caller keeps the values that it needs behind
+// the call in other registers, or in memory:
+//
+//     v9 = …, v3 = …                  v[40] = …, v[6] = …            f overwrites v[0] to v[12]
+//     v5 = CALL f, frame, v3   →      v[0] = V_MOV_B32 v[6]          where f has its parameter
+//     … v9, v5                        CALL f
+//                                     v[1] = V_MOV_B32 v[4]          where f leaves its result
+//                                     … v[40], v[1]
+//
+// Parameters that find no register in f lie in its part of private memory, and likewise results: the caller stores them
+// there, or loads them from there. That part begins behind those of all that f calls, so no stack is needed.
+//
+// Values of the main program that functions read, such as descriptors, have a register for themselves everywhere.
+#include <algorithm>
+
+#include "sc/core/build.h"
+#include "sc/core/object_descriptor.h"
+#include "sc/core/retry.h"
+#include "sc/regalloc/allocator.h"
+#include "sc/regalloc/constraints.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+// What a function leaves to its callers when registers are scarce, for each call around it: scalars, vectors.
+constexpr uint32_t kLeftToCallers[2] = {20, 12};
+
+SCCallFrame* FrameOf(const SCInst* call) { return static_cast<SCCallFrame*>(call->GetSrc(1)->data); }
+
+}  // namespace
+
+// Callers with their calls expanded in place need less, unless the program would grow too large.
+void SCRegisterAllocator::Fail() {
+  if (functions_.size() > 1) compiler_->retry->SetFlagAndRestart(CompileRetryState::InlineCalls, true);
+  compiler_->FatalError(SCFatalRegisters);
+}
+
+void SCRegisterAllocator::FindFunctions() {
+  Arena* arena = compiler_->passArena();
+  if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
+    Function* all = new (arena) Function(cfg_->functions.First(), arena);
+    for (SCBlock* block : cfg_->blocks) all->blocks.PushBack(block);
+    functions_.PushBack(all);
+    return;
+  }
+  Vector<Function*> at(arena), all(arena);  // by entry's id
+  at.Resize(cfg_->blockCount);
+  for (FuncRegion* region : cfg_->functions)
+    all.PushBack(at[region->entry->id] = new (arena) Function(region, arena));
+  for (SCBlock* block : cfg_->blocks) {
+    Function* function = at[block->GetFuncRegion()->entry->id];
+    function->blocks.PushBack(block);
+    for (SCInst* inst : block->insts)
+      if (inst->opcode == CALL)
+        if (Function* callee = at[inst->GetSrc(0)->block->id]; function->callees.IndexOf(callee) < 0)
+          function->callees.PushBack(callee);
+    // So that what belongs behind a call can stand there.
+    if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
+  }
+
+  struct Step {
+    Function* function;
+    uint32_t next;
+  };
+  Vector<Step> path(arena);
+  Vector<uint8_t> seen(arena);
+  seen.Resize(cfg_->blockCount);
+  auto enter = [&](Function* function) {
+    if (seen[function->region->entry->id]) return;
+    seen[function->region->entry->id] = 1;
+    path.PushBack({function, 0});
+  };
+  for (Function* function : all)
+    for (enter(function); !path.empty();) {
+      Step& step = path.back();
+      if (step.next < step.function->callees.size()) enter(step.function->callees[step.next++]);
+      else functions_.PushBack(path.PopBack().function);
+    }
+  for (uint32_t i = functions_.size(); i-- > 0;)
+    for (Function* callee : functions_[i]->callees) callee->depth = std::max(callee->depth, functions_[i]->depth + 1);
+}
+
+// ---- Values of the whole program
+
+void SCRegisterAllocator::ShareValues() {
+  Vector<const Function*> ownerOf(compiler_->passArena());  // by block id
+  ownerOf.Resize(cfg_->blockCount);
+  for (const Function* function : functions_)
+    for (const SCBlock* block : function->blocks) ownerOf[block->id] = function;
+
+  // Wherever values are spilled, these are read.
+  for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
+    if (setUp) Share(setUp->GetDst());
+  for (const Function* function : functions_) {
+    if (function->region->isMain) continue;
+    for (SCBlock* block : function->blocks)
+      for (SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+          SCOperand* source = inst->GetSrc(i);
+          const bool isOwn = !ClassOf(source) || !source->def || ownerOf[source->def->block->id] == function;
+          if (inst->opcode == FUNCTION_EXIT && !source->IsSpecialRegKind() && (!isOwn || ClassOf(source) != &vector_)) {
+            SCInst* copy = Build(compiler_, V_MOV_B32, VectorTemp(), Part(inst->src(i)));
+            block->InsertBefore(inst, copy);
+            inst->SetSrc(i, copy->GetDst());
+          }
+          if (isOwn) continue;
+          if (source->def->opcode == UNDEFINED) {
+            SCInst* own = source->def->CloneWithNewRegisters(compiler_->compileArena());
+            function->region->entry->InsertAfterPhisAndMarkers(own);
+            inst->ReplaceSrcOperand(i, own->GetDst());
+          } else {
+            Share(source);
+          }
+        }
+  }
+}
+
+void SCRegisterAllocator::Share(SCOperand* value) {
+  Class* c = ClassOf(value);
+  if (!c) return;  // it has its register
+  int32_t reg = -1;
+  for (uint32_t i = 0; i < inputs_.size(); ++i)
+    if (inputs_[i].value == value) {
+      reg = inputs_[i].reg;
+      inputs_.RemoveAt(i);
+      break;
+    }
+  if (reg < 0) {
+    BitVector* taken = BitVector::Create(kMostRegisters, compiler_->passArena());
+    taken->Assign(*c->fixed);
+    for (const Input& input : inputs_)
+      if (ClassOf(input.value) == c) taken->SetBitOrRange(input.reg, Dwords(input.value));
+    reg = taken->FindClearRange(0, Dwords(value), RegisterAlignment(c->vector, Dwords(value)));
+    if (reg < 0 || reg + Dwords(value) > c->budget) Fail();
+  }
+  value->kind = c->vector ? kind::Vgpr : kind::Sgpr;
+  value->reg = reg;
+  c->fixed->SetBitOrRange(reg, Dwords(value));
+}
+
+// ---- One function after the other
+
+void SCRegisterAllocator::Enter(Function* function, Class& c) {
+  blocks_ = &function->blocks;
+  inMain_ = !function->region || function->region->isMain;
+  order_.Clear();
+  if (functions_.size() == 1) cfg_->CountPostOrderBlocks(true, order_, false);
+  else cfg_->CollectPostOrder(true, function->region->entry, function->region->exit, order_, false);
+  if (functions_.size() == 1) return;
+
+  left_ = std::min(c.budget / 2, function->depth * kLeftToCallers[c.vector]);
+  c.budget -= left_;
+  c.overwritten->ClearAll();
+  spillPlaces_[c.vector] = 0;
+  for (const Function* callee : function->callees) {
+    c.overwritten->OrWith(*callee->overwrites[c.vector]);
+    spillPlaces_[c.vector] = std::max(spillPlaces_[c.vector], callee->spillEnd[c.vector]);
+  }
+  for (SCBlock* block : *blocks_)
+    for (SCInst* inst : block->insts) {
+      if (inst->opcode != CALL) continue;
+      if (c.vector) PassInMemory(inst);
+      else inst->SetDstRegSized(0, kind::Sgpr, FrameOf(inst)->returnAddress->firstRegister, 8);
+    }
+}
+
+void SCRegisterAllocator::Leave(Function* function, Class& c) {
+  Commit(c);
+  c.usedByAll->OrWith(*c.used);
+  if (c.vector) mostSpillPlaces_ = std::max(mostSpillPlaces_, spillPlaces_[1]);
+  if (functions_.size() == 1) return;
+
+  c.budget += left_;
+  function->spillEnd[c.vector] = spillPlaces_[c.vector];
+  BitVector* overwrites = function->overwrites[c.vector] = BitVector::Create(kMostRegisters, compiler_->passArena());
+  overwrites->Assign(*c.used);
+  overwrites->AndNot(*c.fixed);
+  overwrites->OrWith(*c.overwritten);
+  if (inMain_) return;
+  const CFRegion::Markers markers = function->region->FindMarkers();
+  SCCallFrame* frame = function->region->frame;
+  if (!c.vector) {
+    *frame->returnAddress = {1, SCCallValue::InScalar, uint32_t(markers.returnAddress->GetDst()->reg), 8, nullptr};
+    return;
+  }
+  auto set = [](SCCallValue* value, const SCOperand* operand, uint32_t dword) {
+    if (!operand || operand->kind != kind::Vgpr) return;
+    value->state = SCCallValue::InVector;
+    value->firstRegister = operand->reg + dword;
+  };
+  for (uint32_t i = 0; i < frame->parameters.size(); ++i) set(frame->parameters[i], markers.entry->GetDst(i), 0);
+  for (uint32_t i = 0; i < frame->results.size(); ++i)
+    set(frame->results[i], markers.exit->GetSrc(i), markers.exit->src(i).subloc / 4);
+}
+
+// What the function wants in memory, or leaves there, is no operand of the call any more.
+void SCRegisterAllocator::PassInMemory(SCInst* call) {
+  const SCCallFrame* frame = FrameOf(call);
+  for (uint32_t i = 0; i < frame->parameters.size(); ++i) {
+    if (frame->parameters[i]->state != SCCallValue::InMemory) continue;
+    SCSource value = call->src(2 + i);
+    if (ClassOf(value.opnd) != &vector_) {
+      SCInst* copy = Build(compiler_, V_MOV_B32, VectorTemp(), Part(value));
+      call->block->InsertBefore(call, copy);
+      value = {copy->GetDst(), 4, 0};
+    }
+    StoreSpilled(vector_, call->block, call, frame->parameters[i]->firstRegister, value);
+    call->SetSrcImm(2 + i, 0);
+  }
+  for (uint32_t i = 0; i < frame->results.size(); ++i) {
+    SCOperand* result = call->GetDst(1 + i);
+    if (frame->results[i]->state != SCCallValue::InMemory || !result) continue;
+    SCInst* load = LoadSpilled(vector_, call->block, call->GetNextInst(), frame->results[i]->firstRegister);
+    load->flags &= ~kSpillCode;  // a value like others
+    load->SetDst(0, result);
+  }
+}
+
+// ---- Values that are needed behind a call
+
+void SCRegisterAllocator::FindCrossings(Class& c) {
+  Vector<uint8_t> isAlive(workArena());
+  Vector<uint32_t> alive(workArena());  // all that were, in the block
+  isAlive.Resize(c.values.size());
+  auto add = [&](uint32_t reg) {
+    if (!isAlive[reg]) isAlive[reg] = 1, alive.PushBack(reg);
+  };
+  auto read = [&](const SCSource& source) {
+    if (ClassOf(source.opnd) != &c) return;
+    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) add(reg);
+  };
+  auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
+  auto leave = [&](const SCBlock* to) {
+    if (const Vector<uint32_t>* behind = c.aliveAtStart[to->id])
+      for (uint32_t reg : *behind) add(reg);
+  };
+  for (uint32_t reg : c.always) cross(reg);
+  for (SCBlock* block : *blocks_) {
+    bool calls = false;
+    for (const SCInst* inst : block->insts) calls |= inst->opcode == CALL;
+    if (!calls) continue;
+    for (const SCBlock* to : block->succs) {
+      leave(to);
+      for (const SCInst* phi : to->insts) {
+        if (!phi->IsPhi()) break;
+        read(phi->src(to->GetPredIndex(block)));
+      }
+    }
+    if (!c.vector)
+      for (const SCBlock* to : block->extraSuccs) leave(to);
+    for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        for (uint32_t d = 0; ClassOf(inst->GetDst(i)) == &c && d < Dwords(inst->GetDst(i)); ++d)
+          isAlive[inst->GetDst(i)->reg + d] = 0;
+      for (uint32_t i = 0; inst->opcode == CALL && i < alive.size(); ++i)
+        if (isAlive[alive[i]]) cross(alive[i]);
+      for (const SCSource& source : inst->srcs()) read(source);
+    }
+    for (uint32_t reg : alive) isAlive[reg] = 0;
+    alive.Clear();
+  }
+  // What is changed in place already stands where the result will.
+  for (SCBlock* block : *blocks_)
+    for (SCInst* inst : block->insts) {
+      const int32_t shared = GetSharedSrcIndex(inst);
+      if (shared >= 0 && ClassOf(inst->GetDst()) == &c && c.values[inst->GetDst()->reg].crossesCall)
+        cross(inst->GetSrc(shared)->reg);
+    }
+}
+
+// ---- Behind
+
+// Functions may have had to store values, and didn't. Then the hardware doesn't even tell where private memory is.
+void SCRegisterAllocator::DropScratchSetUp() {
+  for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset}) {
+    if (!setUp) continue;
+    for (SCInst* inst : cfg_->GetMainEntryBlock()->insts)
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+        if (inst->GetSrc(i) == setUp->GetDst()) {
+          inst->Remove();
+          break;
+        }
+    setUp->Remove();
+  }
+  cfg_->known.scratchResource = cfg_->known.scratchOffset = nullptr;
+}
+
+void SCRegisterAllocator::LowerCall(SCInst* call) {
+  const SCCallFrame* frame = FrameOf(call);
+  auto place = [this](const SCCallValue* value) {
+    SCOperand* operand = new (compiler_->compileArena()) SCOperand();
+    operand->kind = kind::Vgpr;
+    operand->reg = value->firstRegister;
+    operand->size = 4;
+    return operand;
+  };
+  moves_.Clear();
+  for (uint32_t i = 0; i < frame->parameters.size(); ++i)
+    if (frame->parameters[i]->state == SCCallValue::InVector) AddMoves(place(frame->parameters[i]), 0, call->src(2 + i));
+  EmitMoves(call->block, call);
+  moves_.Clear();
+  for (uint32_t i = 0; i < frame->results.size(); ++i)
+    if (const SCOperand* result = call->GetDst(1 + i); result && frame->results[i]->state == SCCallValue::InVector)
+      AddMoves(result, 0, {place(frame->results[i]), 4, 0});
+  EmitMoves(call->block, call->GetNextInst());
+}
+
+}  // namespace sc
