@@ -11,6 +11,7 @@ namespace {
 // Code that calls and falling cases repeat: more than this is refused, or called after all.
 constexpr uint64_t kMostCopies = 64, kAlwaysAllowed = 100000;
 
+constexpr uint32_t kSmall = 7;                // instructions in a row cost no more than their call
 constexpr uint32_t kMostNesting = 20000;      // of constructs; later steps keep something for each
 
 bool OpensIf(uint32_t opcode) {
@@ -58,7 +59,7 @@ void ILFunctionState::Scan() {
     marks_[open.back()].next = mark;
     open.back() = mark;
   };
-  functions_.PushBack({0, cursor, {}, 0, 0, Function::New});
+  functions_.PushBack({0, cursor, {}, 0, 0, 0, false, false, Function::New});
   uint32_t function = 0, functionMark = 0;
   auto endFunction = [&] {
     if (!open.empty()) fail();
@@ -72,6 +73,7 @@ void ILFunctionState::Scan() {
     if (!after) fail();
     const uint32_t label = after[-1];                    // of opcodes that have one
     if (!functions_[function].end.at) ++functions_[function].size;
+    functions_[function].branches |= !open.empty();
     switch (opcode) {
       case IL_ifc: case IL_ifnz: case IL_if_logicalz: case IL_if_logicalnz: case IL_loop: case IL_whileloop:
         open.PushBack(addMark(cursor));
@@ -102,7 +104,7 @@ void ILFunctionState::Scan() {
         if (labels_.Contains(label)) compiler_->FatalError(SCFatalSecondFunction, label);
         function = functions_.size();
         labels_.SetPair(label, function);
-        functions_.PushBack({label, {after, cursor.line + 1, marks_.size()}, {}, 0, 0, Function::New});
+        functions_.PushBack({label, {after, cursor.line + 1, marks_.size()}, {}, 0, 0, 0, false, false, Function::New});
         break;
       case IL_endfunc:
         if (!function) fail();
@@ -145,6 +147,7 @@ void ILFunctionState::CountCalls() {
     step.call = call.next;
     const uint32_t callee = labels_.Lookup(call.label);
     if (!callee) compiler_->FatalError(SCFatalUndefinedLabel, call.label);
+    ++functions_[callee].callers;
     switch (functions_[callee].state) {
       case Function::New:
         functions_[callee].state = Function::Open;
@@ -155,7 +158,15 @@ void ILFunctionState::CountCalls() {
     }
   }
   left_ = kMostCopies * words + kAlwaysAllowed;
-  keepCalls_ = !compiler_->retry->Has(CompileRetryState::InlineCalls) || functions_[0].size > left_;
+  if (!compiler_->retry->Has(CompileRetryState::InlineCalls) || functions_[0].size > left_) ChooseKept();
+}
+
+// With one call, a function is smaller in its place. Of small ones, each call gets a copy, unless the client wants calls
+// wherever there are several.
+void ILFunctionState::ChooseKept() {
+  const bool once = compiler_->IsSwitchOn(Switch::InlineCalls), small = !compiler_->IsSwitchOn(Switch::SelectiveInline);
+  for (Function& f : functions_)
+    f.isKept = f.callers && !(once && f.callers == 1) && !(small && f.size <= kSmall && !f.calls && !f.branches);
 }
 
 // ---- Instruction by instruction
@@ -244,7 +255,7 @@ bool ILFunctionState::Handle(uint32_t opcode) {
     case IL_break: case IL_continue: return HandleJump(opcode);
     case IL_ret: case IL_ret_dyn: return HandleReturn();
     case IL_call:
-      if (keepCalls_) return Deliver(IL_call, inst.data[0]);
+      if (functions_[labels_.Lookup(inst.data[0])].isKept) return Deliver(IL_call, inst.data[0]);
       EnterBody(labels_.Lookup(inst.data[0]), body().depth + 1);
       return false;
 
@@ -394,8 +405,7 @@ bool ILFunctionState::EndBody() {
 }
 
 void ILFunctionState::NextFunction() {
-  if (!keepCalls_) return;
-  while (nextFunction_ < functions_.size() && functions_[nextFunction_].state != Function::Done) ++nextFunction_;
+  while (nextFunction_ < functions_.size() && !functions_[nextFunction_].isKept) ++nextFunction_;
   if (nextFunction_ == functions_.size()) return;
   EnterBody(nextFunction_++, 0);
   pending_ = IL_func;

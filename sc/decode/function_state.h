@@ -64,6 +64,9 @@ class ILFunctionState {
     Cursor body, end;
     uint32_t calls;                 // the newest one in calls_, + 1
     uint32_t size;                  // instructions; later with those of all that it calls
+    uint32_t callers;               // calls of it, from code that the main program can reach
+    bool branches;
+    bool isKept;                    // it stays a function, behind the main program
     enum State : uint8_t { New, Open, Done } state;     // Done: the main program can get there
   };
   struct Call {
@@ -88,6 +91,7 @@ class ILFunctionState {
 
   void Scan();
   void CountCalls();
+  void ChooseKept();
   static void AddSize(Function& caller, const Function& callee) {
     caller.size = callee.size > UINT32_MAX - caller.size ? UINT32_MAX : caller.size + callee.size;
   }
@@ -120,7 +124,6 @@ class ILFunctionState {
   Vector<Call> calls_;
   HashMap<uint32_t, uint32_t, IntTraits> labels_;    // function of a label
   std::bitset<1024> arenas_;
-  bool keepCalls_;                                   // functions come behind the main program
 
   Cursor cursor_;
   Vector<Construct> constructs_;                     // those around the next instruction

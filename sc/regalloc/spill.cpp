@@ -94,7 +94,7 @@ class SCRegisterAllocator::Spiller {
     }
     for (uint32_t reg : c_.always) ValueOf(c_.values[reg].value).stays = true;
     // Before it is known where private memory is, nothing can go there.
-    const SCInst* setUp = c_.vector ? cfg_->known.scratchResource : nullptr;
+    const SCInst* setUp = c_.vector && allocator_->inMain_ ? cfg_->known.scratchResource : nullptr;
     for (SCInst* inst = setUp ? setUp->block->GetFirstInst() : nullptr; inst && inst != setUp;
          inst = inst->GetNextInst())
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)

@@ -41,6 +41,7 @@ TEST(IlPrograms, Random) {
       ir.SetLevel(level);
       if (keepsCalls) ir.compiler.switches.ClearSwitch(Switch::InlineCalls);
       else ir.compiler.switches.SetSwitch(Switch::InlineCalls);
+      if (keepsCalls) ir.compiler.switches.SetSwitch(Switch::SelectiveInline);
       ir.Expand(text);
       for (const PipelineStep& step : ir.Steps()) {
         step.run(&ir.compiler);
@@ -60,7 +61,9 @@ TEST(IlPrograms, RandomOnGpus) {
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
-    for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48"}) {
+    for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48",
+                              "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
+                              "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48"}) {
       std::vector<Argument> arguments = {Argument("u32[40]:0"), Argument("u32x4:16,5,2654435769,64")};
       try {
         GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level);
@@ -78,7 +81,7 @@ TEST(IlPrograms, RandomOnGpus) {
 // Two groups of two waves, the second not full. Lanes part in ifs, loops and switches, and return at different times.
 TEST(IlPrograms, RandomOnManyLanes) {
   constexpr uint32_t kFirstBuffer = 0x1000, kGroup = 100, kStride = random_il::kResult + 1;
-  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 40;
+  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 42;
   for (uint32_t seed = 0; seed < programs; ++seed) {
     random_il::Program program(seed);
     std::vector<uint32_t> expected;
@@ -92,10 +95,15 @@ TEST(IlPrograms, RandomOnManyLanes) {
     for (uint32_t i = 0; i < 2 * kGroup; ++i)
       expected[i * kStride + random_il::kResult] = expected[(i ^ 1) * kStride + random_il::kWords];
     const std::string name = "seed " + std::to_string(seed);
-    constexpr const char* kOptions[] = {"-O0", "-O2", "-O2 -limit-vector-registers=20 -limit-scalar-registers=40"};
+    constexpr const char* kOptions[] = {"-O0",
+                                        "-O0 -fsc-keep-calls",
+                                        "-O2",
+                                        "-O2 -fsc-keep-calls",
+                                        "-O2 -limit-vector-registers=20 -limit-scalar-registers=40",
+                                        "-O2 -fsc-keep-calls -limit-vector-registers=20 -limit-scalar-registers=40"};
     std::vector<Argument> arguments = {Argument("u32[8200]:0"), Argument("u32x4:16,5,2654435769,64")};
     try {
-      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), kOptions[seed % 3]);
+      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), kOptions[seed % 6]);
       kernel.run(arguments, {2 * kGroup, 1, 1}, {kGroup, 1, 1});
     } catch (const std::exception& problem) {
       ADD_FAILURE() << name << ": " << problem.what();

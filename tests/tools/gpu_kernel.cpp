@@ -60,8 +60,9 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   sctest::IlCompile compile;
   compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
   compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
-  if (options.find("-fsc-keep-calls") != options.npos) compile.SetOption(SCOption_KEEP_CALLS);
-  if (options.find("-fsc-selective-inline") != options.npos) compile.SetOption(SCOption_SELECTIVE_INLINE);
+  const bool keepsCalls = options.find("-fsc-keep-calls") != options.npos;
+  if (keepsCalls) compile.SetOption(SCOption_KEEP_CALLS);
+  if (keepsCalls || options.find("-fsc-selective-inline") != options.npos) compile.SetOption(SCOption_SELECTIVE_INLINE);
   compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
