@@ -715,6 +715,9 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
   };
   work->operation.modes = ModesOf(w);
   const uint32_t type = work->compares ? work->opcode.srcType : work->opcode.dstType;
+  // Values that only some ways define are copied on all of them, or change places by three xors.
+  const bool copies = row.opcode == V_MOV_B32, mayMiss = copies || row.opcode == V_XOR_B32;
+  uint64_t missing = 0;
   uint32_t& count = work->count;
   for (uint32_t place = 0; count < 3 && row.sources[count]; ++count) {
     VectorWork::Source& s = work->sources[count];
@@ -738,7 +741,8 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
     s.reg = code - 256;
     if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
     if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, ReadM0(w));
-    if (row.opcode != V_CNDMASK_B32) CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1);
+    if (mayMiss) missing |= Exec(w) & ~w.known[s.reg];
+    if (row.opcode != V_CNDMASK_B32) CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1, Exec(w) & ~missing);
     if (work->lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
   if (work->lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
@@ -758,6 +762,7 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
   if (inst.code.inst == hw::v_movreld_b32) work->vdst = relative(work->vdst, ReadM0(w));
   if (work->opcode.accumulates) CheckRead(w, work->vdst, work->dwords);
   CheckWrite(w, work->vdst, work->dwords);
+  if (copies) w.known[work->vdst] &= ~missing;
 }
 
 // The sources of one lane. False: it keeps its result.
