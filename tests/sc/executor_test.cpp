@@ -442,9 +442,11 @@ TEST(Executor, KnowsWhatWasWritten) {
       {"v[1] = DS_READ_B32 v[0]", "wave 0, word 0: ds_read_b32: local memory that nobody has written"},
       {"DS_WRITE_B32 v[0], v[0]\nv[1] = DS_READ_B32 v[0]\nv[1] = V_ADD_F32 v[0], v[1]", ""},
       // In half of the lanes.
-      {"exec = S_MOV_B64 0xFFFFFFFF:8\nv[1] = V_MOV_B32 1\nexec = S_MOV_B64 -1:8\nv[2] = V_MOV_B32 v[1]",
-       "wave 0, word 4: v_mov_b32: v1 is read and was never written"},
-      {"v[1] = V_WRITELANE_B32 5, 3\nv[2] = V_MOV_B32 v[1]", "wave 0, word 2: v_mov_b32: v1 is read and was never written"},
+      {"exec = S_MOV_B64 0xFFFFFFFF:8\nv[1] = V_MOV_B32 1\nexec = S_MOV_B64 -1:8\nv[2] = V_MOV_B32 v[1]\n"
+       "v[3] = V_ADD_F32 v[0], v[2]",
+       "wave 0, word 5: v_add_f32: v2 is read and was never written"},
+      {"v[1] = V_WRITELANE_B32 5, 3\nv[2] = V_ADD_F32 v[0], v[1]",
+       "wave 0, word 2: v_add_f32: v1 is read and was never written"},
       {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4",
        "wave 0, word 2: v_readlane_b32: v1 is read and was never written"},
       {"v[1] = V_CNDMASK_B32 v[0], v[0], vcc", "wave 0, word 0: v_cndmask_b32: s106 is read and was never written"},

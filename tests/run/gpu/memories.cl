@@ -58,3 +58,15 @@ kernel void wide(global int* y) {
   barrier(CLK_LOCAL_MEM_FENCE);
   y[i] = 2 * fours[3 - i].z + (int)(longs[3 - i] >> 32);
 }
+
+// Arrays lie where their declarations ask for.
+// RUN: for t in host gpus; do %run -t $t -k aligned %s i32[]:7,7,7; done | FileCheck --check-prefix ALIGNED %s
+// ALIGNED-COUNT-2: i32[]:0,0,0
+kernel void aligned(global int* y) {
+  local char one, two __attribute__((aligned(64)));
+  local long more[3] __attribute__((aligned(128)));
+  one = two = more[0] = y[0];
+  y[0] = (size_t)&two % 64;
+  y[1] = (size_t)more % 128;
+  y[2] = one - more[0];
+}
