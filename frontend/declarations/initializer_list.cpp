@@ -8,8 +8,9 @@
 // none for the whole member opens levels until it fits; full levels close by themselves. Designators put levels away
 // and open those that they name. Such a level begins with what earlier values gave that part.
 //
-// A finished level becomes an aggregate constant, its elements in order of their places. A ck_designator stands in
-// front of an element that isn't at the next place.
+// A finished level becomes an aggregate constant, its elements in order of their places. Where designators left gaps
+// stand zeros: {[2] = 1, [7] = 2} for ten places is {0, 0, 1, 4 times 0, 2, 2 times 0}. Only in a union a ck_designator
+// says which member has the value, unless it is the first.
 #include <map>
 #include <vector>
 
@@ -37,6 +38,18 @@ namespace {
 bool has_parts(const il_type* type) {  // that values without braces go to, one by one
   type = skip_typerefs(type);
   return type->kind == tk_array || is_class_kind(type->kind);
+}
+
+il_constant* make_zero_initializer(il_type* type) {
+  il_type* plain = skip_typerefs(type);
+  if (!has_parts(type) && plain->kind != tk_vector) {
+    il_constant zero{};
+    make_zero_constant_of_type(type, &zero);
+    return copy_constant(&zero);
+  }
+  il_constant* aggregate = alloc_constant(ck_aggregate); // what it doesn't mention is zero too
+  aggregate->type = type;
+  return aggregate;
 }
 
 struct element {
@@ -130,25 +143,38 @@ class level {
       (aggregate->last_element ? aggregate->last_element->next : aggregate->first_element) = c;
       aggregate->last_element = c;
     };
+    auto append_run = [&](il_constant* value, uint64_t count) {
+      if (count == 1) return append(value);
+      il_constant* repeat = alloc_constant(ck_init_repeat);
+      repeat->type = value->type;
+      repeat->repeated_constant = value;
+      repeat->repeat_count = count;
+      append(repeat);
+    };
+    il_field* field = is_class() ? skip_unnamed_fields(type_->first_field) : nullptr;
+    auto fill_up_to = [&](uint64_t& place, uint64_t end) {
+      if (!is_class() && place < end) append_run(make_zero_initializer(type_->element_type), end - place);
+      for (; is_class() && place < end && field; ++place, field = skip_unnamed_fields(field->next))
+        append(make_zero_initializer(field->type));
+      place = end;
+    };
     uint64_t expected = 0;
+    bool has_gaps = false;
     for (const auto& [place, e] : elements_) {
-      if (place != expected) {
+      if (place != expected && type_->kind == tk_union) {
         il_constant* designator = alloc_constant(ck_designator);
         designator->designated_field = e.field;
-        designator->designated_index = place;
         append(designator);
+      } else if (place != expected) {
+        has_gaps = true;
+        fill_up_to(expected, place);
       }
-      if (e.end - place > 1) {
-        il_constant* repeat = alloc_constant(ck_init_repeat);
-        repeat->type = e.value->type;
-        repeat->repeated_constant = e.value;
-        repeat->repeat_count = e.end - place;
-        append(repeat);
-      } else {
-        append(e.value);
-      }
+      append_run(e.value, e.end - place);
       expected = e.end;
+      if (is_class()) field = skip_unnamed_fields(e.field->next);
     }
+    if (has_gaps && is_class()) fill_up_to(expected, ~uint64_t(0));
+    else if (has_gaps && !is_unbounded()) fill_up_to(expected, limit_);
     return aggregate;
   }
 

@@ -177,6 +177,18 @@ il_statement* open_statement_scope() {
   return curr_construct().last_statement;
 }
 
+// for (int i = 0; …) becomes { int i = 0; for (; …) }: only the loop repeats.
+static il_statement* declaration_before_loop(il_statement* loop) {
+  il_statement* init = loop->for_loop->init_statement;
+  if (init && init->kind == stmk_block && !init->block->scope) init = init->body;
+  if (!init || init->kind != stmk_decl) return loop;
+  loop->for_loop->init_statement = nullptr;
+  il_statement* last = init;
+  while (last->next) last = last->next;
+  last->next = loop;
+  return init;
+}
+
 void close_statement_scope(il_statement* before) {
   if (!opt.c99_mode) return;
   stmt_stack_entry& entry = curr_construct();
@@ -184,7 +196,7 @@ void close_statement_scope(il_statement* before) {
   if (il_scope* scope = scopes.top().il_scope; scope && first) {
     il_statement* block = make_block(first->position);
     block->end_position = block->block->end_position = entry.last_statement->end_position;
-    block->body = first;
+    block->body = first->kind == stmk_for ? declaration_before_loop(first) : first;
     block->block->scope = scope;
     scope->statement = block;
     first = entry.last_statement = block;

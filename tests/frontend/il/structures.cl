@@ -29,14 +29,14 @@ struct by_twos { char c; int i; };
 // CHECK: } : size = 8, alignment = 4
 union either { int a; char b[7]; };
 
-// CHECK: variable five: __constant int [5]{{.*}}[3] = 1, 2
+// CHECK: variable five: __constant int [5]{{.*}}{<3 repetitions of 0>, 1, 2}
 constant int five[] = {[3] = 1, 2};
 // CHECK: variable text: __constant char [4]{{.*}}"abc"
 constant char text[] = {"abc"};
 struct point { int x, y; };
 // CHECK: variable points:{{.*}}: {{[{]+}}1, 2}}}, {{[{]+}}7}}}, {{[{]+}}3, 9}
 constant struct point points[3] = {1, 2, 0, [2].y = 9, [2].x = 3, [1] = {7}};
-// CHECK: variable rows:{{.*}}<2 repetitions of {{.*}}[2] =
+// CHECK: variable rows:{{.*}}<2 repetitions of {{.*}}{<2 repetitions of 0>, 6}
 constant int rows[4][3] = {[0 ... 1] = {5}, [2][2] = 6};
 // CHECK: variable filled:{{.*}}<4 repetitions of (2.5F)>
 constant float4 filled = 2.5f;
