@@ -15,6 +15,7 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/overloading/generic_call.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -213,6 +214,10 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   symbol* set = file_scope_id_lookup(function);
   il_type* type = set && set->kind == sk_overloaded_function ? select_callee(set, arguments, result) : nullptr;
   source_range range{result.start_position, result.end_position};
+  if (set && set->kind == sk_routine) {
+    make_routine_operand(set, range, nullptr, result);
+    if (resolve_opencl_generic_builtin(result, arguments, range.end)) type = result.type;
+  }
   if (type) {
     make_checked_call(result, type, arguments, range.end);
   } else {
@@ -232,6 +237,8 @@ void scan_function_call(operand& op, uint32_t) {
   source_position end = scan_call_arguments(arguments);
 
   if (is_overloaded && op.kind != ok_error) type = select_callee(op.symbol, arguments, op);
+  if (type && is_generic_builtin_call(op))
+    type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
   if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
   if (op.kind == ok_error || !type) {
     convert_operand_to_error(op);

@@ -13,6 +13,7 @@
 #include "frontend/il/text.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/opencl/builtin_type.h"
+#include "frontend/opencl/generic_builtin.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
@@ -87,11 +88,28 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
   return s;
 }
 
+// Without overloads: `name` takes any arguments, a call finds the function that is meant (overloading/generic_call.h).
+symbol* enter_generic_instance(const char* name, const char* link_name, il_type* type, uint16_t kind) {
+  symbol_header* header;
+  find_symbol(name, strlen(name), header);
+  std::vector<symbol*>& instances = opencl_builtins.generic_instances[header];
+  if (instances.empty())
+    enter_opencl_builtin_ellipsis(name, make_routine_type(skip_typerefs(type)->return_type), kind);
+  instances.push_back(enter_opencl_builtin_nonoverloaded(link_name, type, kind));
+  return instances.back();
+}
+
 // --- Rows ---
 
-// Calls `declare(external name, routine type)` for each overload of a row until it returns false.
+// The family by whose rules the row's functions are named and called; 0: by the table's.
+uint16_t generic_kind_of(const opencl_builtin_row& row, load when) {
+  const bool by_table = when != load::by_extension ? opt.table_builtin_mode : opt.overload_builtin_mode;
+  return by_table ? 0 : generic_builtin_kind(std::string(row.name, strcspn(row.name, "#@")));
+}
+
+// Calls `declare(name, external name, routine type)` for each overload of a row until it returns false.
 template <class Declare>
-void for_each_overload(const opencl_builtin_row& row, Declare declare) {
+void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Declare declare) {
   const std::string source(row.name, strcspn(row.name, "#@"));
   const char* infix = strchr(row.name, '#');
   const char* suffix = strchr(row.name, '@');
@@ -114,6 +132,7 @@ void for_each_overload(const opencl_builtin_row& row, Declare declare) {
       std::string name = "__" + source + "_" + (infix ? infix + 1 : "") + format_opencl_pointer_type_code(first);
       if (second && row.codes[row.second] != bt::packet_pointer) name += "_" + format_opencl_pointer_type_code(second);
       if (suffix) name += suffix + 1;
+      if (generic_kind) name = generic_builtin_link_name(source, generic_kind, {types + 1, types + count});
       if (!declare(source.c_str(), name.c_str(), routine_type_of(types, count))) return;
     }
   }
@@ -141,13 +160,21 @@ std::vector<const opencl_builtin_row*>* lazy_rows_named(const char* name) {
   return s ? &rows->second : nullptr;
 }
 
-void declare_row(const opencl_builtin_row& row, bool is_lazy) {
+void declare_row(const opencl_builtin_row& row, bool is_lazy, load when) {
   if (opt.opencl_level < row.minimum_level) return;
   if (row.first < 0) return declare_single(row);
   if (row.codes[row.first] == bt::pipe) is_lazy = false; // that set changes with the program
+  if (const uint16_t kind = generic_kind_of(row, when)) {
+    for_each_overload(row, kind, [&](const char* name, const char* link_name, il_type* type) {
+      if (opt.overload_builtin_mode) opencl_make_predefine_builtin(name, link_name, type, kind);
+      else enter_generic_instance(name, link_name, type, kind);
+      return true;
+    });
+    return;
+  }
   if (is_lazy)
     if (auto* rows = lazy_rows_named(row.name)) return rows->push_back(&row);
-  for_each_overload(row, [&](const char* name, const char* link_name, il_type* type) {
+  for_each_overload(row, 0, [&](const char* name, const char* link_name, il_type* type) {
     symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
     if (!is_lazy || s->is_overload_member) return true;
     s->lazy_builtin_pending = true;
@@ -162,7 +189,7 @@ void declare_rows() {
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) when = entry.when;
     else if (when != other_size && when != load::by_extension)
-      declare_row(entry.row, when == load::lazy && opt.lazy_builtin_mode);
+      declare_row(entry.row, when == load::lazy && opt.lazy_builtin_mode, when);
   }
 }
 
@@ -179,7 +206,9 @@ symbol* declare_conversions(const char* name, il_type* result, size_t begin, siz
     if (std::max(vector_type_element_count(source), 1) != width) continue;
     if (number >= begin && number < end) {
       std::string link_name = "__" + std::string(name) + "_" + format_opencl_type_code(source);
-      last = opencl_make_predefine_builtin(name, link_name.c_str(), make_routine_type(result, {source}), bfk_convert);
+      il_type* type = make_routine_type(result, {source});
+      last = opt.overload_builtin_mode ? opencl_make_predefine_builtin(name, link_name.c_str(), type, bfk_convert)
+                                       : enter_generic_instance(name, link_name.c_str(), type, bfk_convert);
     }
     ++number;
   }
@@ -201,8 +230,9 @@ void declare_opencl_conversion_functions() {
       std::string plain = "convert_" + type_name + saturation;
       for (const char* rounding : {is_integer ? "_rte" : "_rtz", "_rtp", "_rtn", ""}) {
         std::string name = plain + rounding;
-        symbol* s = declare_conversions(name.c_str(), result, 0, opt.lazy_builtin_mode ? 1 : ~size_t(0));
-        s->lazy_builtin_pending = opt.lazy_builtin_mode;
+        const bool is_lazy = opt.lazy_builtin_mode && opt.overload_builtin_mode;
+        symbol* s = declare_conversions(name.c_str(), result, 0, is_lazy ? 1 : ~size_t(0));
+        s->lazy_builtin_pending = is_lazy;
       }
       define_predefined_macro(plain.c_str(), (plain + (is_integer ? "_rtz" : "_rte")).c_str(), true);
     }
@@ -249,7 +279,7 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
     const std::vector<const opencl_builtin_row*> rows = std::move(row->second);
     bool is_first = true;
     for (const opencl_builtin_row* r : rows)
-      for_each_overload(*r, [&](const char* name, const char* link_name, il_type* type) {
+      for_each_overload(*r, 0, [&](const char* name, const char* link_name, il_type* type) {
         if (!is_first) last = opencl_make_predefine_builtin(name, link_name, type, r->kind);
         is_first = false;
         return true;
@@ -260,7 +290,6 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
 }
 
 void declare_opencl_builtins() {
-  if (!opt.table_builtin_mode) return not_supported("built-in functions without their table");
   int32_t saved;
   switch_to_file_scope_il_region(saved);
   declare_rows();
@@ -286,7 +315,7 @@ void declare_extension_builtins(opencl_extension extension) {
   bool is_wanted = false;
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) is_wanted = entry.when == load::by_extension && entry.extension == extension;
-    else if (is_wanted) declare_row(entry.row, opt.lazy_builtin_mode);
+    else if (is_wanted) declare_row(entry.row, opt.lazy_builtin_mode, load::by_extension);
   }
   switch_to_il_region(saved);
 }
@@ -300,7 +329,7 @@ void declare_pending_pipe_builtins() {
   for (const row_or_group& entry : bt::kRows) {
     if (!entry.row.name) is_wanted = entry.when != load::by_extension || extension_is_enabled(entry.extension);
     else if (is_wanted && entry.row.first >= 0 && entry.row.codes[entry.row.first] == bt::pipe)
-      declare_row(entry.row, false);
+      declare_row(entry.row, false, load::eager);
   }
   opencl_types.packet_types.insert(opencl_types.packet_types.end(), packets.begin(), packets.end());
   packets.clear();

@@ -24,6 +24,8 @@ struct opencl_builtin_row;
 struct opencl_builtin_state {          // of a translation unit
   // Rows whose overloads are still to come, all but the first of the first one.
   std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
+  // Without overloads: the functions that a name can mean which is declared for any arguments.
+  std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
 };
 extern opencl_builtin_state& opencl_builtins;
 

@@ -1,5 +1,7 @@
 #include "frontend/operands/conversion.h"
 
+#include <utility>
+
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
@@ -282,11 +284,13 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
   source.is_string_literal = op.kind == ok_constant ? is_string_literal_address(&op.constant, string)
                                                     : is_pointer_type(op.type) && string_literal_of_pointer_expr(op.expr, string);
   conversion_result result;
+  il_type *given = op.type, *wanted = type;
+  if (failure == msg_opencl_builtin_bad_type) std::swap(given, wanted); // "expected type …, actual type …"
   if (impl_conversion_possible(source, type, failure, result)) {
-    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, op.type, type);
+    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, given, wanted);
     return true;
   }
-  error_on_operand(failure, op, op.type, type);
+  error_on_operand(failure, op, given, wanted);
   return false;
 }
 

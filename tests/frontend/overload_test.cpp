@@ -6,8 +6,10 @@
 namespace {
 
 struct Overloads : ::testing::Test {
-  ExpressionReader reader{{"-Dcl_khr_fp64", "-D__IMAGE_SUPPORT__=1"}};
-  Overloads() {
+  ExpressionReader reader;
+  Overloads() : Overloads({}) {}
+  explicit Overloads(std::vector<const char*> options)
+      : reader((options.insert(options.end(), {"-Dcl_khr_fp64", "-D__IMAGE_SUPPORT__=1"}), options)) {
     for (auto [type, name] : {std::pair{"float", "f"}, {"float4", "f4"}, {"double", "d"}, {"int", "i"}, {"short", "s"},
                               {"int4", "i4"}, {"uint4", "u4"}, {"unsigned long", "n"}, {"__global float*", "gf"}, {"__global uint*", "gu"},
                               {"const __constant uchar*", "cu"}, {"__local float4*", "lf4"}, {"float4*", "pf4"},
@@ -87,6 +89,33 @@ TEST_F(Overloads, NoneOrSeveral) {
   EXPECT_NE(called("sqrt(1)").find("311"), message.npos);
   EXPECT_NE(called("sqrt(gf)").find("307"), message.npos);
   EXPECT_NE(called("sqrt()").find("307"), message.npos);
+}
+
+// --no_overload_builtin: the first argument decides, and each family of functions has messages of its own.
+struct GenericBuiltins : Overloads {
+  GenericBuiltins() : Overloads({"--no_table_builtin", "--no_overload_builtin"}) {}
+};
+
+TEST_F(GenericBuiltins, RulesOfFamilies) {
+  const struct { const char *call, *expected; } cases[] = {
+      {"sqrt(1)", "__sqrt_f32"},
+      {"max(f4, 1)", "__max_4f32"},
+      {"i4 ? f4 : f4", "__select_4f324i32"},
+      {"__sqrt_4f32(f4)", "__sqrt_4f32"},
+      {"pow(f4)", "2292"},
+      {"pow(f, f, f)", "2292"},
+      {"abs(f4)", "2298"},
+      {"upsample(n, n)", "2299"},
+      {"mul24(s, s)", "2297"},
+      {"pow(f4, i4)", "expected type \"float4\", actual type \"int4\""},
+      {"atomic_add(pf4, 1)", "2309"},
+      {"vload4(0, i)", "2312"},
+      {"vload_half(0, gf)", "2313"},
+      {"async_work_group_copy(gf4, gf4, 1, 0)", "2315"},
+      {"select(f4, f4, f4)", "2301"},
+      {"convert_int4(f)", "2300"},
+  };
+  for (const auto& c : cases) EXPECT_NE(called(c.call).find(c.expected), std::string::npos) << c.call << called(c.call);
 }
 
 } // namespace

@@ -1,0 +1,20 @@
+// Built-in functions without their table (--no_table_builtin), and without overloads (--no_overload_builtin).
+//
+// Every function belongs to a family, and the family tells how external names are made from the parameters' types:
+//
+//     select(float4, float4, int4)      __select_4f324i32        with the table: __select_4f32_4i32
+//
+// Without overloads a program can call them by these names. `select` itself is then declared once, for any arguments;
+// a call is checked by the rules of its family, which find the function that is meant (overloading/generic_call.h).
+#pragma once
+#include <string>
+#include <vector>
+#include "frontend/il/type.h"
+
+namespace fe {
+
+// The builtin kind that stands for the family; a rounding mode behind the name makes no difference. 0: none.
+uint16_t generic_builtin_kind(const std::string& name);
+std::string generic_builtin_link_name(const std::string& name, uint16_t kind, const std::vector<il_type*>& params);
+
+} // namespace fe

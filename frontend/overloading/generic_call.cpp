@@ -1,0 +1,198 @@
+#include "frontend/overloading/generic_call.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/opencl/builtin.h"
+#include "frontend/opencl/opencl_type.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+enum class scalar_becomes : uint8_t { nothing, a_float, a_uint, a_ulong };   // what fits the family by itself
+
+struct family {
+  uint16_t first_kind, last_kind;
+  int8_t decisive;                     // the argument that decides; -1: the last one
+  scalar_becomes scalar;               // when the decisive argument is another number
+  message_id misfit;                   // of the decisive argument
+};
+
+const family kFamilies[] = {
+    {450, 451, 0, scalar_becomes::nothing, msg_opencl_builtin_convert_bad_type},
+    {452, 459, 0, scalar_becomes::a_float, msg_opencl_builtin_floatonly},
+    {462, 462, 0, scalar_becomes::a_uint, msg_opencl_builtin_uintonly},
+    {463, 463, 0, scalar_becomes::nothing, msg_opencl_builtin_signedonly},
+    {466, 466, 0, scalar_becomes::nothing, msg_opencl_builtin_suintsmaller},
+    {467, 467, 0, scalar_becomes::nothing, msg_opencl_builtin_suintonly},
+    {469, 469, 0, scalar_becomes::nothing, msg_opencl_builtin_suintonly},
+    {460, 468, 0, scalar_becomes::nothing, msg_opencl_builtin_sulongsmaller},
+    {470, 471, -1, scalar_becomes::a_float, msg_opencl_builtin_floatonly},
+    {472, 477, 0, scalar_becomes::nothing, msg_opencl_builtin_bad_arg},
+    {478, 479, 0, scalar_becomes::a_uint, msg_opencl_builtin_uintonly},
+    {480, 480, 0, scalar_becomes::a_ulong, msg_opencl_builtin_uintonly},
+    {481, 487, 0, scalar_becomes::nothing, msg_opencl_builtin_atomic_bad_type},
+    {488, 490, 0, scalar_becomes::nothing, msg_opencl_builtin_image_expectimage},
+    {491, 492, 0, scalar_becomes::nothing, msg_opencl_builtin_expect_global_local},
+    {493, 493, 0, scalar_becomes::nothing, msg_opencl_builtin_expect_constglobal},
+    {494, 494, 1, scalar_becomes::nothing, msg_opencl_builtin_ldst_bad_type},
+    {495, 495, 1, scalar_becomes::nothing, msg_opencl_builtin_halfldst_bad_type},
+    {496, 496, 2, scalar_becomes::nothing, msg_opencl_builtin_ldst_bad_type},
+    {497, 497, 2, scalar_becomes::nothing, msg_opencl_builtin_halfldst_bad_type},
+};
+
+const family& family_of(uint16_t kind) {
+  for (const family& f : kFamilies)
+    if (kind >= f.first_kind && kind <= f.last_kind) return f;
+  return kFamilies[0];
+}
+
+il_param_type* param_at(const symbol* function, size_t index) {
+  il_param_type* param = skip_typerefs(function->routine->type)->routine_supplement->param_types;
+  for (; param && index; --index) param = param->next;
+  return param;
+}
+
+size_t param_count(const symbol* function) {
+  size_t count = 0;
+  while (param_at(function, count)) ++count;
+  return count;
+}
+
+bool fits_exactly(const operand& argument, il_type* param) {
+  il_type *source = skip_unqualified_typerefs(argument.type), *target = skip_unqualified_typerefs(param);
+  bool adjusted;
+  if (is_pointer_type(source) && is_pointer_type(target)) return qualification_conversion_possible(source, target, adjusted);
+  return f_types_are_compatible(source, target, cf_ignore_qualifiers);
+}
+
+bool fits(const operand& argument, il_type* param) {
+  conversion_source source{argument.type, argument.kind == ok_constant ? &argument.constant : nullptr, false};
+  conversion_result result{};
+  return impl_conversion_possible(source, param, msg_opencl_builtin_bad_type, result) &&
+         (!result.diagnostic || result.is_advisory);
+}
+
+class generic_call {
+ public:
+  generic_call(operand& callee, arg_operand_list& arguments, const source_position& end)
+      : routine_(routine_of_operand(callee)), kind_(routine_->builtin_function_kind), end_(end) {
+    for (arg_operand* a = arguments; a; a = a->next) arguments_.push_back(&a->operand);
+  }
+
+  // The function that is meant, or null.
+  symbol* resolve() {
+    for (operand* argument : arguments_) {
+      convert_operand_value(*argument);
+      if (argument->kind == ok_error) return nullptr;
+    }
+    candidates_ = opencl_builtins.generic_instances[routine_->symbol->header];
+    if (!check_count()) return nullptr;
+    const family& rules = family_of(kind_);
+    const size_t decisive = rules.decisive < 0 ? arguments_.size() - 1 : size_t(rules.decisive);
+    if (!keep(decisive, fits_exactly) && !(widen(*arguments_[decisive], rules.scalar) && keep(decisive, fits_exactly)))
+      return report(misfit_of(rules, decisive), decisive);
+    for (size_t i = 0; i < arguments_.size(); ++i)
+      if (i != decisive && !keep(i, fits_exactly) && !keep(i, fits)) return report(misfit_beside(i), i);
+    return candidates_[0];
+  }
+
+ private:
+  template <class Test>
+  bool keep(size_t index, Test test) {         // the candidates that pass; none: all stay
+    std::vector<symbol*> kept;
+    for (symbol* c : candidates_)
+      if (test(*arguments_[index], param_at(c, index)->type)) kept.push_back(c);
+    if (kept.empty()) return false;
+    candidates_ = std::move(kept);
+    return true;
+  }
+
+  bool check_count() {
+    size_t most = 0;
+    std::vector<symbol*> kept;
+    for (symbol* c : candidates_) {
+      const size_t count = param_count(c);
+      most = std::max(most, count);
+      if (count == arguments_.size()) kept.push_back(c);
+    }
+    candidates_ = std::move(kept);
+    if (!candidates_.empty()) return true;
+    error_in_expr_at(msg_opencl_builtin_bad_num_arg, arguments_.size() > most ? arguments_[most]->start_position : end_);
+    return false;
+  }
+
+  static bool widen(operand& argument, scalar_becomes what) {
+    if (what == scalar_becomes::nothing || !is_arithmetic_type(argument.type)) return false;
+    convert_operand_to_type(argument, what == scalar_becomes::a_float  ? float_type(fk_float)
+                                      : what == scalar_becomes::a_uint ? integer_type(ik_unsigned_int)
+                                                                       : integer_type(ik_unsigned_long));
+    return true;
+  }
+
+  message_id misfit_of(const family& rules, size_t index) const {
+    const uint8_t counter = opencl_counter_type_kind(arguments_[index]->type);
+    if (rules.first_kind == 481 && counter)
+      return counter == 1 ? msg_opencl_builtin_atomic_counter32 : msg_opencl_builtin_atomic_counter64;
+    return rules.misfit;
+  }
+
+  message_id misfit_beside(size_t index) const {
+    switch (kind_) {
+      case 472: return index == 2 ? msg_opencl_builtin_select_badcond : msg_opencl_builtin_bad_type;
+      case 488: return index + 1 == arguments_.size() ? msg_opencl_builtin_image_coord : msg_opencl_builtin_image_expectsampler;
+      case 491: case 492: {
+        if (index != 1) return msg_opencl_builtin_bad_type;
+        const bool to_global = pointee_address_space(arguments_[0]->type) == as_global;
+        return to_global ? msg_opencl_builtin_expect_constlocal_withpointee : msg_opencl_builtin_expect_constglobal_withpointee;
+      }
+      default: return msg_opencl_builtin_bad_type;
+    }
+  }
+
+  symbol* report(message_id message, size_t index) {
+    const operand& argument = *arguments_[index];
+    if (message == msg_opencl_builtin_bad_type)
+      error_in_expr_at(message, argument.start_position, param_at(candidates_[0], index)->type, argument.type);
+    else if (index == 1 && (kind_ == 491 || kind_ == 492))
+      error_in_expr_at(message, argument.start_position, skip_typerefs(arguments_[0]->type)->pointed_type);
+    else
+      error_in_expr_at(message, argument.start_position);
+    return nullptr;
+  }
+
+  const il_routine* routine_;
+  uint16_t kind_;
+  source_position end_;
+  std::vector<operand*> arguments_;
+  std::vector<symbol*> candidates_;
+};
+
+} // namespace
+
+bool is_generic_builtin_call(const operand& callee) {
+  if (opt.overload_builtin_mode || callee.kind == ok_error) return false;
+  const il_routine* routine = routine_of_operand(callee);
+  return routine && is_builtin_routine(routine) && opencl_builtins.generic_instances.count(routine->symbol->header);
+}
+
+bool resolve_opencl_generic_builtin(operand& callee, arg_operand_list& arguments, const source_position& end) {
+  symbol* instance = generic_call(callee, arguments, end).resolve();
+  if (!instance) return convert_operand_to_error(callee), false;
+  source_range range{callee.start_position, callee.end_position};
+  make_routine_operand(instance, range, reference_symbol_in_expr(instance, range.start), callee);
+  return true;
+}
+
+} // namespace fe

@@ -1,0 +1,14 @@
+// Calls of built-in functions that are declared once for any arguments (opencl/generic_builtin.h).
+//
+// Some parameters decide: what the others get is converted to them. sqrt(1) is sqrt(float), max(f, 1) is
+// max(float, float), where overloads would be ambiguous.
+#pragma once
+#include "frontend/operands/operand.h"
+
+namespace fe {
+
+bool is_generic_builtin_call(const operand& callee);
+// Makes the function that is meant the callee. False: there is none, which is reported.
+bool resolve_opencl_generic_builtin(operand& callee, arg_operand_list& arguments, const source_position& end);
+
+} // namespace fe
