@@ -14,6 +14,19 @@ void ExpandCompareSelect(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// Two halves at once can't be clamped: their sources can.
+void ExpandPackedConversion(Expander& e, SCInst* inst) {
+  if (!inst->AsVectorAlu()->clamp) return;
+  for (uint32_t i : {0, 1}) {
+    SCInst* held =
+        e.list.Append(op::V_MAX_F32, VectorTemp(), SrcOf(inst, i), SrcOf(inst, i), Set(&SCInstVectorAlu::clamp, 1));
+    inst->SetSrc(i, held->GetDst());
+    inst->SetSrcNeg(i, false), inst->SetSrcAbs(i, false);
+  }
+  inst->AsVectorAlu()->clamp = 0;
+  e.Insert(inst);
+}
+
 constexpr ExpansionRow kRows[] = {
     {op::V_ACOS_F32, ExpandFunction},
     {op::V_ASIN_F32, ExpandFunction},
@@ -30,6 +43,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_CVT_F64_I64, ExpandWideConversion},
     {op::V_CVT_F64_U64, ExpandWideConversion},
     {op::V_CVT_I64_F64, ExpandWideConversion},
+    {op::V_CVT_PKRTZ_F16_F32, ExpandPackedConversion},
     {op::V_CVT_U64_F64, ExpandWideConversion},
     {op::V_DIV_CLAMP_F32, op::V_DIV_F32, ExpandFloatDivision},
     {op::V_DIV_FF_F32, ExpandFloatDivision},

@@ -158,10 +158,6 @@ class Root : public Steps {
 
 void ExpandFloatDivision(Expander& e, SCInst* inst) { Division(e, inst).Run(); }
 
-void ExpandExactRoot(Expander& e, SCInst* inst) {
-  SCInst* root = Root(e, inst).Run();
-  root->SetDst(0, inst->GetDst());
-  e.Replace(inst);
-}
+void ExpandExactRoot(Expander& e, SCInst* inst) { FinishFloat(e, inst, Root(e, inst).Run()); }
 
 }  // namespace sc

@@ -13,7 +13,14 @@ constexpr float kPi = 3.14159265f, kHalfPi = kPi / 2, kQuarterPi = kPi / 4, kLog
 constexpr uint32_t kSign = 0x80000000, kNaN = 0x7FC00000, kLowest = 0xFF7FFFFF, kHighest = 0x7F7FFFFF;
 
 // Classes of numbers, as class compares take them.
-enum : uint32_t { NaNs = 3, MinusInfinity = 4, MinusZero = 0x20, PlusZero = 0x40, PlusInfinity = 0x200 };
+enum : uint32_t {
+  NaNs = 3,
+  MinusInfinity = 4,
+  MinusDenormal = 0x10,
+  MinusZero = 0x20,
+  PlusZero = 0x40,
+  PlusInfinity = 0x200
+};
 
 class Function : public Steps {
  public:
@@ -90,7 +97,9 @@ class Function : public Steps {
     arc = Select(less, Subtract(kHalfPi, arc), arc);
     arc = Select(Compare(V_CMP_F32, sizeY, CondEqual, 0, KeepDenorms()), 0, arc);
     arc = Select(Compare(V_CMP_I32, x, CondLess, 0), Subtract(kPi, arc), arc);
-    return Do(V_XOR_B32, Do(V_AND_B32, kSign, y), arc);
+    arc = Do(V_XOR_B32, Do(V_AND_B32, kSign, y), arc);
+    SCInst* sum = Do(V_ADD_F32, sizeX, sizeY, KeepDenorms());  // no number when either isn't one
+    return Select(Compare(V_CMP_CLASS_F32, sum, CondClass, NaNs), sum, arc);
   }
 
   // Half the sum or difference of e^x and e^-x.
@@ -207,6 +216,7 @@ class Bounded : public Steps {
       case V_RSQ_LEGACY_F32: return ForZero(0, Base(V_RSQ_F32));
       case V_LOG_CLAMP_F32: case V_LOG_LEGACY_F32: return ForZero(kLowest, Base(V_LOG_F32));
       case V_RSQ_CLAMP_F64: return InRange64(Do(V_RSQ_F64, Source(0)));
+      case V_MULLIT_F32: return Lit();
     }
     e.compiler->FatalError(SCFatalInternal);
   }
@@ -216,6 +226,15 @@ class Bounded : public Steps {
   SCInst* InRange(SCInst* x) { return Do(V_MED3_F32, x, kLowest, kHighest); }
   SCInst* ForZero(uint32_t value, SCInst* otherwise) {
     return Select(Compare(V_CMP_F32, Source(0), CondEqual, 0), value, otherwise);
+  }
+  // A product that is the lowest number unless its second factor and source 2 are what lighting allows.
+  SCInst* Lit() {
+    constexpr uint32_t kNotPositive = 0x7F;
+    SCInst* product = Do(V_MUL_LEGACY_F32, Source(0), Source(1), KeepDenorms());
+    product = Select(Compare(V_CMP_F32, Source(1), CondEqual, kLowest), kLowest, product);
+    product =
+        Select(Compare(V_CMP_CLASS_F32, Source(1), CondClass, NaNs | MinusInfinity | MinusDenormal), kLowest, product);
+    return Select(Compare(V_CMP_CLASS_F32, Source(2), CondClass, kNotPositive), kLowest, product);
   }
   SCInst* InRange64(SCInst* x) {                             // only a zero's root is infinite
     SCInst* zero = Compare(V_CMP_CLASS_F64, Source(0), CondClass, MinusZero | PlusZero);
@@ -266,7 +285,8 @@ class Fraction : public Steps {
   }
 };
 
-// Clamps and scales what has been computed without them.
+}  // namespace
+
 void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
   const SCInstVectorAlu* old = inst->AsVectorAlu();
   if (old->clamp || old->outputModifier) {
@@ -280,8 +300,6 @@ void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
   last->SetDst(0, inst->GetDst());
   e.Replace(inst);
 }
-
-}  // namespace
 
 void ExpandFunction(Expander& e, SCInst* inst) {
   if (!e.target->HasHardwareOpcode(inst->opcode, false)) FinishFloat(e, inst, Function(e, inst).Run());

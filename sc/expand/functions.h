@@ -13,4 +13,7 @@ void ExpandBoundedFunction(Expander& e, SCInst* inst);  // reciprocals, roots an
 void ExpandExactRoot(Expander& e, SCInst* inst);        // V_SQRT_PRECISE_*
 void ExpandFloatDivision(Expander& e, SCInst* inst);
 
+// `last` was computed without the instruction's clamp and scale: they come, and it takes the instruction's place.
+void FinishFloat(Expander& e, SCInst* inst, SCInst* last);
+
 }  // namespace sc

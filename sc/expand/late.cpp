@@ -57,6 +57,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_MAD_U32_U16, ExpandNarrowProduct},
     {op::V_MAD_U64_U32, ExpandWideMultiplyAdd},
     {op::V_MOD_I16, op::V_MOD_U64, ExpandDivision},
+    {op::V_MULLIT_F32, ExpandBoundedFunction},
     {op::V_MUL_I32_I16, ExpandNarrowProduct},
     {op::V_MUL_LO_U64, ExpandProduct64},
     {op::V_MUL_U32_U16, ExpandNarrowProduct},

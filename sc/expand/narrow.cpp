@@ -141,7 +141,14 @@ class Narrow : public Steps {
       wide->SetSrc(i, sources[i]->GetDst());
       wide->SetSrcNeg(i, old->GetSrcNeg(i)), wide->SetSrcAbs(i, old->GetSrcAbs(i));
     }
-    if (form.source == As::Float) CopyModes(old, wide), wide->denormMode = 4;
+    if (wide->row().dstType == SCTypeFloat) CopyModes(old, wide), wide->denormMode = 4;
+    if (inst_->opcode == V_FREXP_EXP_I16_F16) wide = Select(IsInfinite(sources[0], true), 0, wide)->AsVectorAlu();
+    if (inst_->opcode == V_FREXP_MANT_F16) {
+      SCInstVectorAlu* itself = Do(V_MUL_F32, sources[0], 1.0f)->AsVectorAlu();
+      itself->srcNeg = wide->srcNeg, itself->srcAbs = wide->srcAbs;
+      CopyModes(old, itself);
+      wide = Select(IsInfinite(sources[0], false), itself, wide)->AsVectorAlu();
+    }
     if (inst_->row().dstSize == 4) return wide;
     if (form.result == As::Float) return Do(V_CVT_F16_F32, wide);
     const bool isSigned = form.result == As::Signed, product = form.wide == V_MAD_U32_U24 || form.wide == V_MUL_U32_U24;
@@ -152,6 +159,11 @@ class Narrow : public Steps {
       if (!isSigned) return wide;
     }
     return Do(V_AND_B32, 0xFFFF, wide);                      // the upper half of such a result is clear
+  }
+
+  // Chips disagree on what infinities are made of: of 16 bits they are their own fraction, and have no exponent.
+  SCInst* IsInfinite(const SCInst* x, bool orNaN) {
+    return Compare(V_CMP_CLASS_F32, x, CondClass, orNaN ? 0x207 : 0x204);
   }
 
   // As 32 bits. Shift amounts are numbers of four bits, and 2^n in V_LDEXP_F16 has a signed n.
@@ -273,6 +285,11 @@ class Dot : public Steps {
 }  // namespace
 
 void ExpandNarrow(Expander& e, SCInst* inst) {
+  if (inst->opcode == V_MUL_LO_U16 && inst->AsVectorAlu()->clamp && !inst->CanClampOnChip() &&
+      e.target->HasHardwareOpcode(V_MAD_U16, false)) {
+    e.list.Append(V_MAD_U16, To(inst), SrcOf(inst, 0), SrcOf(inst, 1), 0, Set(&SCInstVectorAlu::clamp, 1));
+    return e.Replace(inst);  // products alone aren't held in their range
+  }
   if (e.target->HasHardwareOpcode(inst->opcode, false) || (inst->IsCompare() && e.target->GetCompareOpcode(inst->opcode, inst->GetCondition()) >= 0)) return;
   SCInst* last = Narrow(e, inst).Run();
   last->SetDst(0, inst->GetDst());

@@ -226,7 +226,7 @@ bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
       }
       case V_MUL_I32_I24: last = SaturateProduct24(inst, true); break;
       case V_MUL_U32_U24: last = SaturateProduct24(inst, false); break;
-      default: illegal_ = true; return true;
+      default: compiler->FatalError(SCFatalUnsupportedInst);
     }
   } else {
     uint32_t opcode = ReplacementOf(inst->opcode);
@@ -338,7 +338,7 @@ void SCLegalizer::VisitVectorOp3(SCInstVectorOp3* inst) {
   if (inst->clamp && !inst->CanClampOnChip()) {
     if (inst->opcode == V_MAD_I32_I24 || inst->opcode == V_MAD_U32_U24)
       return Replace(inst, SaturateProduct24(inst, inst->opcode == V_MAD_I32_I24));
-    illegal_ = true;
+    compiler->FatalError(SCFatalUnsupportedInst);
   }
   if (inst->opcode == V_ALIGNBIT_B32 || inst->opcode == V_ALIGNBYTE_B32)
     for (uint32_t i : {0, 1})

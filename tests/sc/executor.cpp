@@ -588,10 +588,11 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
       };
       return value->bits = half(0) | half(1) << 16, true;
     }
-    case V_CVT_PK_U8_F32:
-      value->bits =
-          InsertPart(operation.src[2], Float32::ToInteger(uint32_t(operation.src[0]), 0, 255), operation.src[1], 1);
-      return true;
+    case V_CVT_PK_U8_F32: {
+      const uint32_t sign = 1u << 31, x = operation.abs & 1 ? operation.src[0] & ~sign : operation.src[0];
+      const uint32_t byte = Float32::ToInteger(x ^ (operation.neg & 1 ? sign : 0), 0, 255);
+      return value->bits = InsertPart(operation.src[2], byte, operation.src[1] & 3, 1), true;
+    }
   }
   return false;
 }
