@@ -1,48 +1,7 @@
 // IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the program.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <string>
-#include <vector>
-
-#include "sc/core/compiler.h"
-#include "sc/interface/export_table.h"
+#include "shader_compiler.h"
 
 namespace {
-
-uint64_t bytes;
-std::vector<uint32_t> code;
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
-  info.free = [](void*, void* block) { return free(block), 0; };
-  info.allocateCode = [](void*, uint32_t size, void*) -> void* { return code.resize(size / 4), code.data(); };
-  return info;
-}
-
-int print(void*, const char* format, ...) { return puts(format); }
-
-std::vector<uint32_t> translate(const std::string& text) {
-  SCExportTable table;
-  SCGetExportFunctions(&table);
-  std::vector<uint32_t> words;
-  const xlt_source source = {text.c_str(), uint32_t(text.size() + 1)};
-  xlt_client_callbacks callbacks = {};
-  callbacks.client = &words;
-  callbacks.allocate = [](void*, uint32_t size) { return malloc(size); };
-  callbacks.free = [](void*, void* block) { free(block); };
-  callbacks.print = print;
-  callbacks.deliver_output = [](void* client, const void* data, uint32_t size) {
-    const auto* from = static_cast<const uint32_t*>(data);
-    static_cast<std::vector<uint32_t>*>(client)->assign(from, from + size / 4);
-    return 0;
-  };
-  uint8_t a = 2, b = 2;
-  table.SCTranslateIlText(&source, &callbacks, &a, &b);
-  return words;
-}
 
 // Sums and products of two registers; with ifs, every tenth instruction is an if's, whose lanes part.
 std::string program(uint32_t count, bool ifs) {
@@ -84,7 +43,7 @@ void measure(uint32_t count, bool ifs) {
     sc::Compiler compiler(info, 4);
     compiler.CreateChip();
     error = compiler.Compile(&output, &source);
-    best = std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+    best = std::min(best, since(start));
   }
   if (error) printf("compile: error %u for %u instructions\n", error, count);
   else printf("compile IL: %7u %-9s %6.0f ns %6.0f bytes an instruction\n", count, ifs ? "with ifs" : "in a row",

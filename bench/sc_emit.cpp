@@ -1,29 +1,12 @@
 // Machine code written and listed: instructions a second, for programs of a thousand to a million instructions.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <vector>
-
 #include "sc/core/inst_classes.h"
-#include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
 #include "sc/isa_asm/tk4.h"
+#include "shader_compiler.h"
 
 using namespace sc;
 
 namespace {
-
-std::vector<uint32_t> code;
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.client = &code;
-  info.allocate = [](void*, uint32_t size) { return malloc(size); };
-  info.free = [](void*, void* block) { return free(block), 0; };
-  info.allocateCode = [](void*, uint32_t size, void*) -> void* { return code.resize(size / 4), code.data(); };
-  return info;
-}
 
 // Loads, arithmetic on what they bring, a store; a new block after every hundred instructions.
 void fill(Compiler& compiler, uint32_t count) {
@@ -57,35 +40,22 @@ void fill(Compiler& compiler, uint32_t count) {
   block->Append(SCInst::Create(&compiler, op::S_ENDPGM));
 }
 
-double seconds(std::chrono::steady_clock::time_point since) {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - since).count();
-}
-
 }  // namespace
 
 int main() {
   for (uint32_t count : {1000, 10000, 100000, 1000000}) {
-    double emitted = 1e9, listed = 1e9;
+    double emitted = 1e18, listed = 1e18;
     for (int i = 0; i < 3; ++i) {
-      Compiler compiler(client(), 4);
-      std::vector<SCShaderDescription> description(1);
-      SC_SRCSHADER input = {};
-      SCShaderOutputCS output = {};
-      input.description = description.data();
-      compiler.stageInputs[SCStageCS] = &input;
-      compiler.stageOutputs[3] = &output;
-      compiler.switches.currentStage = SCStageCS;
-      compiler.targetInfo = SCTargetInfo::Create(&compiler);
-      compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+      BusyCompiler compiler;
       fill(compiler, count);
       auto start = std::chrono::steady_clock::now();
       if (compiler.targetInfo->CreateAssembler()->Run()) return printf("machine code fails\n"), 1;
-      emitted = std::min(emitted, seconds(start));
+      emitted = std::min(emitted, since(start));
       start = std::chrono::steady_clock::now();
       tk4_disasm(tk4_context(4), {code.data(), uint32_t(code.size())}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
-      listed = std::min(listed, seconds(start));
+      listed = std::min(listed, since(start));
     }
-    printf("machine code of %7u       %6.1f M instructions/s, listed %5.1f M/s\n", count, count / emitted / 1e6,
-           count / listed / 1e6);
+    printf("machine code of %7u       %6.1f M instructions/s, listed %5.1f M/s\n", count, 1e3 * count / emitted,
+           1e3 * count / listed);
   }
 }

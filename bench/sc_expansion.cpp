@@ -1,34 +1,13 @@
 // From IL to the old IR: time and memory an IL instruction, which must not grow with the program.
 #include <malloc.h>
 
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <string>
-#include <vector>
-
 #include "sc/core/retry.h"
-#include "sc/core/shader_info.h"
 #include "sc/oldir/passes.h"
-#include "sc/target/target_info.h"
+#include "shader_compiler.h"
 
 using namespace sc;
 
 namespace {
-
-uint64_t bytes;
-
-void* allocate(void*, uint32_t size) { return bytes += size, malloc(size); }
-void release(void*, void* block) { free(block); }
-int ignore(void*, const char*, ...) { return 0; }
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.allocate = allocate;
-  info.free = [](void*, void* block) { return free(block), 0; };
-  return info;
-}
 
 // Twenty instructions as the IL back end writes them, again and again.
 const char kBody[] = R"(whileloop
@@ -58,20 +37,7 @@ std::vector<uint32_t> program(uint32_t count) {
                      "dcl_indexed_temp_array x0[64]\ndcl_literal l0, 1, 2, 3, 4\n";
   for (uint32_t i = 0; i < count / 20; ++i) text += kBody;
   text += "endmain\nfunc 1\niadd r66, r66, r65\nret\nendfunc\nend\n";
-  const xlt_source source = {text.c_str(), uint32_t(text.size() + 1)};
-  std::vector<uint32_t> words;
-  const xlt_client_callbacks callbacks = {
-      0, &words, allocate, release, ignore,
-      [](void* result, const void* data, uint32_t size) {
-        const uint32_t* begin = static_cast<const uint32_t*>(data);
-        static_cast<std::vector<uint32_t>*>(result)->assign(begin, begin + size / 4);
-        return 0;
-      }, 0};
-  uint8_t flags[2];
-  SCExportTable table;
-  SCGetExportFunctions(&table);
-  if (!table.SCTranslateIlText(&source, &callbacks, &flags[0], &flags[1])) exit(1);
-  return words;
+  return translate(text);
 }
 
 }  // namespace
@@ -83,24 +49,12 @@ int main() {
     const std::vector<uint32_t> words = program(count);
     double time = 1e18;
     for (uint32_t run = 0; run < 3 + 20000 / count; ++run) {
-      Compiler compiler(client(), 4);
-      SCShaderDescription description = {};
-      description.waveSize = 64;
-      SC_SRCSHADER input = {};
-      SCShaderOutputCS output = {};
-      input.description = &description;
-      input.il = words.data(), input.ilSize = uint32_t(4 * words.size());
-      compiler.stageInputs[SCStageCS] = &input;
-      compiler.stageOutputs[3] = &output;
-      compiler.switches.currentStage = SCStageCS;
-      compiler.CreateChip();
-      compiler.targetInfo = SCTargetInfo::Create(&compiler);
-      compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+      BusyCompiler compiler(words);
       compiler.retry->flags = 3;
       bytes = 0;
       const auto start = std::chrono::steady_clock::now();
       ExpandIL(&compiler);
-      time = std::min(time, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+      time = std::min(time, since(start));
     }
     printf("%12u %9.0f %9.0f\n", count, time / count, double(bytes) / count);
   }

@@ -1,33 +1,16 @@
 // Machine-level graphs: what building, walking and releasing costs an instruction, and that it costs large
 // programs no more than small ones.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-
 #include "sc/core/cfg.h"
 #include "sc/core/ssa.h"
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 #include "sc/opt/passes.h"
+#include "shader_compiler.h"
 
 using namespace sc;
 
 namespace {
-
-uint64_t bytes;
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
-  info.free = [](void*, void* block) { return free(block), 0; };
-  return info;
-}
-
-double since(std::chrono::steady_clock::time_point start) {
-  return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count();
-}
 
 // Blocks of 20 instructions, each reading the two before it.
 SCCFG* build(Compiler* compiler, uint32_t count) {

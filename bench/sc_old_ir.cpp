@@ -1,49 +1,10 @@
 // The old IR, from IL to translation: time and memory an IL instruction, which must not grow with the program.
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
-#include <string>
-#include <vector>
 
-#include "sc/core/retry.h"
-#include "sc/core/shader_info.h"
 #include "sc/driver/pipeline.h"
-#include "sc/interface/export_table.h"
-#include "sc/oldir/ircfg.h"
+#include "shader_compiler.h"
 
 namespace {
-
-uint64_t bytes;
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
-  info.free = [](void*, void* block) { return free(block), 0; };
-  return info;
-}
-
-int print(void*, const char* format, ...) { return puts(format); }
-
-std::vector<uint32_t> translate(const std::string& text) {
-  SCExportTable table;
-  SCGetExportFunctions(&table);
-  std::vector<uint32_t> words;
-  const xlt_source source = {text.c_str(), uint32_t(text.size() + 1)};
-  xlt_client_callbacks callbacks = {};
-  callbacks.client = &words;
-  callbacks.allocate = [](void*, uint32_t size) { return malloc(size); };
-  callbacks.free = [](void*, void* block) { free(block); };
-  callbacks.print = print;
-  callbacks.deliver_output = [](void* client, const void* data, uint32_t size) {
-    const auto* from = static_cast<const uint32_t*>(data);
-    static_cast<std::vector<uint32_t>*>(client)->assign(from, from + size / 4);
-    return 0;
-  };
-  uint8_t a = 2, b = 2;
-  table.SCTranslateIlText(&source, &callbacks, &a, &b);
-  return words;
-}
 
 // Arithmetic on values that nobody knows beforehand: in a row, in an if each ten instructions, or in functions of ten, which
 // return early.
@@ -89,7 +50,7 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
     SCShaderOutputCS output = {};
     const auto start = std::chrono::steady_clock::now();
     if (const uint32_t error = compiler.Compile(&output, &source)) printf("error %u\n", error);
-    best = std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+    best = std::min(best, since(start));
   }
   printf("old IR: %8u %-10s level %u %7.0f ns %6.0f bytes an instruction\n", count, shape, level, best / count,
          double(bytes) / count);

@@ -1,28 +1,12 @@
 // Operands made legal and registers allocated: time and memory an instruction, which must not grow with the program.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <vector>
-
 #include "sc/core/build.h"
-#include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
-#include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
+#include "shader_compiler.h"
 
 using namespace sc;
 
 namespace {
-
-uint64_t bytes;
-
-SCCreateInfo client() {
-  SCCreateInfo info = {};
-  info.allocate = [](void*, uint32_t size) -> void* { return bytes += size, malloc(size); };
-  info.free = [](void*, void* block) { return free(block), 0; };
-  return info;
-}
 
 // Additions of the two values before, every fifth one of a scalar and a literal. With ifs: each ten instructions, two
 // ways that a phi joins. `alive` values are defined first and read last.
@@ -64,10 +48,6 @@ void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive) {
   function->exit = block;
 }
 
-double since(std::chrono::steady_clock::time_point start) {
-  return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count();
-}
-
 }  // namespace
 
 int main() {
@@ -83,17 +63,7 @@ int main() {
       double time[2] = {1e18, 1e18};
       uint64_t memory[2];
       for (int run = 0; run < 5; ++run) {
-        Compiler compiler(client(), 4);
-        SCShaderDescription description = {};
-        description.waveSize = 64, description.numVGPRsAvailable = 256, description.numSGPRsAvailable = 104;
-        SC_SRCSHADER input = {};
-        SCShaderOutputCS output = {};
-        input.description = &description;
-        compiler.stageInputs[SCStageCS] = &input;
-        compiler.stageOutputs[3] = &output;
-        compiler.switches.currentStage = SCStageCS;
-        compiler.targetInfo = SCTargetInfo::Create(&compiler);
-        compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+        BusyCompiler compiler;
         fill(compiler, count, p.ifs, p.alive);
         uint32_t step = 0;
         for (void (*pass)(Compiler*) : {LegalizeOperands, AllocateRegisters}) {
