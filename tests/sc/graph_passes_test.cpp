@@ -9,6 +9,7 @@
 #include "sc/core/ssa.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
+#include "sc/grown_graph.h"
 #include "sc/opt/passes.h"
 #include "sc/transform/passes.h"
 
@@ -37,22 +38,13 @@ struct RandomProgram {
   std::vector<SCBlock*> places;   // where code can go
   int32_t variables = 6;
 
-  RandomProgram(Compiler* c, uint32_t seed) : random(seed), cfg(new (c->compileArena()) SCCFG(c)), compiler(c) {
-    c->cfg = cfg;
-    SCBlock *entry = cfg->NewBlock(), *exit = cfg->NewBlock();
-    entry->AddEdge(exit);
-    FuncRegion* main = new (c->compileArena()) FuncRegion(cfg, entry, exit);
-    main->isMain = true;
-    cfg->functions.Append(main);
-    entry->region = exit->region = main;
-    cfg->RebuildDominatorsAndLoops();
-    SCBlock* body = SCBlock::SplitEdge(entry, exit, true);
-    body->region = main;
+  RandomProgram(Compiler* c, uint32_t seed) : random(seed), cfg(sctest::StartGraph(c)), compiler(c) {
+    SCBlock *entry = cfg->GetMainEntryBlock(), *body = entry->succs[0], *exit = body->succs[0];
     places.push_back(body);
     for (uint32_t i = 0, count = 1 + Below(12); i < count; ++i) Grow();
     for (int32_t v = 0; v < 6; ++v) entry->Append(Write(op::V_MOV_B32, v, {-int32_t(Below(9))}));
     for (int32_t v = 0; v < 4; ++v) Store(exit, v);
-    MakeSsa();
+    sctest::MakeSsa(cfg, variables);
   }
   uint32_t Below(uint32_t n) { return random() % n; }
 
@@ -150,22 +142,6 @@ struct RandomProgram {
   void Add(SCBlock* block) {
     Fill(block);
     places.push_back(block);
-  }
-
-  void MakeSsa() {
-    compiler->nextRegister[kind::VectorTemp] = variables;
-    SCSymbolTable table(compiler);
-    auto add = [&](SCOperand* operand) {
-      if (operand && operand->kind == kind::VectorTemp)
-        table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
-    };
-    for (SCBlock* block : cfg->blocks)
-      for (SCInst* inst : block->insts) {
-        for (const SCSource& source : inst->srcs()) add(source.opnd);
-        add(inst->GetDst());
-      }
-    SCSSABuilder(cfg).RunForSymbols(&table);
-    CleanupPhis(compiler);
   }
 };
 

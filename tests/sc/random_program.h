@@ -6,8 +6,7 @@
 
 #include "sc/compute_shader.h"
 #include "sc/core/build.h"
-#include "sc/core/ssa.h"
-#include "sc/opt/passes.h"
+#include "sc/grown_graph.h"
 
 namespace sctest {
 
@@ -27,22 +26,13 @@ struct RandomProgram {
   std::vector<SCOperand*> scalars, masks;       // defined on every way to where code is being made
 
   RandomProgram(Compiler* c, uint32_t seed, uint32_t size, bool wide = false)
-      : random(seed), cfg(new (c->compileArena()) SCCFG(c)), compiler(c), constructs(size) {
+      : random(seed), cfg(StartGraph(c)), compiler(c), constructs(size) {
     if (wide) {
       constexpr uint32_t kSizes[] = {2, 3, 4, 8, 16};
       for (wideVariables = 1 + Below(3); variables < kVariables + wideVariables; ++variables)
         dwords.push_back(kSizes[Below(5)]);
     }
-    c->cfg = cfg;
-    SCBlock *entry = cfg->NewBlock(), *exit = cfg->NewBlock();
-    entry->AddEdge(exit);
-    FuncRegion* main = new (c->compileArena()) FuncRegion(cfg, entry, exit);
-    main->isMain = true;
-    cfg->functions.Append(main);
-    entry->region = exit->region = main;
-    cfg->RebuildDominatorsAndLoops();
-    SCBlock* body = SCBlock::SplitEdge(entry, exit, true);
-    body->region = main;
+    SCBlock *entry = cfg->GetMainEntryBlock(), *body = entry->succs[0], *exit = body->succs[0];
     SCOperand* lane = Build(c, op::INPUT_REGISTER, Register{kind::Vgpr, 4, 0})->GetDst();
     entry->Append(lane->def);
     for (int32_t v = 0; v < kVariables; ++v) entry->Append(Build(c, op::V_XOR_B32, Var(v), Below(8), lane));
@@ -55,7 +45,7 @@ struct RandomProgram {
       exit->Append(Build(c, op::V_MOV_B32, Register{kind::Vgpr, 4, 1 + v}, Read(v)));
       exit->GetLastInst()->flags |= SCFlagKeep;
     }
-    MakeSsa();
+    MakeSsa(cfg, variables);
   }
 
   uint32_t Below(uint32_t n) { return random() % n; }
@@ -196,22 +186,6 @@ struct RandomProgram {
       }
     }
     Change(block);
-  }
-
-  void MakeSsa() {
-    compiler->nextRegister[kind::VectorTemp] = variables;
-    SCSymbolTable table(compiler);
-    auto add = [&](SCOperand* operand) {
-      if (operand && operand->kind == kind::VectorTemp)
-        table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
-    };
-    for (SCBlock* block : cfg->blocks)
-      for (SCInst* inst : block->insts) {
-        for (const SCSource& source : inst->srcs()) add(source.opnd);
-        add(inst->GetDst());
-      }
-    SCSSABuilder(cfg).RunForSymbols(&table);
-    CleanupPhis(compiler);
   }
 };
 
