@@ -35,6 +35,8 @@ class SCRegisterAllocator::Spiller {
         isAlive_(arena()),
         alive_(arena()),
         copies_(arena()),
+        atHand_(arena()),
+        nextAtHand_(arena()),
         parameters_(arena()),
         overwritten_(c->overwritten->Count()) {
     values_.Resize(c_.values.size());
@@ -202,6 +204,8 @@ class SCRegisterAllocator::Spiller {
   // ---- The program
 
   void Rewrite(SCBlock* block) {
+    atHand_.Clear();
+    nextAtHand_.Clear();
     for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
       next = inst->GetNextInst();
       if (inst->IsPhi() || inst->id >= firstNew_) continue;
@@ -210,10 +214,15 @@ class SCRegisterAllocator::Spiller {
         continue;
       }
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
-        if (IsSpilled(inst->GetSrc(i))) LoadSource(inst, i, block, inst);
+        if (IsSpilled(inst->GetSrc(i))) ReadSource(inst, i, block);
+      std::swap(atHand_, nextAtHand_);
+      nextAtHand_.Clear();
+      if (inst->opcode == CALL) atHand_.Clear();
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
         SCOperand* dst = inst->GetDst(i);
+        if (dst && dst->kind == kind::Exec) atHand_.Clear();  // other lanes
         if (!IsSpilled(dst)) continue;
+        for (uint32_t d = 0; d < Dwords(dst); ++d) atHand_.PushBack({ValueOf(dst).place + d, dst, uint16_t(4 * d)});
         SCInst* behind = next;  // markers stand together
         while (inst->IsPhiOrMarker() && behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
         for (uint32_t d = 0; d < Dwords(dst); ++d)
@@ -236,6 +245,26 @@ class SCRegisterAllocator::Spiller {
         set(frame->results[i], source.opnd, source.subloc / 4);
         inst->SetSrcImm(i, 0);
       }
+  }
+
+  // What the instruction in front has made or read is still in its register: that takes no more room than a load.
+  void ReadSource(SCInst* inst, uint32_t i, SCBlock* block) {
+    const SCSource source = inst->src(i);
+    const uint32_t place = ValueOf(source.opnd).place + source.subloc / 4;
+    if (Dwords(source) > 1) return LoadSource(inst, i, block, inst);
+    auto find = [place](const Vector<AtHand>& list) {
+      for (const AtHand& value : list)
+        if (value.place == place) return &value;
+      return static_cast<const AtHand*>(nullptr);
+    };
+    const AtHand* known = find(nextAtHand_);
+    if (!known && (known = find(atHand_))) nextAtHand_.PushBack(AtHand(*known)), known = &nextAtHand_.back();
+    if (known) {
+      inst->SetSrcFull(i, known->value, known->subloc + source.subloc % 4, source.size, inst->GetSrcExtend(i));
+      return;
+    }
+    LoadSource(inst, i, block, inst);
+    nextAtHand_.PushBack({place, inst->GetSrc(i), 0});
   }
 
   void LoadSource(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before) {
@@ -335,6 +364,12 @@ class SCRegisterAllocator::Spiller {
   uint32_t count_ = 0;       // dwords that are alive
   uint32_t now_ = 0;
   Vector<Copy> copies_;
+  struct AtHand {
+    uint32_t place;
+    SCOperand* value;
+    uint16_t subloc;
+  };
+  Vector<AtHand> atHand_, nextAtHand_;  // spilled dwords that are in registers in front of the instruction, and behind it
   Vector<SCOperand*> parameters_;  // that callers leave in memory
   uint32_t overwritten_;           // registers, by calls
 };

@@ -1,6 +1,7 @@
 // Compiles an IL program as a client that gives memory for 1024 elements of user data.
 #pragma once
 
+#include "sc/core/retry.h"
 #include "sc/test_client.h"
 
 namespace sctest {
@@ -12,6 +13,7 @@ struct IlCompile {
   SC_SRCSHADER source = {};
   SCShaderOutputCS output = {};
   std::string step;                  // where it ended
+  uint32_t restarts = 0;
   const char* printAfter = nullptr;
 
   IlCompile() {
@@ -45,6 +47,7 @@ struct IlCompile {
     compiler.verifySteps = verifies;
     compiler.printAfter = printAfter;
     const uint32_t error = compiler.Compile(&output, &source);
+    restarts = compiler.retry->changeCount;
     step = compiler.step ? compiler.step : "";
     elements.resize(output.userElementCount);
     return error;

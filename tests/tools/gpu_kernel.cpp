@@ -73,6 +73,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   code_ = std::move(compile.client.code);
   elements_ = std::move(compile.elements);
   output_ = compile.output;
+  restarts_ = compile.restarts;
 }
 
 std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records, uint32_t stride) const {

@@ -37,6 +37,7 @@ class GpuKernel {
 
   const std::vector<uint32_t>& code() const { return code_; }
   const SCShaderOutputCS& output() const { return output_; }
+  uint32_t restarts() const { return restarts_; }   // of the compile
 
  private:
   using Row = std::array<uint32_t, 4>;
@@ -49,6 +50,7 @@ class GpuKernel {
   std::vector<uint32_t> code_;
   std::vector<UserDataElement> elements_;
   SCShaderOutputCS output_ = {};
+  uint32_t restarts_ = 0;
   sctest::GpuMemory memory_;
   std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);  // what all groups share
 };

@@ -1,0 +1,219 @@
+// Programs that keep more values than there are registers, and call functions that do: what doesn't fit goes to lanes of
+// vector registers and to private memory.
+#include <gtest/gtest.h>
+
+#include "sc/isa_asm/tk4.h"
+#include "tools/gpu_kernel.h"
+
+using namespace sc;
+
+namespace {
+
+std::string Number(int64_t i) { return std::to_string(i); }
+
+// Value i in four-channel registers from r1 on.
+std::string Value(uint32_t i) { return "r" + Number(1 + i / 4) + "." + "xyzw"[i % 4]; }
+std::string Target(uint32_t i) {
+  std::string mask = "____";
+  mask[i % 4] = "xyzw"[i % 4];
+  return "r" + Number(1 + i / 4) + "." + mask;
+}
+
+// The program finds its id in r0.x, and leaves its result in r0.y.
+std::string Program(const std::string& body, const std::string& functions = "") {
+  return "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_cb cb1[1]\n"
+         "dcl_literal l0, 0, 1, 3, 5\nmov r0.x, vAbsTidFlat.x\n" +
+         body + "imad r0.x, r0.x, l9.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r0.y\nendmain\n" + functions + "end\n";
+}
+std::string Literal(int64_t value) { return "dcl_literal l" + Number(100 + value) + ", " + Number(value) + ", 0, 0, 0\n"; }
+std::string UseLiteral(int64_t value) { return "l" + Number(100 + value) + ".x"; }
+
+struct Result {
+  std::vector<int32_t> values;
+  uint32_t scratch = 0, restarts = 0, registers = 0;
+  std::vector<uint32_t> code;
+  std::string problem;
+};
+Result RunOn(uint32_t family, const std::string& body, const std::string& functions, const std::string& options,
+           uint32_t items = 64, uint32_t group = 64) {
+  Result result;
+  std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + body, functions);
+  const std::string size = "group 64";
+  text.replace(text.find(size), size.size(), "group " + Number(group));
+  try {
+    GpuKernel kernel(family, text, options);
+    result.scratch = kernel.output().ScratchSize;
+    result.restarts = kernel.restarts();
+    result.registers = kernel.output().NumVgprs;
+    result.code = kernel.code();
+    std::vector<Argument> arguments = {Argument("i32[" + Number(items) + "]:0")};
+    kernel.run(arguments, {items, 1, 1}, {group, 1, 1});
+    const int32_t* words = reinterpret_cast<const int32_t*>(arguments[0].data.get());
+    result.values.assign(words, words + items);
+  } catch (const std::exception& problem) {
+    result.problem = problem.what();
+  }
+  return result;
+}
+
+constexpr const char* kFamilies[] = {"", "deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
+
+// Every value is made from the one before, and read in the opposite order.
+std::string InReverse(uint32_t count) {
+  std::string body = "mov r1.x, r0.x\n";
+  for (uint32_t i = 0; i < count; ++i) body += "imad " + Target(i + 1) + ", " + Value(i) + ", l0.z, l0.y\n";
+  body += "mov r0._y, l0.x\n";
+  for (uint32_t i = count; i > 0; --i) body += "imad r0._y, r0.y, l0.w, " + Value(i) + "\n";
+  return body;
+}
+
+uint32_t Count(uint32_t family, const std::vector<uint32_t>& code, const std::string& name) {
+  const std::string text =
+      tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+  uint32_t count = 0;
+  for (size_t at = 0; (at = text.find("  " + name + "  ", at)) != text.npos; ++at) ++count;
+  return count;
+}
+
+}  // namespace
+
+TEST(Pressure, ValuesInReverse) {
+  const std::string body = InReverse(2000);
+  constexpr const char* kOptions[] = {"-O0", "-O2 -limit-vector-registers=64", "-O2 -limit-vector-registers=24"};
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result result = RunOn(family, body, "", kOptions[family % 3]);
+    ASSERT_EQ("", result.problem) << kFamilies[family];
+    EXPECT_EQ((std::vector<int32_t>{992238504, -1254863064, 793002664, -1454098904}),
+              std::vector<int32_t>(result.values.begin(), result.values.begin() + 4)) << kFamilies[family];
+  }
+  // A group of 1,024 leaves 64 registers to each. What goes to memory comes back once; only the id is read twice.
+  for (uint32_t family = 1; family <= 7; family += 3) {
+    const Result result = RunOn(family, InReverse(400), "", "-O2", 1024, 1024);
+    ASSERT_EQ("", result.problem) << kFamilies[family];
+    EXPECT_EQ(RunOn(family, InReverse(400), "", "-O0").values[63], result.values[63]);
+    EXPECT_LE(result.registers, 64u);
+    const uint32_t stores = Count(family, result.code, "buffer_store_dword") - 1;
+    EXPECT_LE(stores, 350u);
+    EXPECT_LE(Count(family, result.code, "buffer_load_dword"), stores + 1);
+  }
+}
+
+TEST(Pressure, FunctionOfManyValues) {
+  constexpr uint32_t kCount = 300;
+  std::string body, function = "func 1\n";
+  for (uint32_t i = 0; i < kCount; ++i) body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
+  body += "call 1\ncall 1\nmov r0._y, l0.x\n";
+  for (uint32_t i = 0; i < kCount; ++i) {
+    body += "iadd r0._y, r0.y, " + Value(i) + "\n";
+    function += "iadd " + Target(i) + ", " + Value(i) + ", " + Value((i + 1) % kCount) + "\n";
+  }
+  function += "ret\nendfunc\n";
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* options : {"-O0", "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls", "-O2 -fsc-keep-calls -limit-vector-registers=24"}) {
+      const Result result = RunOn(family, body, function, options);
+      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      EXPECT_EQ(179405, result.values[0]) << kFamilies[family] << options;
+      EXPECT_EQ(180609, result.values[1]) << kFamilies[family] << options;
+    }
+}
+
+TEST(Pressure, ValuesMoveRoundInALoop) {
+  constexpr uint32_t kCount = 100;
+  std::string body;
+  for (uint32_t i = 0; i < kCount; ++i) body += Literal(i * i % 91) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i * i % 91) + "\n";
+  body += "mov r0.__z_, l0.x\nwhileloop\n" + Literal(7) + "ige r0.___w, r0.z, " + UseLiteral(7) +
+          "\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\nmov r90.x, " + Value(0) + "\n";
+  for (uint32_t i = 0; i + 1 < kCount; ++i) body += "mov " + Target(i) + ", " + Value(i + 1) + "\n";
+  body += "mov " + Target(kCount - 1) + ", r90.x\nendloop\nmov r0._y, l0.x\n";
+  uint32_t sum = 0;
+  for (uint32_t i = 0; i < kCount; ++i) {
+    body += "imad r0._y, r0.y, l0.w, " + Value(i) + "\n";
+    sum = 5 * sum + (i + 7) % kCount * ((i + 7) % kCount) % 91;
+  }
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* options : {"-O0", "-O2", "-O2 -limit-vector-registers=24"}) {
+      const Result result = RunOn(family, body, "", options);
+      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      EXPECT_EQ(int32_t(sum), result.values[0]) << kFamilies[family] << options;
+    }
+}
+
+// The masks of the ifs around lie in lanes.
+TEST(Pressure, NestedIfs) {
+  constexpr uint32_t kDepth = 100;
+  std::string body = Literal(1000) + "mov r0._y, l0.x\n", ends;
+  for (uint32_t k = 0; k < kDepth; ++k) {
+    body += Literal(k) + "ilt r0.__z_, " + UseLiteral(k) + ", r0.x\nif_logicalnz r0.z\niadd r0._y, r0.y, l0.y\n";
+    ends += "iadd r0._y, r0.y, " + UseLiteral(1000) + "\nendif\n";
+  }
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* options : {"-O0", "-O2"}) {
+      const Result result = RunOn(family, body + ends, "", options, 128, 128);
+      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      EXPECT_EQ(0u, result.scratch);
+      for (int32_t t = 0; t < 128; ++t) EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family] << options;
+    }
+}
+
+TEST(Pressure, CodeOfFunctionsIsThereOnce) {
+  std::string small = "func 1\nimad r0._y, r0.y, r0.y, l0.y\nif_logicalnz r0.y\niadd r0._y, r0.y, r0.x\nendif\nret\nendfunc\n";
+  std::string large = "func 1\n", start = "mov r0._y, r0.x\n", calls = start;
+  for (uint32_t i = 0; i < 1000; ++i) large += "imad r0._y, r0.y, r0.y, l0." + std::string(1, "xyzw"[i % 4]) + "\n";
+  large += "ret\nendfunc\n";
+  for (uint32_t i = 0; i < 10; ++i) calls += "call 1\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const char* name = family == 7 ? "s_call_b64" : "s_swappc_b64";
+    for (const auto& c : {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2", 0u)}) {
+      const Result result = RunOn(family, start + "call 1\ncall 1\n", small, c.first);
+      ASSERT_EQ("", result.problem) << kFamilies[family];
+      EXPECT_EQ(0u, result.scratch);
+      EXPECT_EQ(11, result.values[1]) << kFamilies[family] << c.first;
+      EXPECT_EQ(c.second, Count(family, result.code, name)) << kFamilies[family] << c.first;
+    }
+    if (family % 6 != 1) continue;
+    const Result once = RunOn(family, start + "call 1\n", large, "-O2 -fsc-selective-inline");
+    const Result often = RunOn(family, calls, large, "-O2 -fsc-selective-inline");
+    const Result inPlace = RunOn(family, calls, large, "-O2");
+    ASSERT_EQ("", once.problem + often.problem) << kFamilies[family];
+    EXPECT_LT(often.code.size(), 2 * once.code.size()) << kFamilies[family];
+    EXPECT_EQ(inPlace.values, often.values) << kFamilies[family];
+  }
+}
+
+// Without calls, nobody knows beforehand that private memory will be needed.
+TEST(Pressure, OneMoreStartAtMost) {
+  std::string body, rest = "mov r0._y, l0.x\n";
+  for (uint32_t i = 0; i < 300; ++i) {
+    body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
+    rest += "imad r0._y, r0.y, l0.z, " + Value(i) + "\n";
+  }
+  const std::string function = "func 1\nif_logicalnz r0.x\niadd r0.x, r0.x, l0.y\nendif\nret\nendfunc\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    EXPECT_EQ(1u, RunOn(family, body + rest, "", "-O2").restarts);
+    EXPECT_EQ(0u, RunOn(family, body + "call 1\ncall 1\n" + rest, function, "-O2 -fsc-keep-calls").restarts);
+  }
+}
+
+TEST(Pressure, TooFewRegisters) {
+  // Results are right down to some limit; from there on, no program comes out.
+  std::string body = "mov r0._y, r0.x\n";
+  for (uint32_t i = 0; i < 40; ++i) body += "imad " + Target(i) + ", r0.x, r0.y, l0.z\niadd r0._y, r0.y, " + Value(i) + "\n";
+  for (uint32_t i = 0; i < 40; ++i) body += "iadd r0._y, r0.y, " + Value(i) + "\n";
+  body += "uav_raw_store_id(0) mem0, cb1[0].x, r3\n";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const std::vector<int32_t> expected = RunOn(family, body, "", "-O2").values;
+    bool fits = true;
+    for (uint32_t limit = 32; limit; --limit) {
+      const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=" + Number(limit));
+      const bool fitsNow = result.problem.empty();
+      EXPECT_TRUE(fits || !fitsNow) << kFamilies[family] << limit;
+      if (fitsNow)
+        EXPECT_EQ(expected, result.values) << kFamilies[family] << limit;
+      else
+        EXPECT_NE(std::string::npos, result.problem.find("internal error 3")) << result.problem;
+      fits = fitsNow;
+      EXPECT_TRUE(fits || limit < 12) << kFamilies[family];
+    }
+    EXPECT_FALSE(fits);
+  }
+}
