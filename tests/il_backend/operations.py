@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Runs each operation of LLVM IR on values of many types, on a GPU and on the host's processor: equal bits, please.
 
-    operations.py BUILD [-t GPU] [-v] [WORD...]      only operations or types with one of these words
+    operations.py IL RUN [-t GPU] [-v] [WORD...]      only operations or types with one of these words
 
 The same code is made for both: it loads its operands from a buffer, computes, and stores the results."""
 import itertools
@@ -238,28 +238,29 @@ def same(t, a, b):
                for x, y in zip(struct.unpack(form, a), struct.unpack(form, b)))
 
 
-def check(build, gpu, chosen, scratch, report):
+def check(tools, gpu, chosen, scratch, report):
+    il, execute = tools
     program = Program(chosen, 4)
     paths = {}
     for on_gpu in (True, False):
         paths[on_gpu] = "%s/%d.ll" % (scratch, on_gpu)
         with open(paths[on_gpu], "w") as file:
             file.write(program.code(on_gpu))
-    status, text, error = run([build + "/il", "-f", "+macro-call", paths[True]])
+    status, text, error = run(il + ["-f", "+macro-call", paths[True]])
     if status == 0:
         with open(scratch + "/test.il", "w") as file:
             file.write(text)
-        on_gpu, error = results([build + "/run", "-t", gpu, scratch + "/test.il"], program)
+        on_gpu, error = results(execute + ["-t", gpu, scratch + "/test.il"], program)
         if on_gpu:
-            on_host, error = results([build + "/run", paths[False]], program)
+            on_host, error = results(execute + [paths[False]], program)
     if error and status == 0 and "on_host" in locals() and on_host is None:
         report("the host: " + error)
         return
     if error or status:
         if len(chosen) > 1:
             half = len(chosen) // 2
-            check(build, gpu, chosen[:half], scratch, report)
-            check(build, gpu, chosen[half:], scratch, report)
+            check(tools, gpu, chosen[:half], scratch, report)
+            check(tools, gpu, chosen[half:], scratch, report)
         else:
             report("%s %s: %s" % (chosen[0][0], chosen[0][1], error.strip().split("\n")[0][:150]))
         return
@@ -277,7 +278,7 @@ def check(build, gpu, chosen, scratch, report):
 
 
 def main(arguments):
-    build, *rest = arguments
+    tools, rest = [tool.split() for tool in arguments[:2]], arguments[2:]
     gpu = "deverel"
     if rest[:1] == ["-t"]:
         gpu, rest = rest[1], rest[2:]
@@ -291,7 +292,7 @@ def main(arguments):
         for _, group in itertools.groupby(chosen, lambda c: c[1]):
             group = list(group)
             for i in range(0, len(group), 24):
-                check(build, gpu, group[i:i + 24], scratch, report)
+                check(tools, gpu, group[i:i + 24], scratch, report)
     print("%d of %d operations are right" % (len(chosen) - len(failures), len(chosen)))
     return bool(failures) or not chosen
 
