@@ -64,7 +64,7 @@ void open_preprocessing_output() {
           : stdout;
 }
 
-void declare_predeclared_entities() {
+void init_predeclared_entities() {
   declare_gnu_builtins();
   if (opt.named_address_spaces)
     for (const address_space_row& row : address_space_table)
@@ -76,13 +76,13 @@ void declare_predeclared_entities() {
   opencl_environment_init();
   if (!opt.spir_mode) declare_opencl_builtins();
   declare_opencl_shufflevector();
-  enable_default_extensions();
+  opencl_pragma_enable_default();
   declare_predeclared_typedef(bool_type(), "bool");
 }
 
 } // namespace
 
-void init_translation_unit() {
+void trans_unit_init() {
   int32_t level = trace.debug_level;
   if (!process.db_ocl_predef) trace.debug_level = 0;
   describe_language_in_il_header();
@@ -92,7 +92,7 @@ void init_translation_unit() {
   symbols.file_scope_number = alloc_scope_number();
   il.header.primary_scope = alloc_scope(sck_file, symbols.file_scope_number, nullptr);
   push_file_scope();
-  declare_predeclared_entities();
+  init_predeclared_entities();
   trace.debug_level = level;
   error_position = null_source_position;
 }
@@ -108,7 +108,7 @@ static void preinclude_macros() {
 void process_translation_unit(const char* file_name) {
   if (tracing_units()) fprintf(diag.debug_output_file, "Processing translation unit %s\n", file_name);
   open_preprocessing_output();
-  init_translation_unit();
+  trans_unit_init();
   push_primary_source(file_name);
   preinclude_macros();
   open_next_preinclude_file();

@@ -5,7 +5,7 @@
 namespace fe {
 
 void process_translation_unit(const char* file_name);
-void init_translation_unit();          // keywords, macros, the file scope and what OpenCL declares in it
+void trans_unit_init();          // keywords, macros, the file scope and what OpenCL declares in it
 void fe_wrapup();                      // the end of the compilation, behind the last unit
 
 } // namespace fe

@@ -371,7 +371,7 @@ bool read_answer(std::string& answer) {
   return false;
 }
 
-void process_assert(bool add) {
+void proc_assert(bool add) {
   if (opt.strict_mode)
     diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_directive, error_position);
   symbol_header* name = read_macro_name();
@@ -486,7 +486,7 @@ void pp_directive(const source_position& at) {
         diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_directive, at);
       ident_directive(at);
       break;
-    case dk_assert: case dk_unassert: process_assert(kind == dk_assert); break;
+    case dk_assert: case dk_unassert: proc_assert(kind == dk_assert); break;
     case dk_import:
       not_supported("#import");
       skip_rest_of_directive();

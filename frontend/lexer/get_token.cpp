@@ -95,7 +95,7 @@ void read_token_from_source() {
       lex.curr_token_locator.is_unentered = true;
       break;
     case tok_char_constant:
-      if (!lex.pp_token_mode) make_character_constant(t, lex.curr_token_constant);
+      if (!lex.pp_token_mode) convert_character_constant(t, lex.curr_token_constant);
       break;
     case tok_string_literal:
       if (!lex.pp_token_mode) {

@@ -115,7 +115,7 @@ bool has_extra_text(pp_token& t, const char* number_end) {
 // --- Floating constants ---
 
 // The value is spelled up to `value_end`; the suffix begins at `p`.
-void make_floating_constant(pp_token& t, const char* value_end, const char* p, bool is_hex, il_constant& constant) {
+void convert_floating_constant(pp_token& t, const char* value_end, const char* p, bool is_hex, il_constant& constant) {
   bool is_imaginary = false;
   char suffix = 0;
   for (; p < t.end; ++p) {
@@ -188,7 +188,7 @@ struct character_reader {
         if (!scan.universal_characters) return unknown(c, escape);
         source_position at = place_in(t, escape);
         is_code_point = true;
-        return read_universal_character(--p, in_literal, &at);
+        return read_universal_character_name(--p, in_literal, &at);
       }
       case 'a': return opt.source_dialect == dialect_old_c ? unknown(c, escape) : 7;
       case 'b': return 8;
@@ -259,7 +259,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     return set_error_constant(&constant), tok_float_constant;
   }
   if (is_float) {
-    make_floating_constant(t, value_end, p, is_hex, constant);
+    convert_floating_constant(t, value_end, p, is_hex, constant);
     return tok_float_constant;
   }
   if (is_hex && p == first) {
@@ -294,7 +294,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   return tok_int_constant;
 }
 
-void make_character_constant(const pp_token& t, il_constant& constant) {
+void convert_character_constant(const pp_token& t, il_constant& constant) {
   character_reader reader(t);
   if (reader.p == reader.end) {
     error_at(msg_empty_char_constant, position_of(t));

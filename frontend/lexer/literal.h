@@ -9,12 +9,12 @@ namespace fe {
 // Gives tok_int_constant or tok_float_constant. Letters that can't belong to the number are an error in strict
 // mode; else the token ends before them, and reading goes on there (0xe+1 is a sum).
 token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant& constant);
-void make_character_constant(const pp_token& t, il_constant& constant);
+void convert_character_constant(const pp_token& t, il_constant& constant);
 
 enum universal_character_place { in_literal, in_identifier, at_identifier_start };
 
 // `p` is at the u or U. What is wrong is reported when there is a place for it.
-uint32_t read_universal_character(const char*& p, universal_character_place place, const source_position* at);
+uint32_t read_universal_character_name(const char*& p, universal_character_place place, const source_position* at);
 
 // Goes on at `p` in an identifier that holds \u or \U, and gives the one name that all its spellings share.
 const char* read_spelled_identifier(const char* start, const char* p, std::string& name);

@@ -7,13 +7,12 @@
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/literal.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/nesting.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
 
 namespace fe {
 namespace {
-
-constexpr int kMaxNesting = 1000;
 
 struct pp_value {
   int64_t value;
@@ -51,7 +50,6 @@ class condition {
  private:
   pp_token t_;
   bool dead_ = false;                  // the value doesn't count
-  int nesting_ = 0;
 
   void next() {
     next_pp_token(t_);
@@ -73,7 +71,7 @@ class condition {
   }
 
   pp_value conditional() {
-    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_complicated);
+    nesting_level guard;
     pp_value test = binary(1);
     if (skip(tok_question)) {
       bool dead = dead_;
@@ -86,7 +84,6 @@ class condition {
       bool is_unsigned = yes.is_unsigned || no.is_unsigned;
       test = {test ? yes.value : no.value, is_unsigned};
     }
-    --nesting_;
     return test;
   }
 
@@ -143,10 +140,8 @@ class condition {
   }
 
   pp_value unary() {
-    if (++nesting_ > kMaxNesting) catastrophe_here(msg_program_too_complicated);
-    pp_value value = operand();
-    --nesting_;
-    return value;
+    nesting_level guard;
+    return operand();
   }
 
   pp_value operand() {
@@ -171,7 +166,7 @@ class condition {
       }
       case tok_pp_number: case tok_char_constant: {
         il_constant constant{};
-        if (t_.kind == tok_char_constant) make_character_constant(t_, constant);
+        if (t_.kind == tok_char_constant) convert_character_constant(t_, constant);
         else make_number_constant(t_, true, constant);
         scan.cursor = t_.end;
         if (constant.kind == ck_error) throw syntax_error{};
@@ -187,7 +182,7 @@ class condition {
         if (is_defined) scan.macro_expansion_enabled = false;
         next();
         scan.macro_expansion_enabled = true;
-        if (is_defined && (t_.kind == tok_lparen || t_.kind == tok_identifier)) return defined_operator();
+        if (is_defined && (t_.kind == tok_lparen || t_.kind == tok_identifier)) return scan_defined_operator();
         if (!is_word && !dead_) remark_at(msg_undefined_preprocessing_id, at, name);
         return {is_word && *name == 't', false};
       }
@@ -196,7 +191,7 @@ class condition {
     }
   }
 
-  pp_value defined_operator() {  // at its operand
+  pp_value scan_defined_operator() {  // at its operand
     scan.macro_expansion_enabled = false;
     bool in_parentheses = skip(tok_lparen);
     scan.macro_expansion_enabled = true;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
@@ -47,7 +48,7 @@ const pragma_row kPragmas[] = {
 #undef FE_PRAGMA
 };
 
-const pragma_row* find_pragma(const std::string& name) {
+const pragma_row* find_pragma_descriptor(const std::string& name) {
   for (const pragma_row& row : kPragmas)
     if (name == row.name) return row.is_known() ? &row : nullptr;
   return nullptr;
@@ -61,6 +62,8 @@ const pragma_row& row_of(const pending_pragma& pragma) {
 
 pending_pragma* make_pending_pragma(pragma_kind kind, const source_position& at, const std::string& text,
                                     const source_position& text_at) {
+  if (trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("pragma_string")))
+    fprintf(diag.debug_output_file, "Saved pragma string: '%s'\n", text.c_str());
   auto* pragma = static_cast<pending_pragma*>(alloc_in_region(0, sizeof(pending_pragma)));
   return new (pragma) pending_pragma{nullptr, kind, false, at, text_at, copy_string_to_il(false, text.c_str()), 0};
 }
@@ -177,7 +180,7 @@ void take_directive(const pragma_row& row, const source_position& at) {
 void pragma_directive(const source_position& at) {
   pp_token t;
   next_raw_token(t);
-  const pragma_row* row = t.kind == tok_identifier ? find_pragma(t.header->name) : nullptr;
+  const pragma_row* row = t.kind == tok_identifier ? find_pragma_descriptor(t.header->name) : nullptr;
   if (writes_text()) output_directive();
   if (row && (!writes_text() || row->binding == preprocessor)) {
     take_directive(*row, at);
@@ -212,7 +215,7 @@ bool scan_pragma_operator() {
   if (t.kind != tok_rparen) return fail(msg_exp_rparen);
   size_t start = text.find_first_not_of(" \t"), end = start;
   while (end < text.size() && is_identifier_char(text[end])) ++end;
-  const pragma_row* row = start < text.size() ? find_pragma(text.substr(start, end - start)) : nullptr;
+  const pragma_row* row = start < text.size() ? find_pragma_descriptor(text.substr(start, end - start)) : nullptr;
   if (!row) {
     warning_at(msg_unknown_pragma, at);
     return true;

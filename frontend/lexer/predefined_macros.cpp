@@ -138,7 +138,7 @@ void process_command_line_macros() {
     if (macro.undefine && !in_order) undefine_from_command_line(macro.text);
   scan.newline_is_token = false;
   scan.macro_expansion_enabled = true;
-  find_supported_extensions();
+  opencl_record_supported_extension();
 }
 
 } // namespace

@@ -45,7 +45,7 @@ message_id problem(uint32_t code, universal_character_place place) {
 
 } // namespace
 
-uint32_t read_universal_character(const char*& p, universal_character_place place, const source_position* at) {
+uint32_t read_universal_character_name(const char*& p, universal_character_place place, const source_position* at) {
   uint32_t code = 0;
   int digits = *p++ == 'u' ? 4 : 8;
   for (; digits && hex_digit(*p) >= 0; --digits) code = code * 16 + hex_digit(*p++);
@@ -66,7 +66,7 @@ const char* read_spelled_identifier(const char* start, const char* p, std::strin
     }
     source_position at = position_of(p);
     universal_character_place place = p == start ? at_identifier_start : in_identifier;
-    uint32_t code = read_universal_character(++p, place, reports ? &at : nullptr);
+    uint32_t code = read_universal_character_name(++p, place, reports ? &at : nullptr);
     char canonical[11];
     snprintf(canonical, sizeof canonical, code > 0xffff ? "\\U%08x" : "\\u%04x", code);
     name += canonical;

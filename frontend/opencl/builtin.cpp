@@ -114,10 +114,10 @@ void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Dec
   const char* infix = strchr(row.name, '#');
   const char* suffix = strchr(row.name, '@');
   std::vector<il_type*> firsts, seconds;
-  builtin_types(row.codes[row.first], nullptr, firsts);
+  opencl_builtin_types_for_code(row.codes[row.first], nullptr, firsts);
   for (il_type* first : firsts) {
     seconds.clear();
-    if (row.second >= 0) builtin_types(row.codes[row.second], first, seconds);
+    if (row.second >= 0) opencl_builtin_types_for_code(row.codes[row.second], first, seconds);
     else seconds.push_back(nullptr);
     for (il_type* second : seconds) {
       il_type* types[8] = {};
@@ -125,7 +125,7 @@ void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Dec
       bool is_complete = true;         // a type that this program doesn't have leaves the overload out
       for (; row.codes[count] != bt::end; ++count) {
         types[count] = int(count) == row.first ? first : int(count) == row.second ? second
-                       : derived_builtin_type(row.codes[count], first, second);
+                       : opencl_builtin_derived_type(row.codes[count], first, second);
         is_complete &= types[count] != nullptr;
       }
       if (!is_complete) continue;
@@ -142,7 +142,7 @@ void declare_single(const opencl_builtin_row& row) {
   il_type* types[8] = {};
   size_t count = 0;
   for (; row.codes[count] != bt::end; ++count)
-    if (!(types[count] = fixed_builtin_type(row.codes[count]))) return;
+    if (!(types[count] = opencl_builtin_type_for_code(row.codes[count]))) return;
   il_type* type = routine_type_of(types, count);
   const std::string name(row.name, strcspn(row.name, "@"));
   if (!row.name[name.size()]) enter_opencl_builtin_nonoverloaded(row.name, type, row.kind);
@@ -183,7 +183,7 @@ void declare_row(const opencl_builtin_row& row, bool is_lazy, load when) {
   });
 }
 
-void declare_rows() {
+void load_opencl_table_builtins() {
   load when = load::lazy;
   load other_size = target.size_t_int_kind == ik_unsigned_int ? load::eager_64 : load::eager_32;
   for (const row_or_group& entry : bt::kRows) {
@@ -199,7 +199,7 @@ void declare_rows() {
 symbol* declare_conversions(const char* name, il_type* result, size_t begin, size_t end) {
   int32_t width = std::max(vector_type_element_count(result), 1);
   std::vector<il_type*> sources;
-  builtin_types(bt::any, nullptr, sources);
+  opencl_builtin_types_for_code(bt::any, nullptr, sources);
   symbol* last = nullptr;
   size_t number = 0;
   for (il_type* source : sources) {
@@ -217,7 +217,7 @@ symbol* declare_conversions(const char* name, il_type* result, size_t begin, siz
 
 void declare_opencl_conversion_functions() {
   std::vector<il_type*> results;
-  builtin_types(bt::any, nullptr, results);
+  opencl_builtin_types_for_code(bt::any, nullptr, results);
   for (il_type* result : results) {
     il_type* element = is_vector_type(result) ? skip_typerefs(result)->element_type : result;
     int32_t width = vector_type_element_count(result);
@@ -292,7 +292,7 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
 void declare_opencl_builtins() {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
-  declare_rows();
+  load_opencl_table_builtins();
   declare_opencl_conversion_functions();
   bool is_gpu = opt.target_kind == 1 || opt.target_kind == 2 || opt.target_kind == 5 || opt.target_kind == 6;
   if (is_gpu) {

@@ -138,7 +138,7 @@ il_type* coordinate_type(il_type* element, il_type* image, bool dimensions = fal
 
 } // namespace
 
-il_type* fixed_builtin_type(bt::code code) {
+il_type* opencl_builtin_type_for_code(bt::code code) {
   opencl_type_state& t = opencl_types;
   switch (code) {
     case bt::size: return t.size_type;
@@ -169,8 +169,8 @@ il_type* fixed_builtin_type(bt::code code) {
   }
 }
 
-void builtin_types(bt::code code, il_type* first, std::vector<il_type*>& out) {
-  if (il_type* fixed = fixed_builtin_type(code)) return out.push_back(fixed);
+void opencl_builtin_types_for_code(bt::code code, il_type* first, std::vector<il_type*>& out) {
+  if (il_type* fixed = opencl_builtin_type_for_code(code)) return out.push_back(fixed);
   if (code >= bt::image_any && code <= bt::image_depth) return add_images(code, out);
   if (code == bt::pipe && !opencl_types.new_packet_types.empty()) {
     for (il_type* packet : opencl_types.new_packet_types) out.push_back(pointer_to(packet, 'g', kPipePacket));
@@ -204,8 +204,8 @@ void builtin_types(bt::code code, il_type* first, std::vector<il_type*>& out) {
   }
 }
 
-il_type* derived_builtin_type(bt::code code, il_type* first, il_type* second) {
-  if (il_type* fixed = fixed_builtin_type(code)) return fixed;
+il_type* opencl_builtin_derived_type(bt::code code, il_type* first, il_type* second) {
+  if (il_type* fixed = opencl_builtin_type_for_code(code)) return fixed;
   il_type* element = element_of(first);
   uint32_t width = width_of(first);
   switch (code) {

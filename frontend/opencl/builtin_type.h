@@ -46,10 +46,10 @@ enum code : uint8_t {
 };
 } // namespace bt
 
-il_type* fixed_builtin_type(bt::code code); // null: not one type, or this program doesn't have it
+il_type* opencl_builtin_type_for_code(bt::code code); // null: not one type, or this program doesn't have it
 
 // The members of a set, or the one type that the code stands for. `first`: T, for sets that depend on it.
-void builtin_types(bt::code code, il_type* first, std::vector<il_type*>& out);
-il_type* derived_builtin_type(bt::code code, il_type* first, il_type* second); // null: no such type
+void opencl_builtin_types_for_code(bt::code code, il_type* first, std::vector<il_type*>& out);
+il_type* opencl_builtin_derived_type(bt::code code, il_type* first, il_type* second); // null: no such type
 
 } // namespace fe

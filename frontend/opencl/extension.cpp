@@ -122,7 +122,7 @@ void opencl_environment_init() {
   if (opt.target_kind == 5) define("__hsail__", "1");
 }
 
-void find_supported_extensions() {
+void opencl_record_supported_extension() {
   auto is_defined = [](const char* name) {
     symbol_header* header;
     find_symbol(name, strlen(name), header);
@@ -133,7 +133,7 @@ void find_supported_extensions() {
   extensions.image_support = opt.support_all_extensions || is_defined("__IMAGE_SUPPORT__");
 }
 
-void enable_default_extensions() {
+void opencl_pragma_enable_default() {
   if (opt.opencl_level < 2) return;
   for (int e = 0; e < ext_count; ++e) {
     uint32_t level = kExtensions[e].default_level;

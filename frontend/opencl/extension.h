@@ -40,8 +40,8 @@ const char* opencl_extension_name(opencl_extension e);
 uint32_t opencl_extension_core_level(opencl_extension e); // 0: it isn't part of the language
 
 void opencl_environment_init();        // the macros, before the source begins
-void find_supported_extensions();      // once the command line's macros are defined
-void enable_default_extensions();
+void opencl_record_supported_extension();      // once the command line's macros are defined
+void opencl_pragma_enable_default();
 
 void enable_opencl_extension(opencl_extension e);        // when it is supported
 // "#pragma OPENCL EXTENSION name : state"; ext_count: no such extension here

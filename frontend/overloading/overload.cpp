@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -25,6 +26,24 @@ struct candidate_function {
   bool is_tolerated = false;           // C forbids a conversion that the call needs
 };
 
+// --db_ocl=-overload tells what was considered.
+bool tracing_overloads() {
+  return trace.debug_level >= 4 || (trace.debug_tracing && debug_flag_is_set("overload"));
+}
+
+void db_candidate_function_list(const char* when, const std::vector<candidate_function>& candidates) {
+  if (!tracing_overloads()) return;
+  static constexpr const char* kLevels[] = {"exact", "promotion", "std conversion", "ellipsis", "error", "none"};
+  fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
+          candidates.empty() ? " NULL" : "");
+  for (const candidate_function& candidate : candidates) {
+    fprintf(diag.debug_output_file, "%s\n", candidate.function->routine->name);
+    for (size_t i = 0; i < candidate.matches.size(); ++i)
+      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i + 1, kLevels[candidate.matches[i].level],
+              candidate.matches[i].adds_qualifiers ? " (type qualifiers added)" : "");
+  }
+}
+
 // The type that the argument's value has: arrays and functions are pointers.
 il_type* value_type(const operand& argument) {
   il_type* type = argument.type;
@@ -41,7 +60,7 @@ bool is_promotion(const operand& argument, il_type* source, il_type* target) {
          f_identical_types(promoted_type_of_operand(argument), target);
 }
 
-bool is_viable(candidate_function& candidate, const arg_operand_list& arguments) {
+bool determine_function_viability(candidate_function& candidate, const arg_operand_list& arguments) {
   const il_routine_type_supplement& prototype =
       *skip_typerefs(candidate.function->routine->type)->routine_supplement;
   const il_param_type* param = prototype.param_types;
@@ -95,7 +114,7 @@ bool beats(const candidate_function& a, const candidate_function& b) {
 }
 
 // The one that is left, or null. Then best_somewhere tells which ones a message should name.
-candidate_function* select_best_candidate(std::vector<candidate_function>& candidates, bool& error_involved) {
+candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
   if (candidates.size() < 2) return candidates.empty() ? nullptr : &candidates[0];
   compare_on_each_argument(candidates, error_involved);
   candidate_function* survivor = nullptr;
@@ -112,7 +131,7 @@ candidate_function* select_best_candidate(std::vector<candidate_function>& candi
   return survivor;
 }
 
-void end_with_argument_types(const arg_operand_list& arguments) {
+void add_argument_types_supplement(const arg_operand_list& arguments) {
   text_output_control types;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
     if (entry != arguments.first) types.text += ", ";
@@ -164,13 +183,18 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
   std::vector<candidate_function> candidates;
   for (symbol* function = set->overloads; function; function = function->next_in_scope) {
     candidates.push_back({function, {}});
-    if (!is_viable(candidates.back(), arguments)) candidates.pop_back();
+    if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
   }
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
   bool error_involved = false;
-  if (candidate_function* best = select_best_candidate(candidates, error_involved)) return best->function;
+  db_candidate_function_list("Entry to", candidates);
+  candidate_function* best = select_best_candidate_functions(candidates, error_involved);
+  if (tracing_overloads())
+    fprintf(diag.debug_output_file, "Leaving select_overloaded_function, function_symbol = %s\n",
+            best ? best->function->routine->name : "NULL");
+  if (best) return best->function;
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;
   if (error_involved) return nullptr;            // something else is wrong, and said
@@ -178,7 +202,7 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
   diag_first_line(sev_error, candidates.empty() ? msg_no_matching_function : msg_ambiguous_function_call, position, set);
   for (const candidate_function& candidate : candidates)
     if (candidate.best_somewhere) diag_supplement(msg_entity_with_type_item, candidate.function);
-  end_with_argument_types(arguments);
+  add_argument_types_supplement(arguments);
   return nullptr;
 }
 

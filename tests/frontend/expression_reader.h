@@ -35,7 +35,7 @@ class ExpressionReader {
     job.display_address_spaces = true;
     job.start_time = "Wed Jun 30 21:49:08 1993";
     derive_target_configuration();
-    init_translation_unit();
+    trans_unit_init();
     il_routine* routine = alloc_routine();
     routine->name = "f";
     routine->type = make_routine_type(void_type());

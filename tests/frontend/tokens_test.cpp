@@ -370,8 +370,8 @@ TEST_F(Tokens, OpenclExtensions) {
       opt.opencl_level = level;
       extensions = {};
       if (supported) define_predefined_macro("1", "cl_khr_fp64", false);
-      find_supported_extensions();
-      enable_default_extensions();
+      opencl_record_supported_extension();
+      opencl_pragma_enable_default();
     });
     return messages;
   };
