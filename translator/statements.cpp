@@ -13,7 +13,7 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
   if (statement->position) translator.position = statement->position;
   switch (statement->kind) {
     case stmk_expr:
-      translator.debugInfo.setLocation(builder.irBuilder, statement->position);
+      translator.debugInfo.setLocation(builder.irBuilder, statement->end_position);
       lastValue = expressions.rvalueOf(statement->expr);
       return;
     case stmk_if: return translateIf(statement);
@@ -26,7 +26,7 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
     case stmk_return: return translateReturn(statement);
     case stmk_label: return builder.emitBlock(function.labelBlock(statement->label));
     case stmk_goto:
-      translator.debugInfo.setLocation(builder.irBuilder, statement->position);
+      translator.debugInfo.setLocation(builder.irBuilder, statement->end_position);
       builder.emitBranch(function.labelBlock(statement->label));
       return builder.startDeadBlock();
     case stmk_init:
