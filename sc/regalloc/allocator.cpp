@@ -25,6 +25,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       inputs_(compiler->passArena()),
       fixedVectors_(compiler->passArena()),
       fixedNumbers_(compiler->passArena()),
+      branchPairs_(compiler->passArena()),
       functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),
@@ -41,7 +42,7 @@ void SCRegisterAllocator::Run() {
       Allocate(*c);
       Leave(function, *c);
     }
-  PlaceFixedVectors();
+  PlaceKeptRegisters();
   if (functions_.size() > 1 && !cfg_->GetScratchDwords() && !mostSpillPlaces_) DropScratchSetUp();
   LowerCopies();
   Report();
@@ -78,7 +79,7 @@ void SCRegisterAllocator::Commit(Class& c) {
 }
 
 // Prepare has kept room for them.
-void SCRegisterAllocator::PlaceFixedVectors() {
+void SCRegisterAllocator::PlaceKeptRegisters() {
   for (int16_t& home : fixedNumbers_) {
     if (!home) continue;
     const int32_t reg = vector_.usedByAll->FindClearRange(0, 1);
@@ -89,6 +90,10 @@ void SCRegisterAllocator::PlaceFixedVectors() {
     operand->kind = kind::Vgpr;
     operand->reg = fixedNumbers_[operand->reg] - 1;
   }
+  if (branchPairs_.empty()) return;
+  const int32_t pair = scalar_.usedByAll->FindClearRange(0, 2, 2);
+  scalar_.usedByAll->SetBitOrRange(pair, 2);
+  for (SCOperand* operand : branchPairs_) operand->reg = pair;
 }
 
 void SCRegisterAllocator::Report() {

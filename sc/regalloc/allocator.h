@@ -83,6 +83,7 @@ class SCRegisterAllocator {
   void Prepare();
   void PlaceM0();
   void SplitEdgesToPhis();
+  void KeepBranchPair();
   void ShareRegister(SCInst* inst);
   Class* ClassOfNamed(const SCOperand* operand);
   bool IsInput(const SCInst* inst) const;
@@ -124,7 +125,7 @@ class SCRegisterAllocator {
 
   // ---- Behind (copies.cpp)
   void Commit(Class& c);
-  void PlaceFixedVectors();
+  void PlaceKeptRegisters();
   void LowerCopies();
   void Report();
   void LowerMerge(SCInst* merge);
@@ -155,6 +156,7 @@ class SCRegisterAllocator {
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
+  Vector<SCOperand*> branchPairs_;
   Vector<Function*> functions_;  // called ones first
   const Vector<SCBlock*>* blocks_ = nullptr;  // of the function that has its turn, as laid out
   bool inMain_ = true;

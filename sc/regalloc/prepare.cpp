@@ -36,6 +36,7 @@ void SCRegisterAllocator::Prepare() {
   for (int16_t used : fixedNumbers_) vector_.budget -= used;
   if (usesM0) PlaceM0();
   SplitEdgesToPhis();
+  KeepBranchPair();
   FindInputs();
 }
 
@@ -125,6 +126,22 @@ void SCRegisterAllocator::SplitEdgesToPhis() {
       cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
       between->Append(Build(compiler_, S_BRANCH, join));
     }
+}
+
+// A branch whose target may be out of reach computes its address in a pair of registers. Nobody reads them behind it, so
+// one pair serves all branches; with many instructions, all of them, since spilling makes the program longer.
+void SCRegisterAllocator::KeepBranchPair() {
+  constexpr uint32_t kShort = 1000;  // so few instructions stay in reach, whatever is spilled
+  uint32_t count = 0;
+  for (const SCBlock* block : cfg_->blocks) count += block->insts.Count();
+  for (SCBlock* block : cfg_->blocks) {
+    SCInst* branch = block->GetBranchInst();
+    if (!branch || branch->opcode == CALL || (!branch->GetDst() && count <= kShort)) continue;
+    bool jumps = false;
+    for (const SCSource& source : branch->srcs()) jumps |= source.opnd && source.opnd->kind == kind::Block;
+    if (jumps) branchPairs_.PushBack(branch->SetDstRegSized(0, kind::Sgpr, 0, 8));
+  }
+  if (!branchPairs_.empty()) scalar_.budget -= std::min(scalar_.budget, 3u);  // wherever it ends, a pair fits behind it
 }
 
 // ---- Registers that the code names itself

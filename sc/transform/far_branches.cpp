@@ -1,7 +1,6 @@
 // A branch reaches 32,767 words. Where its target may lie farther, the assembler writes a jump to a computed address,
 // which needs a register pair: the branch's destination. Nothing has its place yet, so this is a cautious guess.
 #include "sc/core/build.h"
-#include "sc/core/retry.h"
 #include "sc/transform/passes.h"
 
 namespace sc {
@@ -12,8 +11,7 @@ constexpr int32_t kMostWords = 2;    // of an instruction
 }  // namespace
 
 void FindFarBranches(Compiler* compiler) {
-  int32_t reach = compiler->IsSwitchOn(Switch::ShortBranchReach) ? 4096 : 8192;
-  if (compiler->retry->Has(CompileRetryState::ScratchPrepared)) reach /= 8;  // stores and loads of values will come
+  const int32_t reach = compiler->IsSwitchOn(Switch::ShortBranchReach) ? 4096 : 8192;
   Vector<int32_t> starts(compiler->passArena()), ends(compiler->passArena());
   starts.Resize(compiler->cfg->blockCount);
   ends.Resize(compiler->cfg->blockCount);

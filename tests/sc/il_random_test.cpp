@@ -78,33 +78,38 @@ TEST(IlPrograms, RandomOnGpus) {
   }
 }
 
-// Two groups of two waves, the second not full. Lanes part in ifs, loops and switches, and return at different times.
+// Two groups of up to four waves, the last not always full. Lanes part in ifs, loops and switches, and return at different
+// times. Many programs have more values than registers.
 TEST(IlPrograms, RandomOnManyLanes) {
-  constexpr uint32_t kFirstBuffer = 0x1000, kGroup = 100, kStride = random_il::kResult + 1;
-  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 42;
-  for (uint32_t seed = 0; seed < programs; ++seed) {
-    random_il::Program program(seed);
+  constexpr uint32_t kFirstBuffer = 0x1000;
+  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 60;
+  for (uint32_t seed = first; seed < first + programs; ++seed) {
+    constexpr uint32_t kGroups[] = {100, 64, 256, 100, 34}, kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
+    random_il::Program program(seed, kRegisters[seed % 4]);
+    const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;
     std::vector<uint32_t> expected;
     bool ends = true;
-    for (uint32_t i = 0; i < 2 * kGroup && ends; ++i) {
+    for (uint32_t i = 0; i < 2 * group && ends; ++i) {
       const std::vector<uint32_t> own = program.Compute(&ends, i);
       expected.insert(expected.end(), own.begin(), own.end());
       expected.push_back(0);
     }
     if (!ends) continue;
-    for (uint32_t i = 0; i < 2 * kGroup; ++i)
-      expected[i * kStride + random_il::kResult] = expected[(i ^ 1) * kStride + random_il::kWords];
-    const std::string name = "seed " + std::to_string(seed);
-    constexpr const char* kOptions[] = {"-O0",
-                                        "-O0 -fsc-keep-calls",
-                                        "-O2",
-                                        "-O2 -fsc-keep-calls",
-                                        "-O2 -limit-vector-registers=20 -limit-scalar-registers=40",
-                                        "-O2 -fsc-keep-calls -limit-vector-registers=20 -limit-scalar-registers=40"};
-    std::vector<Argument> arguments = {Argument("u32[8200]:0"), Argument("u32x4:16,5,2654435769,64")};
+    for (uint32_t i = 0; i < 2 * group; ++i)
+      expected[i * stride + program.result()] = expected[(i ^ 1) * stride + random_il::kWords];
+    constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", "", " -fsc-selective-inline"};
+    constexpr const char* kLimits[] = {"",
+                                       " -limit-vector-registers=64 -limit-scalar-registers=48",
+                                       " -limit-vector-registers=24",
+                                       " -limit-vector-registers=16 -limit-scalar-registers=48"};
+    const uint32_t mix = seed * 2654435761u >> 8;
+    const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] + kLimits[mix / 6 % 4];
+    const std::string name = "seed " + std::to_string(seed) + " " + options;
+    std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
+                                       Argument("u32x4:16,5,2654435769,64")};
     try {
-      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, kGroup), kOptions[seed % 6]);
-      kernel.run(arguments, {2 * kGroup, 1, 1}, {kGroup, 1, 1});
+      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, group), options);
+      kernel.run(arguments, {2 * group, 1, 1}, {group, 1, 1});
     } catch (const std::exception& problem) {
       ADD_FAILURE() << name << ": " << problem.what();
       continue;
@@ -112,7 +117,7 @@ TEST(IlPrograms, RandomOnManyLanes) {
     const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
     for (uint32_t i = 0; i < expected.size(); ++i) {
       if (words[i] == expected[i]) continue;
-      ADD_FAILURE() << name << ": work-item " << i / kStride << ", word " << i % kStride << " is " << words[i] << ", not "
+      ADD_FAILURE() << name << ": work-item " << i / stride << ", word " << i % stride << " is " << words[i] << ", not "
                     << expected[i];
       break;
     }

@@ -10,14 +10,15 @@
 
 namespace random_il {
 
-constexpr uint32_t kRegisters = 6, kArray = 8, kWords = 16;       // of the array x0, of local memory and of the buffer
+constexpr uint32_t kRegisters = 6, kMostRegisters = 60;
+constexpr uint32_t kArray = 8, kWords = 16;                       // of the array x0, of local memory and of the buffer
 constexpr uint32_t kResult = kWords + 4 * kRegisters;             // dwords of the buffer: then come the registers
 constexpr uint32_t kValues[4] = {16, 5, 0x9E3779B9, 64};
 
 struct Machine {
-  uint32_t r[kRegisters][4];
+  uint32_t r[kMostRegisters][4];
   uint32_t x[kArray][4] = {};
-  uint32_t lds[kWords] = {}, memory[kResult] = {};
+  uint32_t lds[kWords] = {}, memory[kWords + 4 * kMostRegisters] = {};
   uint32_t left = 20000;                                           // statements
 };
 
@@ -56,7 +57,7 @@ constexpr Op kOps[] = {
 
 class Program {
  public:
-  explicit Program(uint32_t seed) : random_(seed) {
+  explicit Program(uint32_t seed, uint32_t registers = kRegisters) : random_(seed), registers_(registers) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
@@ -64,7 +65,7 @@ class Program {
 
   // With `reads`, what all depends on is kValues, read from cb1[1]: no one can compute it beforehand. `buffer`: where it lies
   // in the UAV. In a group of several work-items, each adds its number to the registers' first values and has a part of its
-  // own in the buffer, of kResult + 1 dwords, and in local memory. In the end it stores there its neighbour's r0.x, too.
+  // own in the buffer, of result() + 1 dwords, and in local memory. In the end it stores there its neighbour's r0.x, too.
   std::string Text(bool reads, uint32_t buffer = 0, uint32_t groupSize = 1) {
     const std::string group = std::to_string(groupSize);
     text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
@@ -72,19 +73,19 @@ class Program {
             "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
             "dcl_cb cb1[2]\n";
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
-    for (uint32_t i = 0; i < kRegisters; ++i)
-      Line("imad r" + std::to_string(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
+    for (uint32_t i = 0; i < registers_; ++i)
+      Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
     Line("mov r24.x, " + Number(buffer) + "\nmov r24._y, l0.x");     // places of buffer and local memory
     if (groupSize > 1) {
-      for (uint32_t i = 0; i < kRegisters; ++i) Line("iadd r" + std::to_string(i) + ", r" + std::to_string(i) + ", vAbsTidFlat.x");
-      Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (kResult + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
+      for (uint32_t i = 0; i < registers_; ++i) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
+      Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (result() + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
     }
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
     for (uint32_t i = 0; i < kWords; ++i) Line("iadd r20.x, r24.y, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
     Say(main_);
     if (groupSize > 1) {
       Line("lds_store_id(1) r24.y, r0.x\nfence_threads_lds\nixor r20.x, r24.y, l2.w\nlds_load_id(1) r21.x, r20.x");
-      Line("iadd r20.x, r24.x, " + Number(4 * kResult) + "\nuav_raw_store_id(0) mem0.x, r20.x, r21.x");
+      Line("iadd r20.x, r24.x, " + Number(4 * result()) + "\nuav_raw_store_id(0) mem0.x, r20.x, r21.x");
     }
     Line("endmain");
     for (uint32_t f = 0; f < functions_.size(); ++f) {
@@ -96,16 +97,18 @@ class Program {
     return text_;
   }
 
+  uint32_t result() const { return kWords + 4 * registers_; }      // dwords of the buffer
+
   // The buffer in the end. Each return of the main program writes the registers there first.
   std::vector<uint32_t> Compute(bool* ends, uint32_t workItem = 0) const {
     Machine m;
     static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
     static constexpr uint32_t k[4] = {1, 2, 0, 3};
-    for (uint32_t i = 0; i < kRegisters; ++i)
+    for (uint32_t i = 0; i < registers_; ++i)
       for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + workItem;
     Run(main_, m);
     *ends = m.left;
-    return {m.memory, m.memory + kResult};
+    return {m.memory, m.memory + result()};
   }
 
  private:
@@ -126,10 +129,10 @@ class Program {
 
   Statement MakeStatement(Place place) {
     Statement s = {};
-    s.dst = Random(kRegisters);
+    s.dst = Random(registers_);
     s.mask = 1 + Random(15);
     for (int i = 0; i < 3; ++i) {
-      s.src[i] = Random(kRegisters);
+      s.src[i] = Random(registers_);
       for (uint32_t& select : s.swizzle[i]) select = Random(4);
     }
     const uint32_t what = Random(20);
@@ -181,14 +184,15 @@ class Program {
     Line("dcl_literal " + name + ", " + std::to_string(value) + ", 0, 0, 0");
     return name + ".x";
   }
+  static std::string Register(uint32_t i) { return "r" + std::to_string(i < kRegisters ? i : 200 + i); }
   static std::string Source(const Statement& s, int i) {
-    std::string text = "r" + std::to_string(s.src[i]) + ".";
+    std::string text = Register(s.src[i]) + ".";
     for (uint32_t select : s.swizzle[i]) text += "xyzw"[select];
     return text;
   }
-  static std::string Scalar(const Statement& s, int i) { return "r" + std::to_string(s.src[i]) + "." + "xyzw"[s.swizzle[i][0]]; }
+  static std::string Scalar(const Statement& s, int i) { return Register(s.src[i]) + "." + "xyzw"[s.swizzle[i][0]]; }
   static std::string Destination(const Statement& s) {
-    std::string text = "r" + std::to_string(s.dst) + ".";
+    std::string text = Register(s.dst) + ".";
     for (uint32_t c = 0; c < 4; ++c) text += s.mask >> c & 1 ? "xyzw"[c] : '_';
     return text;
   }
@@ -246,8 +250,8 @@ class Program {
         Line("uav_read_add_id(0) r21.x, r20.x, " + Scalar(s, 1));
         return Line("mov " + Destination(s) + ", r21.x");
       case Statement::Report:
-        for (uint32_t i = 0; i < kRegisters; ++i)
-          Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, r" + std::to_string(i));
+        for (uint32_t i = 0; i < registers_; ++i)
+          Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, " + Register(i));
         return;
     }
   }
@@ -318,13 +322,14 @@ class Program {
         break;
       }
       case Statement::Report:
-        for (uint32_t i = 0; i < kRegisters; ++i) std::copy(m.r[i], m.r[i] + 4, m.memory + kWords + 4 * i);
+        for (uint32_t i = 0; i < registers_; ++i) std::copy(m.r[i], m.r[i] + 4, m.memory + kWords + 4 * i);
         break;
     }
     return Next;
   }
 
   std::mt19937 random_;
+  uint32_t registers_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;
