@@ -173,15 +173,15 @@ void MDGenericArg::read(KernelMetadata& md) const {
 void MDSampler::visit(MDFields& fields) {
   fields.compound(argName);
   fields.number(id);
-  uint32_t isVariable = !isConstant;
-  fields.number(isVariable);
-  isConstant = !isVariable;
+  uint32_t isKnown = !isArgument;
+  fields.number(isKnown);
+  isArgument = !isKnown;
   fields.number(value);
 }
 
 void MDSampler::fill(StoredArgRecord& record) const {
   record.argKind = VTC_ARG_SAMPLER;
-  record.as.sampler = {id, isConstant, value};
+  record.as.sampler = {id, isArgument, value};
 }
 
 void MDImage::visit(MDFields& fields) {

@@ -204,7 +204,7 @@ struct MDSampler : MDGenericArg {
   void visit(MDFields& fields) override;
   void fill(StoredArgRecord& record) const override;
   uint32_t id = 0;
-  bool isConstant = false;
+  bool isArgument = false;
   uint32_t value = 0;
 };
 

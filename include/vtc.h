@@ -259,7 +259,7 @@ typedef struct KernelArgRecord {
   union {
     uint32_t words[9];
     struct {
-      uint32_t id, isConstant, value;
+      uint32_t id, isArgument, value; /* the value is that of a sampler which the program defines */
     } sampler;
     struct {
       uint32_t resourceId, cbIndex, cbOffset;

@@ -9,6 +9,8 @@ class ModulePass;
 ModulePass* createZORILCreateKernelStub();
 // Reads the module's annotations; from then on ZORILModuleInfo knows its kernels.
 ModulePass* createZORILReadModule();
+// Images and samplers become the numbers by which instructions name them.
+ModulePass* createZORILImagePass();
 // Large copies become loops.
 FunctionPass* createZORILLowerAggrCopies();
 // Calls of the program's functions become their bodies.

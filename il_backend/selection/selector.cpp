@@ -119,6 +119,7 @@ class Selector final : public SelectionDAGISel {
   bool selectAccess(SDNode*);
   bool selectIntrinsic(SDNode*);
   bool selectAtomic(SDNode*, StringRef name);
+  bool selectImage(SDNode*, StringRef name);
   bool selectControl(SDNode*);
 
   // The constant that a source is: the same for each lane.
@@ -325,6 +326,7 @@ bool Selector::selectIntrinsic(SDNode* node) {
   const auto* row = ZORILIntrinsicInfo::rowOf(id);
   if (row && row->name.startswith("atomic.")) return selectAtomic(node, row->name.drop_front(7));
   if (!row || row->instructions.empty()) return false;
+  if (row->name.startswith("image") || row->name.startswith("fetch4")) return selectImage(node, row->instructions);
   // With wide pointers the size of the printf buffer stands before the offset.
   const bool isMoved = subtarget->Is64BitPtr && row->instructions == "GET_GLOBAL_OFFSET";
   return selectOperation(node, isMoved ? "GET_GLOBAL_OFFSET64" : row->instructions, 1 + hasChain, hasChain);
@@ -375,6 +377,28 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
   SDNode* chosen = CurDAG->getMachineNode(opcode, at, MVT::Other, operands);
   ReplaceUses(SDValue(node, 1), SDValue(chosen, 0));
   CurDAG->RemoveDeadNode(node);
+  return true;
+}
+
+// Numbers stand where the program had images and samplers; see passes/images.cpp.
+bool Selector::selectImage(SDNode* node, StringRef name) {
+  const SDLoc at(node);
+  const bool hasChain = node->getOpcode() != ISD::INTRINSIC_WO_CHAIN;
+  const unsigned first = 1 + hasChain;
+  if (name.consume_front("IMAGE_INFO")) {
+    const SDValue row = number(node->getConstantOperandVal(first) + (name == "1"), at);
+    if (hasChain) ReplaceUses(SDValue(node, 1), node->getOperand(0));
+    replace(node, make("CONST_COPYv4", at, MVT::v4i32, {row, number(1, at)}));
+    return true;
+  }
+  SmallVector<SDValue, 4> operands;
+  for (unsigned i = first; i < node->getNumOperands(); ++i) {
+    const SDValue operand = node->getOperand(i);
+    const bool isNumber = operand.getValueSizeInBits() < 128;
+    operands.push_back(isNumber ? number(node->getConstantOperandVal(i), at) : operand);
+  }
+  if (hasChain) operands.push_back(node->getOperand(0));
+  CurDAG->SelectNodeTo(node, instructions->find(name), node->getVTList(), operands);
   return true;
 }
 

@@ -62,6 +62,7 @@ class ZORILPassConfig final : public TargetPassConfig {
   bool addPreISel() override {
     addPass(createZORILCreateKernelStub());
     addPass(createZORILReadModule());
+    addPass(createZORILImagePass());
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILInlinePass());
     addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them

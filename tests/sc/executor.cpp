@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "sc/image_model.h"
 #include "sc/target/target_info.h"
 
 using namespace sc;
@@ -211,6 +212,7 @@ void Executor::RunVectorUnit(Wave& w, const Inst& inst) {
     case HwFormat::MUBUF: case HwFormat::MTBUF: case HwFormat::FLAT: case HwFormat::GLOBAL: case HwFormat::SCRATCH:
       RunVectorMemory(w, inst);
       break;
+    case HwFormat::MIMG: RunImage(w, inst); break;
     default: Fail("isn't executed");
   }
 }
@@ -1137,6 +1139,88 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
     work->inside[lane] = wide || (counted ? index < records : uint64_t(index) * stride + offset + bytes <= records);
   }
 #undef FIELD
+}
+
+// Loads, stores and samples of images. Their formats, and what else a chip can do with them, are no matter of a compiler.
+void Executor::RunImage(Wave& w, const Inst& inst) {
+  const HwInstRow& row = *inst.row;
+  const uint32_t code = inst.code.inst;
+  const bool samples = code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
+             loads = code == hw::image_load || code == hw::image_load_mip,
+             hasLevel = code == hw::image_load_mip || code == hw::image_sample_l;
+  if (!samples && !loads && code != hw::image_store) Fail("isn't executed");
+  if (Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe) || Field(inst, fld::MIMG_d16) ||
+      Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128))
+    Fail("isn't executed");
+  const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
+  const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
+    CheckRead(w, kScalar + 4 * quad, dwords);
+    for (uint32_t i = 0; i < dwords; ++i) Require(w, kScalar + 4 * quad + i, window, "the descriptor is read");
+    return w.scalar + 4 * quad;
+  };
+  const ImageModel image(descriptor(Field(inst, fld::MIMG_srsrc), 8));
+  const uint32_t sampler = samples ? *descriptor(Field(inst, fld::MIMG_ssamp), 4) : 0;
+  const bool inTexels = Field(inst, fld::MIMG_unorm);
+  if (!samples && !inTexels) Fail("whole coordinates aren't normalized");
+  if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
+
+  const uint32_t vaddr = Field(inst, fld::MIMG_vaddr), data = Field(inst, fld::MIMG_vdata),
+                 channels = Field(inst, fld::MIMG_dmask), dwords = __builtin_popcount(channels);
+  MemoryWork work = {inst};
+  work.exec = Exec(w);
+  work.vdst = data;
+  CheckRead(w, vaddr, image.coordinates() + hasLevel);
+  if (row.store) {
+    CheckRead(w, data, dwords);
+  } else {
+    work.Load(dwords);
+    CheckWrite(w, data, dwords, 0);
+  }
+  const auto at = [&](uint64_t place, OrderOfWaves::Kind kind) {
+    uint8_t* texel = memory.At(place, 16);
+    if (!texel) Fail("no memory there");
+    Touch(w, texel, 16, kind);
+    return texel;
+  };
+  const auto read = [&](uint64_t place) {
+    ImageModel::Texel texel;
+    memcpy(texel.data(), at(place, order_.Read), 16);
+    return texel;
+  };
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(work.exec >> lane & 1)) continue;
+    uint32_t c[4] = {};
+    for (uint32_t i = 0; i < image.coordinates() + hasLevel; ++i) c[i] = w.vector[vaddr + i][lane];
+    if (hasLevel && c[image.coordinates()]) Fail("there is only one level");
+    ImageModel::Texel texel = {};
+    if (samples) {
+      float places[4];
+      memcpy(places, c, sizeof c);
+      texel = image.Sample(sampler, !inTexels, places, read);
+    } else if (const uint64_t place = image.At(c)) {
+      if (loads) texel = read(place);
+      uint32_t next = data;
+      for (uint32_t i = 0; i < 4 && row.store; ++i)
+        if (channels >> i & 1) texel[i] = w.vector[next++][lane];
+      if (row.store) {
+        uint8_t* to = at(place, order_.Write);
+        memcpy(to, texel.data(), 16);
+        work.stores.emplace_back(to, 16);
+      }
+    }
+    uint32_t next = 0;
+    for (uint32_t i = 0; i < 4 && !row.store; ++i)
+      if (channels >> i & 1) work.Word(next++, lane) = texel[i];
+  }
+  BeginLoad(w, 0, std::move(work));
+  if (!row.store) return;
+  if (target_->StoresUseExportCounter()) {
+    Access reads = {nullptr, {}, {}, false};
+    for (uint32_t i = 0; i < dwords; ++i) reads.reads.push_back(data + i);
+    Begin(w, 2, std::move(reads));
+  }
+  if (dwords > 2)
+    for (uint32_t i = 0; i < dwords; ++i) w.storeRead[data + i] = w.now;
 }
 
 void Executor::FindAddresses(Wave& w, MemoryWork* work) {

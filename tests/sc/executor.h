@@ -135,6 +135,7 @@ class Executor {
   void RunLane(Wave& w, const Inst& inst);
   void RunDataShare(Wave& w, const Inst& inst);
   void RunVectorMemory(Wave& w, const Inst& inst);
+  void RunImage(Wave& w, const Inst& inst);
   struct MemoryWork;
   uint8_t* ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind);
   bool ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane);

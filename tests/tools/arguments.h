@@ -5,6 +5,7 @@
 //     i32[]:1,2,3              a buffer
 //     i32[100]:0               a buffer of 100 elements; the last value fills what is left
 //     local:256                local memory, in bytes
+//     f32image2d[4,3]:0,1      an image of 4 x 3 texels, each with four channels; 1d, 1da, 1db, 2d, 2da, 3d
 //
 // Types are i and u for whole numbers of 8 to 64 bits, f for 16 to 64.
 #pragma once
@@ -20,12 +21,15 @@
 #include <string>
 
 struct Argument {
-  enum { Number, Buffer, Local } kind;
+  enum { Number, Buffer, Local, Image } kind;
   char type = 'u';     // i, u or f
   unsigned width = 1;  // bytes of a value
   unsigned lanes = 1;  // of a vector; three take the room of four
   size_t size = 0;     // bytes altogether
   std::shared_ptr<char> data;
+  size_t extent[3] = {1, 1, 1};  // of an image: texels, and the last one layers of an array
+  unsigned axes = 0;             // 0: a buffer
+  bool isArray = false;
 
   static constexpr size_t kAlignment = 128;  // that of the largest vector
 
@@ -40,6 +44,9 @@ struct Argument {
     }
     const size_t bracket = word.find('[');
     std::string name = word.substr(0, std::min(bracket, colon));
+    const size_t image = name.find("image");
+    const std::string imageKind = name.substr(std::min(image, name.size()));
+    name.resize(std::min(image, name.size()));
     if (const size_t x = name.find('x'); x != name.npos && bracket > colon) {
       lanes = number(word, name.substr(x + 1), false);
       name.resize(x);
@@ -49,9 +56,11 @@ struct Argument {
         if (name == letter + std::to_string(bits) && (letter != 'f' || bits > 8)) type = letter, width = bits / 8;
     if (name[0] != type) throw wrong(word, "has an unknown type");
 
-    kind = bracket < colon ? Buffer : Number;
+    kind = bracket > colon ? Number : imageKind.empty() ? Buffer : Image;
     size_t count = values.empty() ? 0 : 1 + std::count(values.begin(), values.end(), ',');
-    if (kind == Buffer && word[bracket + 1] != ']')
+    if (kind == Image)
+      count = texelsOf(word, imageKind.substr(5), word.substr(bracket + 1, colon - bracket - 2)) * 4;
+    else if (kind == Buffer && word[bracket + 1] != ']')
       count = number(word, word.substr(bracket + 1, word.find(']') - bracket - 1), false);
     if (kind == Number && count != lanes) throw wrong(word, "needs as many values as it has lanes");
     allocate((lanes == 3 ? 4 : count) * width);
@@ -87,6 +96,20 @@ struct Argument {
  private:
   static std::runtime_error wrong(const std::string& word, const char* what) {
     return std::runtime_error("argument " + word + " " + what);
+  }
+
+  size_t texelsOf(const std::string& word, const std::string& imageKind, std::string sizes) {
+    static const char* const kKinds[] = {"1db", "1d", "2d", "3d", "1da", "2da"};
+    const size_t which = std::find(kKinds, std::end(kKinds), imageKind) - kKinds;
+    if (which == std::size(kKinds)) throw wrong(word, "has an unknown type");
+    isArray = which > 3;
+    axes = isArray ? which - 3 : which;
+    for (size_t i = 0; i < std::max<size_t>(axes + isArray, 1); ++i) {
+      const size_t comma = std::min(sizes.find(','), sizes.size());
+      extent[isArray && i == axes ? 2 : i] = number(word, sizes.substr(0, comma), false);
+      sizes.erase(0, comma + 1);
+    }
+    return extent[0] * extent[1] * extent[2];
   }
 
   void allocate(size_t bytes) {

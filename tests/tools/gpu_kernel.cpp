@@ -17,11 +17,15 @@ constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
 constexpr uint32_t kDescriptorDwords = 8;  // of a UAV in its table
 
 enum DataClass : uint32_t {
+  Resource = 0,
+  Sampler = 1,
   ConstBuffer = 2,
   Uav = 4,
   BoolConst = 6,
   GdsCounterRange = 7,
   GdsMemoryRange = 8,
+  ResourceTable = 17,
+  SamplerTable = 19,
   ConstBufferTable = 20,
   UavTable = 23,
   GlobalTable = 24,
@@ -90,7 +94,17 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
       const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
       return buffer(descriptor(kConstants + element.id * kConstantRoom, bytes ? kConstantRoom : kConstantRoom / 16, 16));
     }
-    case Uav: return buffer(descriptor(layout.widePointers ? 0 : kMemory, ~0u, 0));
+    case Resource:
+    case Uav:
+      if (const auto image = images_.find({element.dataClass == Uav, element.id}); image != images_.end())
+        return image->second;
+      return buffer(descriptor(layout.widePointers ? 0 : kMemory, ~0u, 0));
+    case Sampler: {
+      const auto sampler = samplers_.find(element.id);
+      return {sampler == samplers_.end() ? 0 : sampler->second, 0, 0, 0};
+    }
+    case ResourceTable: return pointer(kTables + 3 * kTableRoom);
+    case SamplerTable: return pointer(kTables + 4 * kTableRoom);
     case ConstBufferTable: return pointer(kTables);
     case UavTable: return pointer(kTables + kTableRoom);
     case GlobalTable: return pointer(kTables + 2 * kTableRoom);
@@ -107,6 +121,28 @@ void GpuKernel::setConstants(uint32_t id, uint32_t offset, const void* data, siz
   if (!memory_.At(buffer, 1)) memory_.Map(buffer, kConstantRoom);
   if (offset > kConstantRoom || size > kConstantRoom - offset) throw std::runtime_error("a constant buffer is too small");
   if (size) memcpy(memory_.At(buffer + offset, size), data, size);
+}
+
+// Returns the address. What a kernel asks about an image stands in two rows of constants.
+uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t address, const GpuProgramLayout::Place& at) {
+  const auto image = layout.images.find(argument);
+  if (image == layout.images.end()) throw std::runtime_error("the kernel wants no image there");
+  constexpr uint32_t kRgba = 0x10B5, kTypes[] = {0x10D9, 0x10DC, 0x10DE};
+  const uint32_t width = a.extent[0], height = a.extent[1], depth = a.extent[2];
+  const uint32_t type = kTypes[a.type == 'i' ? 0 : a.type == 'u' ? 1 : 2];
+  const Row rows[] = {{width, height, a.isArray ? 1 : depth, type}, {kRgba, a.isArray ? depth : 1}};
+  setConstants(at.buffer, at.offset, rows, sizeof rows);
+  const uint64_t place = kMemory + address;
+  std::vector<uint32_t>& words = images_[image->second];
+  if (a.axes == 0) {
+    const std::array<uint32_t, 4> buffer =
+        descriptor(place, sc::SCTargetConstants(family_).UsesByteRecordCount() ? 16 * width : width, 16);
+    words.assign(buffer.begin(), buffer.end());
+    words.resize(kDescriptorDwords);
+  } else {
+    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, 0, 0};
+  }
+  return address;
 }
 
 void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
@@ -134,11 +170,15 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       output_.LDSByteSize = std::max(output_.LDSByteSize, localEnd);
     } else if (a.kind == Argument::Buffer) {
       row = {place(a.data.get(), a.size), high};
+    } else if (a.kind == Argument::Image) {
+      row[0] = placeImage(i, a, place(a.data.get(), a.size), at);
     }
     addresses.push_back(row[0]);
     if (a.kind == Argument::Number) setConstants(at.buffer, at.offset, a.data.get(), a.size);
-    else setConstants(at.buffer, at.offset, row.data(), layout.widePointers ? 8 : 4);
+    else if (a.kind != Argument::Image) setConstants(at.buffer, at.offset, row.data(), layout.widePointers ? 8 : 4);
   }
+  for (const auto& [id, sampler] : layout.samplers)
+    samplers_[id] = sampler.argument ? arguments.at(*sampler.argument).bits() : sampler.value;
 
   std::array<uint32_t, 3> groups;
   for (uint32_t i = 0; i < 3; ++i) groups[i] = (global[i] + local[i] - 1) / local[i];
@@ -168,12 +208,16 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     setConstants(kIntConstants, 16 * n, integers.data(), 16);
   }
 
-  for (uint32_t id = 0; id < 3; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
-  for (uint32_t id = 0; id < 256; ++id) {
-    const std::vector<uint32_t> constants = userData({ConstBuffer, id, 0, 4, 0}), uav = userData({Uav, id, 0, 4, 0});
-    memcpy(memory_.At(kTables + 16 * id, 16), constants.data(), 16);
-    memcpy(memory_.At(kTables + kTableRoom + 4 * kDescriptorDwords * id, 16), uav.data(), 16);
-  }
+  for (uint32_t id = 0; id < 5; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);
+  const struct {
+    uint32_t dataClass, dwords;
+  } tables[] = {{ConstBuffer, 4}, {Uav, kDescriptorDwords}, {0, 0}, {Resource, kDescriptorDwords}, {Sampler, 4}};
+  for (uint32_t table = 0; table < std::size(tables); ++table)
+    for (uint32_t id = 0; id < 256 && tables[table].dwords; ++id) {
+      const std::vector<uint32_t> dwords = userData({tables[table].dataClass, id, 0, tables[table].dwords, 0});
+      const uint64_t row = kTables + table * kTableRoom + 4 * tables[table].dwords * id;
+      memcpy(memory_.At(row, 4 * dwords.size()), dwords.data(), 4 * dwords.size());
+    }
   const std::array<uint32_t, 4> scratch = descriptor(kPrivate, ~0u, 0);
   memcpy(memory_.At(kTables + 2 * kTableRoom + 16, 16), scratch.data(), 16);   // from dword 4 on
 
@@ -181,7 +225,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     for (uint32_t y = 0; y < groups[1]; ++y)
       for (uint32_t x = 0; x < groups[0]; ++x) runGroup({x, y, z}, local);
   for (size_t i = 0; i < arguments.size(); ++i)
-    if (arguments[i].kind == Argument::Buffer && arguments[i].size)
+    if ((arguments[i].kind == Argument::Buffer || arguments[i].kind == Argument::Image) && arguments[i].size)
       memcpy(arguments[i].data.get(), memory_.At(kMemory + addresses[i], arguments[i].size), arguments[i].size);
 }
 

@@ -20,6 +20,17 @@ struct GpuProgramLayout {
   std::map<uint32_t, std::string> constantData;  // by constant buffer; 0: what row 8 of cb0 points to
   bool widePointers = false;
   std::optional<uint32_t> localBytes;  // of the kernel's own arrays; arguments lie behind them
+  struct ImageId {
+    bool isWritten;
+    uint32_t id;
+    bool operator<(const ImageId& other) const { return isWritten * 256 + id < other.isWritten * 256 + other.id; }
+  };
+  std::map<size_t, ImageId> images;    // by argument
+  struct Sampler {
+    std::optional<size_t> argument;    // that has the value
+    uint32_t value;
+  };
+  std::map<uint32_t, Sampler> samplers;
 };
 
 class GpuKernel {
@@ -44,6 +55,7 @@ class GpuKernel {
   std::array<uint32_t, 4> descriptor(uint64_t address, uint32_t records, uint32_t stride) const;
   std::vector<uint32_t> userData(const UserDataElement& element) const;
   void setConstants(uint32_t id, uint32_t offset, const void* data, size_t size);
+  uint32_t placeImage(size_t argument, const Argument&, uint32_t address, const GpuProgramLayout::Place&);
   void runGroup(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& local);
 
   uint32_t family_;
@@ -51,6 +63,8 @@ class GpuKernel {
   std::vector<UserDataElement> elements_;
   SCShaderOutputCS output_ = {};
   uint32_t restarts_ = 0;
+  std::map<GpuProgramLayout::ImageId, std::vector<uint32_t>> images_;  // descriptors
+  std::map<uint32_t, uint32_t> samplers_;
   sctest::GpuMemory memory_;
   std::vector<uint8_t> gds_ = std::vector<uint8_t>(65536);  // what all groups share
 };

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <deque>
 #include <fstream>
 #include <iterator>
 #include <memory>
@@ -44,7 +45,7 @@ constexpr const char* kUsage =
     "  -w  on a GPU, pointers have 64 bits\n"
     "  -k  the kernel; not needed when there is only one\n"
     "  -g  the number of work-items; -l  the size of a group\n"
-    "  ARG is i32:5, f32[]:1,2,3, i32[100]:0 or local:256\n";
+    "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256 or f32image2d[4,3]:0\n";
 
 struct Request {
   std::string chip = "host", kernel, options, file;
@@ -152,8 +153,16 @@ void runKernel(const Request& request, HostProgram& program) {
   if (!request.kernel.empty()) kernels = {request.kernel};
   if (kernels.size() != 1) throw std::runtime_error("name the kernel with -k");
   ArgumentBlock block;
+  std::deque<VtcHostImage> images;
   for (const Argument& a : request.arguments) {
     const void* pointer = a.data.get();
+    if (a.kind == Argument::Image) {
+      constexpr uint32_t kRgba = 0x10B5, kTypes[] = {0x10D9, 0x10DC, 0x10DE};
+      const size_t row = 16 * a.extent[0];
+      images.push_back({a.data.get(), a.extent[0], a.extent[1], a.isArray ? 1 : a.extent[2], a.isArray ? a.extent[2] : 1,
+                        row, row * a.extent[1], kRgba, kTypes[a.type == 'i' ? 0 : a.type == 'u' ? 1 : 2]});
+      pointer = &images.back();
+    }
     if (a.kind == Argument::Number) block.add(pointer, a.size);
     else block.add(&pointer, sizeof pointer);
   }
@@ -239,6 +248,18 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
     switch (argument.record.argKind) {
       case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
       case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
+      case VTC_ARG_IMAGE:
+        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ, as.image.resourceId};
+        kernel.layout.arguments.push_back({as.image.cbIndex, as.image.cbOffset});
+        break;
+      case VTC_ARG_SAMPLER: {
+        const auto own = std::find_if(metadata.args.begin(), metadata.args.end(),
+                                      [&](const KernelArgMetadata& a) { return a.name == argument.name; });
+        GpuProgramLayout::Sampler& sampler = kernel.layout.samplers[as.sampler.id];
+        sampler.value = as.sampler.value;
+        if (as.sampler.isArgument) sampler.argument = own - metadata.args.begin();
+        break;
+      }
       default: throw std::runtime_error("argument " + argument.name + " is neither a number nor a pointer");
     }
   }
@@ -261,7 +282,7 @@ void runOnGpu(uint32_t family, Request& request) {
 std::string buffersOf(const Request& request) {
   std::string text;
   for (const Argument& a : request.arguments)
-    if (a.kind == Argument::Buffer) text += a.text() + "\n";
+    if (a.kind == Argument::Buffer || a.kind == Argument::Image) text += a.text() + "\n";
   return text;
 }
 

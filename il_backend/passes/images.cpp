@@ -1,0 +1,178 @@
+// An instruction names an image by its number and a sampler by its own, so both must be known: images are arguments of the
+// kernel, samplers are that or constants. Here their numbers take their places in the calls of the image intrinsics:
+//
+//     __zoril_image2d_read_norm(%picture, 22, %place)    ->    __zoril_image2d_read_norm(0, 0, %place)
+//
+// What a program asks about an image stands in the two rows that the argument has in constant buffer 1. There a call gets
+// the row.
+//
+// Before that, functions with images among their parameters become part of the kernels, whatever their size, and variables
+// that hold images or samplers become values.
+#include <llvm/Analysis/InstructionSimplify.h>
+#include <llvm/CodeGen/MachineModuleInfo.h>
+#include <llvm/IR/Dominators.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Instructions.h>
+#include <llvm/IR/Module.h>
+#include <llvm/Pass.h>
+#include <llvm/Transforms/Utils/Cloning.h>
+#include <llvm/Transforms/Utils/PromoteMemToReg.h>
+
+#include "il_backend/function_info.h"
+#include "il_backend/passes/passes.h"
+#include "il_backend/target/intrinsic_info.h"
+
+using namespace llvm;
+
+namespace {
+
+constexpr unsigned kMostInstructions = 1000000;  // of a function that others become part of
+constexpr unsigned kMostRead = 128, kMostWritten = 64;
+
+[[noreturn]] void refuse(const Twine& problem) { report_fatal_error(problem, /*gen_crash_diag=*/false); }
+
+bool isImage(const Value& value) {
+  return value.getType()->isPointerTy() && isImageType(value.getType()->getPointerElementType());
+}
+
+// ---- Functions and variables that images and samplers pass through
+
+void inlineCalls(Function& callee) {
+  SmallVector<CallBase*, 16> calls;
+  for (User* user : callee.users()) {
+    auto* call = dyn_cast<CallBase>(user);
+    if (call && call->getCalledOperand() == &callee && !isStubName(call->getFunction()->getName())) calls.push_back(call);
+  }
+  const unsigned size = callee.getInstructionCount();
+  for (CallBase* call : calls) {
+    Function& caller = *call->getFunction();
+    if (&caller == &callee) refuse("The function " + callee.getName() + " has images and calls itself.");
+    if (caller.getInstructionCount() + size > kMostInstructions)
+      refuse("The kernel's calls with images make it too large.");
+    InlineFunctionInfo info;
+    if (!InlineFunction(*call, info).isSuccess()) refuse("A call with images can't become part of its kernel.");
+  }
+  if (callee.hasLocalLinkage() && callee.use_empty()) callee.eraseFromParent();
+}
+
+void inlineFunctionsWithImages(Module& module) {
+  SmallVector<Function*, 16> functions;
+  for (Function& function : module)
+    if (!function.isDeclaration() && any_of(function.args(), [](const Argument& a) { return isImage(a); }))
+      functions.push_back(&function);
+  for (Function* function : functions) inlineCalls(*function);
+}
+
+void promoteVariables(Function& function) {
+  SmallVector<AllocaInst*, 16> variables;
+  for (Instruction& instruction : function.getEntryBlock()) {
+    auto* variable = dyn_cast<AllocaInst>(&instruction);
+    if (variable && isAllocaPromotable(variable)) variables.push_back(variable);
+  }
+  DominatorTree dominators(function);
+  if (!variables.empty()) PromoteMemToReg(variables, dominators);
+}
+
+// ---- Numbers
+
+class ZORILImagePass final : public ModulePass {
+ public:
+  static char ID;
+  ZORILImagePass() : ModulePass(ID) {}
+  StringRef getPassName() const override { return "ZORIL Image Pass"; }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.addRequired<MachineModuleInfoWrapperPass>();
+    usage.setPreservesAll();
+  }
+  bool runOnModule(Module&) override;
+};
+char ZORILImagePass::ID;
+
+struct Image {
+  unsigned number, row;
+  bool isRead;
+};
+
+// Images that are read have numbers of their own, and so have the others.
+DenseMap<const Value*, Image> imagesOf(const Function& kernel, ZORILMachineFunctionInfo& info) {
+  DenseMap<const Value*, Image> images;
+  unsigned row = 0, read = 0, written = 0;
+  for (const Argument& argument : kernel.args()) {
+    if (isImage(argument)) {
+      const bool isRead = info.moduleInfo.isReadOnlyImage(kernel.getName(), read + written);
+      images[&argument] = {isRead ? read++ : written++, row, isRead};
+    }
+    row += argumentSlots(argument, kernel.getParent()->getDataLayout());
+  }
+  if (read > kMostRead || written > kMostWritten) info.addMessage(message::E014);
+  return images;
+}
+
+unsigned samplerNumber(Value* sampler, ZORILMachineFunctionInfo& info) {
+  // Without optimisation a constant may stand behind the sum of itself and 0.
+  while (auto* instruction = dyn_cast<Instruction>(sampler)) {
+    Value* simple = SimplifyInstruction(instruction, SimplifyQuery(info.function.getDataLayout()));
+    if (!simple) break;
+    sampler = simple;
+  }
+  if (auto* load = dyn_cast<LoadInst>(sampler))
+    if (auto* global = dyn_cast<GlobalVariable>(load->getPointerOperand()->stripPointerCasts());
+        global && global->hasInitializer() && global->getAddressSpace() == ZORIL::Constant)
+      sampler = global->getInitializer();
+  if (const auto* constant = dyn_cast<ConstantInt>(sampler)) {
+    const auto value = int32_t(constant->getZExtValue());
+    return info.addSampler("unknown_" + std::to_string(value), value);
+  }
+  if (isa<Argument>(sampler)) return info.addSampler(sampler->getName(), -1);
+  refuse("A GPU reads images with samplers that are constants or arguments of the kernel.");
+}
+
+void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
+  const ZORILIntrinsicInfo intrinsics;
+  const DenseMap<const Value*, Image> images = imagesOf(kernel, info);
+  for (Instruction& instruction : instructions(kernel)) {
+    auto* call = dyn_cast<CallBase>(&instruction);
+    const Function* callee = call ? call->getCalledFunction() : nullptr;
+    if (!callee || !callee->isDeclaration() || call->arg_empty()) continue;
+    const auto* row = ZORILIntrinsicInfo::rowOf(intrinsics.getIntrinsicID(callee));
+    if (!row || !(row->name.startswith("image") || row->name.startswith("fetch4"))) continue;
+
+    const auto found = images.find(call->getArgOperand(0)->stripPointerCasts());
+    if (found == images.end()) refuse("A GPU knows no images but a kernel's arguments.");
+    const Image& image = found->second;
+    const bool isQuestion = row->name.contains(".info"), isWrite = row->name.endswith(".write");
+    if (!isQuestion && isWrite == image.isRead)
+      refuse("The kernel " + Twine(isWrite ? "writes to an image that it may only read." : "reads an image that it may only write to."));
+    const auto replace = [&](unsigned index, unsigned number) {
+      Type* type = call->getArgOperand(index)->getType();
+      Constant* value = ConstantInt::get(Type::getInt32Ty(kernel.getContext()), number);
+      call->setArgOperand(index, type->isPointerTy() ? ConstantExpr::getIntToPtr(value, type) : value);
+    };
+    replace(0, isQuestion ? image.row : image.number);
+    if (call->arg_size() == 3 && !isWrite) replace(1, samplerNumber(call->getArgOperand(1), info));
+  }
+}
+
+bool ZORILImagePass::runOnModule(Module& module) {
+  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isImageType(type); });
+  if (!hasImages) return false;
+  inlineFunctionsWithImages(module);
+  MachineModuleInfo& owner = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
+  const ZORILModuleInfo& moduleInfo = ZORILModuleInfo::of(owner);
+  for (Function& function : module) {
+    const ZORILKernelRecord* kernel = moduleInfo.getKernel(function.getName());
+    if (function.isDeclaration() || !kernel || !kernel->isKernel) continue;
+    auto& info = ZORILMachineFunctionInfo::of(owner.getOrCreateMachineFunction(function));
+    const auto names = moduleInfo.samplerNameSets.find("llvm.sampler.annotations." + function.getName().str());
+    if (names != moduleInfo.samplerNameSets.end())
+      for (const std::string& name : names->second) info.addSampler(name, -1);
+    if (none_of(function.args(), [](const Argument& a) { return isImage(a); })) continue;
+    promoteVariables(function);
+    numberImages(function, info);
+  }
+  return true;
+}
+
+}  // namespace
+
+ModulePass* llvm::createZORILImagePass() { return new ZORILImagePass; }
