@@ -73,9 +73,7 @@ void T2lFunctionTranslator::finishBody() {
 // --- Parameters
 
 void T2lFunctionTranslator::translateParameters(bool isKernel) {
-  // Annotations name parameters, so these keep their names in every module.
-  const bool discards = translator.context.shouldDiscardValueNames();
-  translator.context.setDiscardValueNames(false);
+  const ValueNames names(translator.context, true);
   llvm::Argument* argument = function->arg_begin();
   if (isPassedIndirectly(skip_typerefs(routine->type)->return_type)) (argument++)->setName("agg.result");
   unsigned number = 0;
@@ -83,7 +81,6 @@ void T2lFunctionTranslator::translateParameters(bool isKernel) {
     if (argument == function->arg_end()) translator.notSupported("parameters that the function's type doesn't have");
     translateParameter(p, argument++, ++number, isKernel);
   }
-  translator.context.setDiscardValueNames(discards);
 }
 
 void T2lFunctionTranslator::translateParameter(il_variable* parameter, llvm::Argument* argument, unsigned number,

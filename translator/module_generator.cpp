@@ -46,8 +46,8 @@ void tav2llvmGenerateModule(std::string& output) {
   if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
   llvm::LLVMContext context;
   const il_source_file* source = primary_source_file();
-  context.setDiscardValueNames(opt.emit_kind == 2);  // only people read them, and they take a third of the time
   llvm::Module module(source ? source->file_name : "", context);
+  const ValueNames names(context, opt.emit_kind == 1);  // only people read them, and they take a third of the time
   module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
   module.setDataLayout(dataLayoutFor());
   try {

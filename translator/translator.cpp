@@ -161,6 +161,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
 
 llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKernel) {
   llvm::FunctionType* type = typeConverter.functionType(routine->type);
+  const ValueNames names(context, true);
   auto* function =
       llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak), routine->name, module);
   setFunctionAttributes(routine, function, isKernel);

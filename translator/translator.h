@@ -31,6 +31,20 @@
 // Thrown by notSupported and caught by the module generator. No frame of LLVM lies between them.
 struct TranslationStopped {};
 
+// Whether values get names. Bitcode has only those of parameters: annotations name them, and so do host programs. A
+// function can keep names only if it is made while values get them, and frees them only then.
+class ValueNames {
+ public:
+  ValueNames(llvm::LLVMContext& context, bool wanted) : context_(context), before_(context.shouldDiscardValueNames()) {
+    context.setDiscardValueNames(!wanted);
+  }
+  ~ValueNames() { context_.setDiscardValueNames(before_); }
+
+ private:
+  llvm::LLVMContext& context_;
+  const bool before_;
+};
+
 struct T2lTranslator {
   explicit T2lTranslator(llvm::Module& module);
   T2lTranslator(const T2lTranslator&) = delete;

@@ -1,0 +1,28 @@
+// Images: their texels as the program sees them, with samplers that are constants or arguments.
+
+// RUN: %run -t gpus -k copy -g 2,2 -l 2,2 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' 'f32image2d[2,2]:0' \
+// RUN:   | FileCheck --check-prefix COPY %s
+// COPY: f32[]:4,2,8,6,12,10,16,14,20,18,24,22,28,26,32,30
+constant sampler_t edge = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
+kernel void copy(read_only image2d_t from, write_only image2d_t to) {
+  int2 place = (int2)(get_global_id(0), get_global_id(1));
+  write_imagef(to, place, read_imagef(from, edge, place).yxwz * 2.0f);
+}
+
+// Samplers: mirrored and linear; texels outside are 0; places that count texels.
+// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:0,8,0,8,8,0,0,8,16,0,8,0,24,0,0,0' u32:41 f32x2:0.5,0.75 'f32[16]:0' \
+// RUN:   | FileCheck --check-prefix LINEAR %s
+// RUN: %run -t gpus -w -k sample -g 4 -l 4 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' u32:7 f32x2:0.5,0 \
+// RUN:   'f32[16]:0' | FileCheck --check-prefix BORDER %s
+// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' u32:4 f32x2:1,0.5 'f32[16]:0' \
+// RUN:   | FileCheck --check-prefix TEXELS %s
+// LINEAR: {{.*}}
+// LINEAR-NEXT: f32[]:0,8,0,8,20,0,4,0,16,0,0,4,4,4,0,8
+// BORDER: {{.*}}
+// BORDER-NEXT: f32[]:1,2,3,4,5,6,7,8,0,0,0,0,0,0,0,0
+// TEXELS: {{.*}}
+// TEXELS-NEXT: f32[]:1,2,3,4,5,6,7,8,13,14,15,16,13,14,15,16
+kernel void sample(read_only image2d_t image, sampler_t sampler, float2 step, global float4* texels) {
+  int i = get_global_id(0);
+  texels[i] = read_imagef(image, sampler, step * i);
+}
