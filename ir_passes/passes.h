@@ -29,6 +29,7 @@ llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignmen
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORFenceInfoAnalysisPass();
+llvm::ModulePass* createZORGlobalOptimizerPass();
 llvm::Pass* createZORInlineAllPass(bool linkedProgram);
 llvm::FunctionPass* createZORPeepholeOptPass();
 llvm::ModulePass* createZORKernelPerfHintPass();

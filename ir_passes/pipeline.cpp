@@ -115,7 +115,7 @@ const Step kModulePipeline[] = {
 
     // The program as a whole
     {add<createZORSimplifyLibCallsPass>,           1, 5, Any, simplifiesCalls},
-    {add<createGlobalOptimizerPass>,               1, 5, Any, always},
+    {add<createZORGlobalOptimizerPass>,            1, 5, Any, always},
     {add<createIPSCCPPass>,                        1, 5, Any, always},
     {add<createDeadArgEliminationPass>,            1, 5, Any, always},
     {combineInstructions,                          1, 5, Any, always},
