@@ -16,6 +16,7 @@ import subprocess
 import sys
 import tempfile
 
+OPTIONS = "-w -Dcl_khr_fp64=1"
 ITEMS, RESULT, MEMORY = 4, 128, 256   # bytes of a result, and of what a pointer leads to
 SLOT = RESULT + MEMORY
 REGION = 2048                          # bytes of arguments of one kind
@@ -67,6 +68,8 @@ class Function:
             return kind + "24"
         if self.name.startswith("convert_") and "_sat" not in self.name and kind in ("float", "double"):
             return "small " + kind if "float" not in self.name and "double" not in self.name else kind
+        if self.name.startswith("native_") and kind == "float":
+            return "small float"
         return "small int" if kind == "int" and self.name in ("ldexp", "pown", "rootn") and source.random() < 0.8 else kind
 
 
@@ -121,7 +124,7 @@ class Program:
             ["#pragma OPENCL EXTENSION cl_khr_fp64 : enable", 
              f"kernel void k(global uchar* in, constant uchar* fixed, global uchar* out{images}) {{",
              f"uint g = get_global_id(0); out += g * {SLOT * len(functions)};",
-             "ulong m[32]; local ulong l[4][32]; local ulong16 shared[8];"] + self.lines + ["}\n"])
+             "ulong m[32]; local ulong l[4][32]; local ulong16 shared[8]; shared[g] = shared[g + 4] = 0; barrier(1);"] + self.lines + ["}\n"])
 
     def place(self, function, type_, source):
         """Where arguments of this type begin."""
@@ -205,7 +208,7 @@ def run(command):
 
 def results(command, path, program, data):
     words = "u32[]:" + ",".join(map(str, struct.unpack("<%dI" % (len(data) // 4), data)))
-    status, out, error = run(command + ["-g", str(ITEMS), "-l", str(ITEMS), "-o", "-w -Dcl_khr_fp64=1", path, words, words,
+    status, out, error = run(command + ["-g", str(ITEMS), "-l", str(ITEMS), "-o", OPTIONS, path, words, words,
                               "u32[%d]:0" % (len(program.functions) * ITEMS * SLOT // 4)])
     if status:
         lines = [l for l in error.split("\n") if l.strip()] or [f"status {status}"]
@@ -254,7 +257,7 @@ class Check:
             file.write(program.code)
             file.flush()
             if program.images:
-                status, _, error = run(self.gpu + [file.name])
+                status, _, error = run(self.gpu + ["-o", OPTIONS, file.name])
                 done = {"gpu": (b"" if "neither a number nor a pointer" in error else None, error)}
             else:
                 done = {"gpu": results(self.gpu, file.name, program, self.data)}
@@ -294,7 +297,7 @@ def main(arguments):
         else:
             options[rest[0]], rest = rest[1], rest[2:]
     listed = subprocess.run([build + "/fe", "--builtins"], stdout=subprocess.PIPE, text=True, check=True).stdout
-    functions = list(map(Function, dict.fromkeys(listed.splitlines())))
+    functions = [Function(line) for line in dict.fromkeys(listed.splitlines()) if not line.startswith("as_")]
     without = [w[1:] for w in rest if w.startswith("-")]
     words = [w for w in rest if not w.startswith("-")]
     functions = [f for f in functions if (not words or any(w in f.name or w == f.external for w in words)) and
