@@ -166,8 +166,9 @@ void runKernel(const Request& request, HostProgram& program) {
     if (a.kind == Argument::Number) block.add(pointer, a.size);
     else block.add(&pointer, sizeof pointer);
   }
-  const auto range = [](const size_t (&size)[3]) { return std::vector<size_t>(size, size + 3); };
-  program.run(kernels[0], block, {range(request.globalSize), range(request.localSize)});
+  const size_t* size = request.globalSize;
+  const int dimensions = size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1;
+  program.run(kernels[0], block, {{size, size + dimensions}, {request.localSize, request.localSize + 3}});
 }
 
 // A file that the library has compiled, and the section that it was compiled for.
