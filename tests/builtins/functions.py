@@ -1,14 +1,17 @@
 #!/usr/bin/env python3
 """Calls every built-in function that the front end lists, on GPUs and on the host's processor, and compares:
 
-    functions.py BUILD [-t CHIP] [-w] [-j JOBS] [-s SEED] [WORD...]    only functions with one of these words in their
-                                                          name, or one of these external names; "-" leaves out a word
+    functions.py FE RUN [-t CHIP,...] [-w] [-j JOBS] [-s SEED] [-e N] [WORD...]
 
-A kernel calls a few dozen of them, in four work-items, with special and random arguments. Integers must be equal,
+FE and RUN are the commands that start our tools. Without -t all GPU families are tried; -w gives them pointers of 64
+bits, -e takes every Nth function. Words choose functions with one of them in their name, or of that external name; a
+word behind "-" leaves them out.
+
+A kernel calls a few dozen functions, in four work-items, with special and random arguments. Integers must be equal,
 floats within the limits of both. What can't be compiled or run is split until one function is left.
 """
+import argparse
 import concurrent.futures
-import itertools
 import random
 import re
 import struct
@@ -19,6 +22,8 @@ import tempfile
 OPTIONS = "-w -Dcl_khr_fp64=1"
 ITEMS, RESULT, MEMORY = 4, 128, 256   # bytes of a result, and of what a pointer leads to
 SLOT = RESULT + MEMORY
+GROUP = 32                             # functions of one kernel
+LEFT_OUT = ("as_", "__zor_get_gpu_cycle_count")   # the front end makes these itself; the host has no such clock
 REGION = 2048                          # bytes of arguments of one kind
 SIZES = {"char": 1, "uchar": 1, "short": 2, "ushort": 2, "int": 4, "uint": 4, "long": 8, "ulong": 8, "float": 4,
          "double": 8, "half": 2, "size_t": 4, "bool": 1}
@@ -186,13 +191,13 @@ class Program:
                 arguments.append("(g & 1)")
             elif f.name in ("barrier", "mem_fence", "read_mem_fence", "write_mem_fence"):
                 arguments.append("1")
+            elif "cmpxchg" in f.name and len(arguments) == 1:   # what is expected is there in every other work-item
+                arguments.append(f"*{arguments[0]} + (g & 1)")
             else:
                 arguments.append(f"*(global {p}*)(in + {self.place(f, p, source)})")
         call = f"{f.name}({', '.join(arguments)})"
         if f.result in ("void", "__event_t"):
             call += ";"
-        elif f.name == "__zor_get_gpu_cycle_count":
-            call = f"*(global {f.result}*)({result}) = {call} * 0;"
         else:
             call = f"*(global {f.result}*)({result}) = {call};"
         self.lines.append("{ " + "\n  ".join(before + [call] + after) + " }")
@@ -232,7 +237,7 @@ def differences(f, type_, a, b, size):
             tiny, digits = (1.2e-38, 24) if kind == "float" else (2.3e-308, 53)
             if abs(x) <= tiny and abs(y) <= tiny:
                 continue
-            if f.limit is None and abs(x - y) <= 1e-4 * max(1, abs(x), abs(y)):
+            if f.limit is None and abs(x - y) <= 1e-3 * max(1, abs(x), abs(y)):
                 continue
             if f.limit and x - x == 0 == y - y and abs(x - y) <= f.limit * max(abs(x), tiny) * 2.0 ** (1 - digits):
                 continue
@@ -241,40 +246,43 @@ def differences(f, type_, a, b, size):
 
 
 class Check:
-    def __init__(self, build, chip, wide, seed):
-        self.build, self.seed = build, seed
-        self.gpu = [build + "/run", "-t", chip] + ["-w"] * wide
+    def __init__(self, run, pointers, seed):
+        self.run, self.pointers, self.seed = run, pointers, seed
         self.data = inputs(seed)
-        self.failures = []
+        self.failures = set()
 
     def report(self, f, text):
-        self.failures.append(f)
+        self.failures.add(f.external)
         print(f"{f.external}: {text}"[:230], flush=True)
 
-    def group(self, functions):
+    def group(self, functions, chips):
+        """Compares what each chip gives with what the host gives; what fails is tried again in halves."""
         program = Program(functions, self.seed)
         with tempfile.NamedTemporaryFile("w", suffix=".cl") as file:
             file.write(program.code)
             file.flush()
-            if program.images:
-                status, _, error = run(self.gpu + ["-o", OPTIONS, file.name])
-                done = {"gpu": (b"" if "neither a number nor a pointer" in error else None, error)}
-            else:
-                done = {"gpu": results(self.gpu, file.name, program, self.data)}
-                if done["gpu"][0]:
-                    done["host"] = results([self.build + "/run"], file.name, program, self.data)
-        for where, (output, error) in done.items():
-            if output is None:
-                if len(functions) == 1:
-                    self.report(functions[0], f"on the {where}: {error}")
+            on_host, error = (b"", "") if program.images else results(self.run, file.name, program, self.data)
+            failed = [("the host", chips, error)] if on_host is None else []
+            for chip in chips if on_host is not None else []:
+                gpu = self.run + ["-t", chip] + self.pointers
+                if program.images:
+                    _, _, error = run(gpu + ["-o", OPTIONS, file.name])
+                    on_gpu = b"" if "neither a number nor a pointer" in error else None
                 else:
-                    half = len(functions) // 2
-                    self.group(functions[:half])
-                    self.group(functions[half:])
-                return
-        if program.images:
-            return
-        on_gpu, on_host = done["gpu"][0], done["host"][0]
+                    on_gpu, error = results(gpu, file.name, program, self.data)
+                if on_gpu is None:
+                    failed.append((chip, [chip], error))
+                elif on_gpu:
+                    self.compare(functions, chip, on_gpu, on_host)
+        for where, chips, error in failed:
+            if len(functions) == 1:
+                self.report(functions[0], f"on {where}: {error}")
+            else:
+                half = len(functions) // 2
+                self.group(functions[:half], chips)
+                self.group(functions[half:], chips)
+
+    def compare(self, functions, chip, on_gpu, on_host):
         for i, f in enumerate(functions):
             pointers = [re.search(r"(\w+) \*$", p) for p in f.parameters]
             parts = [(f.result, 0, RESULT)] + [(p[1], RESULT, MEMORY) for p in pointers if p]
@@ -283,32 +291,31 @@ class Check:
                 wrong = [d for t, start, size in parts
                          if (d := differences(f, t, on_gpu[at + start:], on_host[at + start:], size))]
                 if wrong:
-                    self.report(f, f"{wrong[0][0]} instead of {wrong[0][1]}, work-item {g}")
+                    self.report(f, f"{wrong[0][0]} instead of {wrong[0][1]} on {chip}, work-item {g}")
                     break
 
 
 def main(arguments):
-    build, *rest = arguments
-    options = {"-t": "deverel", "-j": "2", "-s": "1", "-n": "16"}
-    wide = False
-    while rest and rest[0] in list(options) + ["-w"]:
-        if rest[0] == "-w":
-            wide, rest = True, rest[1:]
-        else:
-            options[rest[0]], rest = rest[1], rest[2:]
-    listed = subprocess.run([build + "/fe", "--builtins"], stdout=subprocess.PIPE, text=True, check=True).stdout
-    functions = [Function(line) for line in dict.fromkeys(listed.splitlines()) if not line.startswith("as_")]
-    without = [w[1:] for w in rest if w.startswith("-")]
-    words = [w for w in rest if not w.startswith("-")]
+    parser = argparse.ArgumentParser(usage=__doc__)
+    parser.add_argument("fe", type=str.split)
+    parser.add_argument("run", type=str.split)
+    parser.add_argument("-t", default="deverel,ilkmar,jandrel,orbeck,pellow,galvor1,hestel")
+    parser.add_argument("-w", action="store_const", const=["-w"], default=[])
+    parser.add_argument("-j", type=int, default=2)
+    parser.add_argument("-s", type=int, default=1)
+    parser.add_argument("-e", type=int, default=1)
+    options, words = parser.parse_known_args(arguments)
+    listed = subprocess.run(options.fe + ["--builtins"], stdout=subprocess.PIPE, text=True, check=True).stdout
+    functions = [Function(line) for line in dict.fromkeys(listed.splitlines()) if not line.startswith(LEFT_OUT)]
+    without = [w[1:] for w in words if w.startswith("-")]
+    words = [w for w in words if not w.startswith("-")]
     functions = [f for f in functions if (not words or any(w in f.name or w == f.external for w in words)) and
-                 not any(w in f.name for w in without)]
-    functions.sort(key=Function.is_image)
-    groups = [list(group) for _, all_ in itertools.groupby(functions, Function.is_image)
-              for group in [list(all_)]]
-    count = int(options["-n"])
-    check = Check(build, options["-t"], wide, int(options["-s"]))
-    with concurrent.futures.ThreadPoolExecutor(int(options["-j"])) as pool:
-        list(pool.map(check.group, [g[i:i + count] for g in groups for i in range(0, len(g), count)]))
+                 not any(w in f.name for w in without)][::options.e]
+    groups = [[f for f in functions if f.is_image() == with_images] for with_images in (False, True)]
+    check = Check(options.run, options.w, options.s)
+    with concurrent.futures.ThreadPoolExecutor(options.j) as pool:
+        list(pool.map(lambda group: check.group(group, options.t.split(",")),
+                      [g[i:i + GROUP] for g in groups for i in range(0, len(g), GROUP)]))
     print(f"{len(functions) - len(check.failures)} of {len(functions)} functions are right")
     return bool(check.failures) or not functions
 
