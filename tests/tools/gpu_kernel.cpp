@@ -191,8 +191,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     if (buffer) setConstants(buffer, 0, data.data(), data.size());
     else constants = place(data.data(), data.size());
   }
-  constexpr uint32_t kPrintfBytes = 256;   // of each work-item
-  const std::string printfBuffer(size_t(kPrintfBytes) * global[0] * global[1] * global[2], '\0');
+  printfBuffer.assign(size_t(kPrintfBytes) * global[0] * global[1] * global[2], '\0');
   const uint32_t printed = place(printfBuffer.data(), printfBuffer.size());
   if (layout.widePointers) driver[8] = {constants, high, printed, high}, driver[9] = {kPrintfBytes};
   else driver[8] = {constants, printed, kPrintfBytes};
@@ -224,6 +223,7 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
   for (uint32_t z = 0; z < groups[2]; ++z)
     for (uint32_t y = 0; y < groups[1]; ++y)
       for (uint32_t x = 0; x < groups[0]; ++x) runGroup({x, y, z}, local);
+  memcpy(printfBuffer.data(), memory_.At(kMemory + printed, printfBuffer.size()), printfBuffer.size());
   for (size_t i = 0; i < arguments.size(); ++i)
     if ((arguments[i].kind == Argument::Buffer || arguments[i].kind == Argument::Image) && arguments[i].size)
       memcpy(arguments[i].data.get(), memory_.At(kMemory + addresses[i], arguments[i].size), arguments[i].size);

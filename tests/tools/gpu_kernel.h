@@ -45,6 +45,8 @@ class GpuKernel {
            const std::array<uint32_t, 3>& local);
 
   GpuProgramLayout layout;
+  static constexpr uint32_t kPrintfBytes = 256;  // of each work-item
+  std::string printfBuffer;                      // as the program left it
 
   const std::vector<uint32_t>& code() const { return code_; }
   const SCShaderOutputCS& output() const { return output_; }

@@ -34,6 +34,7 @@
 #include "tools/arguments.h"
 #include "tools/gpu_kernel.h"
 #include "tools/host_kernel.h"
+#include "tools/printf_buffer.h"
 #include "vtc.h"
 
 namespace {
@@ -221,8 +222,9 @@ std::string ilTextOf(uint32_t family, const Request& request) {
   return {compiled.data, compiled.size};
 }
 
-// The kernel of a module as the library prints it, with what its metadata says about its arguments.
-GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& request) {
+// The kernel of a module as the library prints it, with what its metadata says about its arguments and formats.
+GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& request,
+                   std::vector<PrintfMetadata>& formats) {
   const auto program = parseZorilProgram(text);
   if (program->parseError) throw std::runtime_error(program->parseErrorMessage);
   uint32_t i = 0;
@@ -266,18 +268,22 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
   }
   for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
   kernel.layout.localBytes = metadata.hwLocalSize;
+  formats = metadata.printfs;
   kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
   return kernel;
 }
 
-void runOnGpu(uint32_t family, Request& request) {
+// Gives what the kernel prints.
+std::string runOnGpu(uint32_t family, Request& request) {
   const auto range = [](const size_t (&size)[3]) {
     return std::array<uint32_t, 3>{uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])};
   };
   const std::string text = ilTextOf(family, request);
+  std::vector<PrintfMetadata> formats;
   GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options)
-                                                          : kernelOf(family, text, request);
+                                                          : kernelOf(family, text, request, formats);
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
+  return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, formats);
 }
 
 std::string buffersOf(const Request& request) {
@@ -296,12 +302,13 @@ std::string runOnAllGpus(int argc, char** argv) {
     optind = 1;
     Request request = readCommandLine(argc, argv);     // fresh buffers
     request.options += level;
+    std::string result;
     try {
-      runOnGpu(family, request);
+      result = runOnGpu(family, request);
     } catch (const std::exception& problem) {
       throw std::runtime_error(where + problem.what());
     }
-    const std::string result = buffersOf(request);
+    result += buffersOf(request);
     if (!i) expected = result;
     if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
   }
@@ -317,9 +324,9 @@ int main(int argc, char** argv) {
     if (request.chip == "gpus") {
       result = runOnAllGpus(argc, argv);
     } else {
-      if (const uint32_t family = GpuKernel::familyOf(request.chip)) runOnGpu(family, request);
+      if (const uint32_t family = GpuKernel::familyOf(request.chip)) result = runOnGpu(family, request);
       else runHere(request);
-      result = buffersOf(request);
+      result += buffersOf(request);
     }
     fputs(result.c_str(), stdout);
     return 0;
