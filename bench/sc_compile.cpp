@@ -1,24 +1,32 @@
 // IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the program.
+#include <cstring>
+
 #include "shader_compiler.h"
 
 namespace {
 
-// Sums and products of two registers; with ifs, every tenth instruction is an if's, whose lanes part.
-std::string program(uint32_t count, bool ifs) {
+// Sums and products of two registers; every tenth instruction is an if's, or every hundredth a loop's, whose lanes part.
+// `alive` values are made in the beginning and read in the end: with 500, they have no room in registers.
+std::string program(uint32_t count, const char* shape, uint32_t alive) {
+  const bool ifs = !strcmp(shape, "ifs"), loops = !strcmp(shape, "loops");
   std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"
                      "mov r0, vAbsTidFlat.x\nmov r1, l0\n";
+  auto value = [](uint32_t i) { return "r" + std::to_string(10 + i) + ".x"; };
+  for (uint32_t i = 0; i < alive; ++i) text += "imad " + value(i) + ", " + (i ? value(i - 1) : "r0.x") + ", l0.w, l0.y\n";
   for (uint32_t i = 0; i < count; ++i) {
     if (ifs && i % 10 == 0) text += "if_logicalnz r0.x\niadd r0.x___, r0.x, l0.y\nendif\n", i += 2;
+    else if (loops && i % 100 == 0) text += "whileloop\nbreak_logicalz r0.x\niadd r0.x___, r0.x, l0.y\nendloop\n", i += 3;
     else text += i % 2 ? "iadd r0.x___, r0.x, r1.y\n" : "imul r1._y__, r0.x, l0.z\n";
   }
+  for (uint32_t i = 0; i < alive; ++i) text += "iadd r0.x, r0.x, " + value(i) + "\n";
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
 
-void measure(uint32_t count, bool ifs) {
-  const std::vector<uint32_t> il = translate(program(count, ifs));
-  double best = 1e9;
+void measure(uint32_t count, const char* shape, uint32_t alive) {
+  const std::vector<uint32_t> il = translate(program(count, shape, alive));
+  double best = 1e12;
   uint32_t error = 0;
-  for (int i = 0; i < 5 && !error; ++i) {
+  for (int i = 0; i < (count > 10000 ? 3 : 5) && !error; ++i) {
     std::vector<SCShaderDescription> description(1);
     std::vector<UserDataElement> elements(64);
     SCShaderDescription& stage = description[0];
@@ -45,14 +53,17 @@ void measure(uint32_t count, bool ifs) {
     error = compiler.Compile(&output, &source);
     best = std::min(best, since(start));
   }
+  count += 2 * alive;
   if (error) printf("compile: error %u for %u instructions\n", error, count);
-  else printf("compile IL: %7u %-9s %6.0f ns %6.0f bytes an instruction\n", count, ifs ? "with ifs" : "in a row",
+  else printf("compile IL: %7u %-9s %3u values alive %6.0f ns %6.0f bytes an instruction\n", count, shape, alive,
               best / count, double(bytes) / count);
 }
 
 }  // namespace
 
 int main() {
-  for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, false);
-  for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, true);
+  keepMemory();
+  for (uint32_t alive : {0, 500})
+    for (const char* shape : {"in a row", "ifs", "loops"})
+      for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, shape, alive);
 }

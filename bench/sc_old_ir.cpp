@@ -59,6 +59,7 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
 }  // namespace
 
 int main() {
+  keepMemory();
   for (const char* shape : {"one block", "ifs", "functions"})
     for (uint32_t level : {0, 2})
       for (uint32_t count : {1000, 30000, 1000000}) measure(count, shape, level);

@@ -51,6 +51,7 @@ void fill(Compiler& compiler, uint32_t count, bool ifs, uint32_t alive) {
 }  // namespace
 
 int main() {
+  keepMemory();
   printf("Legal operands and registers, an instruction\n%-24s %12s %9s %9s %9s %9s\n", "program", "instructions",
          "ns legal", "bytes", "ns regs", "bytes");
   const struct {

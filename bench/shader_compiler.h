@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include <malloc.h>
+
 #include "sc/core/compiler.h"
 #include "sc/core/shader_info.h"
 #include "sc/il_translation.h"
@@ -15,6 +17,13 @@
 
 inline uint64_t bytes;                // that compilers have asked for
 inline std::vector<uint32_t> code;    // the last machine code
+
+// What a run frees stays for the next one, so that we don't measure how the system provides new memory.
+inline void keepMemory() {
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_TOP_PAD, 1 << 28);
+}
 
 inline SCCreateInfo client() {
   SCCreateInfo info = {};

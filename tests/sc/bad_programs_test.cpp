@@ -69,16 +69,25 @@ std::vector<uint32_t> Words() {
 
 }  // namespace
 
+// With few registers, what doesn't fit is spilled; with kept calls, functions get registers of their own.
 TEST(BadPrograms, MemoryRunsOut) {
   const std::vector<uint32_t> words = Words();
-  IlCompile whole;
-  ASSERT_EQ(0u, whole.Run(4, words, 0)) << whole.client.printed << whole.step;
-  const int allocations = whole.client.sizes.size();
-  for (int i = 0; i < allocations; ++i) {
-    IlCompile compile;
-    compile.client.failAt = i;
-    EXPECT_NE(0u, compile.Run(4, words, 0)) << i;
-    EXPECT_EQ(0, compile.client.live) << i;
+  const struct {
+    uint32_t level, registers;
+    bool keepsCalls;
+  } cases[] = {{0, 256, false}, {2, 8, false}, {2, 8, true}};
+  for (const auto& c : cases) {
+    auto run = [&](int failAt, IlCompile&& compile) {
+      compile.client.failAt = failAt;
+      compile.description[0].numVGPRsAvailable = c.registers;
+      if (c.keepsCalls) compile.SetOption(SCOption_KEEP_CALLS), compile.SetOption(SCOption_SELECTIVE_INLINE);
+      const uint32_t error = compile.Run(4, words, c.level);
+      EXPECT_EQ(0, compile.client.live) << failAt;
+      return std::make_pair(error, int(compile.client.sizes.size()));
+    };
+    const auto [error, allocations] = run(-1, {});
+    ASSERT_EQ(0u, error);
+    for (int i = 0; i < allocations; ++i) EXPECT_EQ(uint32_t(sc::SCFatalMemory), run(i, {}).first) << i;
   }
 }
 

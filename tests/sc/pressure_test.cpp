@@ -2,7 +2,10 @@
 // vector registers and to private memory.
 #include <gtest/gtest.h>
 
+#include "sc/compile_il.h"
+#include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
+#include "sc/table_client.h"
 #include "tools/gpu_kernel.h"
 
 using namespace sc;
@@ -215,5 +218,32 @@ TEST(Pressure, TooFewRegisters) {
       EXPECT_TRUE(fits || limit < 12) << kFamilies[family];
     }
     EXPECT_FALSE(fits);
+  }
+}
+
+// A store of four dwords needs more than four registers. The client is told so, and its next compile has its own limit.
+TEST(Pressure, TheNextCompileIsRight) {
+  const IlTranslation il(Program("dcl_literal l9, 4, 0, 0, 0\nmov r3, r0.x\nuav_raw_store_id(0) mem0, cb1[0].x, r3\n"));
+  sctest::IlCompile settings;
+  for (uint32_t chipId = 11; chipId <= 17; ++chipId) {
+    sctest::TableClient client(chipId);
+    client.description = settings.description[0];
+    client.source.il = il.words.data();
+    client.source.ilSize = 4 * il.words.size();
+    ASSERT_TRUE(client.Create());
+    std::vector<uint32_t> codes[2];
+    for (uint32_t registers : {256, 4, 256}) {
+      client.description.numVGPRsAvailable = registers;
+      const uint32_t error = client.Compile();
+      if (registers == 4) {
+        EXPECT_EQ(20u, error);
+        EXPECT_STREQ("Not enough gprs to compile the shader", client.table.SCGetErrorString(error));
+        continue;
+      }
+      EXPECT_EQ(0u, error);
+      codes[!codes[0].empty()] = client.code;
+    }
+    EXPECT_EQ(codes[0], codes[1]);
+    client.Destroy();
   }
 }
