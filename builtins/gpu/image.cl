@@ -3,19 +3,22 @@
 // of constants:
 //
 //     width, height, depth, channel type      channel order, array size, 0, 0
-#include "opencl/opencl.h"
+#include "opencl/sampler.h"
 
 typedef __global struct Image* ImagePointer;
-enum { NORMALIZED = 1 };
 
 #define WIDE_(c, zero) (c, zero, zero, zero)
 #define WIDE_2(c, zero) (c, zero, zero)
 #define WIDE_4(c, zero) (c)
 
-#define READS(kind, il, w, element, e)                                                                     \
+#define ACCESS(kind, il, w, element, e)                                                                    \
   element##4 __read_image##e##_##kind(ImagePointer image, int##w c) {                                      \
     return __builtin_astype(__zoril_##il##_load(image, (int4)WIDE_##w(c, 0)), element##4);                 \
   }                                                                                                        \
+  void __write_image##e##_##kind(ImagePointer image, int##w c, element##4 color) {                         \
+    __zoril_##il##_write(image, (int4)WIDE_##w(c, 0), __builtin_astype(color, uint4));                     \
+  }
+#define SAMPLE(kind, il, w, element, e)                                                                    \
   element##4 __read_image##e##_##kind##_##w##f32(ImagePointer image, uint sampler, float##w c) {           \
     const float4 place = (float4)WIDE_##w(c, 0);                                                           \
     const uint4 texel = sampler & NORMALIZED ? __zoril_##il##_read_norm(image, sampler, place)             \
@@ -25,27 +28,43 @@ enum { NORMALIZED = 1 };
   element##4 __read_image##e##_##kind##_##w##i32(ImagePointer image, uint sampler, int##w c) {             \
     const float4 place = __builtin_convertvector((int4)WIDE_##w(c, 0), float4);                            \
     return __builtin_astype(__zoril_##il##_read_unnorm(image, sampler, place), element##4);                \
-  }                                                                                                        \
-  void __write_image##e##_##kind(ImagePointer image, int##w c, element##4 color) {                         \
-    __zoril_##il##_write(image, (int4)WIDE_##w(c, 0), __builtin_astype(color, uint4));                     \
   }
+#define EACH_ELEMENT(F, kind, il, w) F(kind, il, w, float, f) F(kind, il, w, int, i) F(kind, il, w, uint, ui)
 #define KIND(kind, il, w)                                                                                  \
   uint4 __zoril_##il##_load(ImagePointer image, int4 place);                                               \
-  uint4 __zoril_##il##_read_norm(ImagePointer image, uint sampler, float4 place);                          \
-  uint4 __zoril_##il##_read_unnorm(ImagePointer image, uint sampler, float4 place);                        \
   void __zoril_##il##_write(ImagePointer image, int4 place, uint4 color);                                  \
   CONST uint4 __zoril_##il##_info0(ImagePointer image);                                                    \
   CONST uint4 __zoril_##il##_info1(ImagePointer image);                                                    \
-  READS(kind, il, w, float, f) READS(kind, il, w, int, i) READS(kind, il, w, uint, ui)                     \
+  EACH_ELEMENT(ACCESS, kind, il, w)                                                                        \
   CONST int __get_image_width_##kind(ImagePointer image) { return __zoril_##il##_info0(image).s0; }         \
   CONST int __get_image_channel_data_type_##kind(ImagePointer image) { return __zoril_##il##_info0(image).s3; } \
   CONST int __get_image_channel_order_##kind(ImagePointer image) { return __zoril_##il##_info1(image).s0; }
-KIND(image1d, image1d, )
-KIND(image1da, image1d_array, 2)
+#define SAMPLED_KIND(kind, il, w)                                                                          \
+  uint4 __zoril_##il##_read_norm(ImagePointer image, uint sampler, float4 place);                          \
+  uint4 __zoril_##il##_read_unnorm(ImagePointer image, uint sampler, float4 place);                        \
+  KIND(kind, il, w) EACH_ELEMENT(SAMPLE, kind, il, w)
+SAMPLED_KIND(image1d, image1d, )
+SAMPLED_KIND(image1da, image1d_array, 2)
+SAMPLED_KIND(image2d, image2d, 2)
+SAMPLED_KIND(image2da, image2d_array, 4)
+SAMPLED_KIND(image3d, image3d, 4)
 KIND(image1db, image1d_buffer, )
-KIND(image2d, image2d, 2)
-KIND(image2da, image2d_array, 4)
-KIND(image3d, image3d, 4)
+
+// No instruction samples a buffer.
+INLINE float4 mixed(float4 low, float4 high, float weight) { return low * (1 - weight) + high * weight; }
+INLINE int4 mixed(int4 low, int4 high, float weight) { return low; }
+INLINE uint4 mixed(uint4 low, uint4 high, float weight) { return low; }
+#define SAMPLE_BUFFER(kind, il, w, element, e)                                                             \
+  element##4 __read_image##e##_##kind##_f32(ImagePointer image, uint sampler, float c) {                   \
+    const Axis at = along(c, __get_image_width_##kind(image), sampler);                                    \
+    const element##4 low = __read_image##e##_##kind(image, at.low);                                        \
+    return sampler & LINEAR ? mixed(low, __read_image##e##_##kind(image, at.high), at.weight) : low;       \
+  }                                                                                                        \
+  element##4 __read_image##e##_##kind##_i32(ImagePointer image, uint sampler, int c) {                     \
+    const bool toEdge = (sampler & ADDRESSING) == CLAMP_TO_EDGE;                                           \
+    return __read_image##e##_##kind(image, toEdge ? within(c, 0, __get_image_width_##kind(image) - 1) : c); \
+  }
+EACH_ELEMENT(SAMPLE_BUFFER, image1db, , )
 
 CONST int __get_image_height_image2d(ImagePointer image) { return __zoril_image2d_info0(image).y; }
 CONST int __get_image_height_image2da(ImagePointer image) { return __zoril_image2d_array_info0(image).y; }

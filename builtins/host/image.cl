@@ -3,6 +3,7 @@
 //
 //     read_imagef(image2d_t, sampler_t, float2)    __read_imagef_image2d_2f32
 #include "opencl/half.h"
+#include "opencl/sampler.h"
 
 typedef struct {  // VtcHostImage
   __global uchar* data;
@@ -12,7 +13,6 @@ typedef struct {  // VtcHostImage
 typedef const __global Image* ImagePointer;
 #define PURE __attribute__((pure))
 
-enum { NORMALIZED = 1, REPEAT = 2, CLAMP_TO_EDGE = 4, CLAMP = 6, MIRRORED_REPEAT = 8, ADDRESSING = 14, LINEAR = 32 };
 enum { SNORM8, SNORM16, UNORM8, UNORM16, PACKED565, PACKED555, PACKED101010, INT8, INT16, INT32, UINT8, UINT16, UINT32,
        HALF, FLOAT };  // from 0x10D0 on
 
@@ -101,42 +101,6 @@ TEXEL(int, Int, )
 TEXEL(uint, Uint, )
 
 // ---- Sampling. Coordinates are x, y, z, of which an array's last one is the layer.
-
-float __floor_f32(float x);
-float __rint_f32(float x);
-INLINE long within(long x, long low, long high) { return x < low ? low : x > high ? high : x; }
-
-typedef struct {
-  long low, high;  // the two texels
-  float weight;    // of the upper one
-} Axis;
-
-INLINE Axis along(float s, size_t size, uint sampler) {
-  const uint mode = sampler & ADDRESSING;
-  const float n = size;
-  float u = s;
-  if (sampler & NORMALIZED) {
-    if (mode == REPEAT) s -= __floor_f32(s);
-    if (mode == MIRRORED_REPEAT) {
-      s -= 2 * __rint_f32(0.5f * s);
-      s = s < 0 ? -s : s;
-    }
-    u = s * n;
-  }
-  // Far outside all is alike, and a long holds it.
-  u = u == u ? (u < -4 ? -4 : u > n + 4 ? n + 4 : u) : 0;
-  const float start = sampler & LINEAR ? __floor_f32(u - 0.5f) : __floor_f32(u);
-  Axis a = {(long)start, (long)start + 1, u - 0.5f - start};
-  if (mode == REPEAT) {
-    if (a.low < 0) a.low += size;
-    if (a.low >= (long)size) a.low -= size;
-    if (a.high >= (long)size) a.high -= size;
-  } else if (mode == CLAMP_TO_EDGE || mode == MIRRORED_REPEAT) {
-    a.low = within(a.low, 0, size - 1);
-    a.high = within(a.high, 0, size - 1);
-  }
-  return a;
-}
 
 // An array's layer: one texel, the nearest one there is.
 INLINE Axis atLayer(float layer, size_t layers) {

@@ -20,9 +20,9 @@ import sys
 import tempfile
 
 OPTIONS = "-w -Dcl_khr_fp64=1"
+IMAGE_SIZES = {"1d": "9", "1da": "9,3", "1db": "9", "2d": "5,4", "2da": "5,4,3", "3d": "5,4,3"}
 ITEMS, RESULT, MEMORY = 4, 128, 256   # bytes of a result, and of what a pointer leads to
 SLOT = RESULT + MEMORY
-GROUP = 32                             # functions of one kernel
 LEFT_OUT = ("as_", "__zor_get_gpu_cycle_count")   # the front end makes these itself; the host has no such clock
 REGION = 2048                          # bytes of arguments of one kind
 SIZES = {"char": 1, "uchar": 1, "short": 2, "ushort": 2, "int": 4, "uint": 4, "long": 8, "ulong": 8, "float": 4,
@@ -37,7 +37,7 @@ LIMITS = {4: "cbrt log1p rsqrt sqrt", 6: "exp exp2 exp10 expm1 log log2 log10",
           10: "acospi asinpi atan atanpi atanh tan tanh", 12: "atan2 atan2pi tanpi",
           32: "erf erfc tgamma pow pown powr rootn", 16384: "half_"}
 LOOSE = ("mad lgamma lgamma_r native_ mix smoothstep degrees radians cross dot distance length normalize fast_ "
-         "zor_lerp").split()
+         "zor_lerp read_").split()
 
 
 def limit_of(name):
@@ -114,17 +114,23 @@ def inputs(seed):
     return data + data[:4096]
 
 
+def image_name(f):
+    """Functions that want the same texels have an image together; each that writes has its own."""
+    texel = {"i": "i32", "ui": "u32"}.get(f.name.split("image")[1], "f32")
+    return f"{f.parameters[0]}_{texel}_{'written' if f.name.startswith('write') else 'read'}"
+
+
 class Program:
     """A kernel that calls functions; what each of them needs is prepared beside its call."""
 
     def __init__(self, functions, seed):
         self.functions = functions
-        self.images = []
+        self.images = {}                 # by name: access, type, argument
         source = random.Random(seed)
         self.lines = []
         for i, function in enumerate(functions):
             self.call(i, function, source)
-        images = "".join(f", {access} {type_} {name}" for access, type_, name in self.images)
+        images = "".join(f", {access} {type_} {name}" for name, (access, type_, _) in self.images.items())
         self.code = "\n".join(
             ["#pragma OPENCL EXTENSION cl_khr_fp64 : enable", 
              f"kernel void k(global uchar* in, constant uchar* fixed, global uchar* out{images}) {{",
@@ -160,7 +166,7 @@ class Program:
                                   " wait_group_events(1, &e); }")
             f.result = type_[2]
             return
-        for p in f.parameters:
+        for p in [] if f.is_image() else f.parameters:
             pointer = re.match(r"(const )?(volatile )?(const )?(__\w+ )?(\w+) \*$", p)
             if pointer:
                 type_, space = pointer[5], (pointer[4] or "").strip(" _")
@@ -180,13 +186,6 @@ class Program:
                                   f"((global {kind.replace('half', 'ushort')}*)(in + {KINDS.index(kind) * REGION} + g * {SIZES[kind]}))[j];")
                     if space != "global":
                         after.append(f"for (int j = 0; j < 32; ++j) ((global ulong*)({memory}))[j] = {room}[j];")
-            elif "image" in p:
-                access = "write_only" if f.name.startswith("write") else "read_only"
-                if (access, p, f"{p}_{access}") not in self.images:
-                    self.images.append((access, p, f"{p}_{access}"))
-                arguments.append(f"{p}_{access}")
-            elif p == "sampler_t":
-                arguments.append("CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST")
             elif p == "size_t":
                 arguments.append("(g & 1)")
             elif f.name in ("barrier", "mem_fence", "read_mem_fence", "write_mem_fence"):
@@ -195,12 +194,39 @@ class Program:
                 arguments.append(f"*{arguments[0]} + (g & 1)")
             else:
                 arguments.append(f"*(global {p}*)(in + {self.place(f, p, source)})")
+        if f.is_image():
+            arguments = self.image_arguments(f, source)
         call = f"{f.name}({', '.join(arguments)})"
         if f.result in ("void", "__event_t"):
             call += ";"
         else:
             call = f"*(global {f.result}*)({result}) = {call};"
         self.lines.append("{ " + "\n  ".join(before + [call] + after) + " }")
+
+
+    def image_arguments(self, f, source):
+        """Images are arguments of the kernel. Each work-item asks for another place, some outside."""
+        image, *rest = f.parameters
+        name = image_name(f)
+        texel, is_written = name.split("_")[-2], name.endswith("written")
+        kind = image.replace("image", "").replace("_array", "a").replace("_buffer", "b").replace("_t", "")
+        values = "0" if is_written else ",".join(str(source.randrange(100)) for _ in range(240))
+        self.images.setdefault(name, ("write_only" if is_written else "read_only", image,
+                                      f"{texel}image{kind}[{IMAGE_SIZES[kind]}]:{values}"))
+        if not rest:
+            return [name]
+        place, count = element(rest[-1 - is_written])
+        sampler = []
+        if "sampler_t" in rest:
+            modes = ["NONE", "CLAMP", "CLAMP_TO_EDGE"] + ["REPEAT", "MIRRORED_REPEAT"] * (place == "float")
+            filters = ["NEAREST"] + ["LINEAR"] * (place == "float" and texel == "f32")
+            sampler = [f"CLK_NORMALIZED_COORDS_{str(place == 'float').upper()} | CLK_ADDRESS_{source.choice(modes)} | "
+                       f"CLK_FILTER_{source.choice(filters)}"]
+        outside = " - 1" if sampler and "NONE" not in sampler[0] else ""
+        place = f"(int4)(g{outside}, g & 1, g >> 1, 0)" if place == "int" else \
+            f"(float4)(0.3f * g{outside} + 0.1f, 1.1f - 0.4f * g, 0.35f * g, 0)"
+        return ([name] + sampler + [f"({place}).s{'0123'[:count]}"] +
+                [f"*(global {rest[-1]}*)(in + {self.place(f, rest[-1], source)})"] * is_written)
 
 
 def run(command):
@@ -214,12 +240,14 @@ def run(command):
 def results(command, path, program, data):
     words = "u32[]:" + ",".join(map(str, struct.unpack("<%dI" % (len(data) // 4), data)))
     status, out, error = run(command + ["-g", str(ITEMS), "-l", str(ITEMS), "-o", OPTIONS, path, words, words,
-                              "u32[%d]:0" % (len(program.functions) * ITEMS * SLOT // 4)])
+                              "u32[%d]:0" % (len(program.functions) * ITEMS * SLOT // 4)] +
+                             [argument for _, _, argument in program.images.values()])
     if status:
         lines = [l for l in error.split("\n") if l.strip()] or [f"status {status}"]
         return None, next((l for l in lines if "error" in l), " | ".join(lines[:2]))
-    numbers = [l for l in out.split("\n") if l.startswith("u32[]")][2][6:].split(",")
-    return struct.pack("<%dI" % len(numbers), *map(int, numbers)), ""
+    buffers = [line for line in out.split("\n") if re.match(r"[fiu]\d+\[\]:", line)]
+    numbers = buffers[2][6:].split(",")
+    return (struct.pack("<%dI" % len(numbers), *map(int, numbers)), dict(zip(program.images, buffers[3:]))), ""
 
 
 def differences(f, type_, a, b, size):
@@ -261,18 +289,13 @@ class Check:
         with tempfile.NamedTemporaryFile("w", suffix=".cl") as file:
             file.write(program.code)
             file.flush()
-            on_host, error = (b"", "") if program.images else results(self.run, file.name, program, self.data)
+            on_host, error = results(self.run, file.name, program, self.data)
             failed = [("the host", chips, error)] if on_host is None else []
             for chip in chips if on_host is not None else []:
-                gpu = self.run + ["-t", chip] + self.pointers
-                if program.images:
-                    _, _, error = run(gpu + ["-o", OPTIONS, file.name])
-                    on_gpu = b"" if "neither a number nor a pointer" in error else None
-                else:
-                    on_gpu, error = results(gpu, file.name, program, self.data)
+                on_gpu, error = results(self.run + ["-t", chip] + self.pointers, file.name, program, self.data)
                 if on_gpu is None:
                     failed.append((chip, [chip], error))
-                elif on_gpu:
+                else:
                     self.compare(functions, chip, on_gpu, on_host)
         for where, chips, error in failed:
             if len(functions) == 1:
@@ -282,8 +305,13 @@ class Check:
                 self.group(functions[:half], chips)
                 self.group(functions[half:], chips)
 
-    def compare(self, functions, chip, on_gpu, on_host):
+    def compare(self, functions, chip, gpu, host):
+        (on_gpu, gpu_images), (on_host, host_images) = gpu, host
         for i, f in enumerate(functions):
+            image = image_name(f) if f.is_image() else None
+            if gpu_images.get(image) != host_images.get(image):
+                self.report(f, f"on {chip} {gpu_images[image]} instead of {host_images[image]}")
+                continue
             pointers = [re.search(r"(\w+) \*$", p) for p in f.parameters]
             parts = [(f.result, 0, RESULT)] + [(p[1], RESULT, MEMORY) for p in pointers if p]
             for g in range(ITEMS):
@@ -311,11 +339,13 @@ def main(arguments):
     words = [w for w in words if not w.startswith("-")]
     functions = [f for f in functions if (not words or any(w in f.name or w == f.external for w in words)) and
                  not any(w in f.name for w in without)][::options.e]
-    groups = [[f for f in functions if f.is_image() == with_images] for with_images in (False, True)]
+    groups = []
+    for with_images, size in ((False, 32), (True, 8)):      # of one kernel
+        chosen = [f for f in functions if f.is_image() == with_images]
+        groups += [chosen[i:i + size] for i in range(0, len(chosen), size)]
     check = Check(options.run, options.w, options.s)
     with concurrent.futures.ThreadPoolExecutor(options.j) as pool:
-        list(pool.map(lambda group: check.group(group, options.t.split(",")),
-                      [g[i:i + GROUP] for g in groups for i in range(0, len(g), GROUP)]))
+        list(pool.map(lambda group: check.group(group, options.t.split(",")), groups))
     print(f"{len(functions) - len(check.failures)} of {len(functions)} functions are right")
     return bool(check.failures) or not functions
 
