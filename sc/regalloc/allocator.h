@@ -157,6 +157,7 @@ class SCRegisterAllocator {
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
   Vector<SCOperand*> branchPairs_;
+  uint32_t instructions_ = 0;  // before anything is spilled
   Vector<Function*> functions_;  // called ones first
   const Vector<SCBlock*>* blocks_ = nullptr;  // of the function that has its turn, as laid out
   bool inMain_ = true;

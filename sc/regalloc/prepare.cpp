@@ -12,6 +12,7 @@ void SCRegisterAllocator::Prepare() {
   bool usesM0 = false;
   for (SCBlock* block : cfg_->blocks)
     for (SCInst* inst : block->insts) {
+      ++instructions_;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         if (SCOperand* dst = inst->GetDst(i)) {
           if (dst->kind == kind::MaskTemp) dst->kind = kind::ScalarTemp, dst->size = RegisterKindSize(kind::MaskTemp);
@@ -132,11 +133,9 @@ void SCRegisterAllocator::SplitEdgesToPhis() {
 // one pair serves all branches; with many instructions, all of them, since spilling makes the program longer.
 void SCRegisterAllocator::KeepBranchPair() {
   constexpr uint32_t kShort = 1000;  // so few instructions stay in reach, whatever is spilled
-  uint32_t count = 0;
-  for (const SCBlock* block : cfg_->blocks) count += block->insts.Count();
   for (SCBlock* block : cfg_->blocks) {
     SCInst* branch = block->GetBranchInst();
-    if (!branch || branch->opcode == CALL || (!branch->GetDst() && count <= kShort)) continue;
+    if (!branch || branch->opcode == CALL || (!branch->GetDst() && instructions_ <= kShort)) continue;
     bool jumps = false;
     for (const SCSource& source : branch->srcs()) jumps |= source.opnd && source.opnd->kind == kind::Block;
     if (jumps) branchPairs_.PushBack(branch->SetDstRegSized(0, kind::Sgpr, 0, 8));
