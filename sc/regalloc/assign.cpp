@@ -3,8 +3,11 @@
 // Each block is read twice: backward, to see who reads a register last; then forward, with the set of registers that
 // are taken. A value tries to get, in this order: the register of a source that it replaces; the place that a merge or
 // a phi wants it in; the first free one.
+#include "sc/core/build.h"
+#include "sc/core/inst_classes.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/regalloc/constraints.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
@@ -44,8 +47,12 @@ class SCRegisterAllocator::Walk {
         ends_(arena()),
         taken_(BitVector::Create(kMostRegisters, arena())),
         always_(BitVector::Create(kMostRegisters, arena())),
-        takenByCalls_(BitVector::Create(kMostRegisters, arena())) {
+        takenByCalls_(BitVector::Create(kMostRegisters, arena())),
+        held_(arena()),
+        notes_(arena()) {
     alive_.Resize(c_.values.size());
+    const Compiler* compiler = allocator->compiler_;
+    followsClauses_ = compiler->IsSwitchOn(Switch::Xnack) && (!c->vector || compiler->targetInfo->GetExtraRegisterLevel() == 1);
   }
 
   bool Run() {
@@ -65,6 +72,11 @@ class SCRegisterAllocator::Walk {
     const Vector<SCBlock*>& order = allocator_->order_;
     for (uint32_t i = order.size(); i-- > 0;)
       if (!VisitBlock(order[i])) return false;
+    for (const Note& note : notes_) {
+      SCInst* inst = SCInst::Create(allocator_->compiler_, NOTE);
+      inst->As<SCInstInternalNote>()->noteKind = note.kind;
+      note.before ? note.block->InsertBefore(note.before, inst) : note.block->Append(inst);
+    }
     return true;
   }
 
@@ -107,7 +119,7 @@ class SCRegisterAllocator::Walk {
             if (IsAlive(reg)) alive_[reg] = 0;
             else ends_.PushBack({reg, true});
           }
-      const bool early = WritesEarly(inst);
+      const bool early = WritesEarly(inst) || ClauseOf(inst) != Clause::None;
       const int32_t shared = GetSharedSrcIndex(inst);
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         ForEachRegister(inst->src(i), [&](uint32_t reg) {
@@ -144,15 +156,45 @@ class SCRegisterAllocator::Walk {
     for (SCInst* inst : block->insts) {
       if (inst->IsPhi()) continue;
       const uint32_t count = ends_.PopBack().reg, first = ends_.size() - count;
+      if (followsClauses_) FollowClause(inst);
       for (uint32_t i = first; i < ends_.size(); ++i)
         if (!ends_[i].late) Release(ends_[i].reg);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (allocator_->ClassOf(inst->GetDst(i)) == &c_ && !Give(inst->GetDst(i), inst)) return false;
+        if (allocator_->ClassOf(inst->GetDst(i)) == &c_ && !Give(inst->GetDst(i), inst)) {
+          if (held_.empty()) return false;
+          EndClause(inst);  // a new one begins here
+          BeginClause(inst, ClauseOf(inst));
+          if (!Give(inst->GetDst(i), inst)) return false;
+        }
       for (uint32_t i = first; i < ends_.size(); ++i)
-        if (ends_[i].late) Release(ends_[i].reg);
+        if (ends_[i].late) clause_ == Clause::None ? Release(ends_[i].reg) : held_.PushBack(ends_[i].reg);
       ends_.Truncate(first);
     }
+    EndClause(nullptr, block);
     return true;
+  }
+
+  // ---- Clauses of memory accesses: notes tell where they begin and end
+
+  Clause ClauseOf(const SCInst* inst) const {
+    const Clause clause = followsClauses_ ? GetClause(inst) : Clause::None;
+    return (clause == Clause::VectorAccess || clause == Clause::VectorAtomic) == c_.vector ? clause : Clause::None;
+  }
+  void FollowClause(SCInst* inst) {
+    const Clause clause = ClauseOf(inst);
+    if (clause == clause_ && clause != Clause::ScalarAtomic) return;
+    EndClause(inst);
+    BeginClause(inst, clause);
+  }
+  void BeginClause(SCInst* inst, Clause clause) {
+    clause_ = clause;
+    if (clause != Clause::None) notes_.PushBack({c_.vector ? 2u : 4u, inst->block, inst});
+  }
+  void EndClause(SCInst* before, SCBlock* block = nullptr) {
+    if (clause_ != Clause::None) notes_.PushBack({c_.vector ? 3u : 5u, before ? before->block : block, before});
+    clause_ = Clause::None;
+    for (uint32_t reg : held_) Release(reg);
+    held_.Clear();
   }
 
   void Take(uint32_t first, uint32_t count) {
@@ -254,6 +296,15 @@ class SCRegisterAllocator::Walk {
   Vector<End> ends_;  // of the block, last instruction first
   BitVector *taken_, *always_;
   BitVector* takenByCalls_;  // those, too: what a value that crosses one can't have
+  bool followsClauses_;
+  Clause clause_ = Clause::None;  // that the instruction is in
+  Vector<uint32_t> held_;         // what its accesses have read for the last time
+  struct Note {
+    uint32_t kind;
+    SCBlock* block;
+    SCInst* before;  // or null: at the end
+  };
+  Vector<Note> notes_;
 };
 
 bool SCRegisterAllocator::Assign(Class& c) { return Walk(this, &c, false).Run() || Walk(this, &c, true).Run(); }

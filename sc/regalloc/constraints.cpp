@@ -18,4 +18,17 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
   return inst->GetTiedSrcIndex();
 }
 
+Clause GetClause(const SCInst* inst) {
+  // A copy between two accesses mostly needs no code.
+  const SCInst *before = inst->GetPrevInst(), *next = inst->GetNextInst();
+  if (inst->opcode == op::MERGE && before && next && before->opcode != op::MERGE && next->opcode != op::MERGE) {
+    const Clause around = GetClause(before);
+    return around == GetClause(next) && around != Clause::ScalarAtomic ? around : Clause::None;
+  }
+  if (inst->IsVectorMemory()) return inst->IsAtomic() ? Clause::VectorAtomic : Clause::VectorAccess;
+  if (inst->Is<SCInstScalarMemLoad>()) return Clause::ScalarLoad;
+  if (inst->Is<SCInstScalarMemStore>()) return Clause::ScalarStore;
+  return inst->Is<SCInstScalarMemAtomic>() ? Clause::ScalarAtomic : Clause::None;
+}
+
 }  // namespace sc

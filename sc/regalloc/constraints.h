@@ -8,6 +8,11 @@ namespace sc {
 // The source that must have the register of destination 0, or -1: what isn't written of a register keeps its value.
 int32_t GetSharedSrcIndex(const SCInst* inst);
 
+// Memory accesses that stand in a row, all of one kind, are a clause. Where loads may be tried again, the hardware begins
+// with the clause's first one, so what any of them reads must be there until its end.
+enum class Clause : uint8_t { None, VectorAccess, VectorAtomic, ScalarLoad, ScalarStore, ScalarAtomic };
+Clause GetClause(const SCInst* inst);
+
 // Values of several scalar registers start at multiples of this.
 constexpr uint32_t RegisterAlignment(bool vector, uint32_t dwords) {
   return vector || dwords == 1 || dwords == 3 ? 1 : dwords == 2 ? 2 : 4;

@@ -15,6 +15,7 @@ struct IlCompile {
   std::string step;                  // where it ended
   uint32_t restarts = 0;
   const char* printAfter = nullptr;
+  const sc::PipelineStep* pipeline = nullptr;  // in place of the usual one
 
   IlCompile() {
     SCShaderDescription& stage = description[0];
@@ -46,6 +47,7 @@ struct IlCompile {
     if (compiler.errorCode) return compiler.errorCode;
     compiler.verifySteps = verifies;
     compiler.printAfter = printAfter;
+    if (pipeline) compiler.pipeline = pipeline;
     const uint32_t error = compiler.Compile(&output, &source);
     restarts = compiler.retry->changeCount;
     step = compiler.step ? compiler.step : "";

@@ -1,10 +1,17 @@
 // Random IL programs, run in the old IR after each of its steps, and as machine code.
 #include "sc/old_ir.h"
+#include "sc/core/inst_classes.h"
+#include "sc/driver/pipeline.h"
 #include "sc/old_ir_runner.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
 #include "sc/random_il.h"
+#include "sc/compile_il.h"
+#include "sc/core/text.h"
+#include "sc/il_translation.h"
 #include "tools/gpu_kernel.h"
+
+#include <set>
 
 using namespace sc;
 
@@ -63,7 +70,8 @@ TEST(IlPrograms, RandomOnGpus) {
     if (!ends) continue;
     for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48",
                               "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
-                              "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48"}) {
+                              "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48",
+                              "-O2 -sc-xnack-iommu -limit-vector-registers=24"}) {
       std::vector<Argument> arguments = {Argument("u32[40]:0"), Argument("u32x4:16,5,2654435769,64")};
       try {
         GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level);
@@ -122,4 +130,65 @@ TEST(IlPrograms, RandomOnManyLanes) {
       break;
     }
   }
+}
+
+namespace {
+
+uint32_t clauses, longClauses;  // with several accesses
+
+// Between the notes that begin and end a clause, no access writes a register that one of them reads, but for what it changes.
+void CheckClauses(Compiler* c) {
+  for (SCBlock* block : c->cfg->blocks)
+    for (uint32_t begin : {2, 4}) {
+      bool open = false;
+      std::set<std::pair<uint32_t, int32_t>> read;
+      uint32_t accesses = 0;
+      for (const SCInst* inst : block->insts) {
+        if (const SCInstInternalNote* note = inst->As<SCInstInternalNote>()) {
+          if (note->noteKind / 2 * 2 != begin) continue;
+          EXPECT_NE(open, note->noteKind == begin);
+          open = note->noteKind == begin;
+          clauses += open, longClauses += !open && accesses > 1;
+          read.clear(), accesses = 0;
+        }
+        const bool isMember = begin == 2 ? inst->IsVectorMemory() : inst->Is<SCInstScalarMem>();
+        if (!isMember || inst->IsAtomic()) continue;
+        EXPECT_TRUE(open) << PrintInst(inst);
+        ++accesses;
+        const uint32_t kind = begin == 2 ? kind::Vgpr : kind::Sgpr;
+        auto each = [&](const SCOperand* operand, uint32_t subloc, uint32_t size, auto visit) {
+          for (uint32_t i = 0; operand && operand->kind == kind && i < size; i += 4) visit({kind, operand->reg + (subloc + i) / 4});
+        };
+        for (const SCSource& source : inst->srcs())
+          each(source.opnd, source.subloc, source.size, [&](std::pair<uint32_t, int32_t> reg) { read.insert(reg); });
+        for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+          each(inst->GetDst(i), 0, inst->GetDst(i) ? inst->GetDst(i)->size : 0,
+               [&](std::pair<uint32_t, int32_t> reg) { EXPECT_FALSE(read.count(reg)) << PrintInst(inst); });
+      }
+      EXPECT_FALSE(open);
+    }
+}
+
+}  // namespace
+
+// Where loads may be tried again, what they read must still be there.
+TEST(IlPrograms, ClausesKeepWhatTheyRead) {
+  std::vector<PipelineStep> steps;
+  for (const PipelineStep* step = kPipeline; step->name; ++step) {
+    steps.push_back(*step);
+    if (!strcmp(step->name, "allocate registers"))
+      steps.push_back({"check clauses", [](Compiler*) { return true; }, false, CheckClauses});
+  }
+  steps.push_back({});
+  for (uint32_t family = 4; family <= 6; ++family)
+    for (uint32_t seed = 0; seed < 20; ++seed) {
+      sctest::IlCompile compile;
+      compile.SetOption(SCOption_GALVOR_ENABLE_XNACK);
+      compile.pipeline = steps.data();
+      if (seed % 2) compile.description[0].numVGPRsAvailable = 20;
+      const IlTranslation il(random_il::Program(seed, 20).Text(true));
+      EXPECT_EQ(0u, compile.Run(family, il.words, 2)) << compile.client.printed;
+    }
+  EXPECT_GT(clauses, 1000u);
+  EXPECT_GT(longClauses, 100u);
 }

@@ -67,6 +67,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   const bool keepsCalls = options.find("-fsc-keep-calls") != options.npos;
   if (keepsCalls) compile.SetOption(SCOption_KEEP_CALLS);
   if (keepsCalls || options.find("-fsc-selective-inline") != options.npos) compile.SetOption(SCOption_SELECTIVE_INLINE);
+  if (options.find("-sc-xnack-iommu") != options.npos) compile.SetOption(SCOption_GALVOR_ENABLE_XNACK);
   compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
