@@ -141,6 +141,8 @@ class ExpansionInfo {
   IRInst* BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav);
   void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, const IRSource& data);
   void ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address);
+  IRSource ChangePrivateUav(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
+                            const IRSource& address, VRegInfo* data);
   IRSource RepeatUavExchange(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
                              const IRSource& address, VRegInfo* data);
 

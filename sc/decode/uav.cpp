@@ -240,8 +240,10 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   if (compares && wide) Emit(IrMovFloat, value, kWriteZW, {compared.Swizzled(0x01000100)});
   if (compares && !wide) Emit(IrMovFloat, value, kWriteY, {compared[0]});
 
-  if (!HasUavAtomic(compiler->family, opcode, flags)) {
-    const IRSource found = RepeatUavExchange(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav, address, value);
+  const bool isPrivate = uav.mode == ILResource::kPrivate;
+  if (isPrivate || !HasUavAtomic(compiler->family, opcode, flags)) {
+    const auto exchange = isPrivate ? &ExpansionInfo::ChangePrivateUav : &ExpansionInfo::RepeatUavExchange;
+    const IRSource found = (this->*exchange)(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav, address, value);
     if (inst.words.dsts) WriteResult(found);
     return;
   }
@@ -258,6 +260,63 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   if (!inst.words.dsts) return;
   Emit(IrProjection, value, wide ? kWriteXY : kWriteX, {IRSource(memory)});
   WriteResult(IRSource(value, wide ? 0x01000100 : kSwizzleX));
+}
+
+// Memory that a lane has for itself: nobody comes between a load and a store.
+IRSource ExpansionInfo::ChangePrivateUav(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
+                                         const IRSource& address, VRegInfo* data) {
+  const bool wide = flags & IrUav64, isSigned = flags & IrUavSigned;
+  const uint32_t mask = wide ? kWriteXY : kWriteX;
+  VRegInfo *memory = GetILRegister(regtype::UAV, id), *found = NewTemp(), *changed = NewTemp(), *test = NewTemp();
+  const IRSource value(data, wide ? kXYXY : kSwizzleX), second(data, wide ? kZWZW : kSwizzleY),
+      old(found, wide ? kXYXY : kSwizzleX), next(changed, wide ? kXYXY : kSwizzleX), minusOne = IRSource::Int(~0u);
+  const uint32_t access = (flags & ~uint32_t(IrUavOperation | IrUavSigned | IrUav64)) | IrUavDwords;
+  IRInst* load = BuildUavAccess(IrUavLoad, access, id, uav);
+  load->SetDst(found, mask);
+  SetSource(load, 1, IRSource(memory));
+  SetSource(load, 2, address);
+  EmitInst(load);
+
+  const uint32_t add = wide ? IrI64AddInt : IrAddInt, subtract = wide ? IrI64SubInt : IrSubInt;
+  const uint32_t notBelow = wide ? IrU64GeInt : IrSetGEUint;
+  // Where `condition` holds, the first one; else the second one.
+  auto select = [&](uint32_t condition, const IRSource& a, const IRSource& b, const IRSource& first, const IRSource& otherwise) {
+    Emit(condition, test, kWriteX, {a, b});
+    Emit(IrCndEInt, changed, mask, {IRSource(test, kSwizzleX), otherwise, first});
+  };
+  switch (opcode) {
+    case IrUavFmin: Emit(wide ? IrMinFlt64 : IrMinDx10, changed, mask, {old, value}); break;
+    case IrUavFmax: Emit(wide ? IrMaxFlt64 : IrMaxDx10, changed, mask, {old, value}); break;
+    case IrUavFcmpSt: select(wide ? IrSetE64 : IrSetE_Dx10, old, second, value, old); break;
+    case IrUavCmpSt: select(wide ? IrI64EqInt : IrSetEInt, old, second, value, old); break;
+    case IrUavReadXchg: Emit(IrMovFloat, changed, mask, {value}); break;
+    default:
+      switch (flags / (IrUavOperation & -IrUavOperation) & 15) {
+        case 1: select(wide ? (isSigned ? IrI64GeInt : IrU64GeInt) : isSigned ? IrSetGEInt : IrSetGEUint, old, value, old, value); break;
+        case 2: select(wide ? (isSigned ? IrI64GeInt : IrU64GeInt) : isSigned ? IrSetGEInt : IrSetGEUint, old, value, value, old); break;
+        case 3: Emit(add, changed, mask, {old, value}); break;
+        case 4:                        // down to 0, then from the given value again
+          Emit(add, changed, mask, {old, minusOne});
+          select(notBelow, next, value, value, next);
+          break;
+        case 5:                        // up to the given value, then from 0 again
+          Emit(subtract, changed, mask, {old, minusOne});
+          select(notBelow, old, value, IRSource::Int(0), next);
+          break;
+        case 6: Emit(subtract, changed, mask, {value, old}); break;
+        case 7: Emit(subtract, changed, mask, {old, value}); break;
+        case 9: Emit(IrAndInt, changed, mask, {old, value}); break;
+        case 10: Emit(IrOrInt, changed, mask, {old, value}); break;
+        case 11: Emit(IrXorInt, changed, mask, {old, value}); break;
+      }
+  }
+  IRInst* store = BuildUavAccess(IrUavStore, access, id, uav);
+  store->SetDst(memory, kWriteAll);
+  SetSource(store, 1, IRSource(changed, wide ? WithChannel(WithChannel(kUnusedSwizzle, 0, 0), 1, 1)
+                                             : WithChannel(kUnusedSwizzle, 0, 0)));
+  SetSource(store, 2, address);
+  EmitInst(store);
+  return old;
 }
 
 // What a chip has no operation for is computed and exchanged, again until nobody else came between:

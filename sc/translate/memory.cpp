@@ -320,7 +320,6 @@ void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
 }
 
 void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
-  if (!load && inst->opcode() != IrUavStore) compiler->MissingStep("atomics in private memory");
   const uint32_t width = inst->memFlags() & IrUavShorts;
   const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
   const uint32_t base = uint32_t(object->GetAbsoluteOffset());
