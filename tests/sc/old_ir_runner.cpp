@@ -168,6 +168,12 @@ bool OldIrRunner::Execute(const IRInst* inst) {
       break;
     case IrCalleeDef:
     case IrProjection: result = Source(inst, 1); break;
+    case IrU64MulInt: {                            // several machine instructions
+      const Channels a = Source(inst, 1), b = Source(inst, 2);
+      const uint64_t product = (a[0] | uint64_t(a[1]) << 32) * (b[0] | uint64_t(b[1]) << 32);
+      for (uint32_t c = 0; c < 4; ++c) result[c] = product >> 32 * ((c - FirstUsedChannel(inst->GetDstMask())) & 1);
+      break;
+    }
     default: {
       if (inst->opInfo->isMemory() || inst->opInfo->isLds() || inst->opInfo->isUavStore() || inst->opInfo->isFenceOrTimer()) {
         if (!ExecuteMemory(inst, &result)) return false;

@@ -25,7 +25,7 @@ struct Machine {
 enum Flow { Next, Break, Continue, Return };
 
 struct Statement {
-  enum Kind { Assign, Float, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report } kind;
+  enum Kind { Assign, Float, Wide, Half, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report } kind;
   uint32_t op = 0, dst = 0, mask = 15;
   bool conditional = false;                                        // a jump: only when source 0 isn't 0
   uint32_t src[3] = {}, swizzle[3][4] = {};
@@ -55,6 +55,30 @@ constexpr Op kOps[] = {
     {"inegate", 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
 };
 
+// On the sources' first two channels.
+struct WideOp {
+  const char* name;
+  uint64_t (*f)(uint64_t, uint64_t);
+};
+constexpr WideOp kWideOps[] = {
+    {"i64add", [](uint64_t a, uint64_t b) { return a + b; }},
+    {"i64sub", [](uint64_t a, uint64_t b) { return a - b; }},
+    {"i64mul", [](uint64_t a, uint64_t b) { return a * b; }},
+    {"i64max", [](uint64_t a, uint64_t b) { return int64_t(a) > int64_t(b) ? a : b; }},
+    {"u64min", [](uint64_t a, uint64_t b) { return a < b ? a : b; }},
+    {"i64shl", [](uint64_t a, uint64_t b) { return a << (b & 63); }},
+    {"u64shr", [](uint64_t a, uint64_t b) { return a >> (b & 63); }},
+};
+// On the lower halves; the upper ones go.
+constexpr Op kHalfOps[] = {
+    {"i16add", 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
+    {"i16sub", 2, [](uint32_t a, uint32_t b, uint32_t) { return a - b; }},
+    {"u16mul", 2, [](uint32_t a, uint32_t b, uint32_t) { return a * b; }},
+    {"i16max", 2, [](uint32_t a, uint32_t b, uint32_t) { return int16_t(a) > int16_t(b) ? a : b; }},
+    {"u16min", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint16_t(a) < uint16_t(b) ? a : b; }},
+    {"i16shl", 2, [](uint32_t a, uint32_t b, uint32_t) { return a << (b & 15); }},
+};
+
 class Program {
  public:
   explicit Program(uint32_t seed, uint32_t registers = kRegisters) : random_(seed), registers_(registers) {
@@ -70,7 +94,7 @@ class Program {
     const std::string group = std::to_string(groupSize);
     text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
             std::to_string(64 * groupSize) + "\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
+            "dcl_literal l3, 65535, 0, 0, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
             "dcl_cb cb1[2]\n";
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
     for (uint32_t i = 0; i < registers_; ++i)
@@ -169,9 +193,11 @@ class Program {
       s.op = Random(functionsMade_);
     } else {
       static constexpr Statement::Kind kOthers[] = {Statement::ArrayStore, Statement::ArrayLoad, Statement::LdsStore,
-                                                    Statement::LdsLoad, Statement::Atomic, Statement::Float};
-      s.kind = what < 14 ? kOthers[Random(6)] : Statement::Assign;
-      s.op = Random(std::size(kOps));
+                                                    Statement::LdsLoad, Statement::Atomic, Statement::Float,
+                                                    Statement::Wide, Statement::Half};
+      s.kind = what < 14 ? kOthers[Random(8)] : Statement::Assign;
+      s.op = Random(s.kind == Statement::Wide ? std::size(kWideOps) : s.kind == Statement::Half ? std::size(kHalfOps) : std::size(kOps));
+      if (s.kind == Statement::Wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
     }
     return s;
   }
@@ -213,6 +239,10 @@ class Program {
         Line("iand r21, " + Source(s, 0) + ", l1.w\nutof r21, r21\niand r22, " + Source(s, 1) + ", l1.w\nutof r22, r22");
         Line("mad r21, r21, r22, r21\nmul r21, r21, r22_abs");
         return Line("ftou " + Destination(s) + ", r21");
+      case Statement::Wide: return Line(kWideOps[s.op].name + (" " + Destination(s)) + ", " + Source(s, 0) + ", " + Source(s, 1));
+      case Statement::Half:
+        Line(std::string(kHalfOps[s.op].name) + " r21, " + Source(s, 0) + ", " + Source(s, 1));
+        return Line("iand " + Destination(s) + ", r21, l3.x");
       case Statement::If:
         Line("if_logicalnz " + Scalar(s, 0));
         Say(s.bodies[0]);
@@ -279,6 +309,13 @@ class Program {
       case Statement::Float:
         write([&](uint32_t c) { return (a[0][c] & 255) * ((a[1][c] & 255) + 1) * (a[1][c] & 255); });
         break;
+      case Statement::Wide: {
+        const auto pair = [&a](int i) { return a[i][0] | uint64_t(a[i][1]) << 32; };
+        const uint64_t result = kWideOps[s.op].f(pair(0), pair(1));
+        write([&](uint32_t c) { return uint32_t(result >> 32 * (c & 1)); });
+        break;
+      }
+      case Statement::Half: write([&](uint32_t c) { return kHalfOps[s.op].f(a[0][c], a[1][c], 0) & 0xFFFF; }); break;
       case Statement::If:
         if (a[0][0]) return Run(s.bodies[0], m);
         return s.bodies.size() > 1 ? Run(s.bodies[1], m) : Next;
