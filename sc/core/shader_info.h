@@ -79,6 +79,7 @@ class SCShaderInfo {
   bool inReducedMode = false;
   bool flatPtr32 = false;
   bool auxFlag1 = false, auxFlag2 = false;
+  bool emulateD16 = true;                // 16-bit data of memory accesses is converted where a chip lacks them
   bool dualRegisterFlag = false;         // two registers for what else takes one
   Vector<UserElementRecord*> userElements;
 
@@ -137,7 +138,7 @@ class SCShaderInfo {
   uint32_t GetMergedWord(uint32_t n) const;   // description word n, 0 on chips without merged stages
   uint32_t GetDescWord(uint32_t n) const { return description()->word(n); }
   bool GetMinVgprStrategyBit(uint32_t n) const { return description()->minVgprStrategy >> n & 1; }
-  bool IsWorkGroupBarrier(uint32_t n) const { return description()->miscFlags >> n & 1; }
+  bool GetMiscFlag(uint32_t n) const { return description()->miscFlags >> n & 1; }
 
  private:
   bool RunsOnExportStage() const { return GetHwStageMode() == 2 || GetHwStageMode() == 7; }

@@ -1,7 +1,10 @@
 // Expansions that come before memory has addresses.
 #include "sc/expand/functions.h"
+#include "sc/expand/images.h"
 #include "sc/expand/integers.h"
+#include "sc/expand/memory.h"
 #include "sc/expand/narrow.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -27,7 +30,21 @@ void ExpandPackedConversion(Expander& e, SCInst* inst) {
   e.Insert(inst);
 }
 
+void ExpandWaveSize(Expander& e, SCInst* inst) {
+  e.list.Append(op::S_MOV_B32, To(inst), e.target->GetWaveSize());
+  e.Replace(inst);
+}
+
+void ExpandGraphics(Expander& e, SCInst*) { e.compiler->MissingStep("exports, their order and interpolation"); }
+
 constexpr ExpansionRow kRows[] = {
+    {op::BUFFER_ATOMIC_CMPSWAP, op::BUFFER_STORE_SHORT_D16_HI, ExpandBufferForm},
+    {op::DS_DERIVATIVE, ExpandQuadOperation},
+    {op::EXPORT, op::EXPORT_MEMORY, ExpandGraphics},
+    {op::GS_MESSAGE, ExpandGraphics},
+    {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandImage},
+    {op::S_WAVESIZE, ExpandWaveSize},
+    {op::TBUFFER_LOAD_FORMAT_D16_X, op::TBUFFER_STORE_FORMAT_XYZW, ExpandBufferForm},
     {op::V_ACOS_F32, ExpandFunction},
     {op::V_ASIN_F32, ExpandFunction},
     {op::V_ATAN2_F32, ExpandFunction},
@@ -50,6 +67,7 @@ constexpr ExpansionRow kRows[] = {
     {op::V_DIV_PRECISE_F16, op::V_DIV_SCALED_F32, ExpandFloatDivision},
     {op::V_EXPE_F16, ExpandFunction},
     {op::V_FLOOR_F64, ExpandDoubleRounding},
+    {op::V_INTERP_MOV_F32, op::V_INTERP_P2_LEGACY_F16, ExpandGraphics},
     {op::V_LN_F16, ExpandFunction},
     {op::V_MAD_I32_I24, ExpandWideClamp},
     {op::V_MAD_U32_U24, ExpandWideClamp},

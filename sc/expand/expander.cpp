@@ -44,4 +44,10 @@ void Expander::Replace(SCInst* inst) {
   inst->Remove();
 }
 
+SCOperand* Expander::RunningLanes() {
+  for (SCInst* input : compiler->cfg->GetMainEntryBlock()->insts)
+    if (input->GetDst() && input->GetDst()->kind == kind::Exec) return input->GetDst();
+  compiler->FatalError(SCFatalInternal);
+}
+
 }  // namespace sc

@@ -68,6 +68,8 @@ class Expander {
   void InsertAfter(SCInst* inst);
   // … and the instruction goes. The one that took over its first destination is now what the source line means.
   void Replace(SCInst* inst);
+  // The mask of running lanes as a register; behind the lane masks.
+  SCOperand* RunningLanes();
   // For an instruction that was changed in place, or put into a block by other means.
   void VisitLater(SCInst* inst) { if (table_.byOpcode[inst->opcode]) next_.PushBack(inst); }
 

@@ -14,10 +14,7 @@ void ExpandCountBelow(Expander& e, SCInst* inst) {
 
 // Whether the lane runs that a lane names, and is in all the masks.
 void ExpandLaneActive(Expander& e, SCInst* inst) {
-  SCOperand* running = nullptr;
-  for (SCInst* input : e.compiler->cfg->GetMainEntryBlock()->insts)
-    if (!running && input->GetDst() && input->GetDst()->kind == kind::Exec) running = input->GetDst();
-  SCInst* mask = e.list.Append(op::S_MOV_B64, ScalarTemp(2), running);
+  SCInst* mask = e.list.Append(op::S_MOV_B64, ScalarTemp(2), e.RunningLanes());
   for (uint32_t i = 1; i < inst->GetSrcCount(); ++i)
     if (inst->GetSrc(i)->kind == kind::Mask64) mask = e.list.Append(op::S_AND_B64, ScalarTemp(2), mask, SrcOf(inst, i));
   SCInst* halves[2];
@@ -29,8 +26,36 @@ void ExpandLaneActive(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// An access that only the first running lane makes.
+void ExpandSingleLane(Expander& e, SCInst* inst) {
+  const SCInstDataShareAtomic* share = inst->As<SCInstDataShareAtomic>();
+  const SCInstImage* image = inst->As<SCInstImage>();
+  if (!(share && share->singleLane) && !(image && image->singleLane)) return;
+  SCInst* first = e.list.Append(op::S_FF1_I32_B64, ScalarTemp(), e.RunningLanes());
+  SCInst* lane = e.list.Append(op::S_LSHL_B64, ScalarTemp(2), uint64_t(1), first);
+  SCInst* running = e.list.Append(op::S_AND_SAVEEXEC_B64, ScalarTemp(2), Exec(), lane, e.RunningLanes());
+  e.Insert(inst);
+  e.list.Append(op::S_MOV_B64, Exec(), running);
+  e.InsertAfter(inst);
+}
+
+// A message for the lanes of source 0.
+void ExpandMessage(Expander& e, SCInst* inst) {
+  constexpr uint32_t kForLanes = 7;
+  if (inst->As<SCInstScalarOppMisc>()->mode != kForLanes) return;
+  SCInst* running = e.list.Append(op::S_MOV_B64, ScalarTemp(2), e.RunningLanes());
+  SCInst* lanes = e.list.Append(op::S_MOV_B64, Exec(), SrcOf(inst, 0));
+  inst->SetSrc(0, lanes->GetDst());
+  e.Insert(inst);
+  e.list.Append(op::S_MOV_B64, Exec(), running);
+  e.InsertAfter(inst);
+}
+
 constexpr ExpansionRow kRows[] = {
+    {op::DS_APPEND, op::DS_WRXCHG_RTN_B64, ExpandSingleLane},
+    {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandSingleLane},
     {op::LANE_ACTIVE, ExpandLaneActive},
+    {op::S_SENDMSG, ExpandMessage},
     {op::V_MBCNT_B64, ExpandCountBelow},
     {op::V_WAVE_REDUCE_F16, op::V_WAVE_REDUCE_U8, ExpandWaveOperation},
 };

@@ -1,6 +1,7 @@
 // Expansions that come last before operands become legal.
 #include "sc/expand/divisions.h"
 #include "sc/expand/functions.h"
+#include "sc/expand/images.h"
 #include "sc/expand/integers.h"
 #include "sc/expand/memory.h"
 #include "sc/expand/narrow.h"
@@ -26,13 +27,16 @@ void ExpandNonUniformClause(Expander& e, SCInst* note) {
 constexpr ExpansionRow kRows[] = {
     {op::BUFFER_APPEND, op::BUFFER_CONSUME, ExpandAppend},
     {op::BUFFER_ATOMIC_CMPSWAP, op::BUFFER_STORE_SHORT_D16_HI, ExpandBufferAccess},
+    {op::DESCRIPTOR_BFE, ExpandDescriptorField},
+    {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandImageDescriptors},
     {op::NOTE, ExpandNonUniformClause},
     {op::S_DIV_I32, op::S_DIV_U64, ExpandDivision},
     {op::S_GET_CU_ID, op::S_GET_WAVE_ID_IN_CU, ExpandHardwareId},
     {op::S_LOAD_DWORD, ExpandScalarLoad},
-    {op::S_BUFFER_LOAD_DWORD, ExpandScalarLoad},
+    {op::S_BUFFER_LOAD_DWORD, op::S_BUFFER_STORE_DWORD, ExpandScalarLoad},
     {op::S_MOD_I32, op::S_MOD_U32, ExpandDivision},
     {op::S_MUL_U64, ExpandProduct64},
+    {op::TBUFFER_LOAD_FORMAT_D16_X, op::TBUFFER_STORE_FORMAT_XYZW, ExpandBufferAccess},
     {op::V_ADD3_U32, ExpandTwoInOne},
     {op::V_ADD_CO_U64, ExpandSum64},
     {op::V_ADD_LSHL_U32, ExpandTwoInOne},

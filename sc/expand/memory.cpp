@@ -1,5 +1,6 @@
 #include "sc/expand/memory.h"
 
+#include "sc/expand/images.h"
 #include "sc/expand/steps.h"
 
 namespace sc {
@@ -65,11 +66,7 @@ void SplitStore(Expander& e, SCInst* inst) {
 }  // namespace
 
 void ExpandBufferAccess(Expander& e, SCInst* inst) {
-  const int32_t resource = inst->GetResourceSrcIndex();
-  if (resource >= 0) {
-    if (e.compiler->cfg->CreateWaterfallLoop(inst, inst, resource, false)) e.changedGraph = true;
-    else e.compiler->cfg->LoadSourceToScalar(inst, resource, inst->GetResourceTableSrcIndex(), inst->GetResourceDwordCode(), 16);
-  }
+  LoadDescriptor(e, inst, inst->GetResourceSrcIndex(), inst->GetResourceTableSrcIndex(), 16);
   if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
   if (inst->opcode == BUFFER_LOAD_DWORDX3) SplitLoad(e, inst, BUFFER_LOAD_DWORDX2, BUFFER_LOAD_DWORD, kind::VectorTemp);
   else if (inst->opcode == BUFFER_STORE_DWORDX3) SplitStore(e, inst);
@@ -79,6 +76,9 @@ void ExpandBufferAccess(Expander& e, SCInst* inst) {
 
 // Scalars are loaded in powers of two.
 void ExpandScalarLoad(Expander& e, SCInst* inst) {
+  // Accesses that count bytes take the stride for more than it is.
+  if (inst->opcode != S_LOAD_DWORD && e.target->UsesByteRecordCount() && e.compiler->IsSwitchOn(Switch::ScalarMemRangeCheck))
+    inst->PatchSourceDword(0, 1, 16, 0x3FFF0000, 0, nullptr);
   if (!inst->GetDst() || (inst->GetDst()->size + 3) / 4 != 3) return;
   SplitLoad(e, inst, inst->opcode, inst->opcode, kind::ScalarTemp);
   constexpr uint32_t kOffset = 1;
@@ -122,6 +122,39 @@ void ExpandAppend(Expander& e, SCInst* inst) {
     SCInst* base = e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), found);
     if (consumes) base = e.list.Append(S_SUB_U32, ScalarTemp(), base, all);
     e.list.Append(V_ADD_U32, To(inst), base, mine);
+  }
+  e.Replace(inst);
+}
+
+// Lanes of each four read each other: a pattern has two bits for each lane, the one that it reads.
+void ExpandQuadOperation(Expander& e, SCInst* inst) {
+  constexpr uint32_t kWithinFour = 0x8000;
+  auto read = [&](uint32_t pattern) {
+    return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), SrcOf(inst, 0), Set(&SCInstDataShare::offset0, kWithinFour | pattern),
+                         Set(&SCInstDataShareAtomic::quadFlag, 1));
+  };
+  // Derivatives along x and y, each coarse (one for all four) and fine. From 5 on, those of halves.
+  constexpr uint8_t kMinuends[] = {0x55, 0xF5, 0xAA, 0xEE}, kSubtrahends[] = {0, 0xA0, 0, 0x44};
+  constexpr uint8_t kNeighbours[] = {0xB1, 0x4E, 0x1B};      // along x, along y, across
+  const uint32_t mode = inst->GetSrc(1)->immLow;
+  if (mode >= 1 && mode <= 8) {
+    SCInst *a = read(kMinuends[(mode - 1) % 4]), *b = read(kSubtrahends[(mode - 1) % 4]);
+    e.list.Append(mode < 5 ? V_SUB_F32 : V_SUB_F16, To(inst), a, b);
+  } else if (mode >= 9 && mode <= 11) {
+    read(kNeighbours[mode - 9])->SetDst(0, inst->GetDst());
+  } else if (mode == 12) {                                   // the lane that source 2 names
+    SCInst *lanes[4], *pairs[2];
+    for (uint32_t i = 0; i < 4; ++i) lanes[i] = read(0x55 * i);
+    auto bit = [&](uint32_t which) {
+      SCInst* set = e.list.Append(V_AND_B32, VectorTemp(), which, SrcOf(inst, 2));
+      return e.list.Append(V_CMP_I32, MaskTemp(), set, 0, CondNotEqual);
+    };
+    SCInst* odd = bit(1);
+    for (uint32_t i : {0, 1}) pairs[i] = e.list.Append(V_CNDMASK_B32, VectorTemp(), lanes[2 * i], lanes[2 * i + 1], odd);
+    SCInst* upper = bit(2);
+    e.list.Append(V_CNDMASK_B32, To(inst), pairs[0], pairs[1], upper);
+  } else {
+    e.compiler->FatalError(SCFatalInternal);
   }
   e.Replace(inst);
 }

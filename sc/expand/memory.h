@@ -10,5 +10,6 @@ void ExpandScalarLoad(Expander& e, SCInst* inst);       // likewise, of scalars
 void ExpandAppend(Expander& e, SCInst* inst);           // BUFFER_APPEND and BUFFER_CONSUME: one atomic for all lanes
 void ExpandHardwareId(Expander& e, SCInst* inst);       // S_GET_WAVE_ID and its kin
 void ExpandReceiveLane(Expander& e, SCInst* inst);
+void ExpandQuadOperation(Expander& e, SCInst* inst);    // DS_DERIVATIVE: derivatives, and lanes of four that exchange values
 
 }  // namespace sc

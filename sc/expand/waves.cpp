@@ -48,16 +48,11 @@ class Wave : public Steps {
     operation_ = Operation(scan ? scan->waveOperation : inst->As<SCInstVectorWaveReduction>()->waveOperation);
     inclusive_ = scan && scan->inclusive;
     moves_ = e.compiler->IsSwitchOn(Switch::DppReductions) && e.target->GetDppFeatures();
-    for (SCInst* input : e.compiler->cfg->GetMainEntryBlock()->insts)
-      if (input->GetDst() && input->GetDst()->kind == kind::Exec) {
-        exec_ = input->GetDst();
-        break;
-      }
   }
 
   void Run() {
     const Value own = Widened();
-    SCInst* running = e.list.Append(S_MOV_B64, MaskTemp(), exec_);
+    SCInst* running = e.list.Append(S_MOV_B64, MaskTemp(), e.RunningLanes());
     e.list.Append(S_MOV_B64, Exec(), ~uint64_t(0));
     const Value nothing = Neutral();
     const Value x = Select(running, own, nothing);
@@ -206,7 +201,6 @@ class Wave : public Steps {
   const Kind& kind_;
   Operation operation_;
   bool inclusive_, moves_;
-  SCOperand* exec_ = nullptr;
 };
 
 }  // namespace
