@@ -178,7 +178,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result)) {
     if (routine && routine->symbol) error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
     else error_in_expr_at(msg_incomplete_return_type, callee.start_position, result);
-    free_arg_operand_list(arguments);
+    drop_arg_operand_list(arguments);
     return convert_operand_to_error(callee);
   }
   convert_arguments(arguments, type, routine, end);
@@ -222,7 +222,7 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
     make_checked_call(result, type, arguments, range.end);
   } else {
     convert_operand_to_error(result);
-    free_arg_operand_list(arguments);
+    drop_arg_operand_list(arguments);
   }
   set_operand_positions(result, range.start, range.end);
 }
@@ -242,7 +242,7 @@ void scan_function_call(operand& op, uint32_t) {
   if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
   if (op.kind == ok_error || !type) {
     convert_operand_to_error(op);
-    free_arg_operand_list(arguments);
+    drop_arg_operand_list(arguments);
     return set_operand_positions(op, start, end);
   }
   make_checked_call(op, type, arguments, end);

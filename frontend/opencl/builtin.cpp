@@ -55,8 +55,8 @@ namespace {
 constexpr int32_t kFileScope = 0;
 constexpr uint8_t kWidths[] = {1, 2, 3, 4, 8, 16};
 
-void trace_declaration(const char* what, const char* name) {
-  if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "%s: %s\n", what, name);
+void trace_declaration(int32_t level, const char* what, const char* name) {
+  if (trace.debug_level >= level) fprintf(diag.debug_output_file, "%s%s\n", what, name);
 }
 
 il_type* routine_type_of(il_type* const* types, size_t count) { // the result, then the parameters
@@ -238,6 +238,10 @@ void declare_opencl_conversion_functions() {
     }
     enter_opencl_builtin_ellipsis(("as_" + type_name).c_str(), make_routine_type(result), bfk_as);
   }
+  if (opt.x86_simd_level == 9) {       // what a 256-bit register holds
+    il_type* bytes = make_opencl_typedef("char32", integer_vector_type(ik_char, 32));
+    enter_opencl_builtin_ellipsis("as_char32", make_routine_type(bytes), bfk_as);
+  }
 }
 
 il_type* void_pointer_in(address_space_code space) {
@@ -249,18 +253,18 @@ il_type* void_pointer_in(address_space_code space) {
 // --- Declaring ---
 
 symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_type, uint16_t kind) {
-  trace_declaration("enter_opencl_builtin_nonoverloaded", name);
+  trace_declaration(1, "enter_opencl_builtin_nonoverloaded: ", name);
   return enter_opencl_builtin_routine(name, routine_type, kind);
 }
 
 symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, uint16_t kind) {
-  trace_declaration("enter_opencl_builtin_ellipsis", name);
+  trace_declaration(2, "enter_opencl_builtin_ellipsis:  ", name);
   skip_typerefs(routine_type)->routine_supplement->has_ellipsis = true;
   return enter_opencl_builtin_routine(name, routine_type, kind);
 }
 
 symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind) {
-  trace_declaration("opencl_make_predefine_builtin", link_name);
+  trace_declaration(1, "opencl_make_predefine_builtin: ", link_name);
   skip_typerefs(routine_type)->routine_supplement->linkage = lk_cplusplus;
   symbol* s = enter_opencl_builtin_routine(name, routine_type, kind);
   set_routine_link_name(link_name, s->routine);

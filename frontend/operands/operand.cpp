@@ -219,6 +219,11 @@ void free_arg_operand_list(arg_operand_list& list) {
   list = {};
 }
 
+void drop_arg_operand_list(arg_operand_list& list) {
+  for (arg_operand* entry = list.first; entry; entry = entry->next) set_reference_use(entry->operand, su_undefined);
+  free_arg_operand_list(list);
+}
+
 // --- References. They wait in exprs.pending_ref_entries until it is known how the name is used. ---
 
 ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {

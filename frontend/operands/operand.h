@@ -92,6 +92,7 @@ il_expr_node* make_node_list_from_arg_operands(arg_operand* first);
 using arg_operand_list = il_list<arg_operand>;
 arg_operand* append_arg_operand(const operand& op, arg_operand_list& list);
 void free_arg_operand_list(arg_operand_list& list);
+void drop_arg_operand_list(arg_operand_list& list);      // of a call that isn't made: what they name counts as used
 
 // --- References to symbols. How a name is used shows only later: `x` alone, then `x = 1` or `x + 1`. ---
 

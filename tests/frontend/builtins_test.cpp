@@ -102,6 +102,13 @@ TEST(Builtins, LevelsAddFunctions) {
   EXPECT_FALSE(has("--opencl=1.2", "work_group_all"));
 }
 
+// Volatile came to the atomics with OpenCL 1.1.
+TEST(Builtins, AtomicsOfTheFirstLevel) {
+  const std::string pragma = "#pragma OPENCL EXTENSION cl_khr_global_int32_base_atomics : enable\n";
+  std::string text = builtins({"--opencl=1.0", "-Dcl_khr_global_int32_base_atomics"}, pragma);
+  EXPECT_NE(text.find("\natom_add __atom_add_gi32 int (__global int *, int)\n"), text.npos);
+}
+
 TEST(Builtins, OpenCL2) {
   std::string text = builtins({"--opencl=2.0", "-Dcl_khr_subgroups"},
                               "#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"

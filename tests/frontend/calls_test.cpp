@@ -52,4 +52,17 @@ TEST(Calls, TransparentUnions) {
   });
 }
 
+// What a faulty call names counts as used: one message is enough.
+TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
+  check({
+      {"kernel void k(global float *p) { float f = p[0]; p[0] = max(f, 0); }", "1:311"},
+      {"kernel void k(global float4 *p, int4 i) {\n float4 v = (float4)(1);\n v = (float4)(1, 2);\n"
+       " v = (float4)(1, 2, 3, 4, 5);\n p[0] = v ? v : v;\n p[1] = i ? v : v;\n}", "3:149 4:148 5:2301"},
+      {"kernel void k(global float4 *p, write_only image2d_t w, read_only image2d_t r, sampler_t s) {\n"
+       " p[0] = read_imagef(w, s, (float2)(1));\n write_imagef(r, (int2)(1), p[1]);\n}", "2:2304 3:2305",
+       {"-D__IMAGE_SUPPORT__=1"}},
+      {"char3 c;", "1:20", {"--opencl=1.0"}},
+  });
+}
+
 } // namespace
