@@ -41,6 +41,8 @@ class ZORILTargetLowering final : public TargetLowering {
   bool canMergeStoresTo(unsigned space, EVT type, const MachineFunction&) const override {
     return (space != ZORIL::Local && space != ZORIL::Region) || type.getSizeInBits() <= 32;
   }
+  // Shuffles go lane by lane: of bytes, LLVM would make shuffles of bytes again, for ever.
+  bool isShuffleMaskLegal(ArrayRef<int>, EVT) const override { return false; }
   const char* getTargetNodeName(unsigned opcode) const override;
 
   SDValue LowerOperation(SDValue, SelectionDAG&) const override;
