@@ -207,6 +207,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
                ISD::FP_TO_SINT, ISD::FP_TO_UINT, ISD::SIGN_EXTEND, ISD::ZERO_EXTEND, ISD::ANY_EXTEND},
       {MVT::i64});
   set(Expand, {ISD::ROTR}, {MVT::i64});
+  set(Custom, {ISD::SHL_PARTS, ISD::SRA_PARTS, ISD::SRL_PARTS}, {MVT::i64});   // shifts of wider integers
   set(Custom, {ISD::SIGN_EXTEND_INREG}, {MVT::i1, MVT::i8, MVT::i16, MVT::i32});
   set(Expand,
       {ISD::ADD, ISD::SUB, ISD::MUL, ISD::MULHU, ISD::MULHS, ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM, ISD::SHL, ISD::SRA, ISD::SRL,
@@ -319,6 +320,13 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
     case ISD::INSERT_VECTOR_ELT:
     case ISD::EXTRACT_VECTOR_ELT: return lowerElement(op, dag);
     case ISD::INSERT_SUBVECTOR: return lowerSubvectorInsertion(op, dag);
+    case ISD::SHL_PARTS:
+    case ISD::SRA_PARTS:
+    case ISD::SRL_PARTS: {
+      SDValue low, high;
+      expandShiftParts(op.getNode(), low, high, dag);
+      return dag.getMergeValues({low, high}, SDLoc(op));
+    }
     case ISD::LOAD:
     case ISD::STORE: return lowerMemoryAccess(op, dag);
     case ISD::GlobalAddress: return lowerGlobalAddress(op, dag);
