@@ -27,7 +27,7 @@ class Structurizer : public MachineFunctionPass {
     instructions_ = function.getSubtarget().getInstrInfo();
     function.RenumberBlocks();
     std::vector<FlowBlock> flow;
-    conditions_.clear(), last_ = nullptr;
+    conditions_.clear(), last_ = nullptr, hasFree_ = false;
     for (MachineBasicBlock& block : function) flow.push_back(ReadBranches(block));
     std::vector<FlowStep> steps;
     if (!vtc::il::structureFlow(flow, &steps)) {
@@ -120,26 +120,24 @@ class Structurizer : public MachineFunctionPass {
 
   // Registers that the function doesn't use: the selector, and one for what it is compared with.
   Register Free(unsigned index) {
-    if (free_.function != function_) {
-      free_ = {function_, {}};
+    if (!hasFree_) {
+      hasFree_ = true;
       const MachineRegisterInfo& registers = function_->getRegInfo();
       unsigned found = 0;
       for (MCPhysReg reg : ZORIL::GPR_32RegClass.getRawAllocationOrder(*function_))
-        if (found < 2 && !registers.isPhysRegUsed(reg)) free_.registers[found++] = reg;
+        if (found < 2 && !registers.isPhysRegUsed(reg)) free_[found++] = reg;
       constexpr MCPhysReg kReserved[] = {ZORIL::CFG1, ZORIL::CFG2};
-      for (; found < 2; ++found) free_.registers[found] = kReserved[found];
+      for (; found < 2; ++found) free_[found] = kReserved[found];
     }
-    return free_.registers[index];
+    return free_[index];
   }
 
   MachineFunction* function_ = nullptr;
   const TargetInstrInfo* instructions_ = nullptr;
   std::vector<Register> conditions_;           // by block
   MachineInstr* last_ = nullptr;               // the return
-  struct {
-    MachineFunction* function = nullptr;
-    Register registers[2];
-  } free_;
+  bool hasFree_ = false;                       // the function's free registers have been looked for
+  Register free_[2];
 };
 char Structurizer::ID = 0;
 
