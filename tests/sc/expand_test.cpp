@@ -1,7 +1,10 @@
 // Operations that become several: the builders of new instructions, and the stages' frame.
 #include "sc/compute_shader.h"
 #include "sc/expand/expander.h"
+#include "sc/image_model.h"
 #include "sc/one_operation.h"
+
+#include <string.h>
 
 using namespace sc;
 
@@ -78,6 +81,114 @@ TEST(Expand, ThreeDwordsAtAnyOffset) {
             << family << " " << form;
       }
     }
+}
+
+// Lanes 4n to 4n + 3 are two rows of two.
+TEST(Expand, LanesOfFourExchangeValues) {
+  // What the four lanes of { 1, 4, 16, 64 } get.
+  const struct { uint32_t mode; float expected[4]; } cases[] = {
+      {1, {3, 3, 3, 3}}, {2, {3, 3, 48, 48}}, {3, {15, 15, 15, 15}}, {4, {15, 60, 15, 60}},
+      {9, {4, 1, 64, 16}}, {10, {16, 64, 1, 4}}, {11, {64, 16, 4, 1}}, {12, {64, 1, 16, 4}},
+  };
+  auto bits = [](float x) { uint32_t word; memcpy(&word, &x, 4); return uint64_t(word); };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const auto& c : cases) {
+      const std::string code = "DS_DERIVATIVE %0, " + std::to_string(c.mode) + (c.mode == 12 ? ", %1" : "");
+      sctest::OneOperation exchange(family, code, {4, 4}, 4);
+      std::vector<uint64_t> expected;
+      for (float x : c.expected) expected.push_back(bits(x));
+      EXPECT_EQ(expected, exchange.Run({{bits(1), bits(4), bits(16), bits(64)}, {3, 0, 2, 1}})) << family << " " << code;
+    }
+  sctest::OneOperation unknown(4, "DS_DERIVATIVE %0, 13", {4}, 4);
+  EXPECT_THROW(unknown.Assemble(), CompileAborted);
+}
+
+// Descriptor, scalar offset, fixed offset and each lane's 64 bits make the address; chips without this mode add them up.
+TEST(Expand, BuffersWithWideAddresses) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* offset : {"0", "s[20]", "16"}) {
+      sctest::OneOperation load(family, std::string("BUFFER_LOAD_DWORD %0, ") + offset + ", s[16]:16 {offen=0 addr64=1 immOffset=8}",
+                                {8}, 4);
+      load.prepare = [](sctest::Executor& run) {
+        run.memory.Map(0x100001000, 4096);
+        for (uint32_t i = 0; i < 1024; ++i) run.memory.Word(0x100001000 + 4 * i) = i;
+        uint32_t* s = run.waves[0].scalar;
+        s[16] = 0x1000, s[17] = 0, s[18] = 0xFFFFFFFF, s[19] = 0, s[20] = 16;
+      };
+      const uint64_t first = *offset == '0' ? 2 : 6, base = uint64_t(1) << 32;
+      EXPECT_EQ((std::vector<uint64_t>{first, first + 1, first + 100}), load.Run({{base, base + 4, base + 400}}))
+          << family << " " << offset;
+    }
+}
+
+// Two chips have no typed access that gives each half a register of its own.
+TEST(Expand, HalvesFromTypedBuffers) {
+  for (uint32_t family : {6, 7}) {
+    sctest::OneOperation load(family, "TBUFFER_LOAD_FORMAT_UNPACKED_D16_X %0, 0, s[16]:16 {dataFormat=4 numFormat=7}", {4}, 4);
+    load.prepare = [](sctest::Executor& run) {
+      run.memory.Map(0x1000, 4096);
+      run.memory.Word(0x1000) = 0x3FC00000, run.memory.Word(0x1004) = 0xC0000000;        // 1.5, -2
+      uint32_t* s = run.waves[0].scalar;
+      s[16] = 0x1000, s[17] = 0, s[18] = 4096, s[19] = 0;
+    };
+    EXPECT_EQ((std::vector<uint64_t>{0x3E00, 0xC000}), load.Run({{0, 4}})) << family;
+  }
+}
+
+TEST(Expand, DescriptorFields) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* form : {"32", "8 bitOffset=12"}) {
+      sctest::OneOperation field(family, std::string("DESCRIPTOR_BFE s[16]:16 {descriptorSize=16 dwordIndex=2 bitWidth=") + form + "}",
+                                 {4}, 4);
+      field.prepare = [](sctest::Executor& run) { for (uint32_t i = 16; i < 20; ++i) run.waves[0].scalar[i] = 0x12345600 + i; };
+      EXPECT_EQ(std::vector<uint64_t>{*form == '3' ? uint64_t(0x12345612) : 0x45}, field.Run({{0}})) << family;
+    }
+}
+
+// The first running lane alone adds.
+TEST(Expand, AccessesOfOneLane) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    sctest::OneOperation add(family, "DS_ATOMIC_U32 %0, %1 {atomicKind=3 singleLane=1}", {4, 4}, 4);
+    add.running = 0xFFFFFFFFFFFFFFFC;
+    add.prepare = [](sctest::Executor& run) { run.GiveZeros(), run.lds[16] = 100; };
+    const std::vector<uint64_t> results = add.Run({{16, 16, 16, 16}, {1, 2, 4, 8}});
+    EXPECT_EQ((std::vector<uint64_t>{0, 0, 100, 0}), results) << family;
+  }
+}
+
+TEST(Expand, MessagesForGivenLanes) {
+  sctest::ComputeShader shader(4);
+  Compiler* c = &shader.compiler;
+  shader.Read("S_SENDMSG s[4]:8 {mode=7}\nS_SENDMSG s[4]:8 {mode=1}");
+  ControlLanesByMasks(c);
+  ExpandLaneOperations(c);
+  std::string opcodes;
+  for (SCInst* inst : c->cfg->GetMainEntryBlock()->insts)
+    if (!inst->Is<SCInstInternalOpn>()) opcodes += std::string(inst->row().name) + " ";
+  EXPECT_EQ("INPUT_REGISTER S_MOV_B64 S_MOV_B64 S_SENDMSG S_MOV_B64 S_SENDMSG S_ENDPGM ", opcodes);
+}
+
+// Images of one dimension that memory holds as two-dimensional ones, one texel high. With layers, these count from 0.
+TEST(Expand, FlatImages) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (bool isArray : {false, true})
+      for (bool samples : {false, true}) {
+        const std::string dimension = isArray ? "8" : "1";
+        sctest::OneOperation read(family, samples ? "IMAGE_SAMPLE %0, _, s[16]:32, s[24]:16 {channels=1/0/0/0 dimension=" + dimension + "}"
+                                                  : "IMAGE_LOAD %0, _, s[16]:32 {channels=1/0/0/0 unnormalized=1 dimension=" + dimension + "}",
+                                  {isArray ? 8u : 4u}, 4);
+        read.compiler()->switches.SetSwitch(Switch::DepthTextures1D);
+        read.prepare = [isArray](sctest::Executor& run) {
+          run.memory.Map(0x1000, 4096);
+          for (uint32_t i = 0; i < 1024; ++i) run.memory.Word(0x1000 + 4 * i) = i / 4;
+          const uint32_t image[] = {0x1000, 0, 8, 1, 4, isArray ? 10u : 2u, 0, 0, sctest::ImageModel::Normalized, 0, 0, 0};
+          std::copy(std::begin(image), std::end(image), &run.waves[0].scalar[16]);
+        };
+        const uint64_t layer = !isArray ? 0 : samples ? uint64_t(0x40000000) << 32 : uint64_t(2) << 32;
+        const uint32_t first = isArray ? 16 : 0;
+        EXPECT_EQ((std::vector<uint64_t>{first, first + 6}), read.Run({{layer, layer | (samples ? 0x3F500000 : 6)}}))
+            << family << " " << dimension << samples;
+      }
 }
 
 TEST(Expand, LanesReadEachOther) {
