@@ -1,13 +1,14 @@
-/* Compiles an OpenCL C kernel for this processor, loads it into this process and runs it for each work-item. */
+/* Compiles an OpenCL C kernel for this processor, loads it into this process and runs it for each work-item; then
+   compiles it for a GPU and shows the machine code. */
 #include <stdio.h>
 #include <string.h>
 
 #include "vtc.h"
 
 static const char source[] =
-    "kernel void wave(float height, global const float* x, global float* y) {\n"
+    "kernel void root(float height, global const float* x, global float* y) {\n"
     "  size_t i = get_global_id(0);\n"
-    "  y[i] = height * sinpi(x[i]);\n"
+    "  y[i] = height * sqrt(x[i]);\n"
     "}\n";
 
 /* What the kernel asks about itself, we answer: here all work-items run one after the other. */
@@ -18,7 +19,7 @@ static const VtcHost host = {sizeof(VtcHost), currentItem};
 typedef void (*Stub)(void* arguments);
 
 static void useSymbol(const char* name, uintptr_t address, void* stub) {
-  if (!strcmp(name, "__OpenCL_wave_stub")) *(Stub*)stub = (Stub)address;
+  if (!strcmp(name, "__OpenCL_root_stub")) *(Stub*)stub = (Stub)address;
   if (!strcmp(name, "___zor_host")) *(const VtcHost**)address = &host;
 }
 
@@ -26,6 +27,32 @@ static void printRow(const char* label, const float* values, int count) {
   printf("  %-4s", label);
   for (int i = 0; i < count; ++i) printf("%9.4f", values[i]);
   putchar('\n');
+}
+
+/* A listing also tells much about the compile; instructions end in their place and their code. */
+static void printInstructions(const char* text, uint32_t length) {
+  for (const char *line = text, *const end = text + length; line < end;) {
+    const char* next = memchr(line, '\n', end - line);
+    const int size = (int)((next ? next : end) - line);
+    const char* comment = memchr(line, '/', size);
+    if (!strncmp(line, "  ", 2) && comment) printf("%.*s\n", size, line);
+    line += size + 1;
+  }
+}
+
+/* Compiles the kernel for a GPU and prints its machine code. */
+static int showGpuCode(CompilerHandle* compiler, const char* chip) {
+  TargetInfo target = vtcGetTargetInfo("zoril", chip, NULL);
+  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, NULL, NULL);
+  vtcInsertSection(compiler, binary, source, strlen(source), VTC_SEC_SOURCE);
+  int failed = vtcCompile(compiler, binary, "-O3", VTC_TYPE_OPENCL, VTC_TYPE_ISA, NULL) != VTC_SUCCESS;
+  if (!failed) {
+    printf("\nThe same kernel as machine code of the GPU %s:\n", chip);
+    failed = vtcDisassemble(compiler, binary, "root", printInstructions) != VTC_SUCCESS;
+  }
+  if (failed) fprintf(stderr, "The kernel doesn't compile for the GPU:\n%s", vtcGetCompilerLog(compiler));
+  vtcBinaryFini(binary);
+  return failed;
 }
 
 int main(void) {
@@ -42,28 +69,29 @@ int main(void) {
   size_t size;
   const void* object = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, NULL);
   void* image = vtcJITObjectImageCreate(compiler, object, size, binary, NULL);
-  Stub wave = NULL;
-  if (image) vtcJITObjectImageIterateSymbols(compiler, image, useSymbol, &wave);
-  if (!wave) {
-    fprintf(stderr, "The object has no kernel named wave.\n");
+  Stub root = NULL;
+  if (image) vtcJITObjectImageIterateSymbols(compiler, image, useSymbol, &root);
+  if (!root) {
+    fprintf(stderr, "The object has no kernel named root.\n");
     return 1;
   }
 
-  float x[] = {0, 0.25f, 0.5f, 0.75f, 1, 1.25f, 1.5f, 1.75f, 2}, y[9];
+  float x[] = {0, 0.25f, 1, 2, 3, 4, 9, 10, 100}, y[9];
   struct {
     float height;
     float *x, *y;
   } arguments = {3, x, y};
   for (int i = 0; i < 9; ++i) {
     item.groupId[0] = item.globalId[0] = i;
-    wave(&arguments);
+    root(&arguments);
   }
-  printf("y = 3 sin(pi x), compiled from OpenCL C to an object of %zu bytes and run in this process:\n", size);
+  printf("y = 3 sqrt(x), compiled from OpenCL C to an object of %zu bytes and run in this process:\n", size);
   printRow("x", x, 9);
   printRow("y", y, 9);
 
   vtcJITObjectImageDestroy(compiler, image);
   vtcBinaryFini(binary);
+  const int failed = showGpuCode(compiler, "Deverel");
   vtcCompilerFini(compiler);
-  return 0;
+  return failed;
 }
