@@ -66,7 +66,8 @@ static void measureSources(const char* list, const Cost& emptyFrontEnd, const Co
       return arguments;
     };
     const std::string output = "--output=" + preprocessed;
-    std::vector<const char*> own = with({"fe", "--no_warnings", "--march=gpu-64", "--support_all_extensions", "-DNULL=0"});
+    std::vector<const char*> own = with({"fe", "--no_warnings", "--march=gpu-64", "--support_all_extensions",
+                                         "-DNULL=0"});
     std::vector<const char*> other = with({"clang-14", "-w", "-fsyntax-only", "-cl-std=CL1.2", "-target", "spir64",
                                            "-Xclang", "-finclude-default-header", "-DNULL=0"});
     std::vector<const char*> text = own;
@@ -87,7 +88,8 @@ static void measureSources(const char* list, const Cost& emptyFrontEnd, const Co
   unlink(preprocessed.c_str());
   printf("%d real programs, %.1f MB preprocessed (%d others refused)\n", programs, megabytes, failed);
   for (int i : {0, 1})
-    printf("%-10s %6.1f MB/s, at most %ld MB\n", i ? "clang-14" : "front end", megabytes / seconds[i], kilobytes[i] / 1024);
+    printf("%-10s %6.1f MB/s, at most %ld MB\n", i ? "clang-14" : "front end", megabytes / seconds[i],
+           kilobytes[i] / 1024);
 }
 
 int main() {

@@ -147,7 +147,7 @@ void scan_intaddr_operator(operand& op, uint32_t) {
   if (!scan_opening_paren(op)) return;
   ++stop_count(tok_rparen);
   {
-    expr_context context{ek_constant};
+    expr_context context{ek_normal};             // what is no constant has one message, below
     scan_expr(op);
     convert_operand_value(op);
     op.references = nullptr;

@@ -65,4 +65,11 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
   });
 }
 
+TEST(Calls, AddressesAsNumbers) {
+  check({
+      {"typedef int a[__INTADDR__(4) == 4 ? 1 : -1];\nvoid f(int y) {\n int z = __INTADDR__(y);\n z = __INTADDR__(&y);\n"
+       " z = __INTADDR__(y + 1);\n}", "3:160 4:160 5:160", {"--opencl=1.2", "--no_warnings"}},
+  });
+}
+
 } // namespace
