@@ -1,0 +1,61 @@
+// Real kernels from OpenCL C to code that is ready in this process, beside clang -O2 from the same source to an object.
+// clang has to start and to read its header each time, which an empty source shows.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "vtc.h"
+
+namespace {
+
+// The best of several runs, in milliseconds.
+template <class Run>
+double timeOf(int runs, Run run) {
+  double best = 1e9;
+  for (int i = 0; i < runs; ++i) {
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+  }
+  return best;
+}
+
+double clang(const std::string& path) {
+  const std::string command = CLANG " -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -O2 -w -c -o /dev/null '" + path + "'";
+  return timeOf(5, [&] {
+    if (system(command.c_str())) exit(1);
+  });
+}
+
+void compileAndLoad(const std::string& source) {
+  CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
+  const TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", nullptr);
+  BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
+  vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
+  const VtcError error = vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr);
+  size_t size;
+  const void* object = vtcExtractSection(compiler, binary, &size, VTC_SEC_ISA, nullptr);
+  void* image = error ? nullptr : vtcJITObjectImageCreate(compiler, object, size, binary, nullptr);
+  if (!image) exit((fputs(vtcGetCompilerLog(compiler), stderr), 1));
+  vtcJITObjectImageDestroy(compiler, image);
+  vtcBinaryFini(binary);
+  vtcCompilerFini(compiler);
+}
+
+}  // namespace
+
+int main() {
+  const double start = clang("/dev/null");
+  printf("OpenCL C to code in this process    ours    clang -O2, behind its start of %.0f ms\n", start);
+  for (const auto& file : std::filesystem::directory_iterator(KERNELS)) {
+    std::ifstream text(file.path());
+    const std::string source{std::istreambuf_iterator<char>(text), {}};
+    const double ours = timeOf(20, [&] { compileAndLoad(source); }), theirs = clang(file.path()) - start;
+    printf("  %-30s %6.1f ms  %6.1f ms  %.2f\n", file.path().filename().c_str(), ours, theirs, ours / theirs);
+  }
+}
