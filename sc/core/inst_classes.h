@@ -292,15 +292,11 @@ class SCInstImage : public SCInst {
   uint8_t extraValue = 0;       // a lower limit for the level of detail follows the coordinates
   uint8_t highBank = 0;
   uint8_t singleLane = 0;       // to be run by the first active lane alone
+  uint8_t signedTexels = 0;     // the program takes the texels for integers;
+  uint8_t unsignedTexels = 0;   // the coordinates of a gather then lie half a texel lower
 };
 SC_PLAIN_CLASS(SCInstImageSample, SCInstImage);
-class SCInstImageGather4 : public SCInstImage {
- public:
-  using SCInstImage::SCInstImage;
-  // The program takes the texels for integers. Its coordinates then lie half a texel lower.
-  uint8_t signedTexels = 0;
-  uint8_t unsignedTexels = 0;
-};
+SC_PLAIN_CLASS(SCInstImageGather4, SCInstImage);
 SC_PLAIN_CLASS(SCInstImageGather8, SCInstImage);
 SC_PLAIN_CLASS(SCInstImageLoad, SCInstImage);
 SC_PLAIN_CLASS(SCInstImageStore, SCInstImage);

@@ -62,7 +62,9 @@ bool MayReadHalves(const Expander& e, const SCInst* inst) {
   constexpr uint32_t kSamples = 0, kLoads = 1;               // bits of the shader's description
   const bool loads = inst->Is<SCInstImageLoad>();
   if (!loads && !inst->Is<SCInstImageSample>() && !inst->IsGather4()) return false;
-  if (inst->As<SCInstImage>()->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe | SCInstImage::D16)) return false;
+  const SCInstImage* image = inst->As<SCInstImage>();
+  if (image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe | SCInstImage::D16)) return false;
+  if (image->signedTexels || image->unsignedTexels) return false;
   if (inst->GetDst()->size <= 4 && !e.compiler->IsSwitchOn(Switch::UnsafeF16)) return false;
   return e.compiler->IsSwitchOn(Switch::MoreD16) && e.compiler->shaderInfo->GetMiscFlag(loads ? kLoads : kSamples);
 }

@@ -172,10 +172,8 @@ void IRTranslator::ImageRead(IRInst* inst) {
   SetDescriptor(made, made->GetResourceSrcIndex(), inst, resource, SCElementKind::Resource, 8);
   if (sampler) SetDescriptor(made, made->GetSamplerSrcIndex(), inst, sampler, SCElementKind::Sampler, 4);
 
-  if (SCInstImageGather4* gather = made->As<SCInstImageGather4>()) {
-    gather->signedTexels = inst->opData[2] == 3 ? 1 : 0;
-    gather->unsignedTexels = inst->opData[2] == 4 ? 1 : 0;
-  }
+  image->signedTexels = inst->opData[2] == 3 ? 1 : 0;
+  image->unsignedTexels = inst->opData[2] == 4 ? 1 : 0;
   if (flags & Gather) {                        // four texels' values of one channel
     if (flags & Packed) compiler->MissingStep("packed gathers");
     image->channels[inst->opData[5] & 3] = 1;

@@ -191,6 +191,39 @@ TEST(Expand, FlatImages) {
       }
 }
 
+// What chips lack of images: cubes that are read texel by texel are layers, halves come from whole numbers.
+TEST(Expand, FormsOfImages) {
+  for (uint32_t family = 1; family <= 6; ++family)
+    for (const char* form : {"dimension=4", "dimension=13", "dimension=2 imageFlags=8"}) {
+      const bool isCube = !strstr(form, "imageFlags");
+      if (!isCube && family > 3) continue;
+      sctest::OneOperation load(family, std::string("IMAGE_LOAD %0, _, s[16]:32 {channels=1/0/0/0 unnormalized=1 ") + form + "}",
+                                {12}, 4);
+      load.prepare = [isCube](sctest::Executor& run) {
+        run.memory.Map(0x1000, 4096);
+        for (uint32_t i = 0; i < 1024; ++i) run.memory.Word(0x1000 + 4 * i) = 0x3FC00000;          // 1.5
+        // The last layer's number is that of the last cube until it is changed.
+        const uint32_t image[] = {0x1000, 0, 8, 1, isCube ? 0u : 1u, isCube ? 10u : 2u, 0, 0};
+        std::copy(std::begin(image), std::end(image), &run.waves[0].scalar[16]);
+      };
+      EXPECT_EQ(std::vector<uint64_t>{isCube ? uint64_t(0x3FC00000) : 0x3E00}, load.Run({{0}})) << family << " " << form;
+    }
+}
+
+// Integers never come as halves, whatever a driver allows.
+TEST(Expand, TexelsAsHalves) {
+  for (const char* type : {"", " unsignedTexels=1"}) {
+    sctest::ComputeShader shader(7);
+    shader.Read(std::string("v1:16 = IMAGE_LOAD v[0]:8, _, s[16]:32 {channels=1/1/1/1 unnormalized=1 dimension=2") + type +
+                "}\nS_ENDPGM");
+    shader.compiler.switches.SetSwitch(Switch::MoreD16);
+    shader.description[0].miscFlags = 7;
+    ExpandEarly(&shader.compiler);
+    const SCInst* load = shader.compiler.cfg->GetMainEntryBlock()->GetFirstInst();
+    EXPECT_EQ(*type ? 16u : 8u, load->GetDst()->size) << type;
+  }
+}
+
 TEST(Expand, LanesReadEachOther) {
   for (uint32_t family = 1; family <= 7; ++family) {
     std::vector<uint64_t> values(64), lanes(64), expected(64);
