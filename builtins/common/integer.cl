@@ -90,6 +90,7 @@ INLINE long multiplyAddInRange(long x, long y, long z) {  // in 128 bits
   CONST t __clamp_##c(t x, t low, t high) { return x > high ? high : x < low ? low : x; }                \
   CONST t __clz_##c(t x) { return leadingZeros((UNSIGNED(t))x); }                                        \
   CONST t __popcount_##c(t x) { return __builtin_popcountl((UNSIGNED(t))x); }                            \
+  CONST t __popcnt_##c(t x) { return __popcount_##c(x); }                                                \
   CONST t __rotate_##c(t x, t bits) {                                                                    \
     const UNSIGNED(t) u = x;                                                                             \
     return u << (bits & SIGN_BIT(t)) | u >> (-(UNSIGNED(t))bits & SIGN_BIT(t));                          \
