@@ -115,6 +115,7 @@ DebugSectionAssembler::DebugSectionAssembler(const std::vector<DBGBlock*>& block
                                              const std::vector<ILFunction*>& functions)
     : functions(functions) {
   for (size_t i = 0; i < functions.size(); i++) functionIndex.emplace(functions[i]->name, i);
+  for (const auto& row : kSections) labels.emplace(row.name, 0);   // a section's name is where it begins
   bool reading = true;
   for (const DBGBlock* block : blocks)
     for (std::string_view statement : block->statements) reading = reading && assemble(Line(statement));

@@ -108,8 +108,10 @@ class ZORILMCAsmInfo final : public MCAsmInfo {
     HasSingleParameterDotFile = false;
     HasIdentDirective = false;
     SupportsDebugInformation = true;
+    UsesDwarfFileAndLocDirectives = false;   // they would stand among the instructions
     MaxInstLength = 16;
   }
+  bool isAcceptableChar(char c) const override { return c == ';' || MCAsmInfo::isAcceptableChar(c); }
 };
 
 void registerTarget(Target& target, const char* name, const char* description) {

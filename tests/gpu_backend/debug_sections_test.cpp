@@ -63,6 +63,7 @@ TEST(DebugSections, SectionsAndErrors) {
       {".byte 1\n.word 2\n.byte 3", "Unknown Token: .word\n"},
       {".byte 1\n  \n.byte 3", "Token:  Value: \n"},
       {".byte 1\n.long ;.none", "Token: ;.none\n"},
+      {".byte 1\n.long .debug_abbrev", ""},   // its beginning
   };
   for (const auto& c : cases) {
     testing::internal::CaptureStderr();

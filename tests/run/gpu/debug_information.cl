@@ -1,0 +1,12 @@
+// Labels of debug information stand among the instructions, its tables between functions.
+// RUN: %run -t gpus -o -g -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck %s
+// RUN: %run -t gpus -w -o -g -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck %s
+// CHECK: i32[]:0,4,12,24
+__attribute__((noinline)) int square(int x) { return x * x; }
+kernel void k(global int* y) {
+  const int i = get_global_id(0);
+  int sum = 0;
+  for (int j = 0; j < i; ++j) sum += y[i];
+  y[i] = sum + square(i) + i;
+  if (i == 1) y[i] = y[i] * 4 / 4;
+}
