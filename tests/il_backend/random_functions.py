@@ -405,6 +405,8 @@ class Program:
                     for shift in range(0, t.bits, 32):
                         moved = kernel.emit("lshr i128 %s, %d" % (part, shift))
                         word = kernel.emit("trunc i128 %s to i32" % moved)
+                        # Else LLVM joins the stores, and forgets on all targets to clear the bits above an i33.
+                        word = kernel.emit("xor i32 %s, %d" % (word, output + 1))
                         place = kernel.emit("getelementptr i32, i32%s* %%out, i32 %d" % (space, output))
                         kernel.line("store i32 %s, i32%s* %s" % (word, space, place))
                         output += 1
