@@ -330,8 +330,8 @@ void ZORILKernelText::declarePrivateMemory() {
   const uint32_t size = module.privateSizes[&info.function.getFunction()] = info.getPrivateSize() + called;
   if (size / 16 > 4096) info.addMessage(message::E013);
   if (size)
-    out << "dcl_typeless_uav_id(" << subtarget.resourceIdFor(ResourceKind::Private) << ")_stride(4)_length(" << size
-        << ")_access(private)\n";
+    out << "dcl_typeless_uav_id(" << subtarget.resourceIdFor(ResourceKind::Private) << ")_stride(4)_length("
+        << kFirstPrivateByte + size << ")_access(private)\n";
 }
 
 void ZORILKernelText::writeLiteralDeclarations() {

@@ -63,10 +63,13 @@ class ZORILInstrInfo final : public ZORILGenInstrInfo {
   const ZORILSubtarget& subtarget;
 };
 
+// No variable lies at address 0: a pointer to it would count as null.
+constexpr int kFirstPrivateByte = 16;
+
 class ZORILFrameLowering final : public TargetFrameLowering {
  public:
   explicit ZORILFrameLowering(const ZORILSubtarget& subtarget)
-      : TargetFrameLowering(StackGrowsUp, Align(16), 0, Align(1)), subtarget(subtarget) {}
+      : TargetFrameLowering(StackGrowsUp, Align(16), kFirstPrivateByte, Align(1)), subtarget(subtarget) {}
 
   void emitPrologue(MachineFunction&, MachineBasicBlock&) const override;
   void emitEpilogue(MachineFunction&, MachineBasicBlock&) const override;
