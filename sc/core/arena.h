@@ -48,6 +48,8 @@ class Arena {
 
   // Gives all chunks back. The arena stays usable.
   void ReleaseAll();
+  // Forgets what lies in the chunks, and uses them again: memory that is new costs more than all that a pass does with it.
+  void Recycle();
 
   // Raises the payload of later chunks. A release sets it back.
   void SetChunkSize(int32_t size) { chunkSize_ = size > int32_t(kDefaultChunk) ? size : kDefaultChunk; }
@@ -60,11 +62,13 @@ class Arena {
     uint32_t size;    // bytes, with this header
   };
 
+  Chunk* TakeSpare(uint32_t total);
   static uint32_t Aligned(uint32_t size) { return (size + alignof(void*) - 1) & -uint32_t(alignof(void*)); }
   void NewChunk(uint32_t size);
 
   Compiler* owner_;
   Chunk* chunks_ = nullptr;
+  Chunk *spare_ = nullptr, *spareLarge_ = nullptr;   // recycled: of the default size, and others
   char* current_ = nullptr;    // next free byte of the newest chunk
   char* end_ = nullptr;
   uint32_t chunkSize_ = kDefaultChunk;

@@ -334,7 +334,7 @@ void RunSteps(Compiler* compiler, const PipelineStep* step) {
     }
     if (compiler->printAfter && !strcmp(step->name, compiler->printAfter) && (compiler->cfg || compiler->oldIr))
       compiler->Print("%s", (compiler->cfg ? PrintCFG(compiler->cfg) : PrintOldIr(compiler->oldIr)).c_str());
-    if (step->frees) compiler->passArena()->ReleaseAll();
+    if (step->frees) compiler->passArena()->Recycle();
   }
 }
 
