@@ -48,7 +48,7 @@ class Arena {
 
   // Gives all chunks back. The arena stays usable.
   void ReleaseAll();
-  // Forgets what lies in the chunks, and uses them again: memory that is new costs more than all that a pass does with it.
+  // Forgets what lies in the chunks, and uses them again: new memory costs more than all that a pass does with it.
   void Recycle();
 
   // Raises the payload of later chunks. A release sets it back.
@@ -68,7 +68,7 @@ class Arena {
 
   Compiler* owner_;
   Chunk* chunks_ = nullptr;
-  Chunk *spare_ = nullptr, *spareLarge_ = nullptr;   // recycled: of the default size, and others
+  Chunk *spare_ = nullptr, *spareLarge_ = nullptr;  // recycled: of the default size, and others
   char* current_ = nullptr;    // next free byte of the newest chunk
   char* end_ = nullptr;
   uint32_t chunkSize_ = kDefaultChunk;

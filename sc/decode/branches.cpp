@@ -655,16 +655,21 @@ void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end) {
 }  // namespace
 
 ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler) {
-  const uint32_t* end = il + count;
-  bool any = false;
-  const uint32_t* at = il + 2;
   if (count < 2) return {il, count};
-  while (at && at != end && !any) {
+  bool branches = false, callsByTable = false;
+  const uint32_t *at = il + 2, *end = il + count;
+  while (at && at != end) {
     const uint32_t opcode = opcodeOf(*at);
-    any = opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
+    branches |= opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
+    callsByTable |= opcode == IL_fcall;
     at = skipInstruction(at, end);
   }
-  if (!any) return {il, count};                                // also when the stream is damaged: the decoder says so
+  if (!at) return {il, count};  // the stream is damaged: the decoder says so
+  if (callsByTable) {
+    const ILWords program = ReplaceTableCalls({il, count}, compiler);
+    il = program.il, count = program.count, end = il + count;
+  }
+  if (!branches) return {il, count};
 
   Vector<uint32_t> code(compiler->passArena());
   Literals literals;

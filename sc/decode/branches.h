@@ -11,4 +11,7 @@ struct ILWords {
 };
 ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler);
 
+// Calls through tables become switches over plain calls (function_tables.cpp).
+ILWords ReplaceTableCalls(ILWords program, Compiler* compiler);
+
 }  // namespace sc

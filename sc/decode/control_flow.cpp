@@ -276,8 +276,12 @@ bool ExpansionInfo::ExpandControlFlow() {
     case IL_ret: return LinkBlock(curBlock = new (cfg->arena) SubrExitBlock(compiler, funcEntryBlock_)), true;
 
     case IL_label: return true;                      // that no one jumps to: see branches.cpp
-    case IL_branch: case IL_branch_logicalz: case IL_branch_logicalnz: compiler->FatalError(SCFatalInternal);
-    case IL_dcl_function_table: case IL_dcl_interface_ptr: case IL_fcall: compiler->MissingStep("tables of functions");
+    case IL_branch:
+    case IL_branch_logicalz:
+    case IL_branch_logicalnz:
+    case IL_fcall: compiler->FatalError(SCFatalInternal);
+    case IL_dcl_function_table:
+    case IL_dcl_interface_ptr:
     case IL_dcl_function_body: case IL_nop: return true;
   }
   return false;

@@ -16,7 +16,7 @@
 #include <initializer_list>
 
 #include "sc/decode/function_state.h"
-#include "sc/oldir/ircfg.h"
+#include "sc/oldir/images.h"
 
 namespace sc {
 
@@ -131,18 +131,23 @@ class ExpansionInfo {
   bool ExpandSteps();
   friend class StepMachine;
 
+  // A resource or sampler that a source names: by its number, or as a descriptor of one or two halves.
+  struct Choice {
+    VRegInfo* reg[2] = {};
+    bool isDescriptor = false;
+  };
+
   // UAVs
   bool ExpandUavAccess();
   uint32_t ReadUavControlFlags(const ILResource& uav);
   ILResource DescribedUav(uint32_t accessFlags) const;
   void ChooseUav(IRInst* access, uint32_t flags);
-  VRegInfo* uavChoice_ = nullptr;
   IRSource PrepareUavAddress(const ILResource& uav, bool structured);
   IRInst* BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav);
-  void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, const IRSource& data);
+  void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, VRegInfo* data);
   void ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address);
-  IRSource ChangePrivateUav(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
-                            const IRSource& address, VRegInfo* data);
+  void ComputeAtomic(uint32_t opcode, uint32_t flags, VRegInfo* to, const IRSource& old, const IRSource& value,
+                     const IRSource& compared);
   IRSource RepeatUavExchange(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
                              const IRSource& address, VRegInfo* data);
 
@@ -162,18 +167,40 @@ class ExpansionInfo {
   IRSource ElementIndex(const ILOperand& index, uint32_t scale, bool post = false);
 
   // Images
+  Choice uavChoice_;  // of the access that is being expanded
   bool ExpandImageAccess();
   bool ExpandResourceInfo();
   bool ExpandSrvLoad();
   VRegInfo* LoadDescriptor(uint32_t id, bool sampler);
+  // Descriptors (descriptors.cpp)
+  Choice TakeChoice(uint32_t i);
+  VRegInfo* DescriptorHalf(const ILOperand& operand, uint32_t half);
+  void AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag);
+  IRSource DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice);
+  bool ExpandDescriptor();
+  void ExpandBufferInfo();
+  void ExpandSampleInfo();
+  void ExpandSamplePosition();
+  IRSource SampleCount(uint32_t id, const Choice* choice);
+  bool AsksNoSamples(uint32_t id) const;
+  // What lanes do with different numbers is done once for each number.
+  void OpenTurns(std::initializer_list<const Choice*> choices);
+  void CloseTurns();
+  void ToHalves(VRegInfo* value, uint32_t format);
+  void FromHalves(VRegInfo* value, bool isInteger);
+  void TurnCubeGradients(VRegInfo* cube, VRegInfo* gradients[2]);
+  void ZeroLayersOutOfRange(VRegInfo* result, VRegInfo* place, uint32_t id, const ILResource& image,
+                            const Choice* resource);
   VRegInfo* CopySource(uint32_t i);
-  void ExpandCubeCoordinates(VRegInfo* place, bool half);
+  void ExpandCubeCoordinates(VRegInfo* place, VRegInfo* gradients[2]);
   void EmitScaledCounterUpdate(VRegInfo* place);     // the layer of an array of cubes joins the face
   void ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILResource& image, uint32_t coordinates,
-                          VRegInfo* resourceReg);
-  VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg, bool isUav);
+                          const Choice* resource);
+  VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, const Choice* resource, bool isUav);
+  void DescribeImage(IRInst* access, uint32_t& source, uint32_t id, uint32_t sampler, const ILResource& image,
+                     const Choice& resource, const Choice& chosenSampler);
   static void SetSamplerField(IRInst* access, uint32_t field, uint32_t value);
-  static void SetImageFlags(IRInst* access, uint32_t extended, bool isBuffer);
+  static void SetImageFlags(IRInst* access, uint32_t extended);
   VRegInfo* arraySlice_ = nullptr;                   // `set_array_slice` gives the next sample its layer
 
   // Declarations

@@ -78,22 +78,56 @@ VRegInfo* ExpansionInfo::LoadDescriptor(uint32_t id, bool sampler) {
 VRegInfo* ExpansionInfo::CopySource(uint32_t i) {
   const IRSource source = ExpandSourceOperand(i);
   FlushQueuedInsts(false);
-  const uint32_t type = source.reg ? source.reg->regType : regtype::R;
-  if (type == regtype::IMG_DESC || type == regtype::SAMPLER_DESC) return source.reg;
   VRegInfo* copy = NewTemp();
   Emit(IrMovFloat, copy, kWriteAll, {source});
   return copy;
 }
 
-// (x, y, z) becomes a place on one of six faces: x, y from 1 to 2, z the face.
-void ExpansionInfo::ExpandCubeCoordinates(VRegInfo* place, bool half) {
-  VRegInfo* t = NewTemp();
-  if (half) Emit(IrFlt16ToFlt32, t, kWriteXYZ, {IRSource(place)});
+// (x, y, z) becomes a place on one of six faces: x, y from 1 to 2, z the face. Old programs want gradients on the face,
+// too.
+void ExpansionInfo::ExpandCubeCoordinates(VRegInfo* place, VRegInfo* gradients[2]) {
+  VRegInfo *t = NewTemp(), *cube = gradients ? NewTemp() : nullptr;
   constexpr uint32_t kZZXY = 0x01000202, kYXWX = 0x00030001;
-  Emit(IrCube, t, kWriteAll, {IRSource(half ? t : place, kZZXY)});
+  Emit(IrCube, t, kWriteAll, {IRSource(place, kZZXY)});
+  if (cube) Emit(IrMovFloat, cube, kWriteAll, {IRSource(t)});
   Emit(IrRecipIEEE, t, kWriteZ, {IRSource(t, kSwizzleZ).Abs()});
   Emit(IrMulAddIEEE, t, kWriteXY, {IRSource(t), IRSource(t, kSwizzleZ), IRSource::Float(1.5f)});
   Emit(IrMovFloat, place, kWriteXYZ, {IRSource(t, kYXWX)});
+  if (cube) TurnCubeGradients(cube, gradients);
+}
+
+// `cube`: the place on the face before it is divided, y and x; twice the major axis m; the face. With (s, t) the place
+// and (ds, dt, dm) the gradient along the face's axes, the quotients' gradient is (ds · m - s · dm) / m².
+void ExpansionInfo::TurnCubeGradients(VRegInfo* cube, VRegInfo* gradients[2]) {
+  VRegInfo *face = NewTemp(), *test = NewTemp(), *turned = NewTemp();
+  const IRSource x(face, kSwizzleX), y(face, kSwizzleY), w(cube, kSwizzleW), half(test, kSwizzleX);
+  Emit(IrMulFloat, face, kWriteX, {w, IRSource::Float(0.5f)});
+  Emit(IrTruncFloat, face, kWriteY, {x});     // the axis: 0 x, 1 y, 2 z
+  Emit(IrSetNE_Dx10, test, kWriteX, {y, x});  // its negative side
+  Emit(IrSetE_Dx10, test, kWriteY, {y, IRSource::Float(1)});
+  Emit(IrSetE_Dx10, face, kWriteZ, {w, IRSource::Float(5)});
+  Emit(IrSetE_Dx10, face, kWriteW, {w, IRSource::Float(0)});
+  Emit(IrOrInt, test, kWriteZ, {IRSource(face, kSwizzleZ), IRSource(face, kSwizzleW)});
+  Emit(IrSetNE_Dx10, test, kWriteW, {w, IRSource::Float(2)});
+  Emit(IrRecipIEEE, face, kWriteZ, {IRSource(cube, kSwizzleZ).Abs()});
+  Emit(IrMulIEEE, face, kWriteW, {IRSource(face, kSwizzleZ), IRSource(face, kSwizzleZ)});
+  for (uint32_t g = 0; g < 2; ++g) {
+    const IRSource gx(gradients[g], kSwizzleX), gy(gradients[g], kSwizzleY), gz(gradients[g], kSwizzleZ);
+    VRegInfo* major = NewTemp();
+    const IRSource m(major, kSwizzleX), tx(turned, kSwizzleX), ty(turned, kSwizzleY);
+    Emit(IrCmpSelEQ, major, kWriteX, {y, IRSource::Float(0), gz, gx});
+    Emit(IrCndEInt, major, kWriteX, {IRSource(test, kSwizzleY), m, gy});
+    Emit(IrCmpSelEQ, major, kWriteX, {half, IRSource::Float(0), -m, m});
+    Emit(IrAddFloat, major, kWriteX, {m, m});
+    Emit(IrCmpSelEQ, turned, kWriteX, {y, IRSource::Float(0), gx, gz});
+    Emit(IrCndEInt, turned, kWriteX, {IRSource(test, kSwizzleZ), tx, -tx});
+    Emit(IrCndEInt, turned, kWriteY, {IRSource(test, kSwizzleY), gy, gz});
+    Emit(IrCndEInt, turned, kWriteY, {IRSource(test, kSwizzleW), ty, -ty});
+    Emit(IrMulIEEE, turned, kWriteXY, {IRSource(turned), IRSource(cube, kSwizzleZ).Abs()});
+    constexpr uint32_t kYX = 0x01000001;
+    Emit(IrMulAddIEEE, turned, kWriteXY, {-IRSource(cube, kYX), m, IRSource(turned)});
+    Emit(IrMulIEEE, gradients[g], kWriteXY, {IRSource(turned), IRSource(face, kSwizzleW)});
+  }
 }
 
 void ExpansionInfo::EmitScaledCounterUpdate(VRegInfo* place) {
@@ -101,13 +135,23 @@ void ExpansionInfo::EmitScaledCounterUpdate(VRegInfo* place) {
   Emit(IrMovFloat, place, kWriteW, {IRSource::Int(0)});
 }
 
+// ---- Halves: IL can have coordinates and results of 16 bits. The images get and give 32.
+
+void ExpansionInfo::FromHalves(VRegInfo* value, bool isInteger) {
+  if (!value) return;
+  if (isInteger) Emit(IrAndInt, value, kWriteAll, {IRSource(value), IRSource::Int(0xFFFF)});
+  else Emit(IrFlt16ToFlt32, value, kWriteAll, {IRSource(value)});
+}
+
+void ExpansionInfo::ToHalves(VRegInfo* value, uint32_t format) {
+  if (format == FormatSint || format == FormatUint)
+    Emit(IrAndInt, value, kWriteAll, {IRSource(value), IRSource::Int(0xFFFF)});
+  else Emit(IrFlt32ToFlt16, value, kWriteAll, {IRSource(value)});
+}
+
 bool ExpansionInfo::ExpandImageAccess() {
   const ImageOp* op = FindImageOp(inst.opcode);
   if (!op) return false;
-  if (compiler->IsSwitchOn(Switch::Dx9Fetch4) && op->opcode[0] == IrFetch4) compiler->MissingStep("gathers of old programs");
-  if (compiler->IsSwitchOn(Switch::CubeGradients) && op->flags & Gradients) compiler->MissingStep("gradients on cubes");
-  if (compiler->IsSwitchOn(Switch::ArraySampleFixup) && op->flags & Load) compiler->MissingStep("layers out of range");
-
   const uint32_t token = inst.token, extended = inst.extended();
   const bool byRegister = token & kIndexed;
   const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : token >> 16 & 255;
@@ -133,47 +177,62 @@ bool ExpansionInfo::ExpandImageAccess() {
   auto take = [&](bool present) { return present ? CopySource(next++) : nullptr; };
   VRegInfo* reference = take(op->flags & Compare);
   VRegInfo* lod = take(op->flags & (Lod | Bias));
-  VRegInfo* gradientX = take(op->flags & Gradients);
-  VRegInfo* gradientY = take(op->flags & Gradients);
+  VRegInfo* gradients[2] = {take(op->flags & Gradients), take(op->flags & Gradients)};
   VRegInfo* offset = take(op->flags & Offset);
-  VRegInfo* resourceReg = take(byRegister);
-  VRegInfo* samplerReg = take(byRegister);
+  const Choice resource = byRegister ? TakeChoice(next) : Choice(),
+               chosenSampler = byRegister ? TakeChoice(next + 1) : Choice();
+  const bool isLoad = op->flags & Load;
+  if (extended & ExtA16) FromHalves(place, isLoad), FromHalves(lod, false);
+  if (extended & ExtG16) FromHalves(gradients[0], false), FromHalves(gradients[1], false);
 
   // Coordinates
-  const bool isLoad = op->flags & Load;
   const bool isCube = image.dimension == DimCube || image.dimension == DimCubeArray || image.dimension == DimCubePlusW;
-  bool half = extended & ExtA16;
-  const bool halfCube = isCube && half && !isLoad;
-  if (isCube && !isLoad) ExpandCubeCoordinates(place, half), half = false;
+  const bool turnsGradients = op->flags & Gradients && compiler->IsSwitchOn(Switch::CubeGradients);
+  if (isCube && !isLoad) ExpandCubeCoordinates(place, turnsGradients ? gradients : nullptr);
   if (image.dimension == DimCubeArray) {
     if (isLoad) {
       EmitScaledCounterUpdate(place);
     } else {
       VRegInfo* layer = extended & ExtClamp && arraySlice_ ? arraySlice_ : place;
       arraySlice_ = nullptr;
-      if (halfCube) Emit(IrFlt16ToFlt32, layer, kWriteW, {IRSource(layer, kSwizzleW)});
       Emit(IrRoundNearestEven, layer, kWriteW, {IRSource(layer, kSwizzleW)});
       Emit(IrMulAddIEEE, place, kWriteZ, {IRSource(layer, kSwizzleW), IRSource::Float(8), IRSource(place, kSwizzleZ)});
     }
   }
   const bool isArray =
       image.dimension == Dim1DArray || image.dimension == Dim2DArray || image.dimension == Dim2DMsaaArray;
-  if (isArray && !isLoad && inst.opcode != IL_getlod) {
-    const uint32_t c = image.dimension == Dim1DArray ? 1 : 2;
-    Emit(half ? IrRoundNear_F16 : IrRoundNearestEven, place, SingleChannelMask(c), {IRSource(place)});
-  }
+  if (isArray && !isLoad && inst.opcode != IL_getlod)
+    Emit(IrRoundNearestEven, place, SingleChannelMask(image.dimension == Dim1DArray ? 1 : 2), {IRSource(place)});
 
   bool separate = op->separate[byRegister];
-  const uint32_t opcode = separate ? op->separate[byRegister] : op->opcode[byRegister];
+  uint32_t opcode = separate ? op->separate[byRegister] : op->opcode[byRegister];
   separate |= op->flags & Offset && !(op->flags & Gather);
   if (!separate) {
-    const uint32_t move = halfCube ? IrFlt16ToFlt32 : IrMovFloat;
-    if (reference && op->flags & RefInZ) Emit(move, place, kWriteZ, {IRSource(reference, kSwizzleX)});
-    if (reference && op->flags & RefInW) Emit(move, place, kWriteW, {IRSource(reference, kSwizzleX)});
-    if (lod && op->flags & LodInW) Emit(move, place, kWriteW, {IRSource(lod, kSwizzleX)});
+    if (reference && op->flags & RefInZ) Emit(IrMovFloat, place, kWriteZ, {IRSource(reference, kSwizzleX)});
+    if (reference && op->flags & RefInW) Emit(IrMovFloat, place, kWriteW, {IRSource(reference, kSwizzleX)});
+    if (lod && op->flags & LodInW) Emit(IrMovFloat, place, kWriteW, {IRSource(lod, kSwizzleX)});
   }
-  const uint32_t coordinates = extended >> 2 & 3 ? extended >> 2 & 3 : image.kind;     // 1 normalised, 2 in texels
-  if (op->flags & Gather && compiler->family != 7) ShiftIntegerGather(place, id, image, coordinates, resourceReg);
+  uint32_t coordinates = extended >> 2 & 3 ? extended >> 2 & 3 : image.kind;  // 1 normalised, 2 in texels
+  if (extended & (ExtNonUniformResource | ExtNonUniformSampler)) OpenTurns({&resource, &chosenSampler});
+  const bool byOldRule = op->opcode[0] == IrFetch4 && compiler->IsSwitchOn(Switch::Dx9Fetch4);
+  if (byOldRule) {
+    // Old programs gather around the texel, in the image that the level of detail chooses.
+    const uint32_t c = image.dimension == Dim2D ? 2 : 3;
+    VRegInfo* level = NewTemp();
+    IRInst* ask = BuildInst(byRegister ? IrGetDX101LODExt : IrGetDX101LOD, level, kWriteX, {IRSource(place)});
+    uint32_t source = 1;
+    DescribeImage(ask, source, id, sampler, image, resource, chosenSampler);
+    EmitInst(ask);
+    Emit(IrMovFloat, place, SingleChannelMask(c), {IRSource(level, kSwizzleX)});
+    Emit(IrF2IntFloor, level, kWriteX, {IRSource(level, kSwizzleX)});
+    VRegInfo* size = QueryImage(id, image, IRSource(level, kSwizzleX), byRegister ? &resource : nullptr, false);
+    Emit(IrInt2F, size, kWriteXY, {IRSource(size)});
+    Emit(IrMulAddFloat, place, kWriteXY, {IRSource(place), IRSource(size), IRSource::Float(0.5f)});
+    opcode = byRegister ? IrGather4_L_EXT : IrGather4_L;
+    coordinates = 2;
+  } else if (op->flags & Gather && compiler->family != 7) {
+    ShiftIntegerGather(place, id, image, coordinates, byRegister ? &resource : nullptr);
+  }
 
   // The instruction
   const bool fromBuffer = isLoad && image.dimension == DimBuffer && inst.opcode == IL_load;
@@ -185,28 +244,15 @@ bool ExpansionInfo::ExpandImageAccess() {
   add(IRSource(place, placeSwizzle));
   if (fromBuffer) {
     access->opData[3] = id;
+    if (byRegister) AddChoice(access, source, resource, 1, IrResultDescriptor);
+    access->opData[10] |= extended & (ExtResidency | ExtWarning) ? 2 : 0;
   } else {
-    access->SetMemIndexAndClearValid(id);
-    access->opData[1] = image.dimension;
-    access->opData[2] = image.format;
     if (separate && lod) add(IRSource(lod, kSwizzleX));
     if (separate && reference) add(IRSource(reference, kSwizzleX));
-    if (gradientX) add(IRSource(gradientX)), add(IRSource(gradientY));
+    if (gradients[0]) add(IRSource(gradients[0])), add(IRSource(gradients[1]));
     if (offset) add(IRSource(offset));
-  }
-  if (byRegister) {
-    add(IRSource(resourceReg, kXYYY));
-    if (!isLoad) add(IRSource(samplerReg, kXYYY));
-    access->resultFlags |= (extended & ExtIndirect ? 1 << 20 : 0) | (extended & ExtDirect ? 1 << 21 : 0) |
-                           (extended & ExtNonUniformResource ? 1 << 22 : 0) |
-                           (extended & ExtNonUniformSampler ? 1 << 23 : 0);
-  } else if (!fromBuffer) {
-    add(IRSource(LoadDescriptor(id, false)));
-    if (!isLoad) add(IRSource(LoadDescriptor(sampler, true)));
-  }
-  access->srcCount = std::max<int32_t>(access->srcCount, source);
-  SetImageFlags(access, extended, fromBuffer);
-  if (!fromBuffer) {
+    DescribeImage(access, source, id, sampler, image, resource, chosenSampler);
+    SetImageFlags(access, extended);
     access->opData[3] = coordinates == 2 || isLoad;
     access->opData[5] = op->flags & Gather && !(op->flags & Packed) ? extended & 3 : 0;
     access->opData[9] = op->flags & Packed ? extended >> 22 & 7 : 0;
@@ -214,30 +260,63 @@ bool ExpansionInfo::ExpandImageAccess() {
       for (uint32_t c = 0; c < 3; ++c) SetSamplerField(access, 4 + c, *texels >> 8 * c & 255);
     access->sampler[4] = sampler;
   }
+  access->srcCount = std::max<int32_t>(access->srcCount, source);
 
   // All channels of a temporary: what IL doesn't write stays.
   VRegInfo* result = NewTemp();
   access->SetDst(result, kWriteAll);
   EmitInst(access);
-  if (extended & (ExtResidency | ExtWarning)) {
-    IRInst* code = BuildInst(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteAll, {IRSource(result, kSwizzleW)});
-    code->opData[0] = 1;
-    EmitInst(code);
-  }
-  WriteResult(IRSource(result));
+  if (extended & (ExtResidency | ExtWarning))
+    Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX, {IRSource(result, kSwizzleX)});
+  if (isLoad && isArray && compiler->IsSwitchOn(Switch::ArraySampleFixup))
+    ZeroLayersOutOfRange(result, place, id, image, byRegister ? &resource : nullptr);
+  if (extended & (ExtNonUniformResource | ExtNonUniformSampler)) CloseTurns();
+  if (extended & ExtD16 && inst.opcode != IL_getlod) ToHalves(result, image.format);
+  constexpr uint32_t kZXYW = 0x03010002;
+  WriteResult(
+      IRSource(result, byOldRule && !compiler->IsSwitchOn(Switch::Dx9Fetch4NoSwizzle) ? kZXYW : kIdentitySwizzle));
   return FlushQueuedInsts(true), true;
+}
+
+// Which image and sampler it reads, behind its other sources.
+void ExpansionInfo::DescribeImage(IRInst* access, uint32_t& source, uint32_t id, uint32_t sampler,
+                                  const ILResource& image, const Choice& resource, const Choice& chosenSampler) {
+  const bool isLoad = FindImageOp(inst.opcode)->flags & Load;
+  access->SetMemIndexAndClearValid(id);
+  access->opData[1] = image.dimension;
+  access->opData[2] = image.format;
+  if (resource.reg[0]) {
+    AddChoice(access, source, resource, 2, IrResultDescriptor);
+    if (!isLoad) AddChoice(access, source, chosenSampler, 1, IrResultSamplerDescriptor);
+  } else {
+    SetSource(access, ++source, IRSource(LoadDescriptor(id, false)));
+    if (!isLoad) SetSource(access, ++source, IRSource(LoadDescriptor(sampler, true)));
+  }
+  access->srcCount = std::max<int32_t>(access->srcCount, source);
+}
+
+// Layers that an array doesn't have read as 0.
+void ExpansionInfo::ZeroLayersOutOfRange(VRegInfo* result, VRegInfo* place, uint32_t id, const ILResource& image,
+                                         const Choice* resource) {
+  const uint32_t c = image.dimension == Dim1DArray ? 1 : 2;
+  const IRSource level = image.dimension == Dim2DMsaaArray ? IRSource::Int(0) : IRSource(place, kSwizzleW);
+  VRegInfo* size = QueryImage(id, image, level, resource, false);
+  const IRSource layers(size, Replicate(uint8_t(c)));
+  Emit(IrMaxUInt, size, kWriteX, {layers, IRSource::Int(1)});
+  Emit(IrSetGEUint, size, kWriteX, {IRSource(place, Replicate(uint8_t(c))), IRSource(size, kSwizzleX)});
+  Emit(IrCndEInt, result, kWriteAll, {IRSource(size, kSwizzleX), IRSource(result), IRSource::Float(0)});
 }
 
 // Gathers from integer images choose their texels as if they were between two: half a texel is too much.
 void ExpansionInfo::ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILResource& image, uint32_t coordinates,
-                                       VRegInfo* resourceReg) {
+                                       const Choice* resource) {
   const bool isFlat = image.dimension == Dim2D || image.dimension == Dim2DArray || image.dimension == DimCube ||
                       image.dimension == DimCubeArray;
   if (!isFlat || (image.format != FormatSint && image.format != FormatUint)) return;
   if (coordinates == 2) {
     Emit(IrAddFloat, place, kWriteXY, {IRSource(place), IRSource::Float(-0.5f)});
   } else if (coordinates == 1) {
-    VRegInfo* size = QueryImage(id, image, IRSource::Int(0), resourceReg, false);
+    VRegInfo* size = QueryImage(id, image, IRSource::Int(0), resource, false);
     for (uint32_t opcode : {uint32_t(IrInt2F), uint32_t(IrRecipIEEE)})
       for (uint32_t c = 0; c < 2; ++c) Emit(opcode, size, SingleChannelMask(c), {IRSource(size, Replicate(uint8_t(c)))});
     Emit(IrMulAddFloat, place, kWriteXY, {IRSource(size), IRSource::Float(-0.5f), IRSource(place)});
@@ -249,15 +328,10 @@ void ExpansionInfo::SetSamplerField(IRInst* access, uint32_t field, uint32_t val
   word = (word & ~(0xFFFFu << 16 * (field % 2))) | value << 16 * (field % 2);
 }
 
-void ExpansionInfo::SetImageFlags(IRInst* access, uint32_t extended, bool isBuffer) {
-  if (isBuffer) {
-    access->opData[10] |= (extended & ExtResidency ? 2 : 0) | (extended & ExtD16 ? 4 : 0);
-    return;
-  }
-  static constexpr struct { uint32_t extended, flag; } kFlags[] = {
-      {ExtResidency, 1 << 1}, {ExtClamp, 1 << 2}, {ExtWarning, 1 << 3}, {ExtD16, 1 << 4},
-      {ExtA16, 1 << 5},       {ExtGa, 1 << 6},    {ExtG16, 1u << 31},
-  };
+void ExpansionInfo::SetImageFlags(IRInst* access, uint32_t extended) {
+  static constexpr struct { uint32_t extended, flag;
+  } kFlags[] = {
+      {ExtResidency, ImageStatus}, {ExtClamp, ImageClampsLod}, {ExtWarning, ImageWarns}, {ExtGa, ImageAnyLod}};
   for (const auto& f : kFlags)
     if (extended & f.extended) access->opData[7] |= f.flag;
   if (extended & ExtLodNotZero) SetSamplerField(access, 3, 1);
@@ -267,16 +341,17 @@ void ExpansionInfo::SetImageFlags(IRInst* access, uint32_t extended, bool isBuff
 // ---- Questions
 
 // Width, height, depth or layers, levels
-VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const IRSource& level, VRegInfo* resourceReg,
+VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const IRSource& level, const Choice* resource,
                                     bool isUav) {
   VRegInfo* result = NewTemp();
-  IRInst* query = BuildInst(resourceReg ? IrGetResourceEXT : IrGetResource, result, kWriteAll, {level});
+  IRInst* query = BuildInst(resource ? IrGetResourceEXT : IrGetResource, result, kWriteAll, {level});
   query->SetMemIndexAndClearValid(id);
   query->opData[1] = image.dimension;
   query->opData[2] = image.format;
-  const bool readsDescriptor = resourceReg || !isUav;          // translation finds a UAV's by its number
-  if (readsDescriptor) SetSource(query, 2, resourceReg ? IRSource(resourceReg, kXYYY) : IRSource(LoadDescriptor(id, false)));
-  query->srcCount = 1 + readsDescriptor;
+  uint32_t source = 1;  // translation finds a UAV's descriptor by its number
+  if (resource) AddChoice(query, source, *resource, 2, IrResultDescriptor);
+  else if (!isUav) SetSource(query, ++source, IRSource(LoadDescriptor(id, false)));
+  query->srcCount = source;
   EmitInst(query);
   return result;
 }
@@ -292,8 +367,9 @@ bool ExpansionInfo::ExpandResourceInfo() {
     WriteResult(IRSource::Float(0));
     return FlushQueuedInsts(true), true;
   }
-  VRegInfo *level = CopySource(0), *resourceReg = byRegister ? CopySource(1) : nullptr;
-  VRegInfo* result = QueryImage(id, image, IRSource(level), resourceReg, isUav);
+  VRegInfo* level = CopySource(0);
+  const Choice resource = byRegister ? TakeChoice(1) : Choice();
+  VRegInfo* result = QueryImage(id, image, IRSource(level), byRegister ? &resource : nullptr, isUav);
 
   const uint32_t dimension = image.dimension;
   const bool hasOneSize = dimension == 1, hasTwoSizes = dimension == Dim2D || dimension == Dim2DMsaa;
@@ -323,19 +399,34 @@ bool ExpansionInfo::ExpandSrvLoad() {
   }
   static constexpr uint16_t kOpcodes[2][2] = {{IrLdSrvBufferEK, IrLdSrvBufferEKExt},
                                               {IrLdSrvStructBufferEK, IrLdSrvStructBufferEKExt}};
-  VRegInfo *place = CopySource(0), *resourceReg = byRegister ? CopySource(1) : nullptr;
+  VRegInfo *place = CopySource(0), *result = NewTemp();
+  const Choice resource = byRegister ? TakeChoice(1) : Choice();
+  const bool isDivergent = extended >> 11 & 1 && byRegister, hasStatus = extended >> 7 & 1, isHalf = extended >> 9 & 1;
+  if (isDivergent) OpenTurns({&resource});
   IRInst* load = cfg->NewInst(kOpcodes[isStruct][byRegister]);
-  ApplyIlDst(load, inst.dst[0]);
+  load->SetDst(result, MaskOf(inst.dst[0]));
   SetSource(load, 1, IRSource(place, isStruct ? kXYYY : kSwizzleX));
-  SetSource(load, 2, resourceReg ? IRSource(resourceReg, kXYYY) : IRSource(LoadDescriptor(id, false)));
-  load->srcCount = std::max(load->srcCount, 2);
-  load->opData[0] = extended & 15;
+  uint32_t source = 1;
+  if (byRegister) AddChoice(load, source, resource, 1, IrResultDescriptor);
+  else SetSource(load, ++source, IRSource(LoadDescriptor(id, false)));
+  load->srcCount = source;
+  load->opData[0] = extended & 15;  // data format, number format
   load->opData[1] = extended >> 4 & 7;
   load->opData[3] = id;
   load->opData[8] = byRegister && inst.words.resourceType ? *inst.words.resourceType / 4 : cfg->images.At(id).stride;
-  load->opData[10] |= (extended >> 7 & 1) << 1 | (extended >> 9 & 1) << 2;
-  load->resultFlags |= (extended >> 8 & 1) << 21 | (extended >> 11 & 1) << 22;
+  load->opData[10] |= hasStatus ? 2 : 0;
   EmitInst(load);
+  if (hasStatus) {
+    const uint32_t last = std::max(0, LastWrittenChannel(load->GetDstMask()));
+    Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX,
+         {IRSource(result, Replicate(uint8_t(last)))});
+  }
+  if (isDivergent) CloseTurns();
+  constexpr uint32_t kUintNumbers = 4, kSintNumbers = 5;
+  const uint32_t numbers = extended >> 4 & 7;
+  const bool isInteger = !(extended & 15) || numbers == kUintNumbers || numbers == kSintNumbers;
+  if (isHalf) ToHalves(result, isInteger ? uint32_t(FormatUint) : 0);
+  WriteResult(IRSource(result));
   return FlushQueuedInsts(true), true;
 }
 

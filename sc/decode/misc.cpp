@@ -19,8 +19,32 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
     case IL_sleep: case IL_debugtrap:
       return EmitAlone(BuildInst(inst.opcode == IL_sleep ? IrSleep : IrTrap, nullptr, 0, {IRSource::Int(inst.data[0])})), true;
     case IL_wakeup: return EmitAlone(cfg->NewInst(IrWakeup)), true;
-    case IL_uav_arena_load: case IL_uav_arena_store: return true;      // of other chips
+    case IL_uav_arena_load:
+    case IL_uav_arena_store:
+    case IL_scatter: return true;  // of other chips
     case IL_resinfo: return ExpandResourceInfo();
+    case IL_bufinfo: return ExpandBufferInfo(), true;
+    case IL_sampleinfo: return ExpandSampleInfo(), true;
+    case IL_samplepos: return ExpandSamplePosition(), true;
+    case IL_load_descriptor:
+    case IL_set_descriptor: return ExpandDescriptor();
+    case IL_sample_return_code:
+      PrepareILDestination(inst.dst[0], IrMovFloat);
+      WriteResult(IRSource(GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kSwizzleX));
+      return FlushQueuedInsts(true), true;
+    case IL_ordered_count: {
+      PrepareILDestination(inst.dst[0], 0);
+      VRegInfo *value = CopySource(0), *wave = CopySource(1), *found = NewTemp();
+      IRInst* count =
+          BuildInst(IrGdsOrderedCount, found, kWriteX, {IRSource(value, kSwizzleX), IRSource(wave, kSwizzleX)});
+      count->opData[0] = token >> 16 & 255;  // place in the counters, 1 release 2 done, operation
+      count->opData[1] = token >> 24 & 3;
+      count->opData[2] = token >> 26 & 3;
+      EmitInst(count);
+      Emit(IrProjection, GetILRegister(regtype::GDS, 0), kWriteAll, {IRSource(found, kSwizzleX)});
+      WriteResult(IRSource(found, kSwizzleX));
+      return FlushQueuedInsts(true), true;
+    }
     case IL_srv_raw_load: case IL_srv_struct_load: return ExpandSrvLoad();
     case IL_mov_lit: {
       const ILOperand& operand = inst.dst[0];

@@ -63,14 +63,16 @@ Access AccessOf(uint32_t opcode) {
 
 constexpr uint32_t kBufferDimension = 7, kArrayOfCubes = 13, kReverseSubtract = 6;
 
+// 1 maximum … 11 exclusive or
+uint32_t OperationOf(uint32_t flags) { return flags / (IrUavOperation & -IrUavOperation) % 16; }
+
 bool HasUavAtomic(uint32_t family, uint32_t opcode, uint32_t flags) {
   const auto has = [family](hw::Inst inst) { return kHwInsts[inst].Number(family) >= 0; };
   switch (opcode) {
     case IrUavFmin:
     case IrUavFmax: return has(hw::buffer_atomic_fmin);
     case IrUavFcmpSt: return has(hw::buffer_atomic_fcmpswap);
-    case IrUavAtomic:
-      return flags / (IrUavOperation & -IrUavOperation) % 16 != kReverseSubtract || has(hw::buffer_atomic_rsub);
+    case IrUavAtomic: return OperationOf(flags) != kReverseSubtract || has(hw::buffer_atomic_rsub);
   }
   return true;
 }
@@ -111,8 +113,10 @@ ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
 
 void ExpansionInfo::ChooseUav(IRInst* access, uint32_t flags) {
   if (!(flags & IrUavIndexed)) return;
-  SetSource(access, 3, IRSource(uavChoice_, kSwizzleX));
-  access->srcCount = 3;
+  uint32_t source = 2;
+  const bool isImage = access->memKind() == ILResource::Typed && access->memDimension() != DimBuffer;
+  AddChoice(access, source, uavChoice_, isImage ? 2 : 1, IrResultDescriptor);
+  access->srcCount = source;
 }
 
 IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav) {
@@ -141,9 +145,11 @@ IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured
   }
   const bool isCubeArray = uav.kind == ILResource::Typed && uav.dimension == kArrayOfCubes;
   const bool hasMip = inst.opcode == IL_uav_load_mip || inst.opcode == IL_uav_store_mip;
-  if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip) return source;
+  const bool isHalf = inst.extended() >> 18 & 1;
+  if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip && !isHalf) return source;
   VRegInfo* address = NewTemp();
   Emit(IrMovFloat, address, kWriteAll, {source});
+  if (isHalf) FromHalves(address, true);
   if (isCubeArray) EmitScaledCounterUpdate(address);
   if (hasMip) {
     const IRSource mip = ExpandSourceOperand(inst.opcode == IL_uav_load_mip ? 1 : 2);
@@ -173,20 +179,24 @@ bool ExpansionInfo::ExpandUavAccess() {
   const IRSource address = PrepareUavAddress(uav, flags & IrUavStructured || uav.kind == ILResource::Structured);
   VRegInfo* memory = GetILRegister(regtype::UAV, id);
   if (isChosen) {
-    uavChoice_ = CopySource(inst.words.srcs - 1);
+    uavChoice_ = TakeChoice(inst.words.srcs - 1);
     OpenFence(false, false, false, true, false);  // it may be any of them: none may pass another one's accesses
   }
 
+  const bool isInteger = uav.format == 3 || uav.format == 4, isHalf = flags & IrUavHalfData;
   if (isLoad) {
     IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
-    ApplyIlDst(load, inst.dst[0]);
+    VRegInfo* halves = isHalf ? NewTemp() : nullptr;
+    if (halves) load->SetDst(halves, MaskOf(inst.dst[0]));
+    else ApplyIlDst(load, inst.dst[0]);
     SetSource(load, 1, IRSource(memory));
     SetSource(load, 2, address);
     ChooseUav(load, flags);
     EmitInst(load);
+    if (halves) ToHalves(halves, uav.format), WriteResult(IRSource(halves));
   } else if (isStore) {
-    const IRSource data = ExpandSourceOperand(1);
-    FlushQueuedInsts(false);
+    VRegInfo* data = CopySource(1);
+    if (isHalf) FromHalves(data, isInteger);
     StoreToUav(flags, id, uav, address, data);
   } else {
     ExpandUavAtomic(access.opcode, flags, id, uav, address);
@@ -198,12 +208,10 @@ bool ExpansionInfo::ExpandUavAccess() {
 
 // What lies side by side in memory goes into one instruction. A mask with gaps makes several.
 void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
-                               const IRSource& data) {
+                               VRegInfo* data) {
   const bool isImage = uav.kind == ILResource::Typed;
   const uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
   VRegInfo* memory = GetILRegister(regtype::UAV, id);
-  VRegInfo* values = NewTemp();
-  Emit(IrMovFloat, values, kWriteAll, {data});
   for (uint32_t first = 0; first < 4; ++first) {
     if (!IsWritten(mask, first)) continue;
     uint32_t last = first, swizzle = kUnusedSwizzle;
@@ -221,7 +229,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
     }
     IRInst* store = BuildUavAccess(IrUavStore, flags, id, uav);
     store->SetDst(memory, kWriteAll);
-    SetSource(store, 1, IRSource(values, swizzle));
+    SetSource(store, 1, IRSource(data, swizzle));
     SetSource(store, 2, at);
     ChooseUav(store, flags);
     EmitInst(store);
@@ -240,18 +248,37 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   if (compares && wide) Emit(IrMovFloat, value, kWriteZW, {compared.Swizzled(0x01000100)});
   if (compares && !wide) Emit(IrMovFloat, value, kWriteY, {compared[0]});
 
-  const bool isPrivate = uav.mode == ILResource::kPrivate;
-  if (isPrivate || !HasUavAtomic(compiler->family, opcode, flags)) {
-    const auto exchange = isPrivate ? &ExpansionInfo::ChangePrivateUav : &ExpansionInfo::RepeatUavExchange;
-    const IRSource found = (this->*exchange)(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav, address, value);
+  if (wide) flags |= IrUav64;
+  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  if (uav.mode == ILResource::kPrivate) {  // no one else is there
+    VRegInfo *old = NewTemp(), *fresh = NewTemp();
+    const uint32_t dwords = (flags & ~uint32_t(IrUavOperation | IrUavSigned)) | IrUavDwords;
+    IRInst* load = BuildUavAccess(IrUavLoad, dwords, id, uav);
+    load->SetDst(old, wide ? kWriteXY : kWriteX);
+    SetSource(load, 1, IRSource(memory));
+    SetSource(load, 2, address);
+    EmitInst(load);
+    const IRSource found(old, wide ? kXYXY : kSwizzleX);
+    ComputeAtomic(opcode, flags, fresh, found, IRSource(value, wide ? kXYXY : kSwizzleX),
+                  IRSource(value, wide ? kZWZW : kSwizzleY));
+    IRInst* store = BuildUavAccess(IrUavStore, dwords, id, uav);
+    store->SetDst(memory, kWriteAll);
+    const uint32_t x = WithChannel(kUnusedSwizzle, 0, 0);
+    SetSource(store, 1, IRSource(fresh, wide ? WithChannel(x, 1, 1) : x));
+    SetSource(store, 2, address);
+    EmitInst(store);
+    if (inst.words.dsts) WriteResult(found);
+    return;
+  }
+  if (!HasUavAtomic(compiler->family, opcode, flags)) {
+    const IRSource found = RepeatUavExchange(opcode, flags, id, uav, address, value);
     if (inst.words.dsts) WriteResult(found);
     return;
   }
 
   uint32_t swizzle = kUnusedSwizzle;
   for (uint32_t c = 0; c < (wide ? 2u : 1u) << compares; ++c) swizzle = WithChannel(swizzle, c, uint8_t(c));
-  IRInst* atomic = BuildUavAccess(opcode, flags | (wide ? uint32_t(IrUav64) : 0), id, uav);
-  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  IRInst* atomic = BuildUavAccess(opcode, flags, id, uav);
   atomic->SetDst(memory, kWriteAll);
   SetSource(atomic, 1, IRSource(value, swizzle));
   SetSource(atomic, 2, address);
@@ -262,61 +289,50 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   WriteResult(IRSource(value, wide ? 0x01000100 : kSwizzleX));
 }
 
-// Memory that a lane has for itself: nobody comes between a load and a store.
-IRSource ExpansionInfo::ChangePrivateUav(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
-                                         const IRSource& address, VRegInfo* data) {
+// What the operation leaves in memory, for channel x, or x and y.
+void ExpansionInfo::ComputeAtomic(uint32_t opcode, uint32_t flags, VRegInfo* to, const IRSource& old,
+                                  const IRSource& value, const IRSource& compared) {
   const bool wide = flags & IrUav64, isSigned = flags & IrUavSigned;
   const uint32_t mask = wide ? kWriteXY : kWriteX;
-  VRegInfo *memory = GetILRegister(regtype::UAV, id), *found = NewTemp(), *changed = NewTemp(), *test = NewTemp();
-  const IRSource value(data, wide ? kXYXY : kSwizzleX), second(data, wide ? kZWZW : kSwizzleY),
-      old(found, wide ? kXYXY : kSwizzleX), next(changed, wide ? kXYXY : kSwizzleX), minusOne = IRSource::Int(~0u);
-  const uint32_t access = (flags & ~uint32_t(IrUavOperation | IrUavSigned | IrUav64)) | IrUavDwords;
-  IRInst* load = BuildUavAccess(IrUavLoad, access, id, uav);
-  load->SetDst(found, mask);
-  SetSource(load, 1, IRSource(memory));
-  SetSource(load, 2, address);
-  EmitInst(load);
-
-  const uint32_t add = wide ? IrI64AddInt : IrAddInt, subtract = wide ? IrI64SubInt : IrSubInt;
-  const uint32_t notBelow = wide ? IrU64GeInt : IrSetGEUint;
-  // Where `condition` holds, the first one; else the second one.
-  auto select = [&](uint32_t condition, const IRSource& a, const IRSource& b, const IRSource& first, const IRSource& otherwise) {
-    Emit(condition, test, kWriteX, {a, b});
-    Emit(IrCndEInt, changed, mask, {IRSource(test, kSwizzleX), otherwise, first});
+  const IRSource one = IRSource::Literal(IRLiteral::Integer, 1, 0, 1, 0), zero = IRSource::Int(0);
+  VRegInfo *test = NewTemp(), *next = NewTemp();
+  const IRSource holds(test, kSwizzleX), n(next, wide ? kXYXY : kSwizzleX);
+  auto compute = [&](uint32_t narrowOp, uint32_t wideOp, const IRSource& a, const IRSource& b) {
+    Emit(wide ? wideOp : narrowOp, to, mask, {a, b});
+  };
+  auto less = [&](const IRSource& a, const IRSource& b, bool asSigned) {
+    if (wide) Emit(asSigned ? IrI64LtInt : IrU64LtInt, test, kWriteX, {a, b});
+    else Emit(asSigned ? IrSetGTInt : IrSetGTUint, test, kWriteX, {b, a});
+  };
+  auto select = [&](const IRSource& otherwise, const IRSource& whenHolds) {
+    Emit(IrCndEInt, to, mask, {holds, otherwise, whenHolds});
   };
   switch (opcode) {
-    case IrUavFmin: Emit(wide ? IrMinFlt64 : IrMinDx10, changed, mask, {old, value}); break;
-    case IrUavFmax: Emit(wide ? IrMaxFlt64 : IrMaxDx10, changed, mask, {old, value}); break;
-    case IrUavFcmpSt: select(wide ? IrSetE64 : IrSetE_Dx10, old, second, value, old); break;
-    case IrUavCmpSt: select(wide ? IrI64EqInt : IrSetEInt, old, second, value, old); break;
-    case IrUavReadXchg: Emit(IrMovFloat, changed, mask, {value}); break;
-    default:
-      switch (flags / (IrUavOperation & -IrUavOperation) & 15) {
-        case 1: select(wide ? (isSigned ? IrI64GeInt : IrU64GeInt) : isSigned ? IrSetGEInt : IrSetGEUint, old, value, old, value); break;
-        case 2: select(wide ? (isSigned ? IrI64GeInt : IrU64GeInt) : isSigned ? IrSetGEInt : IrSetGEUint, old, value, value, old); break;
-        case 3: Emit(add, changed, mask, {old, value}); break;
-        case 4:                        // down to 0, then from the given value again
-          Emit(add, changed, mask, {old, minusOne});
-          select(notBelow, next, value, value, next);
-          break;
-        case 5:                        // up to the given value, then from 0 again
-          Emit(subtract, changed, mask, {old, minusOne});
-          select(notBelow, old, value, IRSource::Int(0), next);
-          break;
-        case 6: Emit(subtract, changed, mask, {value, old}); break;
-        case 7: Emit(subtract, changed, mask, {old, value}); break;
-        case 9: Emit(IrAndInt, changed, mask, {old, value}); break;
-        case 10: Emit(IrOrInt, changed, mask, {old, value}); break;
-        case 11: Emit(IrXorInt, changed, mask, {old, value}); break;
-      }
+    case IrUavReadXchg: return Emit(IrMovFloat, to, mask, {value});
+    case IrUavFmin: return compute(IrMinDx10, IrMinFlt64, old, value);
+    case IrUavFmax: return compute(IrMaxDx10, IrMaxFlt64, old, value);
+    case IrUavCmpSt: Emit(wide ? IrI64EqInt : IrSetEInt, test, kWriteX, {old, compared}); return select(old, value);
+    case IrUavFcmpSt: Emit(wide ? IrSetE64 : IrSetE_Dx10, test, kWriteX, {old, compared}); return select(old, value);
   }
-  IRInst* store = BuildUavAccess(IrUavStore, access, id, uav);
-  store->SetDst(memory, kWriteAll);
-  SetSource(store, 1, IRSource(changed, wide ? WithChannel(WithChannel(kUnusedSwizzle, 0, 0), 1, 1)
-                                             : WithChannel(kUnusedSwizzle, 0, 0)));
-  SetSource(store, 2, address);
-  EmitInst(store);
-  return old;
+  switch (OperationOf(flags)) {
+    case 1: less(old, value, isSigned); return select(old, value);
+    case 2: less(old, value, isSigned); return select(value, old);
+    case 3: return compute(IrAddInt, IrI64AddInt, old, value);
+    case 4:  // down to 0, then from the value on
+      Emit(wide ? IrI64SubInt : IrSubInt, next, mask, {old, one});
+      less(n, value, false);
+      return select(value, n);
+    case 5:  // up to the value, then from 0 on
+      Emit(wide ? IrI64AddInt : IrAddInt, next, mask, {old, one});
+      less(old, value, false);
+      return select(zero, n);
+    case 6: return compute(IrSubInt, IrI64SubInt, value, old);
+    case 7: return compute(IrSubInt, IrI64SubInt, old, value);
+    case 9: return compute(IrAndInt, IrAndInt, old, value);
+    case 10: return compute(IrOrInt, IrOrInt, old, value);
+    case 11: return compute(IrXorInt, IrXorInt, old, value);
+  }
+  compiler->FatalError(SCFatalInternal);
 }
 
 // What a chip has no operation for is computed and exchanged, again until nobody else came between:
@@ -335,15 +351,7 @@ IRSource ExpansionInfo::RepeatUavExchange(uint32_t opcode, uint32_t flags, uint3
   const IRSource value(data, first), old(pair, second);
   Emit(IrMovFloat, pair, secondMask, {IRSource::Int(0)});
   OpenLoop();
-  switch (opcode) {
-    case IrUavFmin: Emit(wide ? IrMinFlt64 : IrMinDx10, pair, firstMask, {old, value}); break;
-    case IrUavFmax: Emit(wide ? IrMaxFlt64 : IrMaxDx10, pair, firstMask, {old, value}); break;
-    case IrUavFcmpSt:  // where it doesn't equal, the old value goes back
-      Emit(wide ? IrSetE64 : IrSetE_Dx10, test, kWriteX, {old, IRSource(data, second)});
-      Emit(IrCndEInt, pair, firstMask, {IRSource(test, kSwizzleX), old, value});
-      break;
-    default: Emit(wide ? IrI64SubInt : IrSubInt, pair, firstMask, {value, old}); break;
-  }
+  ComputeAtomic(opcode, flags, pair, old, value, IRSource(data, second));
   const uint32_t kept = flags & ~uint32_t(IrUavOperation | IrUavSigned);
   IRInst* exchange = BuildUavAccess(IrUavCmpSt, kept, id, uav);
   VRegInfo* memory = GetILRegister(regtype::UAV, id);

@@ -17,8 +17,19 @@ enum ImageDimension : uint32_t {
   Dim2DMsaaArray = 10, DimCubePlusW = 12, DimCubeArray = 13,
 };
 
-// Descriptors are read like constants: rows of these buffers.
-constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001;
+// Descriptors are read like constants: rows of these buffers. The last ones give halves of a descriptor, four dwords
+// each, as values: resources, samplers, UAVs.
+constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001, kDescriptorHalves = 0x1100;
+enum DescriptorKind : uint32_t { ResourceDescriptor, SamplerDescriptor, UavDescriptor };
+inline int32_t HalfTable(DescriptorKind kind, uint32_t half) { return kDescriptorHalves + 2 * kind + half; }
+
+// IRInst::opData[7] of images
+enum ImageOption : uint32_t {
+  ImageStatus = 1 << 1,
+  ImageClampsLod = 1 << 2,
+  ImageWarns = 1 << 3,  // status, warning: a dword behind the result
+  ImageAnyLod = 1 << 6,
+};
 
 inline bool IsPrivateUav(IRInst* inst) { return inst->memMode() == ILResource::kPrivate; }
 inline bool IsImageUav(IRInst* inst) {

@@ -264,6 +264,7 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
   if (type == regtype::SMB || type == regtype::TPL) return X;
   const bool isResource = int32_t(i) == opInfo->ResourceOperandIndex(this) ||
                           int32_t(i) == opInfo->SamplerOperandIndex(this);
+  if (resultFlags & (IrResultDescriptor | IrResultSamplerDescriptor)) return kAllChannels;
   const uint32_t resourceChannels = resultFlags & IrResultRegResource ? X | Y : X;
   uint32_t category = opInfo->GetCategory();
   if (category == 24) category = i == 1 ? 22 : 0;

@@ -58,6 +58,8 @@ enum IrResultFlag : uint32_t {
   IrResultWrites = 1 << 18,          // it writes its destination
   IrResultClamp = 1 << 19,           // to 0 … 1
   IrResultRegResource = 1 << 20,     // the resource comes from a register, with an index
+  IrResultDescriptor = 1 << 21,      // … it is the descriptor itself, in one or two sources
+  IrResultSamplerDescriptor = 1 << 24,
 };
 
 // One channel of a literal.

@@ -229,6 +229,65 @@ void IRTranslator::ReadFirstLane(IRInst* inst) {
   }
 }
 
+// Four lanes in a row are a square: 0 and 1, 2 and 3 lie side by side. Differences along x or y are those of the first
+// two lanes or, when fine, of the lane's own row or column.
+void IRTranslator::OfQuad(IRInst* inst) {
+  const auto lanes = [](uint32_t a, uint32_t b, uint32_t c, uint32_t d) { return a | b << 2 | c << 4 | d << 6; };
+  const uint32_t opcode = inst->opcode();
+  const bool fine = inst->opData[1], isHalf = opcode == IrFlt16Dsx || opcode == IrFlt16Dsy;
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* own = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(own, 0, inst, 1, c);
+    Place(own);
+    const auto from = [&](uint32_t places) {
+      constexpr uint32_t kQuads = 0x8000;
+      SCInst* moved =
+          Build(compiler, op::DS_SWIZZLE_B32, VectorTemp(), own, Set(&SCInstDataShare::offset0, kQuads | places));
+      if (SCInst* limit = LdsLimit()) build::Add(moved, limit);
+      moved->flags |= SCFlagCrossLane;
+      return Place(moved);
+    };
+    const auto difference = [&](uint32_t far, uint32_t near) {
+      SCInst *a = from(far), *b = from(near);
+      SCInst* made = New(isHalf ? op::V_SUB_F16 : op::V_SUB_F32, inst);
+      build::Add(made, a), build::Add(made, b);
+      return Place(made);
+    };
+    SCInst* result;
+    switch (opcode) {
+      case IrDsx:
+      case IrFlt16Dsx:
+        result = fine ? difference(lanes(1, 1, 3, 3), lanes(0, 0, 2, 2)) : difference(lanes(1, 1, 1, 1), 0);
+        break;
+      case IrDsy:
+      case IrFlt16Dsy:
+        result = fine ? difference(lanes(2, 3, 2, 3), lanes(0, 1, 0, 1)) : difference(lanes(2, 2, 2, 2), 0);
+        break;
+      case IrQsx: result = from(lanes(1, 0, 3, 2)); break;
+      case IrQsy: result = from(lanes(2, 3, 0, 1)); break;
+      case IrQsxy: result = from(lanes(3, 2, 1, 0)); break;
+      default: {  // the lane that source 2 names
+        uint32_t lane;
+        if (inst->GetSrcLiteral(2, c, &lane)) {
+          result = from(0x55 * (lane & 3));
+          break;
+        }
+        SCInst* wanted = Build(compiler, op::V_AND_B32, VectorTemp(), 3);
+        SetSource(wanted, 1, inst, 2, c);
+        Place(wanted);
+        result = from(0);
+        for (uint32_t i = 1; i < 4; ++i) {
+          SCInst* other = from(0x55 * i);
+          SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), i, wanted, CondEqual);
+          result = Emit(op::V_CNDMASK_B32, VectorTemp(), result, other, isIt);
+        }
+      }
+    }
+    SetResult(inst, c, result->GetDst());
+  }
+}
+
 void IRTranslator::ReadLane(IRInst* inst) {
   SCInst* read = New(op::V_READLANE_B32, inst);
   SetSource(read, 0, inst, 1, 0);

@@ -66,26 +66,44 @@ class IRTranslator::AddressVector {
 
 // ---- Descriptors
 
-// Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number.
+// Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number, or the descriptor.
 void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind,
                                  uint32_t dwords) {
-  constexpr uint32_t kInRegister = 3 << 20;
+  const uint32_t flag = kind == SCElementKind::Sampler ? IrResultSamplerDescriptor : IrResultDescriptor;
   IRInst* definition = inst->GetParm(i);
   SCOperand* descriptor;
   if (definition && definition->opcode() == IrCbLoad && definition->GetParm(1) &&
       definition->GetParm(1)->dst().regNum >= kResourceTable) {
     descriptor = ResultOf({definition, 0}).opnd;
+  } else if (inst->resultFlags & flag) {
+    descriptor = DescriptorValue(inst, i, dwords);
   } else {
-    if (inst->resultFlags & kInRegister) compiler->MissingStep("descriptors in registers");
     descriptor = interface->LoadIndexed(kind, ScalarSource(inst, i, 0), dwords, block)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
 }
 
+// From one or two sources with four dwords each.
+SCOperand* IRTranslator::DescriptorValue(const IRInst* inst, uint32_t i, uint32_t dwords) {
+  SCInst* whole = Build(compiler, op::MERGE);
+  for (uint32_t d = 0; d < dwords; ++d) build::Add(whole, ScalarSource(inst, i + d / 4, d % 4));
+  build::Add(whole, ScalarTemp(dwords));
+  return Place(whole)->GetDst();
+}
+
 bool IRTranslator::DescriptorLoad(IRInst* inst) {
   const int32_t table = inst->GetParm(1)->dst().regNum;
-  if (table != kResourceTable && table != kSamplerTable) return false;
   uint32_t id = 0;
+  if (table >= kDescriptorHalves) {
+    const SCElementKind kind = KindOfHalf(table);
+    const uint32_t dwords = kind == SCElementKind::Sampler ? 4 : 8, half = (table - kDescriptorHalves) % 2;
+    SCInst* whole = inst->GetSrcLiteral(2, 0, &id)
+                        ? interface->Load(kind, id, dwords, block)
+                        : interface->LoadIndexed(kind, ScalarSource(inst, 2, 0), dwords, block);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, whole->GetDst(), 16 * half + 4 * c);
+    return true;
+  }
+  if (table != kResourceTable && table != kSamplerTable) return false;
   if (!inst->GetSrcLiteral(2, 0, &id)) compiler->FatalError(SCFatalProgram);
   const bool sampler = table == kSamplerTable;
   SCInst* descriptor = interface->Load(sampler ? SCElementKind::Sampler : SCElementKind::Resource, id, sampler ? 4 : 8, block);
@@ -95,27 +113,31 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
 
 // ---- Reads
 
+SCElementKind IRTranslator::KindOfHalf(int32_t table) {
+  constexpr SCElementKind kKinds[] = {SCElementKind::Resource, SCElementKind::Sampler, SCElementKind::Uav};
+  return kKinds[(table - kDescriptorHalves) / 2 % 3];
+}
+
+// A status may follow the result: Projection finds it in the last dword.
 void IRTranslator::ImageResult(SCInstImage* image, const IRInst* inst) {
   uint32_t count = 0, place[4] = {};
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) image->channels[c] = 1, place[c] = 4 * count++;
   if (!count) image->channels[0] = count = 1;
-  build::Add(image, VectorTemp(count));
+  build::Add(image, VectorTemp(count + HasStatus(image)));
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, image->GetDst(), place[c]);
 }
 
 void IRTranslator::ImageRead(IRInst* inst) {
-  constexpr uint32_t kClampsLod = 4, kOther = 1u << 31 | 0x7A;
   const ImageForm& form = *FormOf(inst->opcode());
   const uint32_t dimension = inst->opData[1], flags = form.flags, imageFlags = inst->opData[7];
   const uint32_t* words = inst->sampler;       // seven halves and more: 3 keeps the level, 4 to 6 texel offsets
   const auto field = [&](uint32_t i) { return words ? words[i / 2] >> 16 * (i % 2) & 0xFFFF : 0; };
-  if (imageFlags & kOther) compiler->MissingStep("halves and residency of images");
 
   uint32_t opcode = inst->opInfo->machineOpcode();
   if (opcode == op::IMAGE_LOAD_MIP && IsMultisampled(dimension)) opcode = op::IMAGE_LOAD;
-  if (opcode == op::IMAGE_GATHER4 && !field(3) && !(imageFlags & kClampsLod) && !(flags & Bias))
+  if (opcode == op::IMAGE_GATHER4 && !field(3) && !(imageFlags & (ImageClampsLod | ImageAnyLod)) && !(flags & Bias))
     opcode = op::IMAGE_GATHER4_LZ;
   SCInst* made = New(opcode, inst);
   SCInstImage* image = static_cast<SCInstImage*>(made);
@@ -123,7 +145,9 @@ void IRTranslator::ImageRead(IRInst* inst) {
   image->unnormalized = inst->opData[3] == 1;
   image->extraDword1 = flags & Bias ? 1 : 0;
   image->extraDword2 = flags & Compare ? 1 : 0;
-  image->extraValue = imageFlags & kClampsLod ? 1 : 0;
+  image->extraValue = imageFlags & ImageClampsLod ? 1 : 0;
+  if (imageFlags & (ImageStatus | ImageWarns)) image->imageFlags |= SCInstImage::Tfe;
+  if (imageFlags & ImageWarns) image->imageFlags |= SCInstImage::Lwe;
 
   // Sources in the order in which IL's expansion puts them.
   uint32_t next = 2;
@@ -131,7 +155,9 @@ void IRTranslator::ImageRead(IRInst* inst) {
   const uint32_t level = take(form.separate && flags & (Lod | Bias)), reference = take(form.separate && flags & Compare);
   const uint32_t gradients = take(flags & Gradients);
   take(flags & Gradients);
-  const uint32_t offset = take(flags & Offset), resource = take(true), sampler = take(!(flags & Load));
+  const uint32_t offset = take(flags & Offset), resource = take(true);
+  take(inst->resultFlags & IrResultDescriptor);
+  const uint32_t sampler = take(!(flags & Load));
 
   AddressVector address(this, inst);
   const bool isLoad = flags & Load;
@@ -174,14 +200,20 @@ void IRTranslator::ImageRead(IRInst* inst) {
 
   image->signedTexels = inst->opData[2] == 3 ? 1 : 0;
   image->unsignedTexels = inst->opData[2] == 4 ? 1 : 0;
-  if (flags & Gather) {                        // four texels' values of one channel
-    if (flags & Packed) compiler->MissingStep("packed gathers");
-    image->channels[inst->opData[5] & 3] = 1;
-    build::Add(made, VectorTemp(4));
+  if (flags & (Gather | Packed)) {  // four texels' values of one channel
+    if (flags & Packed) {           // how many dwords come: by the format
+      constexpr uint8_t kDwords[2][8] = {{0, 1, 2, 2, 4, 4, 4, 4}, {0, 2, 4, 4}};
+      const uint32_t count = kDwords[made->opcode == op::IMAGE_GATHER8H_PCK][inst->opData[9] & 7];
+      if (!count) compiler->FatalError(SCFatalProgram);
+      for (uint32_t c = 0; c < count; ++c) image->channels[c] = 1;
+    } else {
+      image->channels[inst->opData[5] & 3] = 1;
+    }
+    build::Add(made, VectorTemp(4 + HasStatus(image)));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * c);
-  } else if (flags & Compare) {                // one value in all channels
+  } else if (flags & Compare) {  // one value in all channels
     image->channels[0] = 1;
-    build::Add(made, VectorTemp());
+    build::Add(made, VectorTemp(1 + HasStatus(image)));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst());
   } else {
     ImageResult(image, inst);
@@ -213,7 +245,6 @@ void IRTranslator::ImageSize(IRInst* inst) {
 // Sources 1 and 2 of the old instruction: data and address; of a load, memory and address.
 void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) {
   const uint32_t flags = inst->memFlags(), dimension = inst->memDimension();
-  if (flags & (IrUavHalfData | IrUavHalfAddress)) compiler->MissingStep("halves and residency of images");
   SCInst* made = New(opcode, inst);
   SCInstImage* image = static_cast<SCInstImage*>(made);
   image->dimension = dimension;
@@ -247,18 +278,23 @@ void IRTranslator::BufferRead(IRInst* inst) {
   const uint32_t opcode = inst->opcode();
   const bool formatted = opcode == IrLdBuffer || opcode == IrLdBufferExt;
   const bool structured = opcode == IrLdSrvStructBufferEK || opcode == IrLdSrvStructBufferEKExt;
-  if (inst->opData[10] & 6 || (!formatted && inst->opData[0]))
-    compiler->MissingStep("formats of buffers that are only read");
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
-  SCInst* load = New((formatted ? op::BUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD) + last, inst);
-  build::Add(load, VectorTemp(last + 1));
-  SetResults(inst, load->GetDst());
+  const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && inst->opData[0];
+  SCInst* load = New((formatted   ? op::BUFFER_LOAD_FORMAT_X
+                      : hasFormat ? op::TBUFFER_LOAD_FORMAT_X
+                                  : op::BUFFER_LOAD_DWORD) +
+                         last,
+                     inst);
+  if (hasFormat)
+    load->As<SCInstTbuf>()->dataFormat = inst->opData[0], load->As<SCInstTbuf>()->numFormat = inst->opData[1];
+  build::Add(load, VectorTemp(last + 1 + hasStatus));
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * c);
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
   access->idxen = formatted || structured ? 1 : 0;
   access->offen = formatted ? 0 : 1;
+  access->tfe = hasStatus;
   if (structured) access->knownStride = 4 * inst->opData[8];
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);

@@ -47,10 +47,19 @@ void IRTranslator::FindNeeds() {
       } else if (inst->opcode() == IrCbLoad) {
         const int32_t buffer = inst->GetParm(1)->dst().regNum;
         uint32_t row = 0;
-        if (buffer < kResourceTable) interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
-        else if (!inst->GetSrcLiteral(2, 0, &row)) compiler->FatalError(SCFatalProgram);
-        else if (buffer == kSamplerTable) interface->Need(SCElementKind::Sampler, row, 4);
-        else interface->Need(SCElementKind::Resource, row, 8);
+        if (buffer >= kDescriptorHalves) {
+          const SCElementKind kind = KindOfHalf(buffer);
+          if (inst->GetSrcLiteral(2, 0, &row)) interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
+          else interface->NeedTable(kind);
+        } else if (buffer != kResourceTable && buffer != kSamplerTable) {
+          interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
+        } else if (!inst->GetSrcLiteral(2, 0, &row)) {
+          compiler->FatalError(SCFatalProgram);
+        } else if (buffer == kSamplerTable) {
+          interface->Need(SCElementKind::Sampler, row, 4);
+        } else {
+          interface->Need(SCElementKind::Resource, row, 8);
+        }
       }
       if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
       else if (inst->IsUavOp() && !IsPrivateUav(inst))
@@ -60,7 +69,8 @@ void IRTranslator::FindNeeds() {
       if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
         interface->NeedTable(SCElementKind::Resource);
       if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
-      if (inst->opInfo->isGds() && !compiler->description()->gdsSize) interface->Need(GdsRangeKind(inst), 0, 1);
+      if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
+        interface->Need(GdsRangeKind(inst), 0, 1);
     }
 }
 

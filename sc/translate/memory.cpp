@@ -103,6 +103,7 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 // ---- UAVs
 
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
+  if (inst->resultFlags & IrResultDescriptor) return DescriptorValue(inst, 3, dwords)->def;
   if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed)
     return interface->LoadIndexed(SCElementKind::Uav, ScalarSource(inst, 3, 0), dwords, block);
   return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
@@ -250,6 +251,33 @@ SCInst* IRTranslator::GdsRange(const IRInst* inst) {
   return Emit(op::S_MOV_B32, Register{kind::M0Temp}, range);
 }
 
+// Waves add to a counter in the order in which they were started. M0 has the counter's place and the wave's turn, which
+// the hardware gives beside the group's size.
+void IRTranslator::OrderedCount(IRInst* inst) {
+  SCInst*& size = cfg->known.fromHardware[HwGroupSize];
+  if (!size) {
+    size = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(size);
+  }
+  SCInst* turn = Emit(op::S_BFE_U32, ScalarTemp(), size, 6 | 12 << 16);
+  SCInst* place = Emit(op::S_LSHL_B32, ScalarTemp(), ScalarSource(inst, 2, 0), 16);
+  SCInst* m0 = Emit(op::S_MOV_B32, Register{kind::M0Temp}, Emit(op::S_OR_B32, ScalarTemp(), place, turn));
+
+  SCInst* count = New(op::DS_ORDERED_COUNT, inst);
+  SCInstDataShare* access = count->As<SCInstDataShare>();
+  constexpr uint32_t kModes[4] = {0, 1, 3};  // release, done
+  access->gds = 1;
+  access->offset0 = 4 * inst->opData[0];
+  access->offset1 = kModes[inst->opData[1] & 3] | inst->opData[2] << 4;
+  SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
+  SetSource(value, 0, inst, 1, 0);
+  build::Add(count, Place(value));
+  for (uint32_t i = 3; i <= uint32_t(inst->srcCount); ++i) AddState(count, inst, i);
+  build::Add(count, m0);
+  build::Add(count, VectorTemp());
+  SetResult(inst, 0, Place(count)->GetDst());
+}
+
 void IRTranslator::DataShare(IRInst* inst) {
   const OpcodeInfo* info = inst->opInfo;
   const uint32_t opcode = inst->opcode();
@@ -264,6 +292,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   access->gds = info->isGds();
   access->atomicKind = returnsWhole ? 8 : named ? inst->opData[info->isGds() ? 2 : 0] & 15 : 0;
   if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
+  if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
   if (IsCounter(inst)) {
     if (inst->GetSrcLiteral(1, 0, &counter)) access->offset0 = 4 * counter;
@@ -320,6 +349,7 @@ void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
 }
 
 void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
+  assert(load || inst->opcode() == IrUavStore);
   const uint32_t width = inst->memFlags() & IrUavShorts;
   const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
   const uint32_t base = uint32_t(object->GetAbsoluteOffset());
@@ -393,8 +423,12 @@ void IRTranslator::Projection(IRInst* inst) {
     NewState(made, inst, made->GetNumDsts());
     return;
   }
-  if (!from->opInfo->isUavStore() && !from->opInfo->isLdsReturnAtomic() && !from->opInfo->isGdsReturnAtomic())
-    compiler->MissingStep("projections");
+  const bool isAtomic =
+      from->opInfo->isUavStore() || from->opInfo->isLdsReturnAtomic() || from->opInfo->isGdsReturnAtomic();
+  if (!isAtomic) {  // the status behind what was read
+    SetResult(inst, 0, operand, operand->size - 4);
+    return;
+  }
   if (made->GetNumDsts() == 1) {             // the value comes first
     const uint32_t bytes = made->row().dstSize;
     made->SetDst(1, operand);

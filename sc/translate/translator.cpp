@@ -18,21 +18,24 @@ struct Row {
 };
 // All others: by the kind of opcode.
 constexpr Row kRows[] = {
-    {IrLoadConst, IrLoadConst, &T::Ignore},              // literals are read where they are used
+    {IrLoadConst, IrLoadConst, &T::Ignore},  // literals are read where they are used
     {IrLoadTemp, IrLoadTemp, &T::Input},
     {IrUndefined, IrUndefined, &T::Ignore},
     {IrPhi, IrPhi, &T::Phi},
-    {IrCalleeDef, IrCalleeDef, &T::Ignore},              // of a call: Call
+    {IrCalleeDef, IrCalleeDef, &T::Ignore},  // of a call: Call
     {IrProjection, IrProjection, &T::Projection},
     {IrMemInit, IrMemInit, &T::MemoryInit},
     {IrWhileStart, IrWhileStart, &T::Ignore},
-    {IrCmp1D, IrCmp1D, &T::Ignore},                      // of an if's header: Branch
+    {IrCmp1D, IrCmp1D, &T::Ignore},  // of an if's header: Branch
     {IrCube, IrCube, &T::Cube},
     {IrDot4F16, IrDot2F16, &T::HalfDotProduct},
     {IrCndEFloat, IrCmpSelNE, &T::CompareSelect},
     {IrSetEFloat, IrSetNEFloat, &T::CompareToFloat},
     {IrMov64, IrMov64, &T::Move64},
     {IrReadFirstLane, IrReadFirstLane, &T::ReadFirstLane},
+    {IrDsx, IrDsy, &T::OfQuad},
+    {IrQsx, IrQreadlane, &T::OfQuad},
+    {IrFlt16Dsx, IrFlt16Dsy, &T::OfQuad},
     {IrReadLane, IrReadLane, &T::ReadLane},
     {IrSPoison, IrSPoison, &T::ScalarMove},
     {IrLoadDwordAtAddr, IrLoadDwordAtAddr, &T::ScalarLoad},

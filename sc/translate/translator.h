@@ -17,7 +17,7 @@
 #pragma once
 
 #include "sc/core/build.h"
-#include "sc/oldir/ircfg.h"
+#include "sc/oldir/images.h"
 #include "sc/target/shader_interface.h"
 #include "sc/target/target_info.h"
 
@@ -82,6 +82,7 @@ class IRTranslator {
   void Phi(IRInst* inst);
   void Projection(IRInst* inst);
   void ReadFirstLane(IRInst* inst);
+  void OfQuad(IRInst* inst);
   void ReadLane(IRInst* inst);
   void ScalarMove(IRInst* inst);
   void ScalarLoad(IRInst* inst);
@@ -152,6 +153,7 @@ class IRTranslator {
   void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
   SCInst* LdsLimit();
   SCInst* GdsRange(const IRInst* inst);
+  void OrderedCount(IRInst* inst);
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);
   void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);
@@ -159,6 +161,9 @@ class IRTranslator {
   // ---- images.cpp
   void SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind, uint32_t dwords);
   bool DescriptorLoad(IRInst* inst);         // false: it loads a constant
+  SCOperand* DescriptorValue(const IRInst* inst, uint32_t i, uint32_t dwords);
+  static SCElementKind KindOfHalf(int32_t table);
+  static bool HasStatus(const SCInstImage* image) { return image->imageFlags & SCInstImage::Tfe; }
   void ImageResult(SCInstImage* image, const IRInst* inst);
   void ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind);
 

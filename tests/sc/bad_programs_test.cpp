@@ -119,12 +119,11 @@ TEST(BadPrograms, DamagedWords) {
 // Each instruction of the IL alone. What is still missing for compute programs stands here by name.
 TEST(BadPrograms, AllInstructions) {
   using namespace sc;
-  const std::string open[] = {
-      "dsx", "dsy", "f16dsx", "f16dsy", "fwidth", "qsx", "qsy", "qsxy", "qreadlane",       // lanes, GDS
-      "fetch4hpck", "fetch8hpck", "bufinfo", "sampleinfo", "samplepos", "sample_return_code", "load_descriptor",  // images
-      "set_descriptor", "uav_arena_", "ordered_count", "sleep", "wakeup", "debugtrap", "scatter",
-      "cut", "emit", "eval_", "interp_", "hs_", "endphase", "ps_ordered_", "stream_id", "transform_vertices",     // graphics
-      "kill", "discard_", "fcall", "mdef", "mend", "opcode_79"};
+  const std::string open[] = {"cut",         "emit",      "eval_",
+                              "interp_",     "hs_",       "endphase",
+                              "ps_ordered_", "stream_id", "transform_vertices",  // graphics
+                              "kill",        "discard_",  "mdef",
+                              "mend",        "opcode_79"};
   const IlTranslation head("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 1024\n"
                            "dcl_literal l0, 4096, 1, 2, 3\nmov r0, vTidInGrp\nmov r1, r0\nmov r2, r0\nmov r3, r0\nend\n");
   const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l), memory = il::registerTypeBits(47);

@@ -20,6 +20,7 @@ dcl_resource_id(3)_type(3d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
 dcl_resource_id(4)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
 dcl_raw_srv_id(5)
 dcl_struct_srv_id(6) 16
+dcl_resource_id(7)_type(2dmsaa)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
 dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(9)_type(buffer)_fmtx(uint)
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
@@ -30,6 +31,7 @@ const char kTail[] = "\nuav_raw_store_id(11) mem0, cb1[0].x, r1\nendmain\nend\n"
 
 const struct {
   const char *il, *machine;
+  uint32_t firstFamily = 1;
 } kAccesses[] = {
     {"sample_resource(0)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(1)_sampler(1) r1, r0", "image_sample"},
@@ -58,6 +60,30 @@ const struct {
     {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
     {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
     {"mov r1, Tmr.xyxy", "s_memtime"},
+    // halves, and what came back
+    {"sample_resource(0)_sampler(1)_a16_d16 r1, r0", "image_sample"},
+    {"sample_g_resource(1)_sampler(1)_g16 r1, r0, r0, r0", "image_sample_d"},
+    {"sample_resource(0)_sampler(1)_prt r1, r0\nsample_return_code r1.x", "image_sample"},
+    {"load_resource(4)_prt r1, r0\nsample_return_code r1.x", "buffer_load_format_xyzw"},
+    {"srv_raw_load_id(5)_prt r1.xy, r0.x\nsample_return_code r1.x", "buffer_load_dwordx2"},
+    {"uav_load_id(2)_d16 r1, vAbsTid", "image_load"},
+    {"fetch4h_resource(0)_sampler(1) r1, r0", "image_gather4h", 7},
+    {"fetch4hpck_resource(0)_sampler(1)_img_dfmt(8_8) r1, r0", "image_gather4h_pck", 7},
+    {"fetch8hpck_resource(0)_sampler(1)_img_dfmt(8) r1, r0", "image_gather8h_pck", 7},
+    // descriptors
+    {"load_descriptor imgDesc1, l0.x\nload_descriptor samDesc2, l0.y\nsample_ext_resourcetype(2d) r1, r0, imgDesc1, "
+     "samDesc2",
+     "image_sample"},
+    {"set_descriptor imgDesc0, r0, r1\nload_ext_resourcetype(2d) r1, r0, imgDesc0, r0", "image_load_mip"},
+    {"load_descriptor_non_uniform_res_idx bufDesc1, r0.x\nsrv_raw_load_ext r1, r0.x, bufDesc1", "buffer_load_dwordx4"},
+    {"sample_ext_resourcetype(2d)_non_uniform_res_idx r1, r0, r0.x, r0.y", "image_sample"},
+    {"bufinfo_resource(4) r1", "buffer_store_dwordx4"},
+    {"bufinfo_ext_resource(0) r1, r0.x, r0.x", "buffer_store_dwordx4"},
+    {"sampleinfo_resource(7)_uint r1", "buffer_store_dwordx4"},
+    {"sampleinfo_rasterizer r1", "s_buffer_load_dword"},
+    {"samplepos_resource(7) r1, r0.x", "buffer_load_dwordx2"},
+    {"samplepos_rasterizer r1, r0.x", "buffer_load_dwordx2"},
+    {"ordered_count_offset(4)_wvflag(done)_cntop(add) r1, r0, l0", "ds_ordered_count"},
     {"sleep 3", "s_sleep"},
 };
 
@@ -65,7 +91,7 @@ const struct {
 
 TEST(Images, BecomeMachineCode) {
   for (const auto& access : kAccesses)
-    for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t family = access.firstFamily; family <= 7; ++family)
       for (const char* level : {"-O0", "-O2"}) {
         const std::string where = std::string(access.il) + " on family " + std::to_string(family) + level;
         try {

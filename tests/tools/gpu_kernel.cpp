@@ -33,6 +33,7 @@ enum DataClass : uint32_t {
 };
 // Constants that IL programs leave to the client. b1, b3, … are true; in is (n, 10 · n, 2, 0), cn (n, n + 0.5, 0, 1).
 constexpr uint32_t kFloatConstants = 20, kIntConstants = 21, kMostConstants = 32;
+constexpr uint32_t kInterfaces = 17;  // interface n uses the table of functions n % 2
 // In the memory of all groups: where the program's part begins, and its size.
 constexpr uint32_t kGdsMemory = 0x1000 << 16 | 0x2000, kGdsCounters = 0x8000u << 16 | 0x100;
 
@@ -206,6 +207,8 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
     const Row integers = {n, 10 * n, 2};
     setConstants(kFloatConstants, 16 * n, floats, 16);
     setConstants(kIntConstants, 16 * n, integers.data(), 16);
+    const uint32_t table = n % 2;
+    setConstants(kInterfaces, 16 * n, &table, 4);
   }
 
   for (uint32_t id = 0; id < 5; ++id) memory_.Map(kTables + id * kTableRoom, kTableRoom);

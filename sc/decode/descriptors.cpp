@@ -1,0 +1,211 @@
+// Descriptors as values: registers that hold them, and questions that their fields answer.
+//
+// A descriptor has four dwords, an image's eight. A register of the IL for them is one register of ours for each four.
+//
+//     load_descriptor imgdesc1, r0.x        D1a = resource r0.x, dwords 0 to 3; D1b = dwords 4 to 7
+//     sample_ext r1, r2, imgdesc1, r3.x     r1 = IrFetchTextureMapExt r2, D1a, D1b, r3.x
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+constexpr uint32_t kXYYY = 0x01010100;  // a descriptor's index, and what follows it
+
+bool HoldsDescriptor(uint32_t type) { return type >= reg::imgDesc && type <= reg::bufUavDesc; }
+bool HasTwoHalves(uint32_t type) { return type == reg::imgDesc || type == reg::imgUavDesc; }
+
+}  // namespace
+
+VRegInfo* ExpansionInfo::DescriptorHalf(const ILOperand& operand, uint32_t half) {
+  return GetILRegister(regtype::Rt,
+                       int32_t((operand.type - reg::imgDesc) << 20 | (operand.number & 0xFFFF) << 1 | half));
+}
+
+ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i) {
+  const ILOperand& operand = inst.src[i];
+  if (!HoldsDescriptor(operand.type)) return {{CopySource(i)}, false};
+  return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, true};
+}
+
+// Behind `source`. Translation counts on as many halves as such instructions read.
+void ExpansionInfo::AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag) {
+  if (!choice.isDescriptor) return SetSource(access, ++source, IRSource(choice.reg[0], kXYYY));
+  for (uint32_t half = 0; half < halves; ++half) SetSource(access, ++source, IRSource(choice.reg[half]));
+  access->resultFlags |= flag;
+}
+
+// Four dwords of one that is known by its number, or that a source names.
+IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice) {
+  if (choice && choice->isDescriptor) return IRSource(choice->reg[half]);
+  VRegInfo* dwords = NewTemp();
+  Emit(IrCbLoad, dwords, kWriteAll,
+       {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
+        choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
+  return IRSource(dwords);
+}
+
+bool ExpansionInfo::ExpandDescriptor() {
+  const ILOperand& operand = inst.dst[0];
+  if (!HoldsDescriptor(operand.type)) compiler->FatalError(SCFatalProgram);
+  const uint32_t halves = HasTwoHalves(operand.type) ? 2 : 1;
+  if (inst.opcode == IL_set_descriptor) {
+    for (uint32_t half = 0; half < halves; ++half) {
+      const IRSource value = ExpandSourceOperand(half);
+      FlushQueuedInsts(false);
+      Emit(IrMovFloat, DescriptorHalf(operand, half), MaskOf(operand), {value});
+    }
+    return true;
+  }
+  const Choice choice = {{CopySource(0)}, false};
+  const DescriptorKind kind = operand.type == reg::samDesc                                         ? SamplerDescriptor
+                              : operand.type == reg::imgUavDesc || operand.type == reg::bufUavDesc ? UavDescriptor
+                                                                                                   : ResourceDescriptor;
+  const bool isDivergent = inst.token >> 16 & 1;
+  if (isDivergent) OpenTurns({&choice});
+  for (uint32_t half = 0; half < halves; ++half)
+    Emit(IrMovFloat, DescriptorHalf(operand, half), kWriteAll, {DescriptorDwords(kind, half, 0, &choice)});
+  if (isDivergent) CloseTurns();
+  return true;
+}
+
+// ---- Lanes with different numbers
+//
+//     whileloop
+//       if the lane's number is the first lane's
+//         …
+//         break
+//       endif
+//     endloop
+
+void ExpansionInfo::OpenTurns(std::initializer_list<const Choice*> choices) {
+  OpenLoop();
+  VRegInfo *first = NewTemp(), *same = NewTemp();
+  Emit(IrMovFloat, same, kWriteX, {IRSource::Int(~0u)});
+  for (const Choice* choice : choices) {
+    if (!choice->reg[0]) continue;
+    const uint32_t last = choice->isDescriptor ? 4 : 1;  // all that tells descriptors apart
+    for (uint32_t half = 0; half < (choice->isDescriptor ? 2 : 1); ++half)
+      for (uint32_t c = 0; c < last; ++c) {
+        const IRSource number(choice->reg[half], Replicate(uint8_t(c)));
+        Emit(IrReadFirstLane, first, kWriteX, {number});
+        Emit(IrSetEInt, first, kWriteX, {IRSource(first, kSwizzleX), number});
+        Emit(IrAndInt, same, kWriteX, {IRSource(same, kSwizzleX), IRSource(first, kSwizzleX)});
+      }
+  }
+  OpenIf(IRSource(same), false);
+}
+
+void ExpansionInfo::CloseTurns() {
+  ExpandBreak();
+  CloseIf();
+  CloseLoop();
+}
+
+// ---- Questions
+
+// How many elements a buffer has. Some chips' descriptors count bytes.
+void ExpansionInfo::ExpandBufferInfo() {
+  const bool isUav = inst.extended() >> 4 & 1, byRegister = inst.token & kIndexed;
+  const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
+  PrepareILDestination(inst.dst[0], 0);
+  const Choice choice = byRegister ? TakeChoice(0) : Choice();
+  const IRSource descriptor =
+      DescriptorDwords(isUav ? UavDescriptor : ResourceDescriptor, 0, id, byRegister ? &choice : nullptr);
+  VRegInfo *count = NewTemp(), *stride = NewTemp();
+  const IRSource records(count, kSwizzleX), size(stride, kSwizzleX);
+  Emit(IrMovFloat, count, kWriteX, {descriptor[2]});
+  constexpr uint32_t kOrbeck = 4, kGalvor1 = 6;
+  if (compiler->family >= kOrbeck && compiler->family <= kGalvor1) {
+    Emit(IrLshrInt, stride, kWriteX, {descriptor[1], IRSource::Int(16)});
+    Emit(IrAndInt, stride, kWriteX, {size, IRSource::Int(0x3FFF)});
+    Emit(IrMaxUInt, stride, kWriteX, {size, IRSource::Int(1)});  // without a stride, bytes are the elements
+    Emit(IrDivU32, count, kWriteX, {records, size});
+  }
+  WriteResult(records);
+  FlushQueuedInsts(true);
+}
+
+// Dword 3 has the count's logarithm. A descriptor without a format is that of no image.
+IRSource ExpansionInfo::SampleCount(uint32_t id, const Choice* choice) {
+  const bool isUav = inst.opcode == IL_sampleinfo && inst.extended() >> 4 & 1;
+  const IRSource descriptor = DescriptorDwords(isUav ? UavDescriptor : ResourceDescriptor, 0, id, choice);
+  VRegInfo *count = NewTemp(), *format = NewTemp();
+  const IRSource n(count, kSwizzleX), f(format, kSwizzleX);
+  Emit(IrLshrInt, count, kWriteX, {descriptor[3], IRSource::Int(16)});
+  Emit(IrAndInt, count, kWriteX, {n, IRSource::Int(15)});
+  Emit(IrLshlInt, count, kWriteX, {IRSource::Int(1), n});
+  Emit(IrLshrInt, format, kWriteX, {descriptor[1], IRSource::Int(20)});
+  Emit(IrAndInt, format, kWriteX, {f, IRSource::Int(63)});
+  Emit(IrCndEInt, count, kWriteX, {f, IRSource::Int(0), n});
+  return n;
+}
+
+namespace {
+
+constexpr uint32_t kRasterizer = 1 << 24, kUint = 1 << 25;
+bool HasSamples(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
+
+}  // namespace
+
+// The image that `sampleinfo` and `samplepos` ask about has no samples, or isn't there: the answer is 0.
+bool ExpansionInfo::AsksNoSamples(uint32_t id) const {
+  if (inst.token & kRasterizer) return false;
+  if (inst.token & kIndexedSampleInfo) return !HasSamples(inst.words.resourceType ? *inst.words.resourceType & 63 : 0);
+  const Vector<ILResource>& declared = inst.extended() >> 4 & 1 ? cfg->uavs : cfg->images;
+  return id >= declared.size() || !declared[id].kind || !HasSamples(declared[id].dimension);
+}
+
+void ExpansionInfo::ExpandSampleInfo() {
+  const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
+  const bool byRegister = inst.token & kIndexedSampleInfo;
+  PrepareILDestination(inst.dst[0], 0);
+  VRegInfo* result = NewTemp();
+  Emit(IrMovFloat, result, kWriteAll, {IRSource::Int(0)});
+  if (inst.token & kRasterizer) {
+    const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
+    Emit(IrCbLoad, result, kWriteX, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
+  } else if (!AsksNoSamples(id)) {
+    const Choice choice = byRegister ? TakeChoice(0) : Choice();
+    Emit(IrMovFloat, result, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});
+  }
+  if (!(inst.token & kUint)) Emit(IrInt2F, result, kWriteX, {IRSource(result, kSwizzleX)});
+  WriteResult(IRSource(result));
+  FlushQueuedInsts(true);
+}
+
+// The client's table tells for each resource, and for the target, how many samples there are and where their positions
+// begin in another buffer.
+void ExpansionInfo::ExpandSamplePosition() {
+  const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
+  const bool byRegister = inst.token & kIndexedSampleInfo, ofTarget = inst.token & kRasterizer;
+  PrepareILDestination(inst.dst[0], 0);
+  VRegInfo *sample = CopySource(0), *result = NewTemp(), *row = NewTemp(), *place = NewTemp();
+  Emit(IrMovFloat, result, kWriteAll, {IRSource::Int(0)});
+  if (!AsksNoSamples(id)) {
+    const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
+    const Choice choice = byRegister ? TakeChoice(1) : Choice();
+    IRSource index = IRSource::Int(ofTarget ? table.offset : id);
+    if (byRegister && !choice.isDescriptor) {
+      Emit(IrAddInt, row, kWriteX, {IRSource(choice.reg[0], kSwizzleX), index});
+      index = IRSource(row, kSwizzleX);
+    }
+    const IRSource x(place, kSwizzleX), y(place, kSwizzleY);
+    Emit(IrCbLoad, place, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), index});
+    if (!ofTarget) Emit(IrMovFloat, place, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});
+    Emit(IrSetGTUint, place, kWriteX, {x, IRSource(sample, kSwizzleX)});
+    Emit(IrAddInt, place, kWriteY, {y, IRSource(sample, kSwizzleX)});
+    Emit(IrCndEInt, place, kWriteY, {x, IRSource::Int(0), y});
+    const IRSource positions(GetILRegister(regtype::cb, compiler->limits->GetSamplePositionBuffer()));
+    VRegInfo* position = NewTemp();
+    Emit(IrMovFloat, row, kWriteX, {y});
+    Emit(IrCbLoad, position, kWriteXY, {positions, IRSource(row, kSwizzleX)});
+    Emit(IrMovFloat, result, kWriteXY, {IRSource(position)});
+  }
+  WriteResult(IRSource(result));
+  FlushQueuedInsts(true);
+}
+
+}  // namespace sc
