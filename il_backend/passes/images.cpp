@@ -8,6 +8,7 @@
 //
 // Before that, functions with images among their parameters become part of the kernels, whatever their size, and variables
 // that hold images or samplers become values.
+#include <llvm/ADT/SetVector.h>
 #include <llvm/Analysis/InstructionSimplify.h>
 #include <llvm/CodeGen/MachineModuleInfo.h>
 #include <llvm/IR/Dominators.h>
@@ -15,6 +16,7 @@
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Pass.h>
+#include <llvm/Transforms/Utils/CallPromotionUtils.h>
 #include <llvm/Transforms/Utils/Cloning.h>
 #include <llvm/Transforms/Utils/PromoteMemToReg.h>
 
@@ -35,32 +37,67 @@ bool isImage(const Value& value) {
   return value.getType()->isPointerTy() && isImageType(value.getType()->getPointerElementType());
 }
 
-// ---- Functions and variables that images and samplers pass through
-
-void inlineCalls(Function& callee) {
-  SmallVector<CallBase*, 16> calls;
-  for (User* user : callee.users()) {
-    auto* call = dyn_cast<CallBase>(user);
-    if (call && call->getCalledOperand() == &callee && !isStubName(call->getFunction()->getName())) calls.push_back(call);
-  }
-  const unsigned size = callee.getInstructionCount();
-  for (CallBase* call : calls) {
-    Function& caller = *call->getFunction();
-    if (&caller == &callee) refuse("The function " + callee.getName() + " has images and calls itself.");
-    if (caller.getInstructionCount() + size > kMostInstructions)
-      refuse("The kernel's calls with images make it too large.");
-    InlineFunctionInfo info;
-    if (!InlineFunction(*call, info).isSuccess()) refuse("A call with images can't become part of its kernel.");
-  }
-  if (callee.hasLocalLinkage() && callee.use_empty()) callee.eraseFromParent();
+// Null if the function has nothing to do with images.
+const ZORILIntrinsicInfo::Row* imageOperation(const Function* function) {
+  if (!function || !function->isDeclaration()) return nullptr;
+  const auto* row = ZORILIntrinsicInfo::rowOf(ZORILIntrinsicInfo().getIntrinsicID(function));
+  return row && (row->name.startswith("image") || row->name.startswith("fetch4")) ? row : nullptr;
 }
 
-void inlineFunctionsWithImages(Module& module) {
-  SmallVector<Function*, 16> functions;
+bool isKernel(const Function& function, const ZORILModuleInfo& info) {
+  const ZORILKernelRecord* kernel = info.getKernel(function.getName());
+  return kernel && kernel->isKernel;
+}
+
+// ---- Functions and variables that images and samplers pass through
+
+template <class Use>
+void forEachCall(Function& callee, Use use) {
+  const SmallVector<User*, 16> users(callee.user_begin(), callee.user_end());
+  for (User* user : users)
+    if (auto* call = dyn_cast<CallBase>(user); call && call->getCalledOperand() == &callee) use(*call);
+}
+
+// The library knows one type of image where programs have six, so the linker leaves calls of functions that are cast.
+void callDirectly(Function& callee) {
+  const SmallVector<User*, 16> users(callee.user_begin(), callee.user_end());
+  for (User* user : users) {
+    auto* cast = dyn_cast<ConstantExpr>(user);
+    if (!cast || !cast->isCast()) continue;
+    const SmallVector<User*, 16> castUsers(cast->user_begin(), cast->user_end());
+    for (User* castUser : castUsers)
+      if (auto* call = dyn_cast<CallBase>(castUser);
+          call && call->getCalledOperand() == cast && isLegalToPromote(*call, &callee))
+        promoteCall(*call, &callee);
+    cast->removeDeadConstantUsers();
+    if (cast->use_empty()) cast->destroyConstant();
+  }
+}
+
+// A function that asks for images becomes part of its callers, and those of theirs, up to the kernels.
+void inlineFunctionsWithImages(Module& module, const ZORILModuleInfo& info) {
+  for (Function& function : module) callDirectly(function);
+  SetVector<Function*> functions;
+  const auto add = [&](CallBase& call) {
+    if (!isKernel(*call.getFunction(), info)) functions.insert(call.getFunction());
+  };
   for (Function& function : module)
-    if (!function.isDeclaration() && any_of(function.args(), [](const Argument& a) { return isImage(a); }))
-      functions.push_back(&function);
-  for (Function* function : functions) inlineCalls(*function);
+    if (imageOperation(&function)) forEachCall(function, add);
+
+  while (!functions.empty()) {
+    Function& callee = *functions.pop_back_val();
+    const unsigned size = callee.getInstructionCount();
+    forEachCall(callee, [&](CallBase& call) {
+      Function& caller = *call.getFunction();
+      if (&caller == &callee) refuse("The function " + callee.getName() + " has images and calls itself.");
+      if (caller.getInstructionCount() + size > kMostInstructions)
+        refuse("The kernel's calls with images make it too large.");
+      add(call);
+      InlineFunctionInfo inlined;
+      if (!InlineFunction(call, inlined).isSuccess()) refuse("A call with images can't become part of its kernel.");
+    });
+    if (callee.use_empty()) callee.eraseFromParent();
+  }
 }
 
 void promoteVariables(Function& function) {
@@ -128,14 +165,11 @@ unsigned samplerNumber(Value* sampler, ZORILMachineFunctionInfo& info) {
 }
 
 void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
-  const ZORILIntrinsicInfo intrinsics;
   const DenseMap<const Value*, Image> images = imagesOf(kernel, info);
   for (Instruction& instruction : instructions(kernel)) {
     auto* call = dyn_cast<CallBase>(&instruction);
-    const Function* callee = call ? call->getCalledFunction() : nullptr;
-    if (!callee || !callee->isDeclaration() || call->arg_empty()) continue;
-    const auto* row = ZORILIntrinsicInfo::rowOf(intrinsics.getIntrinsicID(callee));
-    if (!row || !(row->name.startswith("image") || row->name.startswith("fetch4"))) continue;
+    const auto* row = call ? imageOperation(call->getCalledFunction()) : nullptr;
+    if (!row || call->arg_empty()) continue;
 
     const auto found = images.find(call->getArgOperand(0)->stripPointerCasts());
     if (found == images.end()) refuse("A GPU knows no images but a kernel's arguments.");
@@ -156,12 +190,11 @@ void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
 bool ZORILImagePass::runOnModule(Module& module) {
   const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isImageType(type); });
   if (!hasImages) return false;
-  inlineFunctionsWithImages(module);
   MachineModuleInfo& owner = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   const ZORILModuleInfo& moduleInfo = ZORILModuleInfo::of(owner);
+  inlineFunctionsWithImages(module, moduleInfo);
   for (Function& function : module) {
-    const ZORILKernelRecord* kernel = moduleInfo.getKernel(function.getName());
-    if (function.isDeclaration() || !kernel || !kernel->isKernel) continue;
+    if (function.isDeclaration() || !isKernel(function, moduleInfo)) continue;
     auto& info = ZORILMachineFunctionInfo::of(owner.getOrCreateMachineFunction(function));
     const auto names = moduleInfo.samplerNameSets.find("llvm.sampler.annotations." + function.getName().str());
     if (names != moduleInfo.samplerNameSets.end())

@@ -1,6 +1,6 @@
 // Images: their texels as the program sees them, with samplers that are constants or arguments.
 
-// RUN: %run -t gpus -k copy -g 2,2 -l 2,2 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' 'f32image2d[2,2]:0' \
+// RUN: %run -t gpus -k copy -g 2,2 -l 2,2 %s "f32image2d[2,2]:$(seq -s, 1 16)" 'f32image2d[2,2]:0' \
 // RUN:   | FileCheck --check-prefix COPY %s
 // COPY: f32[]:4,2,8,6,12,10,16,14,20,18,24,22,28,26,32,30
 constant sampler_t edge = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
@@ -10,11 +10,11 @@ kernel void copy(read_only image2d_t from, write_only image2d_t to) {
 }
 
 // Samplers: mirrored and linear; texels outside are 0; places that count texels.
-// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:0,8,0,8,8,0,0,8,16,0,8,0,24,0,0,0' u32:41 f32x2:0.5,0.75 'f32[16]:0' \
-// RUN:   | FileCheck --check-prefix LINEAR %s
-// RUN: %run -t gpus -w -k sample -g 4 -l 4 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' u32:7 f32x2:0.5,0 \
+// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:0,8,0,8,8,0,0,8,16,0,8,0,24,0,0,0' \
+// RUN:   u32:41 f32x2:0.5,0.75 'f32[16]:0' | FileCheck --check-prefix LINEAR %s
+// RUN: %run -t gpus -w -k sample -g 4 -l 4 %s "f32image2d[2,2]:$(seq -s, 1 16)" u32:7 f32x2:0.5,0 \
 // RUN:   'f32[16]:0' | FileCheck --check-prefix BORDER %s
-// RUN: %run -t gpus -k sample -g 4 -l 4 %s 'f32image2d[2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16' u32:4 f32x2:1,0.5 'f32[16]:0' \
+// RUN: %run -t gpus -k sample -g 4 -l 4 %s "f32image2d[2,2]:$(seq -s, 1 16)" u32:4 f32x2:1,0.5 'f32[16]:0' \
 // RUN:   | FileCheck --check-prefix TEXELS %s
 // LINEAR: {{.*}}
 // LINEAR-NEXT: f32[]:0,8,0,8,20,0,4,0,16,0,0,4,4,4,0,8
@@ -25,4 +25,25 @@ kernel void copy(read_only image2d_t from, write_only image2d_t to) {
 kernel void sample(read_only image2d_t image, sampler_t sampler, float2 step, global float4* texels) {
   int i = get_global_id(0);
   texels[i] = read_imagef(image, sampler, step * i);
+}
+
+// Images and samplers pass through functions; samplers are the program's, a function's own, arguments or plain numbers.
+// RUN: %run -t gpus -k caller %s i32:1 'f32image2d[2,1]:1,2,3,4,5,6,7,8' 'f32image3d[1,1,1]:0' u32:4 'f32[20]:0' \
+// RUN:   | FileCheck --check-prefix CALLS %s
+// CALLS: f32[]:0,0,0,0,2,3,4,5,5,6,7,8,0,0,0,0,0,0,0,0
+const sampler_t programs = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
+float4 helper(read_only image2d_t image, sampler_t s, int2 p) { return read_imagef(image, s, p); }
+float4 deeper(read_only image2d_t image, sampler_t s, int2 p) {
+  return p.x > 1 ? helper(image, s, p) : helper(image, programs, p) + 1;
+}
+kernel void called(read_only image2d_t image, sampler_t s, global float4* out) {
+  const sampler_t own = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
+  out[0] = deeper(image, s, (int2)(-1, 0));
+  out[1] = deeper(image, s, (int2)(2, 0));
+  out[2] = helper(image, own, (int2)(2, 0));
+  out[3] = helper(image, CLK_ADDRESS_CLAMP, (int2)(-2, 0));
+}
+kernel void caller(int n, read_only image2d_t image, write_only image3d_t unused, sampler_t s,
+                   global float4* out) {
+  called(image, s, out + n);
 }
