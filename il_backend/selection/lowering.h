@@ -41,8 +41,9 @@ class ZORILTargetLowering final : public TargetLowering {
   bool canMergeStoresTo(unsigned space, EVT type, const MachineFunction&) const override {
     return (space != ZORIL::Local && space != ZORIL::Region) || type.getSizeInBits() <= 32;
   }
-  // Shuffles go lane by lane: of bytes, LLVM would make shuffles of bytes again, for ever.
-  bool isShuffleMaskLegal(ArrayRef<int>, EVT) const override { return false; }
+  // Of shuffled bytes that go lane by lane, LLVM would make shuffles of bytes again, for ever; and so it would with lanes
+  // of 32 bits if their shuffles weren't taken as they are.
+  bool isShuffleMaskLegal(ArrayRef<int>, EVT type) const override { return type.getScalarSizeInBits() >= 32; }
   const char* getTargetNodeName(unsigned opcode) const override;
 
   SDValue LowerOperation(SDValue, SelectionDAG&) const override;

@@ -1,0 +1,16 @@
+// Halves of vectors whose lanes are stored one by one, or joined anew.
+// RUN: for k in i8:char i16:short i32:int f32:float; do \
+// RUN:   %run -t gpus -k ${k#*:}s %s "${k%%:*}[]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16" "${k%%:*}[16]:0" | tail -1; \
+// RUN: done | FileCheck %s
+// CHECK-COUNT-4: []:5,6,9,10,5,6,10,9,9,10,8,7,0,0,0,0
+#define KERNEL(T)                                              \
+  kernel void T##s(global T##4* in, global T* out) {           \
+    T##4 x = in[1], y = in[2];                                 \
+    T##2 a = x.xy, b = y.xy;                                   \
+    out[0] = a.x, out[1] = a.y, out[2] = b.x, out[3] = b.y;    \
+    *(global T##8*)(out + 4) = (T##8)(a, b.yx, b, x.wz);       \
+  }
+KERNEL(char)
+KERNEL(short)
+KERNEL(int)
+KERNEL(float)
