@@ -137,7 +137,7 @@ DenseMap<const Value*, Image> imagesOf(const Function& kernel, ZORILMachineFunct
   for (const Argument& argument : kernel.args()) {
     if (isImage(argument)) {
       const bool isRead = info.moduleInfo.isReadOnlyImage(kernel.getName(), read + written);
-      images[&argument] = {isRead ? read++ : written++, row, isRead};
+      images[&argument] = {isRead ? read++ : ZORILSubtarget::writtenImageId(written++), row, isRead};
     }
     row += argumentSlots(argument, kernel.getParent()->getDataLayout());
   }

@@ -237,8 +237,9 @@ void ZORILKernelText::collectArgumentMetadata() {
         out << "dcl_resource_id(" << readImages++ << ")_type(" << image->declaration
             << ")_fmtx(unknown)_fmty(unknown)_fmtz(unknown)_fmtw(unknown)\n";
       } else if (module.isWriteOnlyImage(fullName, number)) {
-        addImage("WO", writtenImages);
-        out << (subtarget.generation < 3 ? "dcl_uav" : "dcl_typed_uav") << "_id(" << writtenImages++ << ")_type("
+        const unsigned id = ZORILSubtarget::writtenImageId(writtenImages++);
+        addImage("WO", id);
+        out << (subtarget.generation < 3 ? "dcl_uav" : "dcl_typed_uav") << "_id(" << id << ")_type("
             << image->declaration << ")_fmtx(uint)\n";
       } else {
         addImage("RW", number);

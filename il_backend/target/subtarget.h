@@ -69,6 +69,8 @@ class ZORILSubtarget final : public ZORILGenSubtargetInfo {
   bool hasNativeCapability(Capability c) const { return capabilityMode(c) == Support::Native; }
   bool has(Capability c) const { return capabilityMode(c) != Support::None; }
   unsigned resourceIdFor(ResourceKind) const;
+  // Written images are UAVs, too; those of memory and pointers have the numbers 8 to 63.
+  static unsigned writtenImageId(unsigned number) { return number < 8 ? number : number + 56; }
 
   // The feature text without what only this class understands: sizes of groups, "test", "+qal…".
   static std::string filterFeatures(StringRef features, std::array<uint32_t, 3>* groupSize, bool* isTest);

@@ -47,3 +47,22 @@ kernel void caller(int n, read_only image2d_t image, write_only image3d_t unused
                    global float4* out) {
   called(image, s, out + n);
 }
+
+// More written images than numbers in front of those of private memory and of pointers.
+// RUN: %run -t gpus -k many %s $(for i in 0 1 2 3 4 5 6 7 8 9 10 11 12; do echo 'f32image2d[1,1]:0'; done) i32[]:5,1,0 \
+// RUN:   | tail -6 | FileCheck --check-prefix MANY %s
+// MANY: f32[]:8,2,3,6
+// MANY-NEXT: f32[]:9,2,3,6
+// MANY-NEXT: f32[]:10,2,3,6
+// MANY-NEXT: f32[]:11,2,3,6
+// MANY-NEXT: f32[]:12,2,3,6
+// MANY-NEXT: i32[]:5,1,6
+#define EACH(F) F(0) F(1) F(2) F(3) F(4) F(5) F(6) F(7) F(8) F(9) F(10) F(11) F(12)
+#define IMAGE(I) write_only image2d_t image##I,
+#define WRITE(I) write_imagef(image##I, (int2)(0, 0), (float4)(I, 2, 3, own[numbers[1]]));
+kernel void many(EACH(IMAGE) global int* numbers) {
+  int own[4];
+  for (int i = 0; i < 4; ++i) own[(i * numbers[1]) & 3] = i + numbers[0];
+  EACH(WRITE)
+  numbers[2] = own[numbers[1]];
+}
