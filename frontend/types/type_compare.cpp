@@ -6,6 +6,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/nesting.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -147,6 +148,7 @@ bool compatible_routines(il_type* a, il_type* b, uint32_t flags, incompatible_co
 
 bool compatible(il_type* a, il_type* b, uint32_t flags, incompatible_conventions* list) {
   if (a == b) return true;
+  nesting_level guard;
   if (!(flags & cf_ignore_qualifiers) && own_qualifiers(a) != own_qualifiers(b)) return false;
   a = skip_typerefs(a);
   b = skip_typerefs(b);

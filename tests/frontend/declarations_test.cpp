@@ -219,6 +219,13 @@ TEST(Statements, Nesting) {
     EXPECT_EQ(outcome.code, 4) << open;
     EXPECT_TRUE(outcome.messages == "1:145" || outcome.messages.substr(outcome.messages.size() - 6) == " 1:145") << open;
   }
+
+  // Types that have the same depth, built step by step
+  std::string types = "typedef int a0; typedef int b0;";
+  for (const char* name : {"a", "b"})
+    for (int i = 0; i < 250; ++i)
+      types += "typedef " + (name + std::to_string(i)) + std::string(100, '*') + " " + name + std::to_string(i + 1) + ";";
+  EXPECT_EQ(compile(types + "void g(a250 x); void g(b250 x);").messages, "1:145");
 }
 
 } // namespace
