@@ -4,7 +4,7 @@
 #include <llvm/ADT/Triple.h>
 #include <llvm/IR/Module.h>
 
-// ---- Not there: the documented failure
+// ---- Not there: callers get an error
 
 bool verifySpirModule(llvm::Module&, SpirCheck, std::string& message) {
   message = "SPIR modules can't be verified.\n";

@@ -1,7 +1,7 @@
 // Where subsystems of their own plug into the driver.
 //
 // Each function here belongs to a subsystem that seams.cpp stands in for until it is built. A stand-in
-// gives the documented failure, never a pretended success; what x86 compiles need is real.
+// gives an error, never a pretended success; what x86 compiles need is real.
 #pragma once
 
 #include <string>

@@ -240,6 +240,12 @@ class Function:
             self.values.append(names.pop() if len(names) == 1 and self.random.random() < 0.7 else self.emit(
                 "phi %s %s" % (t, ", ".join("[ %s, %%%s ]" % (values[i], block) for block, values in ways))))
 
+    def go_on(self, after, ways):
+        """Goes on behind a statement, if any way leads there."""
+        if ways:
+            self.meet(after, ways)
+        return bool(ways)
+
     def branch(self, depth):
         condition, then, other, after = self.condition(), self.new("then"), self.new("else"), self.new("after")
         ways = []
@@ -254,10 +260,7 @@ class Function:
             if self.body(depth + 1):
                 ways.append((self.block, self.values))
                 self.line("br label %" + after)
-        if not ways:
-            return False
-        self.meet(after, ways)
-        return True
+        return self.go_on(after, ways)
 
     def switch(self, depth):
         t = Type(self.random.choice(["i32", "i32", "i8", "i64", "i16"]))
@@ -284,10 +287,7 @@ class Function:
                 else:
                     ways.append((self.block, self.values))
                     self.line("br label %" + after)
-        if not ways:
-            return False
-        self.meet(after, ways)
-        return True
+        return self.go_on(after, ways)
 
     def loop(self, depth):
         head, after = self.new("loop"), self.new("after")
@@ -320,10 +320,7 @@ class Function:
             "[ %s, %%%s ]" % (values[i], block) for block, values in [(entry, before)] + again))
             for i, (phi, t) in enumerate(zip(phis, self.types))] + \
             ["  %s = phi i32 %s" % (counter, ", ".join(["[ 0, %%%s ]" % entry] + ["[ %s, %%%s ]" % (next_, b) for b, _ in again]))]
-        if not ways:
-            return False
-        self.meet(after, ways)
-        return True
+        return self.go_on(after, ways)
 
     def leave(self):
         """Out of a loop, not always the innermost one, or out of the function."""
