@@ -105,20 +105,9 @@ void ZORILKernelText::writeKernelHeader() {
       if (pointer->getAddressSpace() == ZORIL::Local) info.usesLocal = info.localArgument = true;
   if (subtarget.hasNativeCapability(Capability::LocalMemory) && (info.usesLocal || info.kernel->hwLocalSize)) {
     if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
-    std::vector<uint64_t> sizes(module.nextLocalIndex + 1);  // by resource id
-    const auto add = [&](const ZORILArrayList* list) {
-      if (!list) return;
-      for (const ZORILArrayInfo* array : list->arrays)
-        if (array->inHardware && !array->isRegion && array->resourceId < sizes.size())
-          sizes[array->resourceId] = alignTo(sizes[array->resourceId], array->alignment) + alignTo(array->size, 4);
-    };
-    add(info.kernel->localArrays);
-    add(&info.kernel->addedArrays);
-    uint64_t sum = 0;
-    for (unsigned i = 2; i < sizes.size(); sum += sizes[i++]) out << "dcl_lds_id(" << i << ") " << sizes[i] << '\n';
     // Arguments point to what the arrays leave.
-    const uint64_t rest = info.localArgument ? subtarget.localSize - std::min<uint64_t>(sum, subtarget.localSize) : sizes[1];
-    if (rest) out << "dcl_lds_id(1) " << rest << '\n';
+    const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->hwLocalSize), 4);
+    if (size) out << "dcl_lds_id(1) " << size << '\n';
     info.usedResourceKinds[static_cast<size_t>(ResourceKind::Local)] = true;
   }
 }
