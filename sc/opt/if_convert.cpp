@@ -6,6 +6,7 @@
 //
 // Inner ifs come first, so that an if around them may become short enough in its turn.
 #include "sc/opt/passes.h"
+#include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
 
@@ -72,7 +73,45 @@ bool IsWorthwhile(const If& it) {
   return selectCost < kBranchCost + moveCost;
 }
 
-void PhisToSelects(const If& it) {
+// A phi may have no value on ways that lead to none of its readers:
+//
+//     if (p) a = x;             a = phi(x, undefined)
+//     if (p) b = a + 1;
+//
+// Once the second if is flattened, lanes that took the other way add 1, too. It does no harm, but nobody should read a
+// register that wasn't written: what a flattened side reads is 0 there.
+class Definer {
+ public:
+  explicit Definer(Compiler* compiler)
+      : count_(compiler->nextInstId), seen_(BitVector::Create(count_, compiler->passArena())),
+        open_(compiler->passArena()) {}
+
+  void DefineSourcesOf(SCInst* inst) {
+    open_.PushBack(inst);
+    while (!open_.empty()) {
+      SCInst* reader = open_.PopBack();
+      for (uint32_t i = 0; i < reader->GetSrcCount(); ++i) {
+        SCInst* definition = reader->GetSrcDefInst(i);
+        if (!definition || int32_t(i) == reader->GetTiedSrcIndex()) continue;
+        if (definition->opcode == op::UNDEFINED) {
+          if (reader->GetSrc(i)->kind == kind::MaskTemp) reader->SetSrcAllOnesOrZero(i, false);
+          else if (reader->src(i).size <= 8) reader->SetSrcImmSized(i, 0, reader->src(i).size);
+        } else if ((definition->IsPhi() || definition->opcode == op::MERGE) && definition->id < count_ &&
+                   !seen_->TestBit(definition->id)) {
+          seen_->SetBit(definition->id);
+          open_.PushBack(definition);
+        }
+      }
+    }
+  }
+
+ private:
+  const uint32_t count_;        // instructions made later read nothing undefined
+  BitVector* seen_;             // by id
+  Vector<SCInst*> open_;
+};
+
+void PhisToSelects(const If& it, Definer* definer) {
   SCInst* branch = it.branch();
   Compiler* compiler = branch->compiler();
   // A select takes source 1 where the condition holds.
@@ -95,6 +134,7 @@ void PhisToSelects(const If& it) {
       else select->SetDst(0, result);
       for (uint32_t i = 0; i < 2; ++i) select->SetSrcSubloc(i, sources[i].opnd, sources[i].subloc + 4 * d, 4, 0);
       select->CopySrcFrom(2, 0, branch);
+      definer->DefineSourcesOf(select);
       place(select);
     }
     if (merge) place(merge);
@@ -104,8 +144,11 @@ void PhisToSelects(const If& it) {
 }
 
 // One side behind the other, without the branch.
-void Flatten(const If& it) {
+void Flatten(const If& it, Definer* definer) {
   SCBlock *then = it.header->succs[0], *other = it.header->succs[1];
+  for (SCBlock* block : {then, other})
+    for (; block != it.join; block = block->succs[0])
+      for (SCInst* inst : block->insts) definer->DefineSourcesOf(inst);
   const uint32_t t = it.ThenIndex();
   SCBlock *thenEnd = it.join->preds[t], *otherEnd = it.join->preds[1 - t];
   SCInst* branch = it.branch();
@@ -149,11 +192,12 @@ void IfConvert(Compiler* compiler) {
     const SCInst* branch = block->region->entry->GetBranchInst();
     if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE)) candidates.PushBack(block->region);
   }
+  Definer definer(compiler);
   for (CFRegion* region : candidates) {
     const If it(region);
     if (!IsWorthwhile(it)) continue;
-    PhisToSelects(it);
-    Flatten(it);
+    PhisToSelects(it, &definer);
+    Flatten(it, &definer);
   }
 }
 
