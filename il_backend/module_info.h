@@ -99,6 +99,10 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
   bool callsScanned = false, annotationsParsed = false;
 
+  // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory
+  // count from the data's beginning, and each access adds where that is.
+  bool hasRelativeConstants = false;
+
   uint32_t moduleBufferCount = 0;  // hardware constant buffers that the module's constants fill
   uint32_t constPoolSize = 0;      // bytes of constant pools at the start of the module's data
   uint32_t printfBase = 0;         // number of the next function's first format

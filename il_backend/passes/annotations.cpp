@@ -111,6 +111,13 @@ bool knowsLocalNull(const Function& kernel) {
   return false;
 }
 
+// Whether a constant holds the address of another one.
+bool holdsConstantAddress(const Constant* constant) {
+  if (const auto* global = dyn_cast<GlobalVariable>(constant)) return global->getAddressSpace() == ZORIL::Constant;
+  return any_of(constant->operands(),
+                [](const Value* part) { return isa<Constant>(part) && holdsConstantAddress(cast<Constant>(part)); });
+}
+
 }  // namespace
 
 // The arrays of a list follow each other in the kernel's memory.
@@ -172,6 +179,7 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
   const DataLayout& layout = module.getDataLayout();
   DenseMap<const Constant*, bool> known;
   uint64_t dataEnd = 0;
+  uint32_t mostAlignment = 0;
   for (const GlobalVariable& global : module.globals()) {
     StringRef name = global.getName();
     const std::string key = name.str();
@@ -199,8 +207,12 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
           report_fatal_error("The program has more constant data than fit into 2 GB.", /*gen_crash_diag=*/false);
         constants[key] = {key, &global, uint32_t(size), uint32_t(dataEnd), alignment, 0, false};
         dataEnd += size;
+        mostAlignment = std::max(mostAlignment, alignment);
+        hasRelativeConstants |= global.hasInitializer() && holdsConstantAddress(global.getInitializer());
       }
     }
   }
+  if (hasRelativeConstants)   // none lies where null points
+    for (auto& [name, constant] : constants) constant.offset += mostAlignment;
   readKernels(module);
 }

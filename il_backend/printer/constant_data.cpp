@@ -1,5 +1,6 @@
 #include "il_backend/printer/constant_data.h"
 
+#include <llvm/Analysis/ConstantFolding.h>
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/DataLayout.h>
 #include <llvm/IR/GlobalVariable.h>
@@ -15,8 +16,8 @@ namespace {
 // A constant as it lies in memory: gaps are zero.
 class Image {
  public:
-  Image(const GlobalVariable& global, const DataLayout& layout)
-      : layout(layout), name(global.getName()), bytes(layout.getTypeAllocSize(global.getValueType())) {
+  Image(const GlobalVariable& global, const ZORILModuleInfo& module, const DataLayout& layout)
+      : module(module), layout(layout), name(global.getName()), bytes(layout.getTypeAllocSize(global.getValueType())) {
     write(global.getInitializer(), 0);
   }
   uint64_t word(uint64_t at, unsigned size) const {
@@ -43,16 +44,29 @@ class Image {
         const auto* element = cast<Constant>(constant->getOperand(i));
         write(element, at + i * layout.getTypeAllocSize(element->getType()));
       }
+    } else if (const Optional<uint64_t> address = addressOf(constant)) {
+      write(APInt(layout.getPointerSizeInBits(), *address), at);
     } else {
       report_fatal_error("The constant " + name + " holds an address, which isn't known before the program runs.",
                          /*gen_crash_diag=*/false);
     }
+  }
+  // Of other constant data, from the beginning of them all.
+  Optional<uint64_t> addressOf(const Constant* constant) const {
+    GlobalValue* global;
+    APInt offset;
+    if (constant->getType()->isPointerTy() && constant->getType()->getPointerAddressSpace() == ZORIL::Constant &&
+        IsConstantOffsetFromGlobal(const_cast<Constant*>(constant), global, offset, layout))
+      if (const int32_t begin = module.getConstantOffset(global->getName()); begin >= 0)
+        return begin + offset.getSExtValue();
+    return None;
   }
   void write(const APInt& value, uint64_t at) {
     for (unsigned bit = 0; bit < value.getBitWidth(); bit += 8, ++at)
       bytes[at] = value.extractBitsAsZExtValue(std::min(8u, value.getBitWidth() - bit), bit);
   }
 
+  const ZORILModuleInfo& module;
   const DataLayout& layout;
   const StringRef name;
   std::vector<uint8_t> bytes;
@@ -66,15 +80,13 @@ uint32_t singleOf(uint64_t half) {
   return value.bitcastToAPInt().getZExtValue();
 }
 
-// Bytes of one value: those of a scalar, 1 where there are structs.
-unsigned unitOf(const Type* type, const DataLayout& layout) {
-  for (;;) {
-    if (const auto* array = dyn_cast<ArrayType>(type)) type = array->getElementType();
-    else if (const auto* vector = dyn_cast<VectorType>(type)) type = vector->getElementType();
-    else break;
-  }
-  if (type->isStructTy()) return 1;
-  return layout.getTypeStoreSize(const_cast<Type*>(type));
+// What the values of a constant are called, and their bytes: scalars, or the single bytes of structs.
+std::pair<StringRef, unsigned> unitOf(Type* type, const DataLayout& layout) {
+  while (type->isArrayTy() || type->isVectorTy()) type = type->getContainedType(0);
+  if (type->isPointerTy()) type = layout.getIntPtrType(type);
+  const StringRef name = metadataTypeName(type, nullptr, /*isSigned=*/true);
+  if (name == "struct" || name == "unknown") return {"struct", 1};
+  return {name, layout.getTypeStoreSize(type)};
 }
 
 }  // namespace
@@ -86,14 +98,13 @@ void llvm::writeConstantData(const ZORILModuleInfo& module, const DataLayout& la
   out << ";#DATASTART:" << alignTo(end, 16) << '\n';
   for (const auto& [name, constant] : module.constants) {
     const auto& global = *cast<GlobalVariable>(constant.value);
-    const unsigned unit = unitOf(global.getValueType(), layout);
-    const StringRef type = metadataTypeName(global.getValueType(), nullptr, /*isSigned=*/true);
+    const auto [type, unit] = unitOf(global.getValueType(), layout);
     out << ";#" << type << ':' << constant.offset << ':' << constant.size / unit;
     if (!global.hasInitializer()) {
       out << " <uninitalized constant>\n";
       continue;
     }
-    const Image image(global, layout);
+    const Image image(global, module, layout);
     for (uint64_t at = 0; at + unit <= image.size(); at += unit)
       out << ':' << (type == "half" ? singleOf(image.word(at, unit)) : image.word(at, unit));
     out << '\n';

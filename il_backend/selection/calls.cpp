@@ -169,6 +169,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   SelectionDAG& dag = call.DAG;
   const SDLoc& at = call.DL;
   MachineFunction& function = dag.getMachineFunction();
+  const ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
   call.IsTailCall = false;
 
   const auto* callee = dyn_cast<GlobalAddressSDNode>(call.Callee);
@@ -210,6 +211,12 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
       } else {
         values[i] = rows.read(row, type, element, part, call.Outs[i].Flags.isSExt());
         element += part.isVector() ? part.getVectorNumElements() : 1;
+        if (info.moduleInfo.hasRelativeConstants && a.getType()->isPointerTy() &&
+            a.getType()->getPointerAddressSpace() == ZORIL::Constant) {
+          const SDValue null = dag.getConstant(0, at, part);
+          values[i] = dag.getSelect(at, part, dag.getSetCC(at, MVT::i32, values[i], null, ISD::SETEQ), null,
+                                    dag.getNode(ISD::SUB, at, part, values[i], getConstantBase(dag, at)));
+        }
       }
     }
   }

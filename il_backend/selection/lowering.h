@@ -44,6 +44,8 @@ class ZORILTargetLowering final : public TargetLowering {
   // Of shuffled bytes that go lane by lane, LLVM would make shuffles of bytes again, for ever; and so it would with lanes
   // of 32 bits if their shuffles weren't taken as they are.
   bool isShuffleMaskLegal(ArrayRef<int>, EVT type) const override { return type.getScalarSizeInBits() >= 32; }
+  // What an access adds to pointers to constant memory (ZORILModuleInfo::hasRelativeConstants).
+  static SDValue getConstantBase(SelectionDAG&, const SDLoc&);
   const char* getTargetNodeName(unsigned opcode) const override;
 
   SDValue LowerOperation(SDValue, SelectionDAG&) const override;

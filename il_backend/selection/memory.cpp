@@ -51,6 +51,12 @@ SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) co
   return both({dag.getBitcast(op.getValueType(), dag.getBuildVector(wordsType, at, values)), chain});
 }
 
+SDValue ZORILTargetLowering::getConstantBase(SelectionDAG& dag, const SDLoc& at) {
+  ZORILMachineFunctionInfo::of(dag.getMachineFunction()).addMetadata(";memory:datareqd", /*wrapperOnly=*/false);
+  const EVT type = dag.getTargetLoweringInfo().getPointerTy(dag.getDataLayout());
+  return dag.getCopyFromReg(dag.getEntryNode(), at, ZORIL::SDP, type);
+}
+
 // Arrays in local memory lie at fixed places, constants behind the address that the kernel's start leaves in SDP.
 SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) const {
   const auto* address = cast<GlobalAddressSDNode>(op);
@@ -62,9 +68,9 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   if (const int32_t offset = module.getArrayOffset(name); offset >= 0)
     return dag.getConstant(offset + address->getOffset(), at, type);
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
-    info.addMetadata(";memory:datareqd", /*wrapperOnly=*/false);
-    return dag.getNode(ISD::ADD, at, type, dag.getCopyFromReg(dag.getEntryNode(), at, ZORIL::SDP, type),
-                       dag.getConstant(offset + address->getOffset(), at, type));
+    const SDValue place = dag.getConstant(offset + address->getOffset(), at, type);
+    const bool isRelative = module.hasRelativeConstants && address->getAddressSpace() == ZORIL::Constant;
+    return isRelative ? place : dag.getNode(ISD::ADD, at, type, getConstantBase(dag, at), place);
   }
   report_fatal_error("The address of " + name + " isn't known.", /*gen_crash_diag=*/false);
 }

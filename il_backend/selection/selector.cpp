@@ -310,6 +310,9 @@ bool Selector::selectAccess(SDNode* node) {
                        : "v4i32";
   const unsigned opcode = instructions->find(name);
   if (!opcode) return false;
+  if (space == ZORIL::Constant && info.moduleInfo.hasRelativeConstants)
+    address = make(subtarget->Is64BitPtr ? "ADDi64rr" : "ADDi32rr", at, address.getValueType(),
+                   {address, ZORILTargetLowering::getConstantBase(*CurDAG, at)});
 
   SmallVector<SDValue, 4> operands;
   if (!load) operands.push_back(cast<StoreSDNode>(node)->getValue());

@@ -46,6 +46,23 @@ kernel void table(global float* y, constant int* order) {
   y[i] = numbers[order[i]] + records[i].b;
 }
 
+// Constants that point to others. What an argument points to is told from them by its address alone.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k tables -g 4 -l 4 %s i32[12]:0 i32[]:5,6,7,8; done \
+// RUN:   | FileCheck --check-prefix TABLES %s
+// TABLES-COUNT-3: i32[]:-1,116,111,116,65,96,1,43,33,6,21,8
+struct Record { char count; constant char* name; constant int* numbers; };
+constant int one[] = {1}, two[] = {21, 22}, three[] = {31, 32, 33};
+constant struct Record chosen[] = {{1, "one", one}, {2, "two", two}, {3, "three", three}, {2, 0, &three[1]}};
+constant struct Record* constant order[] = {chosen + 3, chosen + 2, chosen, chosen + 1};
+kernel void tables(global int* y, constant int* x) {
+  const int i = get_global_id(0);
+  struct Record r = *order[i];
+  y[i] = r.name ? r.name[0] : -1;
+  for (int k = 0; k < r.count; ++k) y[4 + i] += r.numbers[k];
+  constant int* p = i & 1 ? x + i : chosen[3 - i].numbers + (i == 0);
+  y[8 + i] = *p;
+}
+
 // Values that local memory takes in several parts.
 // RUN: %run -t gpus -k wide -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck --check-prefix WIDE %s
 // WIDE: i32[]:16,12,8,4
