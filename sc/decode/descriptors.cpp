@@ -24,27 +24,45 @@ VRegInfo* ExpansionInfo::DescriptorHalf(const ILOperand& operand, uint32_t half)
                        int32_t((operand.type - reg::imgDesc) << 20 | (operand.number & 0xFFFF) << 1 | half));
 }
 
-ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i) {
+ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
   const ILOperand& operand = inst.src[i];
-  if (!HoldsDescriptor(operand.type)) return {{CopySource(i)}, false};
-  return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, true};
+  if (!HoldsDescriptor(operand.type)) {
+    VRegInfo* number = CopySource(i);
+    if (id) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
+    return {{number}};
+  }
+  if (!HasTwoHalves(operand.type)) return {{DescriptorHalf(operand, 0)}, 1};
+  return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, 2};
 }
 
 // Behind `source`. Translation counts on as many halves as such instructions read.
 void ExpansionInfo::AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag) {
-  if (!choice.isDescriptor) return SetSource(access, ++source, IRSource(choice.reg[0], kXYYY));
+  if (!choice.halves) return SetSource(access, ++source, IRSource(choice.reg[0], kXYYY));
+  if (choice.halves < halves) compiler->FatalError(SCFatalProgram);
   for (uint32_t half = 0; half < halves; ++half) SetSource(access, ++source, IRSource(choice.reg[half]));
   access->resultFlags |= flag;
 }
 
 // Four dwords of one that is known by its number, or that a source names.
 IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice) {
-  if (choice && choice->isDescriptor) return IRSource(choice->reg[half]);
+  if (choice && choice->halves) return IRSource(choice->reg[half]);
   VRegInfo* dwords = NewTemp();
   Emit(IrCbLoad, dwords, kWriteAll,
        {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
         choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
   return IRSource(dwords);
+}
+
+// The first dwords of what a question is about.
+IRSource ExpansionInfo::AskedDescriptor(uint32_t id, const Choice* choice) {
+  constexpr uint32_t kUav = 1 << 4, kMayDiffer = 1 << 19;
+  const DescriptorKind kind =
+      inst.opcode != IL_samplepos && inst.extended() & kUav ? UavDescriptor : ResourceDescriptor;
+  const bool mayDiffer = choice && !choice->halves && inst.extended() & kMayDiffer;
+  OpenTurns(mayDiffer, {choice});
+  const IRSource descriptor = DescriptorDwords(kind, 0, id, choice);
+  CloseTurns(mayDiffer);
+  return descriptor;
 }
 
 bool ExpansionInfo::ExpandDescriptor() {
@@ -59,15 +77,15 @@ bool ExpansionInfo::ExpandDescriptor() {
     }
     return true;
   }
-  const Choice choice = {{CopySource(0)}, false};
+  const Choice choice = {{CopySource(0)}};
   const DescriptorKind kind = operand.type == reg::samDesc                                         ? SamplerDescriptor
                               : operand.type == reg::imgUavDesc || operand.type == reg::bufUavDesc ? UavDescriptor
                                                                                                    : ResourceDescriptor;
   const bool isDivergent = inst.token >> 16 & 1;
-  if (isDivergent) OpenTurns({&choice});
+  OpenTurns(isDivergent, {&choice});
   for (uint32_t half = 0; half < halves; ++half)
     Emit(IrMovFloat, DescriptorHalf(operand, half), kWriteAll, {DescriptorDwords(kind, half, 0, &choice)});
-  if (isDivergent) CloseTurns();
+  CloseTurns(isDivergent);
   return true;
 }
 
@@ -80,16 +98,16 @@ bool ExpansionInfo::ExpandDescriptor() {
 //       endif
 //     endloop
 
-void ExpansionInfo::OpenTurns(std::initializer_list<const Choice*> choices) {
+void ExpansionInfo::OpenTurns(bool mayDiffer, std::initializer_list<const Choice*> choices) {
+  if (!mayDiffer) return;
   OpenLoop();
   VRegInfo *first = NewTemp(), *same = NewTemp();
   Emit(IrMovFloat, same, kWriteX, {IRSource::Int(~0u)});
   for (const Choice* choice : choices) {
-    if (!choice->reg[0]) continue;
-    const uint32_t last = choice->isDescriptor ? 4 : 1;  // all that tells descriptors apart
-    for (uint32_t half = 0; half < (choice->isDescriptor ? 2 : 1); ++half)
-      for (uint32_t c = 0; c < last; ++c) {
-        const IRSource number(choice->reg[half], Replicate(uint8_t(c)));
+    const uint32_t last = choice->halves ? 4 : 1;  // all that tells descriptors apart
+    for (VRegInfo* reg : choice->reg)
+      for (uint32_t c = 0; reg && c < last; ++c) {
+        const IRSource number(reg, Replicate(uint8_t(c)));
         Emit(IrReadFirstLane, first, kWriteX, {number});
         Emit(IrSetEInt, first, kWriteX, {IRSource(first, kSwizzleX), number});
         Emit(IrAndInt, same, kWriteX, {IRSource(same, kSwizzleX), IRSource(first, kSwizzleX)});
@@ -98,7 +116,8 @@ void ExpansionInfo::OpenTurns(std::initializer_list<const Choice*> choices) {
   OpenIf(IRSource(same), false);
 }
 
-void ExpansionInfo::CloseTurns() {
+void ExpansionInfo::CloseTurns(bool mayDiffer) {
+  if (!mayDiffer) return;
   ExpandBreak();
   CloseIf();
   CloseLoop();
@@ -106,19 +125,21 @@ void ExpansionInfo::CloseTurns() {
 
 // ---- Questions
 
-// How many elements a buffer has. Some chips' descriptors count bytes.
+// How many elements a buffer has, or bytes if they are its elements. Some chips' descriptors always count bytes.
 void ExpansionInfo::ExpandBufferInfo() {
   const bool isUav = inst.extended() >> 4 & 1, byRegister = inst.token & kIndexed;
   const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
   PrepareILDestination(inst.dst[0], 0);
-  const Choice choice = byRegister ? TakeChoice(0) : Choice();
-  const IRSource descriptor =
-      DescriptorDwords(isUav ? UavDescriptor : ResourceDescriptor, 0, id, byRegister ? &choice : nullptr);
+  const Choice choice = byRegister ? TakeChoice(0, id) : Choice();
+  const IRSource descriptor = AskedDescriptor(id, byRegister ? &choice : nullptr);
   VRegInfo *count = NewTemp(), *stride = NewTemp();
   const IRSource records(count, kSwizzleX), size(stride, kSwizzleX);
   Emit(IrMovFloat, count, kWriteX, {descriptor[2]});
   constexpr uint32_t kOrbeck = 4, kGalvor1 = 6;
-  if (compiler->family >= kOrbeck && compiler->family <= kGalvor1) {
+  const Vector<ILResource>& declared = isUav ? cfg->uavs : cfg->images;
+  const bool isRaw =
+      !byRegister && id < declared.size() && (isUav ? declared[id].kind : declared[id].mode) == ILResource::Raw;
+  if (compiler->family >= kOrbeck && compiler->family <= kGalvor1 && !isRaw) {
     Emit(IrLshrInt, stride, kWriteX, {descriptor[1], IRSource::Int(16)});
     Emit(IrAndInt, stride, kWriteX, {size, IRSource::Int(0x3FFF)});
     Emit(IrMaxUInt, stride, kWriteX, {size, IRSource::Int(1)});  // without a stride, bytes are the elements
@@ -130,8 +151,7 @@ void ExpansionInfo::ExpandBufferInfo() {
 
 // Dword 3 has the count's logarithm. A descriptor without a format is that of no image.
 IRSource ExpansionInfo::SampleCount(uint32_t id, const Choice* choice) {
-  const bool isUav = inst.opcode == IL_sampleinfo && inst.extended() >> 4 & 1;
-  const IRSource descriptor = DescriptorDwords(isUav ? UavDescriptor : ResourceDescriptor, 0, id, choice);
+  const IRSource descriptor = AskedDescriptor(id, choice);
   VRegInfo *count = NewTemp(), *format = NewTemp();
   const IRSource n(count, kSwizzleX), f(format, kSwizzleX);
   Emit(IrLshrInt, count, kWriteX, {descriptor[3], IRSource::Int(16)});
@@ -168,7 +188,7 @@ void ExpansionInfo::ExpandSampleInfo() {
     const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
     Emit(IrCbLoad, result, kWriteX, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
   } else if (!AsksNoSamples(id)) {
-    const Choice choice = byRegister ? TakeChoice(0) : Choice();
+    const Choice choice = byRegister ? TakeChoice(0, id) : Choice();
     Emit(IrMovFloat, result, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});
   }
   if (!(inst.token & kUint)) Emit(IrInt2F, result, kWriteX, {IRSource(result, kSwizzleX)});
@@ -185,13 +205,13 @@ void ExpansionInfo::ExpandSamplePosition() {
   VRegInfo *sample = CopySource(0), *result = NewTemp(), *row = NewTemp(), *place = NewTemp();
   Emit(IrMovFloat, result, kWriteAll, {IRSource::Int(0)});
   if (!AsksNoSamples(id)) {
+    if (!ofTarget && compiler->limits->UsesFixedInternalBuffers())
+      compiler->MissingStep("sample positions without a table of resources");
     const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
-    const Choice choice = byRegister ? TakeChoice(1) : Choice();
-    IRSource index = IRSource::Int(ofTarget ? table.offset : id);
-    if (byRegister && !choice.isDescriptor) {
-      Emit(IrAddInt, row, kWriteX, {IRSource(choice.reg[0], kSwizzleX), index});
-      index = IRSource(row, kSwizzleX);
-    }
+    const Choice choice = byRegister ? TakeChoice(1, id) : Choice();
+    const IRSource index = ofTarget                       ? IRSource::Int(table.offset)
+                           : byRegister && !choice.halves ? IRSource(choice.reg[0], kSwizzleX)
+                                                          : IRSource::Int(id);
     const IRSource x(place, kSwizzleX), y(place, kSwizzleY);
     Emit(IrCbLoad, place, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), index});
     if (!ofTarget) Emit(IrMovFloat, place, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});

@@ -22,6 +22,10 @@ bool IsDoubleResult(uint32_t opcode) {
   return false;
 }
 
+bool IsHalfResult(uint32_t opcode) {
+  return opcode != IL_f162f && opcode != IL_pk_f16tof32 && opcodeRow(opcode).name.find("f16") != std::string_view::npos;
+}
+
 // Whether an instruction of the opcode can clamp its own result. Some opcodes can on later chips only.
 bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
   const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
@@ -107,7 +111,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   auto queue = [&](uint32_t move, uint32_t written, std::initializer_list<IRSource> sources) {
     QueuePostInst(last = BuildInst(move, result, written, sources));
   };
-  const bool isDouble = IsDoubleResult(inst.opcode);
+  const bool isDouble = IsDoubleResult(inst.opcode), isHalf = IsHalfResult(inst.opcode);
   if (scales) {
     operand.modifiers &= ~(15u << 9);
     const double factor = shift < 0 ? 1.0 / (1 << -shift) : 1 << shift;
@@ -115,11 +119,12 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     memcpy(bits, &factor, 8);
     if (isDouble)
       queue(IrMulFlt64, mask, {IRSource(result), IRSource::Literal(IRLiteral::Float, bits[0], bits[1], bits[0], bits[1])});
+    else if (isHalf) queue(IrMulFlt16, mask, {IRSource(result), IRSource::Int(0x3C00 + shift * 0x400)});
     else queue(IrMulFloat, mask, {IRSource(result), IRSource::Float(float(factor))});
   }
   if (clamps) {
     operand.modifiers &= ~uint32_t(ILOperand::Saturate);
-    queue(isDouble ? IrMov64 : IrMovFloat, mask, {IRSource(result)});
+    queue(isDouble ? IrMov64 : isHalf ? IrMov16 : IrMovFloat, mask, {IRSource(result)});
     last->resultFlags |= IrResultClamp;
   }
   if (zeros != kWriteNone) queue(IrMovFloat, zeros, {IRSource::Float(0)});

@@ -131,10 +131,11 @@ class ExpansionInfo {
   bool ExpandSteps();
   friend class StepMachine;
 
-  // A resource or sampler that a source names: by its number, or as a descriptor of one or two halves.
+  // A resource or sampler that a source names: by its distance from the instruction's own number, or as a descriptor of
+  // one or two halves.
   struct Choice {
     VRegInfo* reg[2] = {};
-    bool isDescriptor = false;
+    uint32_t halves = 0;  // 0: a number
   };
 
   // UAVs
@@ -173,19 +174,20 @@ class ExpansionInfo {
   bool ExpandSrvLoad();
   VRegInfo* LoadDescriptor(uint32_t id, bool sampler);
   // Descriptors (descriptors.cpp)
-  Choice TakeChoice(uint32_t i);
+  Choice TakeChoice(uint32_t i, uint32_t id);
   VRegInfo* DescriptorHalf(const ILOperand& operand, uint32_t half);
   void AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag);
   IRSource DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice);
+  IRSource AskedDescriptor(uint32_t id, const Choice* choice);
   bool ExpandDescriptor();
   void ExpandBufferInfo();
   void ExpandSampleInfo();
   void ExpandSamplePosition();
   IRSource SampleCount(uint32_t id, const Choice* choice);
   bool AsksNoSamples(uint32_t id) const;
-  // What lanes do with different numbers is done once for each number.
-  void OpenTurns(std::initializer_list<const Choice*> choices);
-  void CloseTurns();
+  // What lanes do with different numbers is done once for each number, where the instruction says that they may differ.
+  void OpenTurns(bool mayDiffer, std::initializer_list<const Choice*> choices);
+  void CloseTurns(bool mayDiffer);
   void ToHalves(VRegInfo* value, uint32_t format);
   void FromHalves(VRegInfo* value, bool isInteger);
   void TurnCubeGradients(VRegInfo* cube, VRegInfo* gradients[2]);

@@ -59,6 +59,7 @@ void ExpansionInfo::ExpandResourceDeclaration() {
   }
   image.mode = ILResource::Typed;
   if (inst.opcode == IL_dclpt) {
+    if (token >> 29 & 1) compiler->MissingStep("texels that the client scales");
     image.kind = token >> 27 & 3;
     if (token >> 24 & 7) image.dimension = token >> 24 & 7;
     return;
@@ -179,8 +180,8 @@ bool ExpansionInfo::ExpandImageAccess() {
   VRegInfo* lod = take(op->flags & (Lod | Bias));
   VRegInfo* gradients[2] = {take(op->flags & Gradients), take(op->flags & Gradients)};
   VRegInfo* offset = take(op->flags & Offset);
-  const Choice resource = byRegister ? TakeChoice(next) : Choice(),
-               chosenSampler = byRegister ? TakeChoice(next + 1) : Choice();
+  const Choice resource = byRegister ? TakeChoice(next, id) : Choice(),
+               chosenSampler = byRegister ? TakeChoice(next + 1, sampler) : Choice();
   const bool isLoad = op->flags & Load;
   if (extended & ExtA16) FromHalves(place, isLoad), FromHalves(lod, false);
   if (extended & ExtG16) FromHalves(gradients[0], false), FromHalves(gradients[1], false);
@@ -213,7 +214,8 @@ bool ExpansionInfo::ExpandImageAccess() {
     if (lod && op->flags & LodInW) Emit(IrMovFloat, place, kWriteW, {IRSource(lod, kSwizzleX)});
   }
   uint32_t coordinates = extended >> 2 & 3 ? extended >> 2 & 3 : image.kind;  // 1 normalised, 2 in texels
-  if (extended & (ExtNonUniformResource | ExtNonUniformSampler)) OpenTurns({&resource, &chosenSampler});
+  const bool mayDiffer = byRegister && extended & (ExtNonUniformResource | ExtNonUniformSampler);
+  OpenTurns(mayDiffer, {&resource, &chosenSampler});
   const bool byOldRule = op->opcode[0] == IrFetch4 && compiler->IsSwitchOn(Switch::Dx9Fetch4);
   if (byOldRule) {
     // Old programs gather around the texel, in the image that the level of detail chooses.
@@ -270,8 +272,13 @@ bool ExpansionInfo::ExpandImageAccess() {
     Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX, {IRSource(result, kSwizzleX)});
   if (isLoad && isArray && compiler->IsSwitchOn(Switch::ArraySampleFixup))
     ZeroLayersOutOfRange(result, place, id, image, byRegister ? &resource : nullptr);
-  if (extended & (ExtNonUniformResource | ExtNonUniformSampler)) CloseTurns();
+  CloseTurns(mayDiffer);
   if (extended & ExtD16 && inst.opcode != IL_getlod) ToHalves(result, image.format);
+  if (inst.opcode == IL_getlod) {  // the chip gives the level that it would use first
+    Emit(IrMovFloat, result, kWriteZW, {IRSource::Int(0)});
+    WriteResult(IRSource(result, 0x03020001));
+    return FlushQueuedInsts(true), true;
+  }
   constexpr uint32_t kZXYW = 0x03010002;
   WriteResult(
       IRSource(result, byOldRule && !compiler->IsSwitchOn(Switch::Dx9Fetch4NoSwizzle) ? kZXYW : kIdentitySwizzle));
@@ -368,14 +375,26 @@ bool ExpansionInfo::ExpandResourceInfo() {
     return FlushQueuedInsts(true), true;
   }
   VRegInfo* level = CopySource(0);
-  const Choice resource = byRegister ? TakeChoice(1) : Choice();
+  const Choice resource = byRegister ? TakeChoice(1, id) : Choice();
+  const bool mayDiffer = byRegister && inst.extended() & ExtNonUniformResource;
+  OpenTurns(mayDiffer, {&resource});
   VRegInfo* result = QueryImage(id, image, IRSource(level), byRegister ? &resource : nullptr, isUav);
+  CloseTurns(mayDiffer);
 
   const uint32_t dimension = image.dimension;
   const bool hasOneSize = dimension == 1, hasTwoSizes = dimension == Dim2D || dimension == Dim2DMsaa;
   if (hasOneSize) Emit(IrMovFloat, result, kWriteY, {IRSource::Int(0)});
   if (hasTwoSizes) Emit(IrMovFloat, result, kWriteZ, {IRSource::Int(0)});
   if (dimension == DimCubeArray) Emit(IrDivU32, result, kWriteZ, {IRSource(result), IRSource::Int(6)});
+  const uint32_t layers = dimension == Dim1DArray ? 1 : 2;
+  if ((dimension == Dim1DArray || dimension == Dim2DArray || dimension == Dim2DMsaaArray) && !isUav &&
+      compiler->IsSwitchOn(Switch::ArraySampleFixup)) {
+    // An array has a layer at least; a level that isn't there has none.
+    const IRSource count(result, Replicate(uint8_t(layers)));
+    Emit(IrMaxUInt, result, SingleChannelMask(layers), {count, IRSource::Int(1)});
+    Emit(IrSetGTUint, level, kWriteX, {IRSource(result, kSwizzleW), IRSource(level, kSwizzleX)});
+    Emit(IrCndEInt, result, SingleChannelMask(layers), {IRSource(level, kSwizzleX), IRSource::Int(0), count});
+  }
   const bool staysInteger = (inst.token >> 24 & 15) == 1;
   if (!staysInteger)
     for (uint32_t c = 0; c < 4; ++c)
@@ -400,9 +419,9 @@ bool ExpansionInfo::ExpandSrvLoad() {
   static constexpr uint16_t kOpcodes[2][2] = {{IrLdSrvBufferEK, IrLdSrvBufferEKExt},
                                               {IrLdSrvStructBufferEK, IrLdSrvStructBufferEKExt}};
   VRegInfo *place = CopySource(0), *result = NewTemp();
-  const Choice resource = byRegister ? TakeChoice(1) : Choice();
+  const Choice resource = byRegister ? TakeChoice(1, id) : Choice();
   const bool isDivergent = extended >> 11 & 1 && byRegister, hasStatus = extended >> 7 & 1, isHalf = extended >> 9 & 1;
-  if (isDivergent) OpenTurns({&resource});
+  OpenTurns(isDivergent, {&resource});
   IRInst* load = cfg->NewInst(kOpcodes[isStruct][byRegister]);
   load->SetDst(result, MaskOf(inst.dst[0]));
   SetSource(load, 1, IRSource(place, isStruct ? kXYYY : kSwizzleX));
@@ -421,7 +440,7 @@ bool ExpansionInfo::ExpandSrvLoad() {
     Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX,
          {IRSource(result, Replicate(uint8_t(last)))});
   }
-  if (isDivergent) CloseTurns();
+  CloseTurns(isDivergent);
   constexpr uint32_t kUintNumbers = 4, kSintNumbers = 5;
   const uint32_t numbers = extended >> 4 & 7;
   const bool isInteger = !(extended & 15) || numbers == kUintNumbers || numbers == kSintNumbers;

@@ -79,6 +79,10 @@ struct ILOperand {
   static constexpr uint32_t kAllWritten = 0x55;
   enum WriteCode : uint32_t { Unwritten, Written, WrittenZero, WrittenOne };
   uint32_t writeCode(uint32_t channel) const { return modifiers >> 2 * channel & 3; }
+  void KeepWritten(uint32_t channels) {  // x 1 … w 8; the others stay as they are, unless they get 0.0 or 1.0
+    for (uint32_t c = 0; c < 4; ++c)
+      if (writeCode(c) == Written && !(channels >> c & 1)) modifiers &= ~(3u << 2 * c);
+  }
   uint32_t scale() const { return modifiers >> 9 & 15; }       // 1 "_x2" … 3 "_x8", 4 "_d2" … 6 "_d8"
   uint32_t rounding() const { return modifiers >> 13 & 7; }
   uint32_t denormals() const { return modifiers >> 16 & 7; }

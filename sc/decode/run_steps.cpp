@@ -11,6 +11,8 @@ class StepMachine {
   explicit StepMachine(ExpansionInfo& context) : info(context), inst(context.inst) {}
 
   void Run(StepList list) {
+    const ILOperand named = inst.dst[0];
+    inst.dst[0].KeepWritten(list.written);
     for (uint32_t i = 0; i < inst.words.dsts; ++i) info.PrepareILDestination(inst.dst[i], 0);
     for (uint32_t i = 0; i < inst.words.srcs; ++i) sources_[i] = info.ExpandSourceOperand(i);
     info.FlushQueuedInsts(false);
@@ -22,6 +24,11 @@ class StepMachine {
     for (uint32_t i = 0; i < inst.words.srcs; ++i) reads |= sources_[i].reg == target;
     const bool detour = list.writesEarly && target && reads;
     if (detour) inst.dst[0].BecomeTemporary(info.NewTemp()->regNum);
+    if (list.readsOld && (inst.dst[0].type != named.type || inst.dst[0].number != named.number)) {
+      const IRSource old = info.ExpandRegister(named);
+      info.FlushQueuedInsts(false);
+      info.Emit(IrMovFloat, info.RegisterOf(inst.dst[0]), kWriteAll, {old});
+    }
 
     RunList(list.first);
     if (inst.opcode == IL_set_array_slice) info.arraySlice_ = Temp(0);
@@ -163,9 +170,15 @@ class StepMachine {
     if (step.marks & StepScan) made->opData[0] = inst.token >> 16 & 1;
     if (step.marks & StepInvariant) made->flags |= IrFlagEssential;
     if (step.marks & StepCounter) made->flags |= IrFlagPinned;
-    if (step.marks & StepOffset) {  // the counter's number; or a source has it
-      if (inst.token & kIndexed) info.SetSource(made, 1, sources_[inst.words.srcs - 1][0]);
-      else made->SetSrcIntConst(1, inst.token >> 16 & 1023);
+    if (step.marks & StepOffset) {  // the counter's number; or a source has its distance from there
+      const uint32_t number = inst.token >> 16 & 1023;
+      if (inst.token & kIndexed) {
+        VRegInfo* counter = info.NewTemp();
+        info.Emit(IrAddInt, counter, kWriteX, {sources_[inst.words.srcs - 1][0], IRSource::Int(number)});
+        info.SetSource(made, 1, IRSource(counter, kSwizzleX));
+      } else {
+        made->SetSrcIntConst(1, number);
+      }
     }
     if (step.marks & StepLane) {
       if (!info.waveSizeDeclared_) info.compiler->FatalError(SCFatalWaveSize);

@@ -111,6 +111,8 @@ class Parser {
     if (at_ != text_.size()) throw "text behind the list";
     Add(Step::End);
     list.writesEarly = readsLate_;
+    list.readsOld = readsOld_;
+    list.written = written_;
     return list;
   }
 
@@ -256,7 +258,9 @@ class Parser {
         Mark(step, Word());
         Take(',');
       }
-    wrote_ = wrote_ || step.dst.what == StepOperand::Destination;
+    if (step.dst.what != StepOperand::Destination) return;
+    wrote_ = true;
+    for (uint32_t c = 0; c < 4; ++c) written_ |= IsWritten(step.dst.swizzle, c) << c;
   }
 
   constexpr void Mark(Step& step, std::string_view name) {
@@ -304,6 +308,7 @@ class Parser {
     if (operand.absolute) Expect('(');
     operand.what = Register();
     if (operand.what >= StepOperand::Source0 && operand.what <= StepOperand::Compared) readsLate_ = readsLate_ || wrote_;
+    if (operand.what == StepOperand::Destination) readsOld_ = true;
     if (Take('.')) {
       uint32_t channel = 0;
       for (char c : Word()) operand.swizzle = WithChannel(operand.swizzle, channel++, uint8_t(ChannelNamed(c)));
@@ -316,7 +321,8 @@ class Parser {
   StepTable& table_;
   std::string_view text_;
   size_t at_ = 0;
-  bool wrote_ = false, readsLate_ = false;
+  bool wrote_ = false, readsLate_ = false, readsOld_ = false;
+  uint8_t written_ = 0;
 };
 
 constexpr StepTable MakeTable() {

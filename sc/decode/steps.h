@@ -64,6 +64,8 @@ struct Step {
 struct StepList {
   uint16_t first = 0;          // 0: the opcode has no list
   bool writesEarly = false;    // sources are read when the destination has been written already
+  bool readsOld = false;       // it reads the destination, too
+  uint8_t written = 0;         // channels that it can write: x 1 … w 8
 };
 
 StepList FindSteps(uint32_t ilOpcode);

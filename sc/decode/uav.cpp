@@ -87,6 +87,7 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   uint32_t flags = 0;
   if (const uint32_t caching = token >> 26 & 3; caching && !(token & kIndexed)) flags |= IrUavCoherent1 << (caching - 1);
   if (token & kHasOffsets) flags |= IrUavWideAddress;
+  if (extended & 1 << 11) compiler->MissingStep("residency of UAVs");
   if (extended & 1 << 13) flags |= IrUavUncached;
   if (extended & 1 << 17) flags |= IrUavHalfData;
   if (extended & 1 << 18) flags |= IrUavHalfAddress;
@@ -163,8 +164,9 @@ bool ExpansionInfo::ExpandUavAccess() {
   const Access access = AccessOf(inst.opcode);
   if (!access.opcode) return false;
   const bool isChosen = inst.token & kIndexed;
-  const uint32_t id = isChosen ? 0 : inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
-  if (id >= IRCFG::kMostUavs) compiler->FatalError(SCFatalProgram);
+  const uint32_t number = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 1023;
+  const uint32_t id = isChosen ? 0 : number;
+  if (number >= IRCFG::kMostUavs) compiler->FatalError(SCFatalProgram);
   const ILResource uav = isChosen ? DescribedUav(access.flags) : cfg->uavs.At(id);
   const bool isLoad = access.opcode == IrUavLoad, isStore = access.opcode == IrUavStore;
   const bool returns = isLoad || (!isStore && inst.words.dsts);
@@ -179,9 +181,11 @@ bool ExpansionInfo::ExpandUavAccess() {
   const IRSource address = PrepareUavAddress(uav, flags & IrUavStructured || uav.kind == ILResource::Structured);
   VRegInfo* memory = GetILRegister(regtype::UAV, id);
   if (isChosen) {
-    uavChoice_ = TakeChoice(inst.words.srcs - 1);
+    uavChoice_ = TakeChoice(inst.words.srcs - 1, number);
     OpenFence(false, false, false, true, false);  // it may be any of them: none may pass another one's accesses
   }
+  const bool mayDiffer = isChosen && inst.extended() & 1 << 20;
+  OpenTurns(mayDiffer, {&uavChoice_});
 
   const bool isInteger = uav.format == 3 || uav.format == 4, isHalf = flags & IrUavHalfData;
   if (isLoad) {
@@ -201,6 +205,7 @@ bool ExpansionInfo::ExpandUavAccess() {
   } else {
     ExpandUavAtomic(access.opcode, flags, id, uav, address);
   }
+  CloseTurns(mayDiffer);
   if (isChosen) OpenFence(false, false, false, true, false);
   FlushQueuedInsts(true);
   return true;
@@ -239,7 +244,9 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
 
 void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav,
                                     const IRSource& address) {
-  const bool wide = inst.extended() >> 12 & 1;       // 64 bits
+  constexpr uint32_t kWide = 4;  // of the operands' own sizes
+  const bool wide = inst.extended() >> 12 & 1 || (inst.src[1].modifiers >> 25 & 7) == kWide ||
+                    (inst.words.dsts && (inst.dst[0].modifiers >> 19 & 7) == kWide);
   const bool compares = opcode == IrUavCmpSt || opcode == IrUavFcmpSt;
   VRegInfo* value = NewTemp();
   const IRSource data = ExpandSourceOperand(1), compared = compares ? ExpandSourceOperand(2) : IRSource();

@@ -5,6 +5,7 @@
 #include "sc/decode/instruction.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
+#include "sc/table_client.h"
 
 using namespace sctest;
 
@@ -142,5 +143,110 @@ TEST(BadPrograms, AllInstructions) {
       IlCompile compile;
       EXPECT_NE(SCFatalInternal, compile.Run(family, words, 0)) << name << ", " << compile.step << ": " << compile.client.printed;
     }
+  }
+}
+
+// What a client is told, through the export table.
+TEST(BadPrograms, ErrorsSayWhatIsWrong) {
+  const std::string sum = "iadd r0.x, r1.x, r2.x\n", end = "endmain\nend\n";
+  const struct {
+    std::string text;
+    uint32_t code;
+    const char* message;
+    uint32_t chip = 14;
+  } cases[] = {
+      {"call 3\n" + end, 23, "There is a call to an undefined label"},
+      {"call 3\nendmain\nfunc 3\nret\nendfunc\nfunc 3\nret\nendfunc\nend\n", 24, "Func name appears more than once"},
+      {"mcall(5) (), ()\n" + end, 25, "Macro call should have been expanded"},
+      {"mov r0, l9\n" + end, 22, "Shader refers to undefined literal"},
+      {"dcl_literal l1, 1, 2, 3, 4\ndcl_literal l1, 1, 2, 3, 5\n" + end, 30,
+       "2 different literals defined with the same name and different values"},
+      {"lds_load_id(4) r0.x, r1.x\n" + end, 31, "Shader refers to undefined lds id"},
+      {"gds_load_id(4) r0.x, r1.x\n" + end, 0, ""},
+      {"receivelane r0, r1, r2, r3, r4\n" + end, 32, "Shader uses receivelane but dooesn't declare correct wave size"},
+      {"dcl_wavesize 32\n" + end, 32, "Shader uses receivelane but dooesn't declare correct wave size"},
+      {"dcl_lds_id(1) 32776\n" + end, 18, "GPGPU, exceed the local data storage limit", 11},
+      {"dcl_lds_id(1) 32768\n" + end, 0, "", 11},
+      {"dcl_lds_id(1) 32776\n" + end, 0, "", 12},
+      {"dcl_lds_id(1) 32776\n" + end, 0, "", 17},
+      {"dcl_lds_id(1) 65544\n" + end, 18, "GPGPU, exceed the local data storage limit", 17},
+      {"dcl_resource_id(178)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n" + end, 6,
+       "More texture stages than hw allows"},
+      {"mov r0, x0[a0.x]\n" + end, 14, "Use loop relative indexing on something hw cannot supports"},
+  };
+  for (const auto& c : cases) {
+    TableClient client(c.chip);
+    ASSERT_TRUE(client.Create());
+    IlCompile like;  // the same description
+    client.description = like.description[0];
+    const IlTranslation il("il_cs_2_0\ndcl_num_thread_per_group 64\n" + c.text);
+    EXPECT_TRUE(il.good) << il.messages << c.text;
+    client.source.il = il.words.data();
+    client.source.ilSize = 4 * il.words.size();
+    const uint32_t error = client.Compile();
+    EXPECT_EQ(c.code, error) << c.text << client.printed;
+    EXPECT_STREQ(c.message, client.table.SCGetErrorString(error)) << c.text;
+    client.Destroy();
+  }
+}
+
+// Programs that would grow without end, or that are deeper than anything of use.
+TEST(BadPrograms, ProgramsThatGrow) {
+  using namespace sc;
+  const uint32_t r = il::registerTypeBits(reg::r);
+  const std::vector<uint32_t> head = {0, 0x30200, il::IL_dcl_num_thread_per_group | 1 << 16, 64};
+  auto nested = [&](uint32_t depth, std::vector<uint32_t> open, uint32_t close) {
+    std::vector<uint32_t> words = head;
+    for (uint32_t i = 0; i < depth; ++i) words.insert(words.end(), open.begin(), open.end());
+    words.insert(words.end(), depth, close);
+    return words;
+  };
+  // Each function calls the next one twice; the last one calls `last`, if there is such a one.
+  auto calling = [&](uint32_t functions, uint32_t last) {
+    std::vector<uint32_t> words = head;
+    words.insert(words.end(), {il::IL_call, 1, il::IL_endmain});
+    for (uint32_t i = 1; i <= functions; ++i) {
+      const uint32_t next = i < functions ? i + 1 : last;
+      words.insert(words.end(), {il::IL_func, i, il::IL_iadd, r, r, r | 1});
+      if (next) words.insert(words.end(), {il::IL_call, next, il::IL_call, next});
+      words.insert(words.end(), {il::IL_ret, il::IL_endfunc});
+    }
+    return words;
+  };
+  // In each switch, cases fall through to the next switch: three ways, each time.
+  std::vector<uint32_t> falling = head;
+  for (uint32_t i = 0; i < 30; ++i)
+    falling.insert(falling.end(),
+                   {il::IL_switch, r | i, il::IL_case, 0, il::IL_case, 1, il::IL_iadd, r, r, r, il::IL_case, 2});
+  falling.insert(falling.end(), {il::IL_iadd, r, r, r});
+  falling.insert(falling.end(), 30, il::IL_endswitch);
+
+  const struct {
+    const char* name;
+    std::vector<uint32_t> words;
+    bool mayCompile;
+    bool keepsCalls = false;
+  } cases[] = {
+      {"ifs", nested(100000, {il::IL_if_logicalnz, r}, il::IL_endif), false},
+      {"loops", nested(100000, {il::IL_whileloop}, il::IL_endloop), false},
+      {"switches", nested(100000, {il::IL_switch, r, il::IL_case, 1}, il::IL_endswitch), false},
+      {"ifs that are still allowed", nested(500, {il::IL_if_logicalnz, r}, il::IL_endif), true},
+      {"a function that calls itself", calling(1, 1), false},
+      {"a circle of functions", calling(3, 1), false},
+      {"a circle of functions, with calls", calling(3, 1), false, true},
+      {"thirty functions", calling(30, 0), true},
+      {"thirty functions, with calls", calling(30, 0), true, true},
+      {"thirty switches", falling, false},
+  };
+  for (const auto& c : cases) {
+    IlCompile compile;
+    compile.verifies = false;
+    if (c.keepsCalls) compile.SetOption(SCOption_KEEP_CALLS), compile.SetOption(SCOption_SELECTIVE_INLINE);
+    const uint32_t error = compile.Run(4, c.words, 0);
+    uint64_t asked = 0;
+    for (uint32_t size : compile.client.sizes) asked += size;
+    EXPECT_EQ(c.mayCompile ? 0u : uint32_t(SCFatalProgram), error) << c.name << ", in " << compile.step;
+    EXPECT_EQ(0, compile.client.live) << c.name;
+    EXPECT_LT(asked, 1u << 30) << c.name;
   }
 }
