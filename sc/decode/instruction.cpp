@@ -2,6 +2,8 @@
 
 #include <iterator>
 
+#include "sc/oldir/vreg.h"
+
 namespace sc {
 
 namespace {
@@ -16,12 +18,14 @@ bool IsScalar(uint32_t type) {
   return false;
 }
 
-// Register numbers have 16 bits, or 32 with a word of their own. Those of temporaries can be negative.
+// Register numbers have 16 bits, or 32 with a word of their own. Those of temporaries can be negative: they keep clear of
+// the compiler's.
 int32_t NumberOf(uint32_t token, uint32_t extension) {
   constexpr uint32_t kNegative = 1u << 27;
   if (token & il::kLongNumber) return int32_t(extension << 16 | (token & 0xFFFF));
-  if (il::registerTypeOf(token) == reg::r && token & kNegative) return int16_t(token);
-  return token & 0xFFFF;
+  const int32_t number = token & 0xFFFF;
+  const bool isNegative = il::registerTypeOf(token) == reg::r && token & kNegative && number >> 15;
+  return isNegative ? int16_t(token) - VRegTable::kMostOwn : number;
 }
 
 struct Reader {
@@ -41,6 +45,8 @@ struct Reader {
     operand = {};
     operand.type = il::registerTypeOf(token);
     operand.number = NumberOf(token, token & il::kLongNumber ? *at++ : 0);
+    if (operand.type == reg::r && operand.number < 0 && operand.number >= -VRegTable::kMostOwn)
+      compiler->FatalError(SCFatalProgram);
     if (token & il::kHasModifiers) operand.modifiers = *at++;
     else if (destination) operand.modifiers = IsScalar(operand.type) ? ILOperand::Written : ILOperand::kAllWritten;
     else operand.modifiers = IsScalar(operand.type) ? 0 : ILOperand::kIdentity;

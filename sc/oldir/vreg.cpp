@@ -73,10 +73,11 @@ void VRegInfo::RemoveDef(IRInst* inst) {
   if (place >= 0) defs.RemoveAt(place);
 }
 
-VRegTable::VRegTable(IRCFG* cfg) : cfg_(cfg), all_(cfg->arena), byKey_(cfg->arena, 16) {}
+VRegTable::VRegTable(IRCFG* cfg) : cfg_(cfg), all_(cfg->arena), byKey_(cfg->arena, 16), own_(cfg->arena) {}
 
 VRegInfo* VRegTable::Find(uint32_t type, int32_t number, uint32_t index) const {
-  return byKey_.Lookup({type, number, index});
+  if (!IsOwn(type, number)) return byKey_.Lookup({type, number, index});
+  return uint32_t(~number) < own_.size() ? own_[~number] : nullptr;
 }
 
 VRegInfo* VRegTable::FindOrCreate(uint32_t type, int32_t number, uint32_t index) {
@@ -206,7 +207,8 @@ VRegInfo* VRegTable::Create(uint32_t type, int32_t number, uint32_t index) {
   if (type >= regtype::REGTYPE_UNSET) compiler->FatalError(SCFatalProgram);
   VRegInfo* reg = new (cfg_->arena) VRegInfo(cfg_->arena, type, number, index);
   reg->serial = all_.size();
-  byKey_.SetPair({type, number, index}, reg);
+  if (IsOwn(type, number)) own_.At(~number) = reg;
+  else byKey_.SetPair({type, number, index}, reg);
   all_.PushBack(reg);
   if (reg->IsTempValue()) reg->hwNum = reg->tempNum = ++cfg_->tempCount;
 

@@ -78,6 +78,7 @@ class VRegTable {
  public:
   explicit VRegTable(IRCFG* cfg);
 
+  static constexpr int32_t kMostOwn = 1 << 30;   // numbers below are the program's again
   VRegInfo* Find(uint32_t type, int32_t number, uint32_t index = 0) const;   // null: there is none
   // A new one, with whatever brings its value into the function.
   VRegInfo* Create(uint32_t type, int32_t number, uint32_t index = 0);
@@ -85,6 +86,7 @@ class VRegTable {
   const Vector<VRegInfo*>& all() const { return all_; }   // in order of creation
 
  private:
+  static bool IsOwn(uint32_t type, int32_t number) { return type == regtype::R && number < 0 && number >= -kMostOwn; }
   struct Key {
     uint32_t type;
     int32_t number;
@@ -100,6 +102,7 @@ class VRegTable {
   IRCFG* cfg_;
   Vector<VRegInfo*> all_;
   HashMap<Key, VRegInfo*, KeyTraits> byKey_;
+  Vector<VRegInfo*> own_;            // the compiler's temporaries, numbered from -1 down: most registers are
 };
 
 }  // namespace sc
