@@ -17,4 +17,6 @@ FunctionPass* createZORILLowerAggrCopies();
 FunctionPass* createZORILInlinePass();
 // Calls of printf become calls of the library's functions that write what the host prints.
 FunctionPass* createZORILPrintfConvert();
+// What LLVM would compute wrongly on integers such as i24 and i33.
+FunctionPass* createZORILOddWidths();
 }  // namespace llvm

@@ -67,6 +67,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILInlinePass());
     addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them
     addPass(createZORILInlinePass());      // the library's functions that it calls
+    addPass(createZORILOddWidths());
     return false;
   }
   bool addInstSelector() override {

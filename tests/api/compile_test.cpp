@@ -211,6 +211,37 @@ TEST(Compile, BadPrograms) {
   }
 }
 
+// The process lives on and compiles the next program.
+TEST(Compile, WhatNoGpuRuns) {
+  const char* const kIntoLoop =
+      "kernel void k(global int* p, int n) { int i = 0; if (n & 1) goto b;\n"
+      "a: p[i] += 1; ++i;\n"
+      "b: p[i] += 2; ++i; if (p[i] + i < n) goto a; }";
+  const struct {
+    const char* program;
+    const char* log;  // null: it compiles
+  } cases[] = {
+      {"declare double @llvm.sin.f64(double)\n"
+       "define double @f(double %x) { %y = call double @llvm.sin.f64(double %x)\n ret double %y }",
+       "GPUs have no function sin"},
+      {"define i128 @f(i128 %x, i128 %y) { %z = udiv i128 %x, %y\n ret i128 %z }", "GPUs have no function __udivti3"},
+      {kIntoLoop, "E010:Irreducible ControlFlow Detected"},
+      {"kernel void k(global int* p) { p[0] = 1; }", nullptr},
+  };
+  const FatalErrorsLeak leak;
+  Compiler compiler;
+  for (const auto& c : cases) {
+    Binary binary("zoril", "Deverel");
+    const bool isIr = !strstr(c.program, "kernel");
+    ASSERT_EQ(insert(compiler, binary, c.program, isIr ? VTC_SEC_LLVMIR : VTC_SEC_SOURCE), 0u);
+    const std::string log = c.log ? c.log : "";
+    EXPECT_EQ(vtcCompile(compiler, binary, "-w", isIr ? VTC_TYPE_LLVMIR_TEXT : VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr),
+              c.log ? VTC_CODEGEN_FAILURE : VTC_SUCCESS)
+        << c.program;
+    EXPECT_NE(compiler.log().find(log), std::string::npos) << compiler.log();
+  }
+}
+
 // Some of these crash LLVM's reader, its verifier or a pass. The compile fails then, and the host's own signal
 // handlers are in place again.
 TEST(Compile, DamagedBitcode) {

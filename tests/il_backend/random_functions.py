@@ -34,6 +34,11 @@ class Type:
     def of(self, element):
         return "<%d x %s>" % (self.count, element) if self.count else element
 
+    @property
+    def is_odd(self):
+        """LLVM has wrong code for x86 then: for funnel shifts, and for lanes whose numbers aren't constant."""
+        return self.bits & (self.bits - 1) != 0
+
     def constant(self, value):
         text = "%.1f" % value if self.is_float else str(value)
         return "<%s>" % ", ".join(["%s %s" % (self.element, text)] * self.count) if self.count else text
@@ -102,7 +107,7 @@ class Function:
                 value = self.emit("shufflevector %s %s, %s %s, <%d x i32> <%s>" % (a, value, a, a.constant(3), b.count, mask))
                 a = Type(a.element, b.count)
             else:
-                value = self.emit("extractelement %s %s, i32 %s" % (a, value, self.index(a.count)))
+                value = self.emit("extractelement %s %s, i32 %s" % (a, value, self.index(a.count, a.is_odd)))
                 a = Type(a.element)
         elif b.count and not a.count:
             element, a = a, Type(a.element, b.count)
@@ -129,8 +134,8 @@ class Function:
         kind = "trunc" if a.bits > b.bits else self.random.choice(["zext", "sext"])
         return self.emit("%s %s %s to %s" % (kind, a, value, b))
 
-    def index(self, count):
-        if self.random.random() < 0.6:
+    def index(self, count, fixed=False):
+        if fixed or self.random.random() < 0.6:
             return str(self.random.randrange(count))
         return self.emit("urem i32 %s, %d" % (self.operand(Type("i32")), count))
 
@@ -165,12 +170,12 @@ class Function:
         kinds = ["add", "sub", "mul", "and", "or", "xor", "shl", "lshr", "ashr", "select", "vselect", "smin", "umax",
                  "ctpop", "cttz", "abs", "add", "xor"]
         if t.bits <= 64:
-            kinds += ["udiv", "srem", "sdiv", "urem", "uadd.sat", "ssub.sat", "fshl"]
+            kinds += ["udiv", "srem", "sdiv", "urem", "uadd.sat", "ssub.sat"] + ["fshl"] * (not t.is_odd)
         if t.bits % 16 == 0:
             kinds += ["bswap"]
         kind = pick(kinds)
         if kind in ("shl", "lshr", "ashr"):
-            if t.bits & (t.bits - 1):
+            if t.is_odd:
                 b = self.emit("urem %s %s, %s" % (t, b, t.constant(t.bits))) if t.bits <= 64 else t.constant(self.random.randrange(t.bits))
             else:
                 b = self.emit("and %s %s, %s" % (t, b, t.constant(t.bits - 1)))

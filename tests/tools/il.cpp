@@ -7,6 +7,7 @@
 #include <llvm/IR/Module.h>
 #include <llvm/IRReader/IRReader.h>
 #include <llvm/InitializePasses.h>
+#include <llvm/MC/MCSubtargetInfo.h>
 #include <llvm/MC/TargetRegistry.h>
 #include <llvm/Support/SourceMgr.h>
 #include <llvm/Support/raw_ostream.h>
@@ -42,6 +43,11 @@ int main(int argc, char** argv) {
   triple = llvm::Triple(isWide ? "zoril64-pc-unknown-zoropencl" : "zoril-pc-unknown-zoropencl");
   for (const llvm::Target& target : llvm::TargetRegistry::targets()) {
     if (target.getName() != triple.getArchName()) continue;
+    const std::unique_ptr<llvm::MCSubtargetInfo> processors(target.createMCSubtargetInfo(triple.str(), "", ""));
+    if (processor != "generic" && processor != "brisca" && !processors->isCPUStringValid(processor)) {
+      llvm::errs() << "il: no such processor: " << processor << "\n";
+      return 1;
+    }
     const std::unique_ptr<llvm::TargetMachine> machine(
         target.createTargetMachine(triple.str(), processor, features, llvm::TargetOptions(), llvm::None, llvm::None,
                                    static_cast<llvm::CodeGenOpt::Level>(level)));
