@@ -33,7 +33,7 @@
 //                   entity_query.h
 //                   source_file.h               from a source position to file and line
 //                   text.h display.h            types, names, constants and expressions as text; the whole IL
-//                   walk.h needed.h             the one traversal of expressions; removing what nobody needs
+//                   walk.h copy.h needed.h      traversing expressions, copying them; removing what nobody needs
 //   types/          type_test.h                 is it an integer, a pointer to ...
 //                   type_compare.h              identical, compatible, composite
 //                   qualifiers.h                const, address spaces
@@ -64,7 +64,7 @@
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
-//   lowering/                                   rewrites the finished program to what the translator takes
+//   lowering/       inlining.h                  rewrites the finished program: calls of small inline functions
 //
 // Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
 // outlives a function call in the struct of its state.h.

@@ -19,6 +19,7 @@
 #include "frontend/lexer/macro.h"
 #include "frontend/lexer/pp_output.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/lowering/inlining.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
@@ -122,14 +123,19 @@ void process_translation_unit(const char* file_name) {
   if (tracing_units()) fprintf(diag.debug_output_file, "Done processing translation unit %s\n", file_name);
 }
 
+static void finish_il(il_scope* file_scope) {
+  if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
+  if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
+  if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
+}
+
 void fe_wrapup() {
   traced t(1, "fe_wrapup");
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   resolve_aliases();
   if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
-  if (opt.remove_unneeded_entities && !diag.error_count && !opt.preprocessing_only)
-    remove_unneeded_entities(il.header.primary_scope);
+  if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope);
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);
   close_output_file(job.raw_listing_file, msg_file_raw_listing);

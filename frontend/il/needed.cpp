@@ -168,9 +168,11 @@ class marker {
   std::vector<il_type*> definitions_;  // of classes whose members matter
 };
 
+} // namespace
+
 // --- Where to begin: what other programs can see, and what attributes ask to keep ---
 
-bool is_root(const il_routine* routine) {
+bool is_needed_by_others(const il_routine* routine) {
   if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr)
     return true;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
@@ -178,7 +180,9 @@ bool is_root(const il_routine* routine) {
   return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
 }
 
-bool is_root(const il_variable* variable) {
+namespace {
+
+bool is_needed_by_others(const il_variable* variable) {
   if (variable->is_needed || variable->is_used || variable->section_name) return true;
   if (variable->alias_target) return variable->storage_class != sc_static;
   return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
@@ -218,15 +222,17 @@ void remove_body(il_routine* routine) {
 
 } // namespace
 
-void remove_unneeded_entities(il_scope* file_scope) {
-  traced t(3, "remove_unneeded_entities");
+void mark_needed_entities(il_scope* file_scope) {
   marker needed;
   for (il_variable* variable = file_scope->variables; variable; variable = variable->next)
-    if (is_root(variable)) needed.need_variable(variable);
+    if (is_needed_by_others(variable)) needed.need_variable(variable);
   for (il_routine* routine = file_scope->routines; routine; routine = routine->next)
-    if (is_root(routine)) needed.need_routine(routine);
+    if (is_needed_by_others(routine)) needed.need_routine(routine);
   needed.finish();
+}
 
+void remove_unneeded_entities(il_scope* file_scope) {
+  traced t(3, "remove_unneeded_entities");
   keep_needed(file_scope->variables, "variable", iek_variable, [](il_variable*) {});
   keep_needed(file_scope->routines, "routine", iek_routine, remove_body);
   keep_needed(file_scope->types, "type", iek_type, [](il_type*) {});

@@ -10,7 +10,10 @@
 
 namespace fe {
 
-// At the end of the unit, when it has no error.
+// At the end of the unit, when it has no error. Between the two, functions can still turn out not to be needed.
+void mark_needed_entities(il_scope* file_scope);
 void remove_unneeded_entities(il_scope* file_scope);
+
+bool is_needed_by_others(const il_routine* routine);     // whatever the unit itself does with it
 
 } // namespace fe

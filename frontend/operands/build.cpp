@@ -4,6 +4,7 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/copy.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/make_type.h"
@@ -178,16 +179,8 @@ namespace {
 bool can_be_repeated(const il_expr_node* node) { return expr_is_side_effect_free(node, node->is_lvalue, !node->is_lvalue); }
 
 il_expr_node* copy_plain_tree(const il_expr_node* node) {
-  il_expr_node* copy = alloc_expr_node(node->kind);
-  *copy = *node;
-  copy->next = nullptr;
-  if (node->kind != enk_operation) return copy;
-  il_expr_node** link = &copy->operands;
-  for (const il_expr_node* operand = node->operands; operand; operand = operand->next) {
-    *link = copy_plain_tree(operand);
-    link = &(*link)->next;
-  }
-  return copy;
+  il_copy_control control;
+  return copy_il_subtree_with_remap(node, control);
 }
 
 // The value goes into a temporary: the first use makes it, the second reads it.

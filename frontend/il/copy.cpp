@@ -1,0 +1,117 @@
+#include "frontend/il/copy.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/operation.h"
+
+namespace fe {
+
+il_expr_node* copy_expr_node(const il_expr_node* expr) {
+  il_expr_node* copy = alloc_expr_node(enk_error);
+  *copy = *expr;
+  copy->next = nullptr;
+  copy->is_value_discarded = copy->is_pack_expansion = false;    // these belong to the place, not to the value
+  return copy;
+}
+
+// What lies below a node that is no operation.
+static void copy_parts(il_expr_node* copy, il_copy_control& control) {
+  switch (copy->kind) {
+    case enk_constant:
+      if (control.leaves_body && !prefix_of(copy->constant).is_file_scope)
+        copy->constant = copy_constant_with_remap(copy->constant, control);
+      return;
+    case enk_temp_init: copy->dynamic_init = copy_dynamic_init_with_remap(copy->dynamic_init, control); return;
+    case enk_reuse_value:
+      for (auto [from, to] : control.remapped_inits)
+        if (from == copy->dynamic_init) copy->dynamic_init = to;
+      return;
+    case enk_builtin_operation:
+      copy->builtin_operands = copy_expr_list_with_remap(copy->builtin_operands, control);
+      return;
+    case enk_sizeof:
+      if (!copy->operand_is_type) copy->expr_operand = copy_il_subtree_with_remap(copy->expr_operand, control);
+      return;
+    case enk_error: case enk_variable: case enk_field: case enk_routine: case enk_type_operand: case enk_operation:
+    case enk_address_of_ellipsis: case enk_param_ref:
+      return;
+    default: return not_supported("copying this expression");
+  }
+}
+
+il_expr_node* copy_il_subtree_with_remap(const il_expr_node* expr, il_copy_control& control) {
+  auto finish = [&](il_expr_node* copy) { if (control.fix_up) control.fix_up(copy); };
+  size_t bottom = control.spine.size();
+  il_expr_node *result = nullptr, **link = &result;
+  for (;; expr = expr->operands) {     // down the first operands: a sum of ten thousand terms is a tree that deep
+    il_expr_node* copy = *link = copy_expr_node(expr);
+    if (copy->kind != enk_operation || !copy->operands) {
+      copy_parts(copy, control);
+      finish(copy);
+      break;
+    }
+    control.spine.push_back({expr, copy});
+    link = &copy->operands;
+  }
+  while (control.spine.size() > bottom) {
+    auto [from, copy] = control.spine.back();
+    control.spine.pop_back();
+    copy->operands->next = copy_expr_list_with_remap(from->operands->next, control);
+    if (copy->op == eok_comma) mark_expr_value_discarded(copy->operands);
+    finish(copy);
+  }
+  return result;
+}
+
+il_expr_node* copy_expr_list_with_remap(const il_expr_node* first, il_copy_control& control) {
+  il_expr_node *list = nullptr, **link = &list;
+  for (; first; first = first->next) {
+    *link = copy_il_subtree_with_remap(first, control);
+    link = &(*link)->next;
+  }
+  return list;
+}
+
+il_dynamic_init* copy_dynamic_init_with_remap(const il_dynamic_init* init, il_copy_control& control) {
+  il_dynamic_init* copy = alloc_dynamic_init(init->kind);
+  *copy = *init;
+  copy->next = copy->next_destruction = nullptr;
+  control.remapped_inits.push_back({init, copy});
+  switch (init->kind) {
+    case dik_constant: case dik_nonconstant_aggregate:
+      if (init->kind == dik_nonconstant_aggregate || !prefix_of(init->constant).is_file_scope)
+        copy->constant = copy_constant_with_remap(init->constant, control);
+      break;
+    case dik_expression: copy->expr = copy_il_subtree_with_remap(init->expr, control); break;
+    case dik_none: case dik_zero: break;
+    default: not_supported("copying this initialisation"); break;
+  }
+  return copy;
+}
+
+il_constant* copy_constant_with_remap(const il_constant* constant, il_copy_control& control) {
+  il_constant* copy = alloc_constant(ck_error);
+  copy_constant_contents(constant, copy);
+  copy->expr = nullptr;
+  switch (copy->kind) {
+    case ck_aggregate: {
+      il_constant** link = &copy->first_element;
+      for (const il_constant* element = constant->first_element; element; element = element->next) {
+        copy->last_element = *link = copy_constant_with_remap(element, control);
+        link = &copy->last_element->next;
+      }
+      break;
+    }
+    case ck_init_repeat: copy->repeated_constant = copy_constant_with_remap(constant->repeated_constant, control); break;
+    case ck_dynamic_init: copy->dynamic_init = copy_dynamic_init_with_remap(constant->dynamic_init, control); break;
+    case ck_address:
+      if (copy->address_base_kind == abk_constant && !prefix_of(copy->address_constant).is_file_scope)
+        copy->address_constant = copy_constant_with_remap(copy->address_constant, control);
+      break;
+    default: break;
+  }
+  return copy;
+}
+
+} // namespace fe
