@@ -283,9 +283,12 @@ void diagnostics(const pending_pragma& pragma, const pragma_target&, pragma_toke
 
 void debug(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   if (!trace.debug_tracing) return error_at(msg_db_opt_without_debug_option, pragma.position);
-  if (!*pragma.text) return;
-  if (pragma.kind == pk_db_opt) proc_debug_option(pragma.text);
-  else add_debug_entity_request(pragma.text);
+  std::string request = pragma.text;
+  size_t start = request.find_first_not_of(" \t"), last = request.find_last_not_of(" \t\r");
+  if (start == std::string::npos) return;
+  request = request.substr(start, last + 1 - start);
+  if (pragma.kind == pk_db_opt) proc_debug_option(request.c_str());
+  else add_debug_entity_request(request.c_str());
 }
 
 void macro_stack(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {

@@ -86,7 +86,7 @@ void end_output_line() {
   if (pp_output.lists) end_listed_line();
   if (pp_output.on_hold || (!had_text && pp_output.last == '\n')) return;
   put("\n");
-  pp_output.next_seq = lex.curr_seq_number + 1;
+  ++pp_output.next_seq;                                   // however many lines became this one
 }
 
 void discard_output_line() {

@@ -98,17 +98,17 @@ void define_runtime_macros() {
 
 void define_from_command_line(const char* text) {
   if (strchr(text, '\n')) command_line_error(msg_bad_macro_definition, text);
-  bool gnu = is_gnu_mode();
-  text_layer& layer = push_layer(nullptr);
-  layer.stops = true;
-  layer.text = text;
-  if (!strchr(text, '=')) layer.text += gnu ? " 1" : "=1";
-  append_mark(layer.text, mark_end);
-  start_layer(layer, layer.text.c_str());
+  std::string& line = scan.joined_line;                   // the text is a line like any other
+  line = text;
+  if (!strchr(text, '=')) line += is_gnu_mode() ? " 1" : "=1";
+  line += '\n';
+  scan.cursor = scan.line_start = line.c_str();
+  scan.line_end = scan.line_start + line.size() - 1;
   macros.command_line_text = text;
   proc_define();
   macros.command_line_text = nullptr;
-  pop_layer();
+  scan.line_start = scan.line_end = nullptr;
+  scan.cursor = "\n";
 }
 
 void undefine_from_command_line(const char* text) {

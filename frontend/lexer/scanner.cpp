@@ -198,7 +198,9 @@ static const char* join_line(const char* start, const char* newline, const char*
     while (end > 0 && is_blank(line[end - 1])) --end;
     if (!end || line[end - 1] != '\\') break;
     if (end < line.size()) {
-      source_position at{scan.seq_number_last_read, uint16_t(newline - start)};
+      const char* backslash = newline - (line.size() - end) - 1;
+      if (*backslash == '/') backslash -= 2;              // of a trigraph
+      source_position at{scan.seq_number_last_read, uint16_t(std::min<size_t>(backslash - start + 1, 0xffff))};
       if (!is_gnu_mode()) {
         warning_at(msg_backslash_space_is_no_splice, at);
         break;

@@ -111,6 +111,7 @@ TEST_F(Preprocess, Messages) {
     {"#warning w", 0, "#warning directive: w"},
     {"__VA_ARGS__", 2, "can only appear in the replacement lists"},
     {"#define f(a) a\nf(__VA_ARGS__)", 2, "can only appear in the replacement lists"},
+    {"ab \\ \nc", 0, "in line splice ignored\n  ab \\ \n     ^"},
   };
   for (const auto& c : cases) {
     Outcome outcome = run(c.source);
@@ -132,6 +133,17 @@ TEST_F(Preprocess, CommentsOverSeveralLines) {
   for (const auto& c : cases) {
     EXPECT_EQ(run(c.source).text, c.text) << c.source;
     EXPECT_EQ(run(c.source, {"-P", "-C"}).text, c.with_comments) << c.source;
+  }
+}
+
+// Whoever reads the output finds each line where it was.
+TEST_F(Preprocess, LinesKeepTheirNumbers) {
+  for (const char* source : {"#pragma unroll /* a\n\n*/ 4\nfour\n", "#ident \"x\" /*\n*/\n\nfour", "/*\n\n*/ a\nfour",
+                             "#define f(a) a\nf(1\n) f(2)\nfour", "a \\\n b \\\n c\nfour"}) {
+    std::istringstream text(run(source, {"-E"}).text);
+    int number = 0;
+    for (std::string line; line != "four" && std::getline(text, line);) ++number;
+    EXPECT_EQ(number, 4) << source;
   }
 }
 
@@ -247,6 +259,8 @@ TEST_F(Preprocess, RawListing) {
 
 TEST_F(Preprocess, CommandLineMacros) {
   EXPECT_EQ(run("A B F(1) D", {"-P", "-DA", "-DB=", "-DF(a)=a+1", "-DD=x", "-UD", "-DA=1"}).text, "1  1+1 D\n");
+  EXPECT_EQ(run("A B C", {"-P", "-DA /* a */", "-DB=1/**/2 // b", "-DC=\"/*\""}).text, "1 1 2 \"/*\"\n");
+  EXPECT_EQ(run("", {"-P", "-DA=/*"}).code, 4);
   EXPECT_EQ(run("kernel_exec(64, float4)", {"-P", "-Ukernel_exec"}).text,
             "kernel __attribute__((work_group_size_hint(64, 1, 1))) __attribute__((vec_type_hint(float4)))\n");
   EXPECT_EQ(run("", {"-P", "-D1=2"}).code, 4);
