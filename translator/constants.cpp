@@ -6,6 +6,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/nesting.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -19,6 +20,7 @@ llvm::Constant* T2lTranslator::translateConstant(const il_constant* constant) {
 
 llvm::Constant* T2lTranslator::constantOfType(const il_constant* constant, const il_type* declaredType) {
   const il_type* type = skip_typerefs(declaredType);
+  nesting_level guard;
   switch (constant->kind) {
     case ck_integer: return translateIntegerConstant(constant, type);
     case ck_float: case ck_imaginary: return translateFloatConstant(constant->float_value, type);

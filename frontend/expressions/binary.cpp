@@ -312,7 +312,7 @@ void scan_comma_operator(operand& op, uint32_t) {
     return scan.fail();
   }
   convert_operand_value(scan.left);
-  check_expression_has_effect(scan.left);
+  bool left_has_effect = check_expression_has_effect(scan.left);
   finish_expression_references(nullptr);                 // x = 1, x: the right side sees the value
   scan.left.references = nullptr;
   scan.read_right();
@@ -323,6 +323,8 @@ void scan_comma_operator(operand& op, uint32_t) {
     scan.left.constant.not_ice = true;
   } else {
     make_binary_operation_operand(eok_comma, scan.left, scan.right, scan.right.type, scan.left);
+    if (scan.left.kind == ok_expression && scan.left.expr->kind == enk_operation && scan.left.expr->op == eok_comma)
+      scan.left.expr->left_has_no_effect = !left_has_effect;
     mark_runtime_value(scan.left);
   }
   scan.finish();

@@ -51,7 +51,7 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
 void opencl_vector_select(operand& condition, operand& second, operand& third, operand& result);
 
 // Checks of an expression that is complete.
-void check_expression_has_effect(const operand& op);     // its value isn't used
+bool check_expression_has_effect(const operand& op);     // its value isn't used; false: reported to do nothing
 void check_opencl_full_expression(const il_expr_node* expr); // images go only to functions; half isn't a value
 
 } // namespace fe

@@ -125,17 +125,18 @@ il_expr_node* scan_typed_expression(il_type* type) {
 
 // --- Checks ---
 
-void check_expression_has_effect(const operand& op) {
-  if (op.kind == ok_error || !value_is_used() || is_void_type(op.type)) return;
-  if (op.kind == ok_expression && walk_expr_for_side_effects(op.expr)) {
-    const il_expr_node* call = op.expr;
-    if (call->kind != enk_operation || call->op != eok_call) return;
-    const il_type* routine_type = skip_typerefs(skip_typerefs(call->operands->type)->pointed_type);
-    if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
-      warning_in_expr_at(msg_unused_call_result, op.start_position);
-    return;
+bool check_expression_has_effect(const operand& op) {
+  if (op.kind == ok_error || !value_is_used() || is_void_type(op.type)) return true;
+  if (op.kind != ok_expression || !walk_expr_for_side_effects(op.expr)) {
+    warning_in_expr_at(msg_expr_has_no_effect, op.start_position);
+    return false;
   }
-  warning_in_expr_at(msg_expr_has_no_effect, op.start_position);
+  const il_expr_node* call = op.expr;
+  if (call->kind != enk_operation || call->op != eok_call) return true;
+  const il_type* routine_type = skip_typerefs(skip_typerefs(call->operands->type)->pointed_type);
+  if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
+    warning_in_expr_at(msg_unused_call_result, op.start_position);
+  return true;
 }
 
 namespace {

@@ -12,6 +12,7 @@
 #include "frontend/il/source_file.h"
 #include "frontend/il/text.h"
 #include "frontend/il/walk.h"
+#include "frontend/nesting.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -253,6 +254,7 @@ void il_display::expression(const il_expr_node* expr, int indent) {
 }
 
 void il_display::aggregate(const il_constant* aggregate, int indent) {
+  nesting_level guard;
   for (const il_constant* element = aggregate->first_element; element; element = element->next) {
     blanks(indent);
     if (element->kind == ck_designator) {
@@ -392,14 +394,22 @@ void il_display::statement(const il_statement* s, int indent, const char* prefix
 }
 
 void il_display::statements(const il_statement* first, int indent, const char* prefix) {
-  for (const il_statement* s = first; s; s = s->next) {
+  nesting_level guard;
+  for (const il_statement *s = first, *next; s; s = next) {
+    next = s->next;
     statement(s, indent, prefix);
     int inner = indent + 2;
     switch (s->kind) {
       case stmk_if:
         if (s->body) statements(s->body, inner, "then ");
         else blanks(inner).add("then <null>\n");
-        if (s->else_statement) statements(s->else_statement, inner, "else ");
+        if (s->else_statement && s->next) {
+          statements(s->else_statement, inner, "else ");
+        } else if (s->else_statement) {                  // a long chain of "else if" takes no more stack than one
+          next = s->else_statement;
+          indent = inner;
+          prefix = "else ";
+        }
         break;
       case stmk_while: case stmk_end_test_while: case stmk_for_each: case stmk_switch:
         if (s->body) statements(s->body, inner);

@@ -131,6 +131,7 @@ struct il_expr_node {
       bool cast_yields_reference : 1;
       bool operands_reversed : 1;    // written "1 + p" or "1[p]"
       bool is_virtual_call : 1;
+      bool left_has_no_effect : 1;   // eok_comma: known of its first operand
       il_expr_node* operands;        // linked by next
       const char* vector_selector;   // eok_vector_proj: "xyz", "s03"
     };

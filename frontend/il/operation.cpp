@@ -578,9 +578,11 @@ bool is_stable_lvalue(const il_expr_node* expr) {
 } // namespace
 
 bool walk_expr_for_side_effects(const il_expr_node* expr) {
-  // a = 1, b = 2, ...: the last one is enough, and each comma asks again.
-  for (; expr->kind == enk_operation && expr->op == eok_comma; expr = expr->operands)
+  // a, b, c, ...: each comma asks again what was known at the one before.
+  for (; expr->kind == enk_operation && expr->op == eok_comma; expr = expr->operands) {
     if (any_node(expr->operands->next, has_side_effects)) return true;
+    if (expr->left_has_no_effect) return false;
+  }
   return any_node(expr, has_side_effects);
 }
 

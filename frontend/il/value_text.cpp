@@ -15,6 +15,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/text.h"
+#include "frontend/nesting.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -372,6 +373,7 @@ static void integer_to_text(const il_constant* constant, bool cast_done, bool ne
 }
 
 static void aggregate_to_text(const il_constant* constant, text_output_control& out) {
+  nesting_level guard;
   bool is_vector = is_vector_type(constant->type);
   out.text += "{{";
   if (is_vector) type_to_text(constant->type, out);

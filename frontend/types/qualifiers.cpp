@@ -176,8 +176,9 @@ bool check_half_type(const il_type* type, const source_position& position) {
   return true;
 }
 
+// Two levels tell it all: a pointer to such a pointer is refused where it would be made.
 bool is_pointer_to_image_type(const il_type* type) {
-  while (is_pointer_type(type)) {
+  for (int level = 0; level < 2 && is_pointer_type(type); ++level) {
     type = skip_typerefs(type)->pointed_type;
     if (opencl_image_access_kind(type)) return true;
   }

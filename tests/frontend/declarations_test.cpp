@@ -1,7 +1,10 @@
 // Programs as the parser takes and refuses them, through the guarded entry.
+#include <pthread.h>
+
 #include <random>
 
 #include "frontend/compiled.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
@@ -207,11 +210,38 @@ TEST(Declarations, PrintedTypesReadBack) {
   EXPECT_EQ(different, 0) << source << printed;
 }
 
+// Compiles and prints the program on the 2 MB of stack that a thread may have.
+std::string display_on_small_stack(const std::string& source) {
+  std::pair<const std::string&, std::string> job{source, ""};
+  auto run = [](void* argument) -> void* {
+    run_request request;
+    request.back_end = [](void*) { il_display().program(il.header); };
+    auto& [text, messages] = *static_cast<decltype(job)*>(argument);
+    messages = compile(text, {"--no_warnings"}, request).messages;
+    return nullptr;
+  };
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+#ifndef __SANITIZE_ADDRESS__
+  pthread_attr_setstacksize(&attributes, 2 << 20);
+#endif
+  pthread_t thread;
+  EXPECT_EQ(pthread_create(&thread, &attributes, run, &job), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+  return job.second;
+}
+
 // Nesting is bounded, a chain isn't.
 TEST(Statements, Nesting) {
-  std::string chain = "void f(int x) { if (x) x = 1;";
+  std::string chain = "void f(int x) { if (x) x = 1;", structures = "struct s0 { int a; };", commas = "void f(int x) { x = (x";
   for (int i = 0; i < 100000; ++i) chain += " else if (x) x = 2;";
-  EXPECT_EQ(compile(chain + " }").messages, "");
+  EXPECT_EQ(display_on_small_stack(chain + " }"), "");
+  for (int i = 0; i < 20000; ++i)
+    structures += "struct s" + std::to_string(i + 1) + " { struct s" + std::to_string(i) + " a; };";
+  EXPECT_EQ(display_on_small_stack(structures + "void f(void) { struct s20000 x = {0}; }"), "1:145");
+  for (int i = 0; i < 20000; ++i) commas += ", x + 1";             // took quadratic time
+  EXPECT_EQ(display_on_small_stack(commas + "); }"), "");
   for (const char* open : {"{", "if (x) ", "for (;;) ", "switch (x) ", "__typeof__("}) {
     std::string deep = "void f(int x) {";
     for (int i = 0; i < 100000; ++i) deep += open;
