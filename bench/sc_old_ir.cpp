@@ -1,4 +1,5 @@
-// The old IR, from IL to translation: time and memory an IL instruction, which must not grow with the program.
+// The old IR, from IL to translation: time and memory an IL instruction. The work for one doesn't grow with the program;
+// time does where the program no longer fits into the processor's caches.
 #include <cstring>
 
 #include "sc/driver/pipeline.h"
@@ -7,7 +8,7 @@
 namespace {
 
 // Arithmetic on values that nobody knows beforehand: in a row, in an if each ten instructions, or in functions of ten, which
-// return early.
+// return early. These stand in place of their calls, or stay functions.
 std::string program(uint32_t count, const std::string& shape) {
   std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"
                      "mov r0, vAbsTidFlat.x\nmov r1, l0\n", functions;
@@ -30,7 +31,7 @@ std::string program(uint32_t count, const std::string& shape) {
 void measure(uint32_t count, const char* shape, uint32_t level) {
   const std::vector<uint32_t> il = translate(program(count, shape));
   double best = 1e18;
-  for (int i = 0; i < (count > 100000 ? 1 : 3); ++i) {
+  for (int i = 0; i < 3; ++i) {
     std::vector<SCShaderDescription> description(1);
     description[0].waveSize = 64;
     SC_SRCSHADER source = {};
@@ -38,6 +39,7 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
     source.il = il.data();
     source.ilSize = 4 * il.size();
     source.u32SCOptions[0] = 1u << level;
+    if (shape == std::string("calls")) source.u32SCOptions[SCOption_KEEP_CALLS / 32] |= 1u << SCOption_KEEP_CALLS % 32;
     const SCCreateInfo info = client();
     bytes = 0;
     sc::Compiler compiler(info, 4);
@@ -60,7 +62,7 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
 
 int main() {
   keepMemory();
-  for (const char* shape : {"one block", "ifs", "functions"})
+  for (const char* shape : {"one block", "ifs", "functions", "calls"})
     for (uint32_t level : {0, 2})
       for (uint32_t count : {1000, 30000, 1000000}) measure(count, shape, level);
 }

@@ -34,8 +34,8 @@ class Block : public DListNode {
 
   const BlockKind kind;
   bool removed = false;
+  bool hasReturns = false;           // holds a dynamic return, until jumps are lowered
   uint32_t id;                       // unique in the compile
-  uint32_t flags = 0;
   Compiler* compiler;
   IRCFG* cfg;
   uint32_t nestingLevel = 0;         // of loops
@@ -85,7 +85,7 @@ class Block : public DListNode {
   void RemoveAndUnlink();            // out of the layout; its edges must be gone
 
   bool Dominates(const Block* other) const;
-  uint32_t order = 0;                // in the dominators' walk, from 1; 0: not reached
+  uint32_t order = 0;                // in the layout, of those that are reached, from 1; 0: not reached
 };
 
 class EntryBlock : public Block {

@@ -25,10 +25,9 @@ class Liveness {
     while (!queue_.empty()) Visit(queue_.PopBack());
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        if (live_[inst->id]) ReadPast(inst);
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) Narrow(inst);
-    DropArrays();
+        if (live_[inst->id]) ReadPast(inst), Narrow(inst);
+        else inst->Remove();
+    if (!cfg_->tempIndexSizes.empty()) DropArrays();
   }
 
  private:
@@ -98,7 +97,7 @@ class Liveness {
 
   void Narrow(IRInst* inst) {
     const uint32_t mask = MaskOf(inst);
-    if (!live_[inst->id] || mask == kWriteNone) return inst->Remove();
+    if (mask == kWriteNone) return inst->Remove();
     if (inst->HasPrevValueOperand() && inst->IsValueInst()) {
       if (const uint32_t kept = Kept(inst)) inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, kept));
       else inst->RemoveSrcOperand(inst->srcCount);

@@ -6,19 +6,19 @@ namespace sc {
 // ---- Clean-up
 
 void IRCFG::RemoveUnreachableBlocks() {
-  Vector<Block*> reached(arena), stack(arena);
-  Vector<uint8_t> seen(arena);
+  Arena* temporary = compiler->passArena();
+  Vector<Block*> reached(temporary);
+  Vector<uint8_t> seen(temporary);
   seen.Resize(nextBlockId);
   auto visit = [&](Block* block) {
     if (seen[block->id]) return;
     seen[block->id] = 1;
-    stack.PushBack(block);
+    reached.PushBack(block);
   };
   visit(entryBlock);
-  while (!stack.empty()) {
-    Block* block = stack.PopBack();
-    for (Block* succ : block->succs) visit(succ);
-    if (const CallBlock* call = block->As<CallBlock>()) visit(call->callee);
+  for (uint32_t i = 0; i < reached.size(); ++i) {    // first come, first served: about as they lie in memory
+    for (Block* succ : reached[i]->succs) visit(succ);
+    if (const CallBlock* call = reached[i]->As<CallBlock>()) visit(call->callee);
   }
 
   for (Block* block : blocks) {
@@ -89,40 +89,10 @@ Block* IRCFG::MakePlain(Block* block) {
   return plain;
 }
 
-// ---- Dominators, by the common ancestors of predecessors until nothing changes: in structured code, at once
+// ---- Dominators. Only a loop's footer leads back in the layout, to the header that dominates it: what dominates a block is
+// known when the walk comes there.
 
 void IRCFG::BuildDominators() {
-  Vector<Block*> postOrder(arena), stack(arena);
-  Vector<uint32_t> next(arena);                      // successors visited, by place in the stack
-  for (Block* block : blocks) {
-    block->order = 0;
-    block->idom = nullptr;
-    block->domChildren.Clear();
-    block->domFrontier.Clear();
-  }
-  auto walk = [&](Block* root) {
-    root->order = ~0u;
-    stack.PushBack(root);
-    next.PushBack(0);
-    while (!stack.empty()) {
-      Block* block = stack.back();
-      if (next.back() == block->succs.size()) {
-        postOrder.PushBack(block);
-        stack.PopBack();
-        next.PopBack();
-      } else if (Block* succ = block->succs[next.back()++]; !succ->order) {
-        succ->order = ~0u;
-        stack.PushBack(succ);
-        next.PushBack(0);
-      }
-    }
-  };
-  for (SubrEntryBlock* subroutine : subroutines)
-    if (!subroutine->removed) walk(subroutine);
-  walk(entryBlock);
-
-  const uint32_t count = postOrder.size();
-  for (uint32_t i = 0; i < count; ++i) postOrder[i]->order = count - i;
   auto common = [](Block* a, Block* b) {
     while (a != b) {
       while (a->order > b->order) a = a->idom;
@@ -130,23 +100,29 @@ void IRCFG::BuildDominators() {
     }
     return a;
   };
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (uint32_t i = count; i-- > 0;) {
-      Block* block = postOrder[i];
-      Block* idom = nullptr;
-      for (Block* pred : block->preds)
-        if (pred->order && (pred->idom || pred->IsEntry() || pred->IsSubrEntry())) idom = idom ? common(idom, pred) : pred;
-      if (idom != block->idom) block->idom = idom, changed = true;
+  // What dominates `from` but not the join that it leads to has that join in its frontier.
+  auto addJoin = [](Block* join, Block* from) {
+    for (Block* runner = from; runner != join->idom; runner = runner->idom) {
+      if (!runner->domFrontier.empty() && runner->domFrontier.back() == join) return;   // and so have those above
+      runner->domFrontier.PushBack(join);
     }
-  }
-  for (uint32_t i = count; i-- > 0;) {
-    Block* block = postOrder[i];
-    if (block->idom) block->idom->domChildren.PushBack(block);
-    if (block->preds.size() < 2) continue;
+  };
+  uint32_t place = 0;
+  for (Block* block : blocks) {
+    block->domChildren.Clear();
+    block->domFrontier.Clear();
+    auto leadsHere = [](const Block* pred) { return pred->order && !pred->IsLoopFooter(); };
+    Block* idom = nullptr;
     for (Block* pred : block->preds)
-      for (Block* runner = pred; runner && runner->order && runner != block->idom; runner = runner->idom)
-        if (runner->domFrontier.IndexOf(block) < 0) runner->domFrontier.PushBack(block);
+      if (leadsHere(pred)) idom = idom ? common(idom, pred) : pred;
+    block->idom = idom;
+    block->order = idom || block->IsEntry() || block->IsSubrEntry() ? ++place : 0;
+    if (!idom) continue;
+    idom->domChildren.PushBack(block);
+    for (Block* pred : block->preds)
+      if (leadsHere(pred)) addJoin(block, pred);
+    if (block->IsLoopFooter())
+      for (Block* header : block->succs) addJoin(header, block);
   }
 }
 

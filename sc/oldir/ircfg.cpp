@@ -6,7 +6,7 @@ namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
     : compiler(owner), arena(OldIrArena(owner)), dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), subroutines(arena),
-      loops(arena), continues(arena), dynamicReturns(arena), tempIndexUsed(arena), tempIndexSizes(arena),
+      loops(arena), continues(arena), tempIndexUsed(arena), tempIndexSizes(arena),
       tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);
@@ -31,7 +31,7 @@ VRegInfo* IRCFG::NewTemp() { return vregs->Create(regtype::R, NewTempNumber()); 
 void IRCFG::AppendInst(IRInst* inst, Block* block) {
   if (block->IsBreak() || block->IsContinue()) return;
   block->Append(inst);
-  if (inst->opcode() == IrDynamicReturn || inst->opcode() == IrDynamicReturnSwitch) dynamicReturns.PushBack(inst);
+  if (inst->opcode() == IrDynamicReturn || inst->opcode() == IrDynamicReturnSwitch) block->hasReturns = hasReturns = true;
   if (inst->DstType() == regtype::R && inst->dst().regNum >= 0)
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum, c, inst->line * 4);

@@ -73,9 +73,9 @@ class IRCFG {
 
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;
-  Vector<LoopHeader*> loops;         // every LoopHeader adds itself, …
+  Vector<LoopHeader*> loops;         // every LoopHeader adds itself
   Vector<ContinueBlock*> continues;
-  Vector<IRInst*> dynamicReturns;    // … and AppendInst these
+  bool hasReturns = false;           // dynamic ones, which AppendInst notices
 
   // ---- Making code
   IRInst* NewInst(uint32_t opcode) { return IRInst::Create(compiler, opcode); }

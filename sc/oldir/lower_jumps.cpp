@@ -60,12 +60,11 @@ class JumpLowering {
 
   // A dynamic return goes to the next end of a function with its number.
   void FindTargets() {
-    Vector<uint32_t> depths(arena_);
-    depths.Resize(cfg_->nextBlockId);
+    Vector<uint32_t> depths(arena_);                 // by place in order_
     uint32_t depth = 0;
     for (const Block* block : order_) {
       if (block->IsIfFooter() || block->IsPostLoopFooter()) --depth;
-      depths[block->id] = depth;
+      depths.PushBack(depth);
       if (block->IsIfHeader() || block->IsLoopHeader()) ++depth;
     }
     returns_ = new (arena_) HashMap<uint32_t, Target*, IntTraits>(arena_, 16);
@@ -74,7 +73,8 @@ class JumpLowering {
     for (uint32_t i = order_.size(); i-- > 0;) {
       Block* block = order_[i];
       if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
-        ends.At(end->number) = NewTarget(block, depths[block->id]);
+        ends.At(end->number) = NewTarget(block, depths[i]);
+      if (!block->hasReturns) continue;
       for (const IRInst* inst : block->insts)
         if (inst->opcode() == IrDynamicReturn) {
           const uint32_t number = inst->opData[0];
@@ -352,6 +352,7 @@ class JumpLowering {
   }
 
   void Returns(Block* block) {
+    if (!block->hasReturns) return;
     for (IRInst* inst : block->insts) {
       if (inst->opcode() != IrDynamicReturn && inst->opcode() != IrDynamicReturnSwitch) continue;
       Target* target = inst->opcode() == IrDynamicReturn ? returns_->Lookup(inst->id) : EndOfSwitch();
@@ -359,6 +360,7 @@ class JumpLowering {
       if (IRInst* next = NextInList(inst)) {
         rest = cfg_->NewBlockAfter(block);
         rest->nestingLevel = block->nestingLevel;
+        rest->hasReturns = true;
         while (next) {
           IRInst* following = NextInList(next);
           next->Unlink();
@@ -394,6 +396,7 @@ class SwitchExits {
     for (Block* block : cfg->blocks) {
       if (const IfHeader* header = block->As<IfHeader>()) open.PushBack(header);
       if (block->IsIfFooter()) open.PopBack();
+      if (!block->hasReturns) continue;
       for (const IRInst* inst : block->insts) {
         if (inst->opcode() != IrDynamicReturnSwitch) continue;
         uint32_t i = open.size();
@@ -419,7 +422,8 @@ class SwitchExits {
 };
 
 // A loop that nothing repeats, left by one break at its body's end, is its body.
-void RemoveOneTripLoops(IRCFG* cfg) {
+bool RemoveOneTripLoops(IRCFG* cfg) {
+  bool removed = false;
   for (Block* block : cfg->blocks) {
     LoopHeader* loop = block->As<LoopHeader>();
     if (!loop || !loop->isWhile || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
@@ -432,14 +436,16 @@ void RemoveOneTripLoops(IRCFG* cfg) {
     loop->start->dst().reg->RemoveDef(loop->start);
     loop->start->Remove();
     for (Block* part : {static_cast<Block*>(loop), end, static_cast<Block*>(loop->postFooter)}) cfg->MakePlain(part);
+    removed = true;
   }
+  return removed;
 }
 
 }  // namespace
 
 void LowerJumps(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
-  bool jumps = !cfg->dynamicReturns.empty();
+  bool jumps = cfg->hasReturns;
   for (Block* block : cfg->blocks) {
     jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
     if (block->IsContinue() || block->IsBreak()) {   // what stands behind it in the text isn't reached from there
@@ -456,10 +462,9 @@ void LowerJumps(Compiler* compiler) {
     JumpLowering(cfg, cfg->entryBlock, cfg->exitBlock).Run();
     for (SubrEntryBlock* function : cfg->subroutines)
       if (!function->removed) JumpLowering(cfg, function, function->exit).Run();
+    cfg->RemoveUnreachableBlocks();
   }
-  cfg->RemoveUnreachableBlocks();
-  if (compiler->IsSwitchOn(Switch::RemoveOneTripLoops)) RemoveOneTripLoops(cfg);
-  cfg->RemoveUnreachableBlocks();
+  if (compiler->IsSwitchOn(Switch::RemoveOneTripLoops) && RemoveOneTripLoops(cfg)) cfg->RemoveUnreachableBlocks();
   cfg->CleanUpBlocks();
 }
 

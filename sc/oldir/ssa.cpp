@@ -32,11 +32,10 @@ class ValueBuilder {
   explicit ValueBuilder(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), functions_(arena_),
         functionAt_(arena_), siteOf_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_),
-        phis_(arena_) {}
+        phis_(arena_), isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
-    AddPreviousValues();
-    FindGlobalRegisters();
+    CompleteSources();
     phis_.Resize(cfg_->nextBlockId);
     if (!cfg_->subroutines.empty()) LinkCalls();
     PlacePhis();
@@ -69,24 +68,34 @@ class ValueBuilder {
     return false;
   }
 
-  void AddPreviousValues() {
+  // … and which registers some block reads before it writes them.
+  void CompleteSources() {
+    Vector<uint32_t> written(arena_);                // by register: the last block that wrote it, as id + 1
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
-        if (!dst) continue;
-        const OpcodeInfo* info = inst->opInfo;
-        if (dst->IsState()) {
-          if (inst->srcCount && !inst->opInfo->isMemInit() && !Reads(inst, dst)) Previous(inst, dst);
-        } else if (info->isLds() || info->isGds()) {
-          VRegInfo* memory = cfg_->vregs->FindOrCreate(info->isLds() ? regtype::LDS : regtype::GDS, 0);
-          if (!Reads(inst, memory)) inst->AppendSrcOperand(memory);
-        } else if (dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
-          const uint32_t others = SelectWhereUnwritten(inst->GetDstMask(), kAllChannels);
-          uint32_t read = 0;
-          for (uint32_t c = 0; c < 4; ++c) read |= (dst->readMask >> c & 1) << 8 * c;
-          if (others & read) Previous(inst, dst)->swizzle = SwizzleSelect(kIdentitySwizzle, others & read);
-        }
+        if (dst) AddPreviousValue(inst, dst);
+        for (int32_t i = 1; i <= inst->srcCount; ++i)
+          if (const VRegInfo* reg = inst->GetOperand(i)->reg)
+            if (written.At(reg->serial) != block->id + 1) isGlobal_.At(reg->serial) = 1;
+        if (dst) written.At(dst->serial) = block->id + 1;
       }
+    isGlobal_.Resize(cfg_->vregs->all().size());
+  }
+
+  void AddPreviousValue(IRInst* inst, VRegInfo* dst) {
+    const OpcodeInfo* info = inst->opInfo;
+    if (dst->IsState()) {
+      if (inst->srcCount && !info->isMemInit() && !Reads(inst, dst)) Previous(inst, dst);
+    } else if (info->isLds() || info->isGds()) {
+      VRegInfo* memory = cfg_->vregs->FindOrCreate(info->isLds() ? regtype::LDS : regtype::GDS, 0);
+      if (!Reads(inst, memory)) inst->AppendSrcOperand(memory);
+    } else if (dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
+      const uint32_t others = SelectWhereUnwritten(inst->GetDstMask(), kAllChannels);
+      uint32_t read = 0;
+      for (uint32_t c = 0; c < 4; ++c) read |= (dst->readMask >> c & 1) << 8 * c;
+      if (others & read) Previous(inst, dst)->swizzle = SwizzleSelect(kIdentitySwizzle, others & read);
+    }
   }
   static IRInstOperand* Previous(IRInst* inst, VRegInfo* reg) {
     inst->flags |= IrFlagPrevValue;
@@ -138,6 +147,7 @@ class ValueBuilder {
     siteOf_.Resize(cfg_->nextBlockId);
     Vector<SubrEntryBlock*> stack(arena_);
     Vector<uint32_t> place(arena_);  // by register: in the function's list, + 1
+    place.Resize(count);
     for (SubrEntryBlock* root : cfg_->subroutines) {
       if (root->removed || state[root->id]) continue;
       stack.PushBack(root);
@@ -156,8 +166,6 @@ class ValueBuilder {
         state[entry->id] = 2;
         Function* f = new (arena_) Function{entry, Vector<Shared>(arena_)};
         functionAt_[entry->id] = f;
-        place.Clear();
-        place.Resize(count);
         auto touch = [&](VRegInfo* reg, bool writes) {
           uint32_t& known = place[reg->serial];
           if (!known) {
@@ -174,6 +182,7 @@ class ValueBuilder {
               if (VRegInfo* reg = inst->GetOperand(i)->reg; isShared(reg)) touch(reg, i == 0);
           if (block == entry->exit) break;
         }
+        for (const Shared& shared : f->shared) place[shared.reg->serial] = 0;
         functions_.PushBack(f);
         for (uint32_t i = 0; i < entry->callSites.size(); ++i) siteOf_[entry->callSites[i]->id] = i;
       }
@@ -200,20 +209,6 @@ class ValueBuilder {
 
   // ---- Phis
 
-  void FindGlobalRegisters() {
-    const uint32_t count = cfg_->vregs->all().size();
-    isGlobal_.Resize(count);
-    Vector<uint32_t> written(arena_);                // the last block that wrote it, as id + 1
-    written.Resize(count);
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) {
-        for (int32_t i = 1; i <= inst->srcCount; ++i)
-          if (const VRegInfo* reg = inst->GetOperand(i)->reg)
-            if (written[reg->serial] != block->id + 1) isGlobal_[reg->serial] = 1;
-        if (inst->WritesDst() && inst->dst().reg) written[inst->dst().reg->serial] = block->id + 1;
-      }
-  }
-
   void PlacePhis() {
     Vector<uint32_t> hasPhi(arena_), isQueued(arena_);   // the register that the block was last looked at for, as serial + 1
     hasPhi.Resize(cfg_->nextBlockId);
@@ -229,13 +224,14 @@ class ValueBuilder {
       };
       for (const IRInst* def : reg->defs)
         if (def->IsValid()) enqueue(def->block);
-      while (!queue.empty())
-        for (Block* join : queue.PopBack()->domFrontier) {
+      for (uint32_t i = 0; i < queue.size(); ++i)
+        for (Block* join : queue[i]->domFrontier) {
           if (hasPhi[join->id] == stamp) continue;
           hasPhi[join->id] = stamp;
           AddPhi(join, reg);
           enqueue(join);
         }
+      queue.Clear();
     }
   }
 
@@ -325,7 +321,7 @@ class ValueBuilder {
         for (int32_t i = 1; i <= inst->srcCount; ++i) {
           IRInstOperand& source = inst->operand(i);
           if (!source.reg) continue;
-          source.parm = GetCurrent(source.reg);
+          MarkRead(source.parm = GetCurrent(source.reg));
           source.reg = nullptr;
           source.regNum = -1;
           source.regType = kUnsetRegType;
@@ -343,29 +339,30 @@ class ValueBuilder {
       for (Shared& shared : functionAt_[exit->entry->id]->shared) shared.last = GetCurrent(shared.reg);
   }
 
-  // These only hand values on.
+  // ---- Phis and results of calls that nobody reads. These only hand values on.
+
   static bool HandsOn(const IRInst* inst) { return inst->opcode() == IrPhi || inst->opcode() == IrCalleeDef; }
 
+  void MarkRead(IRInst* definition) {
+    if (!definition || !HandsOn(definition) || isRead_.At(definition->id)) return;
+    isRead_[definition->id] = 1;
+    readPhis_.PushBack(definition);
+  }
+
   void RemoveUnreadPhis() {
-    Vector<uint8_t> isRead(arena_);
-    isRead.Resize(cfg_->compiler->nextInstId);
-    Vector<IRInst*> queue(arena_);
-    auto read = [&](const IRInst* inst) {
-      for (int32_t i = 1; i <= inst->srcCount; ++i)
-        if (IRInst* definition = inst->GetParm(i); definition && HandsOn(definition) && !isRead[definition->id]) {
-          isRead[definition->id] = 1;
-          queue.PushBack(definition);
-        }
+    while (!readPhis_.empty()) {
+      const IRInst* inst = readPhis_.PopBack();
+      for (int32_t i = 1; i <= inst->srcCount; ++i) MarkRead(inst->GetParm(i));
+    }
+    auto removeUnread = [&](IRInst* inst) {
+      if (!isRead_.At(inst->id)) inst->Remove();
     };
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts)
-        if (!HandsOn(inst)) read(inst);
-    while (!queue.empty()) read(queue.PopBack());
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) {
-        if (!HandsOn(inst)) break;
-        if (!isRead[inst->id]) inst->Remove();
-      }
+    for (const Vector<Phi>* phis : phis_)
+      if (phis)
+        for (const Phi& phi : *phis) removeUnread(phi.inst);
+    for (const Function* f : functions_)
+      for (const Shared& shared : f->shared)
+        for (IRInst* result : *shared.results) removeUnread(result);
   }
 
   IRCFG* cfg_;
@@ -377,6 +374,8 @@ class ValueBuilder {
   Vector<IRInst*> current_;          // by register: its value on the walk's way
   Vector<Change> log_;
   Vector<Vector<Phi>*> phis_;        // by block
+  Vector<uint8_t> isRead_;           // by instruction, of those that hand values on
+  Vector<const IRInst*> readPhis_;   // whose own sources are still to be marked
   IRInst* undefined_ = nullptr;
 };
 

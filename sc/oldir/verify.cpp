@@ -15,6 +15,12 @@ class Verifier {
     for (const Block* block : cfg_->blocks)
       if (!inLayout_.insert(block).second) Report(block, "stands in the layout twice");
     for (const Block* block : cfg_->blocks) Edges(block), Partners(block);
+    std::unordered_set<const Block*> passed;
+    for (const Block* block : cfg_->blocks) {
+      passed.insert(block);
+      for (const Block* succ : block->succs)
+        if (passed.count(succ) && !block->IsLoopFooter()) Report(block, "leads back to b" + std::to_string(succ->id));
+    }
     if (!problems_.empty()) return problems_;        // the rest walks along them
     if (cfg_->IsValueForm()) cfg_->BuildDominators();
     for (const Block* block : cfg_->blocks) Instructions(block);
