@@ -251,7 +251,7 @@ void IRTranslator::OfQuad(IRInst* inst) {
     const auto difference = [&](uint32_t far, uint32_t near) {
       SCInst *a = from(far), *b = from(near);
       SCInst* made = New(isHalf ? op::V_SUB_F16 : op::V_SUB_F32, inst);
-      build::Add(made, a), build::Add(made, b);
+      build::Add(made, VectorTemp()), build::Add(made, a), build::Add(made, b);
       return Place(made);
     };
     SCInst* result;

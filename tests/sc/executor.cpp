@@ -1147,8 +1147,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   const uint32_t code = inst.code.inst;
   const bool samples = code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
              loads = code == hw::image_load || code == hw::image_load_mip,
-             hasLevel = code == hw::image_load_mip || code == hw::image_sample_l;
-  if (!samples && !loads && code != hw::image_store) Fail("isn't executed");
+             hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
+  if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
   if (Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe) || Field(inst, fld::MIMG_d16) ||
       Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128))
     Fail("isn't executed");
@@ -1161,7 +1161,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   const ImageModel image(descriptor(Field(inst, fld::MIMG_srsrc), 8));
   const uint32_t sampler = samples ? *descriptor(Field(inst, fld::MIMG_ssamp), 4) : 0;
   const bool inTexels = Field(inst, fld::MIMG_unorm);
-  if (!samples && !inTexels) Fail("whole coordinates aren't normalized");
+  if (!samples && !asks && !inTexels) Fail("whole coordinates aren't normalized");
   if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
 
   const uint32_t vaddr = Field(inst, fld::MIMG_vaddr), data = Field(inst, fld::MIMG_vdata),
@@ -1169,7 +1169,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   MemoryWork work = {inst};
   work.exec = Exec(w);
   work.vdst = data;
-  CheckRead(w, vaddr, image.coordinates() + hasLevel);
+  const uint32_t places = asks ? 1 : image.coordinates() + hasLevel;
+  CheckRead(w, vaddr, places);
   if (row.store) {
     CheckRead(w, data, dwords);
   } else {
@@ -1190,13 +1191,16 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(work.exec >> lane & 1)) continue;
     uint32_t c[4] = {};
-    for (uint32_t i = 0; i < image.coordinates() + hasLevel; ++i) c[i] = w.vector[vaddr + i][lane];
+    for (uint32_t i = 0; i < places; ++i) c[i] = w.vector[vaddr + i][lane];
     if (hasLevel && c[image.coordinates()]) Fail("there is only one level");
     ImageModel::Texel texel = {};
-    if (samples) {
-      float places[4];
-      memcpy(places, c, sizeof c);
-      texel = image.Sample(sampler, !inTexels, places, read);
+    if (asks) {
+      for (uint32_t i = 0; i < 3; ++i) texel[i] = c[0] ? 0 : image.size[i];
+      texel[3] = 1;                                // there is only one level
+    } else if (samples) {
+      float place[4];
+      memcpy(place, c, sizeof c);
+      texel = image.Sample(sampler, !inTexels, place, read);
     } else if (const uint64_t place = image.At(c)) {
       if (loads) texel = read(place);
       uint32_t next = data;

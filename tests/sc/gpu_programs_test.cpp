@@ -49,3 +49,44 @@ TEST(GpuPrograms, BranchesOverMuchCode) {
                               "isub r3.x___, r3.x, l0.y\nendloop", "u32[]:0,2,0,0"));
   }
 }
+
+// Neighbouring lanes take different images, counted from the number in the instruction.
+TEST(GpuPrograms, LanesChooseImages) {
+  const std::string head = R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_uav_id(2)_type(2d)_fmtx(uint)
+dcl_uav_id(3)_type(2d)_fmtx(uint)
+dcl_literal l0, 0, 1, 2, 4
+iand r1, vAbsTidFlat.x, l0.y
+mov r2, l0.x
+)", tail = "\nimul r0.x, vAbsTidFlat.x, l0.w\niadd r0.x, r0.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r3.x\nendmain\nend\n";
+  const struct {
+    const char *il, *result;
+  } cases[] = {
+      {"resinfo_ext_resource(5)_uint_resourcetype(2d)_non_uniform_res_idx r3, r2, r1, r1", "u32[]:2,3,2,3"},
+      {"load_ext_resource(5)_resourcetype(2d)_non_uniform_res_idx r3, r2, r1, r1", "u32[]:7,9,7,9"},
+      {"uav_load_ext_id(2)_type(2d)_fmt(uint)_non_uniform_res_idx r3, r2, r1", "u32[]:5,6,5,6"},
+      {"load_descriptor_non_uniform_res_idx imgDesc0, r1\nload_ext_resourcetype(2d)_non_uniform_res_idx r3, r2, imgDesc0, r1",
+       "u32[]:1,3,1,3"},
+  };
+  for (const auto& c : cases)
+    for (uint32_t family = 1; family <= 7; ++family)
+      for (const char* level : {"-O0", "-O2"}) {
+        const std::string where = std::string(c.il) + " on family " + std::to_string(family) + level;
+        std::vector<Argument> arguments;
+        for (const char* argument : {"u32[4]:0", "u32image2d[2,1]:7,0", "u32image2d[3,1]:9,0", "u32image2d[2,1]:5,0",
+                                     "u32image2d[2,1]:6,0", "u32image2d[2,1]:1,0", "u32image2d[2,1]:3,0"})
+          arguments.emplace_back(argument);
+        try {
+          GpuKernel kernel(family, head + c.il + tail, level);
+          kernel.layout.images = {{1, {false, 5}}, {2, {false, 6}}, {3, {true, 2}}, {4, {true, 3}}, {5, {false, 0}}, {6, {false, 1}}};
+          kernel.run(arguments, {4, 1, 1}, {4, 1, 1});
+        } catch (const std::exception& problem) {
+          ADD_FAILURE() << where << ": " << problem.what();
+          continue;
+        }
+        EXPECT_EQ(c.result, arguments[0].text()) << where;
+      }
+}

@@ -1,4 +1,6 @@
 // IL programs, expanded to the old IR and run there.
+#include <math.h>
+
 #include "sc/core/retry.h"
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
@@ -43,6 +45,7 @@ Result Execute(const std::vector<uint32_t>& words, int level = -1, uint32_t fami
 }
 
 
+using sctest::Channels;
 using Dwords = std::vector<uint32_t>;
 struct Arithmetic {
   const char* name;
@@ -197,5 +200,135 @@ TEST(IlPrograms, ResultModifiers) {
     const Result result = Execute(c.text);
     EXPECT_EQ("", result.error) << c.text;
     EXPECT_EQ(c.result, Dwords(&result.memory[0], &result.memory[4])) << c.text;
+  }
+}
+
+namespace {
+
+float AsFloat(uint32_t bits) {
+  float value;
+  memcpy(&value, &bits, 4);
+  return value;
+}
+uint32_t AsBits(float value) {
+  uint32_t bits;
+  memcpy(&bits, &value, 4);
+  return bits;
+}
+
+using Vector3 = std::array<float, 3>;
+
+// The place on the cube's face, y and x, twice the largest coordinate, and the face.
+Channels OnCube(const Vector3& d) {
+  const float x = fabsf(d[0]), y = fabsf(d[1]), z = fabsf(d[2]);
+  const uint32_t axis = z >= x && z >= y ? 2 : y >= x ? 1 : 0;
+  const bool back = d[axis] < 0;
+  const float s = axis == 0 ? (back ? d[2] : -d[2]) : axis == 1 ? d[0] : (back ? -d[0] : d[0]);
+  const float t = axis == 1 ? (back ? -d[2] : d[2]) : -d[1];
+  return {AsBits(t), AsBits(s), AsBits(2 * d[axis]), AsBits(2.0f * axis + back)};
+}
+
+// What a sample of a cube gets for a direction and its changes: the place on the face, and how that changes.
+std::array<Vector3, 3> PlaceOnCube(const Vector3& d, const Vector3& dx, const Vector3& dy) {
+  std::string text = "il_cs_2_0\ndcl_resource_id(0)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n";
+  uint32_t i = 0;
+  for (const Vector3& v : {d, dx, dy}) {
+    const std::string n = std::to_string(i++);
+    text += "dcl_literal l" + n;
+    for (float f : v) text += ", " + std::to_string(AsBits(f));
+    text += ", 0\nmov r" + n + ", l" + n + "\n";
+  }
+  sctest::OldIr ir(4);
+  ir.compiler.switches.SetSwitch(Switch::CubeGradients);
+  ir.Expand(text + "sample_g_resource(0)_sampler(0) r3, r0, r1, r2\nendmain\nend\n");
+  sctest::OldIrRunner runner(ir.cfg);
+  std::array<Vector3, 3> seen = {};
+  runner.buffers[0x1000] = runner.buffers[0x1001] = {{}};
+  runner.image = [&](const IRInst* inst, const std::vector<Channels>& sources) -> Channels {
+    const auto vector = [&](uint32_t s, uint32_t a, uint32_t b, uint32_t c) {
+      return Vector3{AsFloat(sources[s][a]), AsFloat(sources[s][b]), AsFloat(sources[s][c])};
+    };
+    if (inst->opcode() == IrCube) return OnCube(vector(0, 2, 3, 0));
+    for (uint32_t s = 0; s < 3; ++s) seen[s] = vector(s, 0, 1, 2);
+    return {};
+  };
+  EXPECT_EQ("", runner.Run());
+  return seen;
+}
+
+}  // namespace
+
+TEST(IlPrograms, GradientsOnCubes) {
+  const Vector3 changes[2] = {{0.25f, -0.5f, 0.125f}, {-0.375f, 0.25f, 0.5f}};
+  for (uint32_t face = 0; face < 6; ++face) {
+    Vector3 direction = {0.5f, -0.25f, 0.75f};
+    direction[face / 2] = face % 2 ? -2 : 2;
+    const std::array<Vector3, 3> found = PlaceOnCube(direction, changes[0], changes[1]);
+    EXPECT_EQ(float(face), found[0][2]);
+    for (uint32_t i = 0; i < 2; ++i) {
+      constexpr float kStep = 1.0f / 32;
+      Vector3 before, behind;
+      for (uint32_t c = 0; c < 3; ++c) {
+        before[c] = direction[c] - kStep * changes[i][c];
+        behind[c] = direction[c] + kStep * changes[i][c];
+      }
+      const Vector3 from = PlaceOnCube(before, {}, {})[0], to = PlaceOnCube(behind, {}, {})[0];
+      for (uint32_t c = 0; c < 2; ++c) {
+        EXPECT_GT(from[c], 1) << face;
+        EXPECT_LT(from[c], 2) << face;
+        EXPECT_NEAR((to[c] - from[c]) / (2 * kStep), found[1 + i][c], 1e-3) << "face " << face << ", change " << i;
+      }
+    }
+  }
+}
+
+// What clients can ask for beyond the usual: layers out of range read as 0, and gathers work as in old programs.
+TEST(IlPrograms, SamplingOptions) {
+  const std::string format = "_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n";
+  const std::string layers = "dcl_resource_id(0)_type(2darray)" + format, flat = "dcl_resource_id(0)_type(2d)" + format;
+  const uint32_t half = AsBits(0.5f), quarter = AsBits(0.25f), level = AsBits(2);
+  const Channels place = {half, quarter, 3, 1};
+  const struct {
+    Switch option;
+    std::string text;
+    Channels source, result;
+    std::string opcode;      // of the last access
+    Channels placeThere;
+  } cases[] = {
+      // The image has 64 by 32 texels, 4 layers and 3 levels.
+      {Switch::ArraySampleFixup, layers + "load_resource(0) r0, r1", {7, 8, 3, 0}, {1, 2, 3, 4}, "IrGetResource", {}},
+      {Switch::ArraySampleFixup, layers + "load_resource(0) r0, r1", {7, 8, 4, 0}, {0, 0, 0, 0}, "IrGetResource", {}},
+      {Switch::ArraySampleFixup, layers + "resinfo_resource(0)_uint r0, r1.x", {2}, {64, 32, 4, 3}, "IrGetResource", {}},
+      {Switch::ArraySampleFixup, layers + "resinfo_resource(0)_uint r0, r1.x", {3}, {64, 32, 0, 3}, "IrGetResource", {}},
+      {Switch::CubeGradients, layers + "resinfo_resource(0)_uint r0, r1.x", {3}, {64, 32, 4, 3}, "IrGetResource", {}},
+      {Switch::Dx9Fetch4, flat + "fetch4_resource(0)_sampler(0) r0, r1", place, {3, 1, 2, 4}, "IrGather4_L",
+       {AsBits(32.5f), AsBits(8.5f), level, 1}},
+      {Switch::CubeGradients, flat + "fetch4_resource(0)_sampler(0) r0, r1", place, {1, 2, 3, 4}, "IrFetch4", place},
+  };
+  for (const auto& c : cases) {
+    sctest::OldIr ir(4);
+    ir.compiler.switches.SetSwitch(c.option);
+    std::string source;
+    for (uint32_t value : c.source) source += ", " + std::to_string(value);
+    ir.Expand("il_cs_2_0\ndcl_raw_uav_id(0)\n" + c.text.substr(0, c.text.rfind('\n') + 1) + "dcl_literal l0, 0, 0, 0, 0\n" +
+              "dcl_literal l1" + source + "\nmov r1, l1\n" + c.text.substr(c.text.rfind('\n') + 1) +
+              "\nuav_raw_store_id(0) mem0, l0.x, r0\nendmain\nend\n");
+    sctest::OldIrRunner runner(ir.cfg);
+    runner.memory.resize(16);
+    runner.buffers[0x1000] = runner.buffers[0x1001] = {{}};
+    std::string last;
+    Channels there = {};
+    runner.image = [&](const IRInst* inst, const std::vector<Channels>& sources) -> Channels {
+      last = inst->opInfo->name();
+      there = sources[0];
+      if (last == "IrGetDX101LOD") return {level, level, 0, 0};
+      return last == "IrGetResource" ? Channels{64, 32, 4, 3} : Channels{1, 2, 3, 4};
+    };
+    EXPECT_EQ("", runner.Run()) << c.text;
+    Channels result;
+    memcpy(result.data(), runner.memory.data(), 16);
+    EXPECT_EQ(c.result, result) << c.text;
+    EXPECT_EQ(c.opcode, last) << c.text;
+    EXPECT_TRUE(c.placeThere == Channels{} || c.placeThere == there) << c.text;
   }
 }

@@ -175,6 +175,12 @@ bool OldIrRunner::Execute(const IRInst* inst) {
       break;
     }
     default: {
+      if (image && (inst->opInfo->isTexture() || inst->opcode() == IrCube)) {
+        std::vector<Channels> sources;
+        for (int32_t i = 1; i <= inst->srcCount; ++i) sources.push_back(Source(inst, i));
+        result = image(inst, sources);
+        break;
+      }
       if (inst->opInfo->isMemory() || inst->opInfo->isLds() || inst->opInfo->isUavStore() || inst->opInfo->isFenceOrTimer()) {
         if (!ExecuteMemory(inst, &result)) return false;
         break;

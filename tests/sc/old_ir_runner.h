@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -25,6 +26,8 @@ class OldIrRunner {
   Channels localId = {}, groupId = {};
   std::vector<uint8_t> memory, lds, gds;
   std::map<int32_t, std::vector<Channels>> buffers;
+  // Accesses to images, and what is computed for them. Sources come as the instruction reads them.
+  std::function<Channels(const sc::IRInst*, const std::vector<Channels>&)> image;
   uint32_t mostSteps = 1000000;
   bool exact = true;                 // nothing was computed that the chip only approximates
 
