@@ -129,6 +129,19 @@ double errorOf(T got, long double exact) {
   return std::fabs(value - exact) / std::ldexp(1.0L, exponent - digits);
 }
 
+// The same for floats and the host's doubles, quickly for nearly all of them.
+double errorOf(float got, double exact) {
+  constexpr double smallest = std::numeric_limits<float>::min(), largest = std::numeric_limits<float>::max();
+  if (!(std::fabs(exact) > smallest && std::fabs(exact) < largest && std::fabs(got) <= largest))
+    return errorOf(got, (long double)exact);
+  uint64_t bits;
+  memcpy(&bits, &exact, 8);
+  bits = (2 * 1023 + std::numeric_limits<float>::digits - 1 - (bits >> 52 & 2047)) << 52;  // 1 / the last place
+  double perUnit;
+  memcpy(&perUnit, &bits, 8);
+  return std::fabs(got - exact) * perUnit;
+}
+
 bool failed = false;
 std::vector<std::string> chosen;
 
@@ -178,7 +191,10 @@ Worst tryFloats(Function function, Double approximate, Exact exact, double limit
     Precise p;
     for (uint32_t i = part % step; i < 1 << 20; i += step) {
       const float x = floatOf(part << 20 | i), got = function(x);
-      double error = errorOf(got, approximate(x));
+      const double right = approximate(x);
+      // What is rounded as well as can be isn't worse than what was.
+      if (worst.error >= 0.5 && (got == float(right) || (got != got && right != right))) continue;
+      double error = errorOf(got, right);
       if (error > worst.error && error > limit) error = errorOf(got, (mpfr_set_d(p.x, x, MPFR_RNDN), exact(p)));
       worst.add(error, x);
     }

@@ -50,6 +50,14 @@ struct Way {
 
 template <class To, class From>
 bool expected(From x, bool saturated, To& to) {  // false: there is no right answer
+  if constexpr (std::is_integral_v<To> && std::is_same_v<From, float>) {
+    const float whole = std::nearbyint(x);
+    constexpr float low = std::numeric_limits<To>::min(), beyond = 0x1p1f * (std::numeric_limits<To>::max() / 2 + 1);
+    const bool isInside = whole >= low && whole < beyond;
+    if (isInside) return to = To(whole), true;
+    to = whole != whole ? 0 : whole < 0 ? std::numeric_limits<To>::min() : std::numeric_limits<To>::max();
+    return saturated;
+  }
   const long double value = x;
   if constexpr (std::is_integral_v<To>) {
     const long double whole = std::is_integral_v<From> ? value : std::nearbyint(value);
@@ -167,9 +175,11 @@ u16 halfOf(double x, int rounding) {
   int exponent;
   std::frexp(x, &exponent);
   const int last = std::max(exponent - 11, -24);
-  std::fesetround(rounding);
-  volatile double units = std::nearbyint(std::ldexp(x, -last));
-  std::fesetround(FE_TONEAREST);
+  const double scaled = std::ldexp(x, -last);
+  const double units = rounding == FE_UPWARD     ? std::ceil(scaled)
+                       : rounding == FE_DOWNWARD ? std::floor(scaled)
+                       : rounding == FE_TONEAREST ? std::nearbyint(scaled)
+                                                  : std::trunc(scaled);
   const double value = std::fabs(std::ldexp(units, last));
   if (value > 65504)
     return sign |
