@@ -61,6 +61,20 @@ namespace {
   F(trunc, 0, std::trunc(x), mpfr_trunc(r, x))                                       \
   F(logb, 0, std::logb(x), mpfr_set_d(r, std::logb(mpfr_get_d(x, MPFR_RNDN)), MPFR_RNDN))
 
+#define QUICK_UNARY(F)                                                               \
+  F(half_cos, kHalf, std::cos(x), mpfr_cos(r, x, MPFR_RNDN))                         \
+  F(half_exp, kHalf, std::exp(x), mpfr_exp(r, x, MPFR_RNDN))                         \
+  F(half_exp2, kHalf, std::exp2(x), mpfr_exp2(r, x, MPFR_RNDN))                      \
+  F(half_exp10, kHalf, exp10(x), mpfr_exp10(r, x, MPFR_RNDN))                        \
+  F(half_log, kHalf, std::log(x), mpfr_log(r, x, MPFR_RNDN))                         \
+  F(half_log2, kHalf, std::log2(x), mpfr_log2(r, x, MPFR_RNDN))                      \
+  F(half_log10, kHalf, std::log10(x), mpfr_log10(r, x, MPFR_RNDN))                   \
+  F(half_recip, kHalf, 1 / x, mpfr_ui_div(r, 1, x, MPFR_RNDN))                       \
+  F(half_rsqrt, kHalf, 1 / std::sqrt(x), (mpfr_sqrt(r, x, MPFR_RNDN), mpfr_ui_div(r, 1, r, MPFR_RNDN))) \
+  F(half_sin, kHalf, std::sin(x), mpfr_sin(r, x, MPFR_RNDN))                         \
+  F(half_sqrt, kHalf, std::sqrt(x), mpfr_sqrt(r, x, MPFR_RNDN))                      \
+  F(half_tan, kHalf, std::tan(x), mpfr_tan(r, x, MPFR_RNDN))
+
 #define BINARY(F)                                                                    \
   F(atan2, 6, mpfr_atan2(r, x, y, MPFR_RNDN))                                        \
   F(atan2pi, 6, mpfr_atan2pi(r, x, y, MPFR_RNDN))                                    \
@@ -74,6 +88,10 @@ namespace {
   F(fmin, 0, mpfr_min(r, x, y, MPFR_RNDN))                                           \
   F(copysign, 0, mpfr_setsign(r, x, std::signbit(b), MPFR_RNDN))
 
+#define QUICK_BINARY(F)                                                              \
+  F(half_divide, kHalf, mpfr_div(r, x, y, MPFR_RNDN))                                \
+  F(half_powr, kHalf, b == b ? (void)mpfr_powr(r, x, y, MPFR_RNDN) : mpfr_set_nan(r))
+
 #define WITH_INT(F)                                                                  \
   F(pown, 16, mpfr_pow_si(r, x, n, MPFR_RNDN))                                       \
   F(rootn, 16, mpfr_rootn_si(r, x, n, MPFR_RNDN))                                    \
@@ -84,13 +102,17 @@ namespace {
   extern "C" float __##name##_f32(float, float); extern "C" double __##name##_f64(double, double);
 #define DECLARE_WITH_INT(name, ...) \
   extern "C" float __##name##_f32(float, int); extern "C" double __##name##_f64(double, int);
+#define DECLARE_QUICK_UNARY(name, ...) extern "C" float __##name##_f32(float);
+#define DECLARE_QUICK_BINARY(name, ...) extern "C" float __##name##_f32(float, float);
 }  // namespace
 UNARY(DECLARE_UNARY)
+QUICK_UNARY(DECLARE_QUICK_UNARY)
+QUICK_BINARY(DECLARE_QUICK_BINARY)
 BINARY(DECLARE_BINARY)
 WITH_INT(DECLARE_WITH_INT)
 namespace {
 
-constexpr double kPi = 3.14159265358979323846, kNone = 1e30, kSqrt = -1;  // 3 for floats, 0 for doubles
+constexpr double kPi = 3.14159265358979323846, kNone = 1e30, kHalf = 8192, kSqrt = -1;  // 3 for floats, 0 for doubles
 
 double reducedSin(double r) { return std::sin(kPi * r); }
 double sinPi(double x) {
@@ -192,9 +214,9 @@ Worst tryFloats(Function function, Double approximate, Exact exact, double limit
     for (uint32_t i = part % step; i < 1 << 20; i += step) {
       const float x = floatOf(part << 20 | i), got = function(x);
       const double right = approximate(x);
-      // What is rounded as well as can be isn't worse than what was.
-      if (worst.error >= 0.5 && (got == float(right) || (got != got && right != right))) continue;
-      double error = errorOf(got, right);
+      // Most results are as good as can be and need no closer look.
+      const bool isExact = got == right || (got != got && right != right);
+      double error = isExact ? 0 : worst.error >= 0.5 && got == float(right) ? 0.5 : errorOf(got, right);
       if (error > worst.error && error > limit) error = errorOf(got, (mpfr_set_d(p.x, x, MPFR_RNDN), exact(p)));
       worst.add(error, x);
     }
@@ -213,7 +235,7 @@ Worst tryRandom(unsigned parts, unsigned each, Try one) {
   });
 }
 
-#define TRY_UNARY(name, limit, approximately, precisely)                                             \
+#define TRY_QUICK_UNARY(name, limit, approximately, precisely)                                       \
   if (isChosen(#name "_f32")) {                                                                      \
     const double most = limit == kSqrt ? 3 : limit;                                                  \
     report(#name "_f32", most, tryFloats(__##name##_f32, [](double x) -> double { return approximately; }, \
@@ -223,7 +245,9 @@ Worst tryRandom(unsigned parts, unsigned each, Try one) {
                                            precisely;                                                \
                                            return p.value();                                         \
                                          }, most));                                                  \
-  }                                                                                                  \
+  }
+#define TRY_UNARY(name, limit, approximately, precisely)                                             \
+  TRY_QUICK_UNARY(name, limit, approximately, precisely)                                             \
   if (isChosen(#name "_f64")) {                                                                      \
     const double most = limit == kSqrt ? 0.5 : limit ? limit : 0;                                    \
     report(#name "_f64", most, tryRandom<double>(64, 4000, [](auto& random, Precise& p, Worst& worst) { \
@@ -247,8 +271,9 @@ Worst tryRandom(unsigned parts, unsigned each, Try one) {
              precisely;                                                                                           \
              worst.add(errorOf<type>(__##name##_##code(a, b), p.value()), a, b, true);                            \
            }));
-#define TRY_BINARY(name, limit, precisely)                                                       \
-  TRY_TWO(float, f32, name, limit, anyNumber<float>(random), precisely)           \
+#define TRY_QUICK_BINARY(name, limit, precisely) TRY_TWO(float, f32, name, limit, anyNumber<float>(random), precisely)
+#define TRY_BINARY(name, limit, precisely)                                        \
+  TRY_QUICK_BINARY(name, limit, precisely)                                        \
   TRY_TWO(double, f64, name, limit, anyNumber<double>(random), precisely)
 #define TRY_WITH_INT(name, limit, precisely)                                      \
   TRY_TWO(float, f32, name, limit, anyInt(random), precisely)                     \
@@ -266,6 +291,8 @@ int main(int count, char** arguments) {
   UNARY(TRY_UNARY)
   BINARY(TRY_BINARY)
   WITH_INT(TRY_WITH_INT)
+  QUICK_UNARY(TRY_QUICK_UNARY)
+  QUICK_BINARY(TRY_QUICK_BINARY)
   tryExactFunctions();
 #ifndef SUBNORMALS_MAY_BE_ZERO  // GPUs have the same functions for these
   tryConversions();

@@ -16,10 +16,17 @@
   T __sin_##c(T);                              \
   T __cos_##c(T);                              \
   T __sign_##c(T);                             \
+  T __fmax_##c(T, T);                          \
+  T __fmin_##c(T, T);                          \
+  T __maxmag_##c(T, T);                        \
+  T __minmag_##c(T, T);                        \
   T __lgamma_r_##c##_pi32(T, int*);            \
   }
 DECLARE(float, f32)
 DECLARE(double, f64)
+#ifdef SUBNORMALS_MAY_BE_ZERO  // of GPUs alone, whose own instructions are less exact
+extern "C" float __precise_fp32_div_f32(float, float), __precise_fp32_sqrt_f32(float);
+#endif
 
 namespace {
 
@@ -71,7 +78,22 @@ void tryExactFunctions() {
   TRY(T, c, fma, same<T>(__fma_##c(x, y, z), std::fma(x, y, z)))                                                  \
   TRY(T, c, sincos, same(__sincos_p##c(x, &p), __sin_##c(x)) && same(p, __cos_##c(x)))                            \
   TRY(T, c, sign, same<T>(__sign_##c(x), x != x ? 0 : x == 0 ? x : std::copysign(T(1), x)))                       \
+  TRY(T, c, maxmag, same<T>(__maxmag_##c(x, y), std::fabs(x) > std::fabs(y)   ? x                                 \
+                                                : std::fabs(y) > std::fabs(x) ? y                                 \
+                                                                              : __fmax_##c(x, y)))                 \
+  TRY(T, c, minmag, same<T>(__minmag_##c(x, y), std::fabs(x) < std::fabs(y)   ? x                                 \
+                                                : std::fabs(y) < std::fabs(x) ? y                                 \
+                                                                              : __fmin_##c(x, y)))                 \
   TRY(T, c, lgamma_r, (__lgamma_r_##c##_pi32(x, &m), hasGammaSign(x, m)))
   TRY_ALL(float, f32)
   TRY_ALL(double, f64)
+#ifdef SUBNORMALS_MAY_BE_ZERO
+  const auto hasSubnormals = [](auto... x) { return (... || (x != 0 && std::fabs(x) < 0x1p-126f)); };
+  tryExact<float>("precise_fp32_div", [=](float x, float y, float) {
+    return hasSubnormals(x, y, x / y) || same(__precise_fp32_div_f32(x, y), x / y);
+  });
+  tryExact<float>("precise_fp32_sqrt", [=](float x, float, float) {
+    return hasSubnormals(x) || same(__precise_fp32_sqrt_f32(x), std::sqrt(x));
+  });
+#endif
 }
