@@ -165,6 +165,8 @@ void ident(const pending_pragma& pragma, const pragma_target&, pragma_tokens& to
   entry->constant = copy_constant(&lex.curr_token_constant);
   switch_to_il_region(region);
   get_token();
+  if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_in_directive);
+  tokens.quiet = true;
 }
 
 void once(const pending_pragma&, const pragma_target&, pragma_tokens&) {
@@ -312,8 +314,13 @@ void macro_stack(const pending_pragma& pragma, const pragma_target&, pragma_toke
   else if (!pop_macro(header)) warning_at(msg_no_push_macro, pragma.position, name);
 }
 
-void map_region(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
+void map_region(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
   bool start = pragma.kind == pk_start_map_region;
+  tokens.begin(pragma);
+  if (start && !(tokens.require(tok_lparen, msg_exp_lparen, sev_warning) &&
+                 tokens.require(tok_string_literal, msg_exp_string_literal, sev_warning) &&
+                 tokens.require(tok_rparen, msg_exp_rparen, sev_warning)))
+    return;
   if (start == directives.in_map_region)
     warning_at(
         start ? msg_map_region_already_active : msg_map_region_not_active,
@@ -330,7 +337,12 @@ void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
     tokens.quiet = true;
     return;
   }
-  if (match_token(tok_comma) && !tokens.require(tok_string_literal, msg_exp_string_literal)) return;
+  if (lex.curr_token != tok_rparen) {
+    if (!tokens.require(tok_comma, msg_exp_comma)) return;
+    if (lex.curr_token == tok_string_literal && lex.curr_token_constant.char_kind != chk_plain)
+      error_here(msg_bad_pragma_comment_string);
+    if (!tokens.require(tok_string_literal, msg_exp_string_literal)) return;
+  }
   tokens.require(tok_rparen, msg_exp_rparen);
 }
 

@@ -11,6 +11,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
@@ -23,10 +24,26 @@ namespace {
 
 bool is_kept(const void* entry) { return prefix_of(entry).keep_in_il; }
 
-bool mark(void* entry) {               // true: for the first time
-  bool is_new = !is_kept(entry);
+void trace_mark(const source_corresp* entity, il_entry_kind kind) {
+  if (!debug_flag_is_set_for_entity("needed_flags", entity, kind)) return;
+  il_display line;
+  line.text = "Setting keep_in_il on ";
+  if (kind == iek_type) {
+    line.text += "type ";
+    line.type(static_cast<const il_type*>(entity), true);
+  } else {
+    line.text += kind == iek_variable ? "var  " : "rout ";
+    line.text += entity->name ? entity->name : "<unnamed>";
+  }
+  line.text += "\n";
+  db_write(line);
+}
+
+template <class Entry> bool mark(Entry* entry, il_entry_kind kind) { // true: for the first time
+  if (is_kept(entry)) return false;
   prefix_of(entry).keep_in_il = true;
-  return is_new;
+  if (trace.debug_tracing) trace_mark(entry, kind);
+  return true;
 }
 
 class marker {
@@ -41,7 +58,7 @@ class marker {
   }
 
   void need_variable(il_variable* variable) {
-    if (!mark(variable)) return;
+    if (!mark(variable, iek_variable)) return;
     need_type(variable->type, true);
     if (variable->init_kind == initk_static) walk_constant_tree(variable->initializer, control_);
     if (variable->init_kind == initk_dynamic) walk_dynamic_init_tree(variable->dynamic_initializer, control_);
@@ -50,12 +67,12 @@ class marker {
   }
 
   void need_routine(il_routine* routine) {
-    if (mark(routine)) routines_.push_back(routine);
+    if (mark(routine, iek_routine)) routines_.push_back(routine);
   }
 
   // `whole`: the size of such an object matters.
   void need_type(il_type* type, bool whole) {
-    if (mark(type)) types_.push_back(type);
+    if (mark(type, iek_type)) types_.push_back(type);
     if (!whole) return;
     type = skip_typerefs(type);
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
@@ -223,6 +240,8 @@ void remove_body(il_routine* routine) {
 } // namespace
 
 void mark_needed_entities(il_scope* file_scope) {
+  if (trace.debug_tracing && debug_flag_is_set("needed_flags"))
+    fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   marker needed;
   for (il_variable* variable = file_scope->variables; variable; variable = variable->next)
     if (is_needed_by_others(variable)) needed.need_variable(variable);

@@ -23,6 +23,7 @@ void write(const char* start, const char* end) {
 
 void put(const char* start, const char* end) {
   if (start == end) return;
+  pp_output.before_last = end - start > 1 ? end[-2] : pp_output.last;
   pp_output.last = end[-1];
   if (opt.write_preprocessed_text) write(start, end);
 }
@@ -49,18 +50,22 @@ void synchronize() {
   put(std::string(gap, '\n'));
 }
 
-// Two characters that could make one token of what are two.
-bool would_join(char a, char b) {
+// Would what follows make one token with what was written?
+bool would_join(char next) {
   auto character_class = [](char c) {
     if (is_identifier_char(c) || c == '.') return 2;
     for (const char* p = " \t\v\f\n(),;?[]{}~"; *p; ++p)
       if (c == *p) return 1;
     return c == ':' && !is_cplusplus() ? 1 : 3;
   };
-  int x = character_class(a), y = character_class(b);
+  auto is_sign = [](char c) { return c == '+' || c == '-'; };
+  auto is_exponent = [](char c) { return c == 'e' || c == 'E' || c == 'p' || c == 'P'; };
+  char last = pp_output.last;
+  int x = character_class(last), y = character_class(next);
   if (x == 1 || y == 1 || opt.no_token_separators_in_pp_output) return false;
-  return x == y || ((b == '+' || b == '-') && (a == 'e' || a == 'E' || a == 'p' || a == 'P')) ||
-         (a == 'L' && (b == '"' || b == '\''));
+  return x == y || (is_sign(next) && is_exponent(last)) ||
+         (y == 2 && is_sign(last) && is_exponent(pp_output.before_last)) ||  // 1e+ and 5
+         (last == 'L' && (next == '"' || next == '\''));
 }
 
 } // namespace
@@ -117,7 +122,7 @@ void resume_output(bool after_comment) {
   if (scan.newline_is_token && !pp_output.shows_directive) return;
   pp_output.copied = scan.cursor;
   if (after_comment && pp_output.last != '\n' && pp_output.last != ' ' && !opt.old_style_preprocessing) put_blank();
-  else if (!after_comment && would_join(pp_output.last, *scan.cursor)) put_blank();
+  else if (!after_comment && would_join(*scan.cursor)) put_blank();
 }
 
 void resume_output_at(const char* p) {
@@ -130,7 +135,7 @@ void output_token(const pp_token& t) {
   if (pp_output.on_hold || scan.argument_depth || scan.newline_is_token) return;
   synchronize();
   char last = pp_output.last;
-  if (t.blank_before ? last != ' ' && last != '\n' && last != '\t' : would_join(last, *t.start)) put_blank();
+  if (t.blank_before ? last != ' ' && last != '\n' && last != '\t' : would_join(*t.start)) put_blank();
   put_text(t.start, t.end);
   pp_output.was_expanded = true;
 }
@@ -147,7 +152,8 @@ void write_line_marker(bool file_changed) {
   conv_seq_to_file_and_line(seq, file, full_name, line, at_end);
   pp_output.next_seq = seq;
   put(std::string(opt.old_line_commands ? "# " : "#line ") + std::to_string(line) + " \"" +
-      printable_string(file ? file : input_stack.top().full_name, escape_unprintable | escape_quotes) + "\"\n");
+      printable_string(file ? file : input_stack.top().full_name,
+                        opt.old_style_preprocessing ? 0 : escape_unprintable | escape_quotes) + "\"\n");
 }
 
 void list_file_change(const char* flag) {

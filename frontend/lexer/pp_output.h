@@ -17,7 +17,7 @@ namespace fe {
 struct pp_output_state {
   std::string buffer;
   const char* copied = nullptr;        // the line's text up to here is written; null: what is read isn't copied
-  char last = '\n';                    // character written
+  char last = '\n', before_last = '\n'; // characters written
   bool is_open = false;
   bool shows_directive = false;        // the directive being read is a part of the text
   bool on_hold = false;                // arguments are being collected: they come out with their macro

@@ -180,6 +180,7 @@ void take_directive(const pragma_row& row, const source_position& at) {
 void pragma_directive(const source_position& at) {
   pp_token t;
   next_raw_token(t);
+  if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
   const pragma_row* row = t.kind == tok_identifier ? find_pragma_descriptor(t.header->name) : nullptr;
   if (writes_text()) output_directive();
   if (row && (!writes_text() || row->binding == preprocessor)) {
@@ -237,8 +238,17 @@ void note_lint_comment(const char* text, const source_position& at) {
         (text[length] >= 'a' && text[length] <= 'z'))
       continue;
     pending_pragma* pragma = make_pending_pragma(kind, at, "", null_source_position);
-    unsigned long count = kind == pk_VARARGS ? strtoul(text + length, nullptr, 10) : 0;
-    pragma->argument = count <= 0x7fff ? uint16_t(count) : 0;
+    if (kind == pk_VARARGS) {
+      const char* digit = text + length;
+      while (*digit == ' ' || *digit == '\t') ++digit;
+      uint32_t count = 0;
+      for (; *digit >= '0' && *digit <= '9' && count <= 0x7fff; ++digit) count = count * 10 + uint32_t(*digit - '0');
+      pragma->argument = count <= 0x7fff ? uint16_t(count) : 0;
+    }
+    if (trace.debug_level >= 3) {
+      std::string count = kind == pk_VARARGS ? ", count = " + std::to_string(pragma->argument) : "";
+      fprintf(diag.debug_output_file, "lint %s comment%s\n", name, count.c_str());
+    }
     append_pending_pragmas(pragma);
   }
 }

@@ -2,6 +2,8 @@
 #include <cstring>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
@@ -31,6 +33,7 @@ enum char_class_code : uint8_t {
 };
 
 constexpr uint32_t kMaxLayers = 1000;
+constexpr char kTrigraphs[] = "=(/)'<!>-", kMeant[] = "#[\\]^{|}~";
 
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\v' || c == '\f'; }
 
@@ -171,7 +174,6 @@ static void replace_nulls(char* start, const char* newline) {
 
 // Copies the physical lines of a continued line together, and replaces trigraphs.
 static const char* join_line(const char* start, const char* newline, const char* file_end, bool trigraphs) {
-  static constexpr const char kTrigraphs[] = "=(/)'<!>-", kMeant[] = "#[\\]^{|}~";
   std::string& line = scan.joined_line;
   struct change { size_t at; uint32_t seq; uint16_t columns; };
   std::vector<change> changes;
@@ -227,6 +229,18 @@ static const char* join_line(const char* start, const char* newline, const char*
   return newline + 1 < file_end ? newline + 1 : file_end;
 }
 
+static void trace_line() {
+  FILE* out = diag.debug_output_file;
+  fprintf(out, "Returning from read_logical_source_line, return value = 0, seq = %u\n%.*s\n", lex.curr_seq_number,
+          int(scan.line_end - scan.line_start), scan.line_start);
+  if (trace.debug_level < 4) return;
+  for (const line_change& change : scan.line_changes) {
+    fprintf(out, "%*s^\n", int(change.at - scan.line_start), "");
+    if (change.columns) fprintf(out, "trigraph: ?\?%c\n", kTrigraphs[strchr(kMeant, change.at[-1]) - kMeant]);
+    else fprintf(out, "line splice: seq = %u\n", change.seq);
+  }
+}
+
 bool next_line() {
   if (scan.after_end_of_all_source || input_stack.files.empty()) return false;
   end_output_line();
@@ -253,6 +267,7 @@ bool next_line() {
     if ((last > start && last[-1] == '\\') || file.text->may_have_trigraphs)
       file.next_line = join_line(start, newline, end, file.text->may_have_trigraphs);
     scan.cursor = scan.line_start;
+    if (trace.debug_level >= 1) trace_line();
     begin_output_line(start, file.next_line);
     return true;
   }
@@ -282,7 +297,7 @@ void skip_block_comment() {
     scan.cursor = scan.line_end;
     bool seen = scan.token_seen_on_line;
     if (input_stack.is_at_end_of_file() || !next_line()) {
-      if (!scan.skipping_conditional_group) error_at(msg_unclosed_comment, start);
+      error_at(msg_unclosed_comment, start);
       hold_output(saved_hold);
       return resume_output(false);
     }
@@ -386,7 +401,8 @@ void next_raw_token(pp_token& t) {
         do ++p; while (is_blank(*p));
         continue;
       case cc_return:                                     // the one before a newline was dropped
-        if (!scan.depth) remark_at(msg_carriage_return_in_line, position_of(p));
+        if (!scan.depth)
+          diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_carriage_return_in_line, position_of(p));
         t.blank_before = true;
         ++p;
         continue;

@@ -40,7 +40,15 @@ symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state
 
 // Needed while the file scope is open again: its symbols are not in the names' own lists.
 symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& state) {
+  bool traces = trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("scope_stack_lookup"));
+  if (traces)
+    fprintf(diag.debug_output_file, "Scope stack lookup of %s, initial lookup scope=%d\n", header->name,
+            scopes.lookup_scope_index);
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
+    if (traces) {
+      fputs("Doing lookup in ", diag.debug_output_file);
+      scope_stack_dump_entry(depth);
+    }
     const scope_stack_entry& entry = scopes.stack[depth];
     symbol* found = entry.is_reopened_file_scope ? file_scope_symbol(header, state)
                                                  : first_of_scope(header->symbols, entry.number, state);

@@ -4,6 +4,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
@@ -75,6 +76,36 @@ scope_symbol_list* own_symbol_list(const scope_opening& opening) {
 
 } // namespace
 
+static void trace_pop(const scope_stack_entry& entry, int32_t depth) {
+  il_display line;
+  line.text = "pop_scope: number = " + std::to_string(entry.number) + ", depth = " + std::to_string(depth);
+  if (entry.kind == sck_function) {
+    line.text += std::string(", curr_routine = \"") + entry.routine->name + "\"";
+  } else if (entry.kind == sck_class || entry.kind == sck_enum) {
+    line.text += entry.kind == sck_class ? ", class = \"" : ", enum class = \"";
+    line.type(entry.assoc_type, true);
+    line.text += "\"";
+  } else {
+    line.text += std::string(", kind = ") + (entry.is_for_init ? "for-init " : "") + scope_kind_name(entry.kind);
+  }
+  line.text += "\n";
+  db_write(line);
+}
+
+static void dump_lists(const il_scope* scope) {
+  if (!trace.debug_tracing) return;
+  il_display lines;
+  if (debug_flag_is_set("dump_type_lists")) lines.types_of(scope, 0, true);
+  if (debug_flag_is_set("dump_lifetimes")) {
+    lines.text += "Object lifetime for ";
+    lines.scope(scope);
+    lines.text += ":\n";
+    if (!scope->object_lifetimes) lines.lifetime(nullptr, 0);
+    for (const il_object_lifetime* l = scope->object_lifetimes; l; l = l->next) lines.lifetime(l, 0);
+  }
+  db_write(lines);
+}
+
 il_scope* push_scope(const scope_opening& opening) {
   traced t(3, "push_scope_full");
   if (is_cplusplus_kind(opening.kind)) not_supported("namespaces and templates");
@@ -136,9 +167,7 @@ void pop_scope(bool check_symbols) {
   int32_t depth = scopes.scope_depth;
   scope_stack_entry& entry = scopes.top();
   scope_symbol_list& list = symbol_list_of(entry);
-  if (trace.debug_level >= (list.first ? 3 : 4))
-    fprintf(diag.debug_output_file, "pop_scope: number = %d, depth = %d, kind = %s%s\n", entry.number, depth,
-            entry.is_for_init ? "for-init " : "", scope_kind_name(entry.kind));
+  if (trace.debug_level >= (list.first ? 3 : 4)) trace_pop(entry, depth);
 
   if (!entry.is_reopened_file_scope) {
     if (entry.kind == sck_file) {
@@ -170,6 +199,7 @@ void pop_scope(bool check_symbols) {
     receiver.last = entry.pending_child_scopes.last;
   }
 
+  if (entry.kind == sck_function || entry.kind == sck_file) dump_lists(entry.il_scope);
   if (entry.kind == sck_function) {
     finish_function_body_processing(entry.il_scope);
     check_for_done_with_memory_region(entry.il_region);
@@ -215,18 +245,23 @@ const char* scope_kind_name(scope_kind kind) {
   return kind <= sck_function ? kNames[kind] : "***UNKNOWN SCOPE KIND***";
 }
 
+void scope_stack_dump_entry(int32_t depth) {
+  const scope_stack_entry& entry = scopes.stack[depth];
+  fprintf(diag.debug_output_file, "%s%3d %3d %-25sprev=%3d ", depth == scopes.decl_scope_index ? "**" : "  ",
+          entry.number, depth, scope_kind_name(entry.kind), entry.previous_lookup_scope);
+  il_display line;
+  if (entry.kind == sck_function) line.text = entry.routine->name;
+  if (entry.kind == sck_class || entry.kind == sck_enum) line.type(entry.assoc_type, true);
+  if (entry.kind == sck_block && !entry.il_scope) line.text = "null IL scope";
+  line.text += "\n";
+  db_write(line);
+}
+
 void scope_stack_dump() {
-  FILE* out = diag.debug_output_file;
-  if (scopes.scope_depth < 0) fputs("Scope stack is empty.\n", out);
+  if (scopes.scope_depth < 0) fputs("Scope stack is empty.\n", diag.debug_output_file);
   for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
-    const scope_stack_entry& entry = scopes.stack[depth];
-    fprintf(out, "%s%3d %3d %-25sprev=%3d ", depth == scopes.decl_scope_index ? "**" : "  ", entry.number, depth,
-            scope_kind_name(entry.kind), entry.previous_lookup_scope);
-    const char* name = entry.kind == sck_function ? entry.routine->name
-                     : entry.kind == sck_class || entry.kind == sck_enum ? entry.assoc_type->name
-                     : entry.kind == sck_block && !entry.il_scope ? "null IL scope" : nullptr;
-    fprintf(out, "%s\n", name ? name : "");
-    if (entry.kind == sck_file) return;
+    scope_stack_dump_entry(depth);
+    if (scopes.stack[depth].kind == sck_file) return;
   }
 }
 

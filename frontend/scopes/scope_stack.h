@@ -127,7 +127,8 @@ void pop_scope(bool check_symbols = true);
 scope_stack_entry* scope_stack_entry_of_number(int32_t number);     // null: not open
 int32_t depth_of_il_scope(const fe::il_scope* scope);               // -1: not open
 scope_symbol_list* symbol_list_of_il_scope(const fe::il_scope* scope); // null: not open
-void scope_stack_dump();
+void scope_stack_dump();                                            // traces
+void scope_stack_dump_entry(int32_t depth);
 
 inline scope_symbol_list& symbol_list_of(scope_stack_entry& entry) {
   return entry.symbol_list ? *entry.symbol_list : entry.inline_symbols;

@@ -210,6 +210,28 @@ TEST_F(Trace, Options) {
   }
 }
 
+TEST_F(Trace, OfAProgram) {
+  std::string source = "/tmp/fe_trace_" + std::to_string(getpid()) + ".cl";
+  std::ofstream(source) << "struct s { int a; };\n/*VARARGS 2*/ int g(struct s *p) { return \\\n p->a; }\n"
+                           "#pragma db_opt -needed_flags\n";
+  const struct { const char *option, *line; } cases[] = {
+      {"1", "seq = 2\n/*VARARGS 2*/ int g(struct s *p) { return  p->a; }\n"},
+      {"4", "line splice: seq = 3\n"},
+      {"4", "lint VARARGS comment, count = 2\n"},
+      {"4", ", curr_routine = \"g\"\n"},
+      {"4", ", class = \"struct s\"\n"},
+      {"-x", "Setting keep_in_il on type struct s\n"},  // by the pragma
+      {"-dump_type_lists", "Type list for file scope 0:\n"},
+      {"-dump_lifetimes", "Object lifetime for function scope 2 (g):\n"},
+  };
+  for (const auto& c : cases) {
+    std::string output = run({("--db_ocl=" + std::string(c.option)).c_str(), source.c_str()}).second;
+    EXPECT_NE(output.find(c.line), std::string::npos) << c.option << ": " << c.line << output.substr(0, 2000);
+  }
+  EXPECT_NE(run({source.c_str()}).second.find("debug option must be specified"), std::string::npos);
+  unlink(source.c_str());
+}
+
 TEST_F(Trace, Entities) {
   il_routine* routine = open_function("wanted");
   EXPECT_FALSE(debug_entity_requested(routine, iek_routine));

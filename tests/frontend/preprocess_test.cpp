@@ -57,6 +57,7 @@ TEST_F(Preprocess, Text) {
     {"#define t(x,y,z) x ## y ## z\nint j[] = { t(1,2,3), t(,4,5), t(6,,7), t(8,9,), t(10,,), t(,11,), t(,,12), t(,,) };", "int j[] = { 123, 45, 67, 89, 10, 11, 12,  };\n"},
     {"#define debug(...) fprintf(stderr, __VA_ARGS__)\n#define showlist(...) puts(#__VA_ARGS__)\ndebug(\"X = %d\\n\", x);\nshowlist(The first, second, and third items.);",
      "fprintf(stderr, \"X = %d\\n\", x);\nputs(\"The first, second, and third items.\");\n"},
+    {"#define f(a) a\nf(1e+)5 f(x)-f(-1) f(0x1p-)x f(L)\"a\"", "1e+ 5 x- -1 0x1p- x L \"a\"\n"},  // no new tokens
     // What was being expanded stays as it is, unless its text is done when the arguments are found.
     {"#define f(a) a*g\n#define g(a) f(a)\nf(2)(9)\n#define s s\ns", "2*9*g\ns\n"},
     {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
