@@ -221,6 +221,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Legal, {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FMINNUM, ISD::FMAXNUM},
       {MVT::f64});
   set(Legal, {ISD::ConstantFP}, {MVT::f32, MVT::f64});
+  set(Legal, {ISD::FMAD}, kFloats);
   set(Custom, {ISD::FDIV}, kFloats);
   set(Expand, {ISD::FNEG}, {MVT::f64});
   set(Expand, {ISD::FREM}, {MVT::f64});
@@ -265,6 +266,14 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   setNarrowAccess(MVT::fp_valuetypes());
   setNarrowAccess(MVT::integer_fixedlen_vector_valuetypes());
   setNarrowAccess(MVT::fp_fixedlen_vector_valuetypes());
+  const std::pair<MVT, MVT> packed[] = {  // of bytes and shorts, with their lanes in registers
+      {MVT::v2i8, MVT::v2i32}, {MVT::v4i8, MVT::v4i32}, {MVT::v2i16, MVT::v2i32}, {MVT::v4i16, MVT::v4i32}};
+  for (const auto& [memory, value] : packed) {
+    for (const unsigned kind : {ISD::EXTLOAD, ISD::SEXTLOAD, ISD::ZEXTLOAD})
+      setLoadExtAction(kind, value, memory, Custom);
+    setTruncStoreAction(value, memory, Custom);
+  }
+  set(Custom, {ISD::BITCAST}, {MVT::v2i8, MVT::v4i8, MVT::v8i8, MVT::v16i8, MVT::v2i16, MVT::v4i16, MVT::v8i16});
   set(Custom, {ISD::GlobalAddress}, {MVT::i32, MVT::i64});
 }
 
@@ -276,6 +285,16 @@ bool ZORILTargetLowering::isTruncateFree(EVT from, EVT to) const {
 }
 bool ZORILTargetLowering::isZExtFree(EVT from, EVT to) const {
   return from.getScalarSizeInBits() == 32 && to.getScalarSizeInBits() == 64;
+}
+bool ZORILTargetLowering::isFMAFasterThanFMulAndFAdd(const MachineFunction&, EVT type) const {
+  const TargetMachine& machine = getTargetMachine();
+  if (machine.Options.UnsafeFPMath && type.getScalarSizeInBits() == 32) return false;  // MAD is faster still
+  return machine.getOptLevel() != CodeGenOpt::None && subtarget.has(Capability::FusedMultiplyAdd);
+}
+bool ZORILTargetLowering::isFMADLegal(const SelectionDAG& dag, const SDNode* sum) const {
+  const TargetMachine& machine = dag.getTarget();
+  return machine.getOptLevel() != CodeGenOpt::None && machine.Options.UnsafeFPMath &&
+         isOperationLegal(ISD::FMAD, sum->getValueType(0));
 }
 bool ZORILTargetLowering::isLegalAddressingMode(const DataLayout&, const AddrMode& mode, Type*, unsigned,
                                                 Instruction*) const {
@@ -327,6 +346,7 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
       expandShiftParts(op.getNode(), low, high, dag);
       return dag.getMergeValues({low, high}, SDLoc(op));
     }
+    case ISD::BITCAST: return lowerBitcast(op, dag);
     case ISD::LOAD:
     case ISD::STORE: return lowerMemoryAccess(op, dag);
     case ISD::GlobalAddress: return lowerGlobalAddress(op, dag);
@@ -334,5 +354,8 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
   }
 }
 
-// Nothing more than LLVM does by itself.
-void ZORILTargetLowering::ReplaceNodeResults(SDNode*, SmallVectorImpl<SDValue>&, SelectionDAG&) const {}
+// Of types that registers don't have. Without a result LLVM goes on by itself.
+void ZORILTargetLowering::ReplaceNodeResults(SDNode* node, SmallVectorImpl<SDValue>& results, SelectionDAG& dag) const {
+  if (node->getOpcode() != ISD::BITCAST) return;
+  if (const SDValue value = lowerBitcast(SDValue(node, 0), dag)) results.push_back(value);
+}

@@ -33,6 +33,9 @@ class ZORILTargetLowering final : public TargetLowering {
   bool isCheapToSpeculateCtlz() const override { return true; }
   bool isTruncateFree(EVT from, EVT to) const override;
   bool isZExtFree(EVT from, EVT to) const override;
+  // a * b + c in one step, where the program allows it: exact, or as the chip likes.
+  bool isFMAFasterThanFMulAndFAdd(const MachineFunction&, EVT) const override;
+  bool isFMADLegal(const SelectionDAG&, const SDNode*) const override;
   bool isLegalAddressingMode(const DataLayout&, const AddrMode&, Type*, unsigned space,
                              Instruction*) const override;
   bool allowsMisalignedMemoryAccesses(EVT, unsigned space, Align, MachineMemOperand::Flags,
@@ -63,6 +66,11 @@ class ZORILTargetLowering final : public TargetLowering {
  private:
   SDValue lowerMemoryAccess(SDValue, SelectionDAG&) const;  // memory.cpp
   SDValue lowerGlobalAddress(SDValue, SelectionDAG&) const;
+
+  // lanes.cpp
+  static SDValue unpackLanes(SelectionDAG&, const SDLoc&, EVT type, unsigned bits, SDValue words, ISD::LoadExtType);
+  static SDValue packLanes(SelectionDAG&, const SDLoc&, SDValue vector, unsigned bits);
+  SDValue lowerBitcast(SDValue, SelectionDAG&) const;
 
   const ZORILSubtarget& subtarget;
 };

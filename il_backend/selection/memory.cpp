@@ -27,6 +27,22 @@ SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) co
     if (type.isVector()) return load ? both(scalarizeVectorLoad(load, dag)) : scalarizeVectorStore(store, dag);
     return load ? both(expandUnalignedLoad(load, dag)) : expandUnalignedStore(store, dag);
   }
+  if (type.isVector() && type.getScalarSizeInBits() < 32) {
+    const unsigned bits = type.getScalarSizeInBits(), total = type.getSizeInBits();
+    const EVT word = total < 32 ? MVT::i16 : MVT::i32;
+    if (store) {
+      const SDValue value = packLanes(dag, at, store->getValue(), bits);
+      if (total < 32)
+        return dag.getTruncStore(store->getChain(), at, value, store->getBasePtr(), word, store->getMemOperand());
+      return dag.getStore(store->getChain(), at, value, store->getBasePtr(), store->getMemOperand());
+    }
+    const SDValue value =
+        total < 32 ? dag.getExtLoad(ISD::ZEXTLOAD, at, MVT::i32, load->getChain(), load->getBasePtr(), word,
+                                    load->getMemOperand())
+                   : dag.getLoad(total == 32 ? MVT::i32 : MVT::v2i32, at, load->getChain(), load->getBasePtr(),
+                                 load->getMemOperand());
+    return both({unpackLanes(dag, at, op.getValueType(), bits, value, load->getExtensionType()), value.getValue(1)});
+  }
   const unsigned space = access->getAddressSpace(), words = type.getSizeInBits() / 32;
   if ((space != ZORIL::Local && space != ZORIL::Region) || words < 2) return op;
 

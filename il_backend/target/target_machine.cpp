@@ -39,7 +39,11 @@ class ZORILTargetMachine final : public LLVMTargetMachine {
     initAsmInfo();
   }
 
-  const ZORILSubtarget* getSubtargetImpl(const Function&) const override { return &subtarget; }
+  // Asked at the beginning of each function, whose attributes tell how exact its floats must be.
+  const ZORILSubtarget* getSubtargetImpl(const Function& function) const override {
+    resetTargetOptions(function);
+    return &subtarget;
+  }
   TargetLoweringObjectFile* getObjFileLowering() const override { return &objectFile; }
   const TargetIntrinsicInfo* getIntrinsicInfo() const override { return &intrinsics; }
   TargetPassConfig* createPassConfig(PassManagerBase&) override;
