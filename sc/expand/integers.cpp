@@ -51,8 +51,12 @@ void ExpandNarrowProduct(Expander& e, SCInst* inst) {
   if (inst->GetSrcCount() > 2) product->CopySrcFrom(2, 2, inst);
   const bool isSigned = inst->row().srcType == SCTypeSigned;
   for (uint32_t i : {0, 1}) {
-    if (isSigned && !product->GetSrc(i)->IsImm()) product->SetSrcExtend(i, 2);
-    if (isSigned && product->GetSrc(i)->IsImm()) product->SetSrcImm(i, int16_t(product->GetSrc(i)->immLow));
+    if (!product->GetSrc(i)->IsImm()) {
+      product->SetSrcExtend(i, isSigned ? 2 : 1);
+      continue;
+    }
+    const uint32_t value = product->GetSrc(i)->immLow;
+    product->SetSrcImm(i, isSigned ? uint32_t(int16_t(value)) : uint16_t(value));
   }
   e.Replace(inst);
 }

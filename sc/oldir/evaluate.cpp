@@ -87,7 +87,8 @@ IrEvaluator::IrEvaluator(Compiler* compiler) : compiler_(compiler), modes_(compi
 // As an instruction made now would have them. IL can ask for others.
 SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
   const uint8_t* asked = inst->resultModifiers;
-  const bool ordinary = !asked[0] && !asked[1] && !asked[2];
+  const bool down = inst->opcode() == IrFlt32ToFlt16NegInf, up = inst->opcode() == IrFlt32ToFlt16PlusInf;
+  const bool ordinary = !asked[0] && !asked[1] && !asked[2] && !down && !up;
   SCFloatModes*& known = modes_.At(machineOpcode);
   if (ordinary && known) return *known;
   SCFloatModes modes;
@@ -98,8 +99,8 @@ SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
     modes = FloatModesOf(alu);
   }
   if (ordinary) known = new (compiler_->passArena()) SCFloatModes(modes);
-  if (inst->opcode() == IrFlt32ToFlt16NegInf) modes.f16.round = RoundDown;
-  if (inst->opcode() == IrFlt32ToFlt16PlusInf) modes.f16.round = RoundUp;
+  if (down) modes.f16.round = RoundDown;
+  if (up) modes.f16.round = RoundUp;
   return modes;
 }
 

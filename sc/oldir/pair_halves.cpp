@@ -13,7 +13,7 @@ void PairHalves(Compiler* compiler) {
       const uint32_t mask = inst->GetDstMask();
       const bool first = inst->WritesChannel(0) && inst->WritesChannel(1), second = inst->WritesChannel(2) && inst->WritesChannel(3);
       const bool others = first ? inst->WritesChannel(2) || inst->WritesChannel(3) : inst->WritesChannel(0) || inst->WritesChannel(1);
-      if (!inst->opInfo->HasHw(IrHwPacks) || !inst->IsValueInst() || !(first || second) || !others) continue;
+      if (!inst->opInfo->HasHw(IrHwPacks) || inst->opInfo->HasHw(IrHwWhole) || !inst->IsValueInst() || !(first || second) || !others) continue;
 
       // The copy in front writes x and y; the instruction itself, whom all readers know, the others.
       IRInst* front = inst->Clone();

@@ -103,20 +103,20 @@ void IRTranslator::HalfDotProduct(IRInst* inst) {
   Place(dot);
 }
 
-// Values of 64 bits: channels x and y of the sources, and two channels in a row of the result.
+// Values of 64 or 128 bits: as many channels in a row, of sources from x on.
 void IRTranslator::Wide(IRInst* inst) {
   SCInst* made = New(inst->opInfo->machineOpcode(), inst);
   for (uint32_t i = 1, count = inst->opInfo->NumSrcOperands(inst); i <= count; ++i)
-    SetSources(made, i - 1, inst, i, 0, made->GetSrcSizeLimit(i - 1) == 8 && !made->IsSrcLaneMask(i - 1) ? 2 : 1);
+    SetSources(made, i - 1, inst, i, 0, made->IsSrcLaneMask(i - 1) ? 1 : std::max(1u, made->GetSrcSizeLimit(i - 1) / 4));
   const int32_t first = FirstUsedChannel(inst->GetDstMask());
   if (first < 0) return;
   if (made->HasMaskDst()) {
     NewResult(made, inst, first);
     for (uint32_t c = first + 1; c < 4; ++c) SetResult(inst, c, made->GetDst(), 0, made->GetDst()->size);
   } else {
-    const bool pair = made->row().dstSize == 8;
-    build::Add(made, VectorTemp(pair ? 2 : 1));
-    for (uint32_t c = first; c < 4; ++c) SetResult(inst, c, made->GetDst(), pair ? 4 * ((c - first) & 1) : 0);
+    const uint32_t dwords = std::max(1u, made->row().dstSize / 4u);
+    build::Add(made, VectorTemp(dwords));
+    for (uint32_t c = first; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * ((c - first) % dwords));
   }
   if (made->row().writesCarry) build::Add(made, MaskTemp());
   Place(made);

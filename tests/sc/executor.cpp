@@ -182,6 +182,7 @@ SCFloatModes Executor::ModesOf(const Wave& w) const {
   for (FloatRules* rules : {&modes.f16, &modes.f32, &modes.f64}) rules->ieee = w.mode >> 9 & 1;
   modes.f16.overflowToMax = target_->GetExtraModeBitSize() && w.mode >> target_->GetExtraModeBitOffset() & 1;
   modes.AdaptTo(target_);
+  if (target_->Lacks16BitSupport()) modes.f16.round = modes.f32.round;   // conversions alone
   return modes;
 }
 
@@ -584,6 +585,22 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_EXP_F16: return f16(exp2);
     case V_SIN_F16: return f16([](double x) { return sin(2 * M_PI * x); });
     case V_COS_F16: return f16([](double x) { return cos(2 * M_PI * x); });
+    case V_CUBEID_F32: case V_CUBEMA_F32: case V_CUBESC_F32: case V_CUBETC_F32: {
+      float d[3];
+      for (uint32_t i = 0; i < 3; ++i) {
+        d[i] = Value<float>(uint32_t(operation.src[i]));
+        if (operation.abs >> i & 1) d[i] = fabsf(d[i]);
+        if (operation.neg >> i & 1) d[i] = -d[i];
+      }
+      const float x = fabsf(d[0]), y = fabsf(d[1]), z = fabsf(d[2]);
+      const uint32_t axis = z >= x && z >= y ? 2 : y >= x ? 1 : 0;
+      const bool back = d[axis] < 0;
+      float result = 2 * d[axis];
+      if (operation.opcode == V_CUBEID_F32) result = 2.0f * axis + back;
+      if (operation.opcode == V_CUBESC_F32) result = axis == 1 ? d[0] : (axis == 2) == back ? -d[2 - axis] : d[2 - axis];
+      if (operation.opcode == V_CUBETC_F32) result = axis != 1 ? -d[1] : back ? -d[2] : d[2];
+      return value->bits = Bits(result), true;
+    }
     case V_PACK_B32_F16: {
       auto half = [&](uint32_t i) {
         return ((operation.src[i] & (operation.abs >> i & 1 ? 0x7FFF : 0xFFFF)) ^ (operation.neg >> i & 1) << 15);

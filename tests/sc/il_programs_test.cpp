@@ -332,3 +332,92 @@ TEST(IlPrograms, SamplingOptions) {
     EXPECT_TRUE(c.placeThere == Channels{} || c.placeThere == there) << c.text;
   }
 }
+
+namespace {
+
+// How near a result must come: x the same bits, s in the lower half, n each half within one, f a float, h halves, d a double; D an estimate.
+struct Operation {
+  const char* text;                    // sources are in r1, r2 …, r0 is 0
+  std::vector<Dwords> sources;
+  Dwords result;                       // of r0, as far as it counts
+  char kind;
+};
+const Operation kOperations[] = {
+#include "sc/il_operations.inc"
+};
+
+bool IsNear(char kind, const Dwords& expected, const uint32_t* got) {
+  for (uint32_t c = 0; c < expected.size(); ++c) {
+    const uint32_t e = expected[c], g = got[c];
+    double a = 0, b = 0, tolerance = 0;
+    switch (kind) {
+      case 'x': if (e != g) return false; continue;
+      case 's': if (uint16_t(e ^ g)) return false; continue;
+      case 'n':
+        if (abs(int16_t(e) - int16_t(g)) > 1 || abs(int16_t(e >> 16) - int16_t(g >> 16)) > 1) return false;
+        continue;
+      case 'f': a = AsFloat(e), b = AsFloat(g), tolerance = 2e-5; break;
+      case 'h': {
+        const auto wide = [](uint32_t half) {
+          const int32_t exponent = half >> 10 & 31, mantissa = half & 1023;
+          const double value = exponent ? ldexp(1024 + mantissa, exponent - 25) : ldexp(mantissa, -24);
+          return half >> 15 & 1 ? -value : value;
+        };
+        a = wide(e), b = wide(g), tolerance = 4e-3;
+        break;
+      }
+      default: {
+        uint32_t pairs[2][2] = {{expected[c], expected[c + 1]}, {got[c], got[c + 1]}};
+        memcpy(&a, pairs[0], 8), memcpy(&b, pairs[1], 8);
+        tolerance = kind == 'D' ? 1e-6 : 1e-14, ++c;
+      }
+    }
+    if (!(fabs(a - b) <= tolerance * std::max(1.0, fabs(a)))) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+// Many in a program: most of a run's time goes to what surrounds it.
+TEST(IlPrograms, Operations) {
+  constexpr uint32_t kTogether = 30;
+  const uint32_t count = std::size(kOperations);
+  for (uint32_t first = 0; first < count; first += kTogether) {
+    const uint32_t end = std::min(count, first + kTogether);
+    std::string head = "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_wavesize 64\ndcl_cb cb1[1]\ndcl_raw_uav_id(0)\n"
+                       "dcl_literal l0, 0, 0, 0, 16\n", body = "mov r9, cb1[0]\n";
+    uint32_t literals = 0;
+    for (uint32_t i = first; i < end; ++i) {
+      body += "mov r0, l0.x\n";
+      uint32_t number = 0;
+      for (const Dwords& source : kOperations[i].sources) {
+        const std::string literal = "l" + std::to_string(++literals);
+        head += "dcl_literal " + literal;
+        for (uint32_t c = 0; c < 4; ++c) head += ", " + std::to_string(source[c % source.size()]);
+        head += "\n";
+        body += "mov r" + std::to_string(++number) + ", " + literal + "\n";
+      }
+      body += kOperations[i].text + std::string("\nuav_raw_store_id(0) mem0, r9.x, r0\niadd r9.x, r9.x, l0.w\n");
+    }
+    const IlTranslation il(head + body + "endmain\nend\n");
+    ASSERT_TRUE(il.good) << il.messages;
+    for (uint32_t family = 1; family <= 7; ++family)
+      for (const char* level : {"-O0", "-O2"}) {
+        std::vector<Argument> memory = {Argument("u32[" + std::to_string(4 * kTogether) + "]:0")};
+        const std::string where = " on family " + std::to_string(family) + level;
+        try {
+          GpuKernel kernel(family, il.words, level);
+          kernel.run(memory, {1, 1, 1}, {1, 1, 1});
+        } catch (const std::exception& problem) {
+          ADD_FAILURE() << "from " << kOperations[first].text << " on" << where << ": " << problem.what();
+          continue;
+        }
+        const uint32_t* got = reinterpret_cast<const uint32_t*>(memory[0].data.get());
+        for (uint32_t i = first; i < end; ++i, got += 4)
+          EXPECT_TRUE(IsNear(kOperations[i].kind, kOperations[i].result, got))
+              << kOperations[i].text << where << ": " << testing::PrintToString(Dwords(got, got + 4)) << ", not "
+              << testing::PrintToString(kOperations[i].result);
+      }
+  }
+}

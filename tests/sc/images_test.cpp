@@ -85,6 +85,7 @@ const struct {
     {"samplepos_rasterizer r1, r0.x", "buffer_load_dwordx2"},
     {"ordered_count_offset(4)_wvflag(done)_cntop(add) r1, r0, l0", "ds_ordered_count"},
     {"sleep 3", "s_sleep"},
+    {"mqsad_u32_u8 r1, r0, r1, r0", "v_mqsad_u32_u8", 2},
 };
 
 }  // namespace
