@@ -90,3 +90,119 @@ mov r2, l0.x
         EXPECT_EQ(c.result, arguments[0].text()) << where;
       }
 }
+
+// Atomic operations of 32 and 64 bits on all memories, with and without what they found there.
+TEST(GpuPrograms, Atomics) {
+  using Function = uint64_t (*)(uint64_t old, uint64_t a, uint64_t b, bool wide);
+  const auto asSigned = [](uint64_t x, bool wide) { return wide ? int64_t(x) : int64_t(int32_t(x)); };
+  static const auto sign = asSigned;
+  static const auto number = [](uint64_t x, bool wide) {
+    double d;
+    float f;
+    const uint32_t low = uint32_t(x);
+    memcpy(&d, &x, 8), memcpy(&f, &low, 4);
+    return wide ? d : f;
+  };
+  const struct {
+    std::string name;  // in the UAVs' words, where they differ behind a comma
+    Function result;
+    bool isFloat = false, twoSources = false, onlyReads = false;
+  } operations[] = {
+      {"add", [](uint64_t o, uint64_t a, uint64_t, bool) { return o + a; }},
+      {"sub", [](uint64_t o, uint64_t a, uint64_t, bool) { return o - a; }},
+      {"rsub", [](uint64_t o, uint64_t a, uint64_t, bool) { return a - o; }},
+      {"inc,uinc", [](uint64_t o, uint64_t a, uint64_t, bool) { return o >= a ? 0 : o + 1; }},
+      {"dec,udec", [](uint64_t o, uint64_t a, uint64_t, bool) { return !o || o > a ? a : o - 1; }},
+      {"min", [](uint64_t o, uint64_t a, uint64_t, bool wide) { return sign(o, wide) < sign(a, wide) ? o : a; }},
+      {"max", [](uint64_t o, uint64_t a, uint64_t, bool wide) { return sign(o, wide) > sign(a, wide) ? o : a; }},
+      {"umin", [](uint64_t o, uint64_t a, uint64_t, bool) { return std::min(o, a); }},
+      {"umax", [](uint64_t o, uint64_t a, uint64_t, bool) { return std::max(o, a); }},
+      {"and", [](uint64_t o, uint64_t a, uint64_t, bool) { return o & a; }},
+      {"or", [](uint64_t o, uint64_t a, uint64_t, bool) { return o | a; }},
+      {"xor", [](uint64_t o, uint64_t a, uint64_t, bool) { return o ^ a; }},
+      {"xchg", [](uint64_t, uint64_t a, uint64_t, bool) { return a; }, false, false, true},
+      {"mskor,", [](uint64_t o, uint64_t a, uint64_t b, bool) { return (o & ~a) | b; }, false, true},
+      {"cmp", [](uint64_t o, uint64_t a, uint64_t b, bool) { return o == a ? b : o; }, false, true},
+      {"fmin", [](uint64_t o, uint64_t a, uint64_t, bool wide) { return number(o, wide) < number(a, wide) ? o : a; },
+       true},
+      {"fmax", [](uint64_t o, uint64_t a, uint64_t, bool wide) { return number(o, wide) > number(a, wide) ? o : a; },
+       true},
+      {"fcmp", [](uint64_t o, uint64_t a, uint64_t b, bool wide) { return number(o, wide) == number(a, wide) ? b : o; },
+       true, true},
+  };
+  const uint64_t integers[][3] = {{7, 9, 1},
+                                  {0xFFFFFFFEFFFFFFFD, 5, 2},
+                                  {5, 5, 0x300000004},
+                                  {0, 0x8000000180000001, 3}},
+                 floats[][3] = {{0x40000000, 0xC0400000, 0}, {0x3F800000, 0x3F800000, 0x40800000}},
+                 doubles[][3] = {{0x4000000000000001, 0xC008000000000000, 0},
+                                 {0x3FF0000000000000, 0x3FF0000000000000, 5}};
+
+  for (const std::string memory : {"lds", "gds", "uav"})
+    for (const bool wide : {false, true}) {
+      std::string head =
+                      "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_cb cb1[2]\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 8192\n"
+                      "dcl_gds_id(1) 8192\n",
+                  body;
+      std::vector<uint64_t> expected;
+      std::vector<std::string> names;
+      uint32_t literals = 0;
+      const auto literal = [&](uint64_t value) {
+        const std::string name = "l" + std::to_string(literals++);
+        head += "dcl_literal " + name + ", " + std::to_string(uint32_t(value)) + ", " + std::to_string(value >> 32) +
+                ", 0, 0\n";
+        return name;
+      };
+      const std::string channels = wide ? ".xy" : ".x", id = memory == "uav" ? "_id(0)" : "_id(1)";
+      for (const auto& operation : operations)
+        for (const bool reads : {false, true}) {
+          if (operation.onlyReads && !reads) continue;
+          const size_t comma = operation.name.find(',');
+          std::string name = operation.name.substr(0, comma);
+          if (memory == "uav" && comma != name.npos) name = operation.name.substr(comma + 1);
+          if (name.empty() || (memory == "uav" && name == "fcmp" && !reads)) continue;
+          if (name.find("cmp") != name.npos) name += reads ? "_xchg" : memory == "gds" ? "_store" : "";
+          name = memory + (reads ? "_read_" : "_") + name + (wide && memory != "uav" ? "64" : "") + id +
+                 (wide && memory == "uav" ? "_b64" : "");
+          const auto* values = !operation.isFloat ? integers : wide ? doubles : floats;
+          for (uint32_t v = 0; v < (operation.isFloat ? 2 : 4); ++v) {
+            uint64_t in[3];
+            for (uint32_t i = 0; i < 3; ++i) in[i] = wide ? values[v][i] : uint32_t(values[v][i]);
+            const std::string at = literal(8 * names.size()), old = literal(in[0]), a = literal(in[1]),
+                              b = literal(in[2]);
+            const bool isUav = memory == "uav";
+            body += "mov r2, " + at + ".x\n" +
+                    (isUav ? "iadd r2.x, r2.x, cb1[1].x\nuav_raw_store_id(0) mem0.xy, r2.x, "
+                           : memory + "_store64" + id + " r2.x, ") +
+                    old + ".xy\nmov r3, " + a + "\nmov r4, " + b + "\nmov r5, " + at + ".z\n";
+            body += name + (reads ? " r5" + channels + "," : "") + " r2.x, ";
+            // Where two values come, UAVs take the new one first.
+            body += operation.twoSources ? (isUav ? "r4" + channels + ", r3" : "r3" + channels + ", r4") : "r3";
+            body += channels + "\n" +
+                    (isUav ? "uav_raw_load_id(0) r6.xy, r2.x" : memory + "_load64" + id + " r6.xy, r2.x") +
+                    "\nmov r5.__zw, r6.xyxy\n";
+            body += "iadd r1.x, cb1[0].x, " + literal(16 * names.size()) + ".x\nuav_raw_store_id(0) mem0, r1.x, r5\n";
+            const uint64_t result = operation.result(in[0], in[1], in[2], wide);
+            expected.push_back(reads ? in[0] : 0);
+            expected.push_back(wide ? result : uint32_t(result));
+            names.push_back(name + " " + std::to_string(v));
+          }
+        }
+      const std::string text = head + body + "endmain\nend\n";
+      for (uint32_t family = 1; family <= 7; ++family) {
+        const std::string where = " on family " + std::to_string(family);
+        std::vector<Argument> arguments = {Argument("u64[" + std::to_string(expected.size()) + "]:0"),
+                                           Argument("u64[1000]:0")};
+        try {
+          GpuKernel kernel(family, text, family % 2 ? "-O0" : "-O2");
+          kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
+        } catch (const std::exception& problem) {
+          ADD_FAILURE() << memory << (wide ? " 64" : "") << where << ": " << problem.what();
+          continue;
+        }
+        const uint64_t* got = reinterpret_cast<const uint64_t*>(arguments[0].data.get());
+        for (uint32_t i = 0; i < expected.size(); ++i)
+          EXPECT_EQ(expected[i], got[i]) << names[i / 2] << where << (i % 2 ? ": in memory" : ": result");
+      }
+    }
+}
