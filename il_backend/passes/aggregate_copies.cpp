@@ -1,4 +1,5 @@
-// Large copies become loops over bytes: instruction selection would write a load and a store for each word.
+// Large copies become loops: instruction selection would write a load and a store for each word. A turn copies 16 bytes
+// or 4 where both places and the length allow it, else one.
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>
@@ -24,8 +25,17 @@ char ZORILLowerAggrCopies::ID;
 
 struct Bytes {
   Value* address;
+  Align alignment;
   bool isVolatile;
 };
+
+Type* unitFor(Align alignment, const Value* length) {
+  LLVMContext& context = length->getContext();
+  const auto* bytes = dyn_cast<ConstantInt>(length);
+  if (alignment < 4 || !bytes || bytes->getZExtValue() % 4) return Type::getInt8Ty(context);
+  Type* const word = Type::getInt32Ty(context);
+  return bytes->getZExtValue() % 16 ? word : FixedVectorType::get(word, 4);
+}
 
 // A loop in front of an instruction that runs for each index below `length`, from 0 on, or from the end down.
 template <class Body>
@@ -56,40 +66,61 @@ void createLoop(Instruction* before, Value* length, bool isDownward, Body body) 
   counter->addIncoming(next, loop);
 }
 
-Value* asBytes(IRBuilder<>& builder, Value* pointer) {
-  return builder.CreateBitCast(pointer, builder.getInt8PtrTy(pointer->getType()->getPointerAddressSpace()));
+// A loop over the units of so many bytes. Its body gets the place of each in these memories.
+template <class Body>
+void forEachUnit(Instruction* before, Type* unit, ArrayRef<Value*> memories, Value* length, bool isDownward, Body body) {
+  IRBuilder<> outside(before);
+  SmallVector<Value*, 2> starts;
+  for (Value* memory : memories)
+    starts.push_back(outside.CreateBitCast(memory, unit->getPointerTo(memory->getType()->getPointerAddressSpace())));
+  if (const uint64_t size = unit->getPrimitiveSizeInBits() / 8; size > 1)
+    length = ConstantInt::get(length->getType(), cast<ConstantInt>(length)->getZExtValue() / size);
+  createLoop(before, length, isDownward, [&](IRBuilder<>& builder, Value* index) {
+    SmallVector<Value*, 2> places;
+    for (Value* start : starts) places.push_back(builder.CreateGEP(unit, start, index));
+    body(builder, places);
+  });
 }
 
-void copy(Instruction* before, Bytes from, Bytes to, Value* length, bool isDownward = false) {
-  IRBuilder<> outside(before);
-  from.address = asBytes(outside, from.address);
-  to.address = asBytes(outside, to.address);
-  createLoop(before, length, isDownward, [&](IRBuilder<>& builder, Value* index) {
-    Type* byte = builder.getInt8Ty();
-    Value* value =
-        builder.CreateAlignedLoad(byte, builder.CreateGEP(byte, from.address, index), Align(1), from.isVolatile);
-    builder.CreateAlignedStore(value, builder.CreateGEP(byte, to.address, index), Align(1), to.isVolatile);
+void copy(Instruction* before, const Bytes& from, const Bytes& to, Value* length, bool isDownward = false) {
+  Type* const unit = unitFor(std::min(from.alignment, to.alignment), length);
+  const Align alignment(unit->isIntegerTy(8) ? 1 : 4);
+  forEachUnit(before, unit, {from.address, to.address}, length, isDownward, [&](IRBuilder<>& builder, auto& places) {
+    Value* value = builder.CreateAlignedLoad(unit, places[0], alignment, from.isVolatile);
+    builder.CreateAlignedStore(value, places[1], alignment, to.isVolatile);
   });
 }
 
 // Both may lie in the same memory: what is still to be read must not be overwritten.
-void move(MemMoveInst* call) {
-  const Bytes from = {call->getRawSource(), false}, to = {call->getRawDest(), false};
-  if (from.address->getType() != to.address->getType()) return copy(call, from, to, call->getLength());
-  IRBuilder<> builder(call);
+void move(Instruction* before, const Bytes& from, const Bytes& to, Value* length) {
+  if (from.address->getType() != to.address->getType()) return copy(before, from, to, length);
+  IRBuilder<> builder(before);
   Instruction *backwards, *forward;
-  SplitBlockAndInsertIfThenElse(builder.CreateICmpULT(from.address, to.address, "compare_src_dst"), call, &backwards,
+  SplitBlockAndInsertIfThenElse(builder.CreateICmpULT(from.address, to.address, "compare_src_dst"), before, &backwards,
                                 &forward);
-  copy(backwards, from, to, call->getLength(), /*isDownward=*/true);
-  copy(forward, from, to, call->getLength());
+  copy(backwards, from, to, length, /*isDownward=*/true);
+  copy(forward, from, to, length);
 }
 
 void set(MemSetInst* call) {
-  IRBuilder<> outside(call);
-  Value* const to = asBytes(outside, call->getRawDest());
-  createLoop(call, call->getLength(), /*isDownward=*/false, [&](IRBuilder<>& builder, Value* index) {
-    builder.CreateAlignedStore(call->getValue(), builder.CreateGEP(builder.getInt8Ty(), to, index), Align(1));
-  });
+  const auto* constant = dyn_cast<ConstantInt>(call->getValue());
+  Type* const unit = unitFor(constant ? call->getDestAlign().valueOrOne() : Align(1), call->getLength());
+  Value* const value =
+      unit->isIntegerTy(8) ? call->getValue()
+                           : ConstantInt::get(unit, APInt::getSplat(32, constant->getValue()));
+  forEachUnit(call, unit, call->getRawDest(), call->getLength(), /*isDownward=*/false,
+              [&](IRBuilder<>& builder, auto& places) {
+                builder.CreateAlignedStore(value, places[0], Align(unit->isIntegerTy(8) ? 1 : 4), call->isVolatile());
+              });
+}
+
+// Whether a value is only stored, before anything else is written. Vectors are taken apart by instruction selection.
+StoreInst* copyOf(LoadInst* load) {
+  auto* store = load->hasOneUse() ? dyn_cast<StoreInst>(load->user_back()) : nullptr;
+  if (!store || store->getValueOperand() != load || !load->getType()->isAggregateType()) return nullptr;
+  for (const Instruction* next = load->getNextNode(); next != store; next = next->getNextNode())
+    if (!next || next->mayWriteToMemory()) return nullptr;
+  return store;
 }
 
 bool ZORILLowerAggrCopies::runOnFunction(Function& function) {
@@ -98,9 +129,7 @@ bool ZORILLowerAggrCopies::runOnFunction(Function& function) {
   SmallVector<MemIntrinsic*, 8> calls;
   for (Instruction& instruction : instructions(function)) {
     if (auto* load = dyn_cast<LoadInst>(&instruction)) {
-      const auto* store = load->hasOneUse() ? dyn_cast<StoreInst>(load->user_back()) : nullptr;
-      if (store && store->getValueOperand() == load && layout.getTypeStoreSize(load->getType()) >= kLarge)
-        loads.push_back(load);
+      if (layout.getTypeStoreSize(load->getType()) >= kLarge && copyOf(load)) loads.push_back(load);
     } else if (auto* call = dyn_cast<MemIntrinsic>(&instruction)) {
       const auto* length = dyn_cast<ConstantInt>(call->getLength());
       if (!length || length->getValue().uge(kLarge)) calls.push_back(call);
@@ -110,17 +139,21 @@ bool ZORILLowerAggrCopies::runOnFunction(Function& function) {
     auto* store = cast<StoreInst>(load->user_back());
     Constant* length =
         ConstantInt::get(Type::getInt32Ty(function.getContext()), layout.getTypeStoreSize(load->getType()));
-    copy(store, {load->getPointerOperand(), load->isVolatile()}, {store->getPointerOperand(), store->isVolatile()},
-         length);
+    move(store, {load->getPointerOperand(), load->getAlign(), load->isVolatile()},
+         {store->getPointerOperand(), store->getAlign(), store->isVolatile()}, length);
     store->eraseFromParent();
     load->eraseFromParent();
   }
   for (MemIntrinsic* call : calls) {
-    if (auto* moved = dyn_cast<MemMoveInst>(call)) move(moved);
-    else if (auto* filled = dyn_cast<MemSetInst>(call)) set(filled);
-    else if (auto* copied = dyn_cast<MemCpyInst>(call))
-      copy(call, {copied->getRawSource(), copied->isVolatile()}, {copied->getRawDest(), copied->isVolatile()},
-           copied->getLength());
+    if (auto* filled = dyn_cast<MemSetInst>(call)) {
+      set(filled);
+    } else {
+      auto* copied = cast<MemTransferInst>(call);
+      const Bytes from = {copied->getRawSource(), copied->getSourceAlign().valueOrOne(), copied->isVolatile()};
+      const Bytes to = {copied->getRawDest(), copied->getDestAlign().valueOrOne(), copied->isVolatile()};
+      if (isa<MemMoveInst>(call)) move(call, from, to, copied->getLength());
+      else copy(call, from, to, copied->getLength());
+    }
     call->eraseFromParent();
   }
   return !loads.empty() || !calls.empty();

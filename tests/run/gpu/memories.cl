@@ -87,3 +87,18 @@ kernel void aligned(global int* y) {
   y[1] = (size_t)more % 128;
   y[2] = one - more[0];
 }
+
+// Large values are copied in loops, but not later than they are read.
+// RUN: for t in host gpus; do %run -t $t -k exchange %s i64[32]:1,2,3 i32:1 i32[104]:5,6; done \
+// RUN:   | FileCheck --check-prefix EXCHANGE %s
+// EXCHANGE-COUNT-2: i64[]:{{(3,){16}1,2,3(,3){13}$}}
+typedef struct { int a[51]; char b; } Large;
+kernel void exchange(global long16* y, int n, global Large* x) {
+  const long16 first = y[0];
+  y[0] = y[1];
+  y[1] = first;
+  Large copies[2] = {{{0}}};
+  copies[n] = x[0];
+  x[0] = copies[0];
+  if (copies[n].a[1] != 6 || x[0].a[1]) y[0] = n;
+}
