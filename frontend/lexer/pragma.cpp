@@ -162,7 +162,7 @@ bool writes_text() { return opt.preprocessing_only && opt.write_preprocessed_tex
 void take(const pragma_row& row, const pending_pragma& pragma) {
   if (row.binding == preprocessor) {
     run(row.handler, pragma, {});
-  } else if (!opt.preprocessing_only) {
+  } else if (!opt.preprocessing_only || row.binding == at_once) {
     append_pending_pragmas(copy_pragma_list(&pragma));
     if (row.binding == at_once) process_immediate_once_pragmas();
   }

@@ -154,6 +154,25 @@ TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
   EXPECT_EQ(outcome.code, 0);
 }
 
+TEST_F(Preprocess, PragmaMessages) {
+  const struct { const char *source, *option, *message; } cases[] = {
+      {"#pragma instantiate x\n", "--c++", "not supported: pragmas of C++"},
+      {"#pragma comment(lib, \"x\")\n", "--microsoft", ""},
+      {"#pragma comment(lib; \"x\")\n", "--microsoft", "error: expected a \",\""},
+      {"#pragma comment(lib, L\"x\")\n", "--microsoft", "error: invalid string in #pragma comment"},
+      {"#pragma start_map_region(\"x\")\n#pragma stop_map_region\n", "--microsoft", ""},
+      {"#pragma start_map_region\n", "--microsoft", "warning: expected a \"(\""},
+      {"#pragma ident \"x\" y\n", "--opencl=1.2", "warning: extra text after"},
+      {"#pragma __VA_ARGS__\n", "--opencl=1.2", "can only appear in the replacement lists"},
+      {"#pragma diag_error 9\n/* /* */\n", "--list_macros", "error: nested comment"},
+  };
+  for (const auto& c : cases) {
+    std::string messages = run(c.source, {c.option}).messages;
+    EXPECT_NE(messages.find(c.message), std::string::npos) << c.source << messages;
+    EXPECT_TRUE(*c.message || messages.empty()) << c.source << messages;
+  }
+}
+
 TEST_F(Preprocess, UndefinedNamesInConditionsAreZero) {
   EXPECT_EQ(run("#if defined\na\n#elif defined+1 && !x && (1 || y)\nb\n#endif", {"-P", "--remarks"}).text, "b\n");
   Outcome outcome = run("#if defined || x || (1 || y)\n#endif", {"-P", "--remarks"});
