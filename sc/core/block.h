@@ -63,7 +63,7 @@ class SCBlock : public DListNode {   // in the graph's layout
   void InsertBefore(SCInst* before, SCInst* inst);
   void InsertAfterPhis(SCInst* inst);
   void InsertAfterPhisAndMarkers(SCInst* inst);
-  void InsertBeforeTerminators(SCInst* inst);   // before control flow, 316, 317 and 322 at the end
+  void InsertBeforeTerminators(SCInst* inst);   // in front of those at the end that are like control flow
   void InsertBeforeBranch(SCInst* inst);        // before the last instruction when it is control flow
 
   SCInst* GetFirstInst() const { return insts.First(); }

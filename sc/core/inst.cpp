@@ -26,7 +26,7 @@ const uint32_t SCTrait::ofKind[] = {
 
 namespace {
 
-constexpr int kAll = -1, kByOp = -2;
+constexpr int kAll = -1, kByOp = -2, kSized = -3;
 constexpr int8_t kSourceCounts[] = {
     0,
 #define SC_INST_KIND(number, name, sources, traits) sources,
@@ -428,9 +428,8 @@ uint32_t SCInst::GetNumSrcOperands() const {
   int count = kSourceCounts[uint32_t(kind)];
   if (count >= 0) return count;
   if (count == kAll) return srcs_.size();
-  auto within = [this](uint32_t first, uint32_t last) { return opcode >= first && opcode <= last; };
+  if (count == kSized) return row().sizedSources;
   switch (kind) {
-    case SCInstKind::DataShareGlobalWaveSync: return within(97, 99);
     case SCInstKind::InternalCF:
       switch (opcode) {
         case op::IF_FALSE: case op::IF_TRUE: case op::SIF_TRUE: case op::SIF_FALSE: case op::RETURN:
@@ -438,20 +437,7 @@ uint32_t SCInst::GetNumSrcOperands() const {
         default: return 2;
       }
     case SCInstKind::ScalarOpc: return MayReuseCompare() ? 4 : 2;
-    case SCInstKind::ScalarOpk: return !within(415, 423) && opcode != 498;
-    case SCInstKind::ScalarOppMisc: return opcode == op::S_WAITCNT ? 3 : opcode != op::S_WAKEUP;
-    case SCInstKind::VectorAluDPP: return opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 6 : 5;
-    case SCInstKind::VectorInterp:
-      return opcode == 719 || opcode == 721 || opcode == 723 ? 4 : opcode == 874 ? 6 : 3;
-    case SCInstKind::VectorOp1: return within(817, 819) ? 2 : 1;
-    case SCInstKind::VectorOp3:
-    case SCInstKind::VectorOp3WritesBool: return opcode == 849 ? 8 : opcode == 850 ? 4 : 3;
-    case SCInstKind::VectorOp3Packed: {
-      uint32_t n = 0;
-      while (n < 8 && row().srcSize[n]) ++n;
-      return n;
-    }
-    case SCInstKind::VectorOpc: return opcode == 581 || opcode == 582 ? 4 : 2;
+    case SCInstKind::ScalarOpk: return row().srcSize[0] != 0;   // the second is a constant
     default: assert(!"a class without a source count"); return 0;
   }
 }
@@ -546,11 +532,7 @@ int32_t SCInst::GetCarryDstIndex() const {
   if (dsts_.size() != 2) return -1;
   switch (kind) {
     case SCInstKind::VectorOp2:
-    case SCInstKind::VectorOp3WithTwoOperands:
-      switch (opcode) {
-        case 535: case 536: case 950: case 956: case 957: return 1;
-        default: return -1;
-      }
+    case SCInstKind::VectorOp3WithTwoOperands: return row().writesCarry ? 1 : -1;
     case SCInstKind::VectorOp2CarryIn:
     case SCInstKind::VectorOp3WritesBool: return 1;
     case SCInstKind::VectorAluDPP: return opcode == op::V_DPP_OP2_B32 || opcode == op::V_DPP_OP2_F32 ? 1 : -1;
@@ -619,8 +601,9 @@ bool SCInst::IsScalar() const {
 
 bool SCInst::IsShift() const {
   switch (opcode) {
-    case 341: case 342: case 430: case 431: case 432: case 433:
-    case 557: case 558: case 738: case 739: case 745: case 746: return true;
+    case op::S_ASHR_I32: case op::S_ASHR_I64: case op::S_LSHL_B32: case op::S_LSHL_B64: case op::S_LSHR_B32:
+    case op::S_LSHR_B64: case op::V_ASHR_I32: case op::V_ASHR_I64: case op::V_LSHL_B32: case op::V_LSHL_B64:
+    case op::V_LSHR_B32: case op::V_LSHR_B64: return true;
     default: return false;
   }
 }
@@ -651,8 +634,8 @@ bool SCInst::GetLaneFlag() const {
 }
 
 bool SCInst::IsLaneSpecial() const {
-  if (IsGather4()) return opcode == 218;
-  if (IsSample()) return opcode == 224 || opcode == 228;
+  if (IsGather4()) return opcode == op::IMAGE_GATHER4;
+  if (IsSample()) return opcode == op::IMAGE_GET_LOD || opcode == op::IMAGE_SAMPLE;
   return GetLaneFlag();
 }
 
@@ -732,11 +715,11 @@ bool SCInst::IsPackingCandidate() const {
     return true;
   };
   switch (kind) {
-    case SCInstKind::DataShareLoad: return halfLoad(122);
-    case SCInstKind::FlatLoad: return halfLoad(166);
-    case SCInstKind::GlobalLoad: return halfLoad(196);
-    case SCInstKind::ScratchLoad: return halfLoad(251);
-    case SCInstKind::UbufLoad: return halfLoad(31);
+    case SCInstKind::DataShareLoad: return halfLoad(op::DS_READ_U16_D16_HI);
+    case SCInstKind::FlatLoad: return halfLoad(op::FLAT_LOAD_SHORT_D16_HI);
+    case SCInstKind::GlobalLoad: return halfLoad(op::GLOBAL_LOAD_SHORT_D16_HI);
+    case SCInstKind::ScratchLoad: return halfLoad(op::SCRATCH_LOAD_SHORT_D16_HI);
+    case SCInstKind::UbufLoad: return halfLoad(op::BUFFER_LOAD_SHORT_D16_HI);
     case SCInstKind::VectorOp1:
       return !target->Lacks16BitSupport() && shortSources() && target->HasSubDwordFeature(1);
     case SCInstKind::VectorOp2:
@@ -761,12 +744,12 @@ bool SCInst::CanScaleResult() const {
 }
 
 bool SCInst::CanClampResult() const {
-  if (opcode == 648) return false;
+  if (opcode == op::V_CVT_PKRTZ_F16_F32) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
 }
 
 bool SCInst::CanClampOnChip() const {
-  if (opcode == 648) return false;
+  if (opcode == op::V_CVT_PKRTZ_F16_F32) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || compiler()->targetInfo->HonoursClamp(opcode);
 }
 

@@ -33,13 +33,14 @@ struct SCOrigin {
 // The bytes of a constant that a source reads, extended: 0 not at all (the whole value), 1 zero, 2 sign.
 uint32_t NarrowImmediate(uint32_t value, uint32_t extend, uint32_t subloc, uint32_t size);
 
-// Bits of SCInst::flags. Those without a name here belong to the passes that use them.
+// Bits of SCInst::flags. No pass uses those without a name.
 enum SCInstFlag : uint32_t {
   SCFlagRemoved = 1u << 0,         // taken out of its block
   SCFlagExactRulesOnly = 1u << 1,  // the peephole pass matches exact rules only
   SCFlagReplacement = 1u << 3,
   SCFlagSetUp = 1u << 4,           // defines a M0Temp in the entry block
   SCFlagSelfMove = 1u << 6,        // not encoded, unless it carries a line
+  SCFlagMaySkip = 1u << 8,         // a load that its descriptor may tell to skip
   SCFlagLegaliserCopy = 1u << 10,
   SCFlagCrossLane = 1u << 14,      // reads other lanes, or copies a scalar out of a loop: not to be read through
   SCFlagOrderedBegin = 1u << 16,
@@ -248,7 +249,7 @@ class SCInst : public DListNode {
   bool IsBranch() const;
   bool IsWorkGroupBarrier() const;
   bool IsNotMadXk() const { return kind != SCInstKind::VectorOp2MadXk; }
-  bool IsVccBranch() const { return opcode == 380 || opcode == 381; }   // branches on VCC
+  bool IsVccBranch() const { return opcode == op::S_CBRANCH_VCCNZ || opcode == op::S_CBRANCH_VCCZ; }
   bool IsVectorMemory() const { return Has(SCTrait::VectorMemory); }
   bool IsMemBuf() const { return IsBuffer(); }
   bool IsFlatBase() const { return Has(SCTrait::FlatBase); }   // flat, global, scratch

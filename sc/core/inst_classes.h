@@ -140,7 +140,7 @@ class SCInstScalarOpc : public SCInst {
 class SCInstScalarOppMisc : public SCInstScalarOpp {
  public:
   using SCInstScalarOpp::SCInstScalarOpp;
-  uint32_t mode = 0;            // 477: 1 done, 2 emit, 3 cut, 4 emit then cut, 5 to 8 others
+  uint32_t mode = 0;            // of S_SENDMSG: 1 done, 2 emit, 3 cut, 4 emit then cut, 5 to 8 others
   uint32_t stream = 0;
 };
 
@@ -263,11 +263,11 @@ class SCInstObjectDescriptor : public SCInstHsaMem {
 SC_PLAIN_CLASS(SCInstObjectDescriptorLoad, SCInstObjectDescriptor);
 SC_PLAIN_CLASS(SCInstObjectDescriptorStore, SCInstObjectDescriptor);
 
-// Kills (299, 300), the barrier and fences.
+// Kills, the barrier and fences.
 class SCInstInternalMisc : public SCInstHsaMem {
  public:
   using SCInstHsaMem::SCInstHsaMem;
-  uint8_t waits = 0;            // 279: a work-group barrier, too
+  uint8_t waits = 0;            // of FENCE: a work-group barrier, too
   uint8_t secondWait = 0;
 };
 

@@ -76,6 +76,7 @@ constexpr SCOpcodeTable::Row MakeRow(const char* name, SCInstKind kind, uint8_t 
   row.dstType = dstType;
   row.srcType = srcType;
   for (int i = 0; i < 8; ++i) row.srcSize[i] = sizes.bytes[i];
+  while (row.sizedSources < 8 && sizes.bytes[row.sizedSources]) ++row.sizedSources;
   row.latency = latency;
   row.depClass = depClass;
   row.hwInst = hwInst;
@@ -107,8 +108,8 @@ uint32_t SCOpcodeTable::GetSrcElementSize(uint32_t opcode) {
   if (row.srcType != SCTypeFloat) return 0;
   if (row.packed16) return 2;
   switch (opcode) {
-    case 678: case 679: case 680: return 2;
-    case 614: return 4;
+    case op::V_DOT2_F16: case op::V_DOT3_F16: case op::V_DOT4_F16: return 2;
+    case op::V_CUBE_F32: return 4;
   }
   uint8_t size = row.srcSize[0];
   return size == 2 || size == 4 || size == 8 ? size : 0;

@@ -61,6 +61,7 @@ class SCOpcodeTable {
     SCDataType dstType;
     SCDataType srcType;
     uint8_t srcSize[8];         // bytes that each position reads; 0: not fixed; or kMaskSize
+    uint8_t sizedSources;       // how many sizes there are
     uint16_t latency;           // cycles
     uint8_t depClass;           // row of the scheduler's latency table; 12, data share, is split further
     hw::Inst hwInst;            // hw::none: no code, or an instruction chosen by fields

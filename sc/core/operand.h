@@ -44,7 +44,9 @@ enum : uint8_t {
   LdsState = 19,
   GdsState = 20,
   StateFirst = 19,
+  CounterState = 21,         // of memory in which a counter of all groups gives out the places
   BufferState = 22,
+  SharedState = 23,
   ScratchGlobalState = 24,   // the number: the array's index in SCCFG::scratchGlobals
   OutputState = 25,          // of stores whose data are a stage's outputs
   StateLast = 26,
@@ -55,7 +57,13 @@ enum : uint8_t {
   Block = 32,
   Object = 33,
 
-  FirstTargetSource = 34,   // 34 to 38: sources that only some chips have, such as aperture bases
+  // Sources that only some chips have: where flat addresses mean local and private memory.
+  FirstTargetSource = 34,
+  WaveExitId = 34,
+  SharedBase = 35,
+  SharedLimit = 36,
+  PrivateBase = 37,
+  PrivateLimit = 38,
   LastTargetSource = 38,
 
   ILRegister = 39,     // `data` names it, the number holds its channels

@@ -41,11 +41,11 @@ class SCShaderInfo {
   // The object of the current stage's class, in the compile arena.
   static SCShaderInfo* Create(Compiler* compiler);
   explicit SCShaderInfo(Compiler* compiler);
-  virtual uint32_t FillOutput(SCShaderOutput* output);                  // 1: 0, or an error
-  virtual uint32_t GetThreadsPerGroup() const;                          // 2: 0: unknown, may exceed a wave
-  virtual bool UsesPopsTransform() const { return false; }              // 3
-  virtual SC_SRCSHADER* GetMergedPartnerInput() const { return nullptr; }   // 4
-  virtual void WriteInterfaceMappings() = 0;                            // 7
+  virtual uint32_t FillOutput(SCShaderOutput* output);   // 0, or an error
+  virtual uint32_t GetThreadsPerGroup() const;   // 0: unknown, may exceed a wave
+  virtual bool UsesPopsTransform() const { return false; }
+  virtual SC_SRCSHADER* GetMergedPartnerInput() const { return nullptr; }
+  virtual void WriteInterfaceMappings() = 0;
 
   Compiler* compiler;
   SCShaderOutput* output = nullptr;      // the record that this stage fills, and

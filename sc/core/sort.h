@@ -10,12 +10,14 @@ namespace sc {
 
 inline int CompareU32(uint32_t a, uint32_t b) { return a < b ? -1 : a > b; }
 
-// Ties end in the reverse of their old order.
+// Ties end in the reverse of their old order. `compare` may say only whether its first argument belongs behind the
+// second: a tie is what it answers with 0 both ways.
 template <class Compare>
 void SortBubbleReverseTies(uint32_t* array, uint32_t count, Compare compare) {
   std::stable_sort(array, array + count, [&](uint32_t a, uint32_t b) { return compare(b, a) > 0; });
+  auto tie = [&](uint32_t a, uint32_t b) { return !compare(a, b) && !compare(b, a); };
   for (uint32_t start = 0, end; start < count; start = end) {
-    for (end = start + 1; end < count && !compare(array[end - 1], array[end]);) ++end;
+    for (end = start + 1; end < count && tie(array[end - 1], array[end]);) ++end;
     std::reverse(array + start, array + end);
   }
 }

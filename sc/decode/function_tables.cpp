@@ -66,7 +66,7 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
     constexpr uint32_t kByRegister = uint32_t(Relative::Register) << 23;
     add({IL_iadd, kRegister, kLiterals + id});
     while (++at != after - 1) code.PushBack(*at);
-    add({IL_mov, kRegister, registerTypeBits(reg::cb) | kByRegister | HwLimits::GetBufferIdE, kRegister});
+    add({IL_mov, kRegister, registerTypeBits(reg::cb) | kByRegister | HwLimits::GetInterfaceConstBufferId, kRegister});
     add({IL_switch, kRegister});
     const Numbers choice = find(interfaces, id);
     if ((calls += choice.count) > kMostCalls) compiler->FatalError(SCFatalProgram);

@@ -273,7 +273,7 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
       element = IRSource(index, kSwizzleX);
     }
   } else {
-    if (operand.type == reg::self) buffer = HwLimits::GetBufferIdF;
+    if (operand.type == reg::self) buffer = HwLimits::GetThisConstBufferId;
     if (operand.type == reg::cbr) {  // the first index is a buffer's number
       if (!operand.second) compiler->FatalError(SCFatalProgram);
       buffer = operand.offset();

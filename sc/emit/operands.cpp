@@ -42,11 +42,11 @@ uint32_t SCAssembler::EncodeScalarSrc(const SCInst* inst, uint32_t i, uint32_t d
     case kind::Vcc: return target->GetVccCode() + dword;
     case kind::Scc: return target->GetSccCode();
     case kind::SpecialSgprs: return target->GetFlatScratchLoCode() + dword;
-    case 34: return target->GetWaveExitIdCode();
-    case 35: return target->GetSharedBaseCode();
-    case 36: return target->GetSharedLimitCode();
-    case 37: return target->GetPrivateBaseCode();
-    case 38: return target->GetPrivateLimitCode();
+    case kind::WaveExitId: return target->GetWaveExitIdCode();
+    case kind::SharedBase: return target->GetSharedBaseCode();
+    case kind::SharedLimit: return target->GetSharedLimitCode();
+    case kind::PrivateBase: return target->GetPrivateBaseCode();
+    case kind::PrivateLimit: return target->GetPrivateLimitCode();
     case kind::Imm: break;
     default: return Fail();
   }

@@ -36,6 +36,7 @@ void SCAssembler::FinishVector(const SCInstVectorAlu* inst) {
     switch (result->kind) {
       case kind::Vgpr: hazards_.Write(Hazard::LaneRead, result); break;
       case kind::Exec: hazards_.Write(Hazard::LaneReadExec, result); break;
+      case kind::M0: hazards_.Write(Hazard::M0, result); break;
       case kind::Sgpr:
         hazards_.Write(Hazard::ScalarAddress, result);
         hazards_.Write(Hazard::ScalarLoad, result);

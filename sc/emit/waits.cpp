@@ -63,6 +63,7 @@ class WaitPass {
 
  private:
   void MarkBranchConditions();
+  bool MayLoseCondition(const SCInst* branch) const;
   BlockState* StateOf(const SCBlock* block) const { return states_[block->id]; }
   void VisitBlock(SCBlock* block);
   void Enter(SCBlock* block);
@@ -146,6 +147,13 @@ void WaitPass::MarkBranchConditions() {
   }
 }
 
+// … and where one began since then, VCC is written again.
+bool WaitPass::MayLoseCondition(const SCInst* branch) const {
+  for (const SCInst* inst = branch->GetPrevInst(); inst && !inst->WritesVcc(); inst = inst->GetPrevInst())
+    if (inst->Is<SCInstScalarMem>()) return true;
+  return IsPending(ScalarAccess);
+}
+
 void WaitPass::Run() {
   if (compiler_->IsSwitchOn(Switch::VcczWorkaround)) MarkBranchConditions();
   for (SCBlock* block : cfg_->blocks) states_.At(block->id) = new (arena_) BlockState(arena_);
@@ -184,8 +192,7 @@ void WaitPass::VisitBlock(SCBlock* block) {
       Save(state->atKills);
       if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) StateOf(exit)->dirty = true;
     }
-    if (inst->IsVccBranch() && IsPending(ScalarAccess) && compiler_->IsSwitchOn(Switch::VcczWorkaround)) {
-      // … and where one began since then, VCC is written again.
+    if (inst->IsVccBranch() && compiler_->IsSwitchOn(Switch::VcczWorkaround) && MayLoseCondition(inst)) {
       SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
       again->SetDstReg(0, kind::Vcc, 0);
       again->SetSrc(0, again->GetDst());
@@ -322,7 +329,7 @@ void WaitPass::CollectFenceWaits(const SCInst* fence) {
         WaitForAll(Exports);
         WaitForAll(ScalarAndLds);
         break;
-      case 21: case 22: case 23: case 25:
+      case kind::CounterState: case kind::BufferState: case kind::SharedState: case kind::OutputState:
         if (!severalWaves && !beyondGroup) break;
         WaitForAll(Exports);
         WaitForAll(VectorMemory);
@@ -428,15 +435,13 @@ void WaitPass::Record(const SCInst* inst) {
 void InsertWaits(Compiler* compiler) { WaitPass(compiler).Run(); }
 
 bool SkipsByDescriptor(const SCInst* inst) {
-  // 21: memory of a kind that another engine may write.
-  constexpr uint32_t kSharedState = 21, kMaySkip = 1 << 8;
   if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetResourceSrcIndex() < 0 || inst->GetSamplerSrcIndex() >= 0)
     return false;
   Compiler* compiler = inst->compiler();
-  if (inst->IsLoad() && (inst->flags & kMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
+  if (inst->IsLoad() && (inst->flags & SCFlagMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
   if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
   const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetResourceTableSrcIndex());
-  return state && state->kind == kSharedState;
+  return state && state->kind == kind::CounterState;
 }
 
 }  // namespace sc

@@ -140,7 +140,7 @@ class IdBuilder {
     VRegInfo*& size = cfg_->sizeReg;
     if (size) return size;
     size = cfg_->NewTemp();
-    IRInst* load = cfg_->NewInst(IrCbLoad, size, kWriteXYZ, Reg(regtype::cb, HwLimits::GetBufferIdD), kSwizzleX);
+    IRInst* load = cfg_->NewInst(IrCbLoad, size, kWriteXYZ, Reg(regtype::cb, HwLimits::GetInternalConstBufferId), kSwizzleX);
     load->SetSrcIntConst(2, 1);
     Add(load);
     Add(IrMulLowUInt, size, kWriteW, size, kSwizzleX, size, kSwizzleY);

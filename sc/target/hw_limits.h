@@ -3,7 +3,7 @@
 //
 // One object a Compiler, kept from compile to compile. The answers here are constants, or words of the
 // stage's description. The hooks that expand a stage's inputs and outputs are added with the old IR that they
-// write. The number behind a question is the one that the team knows it by.
+// write.
 #pragma once
 
 #include "sc/core/compiler.h"
@@ -26,45 +26,45 @@ class HwLimits {
   static constexpr uint32_t resourceIdLimit = 178;
   static constexpr int32_t minResultScaleShift = -1, maxResultScaleShift = 2;   // results halved … quadrupled
   static constexpr uint32_t cfgTableSize = 1024;
-  uint32_t GetLdsDwords() const { return family >= 2 ? 16384 : 8192; }          // 147
+  uint32_t GetLdsDwords() const { return family >= 2 ? 16384 : 8192; }
 
   // ---- Constant buffers. From 4096 up, the driver fills them.
-  static constexpr uint32_t FirstInternalBufferId = 4096;                       // 12
-  bool UsesFixedInternalBuffers() const {                                       // 89
+  static constexpr uint32_t FirstInternalBufferId = 4096;
+  bool UsesFixedInternalBuffers() const {
     return desc()->launchModeFlags & SCLaunchExternalLogicalBinding;
   }
   struct BufferPlace {
     int32_t id;
     uint32_t offset;
   };
-  BufferPlace GetSamplePositionTable() const {                                            // 1: sample positions' table
+  BufferPlace GetSamplePositionTable() const {
     return UsesFixedInternalBuffers() ? BufferPlace{4100, 0} : BufferPlace{int32_t(word(53)), 128};
   }
-  uint32_t GetSamplePositionBuffer() const { return UsesFixedInternalBuffers() ? 4101 : word(54); }   // 2: the positions
-  uint32_t GetBufferIdC() const { return word(63); }                            // 3: their scale
-  uint32_t GetConstantsBufferId() const { return desc()->constantsBufferId; }   // 10
-  static constexpr uint32_t GetBufferIdD = 4104;                                // 11
-  static constexpr uint32_t GetBufferIdE = 4098;                                // 13
-  static constexpr uint32_t GetBufferIdF = 4099;                                // 14
-  static constexpr uint32_t GetDriverConstantsBufferId = 4103;                  // 17
-  uint32_t GetBufferIdG() const { return UsesFixedInternalBuffers() ? 4105 : word(52); }   // 45
-  uint32_t GetIntConstBufferId() const { return desc()->intConstBufferId; }     // 203
-  uint32_t GetBufferIdH() const { return UsesFixedInternalBuffers() ? 4102 : word(50); }   // 204
+  uint32_t GetSamplePositionBuffer() const { return UsesFixedInternalBuffers() ? 4101 : word(54); }
+  uint32_t GetSamplePositionScale() const { return word(63); }
+  uint32_t GetConstantsBufferId() const { return desc()->constantsBufferId; }
+  static constexpr uint32_t GetInternalConstBufferId = 4104;
+  static constexpr uint32_t GetInterfaceConstBufferId = 4098;
+  static constexpr uint32_t GetThisConstBufferId = 4099;
+  static constexpr uint32_t GetDriverConstantsBufferId = 4103;
+  uint32_t GetIntConstBufferId() const { return desc()->intConstBufferId; }
+  uint32_t GetImmedConstBufferId() const { return UsesFixedInternalBuffers() ? 4102 : word(50); }
 
   // ---- How the stage runs
-  uint32_t GetDescWord0() const { return desc()->waveSize; }                    // 68
-  uint32_t GetHwStageMode() const { return desc()->hwStageMode; }               // 186
-  bool IsExportVertexStage() const { return stage() == SCStageVS && RunsOnExportStage(); }     // 111
-  bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }    // 112
-  bool IsExportDomainStage() const { return stage() == SCStageDS && RunsOnExportStage(); }     // 113
-  uint32_t GetStageModeBits() const {   // 36: hull outputs: 0 local memory; 1, 2 off the chip, too
+  uint32_t GetWaveSize() const { return desc()->waveSize; }
+  uint32_t GetHwStageMode() const { return desc()->hwStageMode; }
+  bool IsExportVertexStage() const { return stage() == SCStageVS && RunsOnExportStage(); }
+  bool IsLocalVertexStage() const { return stage() == SCStageVS && GetHwStageMode() == 0; }
+  bool IsExportDomainStage() const { return stage() == SCStageDS && RunsOnExportStage(); }
+  // Where a hull shader's outputs go: 0 local memory, 1 and 2 memory off the chip, too.
+  uint32_t GetStageModeBits() const {
     if (family == 7) return 2;
     return desc()->stageFlags & SCStageFlagOffChipLds ? 1 : desc()->stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
   }
-  bool UsesStreamSelection() const { return desc()->stageFlags & SCStageFlagStreamOut; }       // 156
-  bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }          // 157
-  bool HasStreamSelection() const { return desc()->streamOutMode != 0; }        // 191
-  uint32_t GetSelectedStreamWord() const { return desc()->selectedStream; }     // 158
+  bool UsesStreamSelection() const { return desc()->stageFlags & SCStageFlagStreamOut; }
+  bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }
+  bool HasStreamSelection() const { return desc()->streamOutMode != 0; }
+  uint32_t GetSelectedStreamWord() const { return desc()->selectedStream; }
 
   // ---- Free numbers of constant registers, 256 bits each: float, integer, boolean, and the pool of the
   // compiler's own literals. A cursor is -1 when its map is used up.

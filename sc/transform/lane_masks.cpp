@@ -217,16 +217,28 @@ class LaneControl {
   }
 
   // ---- Accesses that only some lanes may run
+
+  // Of a load into a part of a register: the rest, with zeros in that part. Null: it writes the whole register.
+  SCInst* KeptPart(SCInst* load) {
+    const int32_t old = load->IsLoad() ? load->GetTiedSrcIndex() : -1;
+    if (old < 0) return nullptr;
+    const uint32_t written = ((1u << 8 * load->dstWidth) - 1) << 8 * load->dstByte;
+    SCInst* rest = Build(compiler_, op::V_AND_B32, VectorTemp(), ~written, SrcOf(load, old));
+    load->block->InsertBefore(load, rest);
+    return rest;
+  }
+
   void MaskMemoryAccesses(SCBlock* block) {
     for (SCInst* inst : block->insts) {
       const int32_t mask = inst->GetLaneMaskSrcIndex();
       if (mask < 0) continue;
+      SCInst* kept = KeptPart(inst);
       SCInst* saved = Build(compiler_, op::S_AND_SAVEEXEC_B64, MaskTemp(), Exec(), SrcOf(inst, mask), exec());
       block->InsertBefore(inst, saved);
       SCInst* restore = SetExec(saved);
       block->InsertAfter(inst, restore);
       if (inst->IsLoad() && inst->GetDst()) {
-        // The other lanes read zeros.
+        // The other lanes read zeros, and have what the load leaves of its register.
         const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
         SCInst* result = Build(compiler_, op::MERGE, To(inst));
         build::Add(inst, VectorTemp(dwords));
@@ -234,6 +246,7 @@ class LaneControl {
         for (uint32_t i = 0; i < dwords; ++i) {
           SCInst* select =
               Build(compiler_, op::V_CNDMASK_B32, VectorTemp(), 0, Part(inst, 4 * i, 4), SrcOf(inst, mask));
+          if (kept) select->SetSrc(0, kept->GetDst());
           block->InsertBefore(result, select);
           result->SetSrc(i, select->GetDst());
         }

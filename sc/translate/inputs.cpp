@@ -12,9 +12,9 @@ namespace sc {
 uint32_t IRTranslator::ConstBufferId(uint32_t number) const {
   const SCShaderDescription* stage = compiler->description();
   switch (number) {
-    case HwLimits::GetBufferIdE: case HwLimits::GetBufferIdF: return stage->word(56);
+    case HwLimits::GetInterfaceConstBufferId: case HwLimits::GetThisConstBufferId: return stage->word(56);
     case HwLimits::GetDriverConstantsBufferId: return stage->word(51);
-    case HwLimits::GetBufferIdD: return stage->word(55);
+    case HwLimits::GetInternalConstBufferId: return stage->word(55);
   }
   return number;
 }

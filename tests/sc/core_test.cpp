@@ -228,9 +228,13 @@ TEST(HashTable, GrowsInAFixedOrder) {
 // Ordered by their tens: where the ties end tells the algorithm.
 TEST(Sort, OrderOfTies) {
   auto byTens = [](uint32_t a, uint32_t b) { return CompareU32(a / 10, b / 10); };
-  uint32_t bubble[] = {31, 12, 32, 11, 33, 5, 13};
-  SortBubbleReverseTies(bubble, 7, byTens);
-  EXPECT_EQ((std::vector<uint32_t>{5, 13, 11, 12, 33, 32, 31}), std::vector<uint32_t>(bubble, std::end(bubble)));
+  auto behind = [](uint32_t a, uint32_t b) { return a / 10 > b / 10; };   // says less, and gives the same order
+  for (bool less : {false, true}) {
+    uint32_t bubble[] = {31, 12, 32, 11, 33, 5, 13};
+    if (less) SortBubbleReverseTies(bubble, 7, behind);
+    else SortBubbleReverseTies(bubble, 7, byTens);
+    EXPECT_EQ((std::vector<uint32_t>{5, 13, 11, 12, 33, 32, 31}), std::vector<uint32_t>(bubble, std::end(bubble)));
+  }
   uint32_t shell[] = {31, 12, 32, 11, 33, 5, 13, 14, 1, 15};       // gaps 4 and 1
   SortShell(shell, 10, byTens);
   EXPECT_EQ((std::vector<uint32_t>{1, 5, 13, 11, 12, 14, 15, 31, 32, 33}),

@@ -121,7 +121,7 @@ std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserDa
   // Code that never saw the register allocator has no counts.
   if (info->firstReservedVgpr) vectorCount_ = info->firstReservedVgpr;
   if (info->firstReservedSgpr) scalarCount_ = info->firstReservedSgpr;
-  if (info->ldsByteSize) lds.resize(info->ldsByteSize);
+  lds.resize(info->ldsByteSize);
   for (const UserElementRecord* record : info->userElements) {
     const UserDataElement& element = record->element;
     auto given = std::find_if(data.begin(), data.end(), [&](const UserData& d) {
@@ -132,6 +132,11 @@ std::string Executor::Prepare(const SCShaderInfo* info, const std::vector<UserDa
     for (Wave& w : waves) std::copy(given->dwords.begin(), given->dwords.end(), w.scalar + element.start);
   }
   return "";
+}
+
+void Executor::HaveFlaws() {
+  lateReadlane = compiler_.switches.IsSwitchEnabled(Switch::ReadlaneScalarLoadWorkaround);
+  lostVccBit = compiler_.switches.IsSwitchEnabled(Switch::VcczWorkaround);
 }
 
 void Executor::GiveZeros() {
@@ -292,11 +297,20 @@ uint32_t Executor::ReadM0(Wave& w) {
   return w.scalar[kM0];
 }
 
+uint64_t Executor::ReadVccForBranch(Wave& w) {
+  CheckRead(w, kScalar + kVcc, 2);
+  bool lost = w.vccBitLost;
+  for (const Access& access : w.counters[1]) lost |= access.unordered;
+  if (lostVccBit && lost) Fail("a scalar load may have come back since VCC was written");
+  return Vcc(w);
+}
+
 void Executor::WriteScalar(Wave& w, uint32_t code, uint64_t value, uint32_t dwords) {
   CheckWrite(w, kScalar + code, dwords);
   w.scalar[code] = value;
   if (dwords == 2) w.scalar[code + 1] = value >> 32;
   if (code <= kM0 && kM0 < code + dwords) w.written[kScalar + kM0] = w.now;
+  if (code <= kVcc + 1 && kVcc < code + dwords) w.vccBitLost = false;
 }
 
 // ---- Accesses under way
@@ -323,6 +337,7 @@ void Executor::End(Wave& w, uint32_t counter) {
   for (uint16_t reg : access.reads) --w.needed[reg];
   if (access.finish) access.finish();
   order_.End(access.touches);
+  w.vccBitLost |= counter == 1 && access.unordered;
 }
 
 void Executor::WaitFor(Wave& w, uint32_t counter, uint32_t left) {
@@ -358,8 +373,8 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
     case hw::s_branch: taken = true; break;
     case hw::s_cbranch_scc0: taken = !w.scc; break;
     case hw::s_cbranch_scc1: taken = w.scc; break;
-    case hw::s_cbranch_vccz: taken = Vcc(w) == 0; break;
-    case hw::s_cbranch_vccnz: taken = Vcc(w) != 0; break;
+    case hw::s_cbranch_vccz: taken = ReadVccForBranch(w) == 0; break;
+    case hw::s_cbranch_vccnz: taken = ReadVccForBranch(w) != 0; break;
     case hw::s_cbranch_execz: taken = Exec(w) == 0; break;
     case hw::s_cbranch_execnz: taken = Exec(w) != 0; break;
     default: Fail("isn't executed");

@@ -78,6 +78,7 @@ class Executor {
     uint8_t owed[384] = {}, needed[384] = {};          // by how many accesses
     uint8_t owner[384] = {};                           // the counter of the last one
     uint32_t indexMode = 0, index = 0;                 // relative registers
+    bool vccBitLost = false;                           // a scalar load has come back since VCC was written
     bool skipsVectors = false;                         // vector instructions, memory included, do nothing
     // When registers were last written by a vector instruction (scalar ones: M0 by a scalar one); in instructions.
     int32_t now = 0, written[384], storeRead[256];
@@ -86,7 +87,10 @@ class Executor {
   GpuMemory memory;
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
-  bool lateReadlane = false;                           // a chip whose scalar loads see a register of V_READLANE late
+  // What some chips get wrong, and the compiler works around when its client asks for it.
+  bool lateReadlane = false;                           // scalar loads see a register of V_READLANE late
+  bool lostVccBit = false;                             // scalar loads that come back spoil a branch on VCC
+  void HaveFlaws();                                    // those of the family
   sc::SCFloatModes ModesOf(const Wave& wave) const;
 
  private:
@@ -105,6 +109,7 @@ class Executor {
   void CheckRead(Wave& w, uint32_t reg, uint32_t count);                   // in the lanes that run
   void CheckRead(Wave& w, uint32_t reg, uint32_t count, uint64_t lanes);
   uint32_t ReadM0(Wave& w);
+  uint64_t ReadVccForBranch(Wave& w);
   void CheckWrite(Wave& w, uint32_t reg, uint32_t count, int32_t byCounter = -1);
   bool IsUnderWay(const Wave& w, uint32_t reg, uint64_t lanes, std::vector<uint16_t> Access::*registers) const;
   uint64_t ReadScalar(Wave& w, const Inst& inst, uint32_t code, uint32_t bytes, uint32_t type = sc::SCTypeNone);

@@ -13,11 +13,26 @@ using sctest::Executor;
 
 namespace {
 
-std::vector<uint32_t> Assemble(uint32_t family, const std::string& text) {
+std::vector<uint32_t> Assemble(uint32_t family, const std::string& text, std::initializer_list<Switch> switches = {}) {
   sctest::ComputeShader shader(family);
+  for (Switch s : switches) shader.compiler.switches.SetSwitch(s);
   shader.Read(text);
   EXPECT_TRUE(shader.Assemble()) << family << text;
   return shader.client.code;
+}
+
+// `code` without the word at `at`. Jumps over it become shorter.
+std::vector<uint32_t> Without(uint32_t family, const std::vector<uint32_t>& code, int32_t at) {
+  std::vector<uint32_t> result = code;
+  for (int32_t from = 0; from < int32_t(code.size()); from += DecodeHwInst(family, code[from]).words) {
+    const char* name = kHwInsts[DecodeHwInst(family, code[from]).inst].name;
+    if (!strstr(name, "branch")) continue;
+    int32_t distance = int16_t(code[from]), to = from + 1 + distance;
+    distance += (from > at) - (to > at);
+    result[from] = (code[from] & 0xFFFF0000) | uint16_t(distance);
+  }
+  result.erase(result.begin() + at);
+  return result;
 }
 
 // s[8:11]: a buffer at 0x1000.
@@ -227,20 +242,6 @@ std::string RunProgram(uint32_t family, const std::vector<uint32_t>& code, Execu
   return run.Run(10000);
 }
 
-// `code` without the word at `at`. Jumps over it become shorter.
-std::vector<uint32_t> Without(uint32_t family, const std::vector<uint32_t>& code, int32_t at) {
-  std::vector<uint32_t> result = code;
-  for (int32_t from = 0; from < int32_t(code.size()); from += DecodeHwInst(family, code[from]).words) {
-    const char* name = kHwInsts[DecodeHwInst(family, code[from]).inst].name;
-    if (!strstr(name, "branch")) continue;
-    int32_t distance = int16_t(code[from]), to = from + 1 + distance;
-    distance += (from > at) - (to > at);
-    result[from] = (code[from] & 0xFFFF0000) | uint16_t(distance);
-  }
-  result.erase(result.begin() + at);
-  return result;
-}
-
 // No wait and no pause may be missing anywhere. When one is taken away, the executor notices, unless it wasn't needed on
 // the way that this run takes: a pause in front of a join serves any reader behind it or only aligns a loop, and a wait in front of a load may
 // only keep another load from writing its register later.
@@ -411,6 +412,55 @@ TEST(Executor, PrivateMemory) {
   }
 }
 
+// M0 as an index or a limit, and VCC as a branch's condition: with the pause or the wait that the assembler writes all is
+// well, without it the executor notices.
+TEST(Executor, ReadsOfSpecialRegisters) {
+  const std::string vccBranch = "\nS_CBRANCH_VCCZ b2, vcc\n-> b2, b1\nb1 in main:\nv[2] = V_MOV_B32 1\n-> b2\nb2 in main:\n";
+  const struct { std::string text; hw::Inst removed; const char* error; } cases[] = {
+      {"m0 = S_MOV_B32 2\ns[4] = S_MOVRELS_B32 s[2], m0\n", hw::s_nop, "s_movrels_b32: M0 is read too soon"},
+      {"m0 = V_READFIRSTLANE_B32 v[1]\ns[4] = S_MOVRELS_B32 s[2], m0\n", hw::s_nop, "s_movrels_b32: M0 is read too soon"},
+      {"m0 = S_MOV_B32 256\nDS_WRITE_B32 v[0], v[1], m0 {gds=1}\n", hw::s_nop, "ds_write_b32: M0 is read too soon"},
+      {"vcc = S_BUFFER_LOAD_DWORD s[8]:16, 0" + vccBranch, hw::s_waitcnt,
+       "s_cbranch_vccz: s106 is read before its load has ended"},
+      {"vcc = V_CMP_U32 v[0], v[1] {condition=5}" + vccBranch, hw::v_cmp_lt_u32,
+       "s_cbranch_vccz: s106 is read and was never written"},
+  };
+  for (const auto& c : cases) {
+    const std::vector<uint32_t> code = Assemble(4, "func main b0 b2\nb0 in main:\n" + c.text +
+                                                       (c.text.find("b2") == std::string::npos ? "-> b2\nb2 in main:\n" : "") +
+                                                       "S_ENDPGM\n");
+    uint32_t removed = 0;
+    for (int32_t at = -1; at < int32_t(code.size()); ++at) {
+      if (at >= 0 && DecodeHwInst(4, code[at]).inst != c.removed) continue;
+      Executor run(4, at < 0 ? code : Without(4, code, at));
+      GiveBuffer(run, 256);
+      for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = 4 * lane, run.waves[0].vector[1][lane] = 2;
+      for (uint32_t r = 2; r < 5; ++r) run.waves[0].scalar[r] = 0;
+      const std::string error = run.Run();
+      EXPECT_TRUE(at < 0 ? error.empty() : error.find(c.error) != std::string::npos) << c.text << error;
+      removed += at >= 0;
+    }
+    EXPECT_LT(0u, removed) << c.text;
+  }
+}
+
+// On some chips, a scalar load that comes back spoils what a branch knows of VCC. Where the client says so, loads are
+// waited for before VCC is written, or it is written again behind them.
+TEST(Executor, ScalarLoadsSpoilBranchesOnVcc) {
+  const std::string load = "s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 0\n", use = "s[5] = S_ADD_U32 s[4], 1\n",
+                    compare = "vcc = V_CMP_U32 v[0], v[0] {condition=1}\n";
+  for (const std::string& text : {load + compare, load + compare + use, compare + load, compare + load + use})
+    for (bool works : {false, true}) {
+      const std::string program = "func main b0 b2\nb0 in main:\n" + text +
+                                  "S_CBRANCH_VCCZ b2, vcc\n-> b2, b1\nb1 in main:\nv[0] = V_MOV_B32 1\n-> b2\nb2 in main:\nS_ENDPGM\n";
+      Executor run(4, works ? Assemble(4, program, {Switch::VcczWorkaround}) : Assemble(4, program));
+      run.HaveFlaws();
+      GiveBuffer(run, 256);
+      for (uint32_t& lane : run.waves[0].vector[0]) lane = 0;
+      EXPECT_EQ(works, run.Run().empty()) << text;
+    }
+}
+
 // What a chip would do silently wrong.
 TEST(Executor, FindsMistakes) {
   const uint32_t load = 0xE0501000, operands = 0x80020100, use = 0x06040301, end = 0xBF810000;
@@ -433,6 +483,33 @@ TEST(Executor, FindsMistakes) {
     GiveBuffer(run, 256);
     EXPECT_EQ(c.error, run.Run(1000));
   }
+}
+
+// Local memory ends where the group's own does; a program that declares none has none.
+TEST(Executor, LocalMemoryEnds) {
+  const struct { const char* access; uint32_t bytes, last; } cases[] = {
+      {"DS_WRITE_B32 v[0], v[0]", 256, 252},
+      {"DS_WRITE_B64 v[0], v[0][0:8]", 256, 248},
+      {"v[2] = DS_READ_B32 v[0]", 256, 252},
+      {"v[2] = DS_ATOMIC_U32 v[0], v[0] {atomicKind=3}", 256, 252},
+      {"DS_WRITE_B32 v[0], v[0]", 0, 0},
+  };
+  for (uint32_t family : {1, 7})                       // with a limit in M0, and without
+    for (const auto& c : cases)
+      for (uint32_t beyond : {0, 4}) {
+        sctest::ComputeShader shader(family);
+        shader.Read(c.access + std::string("\nS_ENDPGM"));
+        ASSERT_TRUE(shader.Assemble()) << c.access;
+        shader.compiler.shaderInfo->ldsByteSize = c.bytes;
+        Executor run(family, shader.client.code);
+        run.GiveZeros();
+        EXPECT_EQ("", run.Prepare(shader.compiler.shaderInfo));
+        for (uint32_t& lane : run.waves[0].vector[0]) lane = c.last + beyond;
+        const std::string error = run.Run();
+        const bool fits = c.bytes && !beyond;
+        EXPECT_TRUE(fits ? error.empty() : error.find("beyond the data share") != std::string::npos)
+            << family << c.access << error;
+      }
 }
 
 TEST(Executor, KnowsWhatWasWritten) {

@@ -28,6 +28,36 @@ TEST(LaneMasks, OnlyBranchesThatMayNotReachGetARegisterPair) {
   }
 }
 
+// Loads that only some lanes may run: the others get zeros where the load writes, and keep the rest of its register.
+TEST(LaneMasks, OtherLanesOfALoadGetZeros) {
+  const struct { const char* load; uint32_t inside, outside; } cases[] = {
+      {"BUFFER_LOAD_DWORD v0, 0, s[8]:16, p0 {offen=1 masked=1}", 0x55667788, 0},
+      {"BUFFER_LOAD_SHORT_D16 v0, 0, s[8]:16, v1, p0 {offen=1 masked=1 write=0/2}", 0x11227788, 0x11220000},
+      {"BUFFER_LOAD_SHORT_D16_HI v0, 0, s[8]:16, v1, p0 {offen=1 masked=1 write=2/2}", 0x77883344, 0x00003344},
+  };
+  for (const auto& c : cases) {
+    sctest::ComputeShader shader(7);
+    shader.Read(std::string("v0 = V_MOV_B32 v[0]\nv1 = V_MOV_B32 0x11223344\n"
+                            "p0 = V_CMP_U32 64, v0 {condition=3}\nv2 = ") + c.load +
+                "\nv[1] = V_MOV_B32 v2\nv[2] = V_MOV_B32 v1");
+    ControlLanesByMasks(&shader.compiler);
+    ASSERT_EQ("", VerifyCFG(shader.compiler.cfg, CodeForm::Ssa)) << PrintCFG(shader.compiler.cfg);
+    sctest::GiveOwnRegisters(&shader.compiler);
+    ASSERT_TRUE(shader.Assemble()) << c.load;
+    sctest::Executor run(7, shader.client.code);
+    run.memory.Map(0x1000, 64);             // no more than the mask allows
+    sctest::Executor::Wave& w = run.waves[0];
+    w.scalar[8] = 0x1000, w.scalar[9] = 0, w.scalar[10] = 4096, w.scalar[11] = 0;
+    for (uint32_t lane = 0; lane < 64; ++lane) w.vector[0][lane] = 4 * lane;
+    for (uint32_t lane = 0; lane < 16; ++lane) run.memory.Word(0x1000 + 4 * lane) = 0x55667788;
+    EXPECT_EQ("", run.Run()) << c.load;
+    for (uint32_t lane = 0; lane < 64; ++lane) {
+      ASSERT_EQ(lane < 16 ? c.inside : c.outside, w.vector[1][lane]) << c.load << " " << lane;
+      ASSERT_EQ(0x11223344u, w.vector[2][lane]) << c.load;
+    }
+  }
+}
+
 TEST(LaneMasks, EachLaneGetsWhatItWouldGetAlone) {
   for (uint32_t seed = 0; seed < 400; ++seed) {
     const uint32_t family = 1 + seed % 7;

@@ -1,5 +1,7 @@
 // The table of numbered questions names what exists: this file compiles only then.
 #include "sc/core/region.h"
+#include "sc/core/shader_info.h"
+#include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

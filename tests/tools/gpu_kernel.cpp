@@ -65,6 +65,11 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   sctest::IlCompile compile;
   compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
   compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
+  // The library sets these for every kernel.
+  for (SCOption option : {SCOption_ESKEL_BARRIER_WORKAROUND_BUG405404, SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479,
+                          SCOption_ESKELFENNIC_VCCZ_CLOBBER_WORKAROUND_BUG457939, SCOption_CESTRA_UAV_NONARRAY_FIXUP,
+                          SCOption_ESKEL_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, SCOption_ESKEL_ENABLE_CALL_STACK})
+    compile.SetOption(option);
   const bool keepsCalls = options.find("-fsc-keep-calls") != options.npos;
   if (keepsCalls) compile.SetOption(SCOption_KEEP_CALLS);
   if (keepsCalls || options.find("-fsc-selective-inline") != options.npos) compile.SetOption(SCOption_SELECTIVE_INLINE);
@@ -238,6 +243,7 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
   const uint32_t threads = local[0] * local[1] * local[2], resources = output_.COMPUTE_PGM_RSRC2;
   const uint32_t waveBytes = output_.ScratchSize * 4 * kLanes, waves = (threads + kLanes - 1) / kLanes;
   sctest::Executor executor(family_, code_, waves);
+  executor.HaveFlaws();
   executor.memory = std::move(memory_);
   executor.lds.assign(output_.LDSByteSize, 0xCD);
   executor.gds.swap(gds_);
