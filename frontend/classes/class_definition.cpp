@@ -14,6 +14,7 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/diagnostics/report.h"
@@ -84,6 +85,12 @@ class member_scanner {
     state.start = error_position = lex.curr_token_position;
     state.is_extension = is_gnu_mode() && match_token(tok_extension);
     ++stop_count(tok_semicolon);
+    if (lex.curr_token == tok_static_assert) {
+      static_assert_declaration();
+      --stop_count(tok_semicolon);
+      required_token(tok_semicolon, msg_exp_semicolon);
+      return;
+    }
     uint32_t options =
         dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;

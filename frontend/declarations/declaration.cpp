@@ -7,6 +7,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/expressions/full_expression.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/lookup.h"
@@ -44,6 +45,10 @@ bool is_consequence_of_stray_brace(const decl_parse_state& state) {
 }
 
 special_declaration scan_special_declaration(decl_parse_state& state) {
+  if (lex.curr_token == tok_static_assert) {
+    static_assert_declaration();
+    return needs_semicolon;
+  }
   if (is_consequence_of_stray_brace(state)) {
     discard_curr_construct_pragmas();
     flush_tokens();
@@ -214,6 +219,34 @@ bool scan_declarators(decl_parse_state& state, declarator_params* kr_params) {
 
 } // namespace
 
+void static_assert_declaration() {
+  cannot_bind_to_curr_construct();
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (!required_token(tok_lparen, msg_exp_lparen)) return flush_tokens();
+  ++stop_count(tok_rparen);
+  ++stop_count(tok_comma);
+  il_constant condition{};
+  scan_integral_constant_expression(condition);
+  --stop_count(tok_comma);
+  if (required_token(tok_comma, msg_exp_comma)) {
+    const il_constant& literal = lex.curr_token_constant;
+    if (lex.curr_token != tok_string_literal) {
+      error_here(msg_exp_string_literal);
+    } else {
+      if (condition.kind == ck_integer && !condition.integer_value && literal.char_kind == chk_plain) {
+        std::string text(literal.string_text, literal.string_length - 1);
+        for (char& c : text)
+          if (c < ' ' || c > '~') c = '?';
+        error_at(msg_static_assert, at, text.c_str());
+      }
+      get_token();
+    }
+  }
+  --stop_count(tok_rparen);
+  required_token(tok_rparen, msg_exp_rparen);
+}
+
 void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_params) {
   traced t(3, "declaration");
   decl_parse_state state{};
@@ -237,7 +270,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
 bool token_starts_declaration(bool named) {
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
-    case tok_declspec: case tok_inline_ext: case tok_forceinline:
+    case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
       return true;
     case tok_identifier:
       if (const symbol* s = visible_symbol(lex.curr_token_locator.header); !s || s->kind == sk_undefined) {

@@ -15,6 +15,8 @@ void parse_translation_unit_declarations();              // all of the source
 // One declaration. `kr_params`: of these parameters, between an old-style declarator and its body.
 void declaration(bool is_file_scope, bool extension_seen = false, declarator_params* kr_params = nullptr);
 
+void static_assert_declaration();                        // _Static_assert(condition, "why"), without its ";"
+
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows
 // counts too: its declaration says what is wrong.
 bool token_starts_declaration(bool named);

@@ -134,6 +134,7 @@ void opencl_record_supported_extension() {
 }
 
 void opencl_pragma_enable_default() {
+  traced t(1, "opencl_pragma_enable_default");
   if (opt.opencl_level < 2) return;
   for (int e = 0; e < ext_count; ++e) {
     uint32_t level = kExtensions[e].default_level;

@@ -1,7 +1,10 @@
 #include "frontend/types/qualifiers.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
 #include "frontend/state.h"
 #include "frontend/types/type_compare.h"
@@ -67,7 +70,14 @@ address_space_code pointee_address_space(const il_type* type) {
   return as_none;
 }
 
-address_space_code spir_get_address_space(const il_type* type) { return address_space_of(own_qualifiers(type)); }
+address_space_code spir_get_address_space(const il_type* type) {
+  address_space_code space = address_space_of(own_qualifiers(type));
+  if (trace.debug_level >= 10) {
+    db_type(type);
+    fprintf(diag.debug_output_file, "addr_space=%d\n", space);
+  }
+  return space;
+}
 
 il_type* remove_address_space_qualifier(il_type* type) {
   return make_qualified_type(skip_unqualified_typerefs(type), own_qualifiers(type) & ~tq_address_space);
@@ -130,17 +140,33 @@ static bool names_sampler(const il_type* type) {
   return opencl_types.sampler_type && skip_to_opencl_type_name(type) == opencl_types.sampler_type;
 }
 
+static bool traced_answer(const il_type* source, const il_type* destination, bool answer) {
+  if (trace.debug_level < 1) return answer;
+  il_display line;
+  line.text = "source_type = ";
+  line.type(source);
+  line.text += ", dest_type = ";
+  line.type(destination);
+  line.text += answer ? "\nreturn 1\n" : "\nreturn 0\n";
+  db_write(line);
+  return answer;
+}
+
 bool spir_need_cast(const il_type* source, const il_type* destination) {
-  if (process.spir_sizet_mode && ((is_size_t_or_ptrdiff_t_type(source) && is_spir_sizet_operand_type(destination)) ||
-                                  (is_size_t_or_ptrdiff_t_type(destination) && is_spir_sizet_operand_type(source))))
-    return true;
-  return names_sampler(destination) && is_opencl_opaque_type(destination) && is_integral_non_enum_type(source);
+  bool size_type = process.spir_sizet_mode &&
+                   ((is_size_t_or_ptrdiff_t_type(source) && is_spir_sizet_operand_type(destination)) ||
+                    (is_size_t_or_ptrdiff_t_type(destination) && is_spir_sizet_operand_type(source)));
+  auto sampler = [&] {
+    return names_sampler(destination) && is_opencl_opaque_type(destination) && is_integral_non_enum_type(source);
+  };
+  return traced_answer(source, destination, size_type || sampler());
 }
 
 bool spir_impl_conversion_possible(const il_type* source, const il_type* destination) {
-  return spir_need_cast(source, destination) ||
-         (is_opencl_opaque_type(source) &&
-          f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
+  bool possible = spir_need_cast(source, destination) ||
+                  (is_opencl_opaque_type(source) &&
+                   f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
+  return traced_answer(source, destination, possible);
 }
 
 // 1: a decides the type of an operation on both, -1: b does. Size types rank below floating types and

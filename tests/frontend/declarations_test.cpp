@@ -31,6 +31,17 @@ TEST(Declarations, Kernels) {
   });
 }
 
+TEST(Declarations, StaticAssertions) {
+  check({
+      {"_Static_assert(sizeof(int) == 4, \"\"); struct s { int a;\n_Static_assert(sizeof(int) == 8, \"\"); int b; };\n"
+       "void f(int x) { x = 1; _Static_assert(1, \"\"); int y = x;\n_Static_assert(sizeof(struct s) == 4, \"\"); y++; }",
+       "2:1577 4:1577"},
+      {"_Static_assert(1);\n_Static_assert(1 \"\");\n_Static_assert 1;\n_Static_assert(x, \"\");\nint f(void);", "1:256 2:256 3:125 4:20"},
+      {"void f(int x) { if (x) _Static_assert(1, \"\"); }", "1:528"},
+  });
+  EXPECT_NE(compile("_Static_assert(0, \"a\\tb\" \"\\xff\");").text.find("\"a?b?\""), std::string::npos);
+}
+
 TEST(Declarations, VariablesInConstants) {
   check({
       {"constant int n = 5; constant int a[n] = {1}; typedef char same[sizeof(a) == 20 ? 1 : -1];", "1:1904w"},
