@@ -83,7 +83,7 @@ int main() {
   printf("%12s %10s %18s %18s\n", "instructions", "ms", "ns an instruction", "x86");
   for (const unsigned count : {100u, 1000u, 10000u, 100000u}) {
     const std::string source = makeFunction("f", count);
-    const unsigned runs = count < 100000 ? 5 : 1;
+    const unsigned runs = count < 100000 ? 5 : 3;
     const double time = il(source, runs), other = timeOf("x86-64", "x86_64-pc-linux-gnu", "", source, runs);
     printf("%12u %10.2f %18.0f %18.0f\n", count, time * 1e3, time / count * 1e9, other / count * 1e9);
     fflush(stdout);

@@ -13,6 +13,8 @@ ModulePass* createZORILReadModule();
 ModulePass* createZORILImagePass();
 // Large copies become loops.
 FunctionPass* createZORILLowerAggrCopies();
+// Private arrays get places in their functions' frames.
+FunctionPass* createZORILPrivateArrays();
 // Calls of the program's functions become their bodies.
 FunctionPass* createZORILInlinePass();
 // Calls of printf become calls of the library's functions that write what the host prints.

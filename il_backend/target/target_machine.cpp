@@ -67,6 +67,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILCreateKernelStub());
     addPass(createZORILReadModule());
     addPass(createZORILImagePass());
+    addPass(createZORILPrivateArrays());
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILInlinePass());
     addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them

@@ -225,6 +225,8 @@ TEST(Compile, WhatNoGpuRuns) {
        "define double @f(double %x) { %y = call double @llvm.sin.f64(double %x)\n ret double %y }",
        "GPUs have no function sin"},
       {"define i128 @f(i128 %x, i128 %y) { %z = udiv i128 %x, %y\n ret i128 %z }", "GPUs have no function __udivti3"},
+      {"declare void @g(i32*)\ndefine void @f(i32 %n) { %p = alloca i32, i32 %n\n call void @g(i32* %p)\n ret void }",
+       "The size of a private array in f isn't known"},
       {kIntoLoop, "E010:Irreducible ControlFlow Detected"},
       {"kernel void k(global int* p) { p[0] = 1; }", nullptr},
   };
