@@ -97,6 +97,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   ByName<uint32_t> functionIds;
   SmallPtrSet<const Function*, 8> kernelsWithCalls;   // kernels that call defined functions
   DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
+  DenseMap<const GlobalValue*, uint32_t> privateAlignments;   // … and where their frames must begin, if not at any 16
   bool callsScanned = false, annotationsParsed = false;
 
   // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory

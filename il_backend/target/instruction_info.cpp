@@ -5,6 +5,7 @@
 #include <llvm/CodeGen/MachineInstrBuilder.h>
 #include <llvm/CodeGen/MachineRegisterInfo.h>
 
+#include "il_backend/function_info.h"
 #include "il_backend/target/subtarget.h"
 
 #define GET_REGINFO_TARGET_DESC
@@ -190,8 +191,20 @@ void ZORILFrameLowering::moveStackPointer(MachineBasicBlock& block, MachineBasic
       .addReg(ZORIL::SP)
       .addImm(bytes);
 }
+// What is called begins its frame behind this one, which must end where the largest alignment over there wants it.
 void ZORILFrameLowering::emitPrologue(MachineFunction& function, MachineBasicBlock& block) const {
-  moveStackPointer(block, block.begin(), function.getFrameInfo().getStackSize());
+  MachineFrameInfo& frame = function.getFrameInfo();
+  auto& alignments = ZORILMachineFunctionInfo::of(function).moduleInfo.privateAlignments;
+  uint32_t called = 16;
+  if (frame.hasCalls())
+    for (const MachineBasicBlock& each : function)
+      for (const MachineInstr& instruction : each)
+        if (instruction.getOpcode() == ZORIL::CALL)
+          called = std::max(called, alignments.lookup(instruction.getOperand(0).getGlobal()));
+  const uint32_t own = std::max<uint64_t>(called, frame.getMaxAlign().value());
+  if (own > 16) alignments[&function.getFunction()] = own;
+  frame.setStackSize(alignTo(frame.getStackSize(), called));
+  moveStackPointer(block, block.begin(), frame.getStackSize());
 }
 void ZORILFrameLowering::emitEpilogue(MachineFunction& function, MachineBasicBlock& block) const {
   moveStackPointer(block, block.getFirstTerminator(), -int64_t(function.getFrameInfo().getStackSize()));

@@ -74,6 +74,7 @@ class ZORILFrameLowering final : public TargetFrameLowering {
   void emitPrologue(MachineFunction&, MachineBasicBlock&) const override;
   void emitEpilogue(MachineFunction&, MachineBasicBlock&) const override;
   bool hasFP(const MachineFunction&) const override { return false; }
+  bool targetHandlesStackFrameRounding() const override { return true; }
   StackOffset getFrameIndexReference(const MachineFunction&, int slot, Register& base) const override;
   MachineBasicBlock::iterator eliminateCallFramePseudoInstr(MachineFunction&, MachineBasicBlock&,
                                                             MachineBasicBlock::iterator) const override;
