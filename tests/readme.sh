@@ -8,4 +8,6 @@ ln -s "$root/include" include
 ln -s "$1" build
 sed -n '/^```c$/,/^```$/{/^```/d;p}' "$root/README.md" > host.c
 bash -ec "$(grep '^gcc ' "$root/README.md")"
-[ "$(./host | xargs)" = "1 2 3 4" ]
+./host > shown
+[ "$(head -4 shown | xargs)" = "1 2 3 4" ]
+grep -q '^  s_endpgm ' shown
