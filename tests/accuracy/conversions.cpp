@@ -9,7 +9,6 @@
 #include <random>
 #include <thread>
 #include <type_traits>
-#include <vector>
 
 #include "accuracy/accuracy.h"
 
@@ -58,9 +57,10 @@ bool expected(From x, bool saturated, To& to) {  // false: there is no right ans
     to = whole != whole ? 0 : whole < 0 ? std::numeric_limits<To>::min() : std::numeric_limits<To>::max();
     return saturated;
   }
-  const long double value = x;
+  using Wide = std::conditional_t<sizeof(From) < 8, double, long double>;  // has all digits of x
+  const Wide value = x;
   if constexpr (std::is_integral_v<To>) {
-    const long double whole = std::is_integral_v<From> ? value : std::nearbyint(value);
+    const Wide whole = std::is_integral_v<From> ? value : std::nearbyint(value);
     const long double low = std::numeric_limits<To>::min(), high = std::numeric_limits<To>::max();
     if (!(whole >= low && whole <= high)) {
       if (!saturated) return false;
@@ -69,7 +69,7 @@ bool expected(From x, bool saturated, To& to) {  // false: there is no right ans
     }
     to = To(whole);
   } else {
-    volatile long double exact = value;
+    volatile Wide exact = value;
     volatile To rounded = To(exact);
     to = rounded;
   }
@@ -78,7 +78,8 @@ bool expected(From x, bool saturated, To& to) {  // false: there is no right ans
 
 template <class T>
 bool same(T a, T b) {
-  return a == b ? std::signbit((long double)a) == std::signbit((long double)b) : a != a && b != b;
+  if constexpr (std::is_integral_v<T>) return a == b;
+  else return a == b ? std::signbit(a) == std::signbit(b) : a != a && b != b;
 }
 
 template <class From>
@@ -95,24 +96,25 @@ void tryConversion(const char* name, To (*convert)(From), bool saturated, int ro
     Worst own;
     // Changing the rounding mode takes longer than a conversion: many arguments share it.
     constexpr size_t kMany = 4096;
-    std::vector<From> arguments;
-    std::vector<To> right(kMany);
-    std::vector<char> isDefined(kMany);
+    From arguments[kMany];
+    To right[kMany];
+    bool isDefined[kMany];
+    size_t count = 0;
     const auto tryAll = [&] {
       std::fesetround(rounding);
-      for (size_t i = 0; i < arguments.size(); ++i) isDefined[i] = expected(arguments[i], saturated, right[i]);
+      for (size_t i = 0; i < count; ++i) isDefined[i] = expected(arguments[i], saturated, right[i]);
       std::fesetround(FE_TONEAREST);
-      for (size_t i = 0; i < arguments.size(); ++i)
+      for (size_t i = 0; i < count; ++i)
         if (isDefined[i]) own.add(same(convert(arguments[i]), right[i]) ? 0 : INFINITY, double(arguments[i]));
-      arguments.clear();
+      count = 0;
     };
     const auto one = [&](From x) {
-      arguments.push_back(x);
-      if (arguments.size() == kMany) tryAll();
+      arguments[count++] = x;
+      if (count == kMany) tryAll();
     };
     if constexpr (sizeof(From) < 8) {
-      constexpr u64 count = 1ull << (8 * sizeof(From));
-      for (u64 bits = part; bits < count; bits += 256 * (count > 65536 ? step : 1)) one(fromBits<From>(bits));
+      constexpr u64 all = 1ull << (8 * sizeof(From));
+      for (u64 bits = part; bits < all; bits += 256 * (all > 65536 ? step : 1)) one(fromBits<From>(bits));
     } else {
       std::mt19937_64 random(part);
       for (int i = 0; i < 20000; ++i) one(anyNumber<From>(random));
