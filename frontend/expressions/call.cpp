@@ -138,8 +138,9 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
 
 // An image that is only read can't be written, and the other way round.
 void check_image_access(const il_routine* routine, const arg_operand* first) {
-  if (!routine || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
-  const char* name = routine->symbol ? routine->symbol->header->name : "";
+  if (!routine || !routine->symbol || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
+  const char* name = routine->symbol->header->name;
+  if (!strncmp(name, "__", 2)) name += 2;                // declared for one kind of image alone
   bool reads = !strncmp(name, "read_image", 10), writes = !strncmp(name, "write_image", 11);
   uint8_t access = reads || writes ? opencl_image_access_kind(first->operand.type) : 0;
   if (reads && access == 2) error_in_expr_at(msg_opencl_builtin_image_expectreadonlyimage, first->operand.start_position);
@@ -236,7 +237,8 @@ void scan_function_call(operand& op, uint32_t) {
   il_type* type = is_overloaded ? nullptr : called_type(op);
   source_position end = scan_call_arguments(arguments);
 
-  if (is_overloaded && op.kind != ok_error) type = select_callee(op.symbol, arguments, op);
+  if (is_overloaded && op.kind != ok_error && check_shufflevector_arguments(op.symbol, arguments, end))
+    type = select_callee(op.symbol, arguments, op);
   if (type && is_generic_builtin_call(op))
     type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
   if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);

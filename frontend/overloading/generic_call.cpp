@@ -166,7 +166,7 @@ class generic_call {
     if (message == msg_opencl_builtin_bad_type)
       error_in_expr_at(message, argument.start_position, param_at(candidates_[0], index)->type, argument.type);
     else if (index == 1 && (kind_ == 491 || kind_ == 492))
-      error_in_expr_at(message, argument.start_position, skip_typerefs(arguments_[0]->type)->pointed_type);
+      error_in_expr_at(message, argument.start_position, rvalue_type_of(skip_typerefs(arguments_[0]->type)->pointed_type));
     else
       error_in_expr_at(message, argument.start_position);
     return nullptr;
@@ -185,6 +185,29 @@ bool is_generic_builtin_call(const operand& callee) {
   if (opt.overload_builtin_mode || callee.kind == ok_error) return false;
   const il_routine* routine = routine_of_operand(callee);
   return routine && is_builtin_routine(routine) && opencl_builtins.generic_instances.count(routine->symbol->header);
+}
+
+bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_list& arguments,
+                                   const source_position& end) {
+  const il_routine* routine = overloads->overloads ? overloads->overloads->routine : nullptr;
+  if (!routine || routine->builtin_function_kind != bfk_shufflevector) return true;
+  auto fail = [](message_id message, const source_position& at) { return error_in_expr_at(message, at), false; };
+  uint32_t index = 0, width = 0;
+  il_type* element = nullptr;
+  for (const arg_operand* a = arguments; a; a = a->next, ++index) {
+    const operand& argument = a->operand;
+    if (argument.kind == ok_error) return false;
+    if (index >= 2 && index == width + 2) return fail(msg_zor_builtin_shufflevector_bad_num_arg, argument.start_position);
+    bool fits = argument.kind == ok_constant && argument.constant.kind == ck_integer;
+    if (index < 2) {
+      il_type* type = skip_typerefs(argument.type);
+      fits = type->kind == tk_vector &&
+             (!index || (type->element_count == width && f_types_are_compatible(type->element_type, element)));
+      if (fits) width = type->element_count, element = type->element_type;
+    }
+    if (!fits) return fail(msg_zor_builtin_shufflevector_bad_type, argument.start_position);
+  }
+  return index >= 2 && index == width + 2 ? true : fail(msg_zor_builtin_shufflevector_bad_num_arg, end);
 }
 
 bool resolve_opencl_generic_builtin(operand& callee, arg_operand_list& arguments, const source_position& end) {

@@ -249,8 +249,8 @@ class Program:
         result, parameters = self.pick(INTEGERS), [self.pick(INTEGERS + ["struct S"]) for _ in range(2)]
         self.variables = [(self.new_name(), "struct" if p == "struct S" else "scalar", p, 1) for p in parameters]
         declared = ", ".join(f"{v[2]} {v[0]}" for v in self.variables)
-        self.write(f"{result} {name}({declared}) {{", 0)
-        self.block(1, 1)
+        self.write(f"static inline {result} {name}({declared}) {{", 0)
+        self.block(1, self.random.randrange(2))
         self.write(f"return {self.integer(result, 2)};", 1)
         self.write("}", 0)
         self.functions.append((name, result, parameters))
