@@ -10,8 +10,6 @@ INLINE uchar leadingZeros(uchar x) { return x ? __builtin_clz(x) - 24 : 8; }
 INLINE ushort leadingZeros(ushort x) { return x ? __builtin_clz(x) - 16 : 16; }
 INLINE uint leadingZeros(uint x) { return x ? __builtin_clz(x) : 32; }
 INLINE ulong leadingZeros(ulong x) { return x ? __builtin_clzl(x) : 64; }
-INLINE uint trailingZeros(uint x) { return x ? __builtin_ctz(x) : 32; }
-INLINE ulong trailingZeros(ulong x) { return x ? __builtin_ctzl(x) : 64; }
 
 // The upper half of a product.
 #define HIGH_HALF(t) \
@@ -89,6 +87,7 @@ INLINE long multiplyAddInRange(long x, long y, long z) {  // in 128 bits
   CONST t __min_##c(t x, t y) { return x < y ? x : y; }                                                  \
   CONST t __clamp_##c(t x, t low, t high) { return x > high ? high : x < low ? low : x; }                \
   CONST t __clz_##c(t x) { return leadingZeros((UNSIGNED(t))x); }                                        \
+  CONST t __ctz_##c(t x) { return x ? __builtin_ctzl((UNSIGNED(t))x) : SIGN_BIT(t) + 1; }                \
   CONST t __popcount_##c(t x) { return __builtin_popcountl((UNSIGNED(t))x); }                            \
   CONST t __popcnt_##c(t x) { return __popcount_##c(x); }                                                \
   CONST t __rotate_##c(t x, t bits) {                                                                    \

@@ -57,6 +57,7 @@ T saturatedProduct(T x, T y, T z) {
   F(T, rotate, T, T(UnsignedWide(Unsigned<T>(x)) << (y & (kBits<T> - 1)) |                                     \
                     UnsignedWide(Unsigned<T>(x)) >> (kBits<T> - (y & (kBits<T> - 1)))), (T, T), (x, y))        \
   F(T, clz, T, x ? T(__builtin_clzll(Unsigned<T>(x)) - (64 - kBits<T>)) : T(kBits<T>), (T), (x))               \
+  F(T, ctz, T, T(x ? __builtin_ctzll(x) : kBits<T>), (T), (x))                                                 \
   F(T, popcount, T, T(__builtin_popcountll(Unsigned<T>(x))), (T), (x))
 
 #define TYPES(F) \

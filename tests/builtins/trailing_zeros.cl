@@ -1,0 +1,8 @@
+// OpenCL 2.0 has a function for them.
+// RUN: %run -o '-cl-std=CL2.0' %s i32[]:0,8,-2147483648 u8[]:0,128,6,1 | FileCheck %s
+// CHECK: i32[]:32,3,31
+// CHECK-NEXT: u8[]:8,7,1,0
+kernel void k(global int* i, global uchar4* b) {
+  for (int n = 0; n < 3; ++n) i[n] = ctz(i[n]);
+  *b = ctz(*b);
+}
