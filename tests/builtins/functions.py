@@ -37,7 +37,7 @@ LIMITS = {4: "cbrt log1p rsqrt sqrt", 6: "exp exp2 exp10 expm1 log log2 log10",
           10: "acospi asinpi atan atanpi atanh tan tanh", 12: "atan2 atan2pi tanpi",
           32: "erf erfc tgamma pow pown powr rootn", 16384: "half_"}
 LOOSE = ("mad lgamma lgamma_r native_ mix smoothstep degrees radians cross dot distance length normalize fast_ "
-         "zor_lerp read_").split()
+         "zor_lerp").split()
 
 
 def limit_of(name):
