@@ -2,7 +2,8 @@
 // then the arguments. The host finds them in the printf buffer.
 //
 // The buffer has an equal part for each work-item, in the order of global ids. A part's first word counts the words
-// behind it that are in use. Each value fills whole words; a string has its final zero. What doesn't fit is left out.
+// behind it that are in use. Each value fills whole words; a string has its final zero. A call that doesn't fit is left
+// out: the part's last word, which nobody reads, tells where the current one began.
 #include "opencl/opencl.h"
 
 CONST size_t get_global_id(uint dimension);
@@ -26,11 +27,18 @@ INLINE __global uint* part(void) {
   return (__global uint*)(ADDRESS() + item * SIZE());
 }
 
+enum { LEFT_OUT = ~0u };
+
 // Room for so many words, or null.
 INLINE __global uint* reserve(uint words) {
   __global uint* const p = part();
-  const uint used = p[0];
-  if (1 + used + words > SIZE() / 4) return 0;
+  const uint used = p[0], last = SIZE() / 4 - 1, begin = p[last];
+  if (begin == LEFT_OUT) return 0;
+  if (1 + used + words > last) {
+    p[0] = begin;
+    p[last] = LEFT_OUT;
+    return 0;
+  }
   p[0] = used + words;
   return p + 1 + used;
 }
@@ -38,6 +46,8 @@ INLINE __global uint* reserve(uint words) {
 void ___initDumpBuf(void) { *part() = 0; }
 
 void ___dumpStringID(uint id) {
+  __global uint* const p = part();
+  p[SIZE() / 4 - 1] = p[0];
   __global uint* const to = reserve(1);
   if (to) *to = id;
 }
