@@ -100,6 +100,7 @@ class Verifier {
       if (inst->GetSrcCount() != expected)
         Report(inst, "should have " + std::to_string(expected) + " sources");
     }
+    if (!inst->GetNumDsts() && !inst->MustStay()) Report(inst, "defines nothing, and nothing says that it must stay");
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* dst = inst->GetDst(i);
       if (!dst) continue;

@@ -319,14 +319,26 @@ const PipelineStep* FindStep(const char* name) {
   return nullptr;
 }
 
+// What others see of a program's work. Steps may split it into more, but none lets it disappear.
+static uint32_t CountEffects(const SCCFG* cfg) {
+  if (!cfg) return 0;
+  uint32_t count = 0;
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts)
+      count += (inst->IsStore() || inst->IsAtomic() || inst->IsExport() || inst->opcode == op::FENCE) && inst->MustStay();
+  return count;
+}
+
 void RunSteps(Compiler* compiler, const PipelineStep* step) {
   for (; step->name; ++step) {
     if (!step->run || !step->gate(compiler)) continue;
     compiler->step = step->name;
+    const uint32_t effects = compiler->verifySteps ? CountEffects(compiler->cfg) : 0;
     step->run(compiler);
     if (compiler->verifySteps && (compiler->cfg || compiler->oldIr)) {
       CodeForm form = compiler->hasRegisters ? CodeForm::Registers : CodeForm::Ssa;
       std::string problems = compiler->cfg ? VerifyCFG(compiler->cfg, form) : VerifyOldIr(compiler->oldIr);
+      if (CountEffects(compiler->cfg) < effects) problems += "stores, atomics, exports or fences have disappeared\n";
       if (!problems.empty()) {
         compiler->Print("Error: \"%s\" left a broken graph\n%s", step->name, problems.c_str());
         compiler->FatalError(SCFatalInternal);

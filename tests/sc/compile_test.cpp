@@ -240,6 +240,15 @@ TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
   shader.compiler.verifySteps = true;
   EXPECT_THROW(RunSteps(&shader.compiler, steps), CompileAborted);
   EXPECT_EQ(0u, shader.client.printed.find("Error: \"break it\" left a broken graph\n")) << shader.client.printed;
+
+  const PipelineStep drops[] = {
+      {"drop it", always, false, [](Compiler* c) { c->cfg->GetMainEntryBlock()->GetFirstInst()->Remove(); }}, {}};
+  for (const char* kept : {"DS_WRITE_B32 v[0], v[0]", "FENCE %19.0 {waits=1}", "v[1] = DS_ATOMIC_U32 v[0], v[0]"}) {
+    shader.Read(kept + std::string("\n  S_ENDPGM"));
+    EXPECT_THROW(RunSteps(&shader.compiler, drops), CompileAborted) << kept;
+  }
+  shader.Read("v[1] = DS_READ_B32 v[0]\n  S_ENDPGM");
+  RunSteps(&shader.compiler, drops);
 }
 
 TEST(Pipeline, SpillAddress) {

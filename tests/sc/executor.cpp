@@ -158,7 +158,7 @@ std::string Executor::Run(uint32_t steps) {
   for (uint32_t turn = 0; running; ++turn) {
     running = false;
     for (size_t i = 0; i < waves.size(); ++i) {
-      Wave& w = waves[turn % 2 ? waves.size() - 1 - i : i];
+      Wave& w = waves[turn % 2 != lastWaveFirst ? waves.size() - 1 - i : i];
       uint32_t at = 0;
       try {
         while (!w.ended && !w.atBarrier) {

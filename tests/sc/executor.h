@@ -91,6 +91,7 @@ class Executor {
   bool lateReadlane = false;                           // scalar loads see a register of V_READLANE late
   bool lostVccBit = false;                             // scalar loads that come back spoil a branch on VCC
   void HaveFlaws();                                    // those of the family
+  bool lastWaveFirst = false;                          // up to the first barrier; then they take turns in it
   sc::SCFloatModes ModesOf(const Wave& wave) const;
 
  private:

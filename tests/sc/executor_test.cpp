@@ -191,17 +191,24 @@ TEST(Executor, RegistersByIndex) {
   }
 }
 
-// A program with a loop and a branch in it, of loads, stores and arithmetic on few registers. s[8:11] is a buffer of
-// 1024 bytes, v0 the lane's place in it, v[12:13] that place's address.
+// A program with a loop and a branch in it, of loads, stores and arithmetic on few registers. Two waves run it, and now
+// and then take what the other one has written. s[8:11] is a buffer of 1024 bytes of the wave's own, v0 the lane's place
+// in it, v[12:13] that place's address. s[20:23] is a buffer of both; v14 is the lane's place there and in data shares,
+// v18 that of a lane of the other wave.
 std::string RandomProgram(uint32_t family, std::mt19937& random) {
   auto pick = [&random](const char* file, uint32_t first, uint32_t count) {
     return std::string(file) + "[" + std::to_string(first + random() % count) + "]";
   };
   auto v = [&] { return pick("v", 1, 8); };
   auto s = [&] { return pick("s", 4, 4); };
+  auto exchange = [&]() -> std::string {
+    const std::string fence = "FENCE %19.0, %22.0 {waits=1}\n";
+    if (random() % 2) return fence + "DS_WRITE_B32 v[14], " + v() + " {offset0=1024}\n" + fence + v() + " = DS_READ_B32 v[18] {offset0=1024}\n";
+    return fence + "BUFFER_STORE_DWORD v[14], 0, " + v() + ", s[20]:16\n" + fence + v() + " = BUFFER_LOAD_DWORD v[18], 0, s[20]:16\n";
+  };
   auto some = [&]() -> std::string {
     std::string text;
-    for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 19 : family >= 2 ? 16 : 14)) {
+    for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 20 : family >= 2 ? 17 : 15)) {
       case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
       case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
       case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
@@ -210,15 +217,16 @@ std::string RandomProgram(uint32_t family, std::mt19937& random) {
       case 5: text += v() + " = V_ADD_CO_U32 " + s() + ", " + v() + "\n"; break;
       case 6: text += "BUFFER_STORE_DWORD v[0], 0, " + v() + ", s[8]:16 {immOffset=256}\n"; break;
       case 7: text += "BUFFER_STORE_DWORDX4 v[0], 0, " + pick("v", 1, 5) + "[0:16], s[8]:16 {immOffset=256}\n"; break;
-      case 8: text += "DS_WRITE_B32 v[0], " + v() + "\n"; break;
-      case 9: text += v() + " = DS_READ_B32 v[0]\n"; break;
+      case 8: text += "DS_WRITE_B32 v[14], " + v() + "\n"; break;
+      case 9: text += v() + " = DS_READ_B32 v[14]\n"; break;
       case 10: text += "vcc = V_CMP_U32 " + v() + ", " + v() + " {condition=5}\n"; break;
       case 11: text += v() + " = V_CNDMASK_B32 " + v() + ", " + v() + ", vcc\n"; break;
       case 12: text += s() + " = S_ADD_U32 " + s() + ", " + s() + "\n"; break;
-      case 13: text += "DS_WRITE_B32 v[0], " + v() + " {gds=1}\n"; break;
-      case 14: text += v() + " = FLAT_LOAD_DWORD v[12]:8\n"; break;
-      case 15: text += "FLAT_STORE_DWORDX4 v[12]:8, _, " + pick("v", 1, 5) + "[0:16]\n"; break;
-      case 16: text += "S_BUFFER_STORE_DWORD s[8]:16, 896, 0, " + s() + "\n"; break;
+      case 13: text += "DS_WRITE_B32 v[14], " + v() + " {gds=1}\n"; break;
+      case 14: text += exchange(); break;
+      case 15: text += v() + " = FLAT_LOAD_DWORD v[12]:8\n"; break;
+      case 16: text += "FLAT_STORE_DWORDX4 v[12]:8, _, " + pick("v", 1, 5) + "[0:16]\n"; break;
+      case 17: text += "S_BUFFER_STORE_DWORD s[8]:16, 896, 0, " + s() + "\n"; break;
       default: text += v() + " = V_DPP_OP1_B32 " + v() + ", 15, 15, 1, 0 {aluOpcode=821 controlKind=2 direction=1}\n";
     }
     return text;
@@ -232,44 +240,66 @@ std::string RandomProgram(uint32_t family, std::mt19937& random) {
          "b5 in main from b1:\n" + parts[5] + "S_ENDPGM\n";
 }
 
-std::string RunProgram(uint32_t family, const std::vector<uint32_t>& code, Executor& run) {
+std::string RunProgram(Executor& run) {
   run.GiveZeros();
-  GiveBuffer(run, 1024);
-  for (uint32_t lane = 0; lane < 64; ++lane) {
-    run.waves[0].vector[0][lane] = 4 * lane;
-    run.waves[0].vector[12][lane] = 0x1000 + 4 * lane;
+  run.memory.Map(0x1000, 1024);
+  run.memory.Map(0x2000, 1024);
+  run.memory.Map(0x3000, 512);
+  for (uint32_t i = 0; i < 2; ++i) {
+    Executor::Wave& w = run.waves[i];
+    w.scalar[8] = 0x1000 * (i + 1), w.scalar[10] = 1024;
+    w.scalar[20] = 0x3000, w.scalar[22] = 512;
+    for (uint32_t lane = 0; lane < 64; ++lane) {
+      w.vector[0][lane] = 4 * lane;
+      w.vector[12][lane] = 0x1000 * (i + 1) + 4 * lane;
+      w.vector[14][lane] = 4 * (64 * i + lane);
+      w.vector[18][lane] = 4 * (64 * (1 - i) + 63 - lane);
+      for (uint32_t r = 1; r < 9; ++r) w.vector[r][lane] = 1000 * r + 64 * i + lane;
+    }
   }
-  return run.Run(10000);
+  return run.Run(20000);
 }
 
-// No wait and no pause may be missing anywhere. When one is taken away, the executor notices, unless it wasn't needed on
-// the way that this run takes: a pause in front of a join serves any reader behind it or only aligns a loop, and a wait in front of a load may
-// only keep another load from writing its register later.
+// No wait, pause or barrier may be missing anywhere. When one is taken away, the executor notices, or the program does the
+// same without it, whichever wave comes first. These are what it may do without:
+//     pauses     that align a loop or a row of long instructions; between a store of several dwords and a load that writes
+//                their registers later anyway; at a jump, for readers that this run doesn't come to
+//     waits      for accesses on another way to the place; between two loads of one register that end in order; in front
+//                of a select that takes its other source; in front of a barrier when nothing shared is under way
+//     barriers   in front of a store to memory that the other wave hasn't read since the barrier before
 TEST(Executor, RandomPrograms) {
   for (uint32_t family = 1; family <= 7; ++family) {
     std::mt19937 random(family);
-    uint32_t caught[2] = {}, passed[2] = {};
+    uint32_t caught[3] = {}, passed[3] = {};           // pauses, waits, barriers
     for (uint32_t i = 0; i < 150; ++i) {
       const std::string text = RandomProgram(family, random);
       const std::vector<uint32_t> code = Assemble(family, text);
-      Executor whole(family, code);
-      ASSERT_EQ("", RunProgram(family, code, whole)) << family << "\n" << text;
-      hw::Inst inst = hw::none;
-      for (uint32_t at = 0; inst != hw::s_endpgm && i < 20; at += DecodeHwInst(family, code[at]).words) {
-        inst = DecodeHwInst(family, code[at]).inst;
-        if (inst != hw::s_nop && inst != hw::s_waitcnt) continue;
-        const std::vector<uint32_t> without = Without(family, code, at);
-        Executor run(family, without);
-        const bool notices = !RunProgram(family, without, run).empty();
-        ++(notices ? caught : passed)[inst == hw::s_nop];
-        if (notices) continue;
-        ASSERT_EQ("", run.memory.DifferenceTo(whole.memory)) << family << " " << at << "\n" << text;
-        ASSERT_EQ(0, memcmp(run.waves[0].vector, whole.waves[0].vector, sizeof run.waves[0].vector))
-            << family << " " << at << "\n" << text;
+      Executor whole(family, code, 2);
+      ASSERT_EQ("", RunProgram(whole)) << family << "\n" << text;
+      const auto instAt = [&](uint32_t at) { return DecodeHwInst(family, code[at]); };
+      for (uint32_t at = 0; i < 20 && instAt(at).inst != hw::s_endpgm; at += instAt(at).words) {
+        const hw::Inst inst = instAt(at).inst;
+        if (inst != hw::s_nop && inst != hw::s_waitcnt && inst != hw::s_barrier) continue;
+        bool notices = false;
+        for (bool lastFirst : {false, true}) {
+          Executor run(family, Without(family, code, at), 2);
+          run.lastWaveFirst = lastFirst;
+          notices = !RunProgram(run).empty();
+          if (notices) break;
+          ASSERT_EQ("", run.memory.DifferenceTo(whole.memory)) << family << " " << at << "\n" << text;
+          for (uint32_t w : {0, 1})
+            ASSERT_EQ(0, memcmp(run.waves[w].vector, whole.waves[w].vector, sizeof run.waves[w].vector))
+                << family << " " << at << "\n" << text;
+        }
+        const bool load = kHwInsts[instAt(at + 1).inst].result;
+        ++(notices ? caught : passed)[inst == hw::s_nop ? 0 : inst == hw::s_waitcnt ? 1 : 2];
+        EXPECT_TRUE(notices || inst != hw::s_nop || code[at] == 0xBF800000) << "a long pause, " << at << text;
+        EXPECT_TRUE(notices || inst != hw::s_barrier || !load) << "a load, " << at << text;
       }
     }
-    EXPECT_LT(3 * passed[0], caught[0]) << family;
-    EXPECT_TRUE(family == 1 || caught[1]) << family;
+    EXPECT_TRUE(family == 1 || caught[0]) << family;
+    EXPECT_LT(3 * passed[1], caught[1]) << family;
+    EXPECT_LT(2 * passed[2], caught[2]) << family;
   }
 }
 

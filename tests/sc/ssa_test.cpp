@@ -10,6 +10,7 @@
 #include "sc/core/verify.h"
 #include "sc/opt/passes.h"
 #include "sc/test_client.h"
+#include "sc/transform/passes.h"
 
 using namespace sc;
 
@@ -28,6 +29,9 @@ struct Ssa : testing::Test {
   // Makes each temporary and each memory state one variable, and restores single assignment.
   std::string Restore(const std::string& text) {
     Read(text);
+    return Restore();
+  }
+  std::string Restore() {
     SCSymbolTable table(&compiler);
     auto add = [&](SCOperand* operand) {
       if (!operand || operand->IsConstant()) return;
@@ -88,6 +92,18 @@ b3 in r1 from b1:
 )", Restore(kLoop));
   compiler.switches.SetSwitch(Switch::UndefinedIsZero);
   EXPECT_NE(std::string::npos, Restore(kLoop).find(" = V_MOV_B32 0\n"));
+}
+
+// What another pass has left behind in the memory that it used doesn't matter.
+TEST_F(Ssa, BehindAnotherPass) {
+  const std::string text = std::string(kLoop) + "  p0 = V_CMP_U32 v5, v0 {condition=5}\n  v3 = V_CNDMASK_B32 v5, v2, p0\n";
+  std::string expected = Restore(text);
+  for (size_t at; (at = expected.find("p1")) != std::string::npos;) expected.replace(at, 2, "vcc");
+  compiler.ResetState();
+  Read(text);
+  AllocateVcc(&compiler);
+  compiler.passArena()->ReleaseAll();
+  EXPECT_EQ(expected, Restore());
 }
 
 // Where no definition reaches, hardware registers are the program's inputs, and memory states keep their

@@ -207,6 +207,8 @@ TEST_F(Check, FindsWhatIsBroken) {
             After([&] { Define(3)->flags |= SCFlagRemoved; }));
   EXPECT_EQ("b2: v3 = S_ADD_U32 v9: has the wrong class\n",
             After([&] { Define(3)->opcode = op::S_ADD_U32; }));
+  EXPECT_EQ("b0: S_MOV_B32: defines nothing, and nothing says that it must stay\n",
+            After([&] { B(0)->Prepend(SCInst::Create(&compiler, op::S_MOV_B32)); }));
   // Values
   EXPECT_EQ("b2: v4 = V_MOV_B32 v9: destination 0 has the number of another value\n",
             After([&] { Define(3)->GetDst()->reg = 4; }));
