@@ -115,6 +115,8 @@ class Selector final : public SelectionDAGISel {
   bool selectOperation(SDNode*, StringRef family, unsigned firstSource, bool hasChain);
   bool selectComparison(SDNode*);
   bool selectChoice(SDNode*);
+  bool selectBitChoice(SDNode*);
+  bool selectByteConversion(SDNode*);
   bool selectVector(SDNode*);
   bool selectElement(SDNode*);
   bool selectAccess(SDNode*);
@@ -216,6 +218,76 @@ bool Selector::selectChoice(SDNode* node) {
   const unsigned opcode = instructions->find(name);
   if (opcode) CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
   return opcode;
+}
+
+// Bits of one value where a mask has ones, and of another elsewhere. Programs write it in three ways:
+//
+//     a & m | b & ~m        (a ^ b) & m ^ b        a & 0xFF | b << 8
+bool Selector::selectBitChoice(SDNode* node) {
+  if (OptLevel == CodeGenOpt::None || node->getValueType(0).getScalarSizeInBits() != 32) return false;
+  const auto select = [&](SDValue mask, SDValue ones, SDValue zeros) {
+    const SDLoc at(node);
+    const EVT type = node->getValueType(0);
+    SmallVector<SDValue, 3> operands;
+    std::string letters;
+    for (const SDValue source : {mask, ones, zeros}) letters += addSource(source, at, operands);
+    replace(node, make("BFI" + nameOf(type) + letters, at, type, operands));
+    return true;
+  };
+  const SDValue sides[] = {node->getOperand(0), node->getOperand(1)};
+  if (node->getOpcode() == ISD::XOR) {
+    for (const unsigned i : {0, 1}) {
+      const SDValue other = sides[1 - i];
+      if (sides[i].getOpcode() != ISD::AND || !sides[i].hasOneUse()) continue;
+      for (const unsigned k : {0, 1}) {
+        const SDValue difference = sides[i].getOperand(k), mask = sides[i].getOperand(1 - k);
+        if (difference.getOpcode() != ISD::XOR) continue;
+        if (difference.getOperand(0) == other) return select(mask, difference.getOperand(1), other);
+        if (difference.getOperand(1) == other) return select(mask, difference.getOperand(0), other);
+      }
+    }
+    return false;
+  }
+  // The bits that a side can have; 0: unknown.
+  const auto bitsOf = [&](SDValue side) -> uint32_t {
+    if (side.getOpcode() != ISD::AND && side.getOpcode() != ISD::SHL && side.getOpcode() != ISD::SRL) return 0;
+    const auto constant = constantOf(side.getOperand(1));
+    if (!constant) return 0;
+    return side.getOpcode() == ISD::AND ? *constant : side.getOpcode() == ISD::SHL ? ~0u << *constant % 32 : ~0u >> *constant % 32;
+  };
+  const uint32_t bits[] = {bitsOf(sides[0]), bitsOf(sides[1])};
+  for (const unsigned i : {0, 1}) {
+    const SDValue side = sides[i], other = sides[1 - i];
+    if (side.getOpcode() != ISD::AND) continue;
+    if (bits[0] && bits[1] && !(bits[0] & bits[1])) {
+      const bool isRest = other.getOpcode() == ISD::AND && bits[1 - i] == ~bits[i];
+      return select(side.getOperand(1), side.getOperand(0), isRest ? other.getOperand(0) : other);
+    }
+    if (other.getOpcode() != ISD::AND) continue;
+    for (const unsigned k : {0, 1})
+      for (const unsigned j : {0, 1}) {
+        const SDValue mask = side.getOperand(k), inverse = other.getOperand(j);
+        if (inverse.getOpcode() == ISD::XOR && inverse.getOperand(0) == mask && constantOf(inverse.getOperand(1)) == ~0u)
+          return select(mask, side.getOperand(1 - k), other.getOperand(1 - j));
+      }
+  }
+  return false;
+}
+
+// One byte of a word becomes a float.
+bool Selector::selectByteConversion(SDNode* node) {
+  SDValue byte = node->getOperand(0);
+  if (OptLevel == CodeGenOpt::None || node->getValueType(0) != MVT::f32 || byte.getValueType() != MVT::i32) return false;
+  const bool isMasked = byte.getOpcode() == ISD::AND && constantOf(byte.getOperand(1)) == 255u;
+  if (isMasked) byte = byte.getOperand(0);
+  unsigned offset = 0;
+  if (byte.getOpcode() == ISD::SRL)
+    if (const auto count = constantOf(byte.getOperand(1)); count && *count % 8 == 0 && (isMasked || *count == 24))
+      offset = *count, byte = byte.getOperand(0);
+  if (!isMasked && offset != 24) return false;
+  const SDLoc at(node);
+  replace(node, make("UNPACK_B" + std::to_string(offset / 8) + "f32i32r", at, MVT::f32, byte));
+  return true;
 }
 
 // The first lane's value goes everywhere, then each other one to its place.
@@ -481,6 +553,12 @@ void Selector::Select(SDNode* node) {
         replace(node, make(std::string("DTOFf32f64") + letter, at, type, operands));
         return true;
       }
+      case ISD::OR:
+      case ISD::XOR:
+        return selectBitChoice(node) || selectOperation(node, familyOf(node->getOpcode()), 0, false);
+      case ISD::SINT_TO_FP:
+      case ISD::UINT_TO_FP:
+        return selectByteConversion(node) || selectOperation(node, familyOf(node->getOpcode()), 0, false);
       case ISD::SETCC: return selectComparison(node);
       case ISD::SELECT:
       case ISD::VSELECT: return selectChoice(node);
