@@ -55,7 +55,12 @@ class ZORILAsmPrinter final : public AsmPrinter {
     out << "\nend\n";
     OutStreamer->emitRawText(out.str());
   }
-  void emitGlobalVariable(const GlobalVariable*) override {}
+  void emitGlobalVariable(const GlobalVariable* variable) override {
+    std::string text;
+    raw_string_ostream out(text);
+    writeGlobalVariable(*variable, ZORILModuleInfo::of(*MMI), out);
+    OutStreamer->emitRawText(out.str());
+  }
   void emitConstantPool() override {}
   void emitJumpTableInfo() override {}
   // Readers of the debug text find a function by the name behind the label at its beginning.

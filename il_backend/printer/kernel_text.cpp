@@ -32,6 +32,13 @@ raw_ostream& operator<<(raw_ostream& out, const Sizes& t) {
 
 }  // namespace
 
+void llvm::writeGlobalVariable(const GlobalVariable& variable, const ZORILModuleInfo& module, raw_ostream& out) {
+  const StringRef name = variable.getName();
+  const int32_t array = module.getArrayOffset(name), place = array >= 0 ? array : module.getConstantOffset(name);
+  out << ".global@" << fieldForText(name);
+  if (place >= 0) out << ':' << place;
+}
+
 StringRef llvm::metadataTypeName(const Type* type, ZORILMachineFunctionInfo* info, bool isSigned) {
   for (;;) {
     if (const auto* vector = dyn_cast<VectorType>(type)) type = vector->getElementType();

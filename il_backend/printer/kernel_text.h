@@ -41,6 +41,9 @@ class ZORILKernelText {
   const uint32_t id;                 // the body's
 };
 
+// Where debug information finds a variable: ".global@k_cllocal_a:16".
+void writeGlobalVariable(const GlobalVariable&, const ZORILModuleInfo&, raw_ostream&);
+
 // A kernel argument's type in metadata: "i32", "float", "struct".
 StringRef metadataTypeName(const Type*, ZORILMachineFunctionInfo*, bool isSigned);
 

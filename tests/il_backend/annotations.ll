@@ -12,6 +12,8 @@ target triple = "zoril-pc-unknown-zoropencl"
 ; CHECK-NEXT: ;image:b:2D:WO:0:1:32
 ; CHECK-NEXT: ;value:c_;error_E000:i32:1:1:64
 ; CHECK: ;printf_fmt:0:1:4:5:x=%d\n;
+; CHECK: .global@constants:0
+; CHECK-NEXT: .global@empty:16
 ; CHECK: ;#DATASTART:48
 ; CHECK-NEXT: ;#float:0:4:1065353216:1073741824:1077936128:1082130432
 ; CHECK-NEXT: ;#struct:16:8:0:0:0:0:0:0:0:0
