@@ -183,12 +183,12 @@ void set_cplusplus_mode_defaults() {
   reject(option_compound_literals, msg_compound_literals_need_c);
   set_all(false, {option_designators, option_extended_designators, option_compound_literals});
   if (!opt.opencl_level) by_default(false, {option_named_address_spaces});
-  reject(option_embedded_c, msg_unknown_1346);
+  reject(option_embedded_c, msg_embedded_c_needs_c);
   if (!opt.gnu_cplusplus_mode && !opt.microsoft_mode) by_default(false, {option_variadic_templates});
   if (opt.cplusplus11_mode) set_cplusplus11_mode_defaults();
   else if (!opt.strict_mode && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !in_cfront_mode())
     opt.variadic_macros = true;
-  reject(option_gcc89_inlining, msg_unknown_1855);
+  reject(option_gcc89_inlining, msg_gcc89_inlining_needs_c);
 }
 
 // Strict, Microsoft and GNU modes, for each language.
@@ -293,8 +293,8 @@ void set_gnu_cplusplus_mode_defaults() {
 
 void check_gnu_only_options() {
   if (opt.short_enums) command_line_error(msg_short_enums_needs_gnu_mode);
-  drop(opt.report_gnu_extensions, option_report_gnu_extensions, msg_unknown_1606);
-  if (opt.nonstd_gnu_keywords) reject(option_nonstd_gnu_keywords, msg_unknown_1903);
+  drop(opt.report_gnu_extensions, option_report_gnu_extensions, msg_gnu_extension_reports_need_gnu_mode);
+  if (opt.nonstd_gnu_keywords) reject(option_nonstd_gnu_keywords, msg_nonstd_gnu_keywords_need_gnu_mode);
 }
 
 // Settings that depend on each other.
