@@ -87,10 +87,13 @@ class ValueBuilder {
     const OpcodeInfo* info = inst->opInfo;
     if (dst->IsState()) {
       if (inst->srcCount && !info->isMemInit() && !Reads(inst, dst)) Previous(inst, dst);
-    } else if (info->isLds() || info->isGds()) {
+      return;
+    }
+    if (info->isLds() || info->isGds()) {
       VRegInfo* memory = cfg_->vregs->FindOrCreate(info->isLds() ? regtype::LDS : regtype::GDS, 0);
       if (!Reads(inst, memory)) inst->AppendSrcOperand(memory);
-    } else if (dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
+    }
+    if (dst->IsTempValue() && inst->WritesPartially() && !inst->HasPrevValueOperand()) {
       const uint32_t others = SelectWhereUnwritten(inst->GetDstMask(), kAllChannels);
       uint32_t read = 0;
       for (uint32_t c = 0; c < 4; ++c) read |= (dst->readMask >> c & 1) << 8 * c;

@@ -47,6 +47,8 @@ class Executor {
   std::string Prepare(const sc::SCShaderInfo* info, const std::vector<UserData>& data = {});
   // For programs that read registers and local memory which nobody has written: those are zero.
   void GiveZeros();
+  // For programs in C: copies of structures read what lies between the members.
+  void AllowUnwrittenLocalMemory() { writtenLds_.assign(writtenLds_.size(), true); }
   // All waves of one work-group, to their ends: empty, or what went wrong.
   std::string Run(uint32_t steps = 1000000);
 

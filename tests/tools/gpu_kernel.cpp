@@ -246,6 +246,7 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
   executor.HaveFlaws();
   executor.memory = std::move(memory_);
   executor.lds.assign(output_.LDSByteSize, 0xCD);
+  if (layout.localBytes) executor.AllowUnwrittenLocalMemory();
   executor.gds.swap(gds_);
   if (waveBytes) {
     executor.memory.Map(kPrivate, waveBytes * waves);
