@@ -188,7 +188,7 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       unsigned i = 0;
       for (const Constant* row : rowsOf(&global)) {
         const auto* access = row->getNumOperands() == 2 ? dyn_cast<ConstantInt>(row->getOperand(1)) : nullptr;
-        const uint64_t kind = access ? access->getValue().getLoBits(32).getZExtValue() : 1;
+        const uint64_t kind = access ? access->getValue().zextOrTrunc(32).getZExtValue() : 1;
         (kind == 1 || kind == 3 ? record.readOnlyImages : record.writeOnlyImages).insert(i++);  // 3: no qualifier
       }
     } else if (name.startswith("llvm.sampler.annotations.")) {

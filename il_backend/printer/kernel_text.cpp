@@ -346,6 +346,14 @@ void ZORILKernelText::writeClosing() {
 
 // ---- Metadata
 
+// The node of a list in the module's metadata that begins with this function; null: it has none.
+static const MDNode* hintFor(const Function& function, StringRef list) {
+  if (const NamedMDNode* nodes = function.getParent()->getNamedMetadata(list))
+    for (const MDNode* node : nodes->operands())
+      if (node->getNumOperands() && mdconst::dyn_extract_or_null<Function>(node->getOperand(0)) == &function) return node;
+  return nullptr;
+}
+
 void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
   const std::string title = nameForText(isWrapper ? fullName : name);
   out << ";ARGSTART:" << title << '\n';
@@ -362,6 +370,11 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
       if (attributes->hasGroupSizeHint) out << ";wsh:" << Sizes{attributes->groupSizeHint, ":"} << '\n';
       if (attributes->hasVecTypeHint) out << ";vth:" << nameForText(attributes->vecTypeHint) << '\n';
     }
+    const Function& function = info.function.getFunction();
+    if (hintFor(function, "zor.opencl.memory_bound_kernels")) out << ";membound:1\n";
+    if (const MDNode* hint = hintFor(function, "zor.opencl.waves_per_simd_hint"); hint && hint->getNumOperands() > 1)
+      if (const auto* waves = mdconst::dyn_extract_or_null<ConstantInt>(hint->getOperand(1)))
+        out << ";WavesPerSimdHint:" << waves->getValue().zextOrTrunc(64).getZExtValue() << '\n';
     for (const std::string& line : info.kernelMetadata) out << line << '\n';
   }
   for (const std::string& line : info.functionMetadata) out << line << '\n';

@@ -117,6 +117,7 @@ class Selector final : public SelectionDAGISel {
   bool selectChoice(SDNode*);
   bool selectBitChoice(SDNode*);
   bool selectByteConversion(SDNode*);
+  bool selectBitField(SDNode*);
   bool selectVector(SDNode*);
   bool selectElement(SDNode*);
   bool selectAccess(SDNode*);
@@ -272,6 +273,20 @@ bool Selector::selectBitChoice(SDNode* node) {
       }
   }
   return false;
+}
+
+// x >> 8 & 0xFF
+bool Selector::selectBitField(SDNode* node) {
+  const SDValue shift = node->getOperand(0);
+  if (OptLevel == CodeGenOpt::None || node->getValueType(0) != MVT::i32 || !shift.hasOneUse()) return false;
+  if (shift.getOpcode() != ISD::SRL && shift.getOpcode() != ISD::SRA) return false;
+  const auto offset = constantOf(shift.getOperand(1)), mask = constantOf(node->getOperand(1));
+  if (!offset || !mask || !isMask_32(*mask)) return false;
+  const unsigned width = countTrailingOnes(uint32_t(*mask));
+  if (*offset + width > 32) return false;
+  const SDLoc at(node);
+  replace(node, make("UBIT_EXTRACTi32iir", at, MVT::i32, {number(width, at), number(*offset, at), shift.getOperand(0)}));
+  return true;
 }
 
 // One byte of a word becomes a float.
@@ -553,6 +568,7 @@ void Selector::Select(SDNode* node) {
         replace(node, make(std::string("DTOFf32f64") + letter, at, type, operands));
         return true;
       }
+      case ISD::AND: return selectBitField(node) || selectOperation(node, "AND", 0, false);
       case ISD::OR:
       case ISD::XOR:
         return selectBitChoice(node) || selectOperation(node, familyOf(node->getOpcode()), 0, false);

@@ -46,6 +46,10 @@ class ZORILTargetMachine final : public LLVMTargetMachine {
   }
   TargetLoweringObjectFile* getObjFileLowering() const override { return &objectFile; }
   const TargetIntrinsicInfo* getIntrinsicInfo() const override { return &intrinsics; }
+  // So that accesses through flat pointers get as far as their message.
+  bool isNoopAddrSpaceCast(unsigned from, unsigned to) const override {
+    return from == ZORIL::Flat || to == ZORIL::Flat;
+  }
   TargetPassConfig* createPassConfig(PassManagerBase&) override;
 
  private:
@@ -72,6 +76,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILInlinePass());
     addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them
     addPass(createZORILInlinePass());      // the library's functions that it calls
+    addPass(createZORILPeepholeOpt());
     addPass(createZORILOddWidths());
     return false;
   }

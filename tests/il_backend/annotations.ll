@@ -8,6 +8,8 @@ target triple = "zoril-pc-unknown-zoropencl"
 ; CHECK: dcl_resource_id(0)_type(2d)_fmtx(unknown)_fmty(unknown)_fmtz(unknown)_fmtw(unknown)
 ; CHECK-NEXT: dcl_typed_uav_id(0)_type(2d)_fmtx(uint)
 ; CHECK: ;cws:16:16:1
+; CHECK: ;membound:1
+; CHECK-NEXT: ;WavesPerSimdHint:3
 ; CHECK: ;image:a:2D:RO:0:1:0
 ; CHECK-NEXT: ;image:b:2D:WO:0:1:32
 ; CHECK-NEXT: ;value:c_;error_E000:i32:1:1:64
@@ -37,6 +39,12 @@ define void @___dumpStringID(i32) {
 define i32 @___dumpBytes_v1b32(i32) {
   ret i32 4
 }
+
+!zor.opencl.memory_bound_kernels = !{!0}
+!zor.opencl.waves_per_simd_hint = !{!1, !2}
+!0 = !{void (%struct._image2d_t addrspace(1)*, %struct._image2d_t addrspace(1)*, i32)* @__OpenCL_images_kernel}
+!1 = !{null, i32 7}
+!2 = !{void (%struct._image2d_t addrspace(1)*, %struct._image2d_t addrspace(1)*, i32)* @__OpenCL_images_kernel, i32 3}
 
 ; A list of arrays that isn't one, and rows of other shapes.
 @.str = internal addrspace(2) constant [6 x i8] c"x=%d\0A\00"

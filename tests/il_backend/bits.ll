@@ -64,3 +64,13 @@ define float @bytes(i32 %a) {
   %t = fmul float %s, %f3
   ret float %t
 }
+
+; CHECK-LABEL: _outline ; field
+; CHECK: ubit_extract
+; CHECK-NOT: {{iand|shr}}
+; CHECK: mend
+define i32 @field(i32 %a) {
+  %x = ashr i32 %a, 9
+  %y = and i32 %x, 1023
+  ret i32 %y
+}

@@ -38,3 +38,9 @@ kernel void vectors(global char3* a, global short4* b, global double2* d, global
   d[i] = d[i] * 2.0;
   e[i+1] = vload3(i, e).y;
 }
+
+// RUN: for t in host gpus; do %run -o -Dcl_khr_fp64=1 -t $t -k group -g 8,2 -l 4,2 %s i32[1]:0; done | FileCheck --check-prefix GROUP %s
+// GROUP-COUNT-2: i32[]:421
+__attribute__((reqd_work_group_size(4, 2, 1))) kernel void group(global int* y) {
+  y[0] = get_local_size(0) * 100 + get_local_size(1) * 10 + get_local_size(y[0] + 2);
+}

@@ -102,3 +102,26 @@ kernel void exchange(global long16* y, int n, global Large* x) {
   x[0] = copies[0];
   if (copies[n].a[1] != 6 || x[0].a[1]) y[0] = n;
 }
+
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k longs -g 8 -l 4 -o "-Dcl_khr_int64_base_atomics=1 -Dcl_khr_int64_extended_atomics=1" \
+// RUN:   %s i64[]:1,2,3,4 i64[8]:0; done | FileCheck --check-prefix LONGS %s
+// LONGS-COUNT-3: i64[]:30064771073,10,-7,{{.*[[:space:]]}}i64[]:1099511627776,5,103079215104,3,1099511627776,5,103079215104,3
+#ifdef cl_khr_int64_base_atomics
+#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable
+#pragma OPENCL EXTENSION cl_khr_int64_extended_atomics : enable
+kernel void longs(global long* y, global long* out) {
+  local long mine[4];
+  const long i = get_global_id(0), l = get_local_id(0);
+  mine[l] = l;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  atom_max(&y[0], (i << 32) + 1);
+  atom_inc(&y[1]);
+  atom_min(&y[2], -i);
+  atom_cmpxchg(&y[3], 4L, 1L << 50);
+  atom_add(&mine[0], 1L << 38);
+  atom_inc(&mine[1]);
+  atom_max(&mine[2], l << 35);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  out[i] = mine[l];
+}
+#endif
