@@ -1,10 +1,10 @@
 // The built-in library: what linking it costs a small program, and how long its functions take beside the C library's.
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -13,7 +13,8 @@
 
 namespace {
 
-double now() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+// Of processor time, in seconds: others may be busy here.
+double now() { return double(std::clock()) / CLOCKS_PER_SEC; }
 
 struct Program {
   CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);

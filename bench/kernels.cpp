@@ -1,7 +1,8 @@
 // Real kernels from OpenCL C to code that is ready in this process, beside clang -O2 from the same source to an object.
-// clang has to start and to read its header each time, which an empty source shows.
+// clang has to start and to read its header each time, which an empty source shows. Times are the processor's.
+#include <sys/resource.h>
+
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -13,14 +14,25 @@
 
 namespace {
 
+// What this process and those that it started have used, in milliseconds.
+double processorTime() {
+  double sum = 0;
+  for (const int whose : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+    rusage usage;
+    getrusage(whose, &usage);
+    for (const timeval& part : {usage.ru_utime, usage.ru_stime}) sum += part.tv_sec * 1e3 + part.tv_usec * 1e-3;
+  }
+  return sum;
+}
+
 // The best of several runs, in milliseconds.
 template <class Run>
 double timeOf(int runs, Run run) {
   double best = 1e9;
   for (int i = 0; i < runs; ++i) {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = processorTime();
     run();
-    best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    best = std::min(best, processorTime() - start);
   }
   return best;
 }
