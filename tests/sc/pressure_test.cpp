@@ -70,9 +70,12 @@ std::string InReverse(uint32_t count) {
   return body;
 }
 
+std::string Listing(uint32_t family, const std::vector<uint32_t>& code) {
+  return tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+}
+
 uint32_t Count(uint32_t family, const std::vector<uint32_t>& code, const std::string& name) {
-  const std::string text =
-      tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+  const std::string text = Listing(family, code);
   uint32_t count = 0;
   for (size_t at = 0; (at = text.find("  " + name + "  ", at)) != text.npos; ++at) ++count;
   return count;
@@ -139,6 +142,34 @@ TEST(Pressure, ValuesMoveRoundInALoop) {
       ASSERT_EQ("", result.problem) << kFamilies[family] << options;
       EXPECT_EQ(int32_t(sum), result.values[0]) << kFamilies[family] << options;
     }
+}
+
+// What a loop reads is loaded once, in front of it, though all loops together read more than there are registers.
+TEST(Pressure, LoopsFindTheirValuesInRegisters) {
+  constexpr uint32_t kLoops = 5, kEach = 8;
+  std::string body;
+  for (uint32_t i = 0; i < kLoops * kEach; ++i) body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
+  body += "mov r0._y, l0.x\n";
+  for (uint32_t loop = 0; loop < kLoops; ++loop) {
+    body += "mov r0.__z_, l0.x\nwhileloop\nige r0.___w, r0.z, l0.w\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\n";
+    for (uint32_t i = 0; i < kEach; ++i) body += "imad r0._y, r0.y, l0.z, " + Value(loop * kEach + i) + "\n";
+    body += "endloop\n";
+  }
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24");
+    ASSERT_EQ("", result.problem) << kFamilies[family];
+    EXPECT_EQ(RunOn(family, body, "", "-O0").values, result.values) << kFamilies[family];
+    EXPECT_LT(0u, result.scratch);
+    uint32_t loops = 0;
+    const std::string text = Listing(family, result.code);
+    for (size_t end = 0, begin; (end = text.find("  s_branch", end)) != text.npos; ++end) {
+      const std::string label = text.substr(text.find("label", end), 10);
+      if ((begin = text.find(label + ":")) > end) continue;
+      ++loops;
+      EXPECT_EQ(text.npos, text.substr(begin, end - begin).find("buffer_load")) << kFamilies[family] << text.substr(begin, end - begin);
+    }
+    EXPECT_EQ(kLoops, loops);
+  }
 }
 
 // The masks of the ifs around lie in lanes.

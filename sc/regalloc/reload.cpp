@@ -1,0 +1,436 @@
+// Where there is room, spilled values stay in registers.
+#include <algorithm>
+
+#include "sc/core/build.h"
+#include "sc/core/object_descriptor.h"
+#include "sc/regalloc/spiller.h"
+
+namespace sc {
+
+using namespace op;
+
+// ---- How much room there is, and when values are read next
+
+namespace {
+
+bool LeavesLoop(const SCBlock* from, const SCBlock* to) {
+  const WhileLoop* loop = from->GetInnermostLoop();
+  return loop && from != loop->exit && (to == loop->exit || !to->IsInRegion(loop));
+}
+
+// What an instruction does to the lanes that run.
+enum class LanesNow { Same, Fewer, OfTheBlock, All };
+
+LanesNow LanesBehind(const SCInst* inst) {
+  bool writesExec = false;
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) writesExec |= inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec;
+  if (!writesExec) return LanesNow::Same;
+  switch (inst->opcode) {
+    case S_AND_B64:
+    case S_AND_SAVEEXEC_B64: return LanesNow::Fewer;
+    case S_ANDN2_B64: return inst->GetSrc(1)->kind == kind::Exec ? LanesNow::OfTheBlock : LanesNow::Fewer;  // else; break
+    case S_MOV_B64: return LanesNow::OfTheBlock;
+    default: return LanesNow::All;
+  }
+}
+
+}  // namespace
+
+void SCRegisterAllocator::Spiller::FindReadsBehind(const SCBlock* block) {
+  ++walk_;
+  position_ = kBlockEnd;
+  room_ = limit_;
+  steps_.Clear();
+  reads_.Clear();
+  auto leave = [&](const SCBlock* to) {
+    const uint32_t end = kBlockEnd + (LeavesLoop(block, to) ? kLeavesLoop : 0);
+    if (const Vector<Ahead>* reads = readsAhead_[to->id])
+      for (const Ahead& read : *reads)
+        SetNextRead(read.reg, std::min(NextRead(read.reg), end + std::min(read.distance, kBlockEnd)));
+  };
+  for (const SCBlock* to : block->succs) {
+    leave(to);
+    for (const SCInst* phi : to->insts) {
+      if (!phi->IsPhi()) break;
+      ForEachRegister(phi->src(to->GetPredIndex(block)), [&](uint32_t reg) { SetNextRead(reg, kBlockEnd); });
+    }
+  }
+  if (!c_.vector)
+    for (const SCBlock* to : block->extraSuccs) leave(to);
+}
+
+void SCRegisterAllocator::Spiller::AddStep(const SCInst* inst, int32_t roomBehind) {
+  Step step = {inst, room_, roomBehind, reads_.size(), 0, 0};
+  room_ = limit_;
+  for (uint32_t i = 0; inst && i < inst->GetNumDsts(); ++i)
+    if (const SCOperand* dst = inst->GetDst(i); IsSpilled(dst))
+      for (uint32_t reg = dst->reg, end = reg + Dwords(dst); reg < end; ++reg, ++step.results) {
+        reads_.PushBack(NextRead(reg));
+        SetNextRead(reg, kNever);
+      }
+  if (inst) {
+    --position_;
+    for (const SCSource& source : inst->srcs())
+      if (IsSpilled(source.opnd)) ForEachRegister(source, [&](uint32_t reg) { reads_.PushBack(NextRead(reg)); });
+    step.sources = reads_.size() - step.reads - step.results;
+    for (const SCSource& source : inst->srcs())
+      if (IsSpilled(source.opnd)) ForEachRegister(source, [&](uint32_t reg) { SetNextRead(reg, position_); });
+  }
+  steps_.PushBack(step);
+}
+
+// News from a loop's beginning reach its end a round later.
+void SCRegisterAllocator::Spiller::FindNextReads() {
+  constexpr uint32_t kMostRounds = 3;
+  measures_ = true;
+  for (LoopRoom& room : roomInLoop_) room = {limit_, limit_};
+  uint32_t rounds = 1;
+  for (uint32_t round = 0; round < rounds; ++round)
+    for (SCBlock* block : allocator_->order_) {
+      VisitBackward(block);
+      Vector<Ahead>*& reads = readsAhead_[block->id];
+      if (reads) reads->Clear();
+      if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id])
+        for (uint32_t reg : *alive) {
+          if (!IsSpilled(reg) || NextRead(reg) == kNever) continue;
+          if (!reads) reads = new (arena()) Vector<Ahead>(arena());
+          reads->PushBack({reg, NextRead(reg) - position_});
+        }
+      LoopRoom room = {limit_, limit_};
+      for (const Step& step : steps_) {
+        room.left = std::min(room.left, std::min(step.room, step.roomBehind));
+        room.forAll = std::min(room.forAll, std::min(step.room + int32_t(step.sources), step.roomBehind));
+      }
+      for (const CFRegion* region = block->region; region; region = region->parent)
+        if (region->IsWhileLoop()) {
+          LoopRoom& inLoop = roomInLoop_[region->entry->id];
+          inLoop = {std::min(inLoop.left, room.left), std::min(inLoop.forAll, room.forAll)};
+          rounds = std::min(std::max(rounds, block->GetLoopValue() + 1), kMostRounds);
+        }
+    }
+}
+
+// ---- Copies in registers
+
+SCRegisterAllocator::Spiller::Copy* SCRegisterAllocator::Spiller::Find(uint32_t reg) {
+  const uint32_t i = copyOf_[reg];
+  return i < copies_.size() && copies_[i].reg == reg ? &copies_[i] : nullptr;
+}
+
+void SCRegisterAllocator::Spiller::Keep(uint32_t reg, SCOperand* value, uint32_t subloc, uint32_t nextRead) {
+  Copy* copy = Find(reg);
+  if (!copy) {
+    copyOf_[reg] = copies_.size();
+    copies_.PushBack({});
+    copy = &copies_.back();
+  }
+  *copy = {reg, value, subloc, nextRead, now_, 1, nullptr, lacksLanes_};
+}
+
+void SCRegisterAllocator::Spiller::Forget(uint32_t reg) {
+  Copy* copy = Find(reg);
+  if (!copy) return;
+  copyOf_[copies_.back().reg] = copyOf_[reg];
+  *copy = copies_.back();
+  copies_.PopBack();
+}
+
+void SCRegisterAllocator::Spiller::MarkUse(uint32_t reg) {
+  Copy* copy = Find(reg);
+  if (!copy) return;
+  // It lives long enough to be spilled itself, should that be needed.
+  if (copy->usedAt + 1 < now_) copy->value->def->flags &= ~kSpillCode;
+  copy->usedAt = now_;
+}
+
+// What is read last goes first.
+void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnesToo) {
+  if (int32_t(copies_.size()) <= room) return;
+  int32_t count = 0;
+  for (const Copy& copy : copies_) count += usedOnesToo || copy.usedAt != now_;
+  for (; count > room; --count) {
+    const Copy* last = nullptr;
+    for (const Copy& copy : copies_)
+      if (!copy.loop && (usedOnesToo || copy.usedAt != now_) &&
+          (!last || copy.nextRead > last->nextRead || (copy.nextRead == last->nextRead && copy.reg > last->reg)))
+        last = &copy;
+    if (!last) return;
+    Forget(last->reg);
+  }
+}
+
+// What is in the same register on all ways into the block. Ways that we don't know yet come from further down in a loop:
+// there, only what stays for the whole loop counts.
+void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
+  copies_.Clear();
+  lacksLanes_ = false;
+  for (const SCInst* inst = block->GetFirstInst(); inst && c_.vector; inst = inst->GetNextInst())
+    if (const LanesNow lanes = LanesBehind(inst); lanes != LanesNow::Same) {
+      lacksLanes_ = lanes == LanesNow::OfTheBlock;
+      break;
+    }
+  uint32_t ways = 0;
+  bool knowsAll = true;
+  auto come = [&](const SCBlock* from) {
+    const Vector<Copy>* copies = copiesBehind_[from->id];
+    if (!copies) {
+      knowsAll = false;
+      return;
+    }
+    for (const Copy& copy : *copies)
+      if (!ways) {
+        if (NextRead(copy.reg) == kNever) continue;
+        Keep(copy.reg, copy.value, copy.subloc, NextRead(copy.reg));
+        copies_.back().usedAt = 0;
+        copies_.back().lacksLanes = false;
+        copies_.back().loop = copy.loop && block->IsInRegion(copy.loop) ? copy.loop : nullptr;
+      } else if (Copy* other = Find(copy.reg)) {
+        other->ways += other->value == copy.value && other->subloc == copy.subloc;
+      }
+    ++ways;
+  };
+  for (const SCBlock* from : block->preds) come(from);
+  if (!c_.vector)
+    for (const SCBlock* from : block->extraPreds) come(from);
+  for (uint32_t i = copies_.size(); i-- > 0;)
+    if (copies_[i].ways < ways || (!knowsAll && !copies_[i].loop)) Forget(copies_[i].reg);
+}
+
+// Some blocks begin while lanes are off that belong to them, and end when some are off already. What is loaded there
+// serves those lanes alone. Definitions themselves are no loads.
+void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
+  const LanesNow lanes = c_.vector ? LanesBehind(inst) : LanesNow::Same;
+  if (lanes == LanesNow::Same) return;
+  lacksLanes_ = lanes == LanesNow::Fewer;
+  for (uint32_t i = copies_.size(); !lacksLanes_ && i-- > 0;)
+    if ((copies_[i].lacksLanes || lanes == LanesNow::All) && !IsValue(copies_[i].value)) Forget(copies_[i].reg);
+}
+
+// ---- The program
+
+uint32_t SCRegisterAllocator::Spiller::PlaceOf(uint32_t reg) {
+  const SCOperand* value = c_.values[reg].value;
+  Value& v = ValueOf(value);
+  if (!v.place) v.place = 1 + allocator_->NewSpillPlace(c_, Dwords(value));
+  return v.place - 1 + reg - value->reg;
+}
+
+SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, uint32_t reg) {
+  const SCOperand* value = c_.values[reg].value;
+  if (ValueOf(value).isConstant)
+    return allocator_->InsertSpillCode(block, before, value->def->CloneWithNewRegisters(compiler_->compileArena()))->GetDst();
+  isLoaded_[reg] = true;
+  return allocator_->LoadSpilled(c_, block, before, PlaceOf(reg))->GetDst();
+}
+
+// A spilled source, in registers in front of the instruction.
+SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* block, SCInst* before) {
+  const uint32_t first = source.opnd->reg + source.subloc / 4, count = Dwords(source);
+  if (count == 1 && !Find(first)) Keep(first, Load(block, before, first), 0, kNever);
+  const Copy* copy = Find(first);
+  // Parts of a new wide value may begin where the hardware wants no scalar source to begin.
+  bool together = copy && (count == 1 || c_.vector || !copy->subloc || IsValue(copy->value));
+  for (uint32_t d = 1; together && d < count; ++d) {
+    const Copy* next = Find(first + d);
+    together = next && next->value == copy->value && next->subloc == copy->subloc + 4 * d;
+  }
+  if (together) return {copy->value, source.size, uint16_t(copy->subloc + source.subloc % 4)};
+
+  SCInst* merge = Build(compiler_, MERGE, c_.vector ? VectorTemp(count) : ScalarTemp(count));
+  for (uint32_t d = 0; d < count; ++d)
+    if (const Copy* part = Find(first + d)) merge->SetSrcFull(d, part->value, part->subloc, 4);
+    else merge->SetSrc(d, Load(block, before, first + d));
+  allocator_->InsertSpillCode(block, before, merge);
+  for (uint32_t d = 0; d < count; ++d)
+    if (const Copy* part = Find(first + d); !part || !part->loop) Keep(first + d, merge->GetDst(), 4 * d, kNever);
+  return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
+}
+
+void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
+  VisitBackward(block);
+  Enter(block);
+  for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+    next = inst->GetNextInst();
+    if (inst->IsPhi() || inst->id >= firstNew_) continue;
+    ++now_;
+    if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
+      LeaveInMemory(inst, block->GetFuncRegion()->frame);
+      continue;
+    }
+    Step step = {inst, 0, 0, 0, 0, 0};
+    if (steps_.back().inst == inst) step = steps_.PopBack();
+    for (const SCSource& source : inst->srcs())
+      if (IsSpilled(source.opnd)) ForEachRegister(source, [this](uint32_t reg) { MarkUse(reg); });
+    MakeRoomForCopies(step.room, false);
+    const uint32_t* read = reads_.begin() + step.reads + step.results;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCSource source = inst->src(i);
+      if (!IsSpilled(source.opnd)) continue;
+      const SCSource fetched = Fetch(source, block, inst);
+      inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
+      ForEachRegister(source, [&](uint32_t reg) {
+        if (Copy* copy = Find(reg)) copy->nextRead = *read;
+        ++read;
+      });
+    }
+    for (uint32_t i = copies_.size(); i-- > 0;)
+      if (copies_[i].usedAt == now_ && copies_[i].nextRead == kNever && !copies_[i].loop) Forget(copies_[i].reg);
+    MakeRoomForCopies(step.roomBehind, true);
+    FollowLanes(inst);
+    read = reads_.begin() + step.reads;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      SCOperand* dst = inst->GetDst(i);
+      for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d, ++read)
+        if (*read != kNever) Keep(dst->reg + d, dst, 4 * d, *read);
+    }
+  }
+
+  ++now_;
+  for (SCBlock* to : block->succs)
+    for (const SCInst* phi : to->insts) {
+      if (!phi->IsPhi()) break;
+      ForEachRegister(phi->src(to->GetPredIndex(block)), [this](uint32_t reg) { MarkUse(reg); });
+    }
+  MakeRoomForCopies(steps_.back().room, false);
+  LoadForLoop(block);
+  for (SCBlock* to : block->succs) LeaveTo(to, block);
+  Vector<Copy>*& behind = copiesBehind_[block->id] = new (arena()) Vector<Copy>(arena());
+  behind->Reserve(copies_.size());
+  for (const Copy& copy : copies_)
+    if (!copy.lacksLanes || IsValue(copy.value)) behind->PushBack(copy);
+}
+
+// What the loop behind the block reads, first reads first; then what is read behind it, if it is in registers now.
+void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
+  SCBlock* header = block->succs.size() == 1 && !lacksLanes_ ? block->succs[0] : nullptr;
+  if (!header || !header->IsLoopHeader() || block->IsInRegion(header->region) || !readsAhead_[header->id]) return;
+  if (header->preds.size() != 2 || (!c_.vector && !header->extraPreds.empty())) return;
+  Vector<Ahead> reads(arena());
+  for (const Ahead& read : *readsAhead_[header->id])
+    if (read.distance < kLeavesLoop || Find(read.reg)) reads.PushBack(read);
+  std::sort(reads.begin(), reads.end(), [](const Ahead& a, const Ahead& b) {
+    return a.distance != b.distance ? a.distance < b.distance : a.reg < b.reg;
+  });
+  int32_t room = roomInLoop_[header->id].forAll, inLoop = 0;
+  for (const Ahead& read : reads) inLoop += read.distance < kLeavesLoop;
+  if (inLoop > room) room = roomInLoop_[header->id].left;
+  room = std::min(room, steps_.back().room);
+  for (const Copy& copy : copies_) room -= copy.loop != nullptr;
+  for (const Ahead& read : reads) {
+    if (room <= 0) break;
+    Copy* copy = Find(read.reg);
+    if (copy && copy->loop) continue;
+    if (!copy && read.distance >= kLeavesLoop) continue;  // it had to go
+    if (!copy) {
+      MakeRoomForCopies(steps_.back().room - 1, true);
+      Keep(read.reg, Load(block, nullptr, read.reg), 0, kBlockEnd);
+      copy = Find(read.reg);
+    }
+    copy->value->def->flags &= ~kSpillCode;
+    copy->loop = static_cast<const WhileLoop*>(header->region);
+    --room;
+  }
+}
+
+// Callers store parameters in their places, and load results from there.
+void SCRegisterAllocator::Spiller::LeaveInMemory(SCInst* inst, SCCallFrame* frame) {
+  auto set = [&](SCCallValue* value, uint32_t reg) {
+    value->state = SCCallValue::InMemory;
+    value->firstRegister = PlaceOf(reg);
+    isLoaded_[reg] = true;
+  };
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (SCOperand* dst = inst->GetDst(i); IsSpilled(dst)) set(frame->parameters[i], dst->reg), parameters_.PushBack(dst);
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+    if (const SCSource source = inst->src(i); IsSpilled(source.opnd)) {
+      set(frame->results[i], source.opnd->reg + source.subloc / 4);
+      inst->SetSrcImm(i, 0);
+    }
+}
+
+// Phis: what they read from places is loaded first, then their own places change, each when nobody reads it any more.
+void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
+  const int32_t edge = to->GetPredIndex(from);
+  transfers_.Clear();
+  for (SCInst* phi : to->insts) {
+    if (!phi->IsPhi()) break;
+    const SCSource source = phi->src(edge);
+    if (!IsValue(phi->GetDst())) continue;
+    if (!IsSpilled(phi->GetDst())) {
+      if (!IsSpilled(source.opnd)) continue;
+      const SCSource fetched = Fetch(source, from, nullptr);
+      phi->SetSrcFull(edge, fetched.opnd, fetched.subloc, fetched.size);
+      continue;
+    }
+    if (source.opnd->GetDefInst() && source.opnd->def->opcode == UNDEFINED) continue;
+    for (uint32_t d = 0; d < Dwords(phi->GetDst()); ++d) {
+      Transfer transfer = {PlaceOf(phi->GetDst()->reg + d), -1, source, false};
+      transfer.source.size = 4, transfer.source.subloc = source.subloc + 4 * d;
+      if (IsSpilled(source.opnd)) {
+        const uint32_t reg = source.opnd->reg + transfer.source.subloc / 4;
+        if (const Copy* copy = Find(reg)) {
+          transfer.source = {copy->value, 4, uint16_t(copy->subloc)};
+        } else if (ValueOf(source.opnd).isConstant) {
+          transfer.source = source.opnd->def->src(0);
+        } else {
+          transfer.from = PlaceOf(reg);
+          isLoaded_[reg] = true;
+        }
+      }
+      if (transfer.from != int32_t(transfer.to)) transfers_.PushBack(transfer);
+    }
+  }
+  for (uint32_t left = transfers_.size(); left;) {
+    bool emitted = false;
+    for (Transfer& transfer : transfers_) {
+      if (transfer.done || IsAwaited(transfer.to)) continue;
+      TransferNow(transfer, from);
+      emitted = true, --left;
+    }
+    if (emitted) continue;
+    for (Transfer& transfer : transfers_)  // a cycle: one of them waits in a register
+      if (!transfer.done) {
+        transfer.source = {allocator_->LoadSpilled(c_, from, nullptr, transfer.from)->GetDst(), 4, 0};
+        transfer.from = -1;
+        break;
+      }
+  }
+}
+
+bool SCRegisterAllocator::Spiller::IsAwaited(uint32_t place) const {
+  for (const Transfer& transfer : transfers_)
+    if (!transfer.done && transfer.from == int32_t(place)) return true;
+  return false;
+}
+
+void SCRegisterAllocator::Spiller::TransferNow(Transfer& transfer, SCBlock* from) {
+  SCSource value = transfer.source;
+  if (transfer.from >= 0) {
+    value = {allocator_->LoadSpilled(c_, from, nullptr, transfer.from)->GetDst(), 4, 0};
+  } else if (allocator_->ClassOf(value.opnd) != &c_ || !value.opnd->def) {
+    const Part part(value.opnd, value.subloc, 4);
+    value = {allocator_->InsertSpillCode(from, nullptr,
+                    c_.vector ? Build(compiler_, V_MOV_B32, VectorTemp(), part)
+                              : Build(compiler_, S_MOV_B32, ScalarTemp(), part))
+                 ->GetDst(),
+             4, 0};
+  }
+  allocator_->StoreSpilled(c_, from, nullptr, transfer.to, value);
+  transfer.done = true;
+}
+
+// What is loaded somewhere, right behind its definition.
+void SCRegisterAllocator::Spiller::StoreSpilledValues() {
+  for (uint32_t first = 0; first < c_.values.size(); first += Dwords(c_.values[first].value)) {
+    SCOperand* value = c_.values[first].value;
+    SCInst* def = value->def;
+    if (!values_[first].spilled || def->IsPhi() || def->opcode == FUNCTION_ENTRY) continue;
+    SCInst* behind = def->GetNextInst();  // markers stand together
+    while (def->IsPhiOrMarker() && behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
+    for (uint32_t d = 0; d < Dwords(value); ++d)
+      if (isLoaded_[first + d])
+        allocator_->StoreSpilled(c_, def->block, behind, PlaceOf(first + d), {value, 4, uint16_t(4 * d)});
+  }
+}
+
+}  // namespace sc

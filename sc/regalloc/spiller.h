@@ -1,0 +1,158 @@
+// Values that registers have no room for.
+//
+//     v9 = …                          v9 = …
+//     …                     →         store v9          to the value's own place, right behind its definition
+//     … v9                            v10 = load
+//                                     … v10             in front of a reader
+//
+// It is done in two steps. First we go through all blocks with the set of values that are alive, and where it is too
+// large, what costs least to load again is spilled: from then on it needs no register anywhere. All others keep theirs.
+// A phi that is spilled becomes stores at the ends of the blocks that it gets its values from (spill.cpp).
+//
+// Then we go through the blocks again, from the first one on, and where registers are left, spilled values stay in them:
+// behind their definition, or once they are loaded, until others that are read sooner need the room. What a loop reads
+// is loaded in front of it, as far as there is room in all of it. What is never loaded isn't stored (reload.cpp).
+//
+// Vector values go to private memory. Scalar ones go to lanes of vector registers that nothing else uses; those lanes
+// are written and read whichever lanes run. Constants are made anew.
+#pragma once
+
+#include "sc/regalloc/allocator.h"
+
+namespace sc {
+
+class SCRegisterAllocator::Spiller {
+ public:
+  Spiller(SCRegisterAllocator* allocator, Class* c, uint32_t limit);
+  void Run();
+
+ private:
+  // By a value's first virtual register.
+  struct Value {
+    float cost;       // of loading it in front of each reader
+    bool stays;       // in its registers
+    bool spilled;
+    bool isPressed;   // alive somewhere among too many
+    bool isConstant;  // moved there
+    bool isReadWide;  // several dwords by one reader
+    uint32_t alive;   // dwords that are, at the place that we look at
+    uint32_t index;   // among those that are alive
+    uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
+    uint32_t place;   // 1 + where it is stored: a dword of private memory, or a lane; 0: nowhere yet
+  };
+
+  Arena* arena() const { return allocator_->workArena(); }
+  Value& ValueOf(const SCOperand* operand) { return values_[operand->reg]; }
+  // What was made here has no number yet.
+  bool IsValue(const SCOperand* operand) const {
+    return allocator_->ClassOf(operand) == &c_ && operand->def && operand->def->id < firstNew_;
+  }
+  bool IsSpilled(const SCOperand* operand) { return IsValue(operand) && ValueOf(operand).spilled; }
+  bool IsSpilled(uint32_t reg) { return ValueOf(c_.values[reg].value).spilled; }
+  template <class F>
+  void ForEachRegister(const SCSource& source, F visit) const {
+    if (!IsValue(source.opnd)) return;
+    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) visit(reg);
+  }
+
+  // ---- Who goes (spill.cpp)
+  void CountCosts();
+  void Add(uint32_t reg);
+  void Drop(uint32_t reg);
+  void MakeRoom(uint32_t more);
+  void VisitBackward(SCBlock* block);
+
+  // ---- What is left for spilled values (reload.cpp)
+  static constexpr uint32_t kNever = ~0u;
+  static constexpr uint32_t kBlockEnd = 1u << 30;  // positions of instructions in their block, backward from here
+  static constexpr uint32_t kLeavesLoop = 1u << 17;  // more distance to reads behind a loop's end
+  struct Step {           // an instruction, or a block's end
+    const SCInst* inst;   // null: the end
+    int32_t room;         // for copies that it doesn't read itself …
+    int32_t roomBehind;   // … and for all that are there behind it
+    uint32_t reads;       // in reads_: where the next reads of its results begin, then of its sources
+    uint32_t results;     // spilled dwords …
+    uint32_t sources;     // … of either
+  };
+  struct Ahead {
+    uint32_t reg, distance;
+  };
+  void FindReadsBehind(const SCBlock* block);
+  void AddStep(const SCInst* inst, int32_t roomBehind);
+  void FindNextReads();
+  uint32_t NextRead(uint32_t reg) const { return seen_[reg] == walk_ ? next_[reg] : kNever; }
+  void SetNextRead(uint32_t reg, uint32_t position) { seen_[reg] = walk_, next_[reg] = position; }
+
+  // ---- The program (reload.cpp)
+  struct Copy {  // a dword of a spilled value that is in a register
+    uint32_t reg;
+    SCOperand* value;
+    uint32_t subloc;
+    uint32_t nextRead;
+    uint32_t usedAt;
+    uint32_t ways;         // into the block that have it
+    const WhileLoop* loop;  // it stays until that one's end; or null
+    bool lacksLanes;        // when it was loaded, lanes of the block were off
+  };
+  Copy* Find(uint32_t reg);
+  void Keep(uint32_t reg, SCOperand* value, uint32_t subloc, uint32_t nextRead);
+  void Forget(uint32_t reg);
+  void MakeRoomForCopies(int32_t room, bool usedOnesToo);
+  void Enter(SCBlock* block);
+  void Rewrite(SCBlock* block);
+  void MarkUse(uint32_t reg);
+  SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
+  void FollowLanes(const SCInst* inst);
+  void LoadForLoop(SCBlock* block);
+  void LeaveInMemory(SCInst* inst, SCCallFrame* frame);
+  void LeaveTo(SCBlock* to, SCBlock* from);
+  void StoreSpilledValues();
+
+  struct Transfer {  // to the place of a spilled phi
+    uint32_t to;
+    int32_t from;  // a place; or -1: the source itself
+    SCSource source;
+    bool done;
+  };
+  bool IsAwaited(uint32_t place) const;
+  void TransferNow(Transfer& transfer, SCBlock* from);
+
+  uint32_t PlaceOf(uint32_t reg);
+  SCOperand* Load(SCBlock* block, SCInst* before, uint32_t reg);
+
+  SCRegisterAllocator* allocator_;
+  Class& c_;
+  SCCFG* cfg_;
+  Compiler* compiler_;
+  int32_t limit_;
+  uint32_t firstNew_;  // instruction
+  Vector<Value> values_;
+  Vector<uint8_t> isAlive_;  // by virtual register
+  Vector<uint32_t> alive_;   // the values
+  uint32_t count_ = 0;       // dwords that are alive
+  uint32_t now_ = 0;
+  uint32_t overwritten_;     // registers, by calls
+
+  bool measures_ = false;  // room, instead of making it
+  int32_t room_ = 0;
+  Vector<Step> steps_;
+  Vector<uint32_t> reads_;
+  Vector<uint32_t> next_, seen_;  // by virtual register: the position of its next read, if seen in this walk
+  uint32_t walk_ = 0, position_ = 0;
+  Vector<Vector<Ahead>*> readsAhead_;           // where blocks begin, by id
+  struct LoopRoom {
+    int32_t left;    // everywhere in the loop
+    int32_t forAll;  // … if whatever it reads is among what stays
+  };
+  Vector<LoopRoom> roomInLoop_;  // by id of its header
+
+  Vector<Copy> copies_;       // that there are
+  bool lacksLanes_;           // lanes of the block are off
+  Vector<uint32_t> copyOf_;   // by virtual register: where it may stand among them
+  Vector<Vector<Copy>*> copiesBehind_;  // blocks, by id
+  Vector<uint8_t> isLoaded_;  // by virtual register: from its place
+  Vector<Transfer> transfers_;
+  Vector<SCOperand*> parameters_;  // that callers leave in memory
+};
+
+}  // namespace sc
