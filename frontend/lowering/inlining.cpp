@@ -31,7 +31,9 @@ namespace fe {
 namespace {
 
 constexpr uint32_t kLargestBody = 40;  // nodes. Also what keeps functions that call each other from growing without end
-constexpr uint32_t kSmallValue = 3;    // nodes of an argument that may be computed more than once
+// Nodes of an argument that can take the place of a parameter which is used several times, or once. Without a limit,
+// f(f(f(...))) would become as deep as all its bodies together.
+constexpr uint32_t kSmallValue = 3, kSmallValueUsedOnce = 10;
 
 struct parameter_use {
   uint32_t count = 0;
@@ -298,7 +300,7 @@ class expansion {
       return;
     }
     if (!use.is_object && !parameter->pointer_target_alignment && is_value_type(parameter->type) &&
-        (is_unchanging(argument) || (may_repeat && (use.count == 1 || is_small(argument))))) {
+        (is_unchanging(argument) || (may_repeat && is_small(argument, use.count == 1)))) {
       remappings_.push_back({parameter, nullptr, argument});
       return;
     }
@@ -322,11 +324,13 @@ class expansion {
            !is_volatile_or_has_volatile_class_type(variable->type);
   }
 
-  static bool is_small(const il_expr_node* argument) {
-    uint32_t size = 0;
+  // Memory is read once, as the program says: others may write to it meanwhile.
+  static bool is_small(const il_expr_node* argument, bool used_once) {
+    uint32_t size = 0, most = used_once ? kSmallValueUsedOnce : kSmallValue;
     expr_walk_control control;
-    control.pre_expr_callback = [&](il_expr_node*, expr_walk_control& walk) {
-      if (++size > kSmallValue) walk.terminate = true;
+    control.pre_expr_callback = [&](il_expr_node* node, expr_walk_control& walk) {
+      const bool reads_object = node->kind == enk_variable || (node->kind == enk_operation && lvalue_object_type(node));
+      if (++size > most || (reads_object && !used_once && !is_unchanging(node))) walk.terminate = true;
     };
     walk_expr_tree(const_cast<il_expr_node*>(argument), control);
     return !control.terminate;
