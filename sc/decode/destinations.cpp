@@ -45,22 +45,6 @@ bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
   return !info->HasHw(IrHwInteger | IrHwIntegerResult);
 }
 
-// Whether it can multiply it by 2 to the power `shift`.
-bool CanScaleResult(Compiler* compiler, uint32_t opcode, int32_t shift) {
-  const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
-  constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
-  if (info->HasHw(kScalesByMode)) {
-    const bool isDouble = (info->hwClass() == 10 || info->hwClass() == 11) && opcode != IrFlt64To32;
-    const bool toHalf = opcode == IrFlt32ToFlt16 || opcode == IrFlt32ToFlt16Near || opcode == IrFlt32ToFlt16NegInf ||
-                        opcode == IrFlt32ToFlt16PlusInf;
-    if (compiler->IsSwitchOn(isDouble ? Switch(104) : toHalf ? Switch(106) : Switch(105))) return false;
-  }
-  if (opcode == IrFMA || opcode == IrFREXP64) return false;
-  if (compiler->IsSwitchOn(Switch(22)) && (opcode == IrMulAddFloat || opcode == IrMulAddIEEE)) return false;
-  if (info->HasHw(kNeverScales | IrHwInteger | IrHwIntegerResult)) return false;
-  return shift >= HwLimits::minResultScaleShift && shift <= HwLimits::maxResultScaleShift;
-}
-
 constexpr int8_t kScaleShifts[16] = {0, 1, 2, 3, -1, -2, -3};      // of the IL's codes
 
 }  // namespace
@@ -93,7 +77,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     if (operand.writeCode(c) == ILOperand::WrittenOne) ones = WithChannel(ones, c, 'w');
   }
   const int32_t shift = kScaleShifts[operand.scale()];
-  const bool scales = shift && !(opcode && CanScaleResult(compiler, opcode, shift));
+  const bool scales = shift && !(opcode && GetOpcodeInfo(compiler, opcode)->CanScaleResult(shift));
   const bool clamps = operand.modifiers & ILOperand::Saturate &&
                       (scales || zeros != kWriteNone || ones != kWriteNone || !opcode || !IsNativeOpcode(compiler, opcode));
   const bool inMemory = operand.type == reg::x || operand.type == reg::g;

@@ -6,16 +6,8 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-namespace {
 
-// A comparison in the old IR's opcodes: how source 1 must compare with source 2, or with 0.
-struct Comparison {
-  uint32_t machine = 0;              // 0: it is none
-  uint32_t holds = 0;                // form::…
-  bool withZero = false, selects = false;
-};
-
-Comparison ComparisonOf(uint32_t opcode) {
+IrComparison ComparisonOf(uint32_t opcode) {
   using namespace form;
   constexpr uint32_t kNotEqual = Less | Greater | Unordered, kAtLeast = Greater | Equal;
   switch (opcode) {
@@ -63,6 +55,8 @@ Comparison ComparisonOf(uint32_t opcode) {
   }
 }
 
+namespace {
+
 // Narrow integers are pairs of halves or quarters to the chip; here one of them counts.
 uint32_t ByteOperation(uint32_t opcode, uint32_t a, uint32_t b) {
   const int8_t sa = a, sb = b;
@@ -106,7 +100,7 @@ SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
 
 bool IrEvaluator::EvaluateChannel(const IRInst* inst, uint32_t machine, const uint64_t* sources, uint32_t count,
                                   uint64_t* result) {
-  const Comparison comparison = ComparisonOf(inst->opcode());
+  const IrComparison comparison = ComparisonOf(inst->opcode());
   SCOperation operation = {comparison.machine ? comparison.machine : machine};
   operation.modes = ModesOf(operation.opcode, inst);
   const uint32_t compared = comparison.withZero ? 1 : comparison.machine ? 2 : count;
@@ -122,9 +116,8 @@ bool IrEvaluator::EvaluateChannel(const IRInst* inst, uint32_t machine, const ui
     if (outcome < 0) return false;
     const bool holds = outcome & comparison.holds;
     if (!comparison.selects) return *result = inst->opInfo->CompareResult(holds), true;
-    // x == 0 ? source 2 : source 3; of four, the last one when it holds.
-    const uint32_t chosen = comparison.withZero ? (holds ? 1 : 2) : (holds ? 3 : 2);
-    *result = inst->ApplySrcModifiers(chosen + 1, sources[chosen]);
+    const uint32_t chosen = comparison.Chosen(holds);
+    *result = inst->ApplySrcModifiers(chosen, sources[chosen - 1]);
     if (!inst->HasResultModifier()) return true;
     operation = {op::V_MOV_B32, {*result}};
     operation.modes = ModesOf(op::V_MOV_B32, inst);
@@ -141,7 +134,7 @@ bool IrEvaluator::Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uin
   const OpcodeInfo* info = inst->opInfo;
   const uint32_t count = info->NumSrcOperands(inst);
   if (!info->isAlu() || info->isLds() || info->isKill() || info->isExport() || count > 4) return false;
-  const uint32_t opcode = inst->opcode(), machine = info->machineOpcode();
+  const uint32_t opcode = inst->opcode(), machine = info->ChosenOpcode();
   if (machine == op::NONE && !ComparisonOf(opcode).machine) return false;
 
   if (machine == op::Absent) {                       // integers of 8 bits

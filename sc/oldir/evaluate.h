@@ -8,6 +8,16 @@
 
 namespace sc {
 
+// A comparison in the old IR's opcodes: how source 1 must compare with source 2, or with 0.
+struct IrComparison {
+  uint32_t machine = 0;              // 0: it is none
+  uint32_t holds = 0;                // form::…
+  bool withZero = false, selects = false;
+  // Of one that selects: the source that it gives.
+  uint32_t Chosen(bool outcome) const { return withZero ? (outcome ? 2 : 3) : outcome ? 4 : 3; }
+};
+IrComparison ComparisonOf(uint32_t opcode);
+
 class IrEvaluator {
  public:
   explicit IrEvaluator(Compiler* compiler);

@@ -5,6 +5,7 @@
 #include "sc/core/opcode_table.h"
 #include "sc/core/shader_info.h"
 #include "sc/oldir/ircfg.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -108,6 +109,10 @@ uint32_t OpcodeInfo::hwAttributes() const { return row->hwAttributes; }
 uint32_t OpcodeInfo::hwClass() const { return row->hwClass; }
 uint32_t OpcodeInfo::machineOpcode() const { return row->machineOpcode; }
 uint32_t OpcodeInfo::alternateOpcode() const { return row->alternateOpcode; }
+uint32_t OpcodeInfo::ChosenOpcode() const {
+  const bool preferred = HasHw(IrHwPrefersAlternate) && compiler->targetInfo->IsOpcodeAvailable(alternateOpcode());
+  return preferred ? alternateOpcode() : machineOpcode();
+}
 uint32_t OpcodeInfo::waveOperation() const { return row->detail; }
 uint32_t OpcodeInfo::TexExtraSize() const { return isTexture() ? row->detail : 0; }
 
@@ -224,6 +229,23 @@ bool OpcodeInfo::IsFloatCompare() const {
 uint32_t OpcodeInfo::CompareResult(bool holds) const {
   const uint32_t yes = opcode >= IrSetEFloat && opcode <= IrSetNEFloat ? 0x3F800000 : ~0u;
   return holds ? yes : 0;
+}
+
+// ---- Results
+
+bool OpcodeInfo::CanScaleResult(int32_t shift) const {
+  constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
+  if (HasHw(kScalesByMode)) {
+    const bool isDouble = (hwClass() == 10 || hwClass() == 11) && opcode != IrFlt64To32;
+    const bool toHalf = opcode == IrFlt32ToFlt16 || opcode == IrFlt32ToFlt16Near || opcode == IrFlt32ToFlt16NegInf ||
+                        opcode == IrFlt32ToFlt16PlusInf;
+    if (compiler->IsSwitchOn(isDouble ? Switch::KeepF64Denorms : toHalf ? Switch::KeepF16Denorms : Switch::KeepF32Denorms))
+      return false;
+  }
+  if (opcode == IrFMA || opcode == IrFREXP64) return false;
+  if (compiler->IsSwitchOn(Switch(22)) && (opcode == IrMulAddFloat || opcode == IrMulAddIEEE)) return false;
+  if (HasHw(kNeverScales | IrHwInteger | IrHwIntegerResult)) return false;
+  return shift >= HwLimits::minResultScaleShift && shift <= HwLimits::maxResultScaleShift;
 }
 
 }  // namespace sc

@@ -86,6 +86,7 @@ class OpcodeInfo {
   uint32_t hwClass() const;
   uint32_t machineOpcode() const;    // op::NONE: no one; op::Absent: only the alternate
   uint32_t alternateOpcode() const;
+  uint32_t ChosenOpcode() const;     // the machine opcode, or on chips that have it the alternate that is preferred
   uint32_t waveOperation() const;    // of wave reductions and scans: 0 minimum … 6 exclusive or
   uint32_t TexExtraSize() const;     // of samples: one bit a channel that the coordinates hold beyond the image's own
 
@@ -101,6 +102,7 @@ class OpcodeInfo {
   bool IsIntCompare() const;         // of integers, or of floats with an integer's result
   bool IsFloatCompare() const;
   uint32_t CompareResult(bool holds) const;   // 1.0 or 0.0, or all ones or 0
+  bool CanScaleResult(int32_t shift) const;   // multiply it by 2 to this power
 
  private:
   uint64_t flags_[2];

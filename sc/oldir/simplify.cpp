@@ -9,9 +9,14 @@
 // The dominator tree is walked from the top, so that what a source names has its final form already, and whatever dominates
 // an instruction is known there: values by what computes them, and what the conditions passed on the way say. A branch
 // on a constant is cut afterwards, and the walk starts again, ten times at most.
+//
+// Of floats it is known what kinds of numbers they may be (float_kinds.h): x · 1 is x where x can't be a denormal that the
+// multiplication would flush.
 #include "sc/core/opcode_table.h"
 #include "sc/oldir/evaluate.h"
+#include "sc/oldir/float_kinds.h"
 #include "sc/oldir/passes.h"
+#include "sc/target/hw_tables.h"
 
 namespace sc {
 namespace {
@@ -19,6 +24,7 @@ namespace {
 constexpr uint32_t kMostRounds = 10;
 constexpr uint32_t kMostMoves = 16;              // that the search for a constant follows
 constexpr uint32_t kMostStores = 64;             // that the search for an array element's value passes
+constexpr uint32_t kMostConclusions = 8;         // from one condition to earlier ones
 
 // ---- Equal values
 
@@ -78,7 +84,8 @@ class Simplifier {
  public:
   explicit Simplifier(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_), values_(arena_, 64),
-        valueLog_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_) {}
+        valueLog_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_), floats_(arena_),
+        flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);
@@ -99,7 +106,7 @@ class Simplifier {
   };
   struct FactValue {
     uint32_t value = 0;
-    bool known = false;
+    enum { Nothing, Equals, Differs } how = Nothing;
   };
   struct FactChange {
     Fact fact;
@@ -157,24 +164,52 @@ class Simplifier {
 
   // ---- What conditions tell
 
-  void Assume(const IRInst* inst, uint32_t channel, uint32_t value) {
-    const Fact fact = {inst, channel};
-    factLog_.PushBack({fact, facts_.SetPair(fact, {value, true})});
+  void NoteFact(const Fact& fact, const FactValue& value) { factLog_.PushBack({fact, facts_.SetPair(fact, value)}); }
+  void Assume(const IRInst* inst, uint32_t channel, uint32_t value, bool equals = true) {
+    NoteFact({inst, channel}, {value, equals ? FactValue::Equals : FactValue::Differs});
+    if (inst->opcode() == IrPhi) AssumeWay(inst, channel, value, equals);
+  }
+
+  // Behind an if, a value that only one of its parts can have given tells which of them ran: so its condition holds, or
+  // not, and other values are those of that part, too.
+  void AssumeWay(const IRInst* phi, uint32_t channel, uint32_t value, bool equals) {
+    const IfFooter* footer = phi->block->As<IfFooter>();
+    if (!footer || phi->srcCount != 2 || conclusions_ == kMostConclusions) return;
+    auto literalOf = [this](const IRInst* inst, uint32_t i, uint32_t c, uint32_t* literal) {
+      return inst->WritesChannel(c) && Known(inst, i, c, literal);
+    };
+    uint32_t ways = 0, way = 0, literal;
+    for (uint32_t i = 1; i <= 2; ++i)
+      if (!literalOf(phi, i, channel, &literal) || (literal == value) == equals) ++ways, way = i;
+    if (ways != 1) return;
+    ++conclusions_;
+    for (const IRInst* other : footer->insts) {
+      if (other->opcode() != IrPhi) break;
+      for (uint32_t c = 0; c < 4; ++c)
+        if (literalOf(other, way, c, &literal)) NoteFact({other, c}, {literal, FactValue::Equals});
+    }
+    // The then part stands first in the layout.
+    AssumeCondition(footer->header, footer->preds[way - 1]->order < footer->header->elseBlock->order);
+    --conclusions_;
+  }
+  FactValue Learnt(const IRInst* inst, uint32_t channel) const {
+    return facts_.size() ? facts_.Lookup({inst, channel}) : FactValue();
   }
 
   // Channel `channel` of the definition isn't zero, or is. Both parts of an "and" hold if it does.
   void AssumeValue(IRInst* inst, uint32_t channel, bool holds, uint32_t depth = 0) {
     if (!inst->WritesChannel(channel)) return;
-    if (!holds) Assume(inst, channel, 0);
-    else if (IsBoolean(inst)) Assume(inst, channel, ~0u);
-    else return;
+    if (holds && IsBoolean(inst)) Assume(inst, channel, ~0u);
+    else Assume(inst, channel, 0, !holds);
     const uint32_t opcode = inst->opcode();
     auto source = [&](uint32_t i) { return ChannelOf(inst->GetOperand(i)->swizzle, channel); };
-    if (opcode == (holds ? IrSetEInt : IrSetNEInt)) {
+    // x == a, x ^ a and x + -a tell whether x is a.
+    if (opcode == IrSetEInt || opcode == IrSetNEInt || opcode == IrXorInt || opcode == IrAddInt) {
       uint32_t value;
       for (uint32_t i = 1; i <= 2; ++i)
-        if (inst->GetSrcLiteral(3 - i, channel, &value) && source(i) < 4 && !inst->GetOperand(i)->flags)
-          Assume(inst->GetParm(i), source(i), value);
+        if (inst->GetSrcLiteral(3 - i, channel, &value) && source(i) < 4 && !inst->GetOperand(i)->flags &&
+            !inst->HasResultModifier())
+          Assume(inst->GetParm(i), source(i), opcode == IrAddInt ? 0 - value : value, holds == (opcode == IrSetEInt));
     } else if (opcode == (holds ? IrAndInt : IrOrInt) && depth < 4 && IsBoolean(inst)) {
       for (uint32_t i = 1; i <= 2; ++i)
         if (source(i) < 4) AssumeValue(inst->GetParm(i), source(i), holds, depth + 1);
@@ -189,8 +224,8 @@ class Simplifier {
   }
 
   // What source i gives to a channel, if that is known: a literal, also one that was moved there channel by channel, or
-  // what a condition says.
-  bool Known(const IRInst* inst, uint32_t i, uint32_t channel, uint32_t* value) {
+  // what a condition says. `other`: a value that it isn't, if one is known.
+  bool Known(const IRInst* inst, uint32_t i, uint32_t channel, uint32_t* value, FactValue* other = nullptr) {
     const IRInst* definition = inst->GetParm(i);
     uint32_t selected = ChannelOf(inst->GetOperand(i)->swizzle, channel);
     for (uint32_t steps = 0; steps < kMostMoves && selected < 4; ++steps) {
@@ -204,16 +239,23 @@ class Simplifier {
         definition = definition->GetParm(definition->srcCount);
         continue;
       }
-      if (facts_.size())
-        if (const FactValue fact = facts_.Lookup({definition, selected}); fact.known) {
-          *value = inst->ApplySrcModifiers(i, fact.value);
-          return true;
-        }
+      const FactValue fact = Learnt(definition, selected);
+      if (fact.how == FactValue::Equals) {
+        *value = inst->ApplySrcModifiers(i, fact.value);
+        return true;
+      }
+      if (fact.how == FactValue::Differs && other && !inst->GetOperand(i)->flags) *other = fact;
       if (!definition->opInfo->isMove() || definition->HasResultModifier() || definition->GetOperand(1)->flags) return false;
       selected = ChannelOf(definition->GetOperand(1)->swizzle, selected);
       definition = definition->GetParm(1);
     }
     return false;
+  }
+
+  bool IsKnownNot(const IRInst* inst, uint32_t i, uint32_t channel, uint32_t value) {
+    uint32_t known;
+    FactValue other;
+    return Known(inst, i, channel, &known, &other) ? known != value : other.how == FactValue::Differs && other.value == value;
   }
 
   // ---- Sources
@@ -302,9 +344,11 @@ class Simplifier {
     if (inst->opcode() == IrScratchLoad) ForwardStoredValue(inst);
     if (inst->IsUavOp()) SimplifyAddress(inst);
     if (inst->opInfo->isAlu() && inst->IsValueInst() && !inst->opInfo->isLds() && !Fold(inst)) {
-      for (uint32_t steps = 0; steps < 8 && ApplyRule(inst); ++steps) {}
+      DropModifiers(inst);
+      for (uint32_t steps = 0; steps < 8 && (ApplyRule(inst) || ApplyFloatRule(inst)); ++steps) {}
       Fold(inst);
     }
+    NoteFloatKinds(inst);
     if (!IsPure(inst) || inst->opInfo->isMove()) return;
     if (IRInst* equal = values_.Find(inst)) return Replace(inst, equal);
     values_.Insert(inst);
@@ -366,8 +410,10 @@ class Simplifier {
     }
     uint32_t value;
     IfHeader* header = inst->block->As<IfHeader>();
-    if (header && header->condition == inst && Known(inst, 1, 0, &value) && (inst->GetCompareCode() | 1) == 7)
-      decided_.PushBack({header, (value != 0) == (inst->GetCompareCode() == 7)});
+    if (!header || header->condition != inst || (inst->GetCompareCode() | 1) != 7) return;
+    if (IsKnownNot(inst, 1, 0, 0)) value = 1;
+    else if (!Known(inst, 1, 0, &value)) return;
+    decided_.PushBack({header, (value != 0) == (inst->GetCompareCode() == 7)});
   }
 
   // ---- Rules of integer arithmetic
@@ -479,6 +525,7 @@ class Simplifier {
       }
       case IrSetEInt: case IrSetGEInt: case IrSetGEUint:
         if (same) return literal(~0u);
+        if (opcode == IrSetEInt && known && IsNever(inst, 1, b)) return literal(0);
         if (opcode == IrSetEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1)) {
           const IRInstOperand source = *inst->GetOperand(1);
           return Become(inst, IrNotInt, &source, 1), true;
@@ -486,10 +533,12 @@ class Simplifier {
         return false;
       case IrSetNEInt: case IrSetGTInt: case IrSetGTUint:
         if (same) return literal(0);
+        if (opcode == IrSetNEInt && known && IsNever(inst, 1, b)) return literal(~0u);
         return opcode == IrSetNEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1) && move(1);
       case IrCndEInt: case IrCndGEInt: case IrCndGTInt: {
         if (SameOperand(*inst->GetOperand(2), *inst->GetOperand(3))) return move(2);
-        uint32_t a[4];
+        uint32_t a[4] = {};
+        if (opcode == IrCndEInt && IsNever(inst, 1, a)) return move(3);
         if (!Literals(inst, 1, a)) return false;
         auto holds = [opcode](uint32_t x) { return opcode == IrCndEInt ? !x : opcode == IrCndGEInt ? int32_t(x) >= 0 : int32_t(x) > 0; };
         if (All(inst, a, holds)) return move(2);
@@ -499,14 +548,208 @@ class Simplifier {
     }
   }
 
+  // Whether source i is known to differ from the value in each channel written.
+  bool IsNever(const IRInst* inst, uint32_t i, const uint32_t (&values)[4]) {
+    if (!facts_.size()) return false;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c) && !IsKnownNot(inst, i, c, values[c])) return false;
+    return true;
+  }
+
   // Whether all that source i gives comes from its definition itself, not from that one's previous value.
   static bool ReadsWritten(const IRInst* inst, uint32_t i) {
     const uint32_t read = SelectedChannelFlags(SwizzleSelect(inst->GetOperand(i)->swizzle, WrittenFlags(inst->GetDstMask())));
     return !(read & ~WrittenFlags(inst->GetParm(i)->GetDstMask())) && !inst->GetOperand(i)->flags;
   }
 
-  // ---- Memory
+  // ---- Floats of 32 bits
 
+  FloatKinds KindsOf(const IRInst* inst, uint32_t i, uint32_t channel) {
+    uint32_t value;
+    if (Known(inst, i, channel, &value)) return FloatKindsOf(value);
+    const IRInst* definition = inst->GetParm(i);
+    const uint32_t selected = ChannelOf(inst->GetOperand(i)->swizzle, channel);
+    for (uint32_t steps = 0; steps < kMostMoves && definition->IsValueInst(); ++steps) {
+      if (selected < 4 && definition->WritesChannel(selected)) {
+        const uint32_t place = 4 * definition->id + selected;
+        const FloatKinds kinds = place < floats_.size() ? floats_[place] : 0;
+        return kinds ? WithModifiers(kinds, inst->GetOperand(i)->flags) : FloatKinds(floatkind::Any);
+      }
+      if (!definition->HasPrevValueOperand()) break;
+      definition = definition->GetParm(definition->srcCount);
+    }
+    return floatkind::Any;
+  }
+  // … in any channel written.
+  FloatKinds KindsOf(const IRInst* inst, uint32_t i) {
+    FloatKinds kinds = 0;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c)) kinds |= KindsOf(inst, i, c);
+    return kinds;
+  }
+
+  // Of moves, only those that do something are asked: the others are read through.
+  void NoteFloatKinds(IRInst* inst) {
+    if (!inst->opInfo->isAlu() || !inst->IsValueInst()) return;
+    if (inst->opInfo->isMove() && !inst->HasResultModifier() && !inst->GetOperand(1)->flags) return;
+    const FloatKinds none[3] = {};
+    if (FloatKindsOfResult(inst, none, flushes_, false) == floatkind::Any) return;      // whatever the sources are
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c))
+        if (const FloatKinds kinds = ResultKinds(inst, c); kinds != floatkind::Any) floats_.At(4 * inst->id + c) = kinds;
+  }
+  FloatKinds ResultKinds(const IRInst* inst, uint32_t channel) {
+    FloatKinds sources[3] = {};
+    const uint32_t count = inst->opInfo->NumSrcOperands(inst);
+    const bool isSquare = count > 1 && SameOperand(*inst->GetOperand(1), *inst->GetOperand(2));
+    for (uint32_t i = 1; i <= count && i <= 3; ++i) sources[i - 1] = KindsOf(inst, i, channel);
+    return FloatKindsOfResult(inst, sources, flushes_, isSquare);
+  }
+
+  // Whether source i gives one constant to all channels written.
+  bool IsUniform(const IRInst* inst, uint32_t i, uint32_t* value) {
+    uint32_t values[4];
+    if (!Literals(inst, i, values)) return false;
+    *value = values[FirstUsedChannel(inst->GetDstMask())];
+    return All(inst, values, [value](uint32_t x) { return x == *value; });
+  }
+
+  bool ApplyFloatRule(IRInst* inst) {
+    using namespace floatkind;
+    const uint32_t opcode = inst->opcode();
+    switch (opcode) {
+      case IrAddFloat: return SimplifySum(inst);
+      case IrMulFloat: case IrMulIEEE: return SimplifyProduct(inst);
+      case IrMulAddFloat: case IrMulAddIEEE: case IrFMA: return SimplifyMulAdd(inst);
+      case IrMaxFloat: case IrMinFloat: case IrMaxDx10: case IrMinDx10: {
+        if (inst->HasResultModifier()) return false;
+        const bool isMax = opcode == IrMaxFloat || opcode == IrMaxDx10;
+        const FloatKinds a = KindsOf(inst, 1), b = KindsOf(inst, 2);
+        const bool same = SameOperand(*inst->GetOperand(1), *inst->GetOperand(2)) && !(a & Denormals);
+        if (same || (isMax ? IsNeverBelow(a, b) : IsNeverBelow(b, a))) return BecomeMove(inst, 1), true;
+        return (isMax ? IsNeverBelow(b, a) : IsNeverBelow(a, b)) && (BecomeMove(inst, 2), true);
+      }
+      default: return DecideComparison(inst);
+    }
+  }
+
+  bool DecideComparison(IRInst* inst) {
+    const IrComparison comparison = ComparisonOf(inst->opcode());
+    if (comparison.machine != op::V_CMP_F32 || inst->HasResultModifier()) return false;
+    const FloatKinds a = KindsOf(inst, 1);
+    uint32_t orders = PossibleOrders(a, comparison.withZero ? FloatKinds(floatkind::Zero) : KindsOf(inst, 2), flushes_);
+    if (!comparison.withZero && SameOperand(*inst->GetOperand(1), *inst->GetOperand(2))) orders &= form::Equal | form::Unordered;
+    const bool holds = !(orders & ~comparison.holds);
+    if (!holds && orders & comparison.holds) return false;
+    const uint32_t result = inst->opInfo->CompareResult(holds);
+    if (comparison.selects) BecomeMove(inst, comparison.Chosen(holds));
+    else BecomeLiteral(inst, {result, result, result, result});
+    return true;
+  }
+
+  // Arithmetic changes these, a move doesn't.
+  FloatKinds Flushable() const { return flushes_ ? floatkind::Denormals : 0; }
+
+  bool SimplifySum(IRInst* inst) {
+    using namespace floatkind;
+    if (inst->HasResultModifier()) return false;
+    uint32_t value;
+    for (uint32_t i = 1; i <= 2; ++i)                // x + -0 is x; x + 0 isn't, for -0
+      if (IsUniform(inst, i, &value) && !(value << 1) && !(KindsOf(inst, 3 - i) & (Flushable() | (value ? 0 : NegativeZero))))
+        return BecomeMove(inst, 3 - i), true;
+    IRInstOperand opposite = *inst->GetOperand(2);
+    opposite.flags ^= IRInstOperand::Negate;
+    if (!SameOperand(*inst->GetOperand(1), opposite) || KindsOf(inst, 1) & (NaN | Infinities)) return false;
+    return BecomeLiteral(inst, {0, 0, 0, 0}), true;
+  }
+
+  // To the first opcode, zero times anything is zero.
+  bool SimplifyProduct(IRInst* inst) {
+    using namespace floatkind;
+    if (inst->HasResultModifier()) return false;
+    const bool legacy = inst->opcode() == IrMulFloat;
+    uint32_t value;
+    for (uint32_t i = 1; i <= 2; ++i) {
+      if (!IsUniform(inst, i, &value)) continue;
+      const uint32_t size = value & 0x7FFFFFFF, other = 3 - i;
+      const bool negative = value >> 31;
+      const FloatKinds kinds = KindsOf(inst, other);
+      if (!size) {
+        const bool positive = !(kinds & Negative);
+        if (!legacy && (kinds & (NaN | Infinities) || (!positive && kinds & Positive))) return false;
+        const uint32_t zero = legacy || positive != negative ? 0 : 0x80000000;
+        return BecomeLiteral(inst, {zero, zero, zero, zero}), true;
+      }
+      if (size == 0x3F800000) {
+        const FloatKinds changed = negative ? NaN | (legacy ? Zero : 0) : legacy ? NegativeZero : 0;
+        if (kinds & (changed | Flushable())) return false;
+        if (negative) inst->operand(other).flags ^= IRInstOperand::Negate;
+        return BecomeMove(inst, other), true;
+      }
+      return !negative && FloatToScaleShift(value) && ScaleProducer(inst, other, FloatToScaleShift(value), legacy);
+    }
+    return false;
+  }
+
+  // (x + y) · 2 is one operation. A scaled zero is positive.
+  bool ScaleProducer(IRInst* inst, uint32_t i, int32_t shift, bool legacy) {
+    const IRInstOperand scaled = *inst->GetOperand(i);
+    const IRInst* producer = scaled.parm;
+    const uint32_t opcode = producer->opcode();
+    if ((opcode != IrAddFloat && opcode != IrMulFloat && opcode != IrMulIEEE) || producer->block != inst->block ||
+        producer->HasResultModifier() || scaled.flags || !ReadsWritten(inst, i) || !producer->opInfo->CanScaleResult(shift) ||
+        (!legacy && KindsOf(inst, i) & floatkind::Negative))
+      return false;
+    IRInstOperand sources[2];
+    for (uint32_t k = 0; k < 2; ++k) {
+      sources[k] = *producer->GetOperand(k + 1);
+      sources[k].swizzle = ComposeSwizzle(sources[k].swizzle, scaled.swizzle);
+    }
+    Become(inst, opcode, sources, 2);
+    inst->outputShift = shift;
+    return true;
+  }
+
+  // x · y + z. All but the last opcode flush denormals always.
+  bool SimplifyMulAdd(IRInst* inst) {
+    using namespace floatkind;
+    const bool fused = inst->opcode() == IrFMA, legacy = inst->opcode() == IrMulAddFloat;
+    if (inst->HasResultModifier() || (!fused && !flushes_)) return false;
+    const FloatKinds added = KindsOf(inst, 3);
+    uint32_t value;
+    for (uint32_t i = 1; i <= 2; ++i) {
+      if (!IsUniform(inst, i, &value)) continue;
+      const FloatKinds kinds = KindsOf(inst, 3 - i);
+      if (!(value << 1) && (legacy || !(kinds & (NaN | Infinities))) && !(added & (NegativeZero | Flushable())))
+        return BecomeMove(inst, 3), true;
+      const FloatKinds lost = legacy ? NegativeZero | (Flushable() & Negative) : 0;   // -0 · 1 is 0 then, but 0 + -0 is 0
+      if (value == 0x3F800000 && !(kinds & lost && added & lost)) {
+        const IRInstOperand sources[2] = {*inst->GetOperand(3 - i), *inst->GetOperand(3)};
+        return Become(inst, IrAddFloat, sources, 2), true;
+      }
+    }
+    // x · y + -0 is x · y, with 0 only where that is no negative zero.
+    if (!IsUniform(inst, 3, &value) || value << 1 || (!value && (KindsOf(inst, 1) | KindsOf(inst, 2)) & Negative)) return false;
+    const IRInstOperand sources[2] = {*inst->GetOperand(1), *inst->GetOperand(2)};
+    return Become(inst, legacy ? IrMulFloat : IrMulIEEE, sources, 2), true;
+  }
+
+  // |x| of what has no sign, and a clamp of what lies between 0 and 1.
+  void DropModifiers(IRInst* inst) {
+    using namespace floatkind;
+    for (int32_t i = 1, own = inst->opInfo->NumSrcOperands(inst); i <= own; ++i) {
+      IRInstOperand& source = inst->operand(i);
+      if (!(source.flags & IRInstOperand::Absolute) || !TakesFloats(inst)) continue;
+      const uint32_t flags = source.flags;
+      source.flags = 0;
+      if (KindsOf(inst, i) & (Negative | NaN)) source.flags = flags;
+      else source.flags = flags & IRInstOperand::Negate;
+    }
+    if (!(inst->resultFlags & IrResultClamp)) return;
+    inst->resultFlags &= ~IrResultClamp;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (inst->WritesChannel(c) && ResultKinds(inst, c) & ~(Zero | Denormal | Part | One)) inst->resultFlags |= IrResultClamp;
+  }
   // An element of a private array that was stored before, with no other store in between that could have changed it.
   void ForwardStoredValue(IRInst* load) {
     uint32_t element, other;
@@ -602,6 +845,9 @@ class Simplifier {
   HashMap<Fact, FactValue, FactTraits> facts_;   // channels whose value the conditions passed tell
   Vector<FactChange> factLog_;
   Vector<Decision> decided_;
+  uint32_t conclusions_ = 0;
+  Vector<FloatKinds> floats_;                    // by instruction and channel; 0: nothing is known
+  const bool flushes_;                           // the program wants no denormals
 };
 
 }  // namespace

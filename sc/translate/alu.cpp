@@ -24,9 +24,7 @@ void IRTranslator::Arithmetic(IRInst* inst) {
   if (info->hwClass() >= 9) return Wide(inst);
   if (info->isLds()) return DataShare(inst);
   if (info->machineOpcode() == op::NONE || info->machineOpcode() == op::Absent) return Bytes(inst);
-  uint32_t machine = info->machineOpcode();
-  if (info->HasHw(IrHwPrefersAlternate) && compiler->targetInfo->IsOpcodeAvailable(info->alternateOpcode()))
-    machine = info->alternateOpcode();
+  const uint32_t machine = info->ChosenOpcode();
   const uint32_t logic = MaskLogicOf(opcode);
 
   for (uint32_t c = 0; c < 4; ++c) {

@@ -209,12 +209,31 @@ TEST(OldIrSimplify, Rules) {
       {"whileloop\nif_logicalnz r0.x\nif_logicalnz r0.y\nmov r5.x, r0.y\nendif\nendif\nbreak\nendloop\n"
        "uav_raw_store_id(0) mem0.x, r0.x, r0.x",
        "IrUavStore"},
+      // Exclusive ors and sums tell what x is, …
+      {"ixor r1.x, r0.x, l0.w\nif_logicalz r1.x\nuav_raw_store_id(0) mem0.x, r0.x, r0.x\nendif", "IrXorInt IrCmp1D IrMovFloat IrUavStore"},
+      // … and constants behind an if which of its parts ran: there r0.x is 0, and x + 1 is 1.
+      {"if_logicalnz r0.x\nmov r1.x, l0.y\nelse\nmov r1.x, l0.z\nendif\nieq r2.x, r1.x, l0.z\nif_logicalnz r2.x\n"
+       "iadd r3.x, r0.x, l0.y\nuav_raw_store_id(0) mem0.x, r0.y, r3.x\nendif",
+       "IrCmp1D IrMovFloat IrMovFloat IrSetEInt IrCmp1D IrMovFloat IrUavStore"},
+      // In the if, r0.x isn't 0.
+      {"if_logicalnz r0.x\nif_logicalz r0.x\nmov r0.y, r0.z\nendif\nuav_raw_store_id(0) mem0.x, r0.z, r0.y\nendif",
+       "IrCmp1D IrMovFloat IrUavStore"},
+      // What was a number without sign can be multiplied by 1 and added to 0 for nothing, and is its own absolute value.
+      {"utof r1.x, r0.x\nmul_ieee r1.x, r1.x, l2.x\nadd r1.x, r1.x_abs, l0.x\nmax r1.x, r1.x, l0.x\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r1.x",
+       "IrUInt2F IrUavStore"},
+      // It may be a denormal, which arithmetic flushes.
+      {"mul_ieee r1.x, r0.x, l2.x\nuav_raw_store_id(0) mem0.x, r0.x, r1.x", "IrMulIEEE IrUavStore"},
+      // A square is never below 0; twice a sum without sign is one operation.
+      {"mul_ieee r1.x, r0.x, r0.x\nlt r2.x, r1.x, l2.z\nif_logicalnz r2.x\nmov r0.x, r0.y\nendif\nmul_ieee r3.x, r1.x, l2.y\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r3.x",
+       "IrMulIEEE IrUavStore"},
   };
   for (const auto& test : kCases) {
     OldIr ir(4);
     ir.SetLevel(2);
     ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_literal l0, 0, 1, 2, 16\n"
-              "dcl_literal l1, 4, 0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
+              "dcl_literal l1, 4, 0, 0, 0\ndcl_literal l2, 1.0, 2.0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
     for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
     std::string left;
     for (const Block* block : ir.cfg->blocks)

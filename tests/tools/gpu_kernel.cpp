@@ -254,6 +254,7 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
   }
   for (uint32_t w = 0; w < waves; ++w) {
     sctest::Executor::Wave& wave = executor.waves[w];
+    wave.mode = output_.FloatMode | output_.clampMode << 8 | output_.IeeeMode << 9;
     for (const UserDataElement& element : elements_) {
       const std::vector<uint32_t> data = userData(element);
       for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
