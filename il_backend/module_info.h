@@ -104,6 +104,8 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   // count from the data's beginning, and each access adds where that is.
   bool hasRelativeConstants = false;
 
+  std::set<uint32_t> usedMacros;   // whose definitions the text brings along
+
   uint32_t moduleBufferCount = 0;  // hardware constant buffers that the module's constants fill
   uint32_t constPoolSize = 0;      // bytes of constant pools at the start of the module's data
   uint32_t printfBase = 0;         // number of the next function's first format

@@ -17,6 +17,7 @@
 #include "il_backend/printer/constant_data.h"
 #include "il_backend/printer/instruction_text.h"
 #include "il_backend/printer/kernel_text.h"
+#include "il_backend/target/macros.h"
 
 using namespace llvm;
 
@@ -51,6 +52,7 @@ class ZORILAsmPrinter final : public AsmPrinter {
     const_cast<std::map<unsigned, MCDwarfLineTable>&>(OutContext.getMCDwarfLineTables()).clear();
     std::string text = ";DEBUGEND\n";
     raw_string_ostream out(text);
+    for (const uint32_t macro : ZORILModuleInfo::of(*MMI).usedMacros) writeMacroDefinition(macro, out);
     writeConstantData(ZORILModuleInfo::of(*MMI), module.getDataLayout(), out);
     out << "\nend\n";
     OutStreamer->emitRawText(out.str());

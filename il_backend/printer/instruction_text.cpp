@@ -5,6 +5,8 @@
 #include <llvm/IR/Function.h>
 #include <llvm/Support/raw_ostream.h>
 
+#include "il_backend/target/macros.h"
+
 using namespace llvm;
 
 #define MCInst MachineInstr  // the generated printer works on machine instructions
@@ -111,6 +113,10 @@ void ZORILInstPrinter::printNumber(const MachineInstr* instruction, unsigned ind
 
 void ZORILInstPrinter::printCall(const MachineInstr& call, raw_ostream& out) {
   const StringRef callee = call.getOperand(0).getGlobal()->getName();
+  if (const int macro = macroNumber(callee); macro >= 0 && call.getOperand(0).getGlobal()->isDeclaration()) {
+    (info.subtarget.has(Capability::OwnMacros) ? info.moduleInfo.usedMacros : info.usedIntrinsicIds).insert(macro);
+    return writeMacroCall(macro, out);
+  }
   const bool isKernel = isKernelOrStubName(callee);
   const StringRef name = isKernel ? kernelBaseName(callee) : callee;
   const unsigned id = info.moduleInfo.getFunctionId(name);

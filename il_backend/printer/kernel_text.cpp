@@ -385,6 +385,11 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
     for (const uint32_t called : info.calledFunctionIds) out << ':' << called;
     out << '\n';
   }
+  if (!isWrapper && !info.usedIntrinsicIds.empty()) {
+    out << ";intrinsic:" << info.usedIntrinsicIds.size();
+    for (const uint32_t macro : info.usedIntrinsicIds) out << ':' << macro;
+    out << '\n';
+  }
   if (isWrapper) {
     for (const auto& [samplerName, sampler] : info.samplers) {
       const bool isKnown = sampler.value != -1;

@@ -9,6 +9,7 @@
 
 #include "il_backend/function_info.h"
 #include "il_backend/selection/lowering.h"
+#include "il_backend/target/macros.h"
 
 using namespace llvm;
 
@@ -178,7 +179,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
                            ? Twine("GPUs have no function ") + cast<ExternalSymbolSDNode>(call.Callee)->getSymbol()
                            : Twine("GPUs can't call a function through a pointer."),
                        /*gen_crash_diag=*/false);
-  if (callee->getGlobal()->isDeclaration())
+  if (callee->getGlobal()->isDeclaration() && macroNumber(callee->getGlobal()->getName()) < 0)
     report_fatal_error(callee->getGlobal()->getName() + " is called but not defined.", /*gen_crash_diag=*/false);
 
   SmallVector<CCValAssign, 16> places;

@@ -1,0 +1,35 @@
+#include "il_backend/target/macros.h"
+
+#include <algorithm>
+#include <iterator>
+
+using namespace llvm;
+
+namespace {
+struct Macro {
+  StringRef name;
+  const char* body;
+};
+const Macro kMacros[] = {
+#define ZORIL_MACRO(...) {__VA_ARGS__},
+#include "il_backend/target/macros.def"
+#undef ZORIL_MACRO
+};
+}  // namespace
+
+int llvm::macroNumber(StringRef name) {
+  const auto* found = std::find_if(std::begin(kMacros), std::end(kMacros), [&](const Macro& m) { return m.name == name; });
+  return found == std::end(kMacros) ? -1 : found - kMacros;
+}
+
+// The registers are those that a call of an ordinary function would use.
+void llvm::writeMacroCall(unsigned number, raw_ostream& out) {
+  const StringRef name = kMacros[number].name;
+  const bool isWhole = name.contains("v4"), isHalf = name.contains("v2") || name.contains("64");
+  out << "\tmcall(" << number << ")("
+      << (isWhole ? "r1),(r1, r2" : isHalf ? "r1.xy__),(r1.xy00, r1.zw00" : "r1.x),(r1.x, r1.y") << ") ;" << name;
+}
+
+void llvm::writeMacroDefinition(unsigned number, raw_ostream& out) {
+  out << "mdef(" << number << ")_out(1)_in(2)\nmov r0, in0\nmov r1, in1\n" << kMacros[number].body << "mov out0, r0\nmend\n";
+}
