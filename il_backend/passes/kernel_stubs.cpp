@@ -34,7 +34,7 @@ void createStub(Function& kernel) {
     Type* pointee = pointer && !pointer->getAddressSpace() ? pointer->getNonOpaquePointerElementType() : nullptr;
     if (pointee && pointee->isSized()) {
       AllocaInst* place = builder.CreateAlloca(pointee);
-      place->setAlignment(Align(16));
+      place->setAlignment(std::max(Align(16), kernel.getParent()->getDataLayout().getABITypeAlign(pointee)));
       arguments.push_back(place);
     } else {
       arguments.push_back(Constant::getNullValue(a.getType()));
@@ -52,7 +52,14 @@ bool ZORILCreateKernelStub::runOnModule(Module& module) {
     if (!function.isDeclaration() && isKernelOrStubName(function.getName()) && !isStubName(function.getName()))
       kernels.push_back(&function);
   for (Function* kernel : kernels) createStub(*kernel);
-  return !kernels.empty();
+
+  // Functions are told apart by their names; those without get the numbers that they will have in the text.
+  unsigned number = 1024;
+  for (Function& function : module) {
+    if (!function.hasName()) function.setName("unknown_" + Twine(number));
+    ++number;
+  }
+  return true;
 }
 
 class ZORILReadModule final : public ModulePass {
