@@ -51,3 +51,6 @@ CONST void* __zor_get_builtin_fptr(int function) { return function == 0 ? ___zor
 FENCE(mem_fence, __ATOMIC_ACQ_REL)
 FENCE(read_mem_fence, __ATOMIC_ACQUIRE)
 FENCE(write_mem_fence, __ATOMIC_RELEASE)
+
+// Stops in the debugger.
+void debug_break(void) { __builtin_debugtrap(); }
