@@ -94,7 +94,7 @@ void scan_mult_operator(operand& op, uint32_t) {
   if (scan.build_vector_operation()) return;
   auto check = scan.op == tok_percent ? require_integral_operand : require_arithmetic_operand;
   if (!check(scan.left) || !check(scan.right)) return scan.fail();
-  warn_of_zero_divisor(scan.op, scan.left, scan.right);
+  if (scan.op != tok_star) warn_of_zero_divisor(scan.op, scan.left, scan.right);
   scan.build_arithmetic();
 }
 

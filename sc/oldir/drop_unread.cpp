@@ -44,7 +44,8 @@ class Liveness {
   static bool IsDivisible(const IRInst* inst) {
     const OpcodeInfo* info = inst->opInfo;
     if (!inst->IsValueInst()) return false;
-    if (inst->opcode() == IrPhi || inst->opcode() == IrCalleeDef || info->isMove() || inst->opcode() == IrCbLoad) return true;
+    const uint32_t opcode = inst->opcode();
+    if (opcode == IrPhi || opcode == IrCalleeDef || opcode == IrCbLoad || opcode == IrScratchLoad || info->isMove()) return true;
     return info->isAlu() && !info->isLds() && (info->hwClass() == 0 || info->hwClass() == 5) &&
            info->machineOpcode() != op::Absent;
   }

@@ -750,25 +750,52 @@ class Simplifier {
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c) && ResultKinds(inst, c) & ~(Zero | Denormal | Part | One)) inst->resultFlags |= IrResultClamp;
   }
-  // An element of a private array that was stored before, with no other store in between that could have changed it.
+  // An element of a private array that was stored before, with no other store in between that could have changed it. Parts
+  // that came by several stores are moved one after the other:
+  //
+  //     store x0[1].x = %3        %8.x = IrMovFloat %3
+  //     store x0[1].y = %4   ──▶  %7.y = IrMovFloat %4, prev %8
+  //     %7.xy = load x0[1]
   void ForwardStoredValue(IRInst* load) {
     uint32_t element, other;
     if (!Known(load, 2, 0, &element) || load->HasPrevValueOperand()) return;
-    const uint32_t wanted = WrittenFlags(load->GetDstMask());
+    struct Part {
+      const IRInst* store;
+      uint32_t channels;
+    } parts[4];
+    uint32_t count = 0, wanted = WrittenFlags(load->GetDstMask());
     const IRInst* store = load->GetParm(1);
-    for (uint32_t steps = 0; steps < kMostStores && store->opcode() == IrScratchStore; ++steps) {
-      if (!store->GetSrcLiteral(2, 0, &other)) return;
-      const uint32_t written = WrittenFlags(store->GetDstMask());
-      if (other == element && wanted & written) {
-        if (wanted & ~written) return;
-        IRInstOperand value = *store->GetOperand(1);
-        value.parm = Current(value.parm);
-        value.swizzle = SwizzleSelect(value.swizzle, wanted);
-        Become(load, IrMovFloat, &value, 1);
-        std::fill(load->opData, load->opData + 11, 0);
-        return ReadThrough(load, 1);
+    for (uint32_t steps = 0; wanted; ++steps) {
+      if (steps == kMostStores || store->opcode() != IrScratchStore || !store->GetSrcLiteral(2, 0, &other)) return;
+      if (const uint32_t channels = wanted & WrittenFlags(store->GetDstMask()); channels && other == element) {
+        parts[count++] = {store, channels};
+        wanted &= ~channels;
       }
       store = store->GetParm(store->srcCount);
+    }
+    IRInst* previous = nullptr;
+    for (uint32_t above = 0; count--;) {               // channels that are there
+      const uint32_t channels = parts[count].channels;
+      IRInst* move = count ? cfg_->NewInst(IrMovFloat) : load;
+      IRInstOperand value = *parts[count].store->GetOperand(1);
+      value.parm = Current(value.parm);
+      value.swizzle = SwizzleSelect(value.swizzle, channels);
+      if (count) {
+        move->SetOperandRegNumType(0, move->id, regtype::R);
+        move->operand(1) = value;
+        load->block->InsertBefore(load, move);
+      } else {
+        Become(load, IrMovFloat, &value, 1);
+        std::fill(load->opData, load->opData + 11, 0);
+      }
+      move->SetDstMask(MaskFromFlags(channels));
+      if (previous) {
+        move->SetPrevValueReg(previous);
+        move->SetSrcSwizzle(move->srcCount, SwizzleSelect(kIdentitySwizzle, above));
+      }
+      ReadThrough(move, 1);
+      previous = move;
+      above |= channels;
     }
   }
 

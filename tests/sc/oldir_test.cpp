@@ -197,6 +197,9 @@ TEST(OldIrSimplify, Rules) {
        "IrLshlInt IrAddInt IrUavStore"},
       // Private arrays with known indices are registers.
       {"mov x0[1], r0\nmov x0[2], l1\nmov r1, x0[1]\nuav_raw_store_id(0) mem0.x, r0.x, r1.x", "IrUavStore"},
+      // … also when each channel comes from a store of its own.
+      {"mov x0[1].x___, r0.y\nmov x0[2].x___, r0.z\nmov x0[1]._y__, r0.x\nmov r1.xy__, x0[1]\niadd r1.x, r1.x, r1.y\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r1.x", "IrAddInt IrUavStore"},
       // Powers of two.
       {"umod r1.x, r0.x, l0.w\nudiv r2.x, r0.x, l0.w\nimul r2.x, r2.x, l1.x\niadd r1.x, r1.x, r2.x\n"
        "uav_raw_store_id(0) mem0.x, r0.x, r1.x",
