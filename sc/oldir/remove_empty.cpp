@@ -1,4 +1,7 @@
-// Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took.
+// Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took. An if that has
+// only an else part is turned round: lanes that run neither part then skip it at once.
+#include <utility>
+
 #include "sc/oldir/passes.h"
 
 namespace sc {
@@ -12,6 +15,15 @@ bool IsEmptyPart(const Block* block, const Block* footer) {
   return true;
 }
 
+// The layout stays in order: the new then part comes first.
+void SwapParts(IfHeader* header) {
+  Block *first = header->thenBlock, *second = header->elseBlock, *last = PrevInList(second);
+  first->MoveRangeAfter(last, PrevInList(static_cast<Block*>(header->footer)));
+  std::swap(header->thenBlock, header->elseBlock);
+  std::swap(header->succs[0], header->succs[1]);
+  header->condition->SetCompareCode(13 - header->condition->GetCompareCode());
+}
+
 }  // namespace
 
 void RemoveEmptyConstructs(Compiler* compiler) {
@@ -23,7 +35,11 @@ void RemoveEmptyConstructs(Compiler* compiler) {
   while (!headers.empty()) {                         // inner ones first
     IfHeader* header = headers.PopBack();
     IfFooter* footer = header->footer;
-    if (!IsEmptyPart(header->thenBlock, footer) || !IsEmptyPart(header->elseBlock, footer)) continue;
+    if (!IsEmptyPart(header->thenBlock, footer)) continue;
+    if (!IsEmptyPart(header->elseBlock, footer)) {
+      if (compiler->IsSwitchOn(Switch::FlipEmptyIfs) && (header->condition->GetCompareCode() | 1) == 7) SwapParts(header);
+      continue;
+    }
     if (footer->GetFirstInst() && footer->GetFirstInst()->opcode() == IrPhi) continue;
     // The else part goes; the then part is what lies between two plain blocks.
     Block* block = header->elseBlock;

@@ -247,6 +247,23 @@ TEST(OldIrSimplify, Rules) {
   }
 }
 
+// An else part alone becomes the then part.
+TEST(OldIrSimplify, IfsWithoutThenPartTurnRound) {
+  OldIr ir(4);
+  ir.SetLevel(2);
+  ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\nif_logicalnz cb0[0].x\nelse\n"
+            "uav_raw_store_id(0) mem0, l0.x, cb0[0]\nendif\nendmain\nend\n");
+  for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
+  EXPECT_EQ("", VerifyOldIr(ir.cfg));
+  for (Block* block : ir.cfg->blocks) {
+    const IfHeader* header = block->As<IfHeader>();
+    if (!header) continue;
+    EXPECT_EQ(6u, header->condition->GetCompareCode());
+    EXPECT_FALSE(header->thenBlock->insts.IsEmpty());
+    EXPECT_TRUE(header->elseBlock->insts.IsEmpty());
+  }
+}
+
 TEST(OldIrSimplify, HalvesGoInPairs) {
   for (uint32_t family = 1; family <= 7; ++family) {
     OldIr ir(family);
