@@ -31,8 +31,9 @@ bool ZORILPrivateArrays::runOnFunction(Function& function) {
     if (auto* array = dyn_cast<AllocaInst>(&instruction); array && !array->isStaticAlloca()) arrays.push_back(array);
   for (AllocaInst* array : arrays) {
     if (!isa<ConstantInt>(array->getArraySize()) || runsAgain(*array))
-      report_fatal_error("The size of a private array in " + function.getName() + " isn't known before the program runs.",
-                         /*gen_crash_diag=*/false);
+      report_fatal_error(
+          "The size of a private array in " + function.getName() + " isn't known before the program runs.",
+          /*gen_crash_diag=*/false);
     array->moveBefore(&*function.getEntryBlock().getFirstInsertionPt());
   }
   return !arrays.empty();

@@ -1,5 +1,5 @@
-// Vectors of bytes and shorts. In registers each lane has 32 bits, in memory and in casts to other types they lie side by
-// side:
+// Vectors of bytes and shorts. In registers each lane has 32 bits, in memory and in casts to other types they lie side
+// by side:
 //
 //     load <4 x i8>     ->    one word, from which four lanes are taken
 //

@@ -217,9 +217,9 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand, {ISD::TRUNCATE}, {MVT::v2i32, MVT::v4i32});
 
   // Floats.
-  set(Legal, {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FMINNUM, ISD::FMAXNUM}, kFloats);
-  set(Legal, {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FMINNUM, ISD::FMAXNUM},
-      {MVT::f64});
+  set(Legal,
+      {ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT, ISD::FROUNDEVEN, ISD::FMINNUM, ISD::FMAXNUM},
+      {MVT::f32, MVT::v2f32, MVT::v4f32, MVT::f64});
   set(Legal, {ISD::ConstantFP}, {MVT::f32, MVT::f64});
   set(Legal, {ISD::FMAD}, kFloats);
   set(Custom, {ISD::FDIV}, kFloats);
@@ -228,7 +228,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand,
       {ISD::FADD, ISD::FSUB, ISD::FMUL, ISD::FDIV, ISD::FREM, ISD::FNEG, ISD::FABS, ISD::FMA, ISD::FSQRT, ISD::VSELECT, ISD::FP_EXTEND,
        ISD::FP_ROUND, ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FCEIL, ISD::FFLOOR, ISD::FTRUNC, ISD::FNEARBYINT, ISD::FRINT,
-       ISD::FMINNUM, ISD::FMAXNUM},
+       ISD::FROUNDEVEN, ISD::FMINNUM, ISD::FMAXNUM},
       {MVT::v2f64});
   set(Expand, {ISD::FP_ROUND}, {MVT::v2f32, MVT::v4f32});
   set(Custom, {ISD::SINT_TO_FP, ISD::UINT_TO_FP, ISD::FP_TO_SINT, ISD::FP_TO_UINT}, {MVT::v2i32});

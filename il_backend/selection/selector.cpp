@@ -65,6 +65,7 @@ constexpr Operation kOperations[] = {
     {ISD::FTRUNC, "ROUND_ZERO"},
     {ISD::FNEARBYINT, "ROUND_NEAREST"},
     {ISD::FRINT, "ROUND_NEAREST"},
+    {ISD::FROUNDEVEN, "ROUND_NEAREST"},
     {ISD::SINT_TO_FP, "ITOF"},
     {ISD::UINT_TO_FP, "UTOF"},
     {ISD::FP_TO_SINT, "FTOI"},
@@ -253,8 +254,8 @@ bool Selector::selectBitChoice(SDNode* node) {
   const auto bitsOf = [&](SDValue side) -> uint32_t {
     if (side.getOpcode() != ISD::AND && side.getOpcode() != ISD::SHL && side.getOpcode() != ISD::SRL) return 0;
     const auto constant = constantOf(side.getOperand(1));
-    if (!constant) return 0;
-    return side.getOpcode() == ISD::AND ? *constant : side.getOpcode() == ISD::SHL ? ~0u << *constant % 32 : ~0u >> *constant % 32;
+    if (!constant || side.getOpcode() == ISD::AND) return constant.value_or(0);
+    return side.getOpcode() == ISD::SHL ? ~0u << *constant % 32 : ~0u >> *constant % 32;
   };
   const uint32_t bits[] = {bitsOf(sides[0]), bitsOf(sides[1])};
   for (const unsigned i : {0, 1}) {
@@ -268,7 +269,8 @@ bool Selector::selectBitChoice(SDNode* node) {
     for (const unsigned k : {0, 1})
       for (const unsigned j : {0, 1}) {
         const SDValue mask = side.getOperand(k), inverse = other.getOperand(j);
-        if (inverse.getOpcode() == ISD::XOR && inverse.getOperand(0) == mask && constantOf(inverse.getOperand(1)) == ~0u)
+        if (inverse.getOpcode() != ISD::XOR || inverse.getOperand(0) != mask) continue;
+        if (constantOf(inverse.getOperand(1)) == ~0u)
           return select(mask, side.getOperand(1 - k), other.getOperand(1 - j));
       }
   }
@@ -292,7 +294,8 @@ bool Selector::selectBitField(SDNode* node) {
 // One byte of a word becomes a float.
 bool Selector::selectByteConversion(SDNode* node) {
   SDValue byte = node->getOperand(0);
-  if (OptLevel == CodeGenOpt::None || node->getValueType(0) != MVT::f32 || byte.getValueType() != MVT::i32) return false;
+  if (OptLevel == CodeGenOpt::None) return false;
+  if (node->getValueType(0) != MVT::f32 || byte.getValueType() != MVT::i32) return false;
   const bool isMasked = byte.getOpcode() == ISD::AND && constantOf(byte.getOperand(1)) == 255u;
   if (isMasked) byte = byte.getOperand(0);
   unsigned offset = 0;

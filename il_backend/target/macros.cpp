@@ -1,8 +1,5 @@
 #include "il_backend/target/macros.h"
 
-#include <algorithm>
-#include <iterator>
-
 using namespace llvm;
 
 namespace {
@@ -18,8 +15,9 @@ const Macro kMacros[] = {
 }  // namespace
 
 int llvm::macroNumber(StringRef name) {
-  const auto* found = std::find_if(std::begin(kMacros), std::end(kMacros), [&](const Macro& m) { return m.name == name; });
-  return found == std::end(kMacros) ? -1 : found - kMacros;
+  for (const Macro& macro : kMacros)
+    if (macro.name == name) return &macro - kMacros;
+  return -1;
 }
 
 // The registers are those that a call of an ordinary function would use.
@@ -31,5 +29,6 @@ void llvm::writeMacroCall(unsigned number, raw_ostream& out) {
 }
 
 void llvm::writeMacroDefinition(unsigned number, raw_ostream& out) {
-  out << "mdef(" << number << ")_out(1)_in(2)\nmov r0, in0\nmov r1, in1\n" << kMacros[number].body << "mov out0, r0\nmend\n";
+  out << "mdef(" << number << ")_out(1)_in(2)\nmov r0, in0\nmov r1, in1\n"
+      << kMacros[number].body << "mov out0, r0\nmend\n";
 }

@@ -1,5 +1,5 @@
-// Macros of the IL with a name: a call of a function of that name, which the program only declares, becomes a call of the
-// macro. Its definition comes with the text, or, without the feature "macrodb", from whoever reads it.
+// Macros of the IL with a name: a call of a function of that name, which the program only declares, becomes a call of
+// the macro. Its definition comes with the text, or, without the feature "macrodb", from whoever reads it.
 #pragma once
 
 #include <llvm/ADT/StringRef.h>
