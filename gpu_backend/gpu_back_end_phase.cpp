@@ -136,7 +136,7 @@ bool GpuBackEndPhase::assembleKernel(const std::string& ilText, const std::strin
 }
 
 bool GpuBackEndPhase::compileIlBinary(const IlTokens& il, const std::string& kernel, ScDriver& driver) {
-  if (!driver.compile(il)) return fail("Error compiling program for " + kernel + ".\n");
+  if (!driver.compile(il)) return fail(driver.problem + "Error compiling program for " + kernel + ".\n");
   if (options->values.dumpFlags & DUMP_ISA) dump(DUMP_ISA, "_" + kernel + ".isa", driver.isaText());
   if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
   if (!storeSymbol(VTC_SYM_ISA_BINARY, kernel, driver.isaBinary()))

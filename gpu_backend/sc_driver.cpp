@@ -213,7 +213,9 @@ bool ScDriver::compile(const IlTokens& il) {
   releaseResults();
   source.il = il.data();
   source.ilSize = 4 * il.size();
-  return sc.SCCompile(handle, &source, &output) == SCErrorNone;
+  const uint32_t error = sc.SCCompile(handle, &source, &output);
+  problem = error && sc.SCGetErrorString ? sc.SCGetErrorString(error) + std::string("\n") : "";
+  return error == SCErrorNone;
 }
 
 // ---- Results

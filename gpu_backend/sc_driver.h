@@ -33,6 +33,7 @@ class ScDriver {
   bool ilBinaryToText(const IlTokens& il, std::string& text);
   bool expandMacros(IlTokens& il);
   virtual bool compile(const IlTokens& il);
+  std::string problem;  // of the last compile, a line; empty: none is known
 
   virtual std::string isaText();
   std::string isaBinary() const;

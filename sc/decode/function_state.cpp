@@ -91,7 +91,7 @@ void ILFunctionState::Scan() {
         marks_[switches.PopBack()].end = open.PopBack();
         break;
 
-      case IL_mcall: compiler_->FatalError(SCFatalMacroCall, controlOf(token));
+      case IL_mdef: case IL_mcall: compiler_->FatalError(SCFatalMacroCall, controlOf(token));
       case IL_call: case IL_callnz: case IL_call_logicalz: case IL_call_logicalnz:
         if (functions_[function].end.at) break;          // behind the main program's end
         calls_.PushBack({label, functions_[function].calls});
@@ -112,6 +112,7 @@ void ILFunctionState::Scan() {
         addMark(cursor);
         function = functionMark = 0;
         break;
+      case IL_mend: fail(); break;
       case IL_endmain: if (!function) endFunction(); break;
       case IL_end: atEnd = true; continue;
       case IL_dcl_arena_uav: arenas_.set(controlOf(token) % arenas_.size()); break;

@@ -270,6 +270,7 @@ struct SC_SRCSHADER {
 
   // The shader type of the program's version token: an SCStage, or SCStageCount for any other value.
   static uint32_t GetShaderStage(const SC_SRCSHADER* input) {
+    if (input->ilSize < 8) return SCStageCount;
     uint32_t type = (input->il.ptr[1] >> 16) & 0xFF;
     return type < SCStageCount ? type : SCStageCount;
   }

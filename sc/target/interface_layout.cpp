@@ -77,8 +77,19 @@ void SCInterface::Import(const UserDataElement& element) {
   const ElementClass known = ClassOf(element.dataClass);
   if (known.kind == SCElementKind::Count || !element.count()) return;
   constexpr uint32_t kFloatConstant = 6, kConstantResource = 43;
-  if (known.code == kFloatConstant || known.code == kConstantResource)
-    compiler->MissingStep("constants in user data");
+  if (known.code == kConstantResource) compiler->MissingStep("constants of resources in user data");
+  if (known.code == kFloatConstant) {
+    const uint32_t buffer = element.id >> 20, first = element.id & 0xFFFFF;
+    for (uint32_t i = 0; i < element.count(); ++i) {
+      SCInterfaceOffsetDescriptor* constant = GetOrCreateOffsetDescriptor(known.kind, buffer, first + i);
+      constant->elementCode = known.code;
+      constant->typed = constant->laidOut = true;
+      constant->size = 1;
+      constant->location = element.start + i;
+      constant->parent = element.table();
+    }
+    return;
+  }
   const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
   const uint32_t id = element.id & 0xFFFFFF;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
@@ -197,7 +208,10 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     define(kind, 0);
-    for (SCInterfaceIdDescriptor* id : kind->ids) define(id, id->key);
+    for (SCInterfaceIdDescriptor* id : kind->ids) {
+      define(id, id->key);
+      for (SCInterfaceOffsetDescriptor* constant : id->offsets) define(constant, id->key << 20 | constant->key);
+    }
   }
   return end;
 }
@@ -244,6 +258,11 @@ SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBl
   }
   block->Append(value);
   return value;
+}
+
+SCInst* SCInterface::LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block) {
+  const SCInterfaceOffsetDescriptor* constant = GetOffsetDescriptor(SCElementKind::ConstBuffer, buffer, dword);
+  return constant ? LoadValue(constant, block) : nullptr;
 }
 
 SCInst* SCInterface::LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block) {

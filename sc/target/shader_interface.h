@@ -50,7 +50,7 @@ class SCInterfaceBase {
 
 class SCInterfaceIdDescriptor;
 
-// One constant of a buffer, read as an immediate.
+// One constant of a buffer that lies in user data itself.
 class SCInterfaceOffsetDescriptor : public SCInterfaceBase {
  public:
   SCInterfaceOffsetDescriptor(SCInterfaceIdDescriptor* owner, uint32_t offset) : SCInterfaceBase(offset), id(owner) {
@@ -109,6 +109,7 @@ class SCInterface {
   // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
   SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
   SCInst* LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block);   // a scalar index
+  SCInst* LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block);   // null: it lies in the buffer only
   SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block);   // of the driver's own table: four dwords from there on
 
   Compiler* compiler;

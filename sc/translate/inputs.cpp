@@ -34,6 +34,45 @@ IRTranslator::Element IRTranslator::UserDataOf(const IRInst* inst) const {
   return {SCElementKind::BoolConst, number - IRCFG::kBoolConstants};
 }
 
+// Constants that the program defines itself are noted for the client, as far as it has room for them.
+void IRTranslator::RecordConstants(IRInst* inst) {
+  enum Kind { kFloat, kInteger, kBoolean };
+  Kind kind;
+  switch (inst->DstType()) {
+    case regtype::C: case regtype::K: kind = kFloat; break;
+    case regtype::I: case regtype::KI: kind = kInteger; break;
+    case regtype::B: kind = kBoolean; break;
+    default: return;
+  }
+  const bool inCode = inst->DstType() == regtype::K || inst->DstType() == regtype::KI;
+  const uint32_t number = inst->dst().regNum;
+  SCShaderOutput* output = compiler->GetStageOutputRecord();
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->TestChannelBit(c)) continue;
+    uint32_t value = inst->GetLiteral(c).value;
+    if (kind == kBoolean) value = value == 1;
+    uint32_t& count = inCode ? output->internalConstCount[kind] : output->definedConstCount[kind];
+    if (inCode) {
+      if (count >= output->internalConstCapacity[kind]) return;
+      SCInternalConst& entry = output->internalConsts[kind].ptr[count++];
+      entry.index = number;
+      entry.component = c;
+      entry.sourceKind = kind == kFloat;
+      entry.words6[0] = value;
+      continue;
+    }
+    SCDefinedConst* const table = output->definedConsts[kind];
+    if (!table) return;
+    uint32_t row = 0;
+    while (row < count && table[row].index != number) ++row;
+    if (row == count) {
+      if (count >= output->definedConstCapacity[kind]) return;
+      table[count++].index = number;
+    }
+    table[row].values[c] = value;
+  }
+}
+
 // Every element of user data that the code will load.
 void IRTranslator::FindNeeds() {
   for (Block* old : ir->blocks)

@@ -48,6 +48,20 @@ uint32_t OfImage(uint32_t opcode, uint32_t flags) {
 
 // ---- Constant buffers
 
+// A client may put single constants into user data.
+bool IRTranslator::ConstantFromRegisters(IRInst* inst, uint32_t buffer) {
+  uint32_t row;
+  if (!inst->GetSrcLiteral(2, 0, &row)) return false;
+  auto isThere = [&](uint32_t c) {
+    return !inst->WritesChannel(c) || interface->GetOffsetDescriptor(SCElementKind::ConstBuffer, buffer, 4 * row + c);
+  };
+  for (uint32_t c = 0; c < 4; ++c)
+    if (!isThere(c)) return false;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, interface->LoadConstant(buffer, 4 * row + c, block)->GetDst());
+  return true;
+}
+
 void IRTranslator::ConstantLoad(IRInst* inst) {
   const bool isNamed = IsConstBuffer(inst->GetParm(1));
   if (isNamed && DescriptorLoad(inst)) return;
@@ -56,6 +70,7 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
   uint32_t row, buffer;
   if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum);
+  if (isNamed && ConstantFromRegisters(inst, buffer)) return;
   SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
                            : interface->LoadIndexed(SCElementKind::ConstBuffer, ScalarSource(inst, 1, 0), 4, block);

@@ -18,7 +18,7 @@ struct Row {
 };
 // All others: by the kind of opcode.
 constexpr Row kRows[] = {
-    {IrLoadConst, IrLoadConst, &T::Ignore},  // literals are read where they are used
+    {IrLoadConst, IrLoadConst, &T::RecordConstants},  // literals are read where they are used
     {IrLoadTemp, IrLoadTemp, &T::Input},
     {IrUndefined, IrUndefined, &T::Ignore},
     {IrPhi, IrPhi, &T::Phi},
@@ -108,6 +108,7 @@ IRTranslator::IRTranslator(Compiler* c)
 
 void IRTranslator::Run() {
   if (compiler->stage() != SCStageCS) compiler->MissingStep("translation of graphics stages");
+  for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   MakeBlocks();
   MakeEdges();
   if (!ir->subroutines.empty()) FindCalls();

@@ -71,6 +71,7 @@ class IRTranslator {
 
   // ---- By opcode (the table is in translator.cpp)
   void Ignore(IRInst*) {}
+  void RecordConstants(IRInst* inst);
   void Arithmetic(IRInst* inst);
   void Bytes(IRInst* inst);
   void Wide(IRInst* inst);
@@ -146,6 +147,7 @@ class IRTranslator {
   SCOperand* UndefinedValue();
 
   // ---- memory.cpp
+  bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);

@@ -3,8 +3,11 @@
 
 #include "sc/compile_il.h"
 #include "sc/decode/instruction.h"
+#include "sc/driver/pipeline.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
+#include "sc/oldir/verify.h"
+#include "sc/random_il.h"
 #include "sc/table_client.h"
 
 using namespace sctest;
@@ -93,12 +96,13 @@ TEST(BadPrograms, MemoryRunsOut) {
 }
 
 TEST(BadPrograms, DamagedWords) {
-  const std::vector<uint32_t> words = Words();
+  std::vector<std::vector<uint32_t>> programs = {Words()};
+  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
   std::mt19937 random(5);
   const uint32_t count = getenv("N") ? atoi(getenv("N")) : 3000;
   uint32_t compiled = 0;
   for (uint32_t i = 0; i < count; ++i) {
-    std::vector<uint32_t> damaged = words;
+    std::vector<uint32_t> damaged = programs[random() % 2 ? 0 : random() % programs.size()];
     for (uint32_t k = 1 + random() % 2; k; --k) {
       uint32_t& word = damaged[2 + random() % (damaged.size() - 2)];
       switch (random() % 4) {
@@ -117,14 +121,98 @@ TEST(BadPrograms, DamagedWords) {
   EXPECT_GT(compiled, count / 10);
 }
 
+// Old IR that no IL gives, but that is well-formed: other opcodes, sources, channels, literals, resources.
+std::mt19937 oldIrRandom;
+void ChangeOldIr(sc::Compiler* compiler) {
+  using namespace sc;
+  IRCFG* cfg = compiler->oldIr;
+  std::vector<IRInst*> insts;
+  for (Block* block : cfg->blocks)
+    for (IRInst* inst : block->insts) insts.push_back(inst);
+  const auto any = [&](uint32_t count) { return uint32_t(oldIrRandom() % count); };
+  const auto isPlain = [](const IRInst* inst) {
+    return inst->opInfo->isAlu() && inst->WritesDst() && inst->DstType() == regtype::R && !inst->HasPrevValueOperand();
+  };
+  for (uint32_t left = 1 + any(4); left; --left) {
+    IRInst* inst = insts[any(insts.size())];
+    const uint32_t source = inst->srcCount ? 1 + any(inst->srcCount) : 0;
+    switch (any(5)) {
+      case 0:
+        if (source) inst->SetSrcSwizzle(source, WithChannel(inst->GetOperand(source)->swizzle, any(4), any(4)));
+        break;
+      case 1: {
+        IRInst *const old = source ? inst->GetParm(source) : nullptr, *const other = insts[any(insts.size())];
+        if (!old || !isPlain(old) || !isPlain(other)) break;
+        inst->SetParm(source, other);
+        if (!VerifyOldIr(cfg).empty()) inst->SetParm(source, old);
+        break;
+      }
+      case 2:
+        if (inst->IsLiteralDefinition()) inst->SetLiteral(any(4), {IRLiteral::Integer, uint32_t(oldIrRandom())});
+        break;
+      case 3:
+        if (inst->IsUavOp() || inst->opInfo->isTextureUnit() || inst->opInfo->isLds())
+          inst->opData[any(4)] = any(2) ? any(2000) : oldIrRandom();
+        break;
+      case 4: {
+        const uint32_t opcode = any(kIrOpcodeCount);
+        const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
+        if (isPlain(inst) && info->row && info->isAlu() && !info->isKill() && !info->isExport() &&
+            int32_t(info->NumSrcOperands(inst)) == inst->srcCount)
+          inst->ChangeOpcode(opcode);
+        break;
+      }
+    }
+  }
+  if (!VerifyOldIr(cfg).empty()) compiler->FatalError(SCFatalProgram);
+}
+
+TEST(BadPrograms, ChangedOldIr) {
+  std::vector<std::vector<uint32_t>> programs = {Words()};
+  for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
+  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 1000;
+  uint32_t compiled = 0;
+  for (const char* place : {"drop what nobody reads", "translate"}) {
+    std::vector<sc::PipelineStep> steps;
+    for (const sc::PipelineStep* step = sc::kPipeline; step->name; ++step) {
+      if (!strcmp(step->name, place)) steps.push_back({"change the old IR", [](sc::Compiler*) { return true; }, false, ChangeOldIr});
+      steps.push_back(*step);
+    }
+    steps.push_back({});
+    for (uint32_t i = first; i < first + count; ++i) {
+      oldIrRandom.seed(i);
+      IlCompile compile;
+      compile.pipeline = steps.data();
+      if (getenv("SHOW")) fprintf(stderr, "%s %u\n", place, i);
+      const uint32_t error = compile.Run(1 + i % 7, programs[i / 7 % programs.size()], i % 2 * 2);
+      compiled += !error;
+      EXPECT_NE(sc::SCFatalInternal, error) << place << " " << i << ", " << compile.step << ": " << compile.client.printed;
+      EXPECT_EQ(0, compile.client.live) << i;
+    }
+  }
+  EXPECT_GT(compiled, count);
+}
+
+// Wherever a program ends, it ends in an error or compiles.
+TEST(BadPrograms, CutPrograms) {
+  const std::vector<uint32_t> words = Words();
+  for (uint32_t size = 0; size < words.size(); ++size) {
+    // A copy of its own, so that a read behind it is found.
+    const std::vector<uint32_t> cut(words.begin(), words.begin() + size);
+    IlCompile compile;
+    const uint32_t error = compile.Run(4, cut, 0);
+    EXPECT_NE(sc::SCFatalInternal, error) << size << ", " << compile.step << ": " << compile.client.printed;
+    EXPECT_EQ(0, compile.client.live) << size;
+  }
+}
+
 // Each instruction of the IL alone. What is still missing for compute programs stands here by name.
 TEST(BadPrograms, AllInstructions) {
   using namespace sc;
   const std::string open[] = {"cut",         "emit",      "eval_",
                               "interp_",     "hs_",       "endphase",
                               "ps_ordered_", "stream_id", "transform_vertices",  // graphics
-                              "kill",        "discard_",  "mdef",
-                              "mend",        "opcode_79"};
+                              "kill",        "discard_", "opcode_79"};
   const IlTranslation head("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 1024\n"
                            "dcl_literal l0, 4096, 1, 2, 3\nmov r0, vTidInGrp\nmov r1, r0\nmov r2, r0\nmov r3, r0\nend\n");
   const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l), memory = il::registerTypeBits(47);
@@ -158,6 +246,7 @@ TEST(BadPrograms, ErrorsSayWhatIsWrong) {
       {"call 3\n" + end, 23, "There is a call to an undefined label"},
       {"call 3\nendmain\nfunc 3\nret\nendfunc\nfunc 3\nret\nendfunc\nend\n", 24, "Func name appears more than once"},
       {"mcall(5) (), ()\n" + end, 25, "Macro call should have been expanded"},
+      {"mdef(5)_out(1)_in(1)\nmov out0, in0\nmend\n" + end, 25, "Macro call should have been expanded"},
       {"mov r0, l9\n" + end, 22, "Shader refers to undefined literal"},
       {"dcl_literal l1, 1, 2, 3, 4\ndcl_literal l1, 1, 2, 3, 5\n" + end, 30,
        "2 different literals defined with the same name and different values"},

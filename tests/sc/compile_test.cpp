@@ -188,6 +188,7 @@ TEST(Compile, GroupsOfStages) {
       sources[i].description = &descriptions[i];
       descriptions[i].waveSize = 64;
       sources[i].il = il[i].data();
+      sources[i].ilSize = 8;
       inputs.push_back(&sources[i]);
     }
     order.clear();

@@ -1,7 +1,9 @@
 // Branches of single lanes become masks: random programs, whose lanes part in ifs and loops and leave them at different
 // times, must give each lane what it would get alone.
+#include "sc/compile_il.h"
 #include "sc/core/verify.h"
 #include "sc/executor.h"
+#include "sc/il_translation.h"
 #include "sc/own_registers.h"
 #include "sc/random_program.h"
 #include "sc/transform/passes.h"
@@ -56,6 +58,37 @@ TEST(LaneMasks, OtherLanesOfALoadGetZeros) {
       ASSERT_EQ(0x11223344u, w.vector[2][lane]) << c.load;
     }
   }
+}
+
+// An if that all lanes take alike is a compare and a branch. Where they part, EXEC is saved, narrowed and restored.
+TEST(LaneMasks, OnlyIfsThatLanesTakeApartChangeThem) {
+  const auto codeFor = [](const std::string& condition) {
+    const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[1]
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 4, 8, 0
+imul r0.x, vAbsTidFlat.x, l0.y
+mov r1.x, l0.z
+if_logicalnz )" + condition + R"(
+  uav_raw_load_id(0) r1.x, r0.x
+endif
+uav_raw_store_id(0) mem0.x, r0.x, r1.x
+endmain
+end
+)");
+    sctest::IlCompile compile;
+    compile.printAfter = "control lanes by masks";
+    EXPECT_EQ(0u, compile.Run(4, il.words, 0)) << il.messages << compile.client.printed;
+    return compile.client.printed;
+  };
+  const auto contains = [](const std::string& text, const char* part) { return text.find(part) != text.npos; };
+  const std::string alike = codeFor("cb1[0].x"), apart = codeFor("r0.x");
+  EXPECT_TRUE(contains(alike, "S_CMP_") && contains(alike, "S_CBRANCH_SCC")) << alike;
+  EXPECT_FALSE(contains(alike, "exec'") || contains(alike, "EXECZ")) << alike;
+  for (const char* part : {"p1 = S_MOV_B64 exec ", "exec'1 = S_AND_B64 p1, p0", "S_CBRANCH_EXECZ"})
+    EXPECT_TRUE(contains(apart, part)) << apart;
+  EXPECT_LT(apart.rfind(" = PHI"), apart.rfind("exec'3 = S_MOV_B64 p1")) << apart;
 }
 
 TEST(LaneMasks, EachLaneGetsWhatItWouldGetAlone) {

@@ -1,5 +1,11 @@
 // Where user data lies: in registers as long as they suffice, in tables, or where the client wants it.
+#include <set>
+
+#include "sc/compile_il.h"
 #include "sc/compute_shader.h"
+#include "sc/executor.h"
+#include "sc/il_translation.h"
+#include "sc/table_client.h"
 #include "sc/target/shader_interface.h"
 
 using namespace sc;
@@ -61,6 +67,85 @@ TEST(UserData, AClientsOwnLayoutIsFollowed) {
   EXPECT_EQ(96u, data.interface->Load(SCElementKind::Uav, 3, 4, data.entry)->GetSrc(1)->immLow);
   EXPECT_THROW(data.interface->Load(SCElementKind::Sampler, 0, 4, data.entry), CompileAborted);
   EXPECT_EQ(uint32_t(SCFatalUserDataElement), data.shader.compiler.errorCode);
+}
+
+// Single constants of a buffer can lie in registers themselves, or in a table.
+const char kReadsConstants[] = R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 8, 0, 0
+uav_raw_store_id(0) mem0.xy, l0.x, cb1[2].yz
+uav_raw_store_id(0) mem0.x, l0.y, cb1[3].x
+endmain
+end
+)";
+enum Class { ConstBuffer = 2, Uav = 4, Constants = 5, ExtendedUserData = 25 };
+
+TEST(UserData, ConstantsOfAClientsLayout) {
+  const IlTranslation il(kReadsConstants);
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2}) {
+      sctest::IlCompile compile;
+      compile.description[0].launchModeFlags = SCLaunchExternalInterface;
+      const UserDataElement elements[] = {{Uav, 0, 0, 4, 0},
+                                          {Constants, 1 << 20 | 2 << 2 | 1, 6, 2, 0},  // cb1[2].yz
+                                          {ExtendedUserData, 1, 4, 2, 0},
+                                          {Constants, 1 << 20 | 3 << 2, 5, 1 | 1 << 24, 0}};  // cb1[3].x
+      std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
+      compile.description[0].userElementCapacity = 4;
+      ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+
+      sctest::Executor run(family, compile.client.code);
+      run.memory.Map(0x1000, 64);
+      run.memory.Map(0x2000, 64);
+      run.memory.Word(0x2000 + 4 * 5) = 33;
+      const uint32_t registers[] = {0x1000, 0, 64, 0x24FAC, 0x2000, 0, 11, 22};
+      std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
+      run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family;
+      EXPECT_EQ(11u, run.memory.Word(0x1000)) << family;
+      EXPECT_EQ(22u, run.memory.Word(0x1004)) << family;
+      EXPECT_EQ(33u, run.memory.Word(0x1008)) << family;
+    }
+}
+
+TEST(UserData, WhatALayoutLacksIsAnError) {
+  const IlTranslation il(kReadsConstants);
+  sctest::TableClient client(14);
+  ASSERT_TRUE(client.Create());
+  sctest::IlCompile like;  // the same description
+  client.description = like.description[0];
+  client.description.launchModeFlags = SCLaunchExternalInterface;
+  client.description.userElementCapacity = 2;
+  like.elements[0] = {Uav, 0, 0, 4, 0};
+  client.source.il = il.words.data();
+  client.source.ilSize = 4 * il.words.size();
+  EXPECT_EQ(34u, client.Compile());
+  EXPECT_STREQ("A user data element of shader interface does not exist", client.table.SCGetErrorString(34));
+  like.elements[1] = {ConstBuffer, 1, 4, 4, 0};
+  EXPECT_EQ(0u, client.Compile());
+  client.Destroy();
+}
+
+// A client that has room for them is told the program's own constants.
+TEST(UserData, LiteralsAreTold) {
+  const IlTranslation il(kReadsConstants);
+  for (uint32_t room : {0, 1, 8}) {
+    sctest::IlCompile compile;
+    std::vector<SCInternalConst> told(8);
+    compile.output.internalConsts[0] = told.data();
+    compile.output.internalConstCapacity[0] = room;
+    ASSERT_EQ(0u, compile.Run(4, il.words, 0)) << compile.client.printed;
+    const uint32_t count = compile.output.internalConstCount[0];
+    EXPECT_EQ(room, std::min(room, count + room / 8 * 8));
+    std::set<uint32_t> values;
+    for (uint32_t i = 0; i < count; ++i) {
+      EXPECT_EQ(1u, told[i].sourceKind);
+      values.insert(told[i].words6[0]);
+    }
+    EXPECT_EQ(room == 8, values.count(8) == 1);
+  }
 }
 
 }  // namespace
