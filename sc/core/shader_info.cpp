@@ -97,7 +97,7 @@ void SCShaderInfo::AddVertexInput(uint32_t usage, uint32_t usageIndex, uint32_t 
 }
 
 void SCShaderInfo::MarkUavUse(uint32_t view, bool written) {
-  assert(view < 32 * 32);
+  if (view >= 32 * 32) compiler->FatalError(SCFatalProgram);
   uavUsed[view / 32] |= 1u << view % 32;
   if (written) uavWritten[view / 32] |= 1u << view % 32;
 }

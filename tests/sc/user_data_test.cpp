@@ -144,7 +144,7 @@ TEST(UserData, LiteralsAreTold) {
       EXPECT_EQ(1u, told[i].sourceKind);
       values.insert(told[i].words6[0]);
     }
-    EXPECT_EQ(room == 8, values.count(8) == 1);
+    EXPECT_EQ(room > 0, values.count(8) == 1);
   }
 }
 
