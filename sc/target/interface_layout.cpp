@@ -65,6 +65,8 @@ uint32_t SCInterface::PointerDwords(SCElementKind kind) const {
 // ---- What the program needs
 
 void SCInterface::Need(SCElementKind kind, uint32_t id, uint32_t dwords) {
+  constexpr uint32_t kMostIds = 1 << 16;
+  if (id >= kMostIds) compiler->FatalError(SCFatalProgram);
   SCInterfaceIdDescriptor* element = GetOrCreateIdDescriptor(kind, id);
   if (!element->laidOut) element->size = std::max(element->size, dwords);
 }

@@ -143,6 +143,7 @@ class IRTranslator {
 
   // ---- values.cpp
   bool SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition);
+  static void PlaceBehind(SCInst* definition, SCInst* inst);
   SCOperand* AsValue(SCOperand* mask);
   SCOperand* UndefinedValue();
 

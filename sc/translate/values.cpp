@@ -122,6 +122,11 @@ SCOperand* IRTranslator::UndefinedValue() {
   return undefined_->GetDst();
 }
 
+void IRTranslator::PlaceBehind(SCInst* definition, SCInst* inst) {
+  if (definition->IsPhi()) definition->block->InsertAfterPhis(inst);
+  else definition->block->InsertAfter(definition, inst);
+}
+
 // A lane mask as a value that each lane has: all ones or 0. It is made once, behind the mask's definition.
 SCOperand* IRTranslator::AsValue(SCOperand* mask) {
   SCOperand* known = maskValues_.Lookup(mask);
@@ -130,8 +135,7 @@ SCOperand* IRTranslator::AsValue(SCOperand* mask) {
   const bool isCarry = definition->GetNumDsts() > 1 && definition->GetDst(1) == mask;
   SCInst* value = Build(compiler, op::V_CNDMASK_B32, VectorTemp(), 0, isCarry ? 1 : -1, mask);
   value->origin = definition->origin;
-  if (definition->IsPhi()) definition->block->InsertAfterPhis(value);
-  else definition->block->InsertAfter(definition, value);
+  PlaceBehind(definition, value);
   maskValues_.SetPair(mask, value->GetDst());
   return value->GetDst();
 }
@@ -172,8 +176,11 @@ void IRTranslator::SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint3
   }
   if (isMask) value = {AsValue(value.opnd), 4, 0};
   const bool narrow = value.size < 4 && made->opcode != op::MERGE && !made->IsPhi() && made->IsVectorAlu();
-  if (value.size < 4 && !narrow)
-    value = {Emit(op::V_BFE_U32, VectorTemp(), value.opnd, 8 * value.subloc, 8 * value.size)->GetDst(), 4, 0};
+  if (value.size < 4 && !narrow) {
+    SCInst* whole = Build(compiler, op::V_BFE_U32, VectorTemp(), value.opnd, 8 * value.subloc, 8 * value.size);
+    if (made->IsPhi()) PlaceBehind(value.opnd->def, whole); else Place(whole);   // phis get their sources last
+    value = {whole->GetDst(), 4, 0};
+  }
   made->SetSrcFull(k, value.opnd, value.subloc, value.size, narrow && value.size < made->GetSrcSizeLimit(k) ? 1 : 0);
   if (made->IsVectorAlu() && inst->opcode() != IrPhi) {
     const uint32_t modifiers = inst->GetOperand(i)->flags;

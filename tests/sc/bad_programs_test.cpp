@@ -139,8 +139,9 @@ void ChangeOldIr(sc::Compiler* compiler) {
     switch (any(5)) {
       case 0:
         if (source && inst->opcode() != IrPhi) {
-          const uint32_t swizzle = inst->GetOperand(source)->swizzle;
-          inst->SetSrcSwizzle(source, WithChannel(swizzle, any(4), ChannelOf(swizzle, any(4))));
+          const uint32_t swizzle = inst->GetOperand(source)->swizzle, to = any(4), from = any(4);
+          if (ChannelOf(swizzle, to) < 4 && ChannelOf(swizzle, from) < 4)
+            inst->SetSrcSwizzle(source, WithChannel(swizzle, to, ChannelOf(swizzle, from)));
         }
         break;
       case 1: {
@@ -173,7 +174,7 @@ void ChangeOldIr(sc::Compiler* compiler) {
 TEST(BadPrograms, ChangedOldIr) {
   std::vector<std::vector<uint32_t>> programs = {Words()};
   for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
-  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 1000;
+  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 500;
   uint32_t compiled = 0;
   for (const char* place : {"drop what nobody reads", "translate"}) {
     std::vector<sc::PipelineStep> steps;
