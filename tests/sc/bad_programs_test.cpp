@@ -164,6 +164,8 @@ void ChangeOldIr(sc::Compiler* compiler) {
         if (isPlain(inst) && info && info->isAlu() && !info->isKill() && !info->isExport() &&
             int32_t(info->NumSrcOperands(inst)) == inst->srcCount)
           inst->ChangeOpcode(opcode);
+        for (int32_t i = 1; i <= inst->srcCount; ++i)
+          if (!inst->GetParm(i)) compiler->FatalError(SCFatalProgram);   // it needs more than the old one
         break;
       }
     }
