@@ -93,36 +93,30 @@ Block* IRCFG::MakePlain(Block* block) {
 // known when the walk comes there.
 
 void IRCFG::BuildDominators() {
-  auto common = [](Block* a, Block* b) {
-    while (a != b) {
-      while (a->order > b->order) a = a->idom;
-      while (b->order > a->order) b = b->idom;
-    }
-    return a;
-  };
-  // What dominates `from` but not the join that it leads to has that join in its frontier.
-  auto addJoin = [](Block* join, Block* from) {
-    for (Block* runner = from; runner != join->idom; runner = runner->idom) {
-      if (!runner->domFrontier.empty() && runner->domFrontier.back() == join) return;   // and so have those above
-      runner->domFrontier.PushBack(join);
-    }
-  };
   uint32_t place = 0;
   for (Block* block : blocks) {
     block->domChildren.Clear();
     block->domFrontier.Clear();
-    auto leadsHere = [](const Block* pred) { return pred->order && !pred->IsLoopFooter(); };
+    // Where several ways come together, we climb from their ends to what they have in common. All that is passed has the
+    // block in its frontier, and isn't passed twice.
+    auto climb = [block](Block*& from) {
+      from->domFrontier.PushBack(block);
+      from = from->idom;
+    };
+    auto passed = [block](Block* by) { return !by->domFrontier.empty() && by->domFrontier.back() == block; };
     Block* idom = nullptr;
-    for (Block* pred : block->preds)
-      if (leadsHere(pred)) idom = idom ? common(idom, pred) : pred;
+    for (Block* pred : block->preds) {
+      if (!pred->order || pred->IsLoopFooter()) continue;
+      if (!idom) idom = pred;
+      for (Block* way = pred; way != idom && !passed(way);) climb(idom->order > way->order ? idom : way);
+    }
     block->idom = idom;
     block->order = idom || block->IsEntry() || block->IsSubrEntry() ? ++place : 0;
     if (!idom) continue;
     idom->domChildren.PushBack(block);
-    for (Block* pred : block->preds)
-      if (leadsHere(pred)) addJoin(block, pred);
-    if (block->IsLoopFooter())
-      for (Block* header : block->succs) addJoin(header, block);
+    if (!block->IsLoopFooter() || block->succs.empty()) continue;
+    Block* header = block->succs[0];
+    for (Block* way = block; way != header->idom; way = way->idom) way->domFrontier.PushBack(header);
   }
 }
 

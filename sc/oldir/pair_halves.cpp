@@ -2,6 +2,9 @@
 //
 //     %4 = IrAddFlt16 %1, %2     ──▶     %4.xy = IrAddFlt16 %1.xy__, %2.xy__
 //                                        %5.zw = IrAddFlt16 %1.__zw, %2.__zw, prev %4.xy__
+//
+// Bytes, which have no operation of their own on chips, stay together: these compute four.
+#include "sc/core/opcode_table.h"
 #include "sc/oldir/passes.h"
 
 namespace sc {
@@ -13,7 +16,7 @@ void PairHalves(Compiler* compiler) {
       const uint32_t mask = inst->GetDstMask();
       const bool first = inst->WritesChannel(0) && inst->WritesChannel(1), second = inst->WritesChannel(2) && inst->WritesChannel(3);
       const bool others = first ? inst->WritesChannel(2) || inst->WritesChannel(3) : inst->WritesChannel(0) || inst->WritesChannel(1);
-      if (!inst->opInfo->HasHw(IrHwPacks) || inst->opInfo->HasHw(IrHwWhole) || !inst->IsValueInst() || !(first || second) || !others) continue;
+      if (!inst->opInfo->HasHw(IrHwPacks) || inst->opInfo->machineOpcode() == op::Absent || inst->opInfo->HasHw(IrHwWhole) || !inst->IsValueInst() || !(first || second) || !others) continue;
 
       // The copy in front writes x and y; the instruction itself, whom all readers know, the others.
       IRInst* front = inst->Clone();

@@ -68,7 +68,8 @@ class ValueBuilder {
     return false;
   }
 
-  // … and which registers some block reads before it writes them.
+  // … and which registers some block reads before it writes them, unless their only definition dominates it closely: it
+  // then holds what that one gives.
   void CompleteSources() {
     Vector<uint32_t> written(arena_);                // by register: the last block that wrote it, as id + 1
     for (Block* block : cfg_->blocks)
@@ -77,10 +78,18 @@ class ValueBuilder {
         if (dst) AddPreviousValue(inst, dst);
         for (int32_t i = 1; i <= inst->srcCount; ++i)
           if (const VRegInfo* reg = inst->GetOperand(i)->reg)
-            if (written.At(reg->serial) != block->id + 1) isGlobal_.At(reg->serial) = 1;
+            if (written.At(reg->serial) != block->id + 1 && !HasOneSource(reg, block)) isGlobal_.At(reg->serial) = 1;
         if (dst) written.At(dst->serial) = block->id + 1;
       }
     isGlobal_.Resize(cfg_->vregs->all().size());
+  }
+
+  static bool HasOneSource(const VRegInfo* reg, const Block* block) {
+    constexpr uint32_t kFar = 4;
+    if (reg->defs.size() != 1) return false;
+    for (uint32_t steps = 0; block && steps < kFar; ++steps, block = block->idom)
+      if (block->idom == reg->defs[0]->block) return true;
+    return false;
   }
 
   void AddPreviousValue(IRInst* inst, VRegInfo* dst) {
