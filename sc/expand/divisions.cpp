@@ -51,7 +51,9 @@ class Division : public Steps {
 
   void Run() {
     if (division_.bits == 64) return Finish64(division_.isSigned ? Signed64() : Unsigned64(Read64(0), Read64(1)));
-    SCInst* result = division_.isSigned ? Signed() : Unsigned(Read(0), ReadDivisor(), ~0u);
+    const bool narrow = division_.bits == 16;
+    SCInst* result = division_.isSigned ? Signed() : Unsigned(Read(0), ReadDivisor(), narrow ? 0xFFFF : ~0u);
+    if (narrow && division_.isSigned) result = Do(V_AND_B32, 0xFFFF, result);   // the upper half is clear
     Finish(result);
   }
 

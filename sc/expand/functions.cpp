@@ -33,8 +33,10 @@ class Function : public Steps {
       case V_ATAN2_F32: return ArcTangentOfTwo();
       case V_COSH_F32: case V_SINH_F32: return Hyperbolic(inst_->opcode == V_SINH_F32);
       case V_TANH_F32: return HyperbolicTangent();
-      case V_EXPE_F16: return Do(V_EXP_F16, Do(V_MUL_F16, 0x3DC5, Source(0)));                       // log2(e)
-      case V_LN_F16: return Do(V_MUL_F16, 0x398C, Do(V_LOG_F16, Source(0)));                         // ln(2)
+      case V_EXPE_F16:
+        if (Native(V_EXP_F16)) return Do(V_EXP_F16, Do(V_MUL_F16, 0x3DC6, Source(0)));               // log2(e)
+        return Do(V_CVT_F16_F32, Do(V_EXP_F32, Do(V_MUL_F32, kLog2E, Do(V_CVT_F32_F16, Source(0)))));
+      case V_LN_F16: return HalfLogarithm();
       case V_COS_RAD_F32: case V_SIN_RAD_F32: return OfRadians();
       case V_COS_RAD_F16: case V_SIN_RAD_F16: return OfHalfRadians();
     }
@@ -117,17 +119,33 @@ class Function : public Steps {
     return Select(Compare(V_CMP_F32, power, CondGreater, 0x5F800000), -1.0f, quotient);
   }
 
-  // The functions take revolutions, and only those near 0.
+  // Of the size of x; 0 has the lowest number. Chips without halves round once, at the end.
+  SCInst* HalfLogarithm() {
+    const bool native = Native(V_LOG_F16);
+    SCInst* x = native ? Do(V_LOG_F16, Source(0)) : Do(V_CVT_F32_F16, Source(0));
+    x->SetSrcNeg(0, false), x->SetSrcAbs(0, true);
+    SCInst* result = native ? Do(V_MUL_F16, 0x398C, x) : Do(V_CVT_F16_F32, Do(V_MUL_F32, 0x3F318000, Do(V_LOG_F32, x)));
+    if (e.compiler->IsSwitchOn(Switch::NoDivideBoundsCheck)) return result;
+    return Select(Compare(V_CMP_F16, Source(0), CondEqual, 0, KeepDenorms()), 0xFBFF, result);
+  }
+
+  // The functions take revolutions, and only those near 0. Of a negative number these are negative, too: one that is a
+  // little less than 0 would lose most of its bits as one that is a little less than 1.
+  SCInst* WithinOneTurn(SCInst* turns, uint32_t fraction, uint32_t sign) {
+    SCInst* part = Do(fraction, turns);
+    part->SetSrcAbs(0, true);
+    return Do(V_BFI_B32, sign - 1, part, turns);
+  }
   SCInst* OfRadians() {
     SCInst* turns = Do(V_MUL_F32, 0.15915494f, Source(0));
     if (e.target->TrigNeedsRangeReduction() && !e.compiler->IsSwitchOn(Switch::NoPiReduceF32))
-      turns = Do(V_FRACT_F32, turns);
+      turns = WithinOneTurn(turns, V_FRACT_F32, 0x80000000);
     return Do(inst_->opcode == V_SIN_RAD_F32 ? V_SIN_F32 : V_COS_F32, turns);
   }
   SCInst* OfHalfRadians() {
     SCInst* turns = Do(V_MUL_F16, 0x3118, Source(0));
     if (e.target->TrigNeedsRangeReduction() && !e.compiler->IsSwitchOn(Switch::NoPiReduceF16))
-      turns = Do(V_FRACT_F16, turns);
+      turns = WithinOneTurn(turns, V_FRACT_F16, 0x8000);
     return Do(inst_->opcode == V_SIN_RAD_F16 ? V_SIN_F16 : V_COS_F16, turns);
   }
 };
@@ -243,7 +261,7 @@ class Bounded : public Steps {
   }
 };
 
-// x - floor(x) may round up to 1 when x is a little less than a whole number.
+// x - floor(x) may round up to 1 when x is a little less than 0.
 class Fraction : public Steps {
  public:
   using Steps::Steps;
@@ -258,7 +276,8 @@ class Fraction : public Steps {
     } else {
       fraction = Do(wide ? V_FRACT_RAW_F64 : V_FRACT_RAW_F32, Source(0));
       fraction->AsVectorAlu()->roundMode = old->roundMode;
-      if (!e.target->IsEskelGeneration()) return fraction;
+      const bool isPositive = inst_->GetSrcAbs(0) && !inst_->GetSrcNeg(0);
+      if (!e.target->IsFennicGeneration() && (!e.target->IsEskelGeneration() || isPositive)) return fraction;
     }
     SCInst* number = Compare(wide ? V_CMP_CLASS_F64 : V_CMP_CLASS_F32, fraction, CondClass, NaNs);
     if (!wide) return Select(number, fraction, Do(V_MIN_F32, 0x3F7FFFFF, fraction));

@@ -149,7 +149,7 @@ void ExpandCarry(Expander& e, SCInst* inst) {
 
 // Chips that clamp sums of 32 bits don't clamp these products: the whole one tells whether it fits.
 void ExpandWideClamp(Expander& e, SCInst* inst) {
-  if (!inst->AsVectorAlu()->clamp) return;
+  if (!inst->AsVectorAlu()->clamp || inst->CanClampOnChip()) return;
   const bool isSigned = inst->row().srcType == SCTypeSigned, adds = inst->GetNumSrcOperands() > 2;
   auto make = [&e](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };
   SCInst* narrow[2];
@@ -187,16 +187,17 @@ class Bits : public Steps {
     return Join(Do(V_BFREV_B32, SourceHalf(0, 1)), Do(V_BFREV_B32, SourceHalf(0, 0)));
   }
 
-  // From the top for FFBH, from the bottom for FFBL. Of a signed number, the first bit that isn't like its sign.
+  // From the top for FFBH, from the bottom for FFBL; all ones: there is none. Of a signed number, the first bit that
+  // isn't like its sign.
   SCInst* First() {
     switch (inst_->opcode) {
-      case V_FFBL_B16: return Do(V_FFBL_B32, Do(V_MOV_B32, Source(0)));
-      case V_FFBH_U16: return Do(V_FFBH_U32, Do(V_LSHLREV_B32, 16, Source(0)));
+      case V_FFBL_B16: return Do(V_AND_B32, 0xFFFF, Do(V_FFBL_B32, Do(V_MOV_B32, Source(0))));
+      case V_FFBH_U16: return Do(V_AND_B32, 0xFFFF, Do(V_FFBH_U32, Do(V_LSHLREV_B32, 16, Source(0))));
       case V_FFBH_I16: {
         SCInst* x = Do(V_MOV_B32, Source(0));                // its sign fills the upper half
         x->SetSrcExtend(0, 2);
         SCInst* first = Do(V_FFBH_I32, x);
-        return Select(Compare(V_CMP_I32, first, CondLess, 0), first, Do(V_ADD_U32, first, -16));
+        return Select(Compare(V_CMP_I32, first, CondLess, 0), 0xFFFF, Do(V_ADD_U32, first, -16));
       }
     }
     const bool fromTop = inst_->opcode != V_FFBL_B64;

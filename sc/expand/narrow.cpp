@@ -118,6 +118,10 @@ class Narrow : public Steps {
         for (uint32_t s = 0; s < inst_->GetNumSrcOperands(); ++s) twin->CopySrcFrom(s, s, inst_);
         CopyModes(old, twin);
         if (isFloat) twin->denormMode = old->denormMode;
+        if (twin->row().keepsHalf && !inst_->row().keepsHalf && e.target->HasSubDwordFeature(16)) {
+          twin->dstWidth = 2;                                // what it leaves as it is must be clear
+          twin->SetSrcImm(twin->GetSrcCount(), 0);
+        }
         return twin;
       }
     for (const WideForm& form : kWideForms)
@@ -149,7 +153,10 @@ class Narrow : public Steps {
       CopyModes(old, itself);
       wide = Select(IsInfinite(sources[0], false), itself, wide)->AsVectorAlu();
     }
-    if (inst_->row().dstSize == 4) return wide;
+    if (inst_->row().dstSize == 4) {
+      wide->clamp = old->clamp;
+      return wide;
+    }
     if (form.result == As::Float) return Do(V_CVT_F16_F32, wide);
     const bool isSigned = form.result == As::Signed, product = form.wide == V_MAD_U32_U24 || form.wide == V_MUL_U32_U24;
     if (old->clamp || form.source == As::Float) {
@@ -277,7 +284,8 @@ class Dot : public Steps {
       return Part(source.opnd, source.subloc + 4 * k, 2);
     };
     SCInst* sum = Do(V_MUL_F16, element(a, 0), element(b, 0));
-    for (uint32_t k = 1; k < count; ++k) sum = Do(V_MAD_F16, element(a, k), element(b, k), sum);
+    const uint32_t add = Native(V_ADD_F16) ? V_FMA_LEGACY_F16 : V_MAD_LEGACY_F16;
+    for (uint32_t k = 1; k < count; ++k) sum = Do(add, element(a, k), element(b, k), sum);
     return sum;
   }
 };
@@ -285,10 +293,16 @@ class Dot : public Steps {
 }  // namespace
 
 void ExpandNarrow(Expander& e, SCInst* inst) {
-  if (inst->opcode == V_MUL_LO_U16 && inst->AsVectorAlu()->clamp && !inst->CanClampOnChip() &&
-      e.target->HasHardwareOpcode(V_MAD_U16, false)) {
-    e.list.Append(V_MAD_U16, To(inst), SrcOf(inst, 0), SrcOf(inst, 1), 0, Set(&SCInstVectorAlu::clamp, 1));
+  const SCInstVectorAlu* alu = inst->AsVectorAlu();
+  if (inst->opcode == V_MUL_LO_U16 && alu->clamp && e.target->HasHardwareOpcode(V_MUL_LO_U16, false)) {
+    e.list.Append(V_MAD_LEGACY_U16, To(inst), SrcOf(inst, 0), SrcOf(inst, 1), 0, Set(&SCInstVectorAlu::clamp, 1));
     return e.Replace(inst);  // products alone aren't held in their range
+  }
+  if (inst->opcode == V_MOV_B16) {                           // with these modifiers it is the maximum of itself
+    if (!(alu->clamp || alu->outputModifier) || e.target->HasHardwareOpcode(V_MAX_F16, false)) return;
+    e.list.Append(V_MAX_F16, To(inst), SrcOf(inst, 0), SrcOf(inst, 0), Set(&SCInstVectorAlu::clamp, alu->clamp),
+                  Set(&SCInstVectorAlu::outputModifier, alu->outputModifier), Set(&SCInstVectorAlu::ieeeMode, 1));
+    return e.Replace(inst);
   }
   if (e.target->HasHardwareOpcode(inst->opcode, false) || (inst->IsCompare() && e.target->GetCompareOpcode(inst->opcode, inst->GetCondition()) >= 0)) return;
   SCInst* last = Narrow(e, inst).Run();
@@ -298,7 +312,8 @@ void ExpandNarrow(Expander& e, SCInst* inst) {
 
 void ExpandPacked(Expander& e, SCInst* inst) {
   const SCInstVectorAlu* alu = inst->AsVectorAlu();
-  if (e.target->HasHardwareOpcode(inst->opcode, false) && !alu->outputModifier) return;
+  const bool clamps = !alu->clamp || inst->CanClampOnChip();
+  if (e.target->HasHardwareOpcode(inst->opcode, false) && !alu->outputModifier && clamps) return;
   SCInst* last = nullptr;
   switch (inst->opcode) {
     case V_PK_DOT2_F16: case V_PK_DOT3_F16: case V_PK_DOT4_F16: {

@@ -66,6 +66,7 @@ constexpr ExpansionRow kNarrowRows[] = {
     {op::V_MIN_F16, ExpandNarrow},
     {op::V_MIN_I16, ExpandNarrow},
     {op::V_MIN_U16, ExpandNarrow},
+    {op::V_MOV_B16, ExpandNarrow},
     {op::V_MUL_F16, ExpandNarrow},
     {op::V_MUL_LO_I16, ExpandNarrow},
     {op::V_MUL_LO_U16, ExpandNarrow},

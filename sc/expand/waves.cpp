@@ -68,10 +68,17 @@ class Wave : public Steps {
  private:
   SCInst* Constant(uint32_t value) { return Do(V_MOV_B32, value); }
 
+  // The sign of a float as the source's modifiers want it.
+  SCInst* Signed(SCInst* x) {
+    const uint32_t sign = kind_.bits == 16 ? 0x8000 : 0x80000000;
+    if (inst_->GetSrcAbs(0)) x = Do(V_AND_B32, x, Constant(~sign));
+    return inst_->GetSrcNeg(0) ? Do(V_XOR_B32, x, Constant(sign)) : x;
+  }
+
   // 8 and 16 bits are computed in 32.
   Value Widened() {
-    if (kind_.bits == 64) return {Do(V_MOV_B32, SourceHalf(0, 0)), Do(V_MOV_B32, SourceHalf(0, 1))};
-    SCInst* x = Do(V_MOV_B32, SourceHalf(0, 0));
+    if (kind_.bits == 64) return {Do(V_MOV_B32, SourceHalf(0, 0)), Signed(Do(V_MOV_B32, SourceHalf(0, 1)))};
+    SCInst* x = Signed(Do(V_MOV_B32, SourceHalf(0, 0)));
     if (kind_.bits == 32) return {x};
     if (kind_.type == SCTypeFloat) return {Do(V_CVT_F32_F16, x, KeepDenorms())};
     return {Do(kind_.type == SCTypeSigned ? V_BFE_I32 : V_BFE_U32, x, 0, kind_.bits)};

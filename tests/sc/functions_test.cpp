@@ -138,7 +138,17 @@ TEST(Functions, OfBitsAndWideNumbers) {
       {"V_FFBH_U16 %0", 2, 2, 0x100, 7},
       {"V_FFBH_U16 %0", 2, 2, 0, 0xFFFF},
       {"V_FFBH_I16 %0", 2, 2, 0xFF00, 8},
+      {"V_FFBH_I16 %0", 2, 2, 0xFFFF, 0xFFFF},
       {"V_FFBL_B16 %0", 2, 2, 0x100, 8},
+      {"V_FFBL_B16 %0", 2, 2, 0, 0xFFFF},
+      {"V_LN_F16 %0", 2, 2, 0x8000, 0xFBFF},                                              // no infinity
+      {"V_LN_F16 %0", 2, 2, 0xBC00, 0},                                                   // of the size
+      {"V_PK_LN_F16 v0[0:2], v0[2:2]", 4, 4, 0x00003C00, 0xFBFF0000},
+      {"V_MOV_B16 %0 {clamp=1}", 2, 2, 0x4200, 0x3C00},
+      {"V_MOV_B16 -%0 {clamp=1}", 2, 2, 0xB800, 0x3800},
+      {"V_WAVE_REDUCE_F16 -|%0| {waveOperation=0}", 2, 2, 0x4200, 0xC200},
+      {"V_WAVE_REDUCE_F32 -|%0| {waveOperation=0}", 4, 4, 0x40000000, 0xC0000000},
+      {"V_WAVE_SCAN_F64 -%0 {waveOperation=1 inclusive=1}", 8, 8, 0xC000000000000000, 0x4000000000000000},
       {"V_CVT_I16_F16 %0", 2, 2, 0xFC00, 0x8000},
       {"V_CVT_U16_F16 %0", 2, 2, 0x5640, 100},
       {"V_CVT_F16_I16 %0", 2, 2, 0xFF9C, 0xD640},
@@ -152,6 +162,81 @@ TEST(Functions, OfBitsAndWideNumbers) {
     for (const Conversion& c : cases) {
       sctest::OneOperation operation(family, c.code, {c.source}, c.result);
       EXPECT_EQ(std::vector<uint64_t>{c.expected}, operation.Run({{c.x}})) << family << " " << c.code << std::hex << " " << c.x;
+    }
+}
+
+// Near 0 an angle is its own sine.
+TEST(Functions, SineOfSmallAngles) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t bytes : {2, 4}) {
+      sctest::OneOperation sine(family, bytes == 2 ? "V_SIN_RAD_F16 %0" : "V_SIN_RAD_F32 %0", {bytes}, bytes);
+      for (double x : {-0.0, -0.004, 0.004, bytes == 2 ? -0.001 : -1e-9}) {
+        const double result = Value(sine.Run({{Bits(x, bytes)}})[0], bytes);
+        EXPECT_NEAR(x, result, fabs(x) * (bytes == 2 ? 1e-2 : 1e-5)) << family;
+        EXPECT_EQ(signbit(x), signbit(result)) << family << " " << x;
+      }
+    }
+}
+
+struct ClampedInteger {
+  const char* code;
+  uint32_t firstFamily;                      // earlier ones never get it
+  std::vector<uint32_t> sources;             // bytes
+  uint32_t bits;                             // of the result
+  bool isSigned;
+  __int128 (*compute)(const int64_t* x);     // of sources that were extended
+};
+
+// What doesn't fit becomes the nearest number that does, and the rest of the register is clear.
+TEST(Functions, ClampedIntegers) {
+  using Numbers = const int64_t*;
+  auto sum = [](Numbers x) { return __int128(x[0]) + x[1]; };
+  auto difference = [](Numbers x) { return __int128(x[0]) - x[1]; };
+  auto product = [](Numbers x) { return __int128(x[0]) * x[1]; };
+  auto more = [](Numbers x) { return __int128(x[0]) * x[1] + x[2]; };
+  const ClampedInteger cases[] = {
+      {"V_ADD_I32 %0, %1", 1, {4, 4}, 32, true, sum},
+      {"V_ADD_U32 %0, %1", 1, {4, 4}, 32, false, sum},
+      {"V_SUB_I32 %0, %1", 1, {4, 4}, 32, true, difference},
+      {"V_SUB_U32 %0, %1", 1, {4, 4}, 32, false, difference},
+      {"V_MUL_I32_I24 %0, %1", 1, {3, 3}, 32, true, product},
+      {"V_MUL_U32_U24 %0, %1", 1, {3, 3}, 32, false, product},
+      {"V_MAD_I32_I24 %0, %1, %2", 1, {3, 3, 4}, 32, true, more},
+      {"V_MAD_U32_U24 %0, %1, %2", 1, {3, 3, 4}, 32, false, more},
+      {"V_ADD_I16 %0, %1", 4, {2, 2}, 16, true, sum},
+      {"V_ADD_U16 %0, %1", 4, {2, 2}, 16, false, sum},
+      {"V_SUB_I16 %0, %1", 4, {2, 2}, 16, true, difference},
+      {"V_SUB_U16 %0, %1", 4, {2, 2}, 16, false, difference},
+      {"V_MUL_LO_I16 %0, %1", 4, {2, 2}, 16, true, product},
+      {"V_MUL_LO_U16 %0, %1", 4, {2, 2}, 16, false, product},
+      {"V_MAD_LEGACY_I16 %0, %1, %2", 4, {2, 2, 2}, 16, true, more},
+      {"V_MAD_LEGACY_U16 %0, %1, %2", 4, {2, 2, 2}, 16, false, more},
+      {"V_MAD_I32_I16 %0, %1, %2", 7, {2, 2, 4}, 32, true, more},
+      {"V_MAD_U32_U16 %0, %1, %2", 7, {2, 2, 4}, 32, false, more},
+      {"V_MAD_I32_I8 %0, %1, %2", 7, {1, 1, 4}, 32, true, more},
+      {"V_MAD_U32_U8 %0, %1, %2", 7, {1, 1, 4}, 32, false, more},
+  };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const ClampedInteger& c : cases) {
+      if (family < c.firstFamily) continue;
+      std::mt19937_64 random(family);
+      std::vector<std::vector<uint64_t>> values(c.sources.size(), std::vector<uint64_t>(64));
+      std::vector<uint64_t> expected;
+      for (uint32_t lane = 0; lane < 64; ++lane) {
+        int64_t x[3] = {};
+        for (uint32_t i = 0; i < c.sources.size(); ++i) {
+          const uint32_t unused = 64 - 8 * c.sources[i];
+          const uint64_t ones = ~uint64_t(0) >> unused, limits[] = {0, ones, ones >> 1, ones ^ ones >> 1};
+          const uint64_t bits = random() >> (unused + random() % 16) ^ limits[random() % 4];
+          values[i][lane] = bits;
+          x[i] = c.isSigned ? int64_t(bits << unused) >> unused : int64_t(bits << unused >> unused);
+        }
+        const __int128 most = (__int128(1) << (c.bits - c.isSigned)) - 1, least = c.isSigned ? -most - 1 : 0;
+        expected.push_back(uint64_t(std::min(std::max(c.compute(x), least), most)) & ((uint64_t(1) << c.bits) - 1));
+      }
+      const std::vector<uint32_t> registers(c.sources.size(), 4);
+      sctest::OneOperation operation(family, std::string(c.code) + " {clamp=1}", registers, c.bits / 8);
+      EXPECT_EQ(expected, operation.Run(values)) << family << " " << c.code;
     }
 }
 

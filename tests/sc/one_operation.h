@@ -31,7 +31,7 @@ class OneOperation {
             at, 2, sources[i] ? file + number + (sources[i] == 4 ? "[0:4]" : "[0:" + bytes + "]") : "p" + number);
     }
     text += masks;
-    if (result) text += file + "9" + width(result) + " = " + instruction + "\n" + file + "[8]" + move;
+    if (result) text += file + "9" + width(std::max(result, 4u)) + " = " + instruction + "\n" + file + "[8]" + move;
     else text += "p9 = " + instruction + "\nv[8] = V_CNDMASK_B32 0, 1, p9";
     text += result == 8    ? "9[0:4]\n" + file + "[9]" + move + "9[4:4]"
             : result == 12 ? "9[8:4]"  // of three dwords the last
@@ -89,7 +89,7 @@ class OneOperation {
     std::vector<uint64_t> results;
     for (uint32_t lane = 0; lane < lanes && error.empty(); ++lane) {
       auto at = [&](uint32_t reg) { return scalar_ ? run.waves[0].scalar[reg] : run.waves[0].vector[reg][lane]; };
-      results.push_back(result_ == 8 ? at(8) | uint64_t(at(9)) << 32 : result_ == 2 ? uint16_t(at(8)) : at(8));
+      results.push_back(result_ == 8 ? at(8) | uint64_t(at(9)) << 32 : at(8));
     }
     return results;
   }

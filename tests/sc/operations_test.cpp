@@ -156,7 +156,7 @@ double SinOfTurns(double x, double) { return sin(kTurn * x); }
 double CosOfTurns(double x, double) { return cos(kTurn * x); }
 double Exp(double x, double) { return exp(x); }
 double Exp2(double x, double) { return exp2(x); }
-double Log(double x, double) { return log(x); }
+double LogOfSize(double x, double) { return log(fabs(x)); }
 double Log2(double x, double) { return log2(x); }
 double Inverse(double x, double) { return 1 / x; }
 double InverseRoot(double x, double) { return 1 / sqrt(x); }
@@ -193,7 +193,7 @@ const Function kFunctions[] = {
     {V_LOG_F16, 1e-2, Log2, 0.01, 1000},
     {V_LOG_CLAMP_F32, 1e-6, Log2, 0.01, 1000},
     {V_LOG_LEGACY_F32, 1e-6, Log2, 0.01, 1000},
-    {V_LN_F16, 1e-2, Log, 0.1, 1000},
+    {V_LN_F16, 1e-2, LogOfSize, 0.1, 1000},
     {V_RCP_F32, 1e-6, Inverse},
     {V_RCP_F16, 1e-2, Inverse},
     {V_RCP_F64, 1e-6, Inverse},
