@@ -37,11 +37,24 @@ double timeOf(int runs, Run run) {
   return best;
 }
 
-double clang(const std::string& path) {
-  const std::string command = CLANG " -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -O2 -w -c -o /dev/null '" + path + "'";
-  return timeOf(5, [&] {
-    if (system(command.c_str())) exit(1);
-  });
+struct ClangTime {
+  double start = 1e9, whole = 1e9;
+};
+
+// By turns with an empty file, or a change in what else runs here would count as work.
+ClangTime clang(const std::string& path) {
+  const std::string command = CLANG " -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -O2 -w -c -o /dev/null ";
+  const auto compile = [&](const std::string& file) {
+    return timeOf(1, [&] {
+      if (system((command + "'" + file + "'").c_str())) exit(1);
+    });
+  };
+  ClangTime best;
+  for (int i = 0; i < 9; ++i) {
+    best.start = std::min(best.start, compile("/dev/null"));
+    best.whole = std::min(best.whole, compile(path));
+  }
+  return best;
 }
 
 void compileAndLoad(const std::string& source) {
@@ -62,12 +75,13 @@ void compileAndLoad(const std::string& source) {
 }  // namespace
 
 int main() {
-  const double start = clang("/dev/null");
-  printf("OpenCL C to code in this process    ours    clang -O2, behind its start of %.0f ms\n", start);
+  puts("OpenCL C to code in this process    ours    clang -O2, with its start");
   for (const auto& file : std::filesystem::directory_iterator(KERNELS)) {
     std::ifstream text(file.path());
     const std::string source{std::istreambuf_iterator<char>(text), {}};
-    const double ours = timeOf(20, [&] { compileAndLoad(source); }), theirs = clang(file.path()) - start;
-    printf("  %-30s %6.1f ms  %6.1f ms  %.2f\n", file.path().filename().c_str(), ours, theirs, ours / theirs);
+    const double ours = timeOf(20, [&] { compileAndLoad(source); });
+    const ClangTime theirs = clang(file.path());
+    printf("  %-30s %6.1f ms  %6.1f ms  %6.1f ms\n", file.path().filename().c_str(), ours, theirs.whole - theirs.start,
+           theirs.whole);
   }
 }
