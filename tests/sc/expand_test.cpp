@@ -99,6 +99,14 @@ TEST(Expand, LanesOfFourExchangeValues) {
       for (float x : c.expected) expected.push_back(bits(x));
       EXPECT_EQ(expected, exchange.Run({{bits(1), bits(4), bits(16), bits(64)}, {3, 0, 2, 1}})) << family << " " << code;
     }
+  // Derivatives of halves, along x and y, coarse and fine.
+  const uint64_t halves[4][4] = {{0x4200, 0x4200, 0x4200, 0x4200}, {0x4200, 0x4200, 0x5200, 0x5200},
+                                 {0x4B80, 0x4B80, 0x4B80, 0x4B80}, {0x4B80, 0x5380, 0x4B80, 0x5380}};
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t i = 0; i < 4; ++i) {
+      sctest::OneOperation derivative(family, "DS_DERIVATIVE %0, " + std::to_string(5 + i), {2}, 2);
+      EXPECT_EQ(std::vector<uint64_t>(halves[i], halves[i] + 4), derivative.Run({{0x3C00, 0x4400, 0x4C00, 0x5400}})) << family << " " << i;
+    }
   sctest::OneOperation unknown(4, "DS_DERIVATIVE %0, 13", {4}, 4);
   EXPECT_THROW(unknown.Assemble(), CompileAborted);
 }
@@ -236,6 +244,126 @@ TEST(Expand, LanesReadEachOther) {
     ASSERT_EQ(64u, results.size());
     for (uint32_t i = 0; i < 64; ++i) ASSERT_TRUE(!(receive.running >> i & 1) || results[i] == expected[i]) << family << " " << i;
   }
+}
+
+// What an instruction reads once it has been expanded: the dwords of one source. s[16] up and v[0] up hold what is given.
+std::vector<uint32_t> SourceOf(uint32_t family, const std::string& code, uint32_t i, const std::vector<uint32_t>& scalars,
+                               const std::vector<uint32_t>& vectors, Switch activeSwitch) {
+  constexpr uint32_t kFirst = 40;
+  sctest::ComputeShader shader(family);
+  Compiler* c = &shader.compiler;
+  SCInst* inst = shader.Read(code + "\nS_ENDPGM")->GetMainEntryBlock()->GetFirstInst();
+  c->switches.SetSwitch(activeSwitch);
+  ExpandEarly(c);
+  ExpandLate(c);
+  const SCSource source = inst->src(i);
+  const uint32_t dwords = source.size / 4;
+  for (uint32_t k = 0; k < dwords; ++k)
+    inst->block->InsertBefore(inst, Build(c, op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t(kFirst + k)},
+                                          Part(source.opnd, source.subloc + 4 * k, 4)));
+  inst->Remove();
+  LegalizeOperands(c);
+  ControlLanesByMasks(c);
+  ExpandLaneOperations(c);
+  sctest::GiveOwnRegisters(c);
+  EXPECT_TRUE(shader.Assemble()) << PrintCFG(c->cfg);
+  sctest::Executor run(family, shader.client.code);
+  run.GiveZeros();
+  std::copy(scalars.begin(), scalars.end(), &run.waves[0].scalar[16]);
+  for (uint32_t k = 0; k < vectors.size(); ++k) run.waves[0].vector[k][0] = vectors[k];
+  EXPECT_EQ("", run.Run());
+  std::vector<uint32_t> read;
+  for (uint32_t k = 0; k < dwords; ++k) read.push_back(run.waves[0].vector[kFirst + k][0]);
+  return read;
+}
+
+TEST(Expand, DescriptorsAreMended) {
+  const std::string sample = "v1 = IMAGE_SAMPLE v[0]:8, _, s[16]:32, s[24]:16 {channels=1/0/0/0 dimension=2";
+  for (uint32_t family = 1; family <= 7; ++family) {
+    // Accesses that count bytes have no stride.
+    const uint32_t stride = family >= 4 && family <= 6 ? 0xC0005678 : 0xFFFF5678;
+    EXPECT_EQ((std::vector<uint32_t>{1, stride, 3, 4}), SourceOf(family, "s1 = S_BUFFER_LOAD_DWORD s[16]:16, 0", 0,
+                                                                 {1, 0xFFFF5678, 3, 4}, {}, Switch::ScalarMemRangeCheck));
+    // An image of one level has no anisotropic filter.
+    for (uint32_t levels : {0u, 0x3000u})
+      EXPECT_EQ((std::vector<uint32_t>{levels ? 0xFFFFFFFF : 0xFFFFF1FF, 6, 7, 8}),
+                SourceOf(family, sample + "}", 3, {0, 0, 0, 0xFFF00FFF | levels, 0, 0, 0, 0, 0xFFFFFFFF, 6, 7, 8}, {},
+                         Switch::AnisoFiltering));
+    for (uint32_t code : {1, 2, 4, 9})
+      EXPECT_EQ((std::vector<uint32_t>{5, 6, 7, 0x3FFFFFFF | (code <= 4 ? code - 1 : 0) << 30}),
+                SourceOf(family, sample + " samplerWord3Code=" + std::to_string(code) + "}", 3,
+                         {0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7, 0xBFFFFFFF}, {}, Switch::NonIeee));
+  }
+}
+
+// A flat image gets a second coordinate, the texels' middle, and gradients along it that are 0.
+TEST(Expand, AddressesOfFlatImages) {
+  constexpr uint32_t kHalf = 0x3F000000, kHalf16 = 0x38000000;
+  const struct {
+    const char *opcode, *form;
+    std::vector<uint32_t> address, expected;
+  } cases[] = {
+      {"IMAGE_SAMPLE_D", "dimension=1", {1, 2, 3}, {1, 0, 2, 0, 3, kHalf}},
+      {"IMAGE_SAMPLE_CD", "dimension=8 hasOffsets=1 extraDword1=1", {0x3F3F3F, 9, 1, 2, 3, 4}, {0x3F003F, 9, 1, 0, 2, 0, 3, kHalf, 4}},
+      {"IMAGE_SAMPLE_L", "dimension=8 unnormalized=1", {1, 2, 3}, {1, 0, 2, 3}},
+      {"IMAGE_SAMPLE", "dimension=1 imageFlags=4", {0xBAD0001}, {kHalf16 | 1}},
+      {"IMAGE_SAMPLE", "dimension=8 imageFlags=4", {0x20001}, {kHalf16 | 1, 2}},
+      {"IMAGE_SAMPLE_L", "dimension=8 imageFlags=4", {0x20001, 0xBAD0003}, {kHalf16 | 1, 0x30002}},
+      {"IMAGE_SAMPLE_L", "dimension=8 imageFlags=4 extraValue=1", {0x20001, 0x40003}, {kHalf16 | 1, 0x30002, 4}},
+      {"IMAGE_SAMPLE_D", "dimension=1 imageFlags=4", {0xBAD0001, 0xBAD0002, 3}, {1, 2, kHalf16 | 3}},
+  };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const auto& c : cases) {
+      if (strstr(c.form, "imageFlags") && family < 7) continue;      // earlier ones have no addresses of 16 bits
+      EXPECT_EQ(c.expected, SourceOf(family, "v1 = " + std::string(c.opcode) + " v[0]:" + std::to_string(4 * c.address.size()) +
+                                                 ", _, s[16]:32, s[24]:16 {channels=1/0/0/0 " + c.form + "}",
+                                     0, {}, c.address, Switch::DepthTextures1D))
+          << family << " " << c.opcode << " " << c.form;
+    }
+}
+
+// One lane adds for all, and each gets what it would have found had they come one by one.
+TEST(Expand, CountersOfBuffers) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const std::string name : {"APPEND", "CONSUME"})
+      for (uint32_t each : {1, 3}) {
+        sctest::OneOperation count(family, "BUFFER_" + name + " %0, 0, " + std::to_string(each) + ", s[16]:16 {glc=1}", {4}, 4);
+        count.running = 0xF0F0;
+        count.prepare = [](sctest::Executor& run) {
+          run.GiveZeros();
+          run.memory.Map(0x1000, 64), run.memory.Word(0x1000) = 100;
+          uint32_t* s = run.waves[0].scalar;
+          s[16] = 0x1000, s[17] = 0, s[18] = 64, s[19] = 0;
+        };
+        const std::vector<uint64_t> results = count.Run({std::vector<uint64_t>(16, 0)});
+        const uint32_t first = name == "APPEND" ? 100 : 100 - 8 * each;
+        for (uint32_t lane = 0, before = 0; lane < 16; ++lane)
+          if (count.running >> lane & 1) EXPECT_EQ(first + each * before++, results[lane]) << family << " " << name;
+      }
+}
+
+// Where a wave runs: fields of a register, put together.
+TEST(Expand, HardwareIds) {
+  const struct { const char *name, *oldest, *others; } cases[] = {
+      {"S_GET_CU_ID", "2A04", "3204"}, {"S_GET_QUEUE_ID", "1604", "1604"}, {"S_GET_SE_ID", "344", "B44"},
+      {"S_GET_SH_ID", "B04", "1304"}, {"S_GET_SIMD_ID", "904 2A04 <<2", "904 3204 <<2"}, {"S_GET_STATE_ID", "16C4", "16C4"},
+      {"S_GET_TG_ID", "1C04", "1C04"}, {"S_GET_WAVE_ID", "2804 2A04 <<6", "2804 3204 <<6"},
+      {"S_GET_WAVE_ID_IN_CU", "904 1804 <<2", "904 1804 <<2"},
+  };
+  for (uint32_t family : {1, 2, 7})
+    for (const auto& c : cases) {
+      sctest::ComputeShader shader(family);
+      SCCFG* cfg = shader.Read("s1 = " + std::string(c.name) + "\nS_ENDPGM");
+      ExpandLate(&shader.compiler);
+      std::string steps;
+      for (const SCInst* inst : cfg->GetMainEntryBlock()->insts) {
+        char text[16] = "";
+        if (inst->opcode == op::S_GETREG_B32) snprintf(text, sizeof text, "%X ", inst->GetSrc(0)->immLow);
+        if (inst->opcode == op::S_LSHL_B32) snprintf(text, sizeof text, "<<%u ", inst->GetSrc(1)->immLow);
+        steps += text;
+      }
+      EXPECT_EQ((family == 1 ? c.oldest : c.others) + std::string(" "), steps) << family << " " << c.name;
+    }
 }
 
 }  // namespace
