@@ -1,5 +1,6 @@
 #include "sc/executor.h"
 
+#include <malloc.h>
 #include <math.h>
 #include <string.h>
 
@@ -87,6 +88,9 @@ uint8_t* GpuMemory::At(uint64_t address, uint32_t bytes) {
   uint64_t offset = address - area->first;
   return offset + bytes <= area->second.size() ? &area->second[offset] : nullptr;
 }
+
+// Tests make thousands of executors. To get their memory from the system each time takes longer than to run them.
+const int kKeepsMemory = mallopt(M_MMAP_THRESHOLD, 32 << 20) & mallopt(M_TRIM_THRESHOLD, 128 << 20);
 
 Executor::Executor(uint32_t family, std::vector<uint32_t> code, uint32_t waveCount)
     : waves(waveCount), lds(65536), gds(65536), family_(family), code_(std::move(code)),

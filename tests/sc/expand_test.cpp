@@ -337,8 +337,10 @@ TEST(Expand, CountersOfBuffers) {
         };
         const std::vector<uint64_t> results = count.Run({std::vector<uint64_t>(16, 0)});
         const uint32_t first = name == "APPEND" ? 100 : 100 - 8 * each;
-        for (uint32_t lane = 0, before = 0; lane < 16; ++lane)
-          if (count.running >> lane & 1) EXPECT_EQ(first + each * before++, results[lane]) << family << " " << name;
+        for (uint32_t lane = 0, before = 0; lane < 16; ++lane) {
+          if (!(count.running >> lane & 1)) continue;
+          EXPECT_EQ(first + each * before++, results[lane]) << family << " " << name;
+        }
       }
 }
 

@@ -276,6 +276,7 @@ struct Form {
   uint8_t neg = 0, abs = 0;  // one bit a source
   bool clamp = false;
   int8_t outputModifier = 0;
+  int32_t constant = -1;     // a source that is no register
 };
 
 struct Source {
@@ -439,7 +440,7 @@ uint64_t Byte(const Form& form, uint64_t a, uint64_t b) {
   return uint8_t(!form.clamp ? result : std::min(std::max(result, isSigned ? -128 : 0), isSigned ? 127 : 255));
 }
 
-std::string TextOf(const Form& form, const std::vector<Source>& sources, const Packing& packing) {
+std::string TextOf(const Form& form, const std::vector<Source>& sources, const Packing& packing, uint64_t constant) {
   std::string code = SCOpcodeTable::Get(form.opcode).name, fields;
   for (uint32_t i = 0; i < sources.size(); ++i)
     for (uint32_t byte = 0; byte < 4; byte += packing.operands ? packing.bytes : 4) {
@@ -447,6 +448,11 @@ std::string TextOf(const Form& form, const std::vector<Source>& sources, const P
       std::string source = "%" + number;
       if (packing.operands)
         source = "v" + number + "[" + std::to_string(byte) + ":" + std::to_string(packing.bytes) + "]";
+      if (int32_t(i) == form.constant) {
+        const uint32_t bytes = packing.operands ? packing.bytes : sources[i].bytes;
+        source = std::to_string(constant >> 8 * byte & ~uint64_t(0) >> (64 - 8 * bytes));
+        if (bytes != 4) source += ":" + std::to_string(bytes);
+      }
       if (form.abs >> i & 1) source = "|" + source + "|";
       if (form.neg >> i & 1) source = "-" + source;
       code += (i + byte ? ", " : " ") + source;
@@ -478,7 +484,8 @@ void Check(uint32_t family, const Form& form, std::mt19937_64& random) {
                               : packing.operands ? AnyFloat(random, 2, from, to) | AnyFloat(random, 2, from, to) << 16
                                                  : AnyFloat(random, source.bytes, from, to));
   }
-  const std::string code = TextOf(form, sources, packing);
+  if (form.constant >= 0) std::fill(values[form.constant].begin(), values[form.constant].end(), values[form.constant][0]);
+  const std::string code = TextOf(form, sources, packing, form.constant < 0 ? 0 : values[form.constant][0]);
   sctest::OneOperation operation(family, code, sizes, row.dstType == SCTypeMask ? 0 : row.dstSize);
   if (form.outputModifier) operation.mode = 0;  // it works only where denormals are flushed
   try {
@@ -536,6 +543,8 @@ std::vector<Form> FormsOf(uint32_t opcode, bool clamps, std::mt19937_64& random)
   if (clamps && !holdsMask && (isFloat || row.canClamp)) forms.push_back({opcode, 0, some(), 0, true});
   if (clamps && !holdsMask && isFloat && row.dstSize >= 4 && !packing.operands)
     forms.push_back({opcode, 0, 0, 0, false, int8_t(random() % 2 ? 1 : -1)});
+  for (uint32_t i = 0; i < (packing.operands ? packing.operands : sources.size()); ++i)
+    if (packing.operands || (sources[i].bytes && sources[i].bytes <= 8)) forms.push_back({opcode, 0, 0, 0, false, 0, int32_t(i)});
   for (Form& form : forms) {
     const bool tests = opcode == V_CMP_CLASS_F16 || opcode == V_CMP_CLASS_F32 || opcode == V_CMP_CLASS_F64;
     if (row.kind == SCInstKind::VectorOpc)
