@@ -72,10 +72,7 @@ class Division : public Steps {
 
   // A source that may be read several times: as 32 bits, and no literal.
   SCInst* Read(uint32_t i) {
-    SCInst* copy = Do(unit_.move, SrcOf(inst_, i));
-    if (division_.bits == 16 && division_.isSigned) copy->SetSrcExtend(0, 2);
-    if (copy->GetSrc(0)->IsImm()) copy->SetSrcImm(0, Constant(i));
-    return copy;
+    return division_.bits == 16 ? Extended(i, 2, division_.isSigned) : Do(unit_.move, SrcOf(inst_, i));
   }
   uint32_t Constant(uint32_t i) const {
     const uint32_t value = inst_->GetSrc(i)->immLow;

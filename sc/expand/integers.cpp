@@ -52,6 +52,7 @@ void ExpandNarrowProduct(Expander& e, SCInst* inst) {
   const bool isSigned = inst->row().srcType == SCTypeSigned;
   for (uint32_t i : {0, 1}) {
     if (!product->GetSrc(i)->IsImm()) {
+      if (product->src(i).size > 2) product->SetSrcSize(i, 2);
       product->SetSrcExtend(i, isSigned ? 2 : 1);
       continue;
     }
@@ -179,7 +180,7 @@ class Bits : public Steps {
   SCInst* Count() {
     SCInst* upper = inst_->opcode == V_BCNT_B64 ? Do(V_BCNT_ADD_B32, SourceHalf(0, 1), 0) : nullptr;
     if (upper) return Do(V_BCNT_ADD_B32, SourceHalf(0, 0), upper);
-    return Do(V_BCNT_ADD_B32, Do(V_MOV_B32, Source(0)), 0);
+    return Do(V_BCNT_ADD_B32, inst_->opcode == V_BCNT_B16 ? Extended(0, 2, false) : Do(V_MOV_B32, Source(0)), 0);
   }
 
   SCInst* Reverse() {
@@ -191,12 +192,10 @@ class Bits : public Steps {
   // isn't like its sign.
   SCInst* First() {
     switch (inst_->opcode) {
-      case V_FFBL_B16: return Do(V_AND_B32, 0xFFFF, Do(V_FFBL_B32, Do(V_MOV_B32, Source(0))));
+      case V_FFBL_B16: return Do(V_AND_B32, 0xFFFF, Do(V_FFBL_B32, Extended(0, 2, false)));
       case V_FFBH_U16: return Do(V_AND_B32, 0xFFFF, Do(V_FFBH_U32, Do(V_LSHLREV_B32, 16, Source(0))));
       case V_FFBH_I16: {
-        SCInst* x = Do(V_MOV_B32, Source(0));                // its sign fills the upper half
-        x->SetSrcExtend(0, 2);
-        SCInst* first = Do(V_FFBH_I32, x);
+        SCInst* first = Do(V_FFBH_I32, Extended(0, 2, true));
         return Select(Compare(V_CMP_I32, first, CondLess, 0), 0xFFFF, Do(V_ADD_U32, first, -16));
       }
     }

@@ -177,19 +177,14 @@ class Narrow : public Steps {
   SCInst* WideSource(uint32_t i, As kind) {
     if (inst_->opcode == V_LDEXP_F16 && i == 1) kind = As::Signed;
     if (inst_->opcode == V_CMP_CLASS_F16 && i == 1) kind = As::Unsigned;
-    const uint32_t bytes = std::min<uint32_t>(inst_->src(i).size, inst_->row().srcSize[i] == 2 ? 2 : 4);
+    if (kind != As::Float && inst_->row().srcSize[i] == 2) return Extended(i, 2, kind == As::Signed);
     SCInst* wide = kind == As::Float ? Do(V_CVT_F32_F16, Source(i)) : Do(V_MOV_B32, Source(i));
-    if (!wide->GetSrc(0)->IsImm()) wide->SetSrcSize(0, bytes);
-    if (wide->GetSrcNeg(0) || wide->GetSrcAbs(0)) wide->SetSrcNeg(0, false), wide->SetSrcAbs(0, false);
+    wide->SetSrcNeg(0, false), wide->SetSrcAbs(0, false);
     const bool shifts = i == 0 && (inst_->opcode == V_ASHRREV_I16 || inst_->opcode == V_LSHLREV_B16 || inst_->opcode == V_LSHRREV_B16);
     if (shifts) return Do(V_AND_B32, 15, wide);
     const uint32_t bits = inst_->opcode == V_MAD_I32_I4 || inst_->opcode == V_MAD_U32_U4 ? 4
                           : inst_->opcode == V_MAD_I32_I8 || inst_->opcode == V_MAD_U32_U8 ? 8 : 0;
-    if (bits) return i == 2 ? wide : Do(kind == As::Signed ? V_BFE_I32 : V_BFE_U32, wide, 0, bits);
-    if (kind != As::Signed || bytes >= 4) return wide;
-    if (wide->GetSrc(0)->IsImm()) wide->SetSrcImm(0, int16_t(wide->GetSrc(0)->immLow));
-    else wide->SetSrcExtend(0, 2);
-    return wide;
+    return bits && i < 2 ? Do(kind == As::Signed ? V_BFE_I32 : V_BFE_U32, wide, 0, bits) : wide;
   }
 };
 
@@ -255,12 +250,7 @@ class Packed : public Steps {
     const uint32_t each = 4 / element.bytes;
     const bool isSigned = inst_->row().srcType == SCTypeSigned;
     auto source = [&](uint32_t operand) {
-      SCInst* copy = Do(V_MOV_B32, Source(operand * each + i));
-      if (!isSigned) return copy;
-      const uint32_t shift = 32 - 8 * element.bytes;
-      if (copy->GetSrc(0)->IsImm()) copy->SetSrcImm(0, int32_t(copy->GetSrc(0)->immLow << shift) >> shift);
-      else copy->SetSrcExtend(0, 2);
-      return copy;
+      return Extended(operand * each + i, element.bytes, isSigned);
     };
     SCInst* a = source(0);
     const bool absolute = inst_->opcode == V_PK_ABS_I16 || inst_->opcode == V_PK_ABS_I8;

@@ -45,6 +45,20 @@ class Steps {
   static Part Half(const SCInst* inst, uint32_t half) { return Part(inst, 4 * half, 4); }
 
   SrcOf Source(uint32_t i) const { return SrcOf(inst_, i); }
+  // The lower bytes of an integer source, as 32 bits: whatever stands above them isn't part of the number.
+  SCInst* Extended(uint32_t i, uint32_t bytes, bool isSigned) {
+    SCInst* number = Do(op::V_MOV_B32, Source(i));
+    number->SetSrcNeg(0, false), number->SetSrcAbs(0, false);
+    const uint32_t unused = 32 - 8 * bytes;
+    if (number->GetSrc(0)->IsImm()) {
+      const uint32_t value = number->GetSrc(0)->immLow << unused;
+      number->SetSrcImm(0, isSigned ? uint32_t(int32_t(value) >> unused) : value >> unused);
+    } else {
+      if (number->src(0).size > bytes) number->SetSrcSize(0, bytes);
+      number->SetSrcExtend(0, isSigned ? 2 : 0);
+    }
+    return number;
+  }
   bool Native(uint32_t opcode) const { return e.target->HasHardwareOpcode(opcode, false); }
 
   // The last step's result takes the place of the instruction's.

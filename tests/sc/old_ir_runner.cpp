@@ -1,5 +1,7 @@
 #include "sc/old_ir_runner.h"
 
+#include "sc/random_il.h"
+
 #include <math.h>
 #include <string.h>
 
@@ -168,10 +170,30 @@ bool OldIrRunner::Execute(const IRInst* inst) {
       break;
     case IrCalleeDef:
     case IrProjection: result = Source(inst, 1); break;
-    case IrU64MulInt: {                            // several machine instructions
+    case IrDivU16:
+    case IrModI16: {
       const Channels a = Source(inst, 1), b = Source(inst, 2);
-      const uint64_t product = (a[0] | uint64_t(a[1]) << 32) * (b[0] | uint64_t(b[1]) << 32);
-      for (uint32_t c = 0; c < 4; ++c) result[c] = product >> 32 * ((c - FirstUsedChannel(inst->GetDstMask())) & 1);
+      for (uint32_t c = 0; c < 4; ++c)
+        result[c] = uint16_t(inst->opcode() == IrDivU16 ? random_il::Divide(uint16_t(a[c]), uint16_t(b[c]), false)
+                                                        : random_il::Divide(int16_t(a[c]), int16_t(b[c]), true));
+      break;
+    }
+    case IrU64MulInt:                              // several machine instructions
+    case IrU64DivInt:
+    case IrU64ModInt:
+    case IrI64DivInt:
+    case IrI64ModInt: {
+      uint64_t x[2];
+      for (int32_t i : {0, 1}) {
+        const Channels source = Source(inst, i + 1);
+        x[i] = source[0] | uint64_t(source[1]) << 32;
+      }
+      const uint32_t opcode = inst->opcode();
+      const bool remainder = opcode == IrU64ModInt || opcode == IrI64ModInt;
+      const uint64_t value = opcode == IrU64MulInt                           ? x[0] * x[1]
+                             : opcode == IrU64DivInt || opcode == IrU64ModInt ? random_il::Divide(x[0], x[1], remainder)
+                                                                              : random_il::Divide(int64_t(x[0]), int64_t(x[1]), remainder);
+      for (uint32_t c = 0; c < 4; ++c) result[c] = value >> 32 * ((c - FirstUsedChannel(inst->GetDstMask())) & 1);
       break;
     }
     default: {

@@ -277,6 +277,7 @@ struct Form {
   bool clamp = false;
   int8_t outputModifier = 0;
   int32_t constant = -1;     // a source that is no register
+  bool whole = false;        // sources of 16 bits are whole registers, whose upper half counts for nothing
 };
 
 struct Source {
@@ -352,7 +353,7 @@ Expected Expect(uint32_t family, const Form& form, const SCFloatModes& modes, co
   for (uint32_t i = 0; i < sources.size() && i < 4; ++i) {
     if (!sources[i].bytes) o.lane = values[i];
     else if (count < 3) {
-      o.src[count] = values[i];
+      o.src[count] = sources[i].bytes == 2 ? values[i] & 0xFFFF : values[i];
       o.neg |= (form.neg >> i & 1) << count, o.abs |= (form.abs >> i & 1) << count, ++count;
     }
   }
@@ -476,12 +477,13 @@ void Check(uint32_t family, const Form& form, std::mt19937_64& random) {
   std::vector<uint32_t> sizes;
   std::vector<std::vector<uint64_t>> values;
   for (const Source& source : sources) {
-    sizes.push_back(source.bytes);
+    sizes.push_back(form.whole && source.bytes == 2 ? 4 : source.bytes);
     values.emplace_back();
     for (uint32_t lane = 0; lane < 64; ++lane)
       values.back().push_back(!source.bytes                ? random() % 2
                               : source.type != SCTypeFloat ? AnyInteger(random)
                               : packing.operands ? AnyFloat(random, 2, from, to) | AnyFloat(random, 2, from, to) << 16
+                              : form.whole       ? AnyFloat(random, 2, from, to) | (random() & 0xFFFF0000)
                                                  : AnyFloat(random, source.bytes, from, to));
   }
   if (form.constant >= 0) std::fill(values[form.constant].begin(), values[form.constant].end(), values[form.constant][0]);
@@ -543,6 +545,7 @@ std::vector<Form> FormsOf(uint32_t opcode, bool clamps, std::mt19937_64& random)
   if (clamps && !holdsMask && (isFloat || row.canClamp)) forms.push_back({opcode, 0, some(), 0, true});
   if (clamps && !holdsMask && isFloat && row.dstSize >= 4 && !packing.operands)
     forms.push_back({opcode, 0, 0, 0, false, int8_t(random() % 2 ? 1 : -1)});
+  if (!packing.operands && SCOpcodeTable::Get(opcode).srcSize[0] == 2) forms.push_back({opcode, 0, 0, 0, false, 0, -1, true});
   for (uint32_t i = 0; i < (packing.operands ? packing.operands : sources.size()); ++i)
     if (packing.operands || (sources[i].bytes && sources[i].bytes <= 8)) forms.push_back({opcode, 0, 0, 0, false, 0, int32_t(i)});
   for (Form& form : forms) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <iterator>
+#include <limits>
 #include <random>
 #include <string>
 #include <vector>
@@ -39,6 +40,15 @@ struct Op {
   int sources;
   uint32_t (*f)(uint32_t, uint32_t, uint32_t);
 };
+// What has no result gives the nearest number that there is.
+template <class T>
+T Divide(T a, T b, bool remainder) {
+  constexpr T kMost = std::numeric_limits<T>::max(), kLeast = std::numeric_limits<T>::min();
+  if (!b) return a < 0 ? kLeast : kMost;
+  if (kLeast && b == T(-1)) return remainder ? 0 : a != kLeast ? -a : sizeof(T) == 8 ? kLeast : kMost;
+  return remainder ? a % b : a / b;
+}
+
 constexpr Op kOps[] = {
     {"iadd", 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
     {"ixor", 2, [](uint32_t a, uint32_t b, uint32_t) { return a ^ b; }},
@@ -53,6 +63,10 @@ constexpr Op kOps[] = {
     {"imad", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
     {"mov", 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
     {"inegate", 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
+    {"udiv", 2, [](uint32_t a, uint32_t b, uint32_t) { return Divide(a, b, false); }},
+    {"umod", 2, [](uint32_t a, uint32_t b, uint32_t) { return Divide(a, b, true); }},
+    {"idiv", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint32_t(Divide(int32_t(a), int32_t(b), false)); }},
+    {"imod", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint32_t(Divide(int32_t(a), int32_t(b), true)); }},
 };
 
 // On the sources' first two channels.
@@ -68,8 +82,12 @@ constexpr WideOp kWideOps[] = {
     {"u64min", [](uint64_t a, uint64_t b) { return a < b ? a : b; }},
     {"i64shl", [](uint64_t a, uint64_t b) { return a << (b & 63); }},
     {"u64shr", [](uint64_t a, uint64_t b) { return a >> (b & 63); }},
+    {"u64div", [](uint64_t a, uint64_t b) { return Divide(a, b, false); }},
+    {"u64mod", [](uint64_t a, uint64_t b) { return Divide(a, b, true); }},
+    {"i64div", [](uint64_t a, uint64_t b) { return uint64_t(Divide(int64_t(a), int64_t(b), false)); }},
+    {"i64mod", [](uint64_t a, uint64_t b) { return uint64_t(Divide(int64_t(a), int64_t(b), true)); }},
 };
-// On the lower halves; the upper ones go.
+// On the lower halves; the upper ones are clear.
 constexpr Op kHalfOps[] = {
     {"i16add", 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
     {"i16sub", 2, [](uint32_t a, uint32_t b, uint32_t) { return a - b; }},
@@ -77,6 +95,10 @@ constexpr Op kHalfOps[] = {
     {"i16max", 2, [](uint32_t a, uint32_t b, uint32_t) { return int16_t(a) > int16_t(b) ? a : b; }},
     {"u16min", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint16_t(a) < uint16_t(b) ? a : b; }},
     {"i16shl", 2, [](uint32_t a, uint32_t b, uint32_t) { return a << (b & 15); }},
+    {"i16mad", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
+    {"u16mad", 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
+    {"u16div", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint32_t(Divide(uint16_t(a), uint16_t(b), false)); }},
+    {"i16mod", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint32_t(Divide(int16_t(a), int16_t(b), true)); }},
 };
 
 class Program {
@@ -94,7 +116,7 @@ class Program {
     const std::string group = std::to_string(groupSize);
     text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
             std::to_string(64 * groupSize) + "\ndcl_indexed_temp_array x0[8]\n"
-            "dcl_literal l3, 65535, 0, 0, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
+            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n"
             "dcl_cb cb1[2]\n";
     Line(reads ? "mov r20, cb1[1]" : "mov r20, l2");
     for (uint32_t i = 0; i < registers_; ++i)
@@ -238,11 +260,14 @@ class Program {
       case Statement::Float:
         Line("iand r21, " + Source(s, 0) + ", l1.w\nutof r21, r21\niand r22, " + Source(s, 1) + ", l1.w\nutof r22, r22");
         Line("mad r21, r21, r22, r21\nmul r21, r21, r22_abs");
+        Line("iand r22, " + Source(s, 2) + ", l1.y\nutof r22, r22\nexp_vec r22, r22\nmul r21, r21, r22");
         return Line("ftou " + Destination(s) + ", r21");
       case Statement::Wide: return Line(kWideOps[s.op].name + (" " + Destination(s)) + ", " + Source(s, 0) + ", " + Source(s, 1));
-      case Statement::Half:
-        Line(std::string(kHalfOps[s.op].name) + " r21, " + Source(s, 0) + ", " + Source(s, 1));
-        return Line("iand " + Destination(s) + ", r21, l3.x");
+      case Statement::Half: {
+        std::string line = kHalfOps[s.op].name + (" " + Destination(s));
+        for (int i = 0; i < kHalfOps[s.op].sources; ++i) line += ", " + Source(s, i);
+        return Line(line);
+      }
       case Statement::If:
         Line("if_logicalnz " + Scalar(s, 0));
         Say(s.bodies[0]);
@@ -307,7 +332,7 @@ class Program {
     switch (s.kind) {
       case Statement::Assign: write([&](uint32_t c) { return kOps[s.op].f(a[0][c], a[1][c], a[2][c]); }); break;
       case Statement::Float:
-        write([&](uint32_t c) { return (a[0][c] & 255) * ((a[1][c] & 255) + 1) * (a[1][c] & 255); });
+        write([&](uint32_t c) { return (a[0][c] & 255) * ((a[1][c] & 255) + 1) * (a[1][c] & 255) << (a[2][c] & 7); });
         break;
       case Statement::Wide: {
         const auto pair = [&a](int i) { return a[i][0] | uint64_t(a[i][1]) << 32; };
@@ -315,7 +340,7 @@ class Program {
         write([&](uint32_t c) { return uint32_t(result >> 32 * (c & 1)); });
         break;
       }
-      case Statement::Half: write([&](uint32_t c) { return kHalfOps[s.op].f(a[0][c], a[1][c], 0) & 0xFFFF; }); break;
+      case Statement::Half: write([&](uint32_t c) { return kHalfOps[s.op].f(a[0][c], a[1][c], a[2][c]) & 0xFFFF; }); break;
       case Statement::If:
         if (a[0][0]) return Run(s.bodies[0], m);
         return s.bodies.size() > 1 ? Run(s.bodies[1], m) : Next;
