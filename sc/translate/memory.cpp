@@ -380,6 +380,7 @@ void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
 
 // Neighbouring dwords of a lane lie apart, so each channel has an access of its own.
 void IRTranslator::AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size) {
+  if (!needsScratch_) compiler->FatalError(SCFatalProgram);  // an array without rows
   const SCTargetInfo* target = compiler->targetInfo;
   const bool isSigned = inst->IsUavOp() && inst->memFlags() & IrUavSigned;
   SCOperand* state = load ? nullptr : ResultOf({inst->GetParm(inst->srcCount), 0}).opnd;
