@@ -16,8 +16,6 @@ bool ReadSource(const SCInst* inst, uint32_t i, uint64_t* value) {
   *value = source.size == 8 ? operand->imm : source.subloc >= 4 ? operand->immHigh : operand->immLow;
   if (source.size < 4 && inst->GetSrcExtend(i))
     *value = ExtractPart(*value, source.subloc, source.size, inst->GetSrcExtend(i) == 2);
-  else if (source.size == 4 && inst->GetSrcSizeLimit(i) == 2)
-    *value &= 0xFFFF;                                        // the upper half isn't read
   return true;
 }
 

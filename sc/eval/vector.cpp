@@ -60,9 +60,13 @@ void Unify(SCOperation* o) {
 }
 
 void ApplySourceModifiers(SCOperation* o) {
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(o->opcode);
+  if (row.srcSize[0] == 2 && !row.packed16)                  // what stands above a half isn't read
+    for (uint32_t i = 0; i < 3; ++i)
+      if (row.srcSize[i] == 2) o->src[i] &= 0xFFFF;
   if (!(o->neg | o->abs)) return;
   for (uint32_t i = 0; i < 3; ++i) {
-    uint32_t bytes = SCOpcodeTable::Get(o->opcode).srcSize[i];
+    uint32_t bytes = row.srcSize[i];
     if (bytes != 2 && bytes != 4 && bytes != 8) continue;
     uint64_t sign = uint64_t(1) << (8 * bytes - 1);
     if (o->abs >> i & 1) o->src[i] &= ~sign;

@@ -135,6 +135,12 @@ class Narrow : public Steps {
     const uint32_t count = inst_->GetSrcCount();
     SCInst* sources[4];
     for (uint32_t i = 0; i < count; ++i) sources[i] = WideSource(i, form.source);
+    if (inst_->opcode == V_CMP_CLASS_F16) {                  // what is denormal as a half must be so in 32 bits
+      constexpr uint32_t kNormalOrNot = 0x198;
+      const SCOperand* classes = inst_->GetSrc(1);
+      if (!classes->IsImm() || classes->immLow & kNormalOrNot)
+        sources[0] = Do(V_MUL_F32, 0x07800000, sources[0], KeepDenorms());                          // 2^-112
+    }
     if (inst_->IsCompare()) {
       SCInst* compare = Compare(form.wide, sources[0], SCCondition(inst_->GetCondition()), sources[1]);
       for (uint32_t i : {0, 1}) compare->SetSrcNeg(i, old->GetSrcNeg(i)), compare->SetSrcAbs(i, old->GetSrcAbs(i));

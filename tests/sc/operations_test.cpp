@@ -329,6 +329,7 @@ uint64_t AnyInteger(std::mt19937_64& random) {
 uint64_t AnyFloat(std::mt19937_64& random, uint32_t bytes, double from, double to) {
   constexpr double kSpecial[] = {0, -0.0, 1, -1, 0.5, -2.5, 3, INFINITY, -INFINITY, NAN};
   const uint32_t which = random() % 40;
+  if (which == 10 && bytes == 2 && from < -2000) return random() % 1024;  // a denormal
   if (which < 10 && from < 0 && to >= 3) return Bits(kSpecial[which], bytes);
   return Bits(std::uniform_real_distribution<double>(from, to)(random), bytes);
 }
@@ -353,7 +354,7 @@ Expected Expect(uint32_t family, const Form& form, const SCFloatModes& modes, co
   for (uint32_t i = 0; i < sources.size() && i < 4; ++i) {
     if (!sources[i].bytes) o.lane = values[i];
     else if (count < 3) {
-      o.src[count] = sources[i].bytes == 2 ? values[i] & 0xFFFF : values[i];
+      o.src[count] = values[i];
       o.neg |= (form.neg >> i & 1) << count, o.abs |= (form.abs >> i & 1) << count, ++count;
     }
   }
