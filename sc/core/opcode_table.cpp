@@ -100,6 +100,7 @@ constexpr SCOpcodeTable::Row SCOpcodeTable::kRows[kOpcodeCount] = {
 uint32_t SCOpcodeTable::GetElementSize(uint32_t opcode) {
   const Row& row = Get(opcode);
   if (row.dstType != SCTypeFloat) return 0;
+  if (opcode == V_CVT_PKRTZ_F16_F32) return 2;               // two of them, from two sources
   return row.dstSize / (row.packed8 ? 4 : row.packed16 ? 2 : 1);
 }
 
