@@ -152,6 +152,9 @@ TEST(Functions, OfBitsAndWideNumbers) {
       {"V_CVT_I16_F16 %0", 2, 2, 0xFC00, 0x8000},
       {"V_CVT_U16_F16 %0", 2, 2, 0x5640, 100},
       {"V_CVT_F16_I16 %0", 2, 2, 0xFF9C, 0xD640},
+      {"V_DIV_PRECISE_F32 1065353216, %0", 4, 4, 0x40400000, 0x3EAAAAAB},                  // 1 / 3
+      {"V_DIV_PRECISE_F32 1065353216, %0", 4, 4, 0, 0x7F800000},
+      {"V_DIV_PRECISE_F32 %0, %0", 4, 4, 0, 0xFFC00000},
       {"V_RCP_LEGACY_F32 %0", 4, 4, 0, 0},
       {"V_RCP_CLAMP_F32 %0", 4, 4, 0x80000000, 0xFF7FFFFF},
       {"V_RSQ_CLAMP_F64 %0", 8, 8, 0, 0x7FEFFFFFFFFFFFFF},

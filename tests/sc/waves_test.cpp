@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "sc/eval/float.h"
 #include "sc/one_operation.h"
 
 namespace {
@@ -12,6 +13,13 @@ To As(From from) {
   To to = 0;
   memcpy(&to, &from, std::min(sizeof to, sizeof from));
   return to;
+}
+
+float HalfToFloat(uint64_t bits) {
+  return As<float>(uint32_t(sc::ConvertFloat<sc::Float32, sc::Float16>(bits & 0xFFFF, sc::FloatRules(), sc::FloatRules())));
+}
+uint64_t FloatToHalf(float x) {
+  return sc::ConvertFloat<sc::Float16, sc::Float32>(As<uint32_t>(x), sc::FloatRules(), sc::FloatRules());
 }
 
 template <class T>
@@ -33,6 +41,7 @@ uint64_t CombineBits(char type, uint32_t bits, uint32_t operation, uint64_t a, u
     case 6: return a ^ b;
   }
   if (type == 'F' && bits == 64) return As<uint64_t>(Combine(operation, As<double>(a), As<double>(b)));
+  if (type == 'F' && bits == 16) return FloatToHalf(Combine(operation, HalfToFloat(a), HalfToFloat(b)));
   if (type == 'F') return As<uint32_t>(Combine(operation, As<float>(uint32_t(a)), As<float>(uint32_t(b))));
   if (type == 'U' || operation > 1) return Combine(operation, a & mask, b & mask) & mask;
   auto extended = [bits](uint64_t x) { return int64_t(x << (64 - bits)) >> (64 - bits); };
@@ -40,8 +49,8 @@ uint64_t CombineBits(char type, uint32_t bits, uint32_t operation, uint64_t a, u
 }
 
 TEST(Waves, ReductionsAndScans) {
-  const struct { char type; uint32_t bits; } kinds[] = {{'F', 32}, {'F', 64}, {'I', 8}, {'I', 16}, {'I', 32}, {'I', 64},
-                                                        {'U', 8}, {'U', 16}, {'U', 32}, {'U', 64}};
+  const struct { char type; uint32_t bits; } kinds[] = {{'F', 16}, {'F', 32}, {'F', 64}, {'I', 8}, {'I', 16}, {'I', 32},
+                                                        {'I', 64}, {'U', 8}, {'U', 16}, {'U', 32}, {'U', 64}};
   const uint64_t everyThird = 0x9249249249249249;
   for (uint32_t family = 1; family <= 7; ++family)
     for (bool byDpp : {false, true})
@@ -60,7 +69,9 @@ TEST(Waves, ReductionsAndScans) {
             std::vector<uint64_t> values(64);
             for (uint64_t& x : values) {
               x = random();
-              if (kind.type == 'F') {          // sums and products of these are exact
+              if (kind.type == 'F' && kind.bits == 16) {
+                x = FloatToHalf(operation == 3 ? (x & 1 ? 1 : -1) : int32_t(x % 31) - 15);
+              } else if (kind.type == 'F') {   // sums and products of these are exact
                 const double number = operation == 3 ? (x & 1 ? 2 : 0.5) : double(int32_t(x % 2001) - 1000);
                 x = bytes == 8 ? As<uint64_t>(number) : As<uint32_t>(float(number));
               }
