@@ -159,6 +159,10 @@ class Narrow : public Steps {
       CopyModes(old, itself);
       wide = Select(IsInfinite(sources[0], false), itself, wide)->AsVectorAlu();
     }
+    if (inst_->opcode == V_FRACT_F16) {                      // must not round up to 1
+      const uint32_t most = 0x3F7FE000 + old->outputModifier * 0x800000;
+      wide = Select(Compare(V_CMP_F32, wide, CondGreater, most), most, wide)->AsVectorAlu();
+    }
     if (inst_->row().dstSize == 4) {
       wide->clamp = old->clamp;
       return wide;
@@ -279,9 +283,17 @@ class Dot : public Steps {
       const SCSource& source = inst_->src(i);
       return Part(source.opnd, source.subloc + 4 * k, 2);
     };
-    SCInst* sum = Do(V_MUL_F16, element(a, 0), element(b, 0));
+    auto withSigns = [&](SCInst* product) {
+      for (uint32_t i : {0, 1}) {
+        product->SetSrcNeg(i, inst_->GetSrcNeg(i ? b : a));
+        product->SetSrcAbs(i, inst_->GetSrcAbs(i ? b : a));
+      }
+      return product;
+    };
+    SCInst* sum = withSigns(Do(V_MUL_F16, element(a, 0), element(b, 0)));
     const uint32_t add = Native(V_ADD_F16) ? V_FMA_LEGACY_F16 : V_MAD_LEGACY_F16;
-    for (uint32_t k = 1; k < count; ++k) sum = Do(add, element(a, k), element(b, k), sum);
+    for (uint32_t k = 1; k < count; ++k) sum = withSigns(Do(add, element(a, k), element(b, k), sum));
+    CopyModes(inst_->AsVectorAlu(), sum->AsVectorAlu());
     return sum;
   }
 };
@@ -327,7 +339,6 @@ void ExpandPacked(Expander& e, SCInst* inst) {
 
 void ExpandDot(Expander& e, SCInst* inst) {
   SCInst* last = Dot(e, inst).Sum(0, 1, inst->opcode - V_DOT2_F16 + 2);
-  last->AsVectorAlu()->clamp = inst->AsVectorAlu()->clamp;
   last->SetDst(0, inst->GetDst());
   e.Replace(inst);
 }

@@ -329,7 +329,7 @@ uint64_t AnyInteger(std::mt19937_64& random) {
 uint64_t AnyFloat(std::mt19937_64& random, uint32_t bytes, double from, double to) {
   constexpr double kSpecial[] = {0, -0.0, 1, -1, 0.5, -2.5, 3, INFINITY, -INFINITY, NAN};
   const uint32_t which = random() % 40;
-  if (which == 10 && bytes == 2 && from < -2000) return random() % 1024;  // a denormal
+  if (which == 10 && bytes == 2 && from < -2000) return random() % 1024 | random() % 2 << 15;  // a denormal
   if (which < 10 && from < 0 && to >= 3) return Bits(kSpecial[which], bytes);
   return Bits(std::uniform_real_distribution<double>(from, to)(random), bytes);
 }
@@ -575,6 +575,8 @@ TEST(Operations, SumsOfProducts) {
       const double expected[] = {3 * 5 + 7 * -2, 3 * 5 + 7 * -2 + 3 * 5, 2 * (3 * 5 + 7 * -2)};
       EXPECT_EQ(std::vector<uint64_t>{Bits(expected[count - 2], 2)}, dot.Run({{halves(3, 7)}, {halves(5, -2)}}))
           << family << name;
+      sctest::OneOperation other(family, "V_DOT" + std::to_string(count) + "_F16 -%0, |%1| {clamp=1}", {4 * count, 4 * count}, 2);
+      EXPECT_EQ(std::vector<uint64_t>{0x3800}, other.Run({{halves(0, -0.25 / (count / 2))}, {halves(5, -2)}})) << family << name;
     }
 }
 
