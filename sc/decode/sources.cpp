@@ -33,7 +33,9 @@ bool IsIntegerSource(uint32_t opcode, uint32_t i) {
     case IL_ldexp: return i == 1;
     case IL_itof: case IL_utof: case IL_icarry: case IL_iborrow: case IL_umad24: case IL_umul24: case IL_imad24:
     case IL_imul24: case IL_imul24_high: case IL_umul24_high: case IL_itod: case IL_utod: case IL_i64tod:
-    case IL_u64tod: return true;
+    case IL_u64tod: case IL_isub: case IL_uadd: case IL_usub: case IL_idiv: case IL_imod: case IL_uadd3: case IL_uadd_lshl:
+    case IL_imin3: case IL_imed3: case IL_imax3: case IL_ulshl_add: case IL_ulshl_or: case IL_uand_or: case IL_uor3: case IL_uxad: case IL_pk_i16toi32:
+    case IL_pk_u16tou32: return true;
   }
   return false;
 }

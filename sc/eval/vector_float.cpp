@@ -383,6 +383,7 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     case V_CVT_PKNORM_U16_F32: return plain(ToNorm16(a32, false, s) | ToNorm16(b, false, s) << 16);
     case V_CVT_PKRTZ_F16_F32:
       h.round = RoundToZero;
+      if (o.clamp) return plain(Clamp<Float16>(narrow(a32)) | Clamp<Float16>(narrow(uint32_t(b))) << 16);
       return plain(narrow(a32) | narrow(uint32_t(b)) << 16);
     case V_CVT_PK_I16_I32: {
       auto held = [](int32_t x) { return uint32_t(std::min(std::max(x, -32768), 32767)) & 0xFFFF; };

@@ -122,6 +122,17 @@ void IRTranslator::Wide(IRInst* inst) {
 
 // Modifiers are those of the whole value: the high word has its sign.
 void IRTranslator::Move64(IRInst* inst) {
+  if (inst->resultFlags & IrResultClamp) {                   // of the whole value, too
+    for (uint32_t c : {0, 2}) {
+      if (!inst->WritesChannel(c) && !inst->WritesChannel(c + 1)) continue;
+      SCInst* move = New(op::V_MOV_B64, inst);
+      SetSources(move, 0, inst, 1, c, 2);
+      build::Add(move, VectorTemp(2));
+      for (uint32_t half : {0, 1}) SetResult(inst, c + half, move->GetDst(), 4 * half);
+      Place(move);
+    }
+    return;
+  }
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* move = New(op::V_MOV_B32, inst);
