@@ -1,5 +1,7 @@
 #include "sc/oldir/evaluate.h"
 
+#include <algorithm>
+
 #include "sc/eval/constant_evaluator.h"
 #include "sc/oldir/ircfg.h"
 #include "sc/target/hw_tables.h"
@@ -58,18 +60,19 @@ IrComparison ComparisonOf(uint32_t opcode) {
 namespace {
 
 // Narrow integers are pairs of halves or quarters to the chip; here one of them counts.
-uint32_t ByteOperation(uint32_t opcode, uint32_t a, uint32_t b) {
-  const int8_t sa = a, sb = b;
-  const uint8_t ua = a, ub = b;
+uint32_t ByteOperation(uint32_t opcode, uint32_t a, uint32_t b, bool clamps) {
+  const bool isSigned = opcode == IrMaxInt8 || opcode == IrMinInt8 || opcode == IrAddInt8 || opcode == IrSubInt8 ||
+                        opcode == IrMulLowI8;
+  const int32_t x = isSigned ? int8_t(a) : uint8_t(a), y = isSigned ? int8_t(b) : uint8_t(b);
+  int32_t result = x + y;
   switch (opcode) {
-    case IrMaxInt8: return uint8_t(sa > sb ? sa : sb);
-    case IrMinInt8: return uint8_t(sa < sb ? sa : sb);
-    case IrMaxUInt8: return ua > ub ? ua : ub;
-    case IrMinUInt8: return ua < ub ? ua : ub;
-    case IrSubInt8: case IrSubUInt8: return uint8_t(a - b);
-    case IrMulLowI8: case IrMulLowU8: return uint8_t(a * b);
-    default: return uint8_t(a + b);
+    case IrMaxInt8: case IrMaxUInt8: result = std::max(x, y); break;
+    case IrMinInt8: case IrMinUInt8: result = std::min(x, y); break;
+    case IrSubInt8: case IrSubUInt8: result = x - y; break;
+    case IrMulLowI8: case IrMulLowU8: result = x * y; break;
   }
+  if (clamps) result = std::min(std::max(result, isSigned ? -128 : 0), isSigned ? 127 : 255);
+  return uint8_t(result);
 }
 
 bool IsWide(uint32_t machineOpcode) { return SCOpcodeTable::Get(machineOpcode).dstSize == 8; }
@@ -139,7 +142,7 @@ bool IrEvaluator::Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uin
 
   if (machine == op::Absent) {                       // integers of 8 bits
     for (uint32_t c = 0; c < 4; ++c)
-      if (inst->WritesChannel(c)) result[c] = ByteOperation(opcode, sources[0][c], sources[1][c]);
+      if (inst->WritesChannel(c)) result[c] = ByteOperation(opcode, sources[0][c], sources[1][c], inst->resultFlags & IrResultClamp);
     return true;
   }
 

@@ -235,6 +235,8 @@ uint32_t OpcodeInfo::CompareResult(bool holds) const {
 
 bool OpcodeInfo::CanScaleResult(int32_t shift) const {
   constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
+  // Halves are multiplied instead: chips scale none.
+  if (machineOpcode() < kOpcodeCount && SCOpcodeTable::GetElementSize(machineOpcode()) == 2) return false;
   if (HasHw(kScalesByMode)) {
     const bool isDouble = (hwClass() == 10 || hwClass() == 11) && opcode != IrFlt64To32;
     const bool toHalf = opcode == IrFlt32ToFlt16 || opcode == IrFlt32ToFlt16Near || opcode == IrFlt32ToFlt16NegInf ||

@@ -179,6 +179,7 @@ TEST(IlPrograms, DestinationsOfAllKinds) {
 TEST(IlPrograms, ResultModifiers) {
   const std::string halves = "dcl_literal l1, 0x4200, 0x3800, 0xC200, 0x3C00\nmov r1, l1\n",  // 3.0, 0.5, -3.0, 1.0
       floats = "dcl_literal l1, 0x40400000, 0x3F000000, 0xC0400000, 0x3F800000\nmov r1, l1\n",
+                    bytes = "dcl_literal l1, 0xF9, 0x81, 3, 9\nmov r1, l1\n",
                     doubles = "dcl_literal l1, 0, 0x40080000, 0, 0x3FE00000\nmov r1, l1\n";  // 3.0, 0.5
   const struct {
     std::string text;
@@ -187,6 +188,8 @@ TEST(IlPrograms, ResultModifiers) {
       {halves + "f16sub_sat r0, r1, r1.y", {0x3C00, 0, 0, 0x3800}},
       {halves + "f16sub_x2 r0, r1, r1.y", {0x4500, 0, 0xC700, 0x3C00}},
       {halves + "f16sub_d4 r0, r1, r1.y", {0x3900, 0, 0xBB00, 0x3000}},
+      {bytes + "u8add_sat r0, r1, r1.w", {0xFF, 0x8A, 12, 18}},
+      {bytes + "i8sub_sat r0, r1, r1.w", {0xF0, 0x80, 0xFA, 0}},
       {floats + "sub_sat r0, r1, r1.y", {0x3F800000, 0, 0, 0x3F000000}},
       {floats + "sub_x4 r0, r1, r1.y", {0x41200000, 0, 0xC1600000, 0x40000000}},
       {doubles + "dsub_sat r0, r1.xyxy, r1.zwzw", {0, 0x3FF00000, 0, 0x3FF00000}},
