@@ -187,16 +187,16 @@ struct ClampedInteger {
   std::vector<uint32_t> sources;             // bytes
   uint32_t bits;                             // of the result
   bool isSigned;
-  __int128 (*compute)(const int64_t* x);     // of sources that were extended
+  int64_t (*compute)(const int64_t* x);     // of sources that were extended
 };
 
 // What doesn't fit becomes the nearest number that does, and the rest of the register is clear.
 TEST(Functions, ClampedIntegers) {
   using Numbers = const int64_t*;
-  auto sum = [](Numbers x) { return __int128(x[0]) + x[1]; };
-  auto difference = [](Numbers x) { return __int128(x[0]) - x[1]; };
-  auto product = [](Numbers x) { return __int128(x[0]) * x[1]; };
-  auto more = [](Numbers x) { return __int128(x[0]) * x[1] + x[2]; };
+  auto sum = [](Numbers x) { return x[0] + x[1]; };
+  auto difference = [](Numbers x) { return x[0] - x[1]; };
+  auto product = [](Numbers x) { return x[0] * x[1]; };
+  auto more = [](Numbers x) { return x[0] * x[1] + x[2]; };
   const ClampedInteger cases[] = {
       {"V_ADD_I32 %0, %1", 1, {4, 4}, 32, true, sum},
       {"V_ADD_U32 %0, %1", 1, {4, 4}, 32, false, sum},
@@ -234,7 +234,7 @@ TEST(Functions, ClampedIntegers) {
           values[i][lane] = bits;
           x[i] = c.isSigned ? int64_t(bits << unused) >> unused : int64_t(bits << unused >> unused);
         }
-        const __int128 most = (__int128(1) << (c.bits - c.isSigned)) - 1, least = c.isSigned ? -most - 1 : 0;
+        const int64_t most = (int64_t(1) << (c.bits - c.isSigned)) - 1, least = c.isSigned ? -most - 1 : 0;
         expected.push_back(uint64_t(std::min(std::max(c.compute(x), least), most)) & ((uint64_t(1) << c.bits) - 1));
       }
       const std::vector<uint32_t> registers(c.sources.size(), 4);
