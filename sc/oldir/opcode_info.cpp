@@ -236,6 +236,7 @@ uint32_t OpcodeInfo::CompareResult(bool holds) const {
 bool OpcodeInfo::CanScaleResult(int32_t shift) const {
   constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
   // Halves are multiplied instead: chips scale none.
+  if (opcode == IrMov16) return false;
   if (machineOpcode() < kOpcodeCount && SCOpcodeTable::GetElementSize(machineOpcode()) == 2) return false;
   if (HasHw(kScalesByMode)) {
     const bool isDouble = (hwClass() == 10 || hwClass() == 11) && opcode != IrFlt64To32;
