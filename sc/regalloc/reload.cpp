@@ -90,12 +90,12 @@ void SCRegisterAllocator::Spiller::FindNextReads() {
       VisitBackward(block);
       Vector<Ahead>*& reads = readsAhead_[block->id];
       if (reads) reads->Clear();
-      if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id])
-        for (uint32_t reg : *alive) {
-          if (!IsSpilled(reg) || NextRead(reg) == kNever) continue;
-          if (!reads) reads = new (arena()) Vector<Ahead>(arena());
-          reads->PushBack({reg, NextRead(reg) - position_});
-        }
+      if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id]) {
+        if (!reads) reads = new (arena()) Vector<Ahead>(arena());
+        reads->Reserve(alive->size());
+        for (uint32_t reg : *alive)
+          if (IsSpilled(reg) && NextRead(reg) != kNever) reads->PushBack({reg, NextRead(reg) - position_});
+      }
       LoopRoom room = {limit_, limit_};
       for (const Step& step : steps_) {
         room.left = std::min(room.left, std::min(step.room, step.roomBehind));
@@ -188,6 +188,8 @@ void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
         other->ways += other->value == copy.value && other->subloc == copy.subloc;
       }
     ++ways;
+    if (--waysOut_[from->id]) return;
+    spareLists_.PushBack(copiesBehind_[from->id]);  // nobody asks for it again
   };
   for (const SCBlock* from : block->preds) come(from);
   if (!c_.vector)
@@ -294,8 +296,10 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   MakeRoomForCopies(steps_.back().room, false);
   LoadForLoop(block);
   for (SCBlock* to : block->succs) LeaveTo(to, block);
-  Vector<Copy>*& behind = copiesBehind_[block->id] = new (arena()) Vector<Copy>(arena());
-  behind->Reserve(copies_.size());
+  Vector<Copy>* behind = spareLists_.empty() ? new (arena()) Vector<Copy>(arena()) : spareLists_.PopBack();
+  copiesBehind_[block->id] = behind;
+  waysOut_[block->id] = block->succs.size() + (c_.vector ? 0 : block->extraSuccs.size());
+  behind->Clear();
   for (const Copy& copy : copies_)
     if (!copy.lacksLanes || IsValue(copy.value)) behind->PushBack(copy);
 }

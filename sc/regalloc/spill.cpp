@@ -30,6 +30,8 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
       copies_(arena()),
       copyOf_(arena()),
       copiesBehind_(arena()),
+      waysOut_(arena()),
+      spareLists_(arena()),
       isLoaded_(arena()),
       transfers_(arena()),
       parameters_(arena()) {
@@ -43,6 +45,7 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
   readsAhead_.Resize(cfg_->blockCount);
   roomInLoop_.Resize(cfg_->blockCount);
   copiesBehind_.Resize(cfg_->blockCount);
+  waysOut_.Resize(cfg_->blockCount);
 }
 
 void SCRegisterAllocator::Spiller::Run() {

@@ -150,6 +150,8 @@ class SCRegisterAllocator::Spiller {
   bool lacksLanes_;           // lanes of the block are off
   Vector<uint32_t> copyOf_;   // by virtual register: where it may stand among them
   Vector<Vector<Copy>*> copiesBehind_;  // blocks, by id
+  Vector<uint32_t> waysOut_;            // of them that haven't been taken yet
+  Vector<Vector<Copy>*> spareLists_;
   Vector<uint8_t> isLoaded_;  // by virtual register: from its place
   Vector<Transfer> transfers_;
   Vector<SCOperand*> parameters_;  // that callers leave in memory
