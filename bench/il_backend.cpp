@@ -1,5 +1,5 @@
-// LLVM IR to IL text beside LLVM's own x86 code generator: 400 functions, and one function that grows, where the time an
-// instruction takes should stay the same.
+// LLVM IR to IL text beside LLVM's own x86 code generator: 400 functions, more and more kernels, and one function that
+// grows. The time that a kernel or an instruction takes should stay the same.
 #include <llvm/ADT/SmallString.h>
 #include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/LegacyPassManager.h>
@@ -35,6 +35,20 @@ std::string makeFunction(const std::string& name, unsigned instructions) {
             "  %v" + next + " = phi i32 [ %d" + n + ", %s" + n + " ], [ %e" + n + ", %x" + n + " ]\n";
   }
   return text + "  ret i32 %v" + std::to_string((instructions + 9) / 10) + "\n}\n";
+}
+
+// Kernels of 20 instructions, and the list that makes them kernels.
+std::string makeKernels(unsigned count) {
+  const std::string type = "i32 (i32, i32, i32*)*", number = std::to_string(count);
+  std::string text = "@sgv = internal constant [1 x i8] zeroinitializer\n", rows;
+  for (unsigned i = 0; i < count; ++i) {
+    const std::string name = "__OpenCL_f" + std::to_string(i) + "_kernel";
+    text += makeFunction(name, 20);
+    rows += (i ? ", " : "") + std::string("{ i8*, i8* } { i8* bitcast (") + type + " @" + name +
+            " to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @sgv, i32 0, i32 0) }";
+  }
+  return text + "@llvm.global.annotations = appending global [" + number + " x { i8*, i8* }] [" + rows +
+         "], section \"llvm.metadata\"\n";
 }
 
 // Seconds that the code generator takes, the best of some runs.
@@ -80,6 +94,14 @@ int main() {
   const double ours = il(functions, 5), x86 = timeOf("x86-64", "x86_64-pc-linux-gnu", "", functions, 5);
   printf("LLVM IR to IL text\n400 functions: %.1f ms; to x86 assembly: %.1f ms; ratio %.2f\n", ours * 1e3, x86 * 1e3,
          ours / x86);
+  printf("%12s %10s %18s %18s\n", "kernels", "ms", "us a kernel", "x86");
+  for (const unsigned count : {10u, 100u, 400u, 1000u, 10000u}) {
+    const std::string source = makeKernels(count);
+    const unsigned runs = count < 10000 ? 5 : 1;
+    const double time = il(source, runs), other = timeOf("x86-64", "x86_64-pc-linux-gnu", "", source, runs);
+    printf("%12u %10.2f %18.1f %18.1f\n", count, time * 1e3, time / count * 1e6, other / count * 1e6);
+    fflush(stdout);
+  }
   printf("%12s %10s %18s %18s\n", "instructions", "ms", "ns an instruction", "x86");
   for (const unsigned count : {100u, 1000u, 10000u, 100000u}) {
     const std::string source = makeFunction("f", count);
