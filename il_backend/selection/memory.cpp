@@ -81,8 +81,10 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(dag.getMachineFunction());
   const ZORILModuleInfo& module = info.moduleInfo;
   const StringRef name = address->getGlobal()->getName();
-  if (const int32_t offset = module.getArrayOffset(name); offset >= 0)
-    return dag.getConstant(offset + address->getOffset(), at, type);
+  if (const auto array = module.arrayInfos.find(name); array != module.arrayInfos.end()) {
+    if (!array->second.resourceId) info.addMessage(message::E021);  // no kernel has it in its list
+    return dag.getConstant(array->second.offset + address->getOffset(), at, type);
+  }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
     const SDValue place = dag.getConstant(offset + address->getOffset(), at, type);
     const bool isRelative = module.hasRelativeConstants && address->getAddressSpace() == ZORIL::Constant;
