@@ -556,6 +556,12 @@ To Value(From bits) {
 uint32_t Bits(float x) { return Value<uint32_t>(x); }
 uint64_t Bits(double x) { return Value<uint64_t>(x); }
 
+// The unit takes turns, and not too many.
+double Angle(double turns) {
+  if (fabs(turns) > 256) throw std::string("more than 256 turns");
+  return 2 * M_PI * turns;
+}
+
 // What the chip approximates, the host does: tests allow for the difference.
 bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
   if (EvaluateVector(operation, value)) return true;
@@ -592,8 +598,8 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_SQRT_F32: return f32(sqrt);
     case V_LOG_F32: case V_LOG_CLAMP_F32: case V_LOG_LEGACY_F32: return f32(log2);
     case V_EXP_F32: case V_EXP_LEGACY_F32: return f32(exp2);
-    case V_SIN_F32: return f32([](double x) { return sin(2 * M_PI * x); });
-    case V_COS_F32: return f32([](double x) { return cos(2 * M_PI * x); });
+    case V_SIN_F32: return f32([](double x) { return sin(Angle(x)); });
+    case V_COS_F32: return f32([](double x) { return cos(Angle(x)); });
     case V_RCP_F64: case V_RCP_CLAMP_F64: return f64([](double x) { return 1 / x; });
     case V_RSQ_F64: case V_RSQ_CLAMP_F64: return f64([](double x) { return 1 / sqrt(x); });
     case V_SQRT_F64: return f64(sqrt);
@@ -602,8 +608,8 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
     case V_SQRT_F16: return f16(sqrt);
     case V_LOG_F16: return f16(log2);
     case V_EXP_F16: return f16(exp2);
-    case V_SIN_F16: return f16([](double x) { return sin(2 * M_PI * x); });
-    case V_COS_F16: return f16([](double x) { return cos(2 * M_PI * x); });
+    case V_SIN_F16: return f16([](double x) { return sin(Angle(x)); });
+    case V_COS_F16: return f16([](double x) { return cos(Angle(x)); });
     case V_CUBEID_F32: case V_CUBEMA_F32: case V_CUBESC_F32: case V_CUBETC_F32: {
       float d[3];
       for (uint32_t i = 0; i < 3; ++i) {

@@ -80,6 +80,11 @@ TEST(Executor, ModifiersClampsAndScales) {
     EXPECT_EQ("", run.Run()) << c.code;
     EXPECT_EQ(c.result, run.waves[0].vector[1][0]) << c.code;
   }
+  // The unit knows no more than 256 turns.
+  Executor run(1, Assemble(1, "v[1] = V_SIN_F32 v[0]\nS_ENDPGM"));
+  run.GiveZeros();
+  run.waves[0].vector[0][7] = 0x43960000;
+  EXPECT_EQ("wave 0, word 0: v_sin_f32: more than 256 turns", run.Run());
 }
 
 // Numbers to lane 0 .. 63 of the sum 1 + … + lane, in a loop that lanes leave one by one.
