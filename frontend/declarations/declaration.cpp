@@ -44,6 +44,17 @@ bool is_consequence_of_stray_brace(const decl_parse_state& state) {
   }
 }
 
+// Behind a declarator with an error, a function's body would be read as declarations, with an error for each.
+void skip_body(uint32_t errors_before) {
+  if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
+  uint32_t depth = 0;
+  do {
+    depth += (lex.curr_token == tok_lbrace) - (lex.curr_token == tok_rbrace);
+    get_token();
+  } while (depth && lex.curr_token != tok_end_of_source);
+  match_token(tok_semicolon);
+}
+
 special_declaration scan_special_declaration(decl_parse_state& state) {
   if (lex.curr_token == tok_static_assert) {
     static_assert_declaration();
@@ -78,8 +89,11 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
     match_token(tok_rbrace);
     return token_starts_declaration(true) ? ordinary : done;
   }
+  ++stop_count(tok_lbrace);
   flush_tokens();
-  match_token(tok_semicolon);
+  --stop_count(tok_lbrace);
+  if (lex.curr_token == tok_lbrace) skip_body(0);
+  else match_token(tok_semicolon);
   return done;
 }
 
@@ -253,6 +267,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   state.start = error_position = lex.curr_token_position;
   state.is_file_scope = is_file_scope;
   state.is_kr_parameter = kr_params;
+  const uint32_t errors_before = diag.error_count;
   state.is_extension = extension_seen || (is_gnu_mode() && match_token(tok_extension));
   if (is_file_scope) select_curr_construct_pragmas(false);
 
@@ -264,7 +279,8 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     needs_end = (!state.is_empty && check_declaration_without_declarator(state)) || scan_declarators(state, kr_params);
   }
   --stop_count(tok_semicolon);
-  if (needs_end) required_token(tok_semicolon, msg_exp_semicolon);
+  if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) skip_body(errors_before);
+  else if (needs_end) required_token(tok_semicolon, msg_exp_semicolon);
 }
 
 bool token_starts_declaration(bool named) {

@@ -42,6 +42,15 @@ TEST(Declarations, StaticAssertions) {
   EXPECT_NE(compile("_Static_assert(0, \"a\\tb\" \"\\xff\");").text.find("\"a?b?\""), std::string::npos);
 }
 
+// However long it is, the body doesn't become declarations.
+TEST(Declarations, BodiesBehindErrors) {
+  std::string body = "{\n";
+  for (int i = 0; i < 30; ++i) body += "a = a * 2;\n";
+  const std::string next = body + "}\nint g(int x) { return y; }\n";
+  EXPECT_EQ(compile("int & f(int a) " + next).messages, "1:40 33:20");
+  EXPECT_EQ(compile("& f(int a)\n" + next).messages, "1:172 34:20");
+}
+
 TEST(Declarations, VariablesInConstants) {
   check({
       {"constant int n = 5; constant int a[n] = {1}; typedef char same[sizeof(a) == 20 ? 1 : -1];", "1:1904w"},
