@@ -197,13 +197,15 @@ class temporaries {
 
   il_variable* get(const il_variable* model) {
     for (entry& e : list_)
-      if (!e.in_use && e.variable->type == model->type) {
+      if (!e.in_use && e.variable->type == model->type &&
+          e.variable->pointer_target_alignment == model->pointer_target_alignment) {
         e.in_use = true;
         e.variable->is_address_taken |= model->is_address_taken;
         return e.variable;
       }
     il_variable* variable = alloc_variable(sc_auto);
     variable->type = model->type;
+    variable->pointer_target_alignment = model->pointer_target_alignment;
     variable->is_local = true;
     variable->is_address_taken = model->is_address_taken;
     variable->parent_scope = function_;
@@ -305,7 +307,6 @@ class expansion {
       return;
     }
     il_variable* variable = pool_.get(parameter);
-    variable->pointer_target_alignment = parameter->pointer_target_alignment;
     remappings_.push_back({parameter, variable, nullptr});
     prepare(assignment(variable, argument));
   }
@@ -506,6 +507,7 @@ class inliner {
     int unevaluated = 0;                      // inside a statement that is a value, or an operand that only has a type
     expr_walk_control control;
     control.pre_statement_callback = [&](il_statement* s, expr_walk_control&) {
+      if (unevaluated) return;                // the statement around isn't done with its temporaries
       pool.release();
       whole = s->kind == stmk_expr ? without_void_casts(s->expr) : nullptr;
     };

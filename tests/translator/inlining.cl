@@ -21,6 +21,8 @@ inline record make(int a) {
 }
 inline int total(record r) { r.a += 1; return r.a + (int)r.v.x + r.s[1]; }
 inline void swap(int *a, int *b) { int t = *a; *a = *b; *b = t; }
+inline int half_up(int x) { x += 1; return x / 2; }
+inline int digits(int a, int b, int c) { return a * 100 + b * 10 + c; }
 inline int next(int *counter) { return ++*counter; }
 inline int either(int c, int a, int b) {
   int r = b;
@@ -62,6 +64,7 @@ kernel void k(global int *all, global float *f) {
   for (int j = 0; j < 3 && next(&a); ++j) all[19 + j] = a > 12 ? next(&b) : -next(&b);
   all[22] = i || next(&b) ? b : 0;
   all[23] = square(all[22]) + second(next(&a), a ? 3 : 4);
+  all[24] = digits(all[2] + 1, half_up(3), ({ int t = all[1]; t > 0 ? t : 0; }));   // 521
   vstore4(scaled((float4)(1, 2, 3, 4), 2.0f), 0, f);
   vstore4(scaled(scaled((float4)(1, 2, 3, 4), 2.0f), 0.5f) + scaled(1.0f, a), 1, f);
 }
