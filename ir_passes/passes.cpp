@@ -3,8 +3,8 @@
 void initializeOpenCLPasses(llvm::PassRegistry& registry) {
   for (const auto initialize :
        {llvm::initializeMemCombinePass, llvm::initializeZORDbgmovePass, llvm::initializeZORFenceInfoAnalysisPass,
-        llvm::initializeZORInlineAllPass, llvm::initializeZORKernelPerfHintPass, llvm::initializeZORPeepholeOptPass,
-        llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORSimplifyCallPass,
+        llvm::initializeZORInlineAllPass, llvm::initializeZORInlineCheapPass, llvm::initializeZORKernelPerfHintPass,
+        llvm::initializeZORPeepholeOptPass, llvm::initializeZORPrepareCallsPass, llvm::initializeZORRemoveNoaliasPass, llvm::initializeZORSimplifyCallPass,
         llvm::initializeZORSimplifyLibCallsPass, llvm::initializeZORSymbolLinkagePass,
         llvm::initializeZORUseNativeCallsPass})
     initialize(registry);

@@ -36,7 +36,7 @@ void add(const Request&, Passes& passes) {
 #define ADD(name, pass) \
   void name(const Request& r, Passes& passes) { passes.add(pass); }
 ADD(linkage, createZORSymbolLinkagePass(r.options->linked, r.options->runtimeNames))
-ADD(inlineCalls, createFunctionInliningPass(r.options->gpuTarget ? 500 : r.level == 2 ? 225 : 275))
+ADD(inlineCalls, createZORInlineCheapPass(r.options->gpuTarget ? 500 : r.level == 2 ? 225 : 275))
 ADD(inlineAllCalls, createZORInlineAllPass(r.options->linked))
 ADD(promoteArguments, createArgumentPromotionPass(r.options->argPromotionMaxElements))
 ADD(simplifyControlFlow, createCFGSimplificationPass())

@@ -1,0 +1,48 @@
+// Inlines what costs little, callees first, as LLVM's own inliner does, but for one thing: that one leaves a call alone
+// where it expects its caller to be inlined instead, and finds all those calls again in the copies. With functions
+// that each call another one several times, copies grow without end.
+#include <llvm/Analysis/AssumptionCache.h>
+#include <llvm/Analysis/CallGraph.h>
+#include <llvm/Analysis/InlineCost.h>
+#include <llvm/Analysis/TargetTransformInfo.h>
+#include <llvm/InitializePasses.h>
+#include <llvm/Transforms/IPO/Inliner.h>
+
+#include "ir_passes/passes.h"
+
+using namespace llvm;
+
+namespace {
+
+class ZORInlineCheap : public LegacyInlinerBase {
+ public:
+  static char ID;
+  explicit ZORInlineCheap(int threshold = 225) : LegacyInlinerBase(ID), parameters(getInlineParams(threshold)) {
+    initializeZORInlineCheapPass(*PassRegistry::getPassRegistry());
+  }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.addRequired<TargetTransformInfoWrapperPass>();
+    LegacyInlinerBase::getAnalysisUsage(usage);
+  }
+  InlineCost getInlineCost(CallBase& call) override {
+    const auto assumptions = [this](Function& function) -> AssumptionCache& { return ACT->getAssumptionCache(function); };
+    TargetTransformInfo& target = getAnalysis<TargetTransformInfoWrapperPass>().getTTI(*call.getCalledFunction());
+    const InlineCost cost = llvm::getInlineCost(call, parameters, target, assumptions, GetTLI, nullptr, PSI);
+    return cost.isVariable() && cost ? InlineCost::getAlways("cheap") : cost;
+  }
+
+ private:
+  const InlineParams parameters;
+};
+
+}  // namespace
+
+char ZORInlineCheap::ID = 0;
+INITIALIZE_PASS_BEGIN(ZORInlineCheap, "inline-cheap", "Inliner for functions that cost little", false, false)
+INITIALIZE_PASS_DEPENDENCY(AssumptionCacheTracker)
+INITIALIZE_PASS_DEPENDENCY(CallGraphWrapperPass)
+INITIALIZE_PASS_DEPENDENCY(ProfileSummaryInfoWrapperPass)
+INITIALIZE_PASS_DEPENDENCY(TargetLibraryInfoWrapperPass)
+INITIALIZE_PASS_DEPENDENCY(TargetTransformInfoWrapperPass)
+INITIALIZE_PASS_END(ZORInlineCheap, "inline-cheap", "Inliner for functions that cost little", false, false)
+Pass* createZORInlineCheapPass(int threshold) { return new ZORInlineCheap(threshold); }
