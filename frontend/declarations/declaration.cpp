@@ -45,8 +45,7 @@ bool is_consequence_of_stray_brace(const decl_parse_state& state) {
 }
 
 // Behind a declarator with an error, a function's body would be read as declarations, with an error for each.
-void skip_body(uint32_t errors_before) {
-  if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
+void skip_body() {
   uint32_t depth = 0;
   do {
     depth += (lex.curr_token == tok_lbrace) - (lex.curr_token == tok_rbrace);
@@ -92,7 +91,7 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   ++stop_count(tok_lbrace);
   flush_tokens();
   --stop_count(tok_lbrace);
-  if (lex.curr_token == tok_lbrace) skip_body(0);
+  if (lex.curr_token == tok_lbrace) skip_body();
   else match_token(tok_semicolon);
   return done;
 }
@@ -279,8 +278,12 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     needs_end = (!state.is_empty && check_declaration_without_declarator(state)) || scan_declarators(state, kr_params);
   }
   --stop_count(tok_semicolon);
-  if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) skip_body(errors_before);
-  else if (needs_end) required_token(tok_semicolon, msg_exp_semicolon);
+  if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) {
+    if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
+    skip_body();
+  } else if (needs_end) {
+    required_token(tok_semicolon, msg_exp_semicolon);
+  }
 }
 
 bool token_starts_declaration(bool named) {

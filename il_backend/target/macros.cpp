@@ -5,6 +5,7 @@ using namespace llvm;
 namespace {
 struct Macro {
   StringRef name;
+  unsigned channels;
   const char* body;
 };
 const Macro kMacros[] = {
@@ -22,10 +23,11 @@ int llvm::macroNumber(StringRef name) {
 
 // The registers are those that a call of an ordinary function would use.
 void llvm::writeMacroCall(unsigned number, raw_ostream& out) {
-  const StringRef name = kMacros[number].name;
-  const bool isWhole = name.contains("v4"), isHalf = name.contains("v2") || name.contains("64");
-  out << "\tmcall(" << number << ")("
-      << (isWhole ? "r1),(r1, r2" : isHalf ? "r1.xy__),(r1.xy00, r1.zw00" : "r1.x),(r1.x, r1.y") << ") ;" << name;
+  const Macro& macro = kMacros[number];
+  const char* registers = macro.channels == 4   ? "r1),(r1, r2"
+                          : macro.channels == 2 ? "r1.xy__),(r1.xy00, r1.zw00"
+                                                : "r1.x),(r1.x, r1.y";
+  out << "\tmcall(" << number << ")(" << registers << ") ;" << macro.name;
 }
 
 void llvm::writeMacroDefinition(unsigned number, raw_ostream& out) {

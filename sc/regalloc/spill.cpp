@@ -1,8 +1,5 @@
 // Which values are spilled, and the instructions that store and load them.
 #include "sc/core/build.h"
-#include "sc/core/object_descriptor.h"
-#include "sc/core/retry.h"
-#include "sc/core/shader_info.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"
 
@@ -84,7 +81,6 @@ void SCRegisterAllocator::Spiller::CountCosts() {
         if (!IsValue(source.opnd)) continue;
         Value& v = ValueOf(source.opnd);
         v.cost += cost;
-        v.isReadWide |= Dwords(source) > 1;
         v.stays |= inst->opcode == BREAK || inst->opcode == CONTINUE;  // these change it in its register
       }
     }

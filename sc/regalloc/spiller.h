@@ -34,7 +34,6 @@ class SCRegisterAllocator::Spiller {
     bool spilled;
     bool isPressed;   // alive somewhere among too many
     bool isConstant;  // moved there
-    bool isReadWide;  // several dwords by one reader
     uint32_t alive;   // dwords that are, at the place that we look at
     uint32_t index;   // among those that are alive
     uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
