@@ -1,6 +1,9 @@
 // Random arithmetic on floats that rules are wary of: no step may change a bit, and machine code must give the same.
 #include <random>
 
+#include "sc/compile_il.h"
+#include "sc/il_translation.h"
+#include "sc/isa_asm/tk4.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
 #include "sc/oldir/text.h"
@@ -136,5 +139,39 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
         results[optimises].push_back((result[i] & 0x7FFFFFFF) > 0x7F800000 ? 0x7FC00000 : result[i]);
     }
     EXPECT_EQ(results[0], results[1]) << "seed " << seed << "\n" << program.text;
+  }
+}
+
+// A product of denormals needs another mode than the program's: it is set once, in front of the first of two.
+TEST(IlPrograms, FloatModesChangeOnce) {
+  const auto program = [](const char* modifier) {
+    const std::string multiply = std::string("mul_ieee") + modifier;
+    return "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb1[1]\ndcl_literal l0, 0x3F000000, 0x3F000000, 0, 0\n"
+           "uav_raw_load_id(0) r0.x, cb1[0].x\nadd r0._y, r0.x, r0.x\n" + multiply + " r1.x, r0.x, l0.x\n" + multiply +
+           " r1._y, r0.y, l0.y\nuav_raw_store_id(0) mem0.xy, cb1[0].x, r1\nendmain\nend\n";
+  };
+  const auto expectOneChange = [](uint32_t family, const std::vector<uint32_t>& code) {
+    const std::string text =
+        tk4_disasm(tk4_context(family), {code.data(), uint32_t(code.size()), 0}, "main", tk4_no_type, nullptr, tk4_linear_sweep);
+    const size_t change = text.find("s_setreg");
+    EXPECT_NE(text.npos, change) << text;
+    EXPECT_EQ(change, text.rfind("s_setreg")) << text;
+    EXPECT_LT(text.find("v_add_f32"), change) << text;
+    EXPECT_GT(text.find("v_mul_f32"), change) << text;
+  };
+  for (uint32_t family = 1; family <= 7; ++family) {
+    // Programs flush what has 32 bits …
+    GpuKernel kernel(family, program("_fnone"), "-O2");
+    std::vector<Argument> arguments = {Argument("u32[2]:4194304,0")};  // 2^-127
+    kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
+    const uint32_t* products = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+    EXPECT_EQ(2097152u, products[0]) << family;
+    EXPECT_EQ(0u, products[1]) << family;  // of a sum that was flushed
+    expectOneChange(family, kernel.code());
+    // … unless the client wants to keep it.
+    sctest::IlCompile compile;
+    compile.SetOption(SCOption_KEEP_F32_DENORMS);
+    ASSERT_EQ(0u, compile.Run(family, IlTranslation(program("_fall")).words, 2)) << compile.client.printed;
+    expectOneChange(family, compile.client.code);
   }
 }

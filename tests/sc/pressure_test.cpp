@@ -2,6 +2,8 @@
 // vector registers and to private memory.
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
@@ -187,6 +189,28 @@ TEST(Pressure, NestedIfs) {
       EXPECT_EQ(0u, result.scratch);
       for (int32_t t = 0; t < 128; ++t) EXPECT_EQ(1001 * std::min(t, 100), result.values[t]) << kFamilies[family] << options;
     }
+}
+
+// Masks, descriptors and what is loaded from constant buffers, among many single values.
+TEST(Pressure, WideScalarsAreAligned) {
+  std::string body = "dcl_cb cb2[64]\nmov r0._y, l0.x\n", ends;
+  for (uint32_t i = 0; i < 40; ++i) {
+    const std::string constant = "cb2[" + Number(i) + "]";
+    body += "ilt r0.__z_, " + constant + ".y, r0.x\nif_logicalnz r0.z\niadd r0._y, r0.y, " + constant + "." + "xyzw"[i % 4] + "\n";
+    ends += "iadd r0._y, r0.y, " + constant + ".w\nendif\n";
+  }
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const GpuKernel kernel(family, Program("dcl_literal l9, 4, 0, 0, 0\n" + body + ends), "-O2");
+    std::map<uint32_t, uint32_t> seen;  // how many of each size
+    const std::string text = Listing(family, kernel.code());
+    const std::regex range("[^a-z]s\\[(\\d+):(\\d+)\\]");
+    for (std::sregex_iterator at(text.begin(), text.end(), range), end; at != end; ++at) {
+      const uint32_t first = std::stoul((*at)[1]), dwords = std::stoul((*at)[2]) - first + 1;
+      ++seen[dwords];
+      EXPECT_EQ(0u, first % (dwords == 2 ? 2 : dwords % 4 ? 1 : 4)) << kFamilies[family] << at->str();
+    }
+    EXPECT_TRUE(seen[2] > 40 && seen[4] > 40) << text;
+  }
 }
 
 TEST(Pressure, CodeOfFunctionsIsThereOnce) {

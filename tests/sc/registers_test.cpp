@@ -84,6 +84,20 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
   }
 }
 
+// Behind one that is taken, the first scalar register where a value of so many dwords may begin.
+TEST(Registers, WideScalarsBeginWhereTheyMay) {
+  for (const auto& [dwords, first] : {std::pair(1, 1), {2, 2}, {3, 1}, {4, 4}, {8, 4}, {16, 4}}) {
+    ComputeShader shader(4);
+    std::string parts = "0";
+    for (int i = 1; i < dwords; ++i) parts += ", " + std::to_string(i);
+    ASSERT_TRUE(shader.Read("s0 = S_MOV_B32 9\ns1:" + std::to_string(4 * dwords) + " = MERGE " + parts +
+                            "\nv[1] = V_MOV_B32 s0\nv[2] = V_MOV_B32 s1[0:4]\nS_ENDPGM"));
+    const SCOperand* value = shader.compiler.cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst()->GetDst();
+    AllocateRegisters(&shader.compiler);
+    EXPECT_EQ(first, value->reg) << dwords;
+  }
+}
+
 // ---- Copies that form a cycle
 
 // In a loop that runs five times.
