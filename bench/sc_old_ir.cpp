@@ -19,7 +19,15 @@ std::string program(uint32_t count, const std::string& shape) {
     i += 2;
     if (shape == "one block") text += ten + code(i) + code(i + 1);
     else if (shape == "ifs") text += "if_logicalnz r0.x\n" + ten + "endif\n";
-    else {
+    else if (shape == "chain") {
+      auto r = [](uint32_t number) { return "r" + std::to_string(number) + ".x"; };
+      const std::string calls = r(i / 5), argument = r(i / 5 + 1), nextArgument = r(i / 5 + 3);
+      if (i == 10) text += "mov " + argument + ", r0\ncall 10\n";
+      functions += "func " + std::to_string(i) + "\niadd " + calls + ", " + calls + ", l0.x\n" + ten;
+      functions += "iadd r0.x, " + argument + ", " + calls + "\n";
+      if (i < count) functions += "mov " + nextArgument + ", r0\ncall " + std::to_string(i + 10) + "\n";
+      functions += "ret\nendfunc\n";
+    } else {
       const std::string name = std::to_string(i);
       text += "call " + name + "\n";
       functions += "func " + name + "\nret_logicalnz r0.x\n" + ten + "ret\nendfunc\n";
@@ -39,7 +47,8 @@ void measure(uint32_t count, const char* shape, uint32_t level) {
     source.il = il.data();
     source.ilSize = 4 * il.size();
     source.u32SCOptions[0] = 1u << level;
-    if (shape == std::string("calls")) source.u32SCOptions[SCOption_KEEP_CALLS / 32] |= 1u << SCOption_KEEP_CALLS % 32;
+    if (shape == std::string("calls") || shape == std::string("chain"))
+      source.u32SCOptions[SCOption_KEEP_CALLS / 32] |= 1u << SCOption_KEEP_CALLS % 32;
     const SCCreateInfo info = client();
     bytes = 0;
     sc::Compiler compiler(info, 4);
@@ -65,4 +74,6 @@ int main() {
   for (const char* shape : {"one block", "ifs", "functions", "calls"})
     for (uint32_t level : {0, 2})
       for (uint32_t count : {1000, 30000, 1000000}) measure(count, shape, level);
+  for (uint32_t level : {0, 2})
+    for (uint32_t count : {1000, 30000, 300000}) measure(count, "chain", level);  // IL has 65,536 registers
 }

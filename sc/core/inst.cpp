@@ -146,17 +146,17 @@ SCInst* SCInst::GetPrevNonPhiInCfg() const {
 }
 
 bool SCInst::MustStay() const {
-  if (flags & SCFlagKeep) return true;
+  if (flags & SCFlagKeep || opcode == op::CALL || opcode == op::FUNCTION_ENTRY) return true;
   for (const SCOperand* dst : dsts_) {
     if (!dst) continue;
     if (dst->kind == kind::Exec) return true;
-    if (dst->kind == kind::ScratchGlobalState) return false;
+    if (dst->kind == kind::ScratchGlobalState) return false;   // a store that nobody reads
   }
   if (const SCInstUbufLoad* load = As<SCInstUbufLoad>()) return load->lds;
   switch (opcode) {
     case op::S_MEMTIME: case op::S_MEMREALTIME: case op::INDEXED_READ_DIVERGENT: case op::INDEXED_WRITE_DIVERGENT:
       return false;                  // values, whatever their class does else
-    case op::CALLEE_SAVE: case op::CALLEE_RESTORE: case op::FUNCTION_ENTRY: case op::FUNCTION_EXIT:
+    case op::CALLEE_SAVE: case op::CALLEE_RESTORE: case op::FUNCTION_EXIT:
     case op::KEEP_ALIVE: case op::LABEL: case op::LITERAL_WORD: case op::S_SETREG_B32: case op::S_SETREG_IMM32_B32:
       return true;
     default: return Has(SCTrait::Effect);

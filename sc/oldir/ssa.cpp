@@ -23,6 +23,7 @@
 //     R1 = IrAdd R1, 1       %11 = IrPhi %4, …               one source a call
 //                            %12 = IrAdd %11, 1
 #include "sc/oldir/passes.h"
+#include "sc/oldir/shared_registers.h"
 
 namespace sc {
 namespace {
@@ -35,9 +36,14 @@ class ValueBuilder {
         phis_(arena_), isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
-    CompleteSources();
     phis_.Resize(cfg_->nextBlockId);
-    if (!cfg_->subroutines.empty()) LinkCalls();
+    if (cfg_->subroutines.empty()) {
+      CompleteSources();
+    } else {
+      const Vector<Vector<SharedRegister>*> shared = FindSharedRegisters(cfg_);
+      CompleteSources();
+      LinkCalls(shared);
+    }
     PlacePhis();
     current_.Resize(cfg_->vregs->all().size());
     WalkDominatorTree(cfg_->entryBlock);
@@ -130,74 +136,17 @@ class ValueBuilder {
     Vector<Shared> shared;
   };
 
-  void LinkCalls() {
-    const uint32_t count = cfg_->vregs->all().size();
-    // Who touches a register, as id of the function's entry, + 1; kSeveral.
-    constexpr uint32_t kSeveral = ~0u;
-    Vector<uint32_t> owner(arena_);
-    owner.Resize(count);
-    const Block* function = cfg_->entryBlock;
-    for (const Block* block : cfg_->blocks) {
-      if (block->IsSubrEntry()) function = block;
-      auto touch = [&](const VRegInfo* reg) {
-        if (!reg || reg->defs.empty() || LiteralOf(reg)) return;
-        uint32_t& known = owner[reg->serial];
-        known = !known || known == function->id + 1 ? function->id + 1 : kSeveral;
-      };
-      for (const IRInst* inst : block->insts)
-        for (int32_t i = inst->WritesDst() ? 0 : 1; i <= inst->srcCount; ++i) touch(inst->GetOperand(i)->reg);
-    }
-    // What only one function touches may still keep its value from one call to the next.
-    auto isShared = [&](const VRegInfo* reg) {
-      return reg && !reg->defs.empty() && !LiteralOf(reg) && (owner[reg->serial] == kSeveral || isGlobal_[reg->serial]);
-    };
-
-    // Callees come first.
-    Vector<uint8_t> state(arena_);   // by block id: 0 new, 1 open, 2 done
-    state.Resize(cfg_->nextBlockId);
+  void LinkCalls(const Vector<Vector<SharedRegister>*>& shared) {
     functionAt_.Resize(cfg_->nextBlockId);
     siteOf_.Resize(cfg_->nextBlockId);
-    Vector<SubrEntryBlock*> stack(arena_);
-    Vector<uint32_t> place(arena_);  // by register: in the function's list, + 1
-    place.Resize(count);
-    for (SubrEntryBlock* root : cfg_->subroutines) {
-      if (root->removed || state[root->id]) continue;
-      stack.PushBack(root);
-      while (!stack.empty()) {
-        SubrEntryBlock* entry = stack.back();
-        const bool isNew = !state[entry->id];
-        if (isNew) state[entry->id] = 1;
-        for (Block* block = entry; isNew && block != entry->exit; block = NextInList(block))
-          if (const CallBlock* call = block->As<CallBlock>()) {
-            if (state[call->callee->id] == 1) cfg_->compiler->FatalError(SCFatalProgram);
-            if (!state[call->callee->id]) stack.PushBack(call->callee);
-          }
-        if (stack.back() != entry) continue;
-        stack.PopBack();
-        if (state[entry->id] == 2) continue;
-        state[entry->id] = 2;
-        Function* f = new (arena_) Function{entry, Vector<Shared>(arena_)};
-        functionAt_[entry->id] = f;
-        auto touch = [&](VRegInfo* reg, bool writes) {
-          uint32_t& known = place[reg->serial];
-          if (!known) {
-            f->shared.PushBack({reg, false, nullptr, nullptr, new (arena_) Vector<IRInst*>(arena_)});
-            known = f->shared.size();
-          }
-          f->shared[known - 1].isWritten |= writes;
-        };
-        for (Block* block = entry;; block = NextInList(block)) {
-          if (const CallBlock* call = block->As<CallBlock>())
-            for (const Shared& shared : functionAt_[call->callee->id]->shared) touch(shared.reg, shared.isWritten);
-          for (const IRInst* inst : block->insts)
-            for (int32_t i = inst->WritesDst() ? 0 : 1; i <= inst->srcCount; ++i)
-              if (VRegInfo* reg = inst->GetOperand(i)->reg; isShared(reg)) touch(reg, i == 0);
-          if (block == entry->exit) break;
-        }
-        for (const Shared& shared : f->shared) place[shared.reg->serial] = 0;
-        functions_.PushBack(f);
-        for (uint32_t i = 0; i < entry->callSites.size(); ++i) siteOf_[entry->callSites[i]->id] = i;
-      }
+    for (SubrEntryBlock* entry : cfg_->subroutines) {
+      if (entry->removed) continue;
+      Function* f = functionAt_[entry->id] = new (arena_) Function{entry, Vector<Shared>(arena_)};
+      functions_.PushBack(f);
+      if (shared[entry->id])
+        for (const SharedRegister& has : *shared[entry->id])
+          f->shared.PushBack({has.reg, has.isWritten, nullptr, nullptr, new (arena_) Vector<IRInst*>(arena_)});
+      for (uint32_t i = 0; i < entry->callSites.size(); ++i) siteOf_[entry->callSites[i]->id] = i;
     }
     for (Function* f : functions_)
       for (Shared& shared : f->shared) {
@@ -379,7 +328,7 @@ class ValueBuilder {
 
   IRCFG* cfg_;
   Arena* arena_;
-  Vector<Function*> functions_;      // callees first
+  Vector<Function*> functions_;
   Vector<Function*> functionAt_;     // by its entry's id
   Vector<uint32_t> siteOf_;          // by a calling block's id: its place among the calls of its callee
   Vector<uint8_t> isGlobal_;         // by register: read in a block that hasn't written it

@@ -50,6 +50,64 @@ TEST(GpuPrograms, BranchesOverMuchCode) {
   }
 }
 
+// Each function of a chain counts its calls in a register of its own, whose step its caller leaves in another one. Their code
+// grows with their number, not with its square.
+TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
+  auto run = [](uint32_t family, uint32_t functions, const char* options) {
+    std::string text =
+                    "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 0x1000, 1, 0, 0\n"
+                    "mov r0, l0.z\nmov r3, l0.y\n",
+                rest;
+    auto r = [](uint32_t i) { return "r" + std::to_string(i) + ".x"; };
+    uint32_t expected = 0;
+    for (uint32_t i = 1; i <= functions; ++i) {
+      const std::string count = r(2 * i), step = r(2 * i + 1), next = r(2 * i + 3);
+      text += "mov " + count + ", l0.y\n";
+      rest += "func " + std::to_string(i) + "\niadd " + count + ", " + count + ", " + step + "\niadd r0.x, r0.x, " +
+              count + "\n";
+      if (i < functions) rest += "iadd " + next + ", " + step + ", l0.y\ncall " + std::to_string(i + 1) + "\n";
+      rest += "ret\nendfunc\n";
+      expected += (1 + i) + (1 + 2 * i);
+    }
+    std::vector<Argument> memory = {Argument("u32[1]:0")};
+    GpuKernel kernel(
+        family, text + "call 1\ncall 1\nuav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\n" + rest + "end\n", options);
+    kernel.run(memory, {1, 1, 1}, {1, 1, 1});
+    EXPECT_EQ("u32[]:" + std::to_string(expected), memory[0].text()) << options << " " << functions;
+    return kernel.code().size();
+  };
+  for (const char* options : {"-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls"})
+    EXPECT_LT(run(2, 600, options), 3 * run(6, 300, options)) << options;
+}
+
+// What a function reads of a private array may all be dropped; it's called all the same.
+TEST(GpuPrograms, FunctionOfNothingButAnArray) {
+  std::vector<Argument> memory = {Argument("u32[1]:0")};
+  GpuKernel kernel(4, R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_indexed_temp_array x0[8]
+dcl_literal l0, 0x1000, 1, 2, 3
+uav_raw_load_id(0) r6.x, l0.x
+mov x0[r6.x], l0
+call 3
+uav_raw_store_id(0) mem0.x, l0.x, l0.y
+endmain
+func 3
+switch x0[1].x
+case 0
+if_logicalnz x0[1].y
+endif
+endswitch
+ret
+endfunc
+end
+)",
+                   "-O2 -fsc-keep-calls");
+  kernel.run(memory, {1, 1, 1}, {1, 1, 1});
+  EXPECT_EQ("u32[]:1", memory[0].text());
+}
+
 // Neighbouring lanes take different images, counted from the number in the instruction.
 TEST(GpuPrograms, LanesChooseImages) {
   const std::string head = R"(il_cs_2_0

@@ -1,0 +1,242 @@
+// What the functions that stay functions have in common.
+//
+// IL's registers belong to the whole program: a function can read what another one left there, or it itself when it was
+// called before. Most registers aren't used like that, since what a function reads it has written itself, on every way.
+// The others pass through all calls on the way from the main program to whoever uses them:
+//
+//     main ──▶ f ──▶ g: R1 = R1 + 1          f takes R1 from main, gives it to g and hands back what g left
+//
+// Where calls nest deeply and each function has registers of its own, these would be far more than the program has
+// instructions. Such registers live in a private array, which passes as one:
+//
+//     R1 = IrAddInt R1, 1           %1 = IrScratchLoad x7, 3
+//                             ──▶   %2 = IrAddInt %1, 1
+//                                   x7 = IrScratchStore %2, 3
+#include "sc/oldir/shared_registers.h"
+
+namespace sc {
+namespace {
+
+class SharedRegisters {
+ public:
+  explicit SharedRegisters(IRCFG* cfg)
+      : cfg_(cfg),
+        arena_(cfg->compiler->passArena()),
+        functionOf_(arena_),
+        touches_(arena_),
+        last_(arena_),
+        seen_(arena_),
+        covered_(arena_),
+        queue_(arena_),
+        shared_(arena_),
+        rows_(arena_) {}
+
+  Vector<Vector<SharedRegister>*> Find() {
+    RefuseRecursion();
+    CollectTouches();
+    seen_.Resize(cfg_->nextBlockId);
+    covered_.Resize(cfg_->nextBlockId);
+    shared_.Resize(cfg_->nextBlockId);
+    Vector<VRegInfo*> handedOn(arena_);
+    last_.Resize(cfg_->vregs->all().size());
+    for (VRegInfo* reg : cfg_->vregs->all())
+      if (last_[reg->serial] && !IsLocal(reg)) handedOn.PushBack(reg);
+    // So many places in parameter lists a register may take. All together they are no more than the program's size allows.
+    const uint64_t each = handedOn.empty() ? 0 : (kAlwaysAllowed + 8 * uint64_t(touches_.size())) / handedOn.size();
+    uint32_t rows = 0;
+    for (VRegInfo* reg : handedOn) {
+      const bool canMove = reg->regType == regtype::R;
+      if (!HandOn(reg, canMove ? each : UINT64_MAX)) rows_.At(reg->serial) = ++rows;
+    }
+    if (rows) MoveToMemory(rows);
+    return shared_;
+  }
+
+ private:
+  static constexpr uint64_t kAlwaysAllowed = 1 << 14;
+  static constexpr uint32_t kFar = 256;  // blocks that we look at for one register, at most
+
+  // What a block does with a register.
+  struct Touch {
+    Block* block;
+    uint32_t previous;  // of the same register, + 1
+    uint8_t written;    // channels, one bit each
+    bool isExposed;     // reads what the block hasn't written
+  };
+
+  static uint8_t Bits(uint32_t flags) { return (flags * 0x01020408u) >> 24 & 15; }
+
+  // The decoder does, too. Each function has its turn when all that call it had theirs.
+  void RefuseRecursion() {
+    Vector<uint32_t> callsLeft(arena_);
+    callsLeft.Resize(cfg_->nextBlockId);
+    uint32_t left = 0;
+    for (const SubrEntryBlock* function : cfg_->subroutines) {
+      left += !function->removed;
+      callsLeft[function->id] = function->callSites.size();
+    }
+    queue_.PushBack(cfg_->entryBlock);
+    for (uint32_t i = 0; i < queue_.size(); ++i) {
+      const SubrEntryBlock* function = queue_[i]->As<SubrEntryBlock>();
+      const Block* end = function ? function->exit : cfg_->exitBlock;
+      for (Block* block = queue_[i]; block != end; block = NextInList(block))
+        if (const CallBlock* call = block->As<CallBlock>(); call && !--callsLeft[call->callee->id])
+          queue_.PushBack(call->callee);
+    }
+    if (queue_.size() != left + 1) cfg_->compiler->FatalError(SCFatalProgram);
+  }
+
+  void CollectTouches() {
+    functionOf_.Resize(cfg_->nextBlockId);
+    Block* function = cfg_->entryBlock;
+    for (Block* block : cfg_->blocks) {
+      if (block->IsSubrEntry()) function = block;
+      functionOf_[block->id] = function;
+      for (const IRInst* inst : block->insts) {
+        for (int32_t i = 1; i <= inst->srcCount; ++i)
+          if (const VRegInfo* reg = inst->GetOperand(i)->reg)
+            Read(reg, block, Bits(SelectedChannelFlags(inst->GetOperand(i)->swizzle)));
+        if (inst->opInfo->isLds()) Read(cfg_->vregs->FindOrCreate(regtype::LDS, 0), block, 15);
+        if (inst->opInfo->isGds()) Read(cfg_->vregs->FindOrCreate(regtype::GDS, 0), block, 15);
+        if (inst->WritesDst()) Write(inst->dst().reg, block, Bits(WrittenFlags(inst->GetDstMask())));
+      }
+    }
+  }
+  void Read(const VRegInfo* reg, Block* block, uint8_t channels) {
+    Touch* touch = Find(reg, block);
+    if (touch && channels & ~touch->written) touch->isExposed = true;
+  }
+  void Write(const VRegInfo* reg, Block* block, uint8_t channels) {
+    if (Touch* touch = Find(reg, block)) touch->written |= channels;
+  }
+  // Null for what no instruction writes, and for literals.
+  Touch* Find(const VRegInfo* reg, Block* block) {
+    if (!reg || reg->defs.empty() || reg->defs[0]->IsLiteralDefinition()) return nullptr;
+    uint32_t& last = last_.At(reg->serial);
+    if (!last || touches_[last - 1].block != block) {
+      touches_.PushBack({block, last, 0, false});
+      last = touches_.size();
+    }
+    return &touches_[last - 1];
+  }
+  template <class F>
+  void ForEachTouch(const VRegInfo* reg, F visit) {
+    for (uint32_t i = last_[reg->serial]; i; i = touches_[i - 1].previous) visit(touches_[i - 1]);
+  }
+
+  // Whether each function finds what it reads of the register in what it wrote itself.
+  bool IsLocal(const VRegInfo* reg) {
+    const Block* first = functionOf_[touches_[last_[reg->serial] - 1].block->id];
+    bool isKept = false, hasSeveral = false, isWrittenFirst = false;
+    queue_.Clear();
+    const uint32_t stamp = reg->serial + 1;
+    ForEachTouch(reg, [&](const Touch& touch) {
+      const Block* function = functionOf_[touch.block->id];
+      isKept |= function->IsSubrEntry();
+      hasSeveral |= function != first;
+      if (touch.isExposed) queue_.PushBack(touch.block);
+      if (reg->readMask & ~touch.written) return;
+      covered_[touch.block->id] = stamp;
+      isWrittenFirst |= touch.block == function && !touch.isExposed;
+    });
+    if (!isKept) return true;
+    if (!reg->IsTempValue()) return false;
+    if (isWrittenFirst && !hasSeveral) return true;
+    for (uint32_t i = 0; i < queue_.size(); ++i) {
+      const Block* block = queue_[i];
+      if (block->IsSubrEntry() || i == kFar) return false;
+      for (Block* pred : block->preds) {
+        if (covered_[pred->id] == stamp || seen_[pred->id] == stamp) continue;
+        if (hasSeveral && pred->IsCall()) return false;
+        seen_[pred->id] = stamp;
+        queue_.PushBack(pred);
+      }
+    }
+    return true;
+  }
+
+  // To all that call who touches the register, on to the main program: first on behalf of those that write it.
+  bool HandOn(VRegInfo* reg, uint64_t allowed) {
+    const uint32_t stamp = cfg_->vregs->all().size() + reg->serial + 1;
+    queue_.Clear();
+    uint64_t places = 0;
+    ForEachTouch(reg, [&](const Touch&) { allowed += allowed == UINT64_MAX ? 0 : 8; });
+    for (const bool writes : {true, false}) {
+      uint32_t i = queue_.size();
+      auto add = [&](Block* function) {
+        if (!function->IsSubrEntry() || seen_[function->id] == stamp) return;
+        seen_[function->id] = stamp;
+        queue_.PushBack(function);
+      };
+      ForEachTouch(reg, [&](const Touch& touch) {
+        if (!writes || touch.written) add(functionOf_[touch.block->id]);
+      });
+      for (; i < queue_.size(); ++i) {
+        Vector<SharedRegister>*& list = shared_[queue_[i]->id];
+        if (!list) list = new (arena_) Vector<SharedRegister>(arena_);
+        list->PushBack({reg, writes});
+        const SubrEntryBlock* function = queue_[i]->As<SubrEntryBlock>();
+        places += 1 + function->callSites.size();
+        if (places > allowed) {
+          for (uint32_t k = 0; k <= i; ++k) shared_[queue_[k]->id]->PopBack();
+          return false;
+        }
+        for (const CallBlock* call : function->callSites) add(functionOf_[call->id]);
+      }
+    }
+    return true;
+  }
+
+  // ---- Private memory
+
+  void MoveToMemory(uint32_t rows) {
+    const int32_t number = cfg_->AllocTempIndex();
+    cfg_->tempIndexSizes[number] = rows;
+    cfg_->tempIndexChannels[number] = kAllChannels;
+    VRegInfo* array = cfg_->vregs->FindOrCreate(regtype::SMB, number);
+    cfg_->AppendInst(cfg_->NewInst(IrMemInit, array, kWriteAll), cfg_->entryBlock);
+    auto rowOf = [&](const VRegInfo* reg) { return reg && reg->serial < rows_.size() ? rows_[reg->serial] : 0; };
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        if (inst->opcode() == IrScratchStore && inst->dst().reg == array) continue;
+        for (int32_t i = 1; i <= inst->srcCount; ++i)
+          if (const uint32_t row = rowOf(inst->GetOperand(i)->reg)) {
+            IRInst* load = cfg_->NewInst(IrScratchLoad, cfg_->NewTemp(), kWriteAll, array);
+            load->SetSrcIntConst(2, row - 1);
+            block->InsertBefore(inst, load);
+            cfg_->ResolveOperands(load);
+            inst->SetOperandReg(i, load->dst().reg);
+            load->dst().reg->AddUse(i, inst);
+            Read(array, block, 15);
+          }
+        const uint32_t row = inst->WritesDst() ? rowOf(inst->dst().reg) : 0;
+        if (!row) continue;
+        inst->SetOperandReg(0, cfg_->NewTemp());
+        inst->dst().reg->defs.PushBack(inst);
+        const uint32_t mask = inst->GetDstMask();
+        IRInst* store = cfg_->NewInst(IrScratchStore, array, mask, inst->dst().reg,
+                                      SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
+        store->SetSrcIntConst(2, row - 1);
+        block->InsertAfter(inst, store);
+        cfg_->ResolveOperands(store);
+        Write(array, block, 15);
+      }
+    HandOn(array, UINT64_MAX);
+  }
+
+  IRCFG* cfg_;
+  Arena* arena_;
+  Vector<Block*> functionOf_;  // by block id: the function's entry
+  Vector<Touch> touches_;
+  Vector<uint32_t> last_;            // by register: its last touch, + 1
+  Vector<uint32_t> seen_, covered_;  // by block id: the register that was last looked at there
+  Vector<Block*> queue_;
+  Vector<Vector<SharedRegister>*> shared_;
+  Vector<uint32_t> rows_;  // by register: its place in private memory, + 1
+};
+
+}  // namespace
+
+Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg) { return SharedRegisters(cfg).Find(); }
+
+}  // namespace sc

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "sc/oldir/ircfg.h"
+
+namespace sc {
+
+// A register that a function takes from its callers, and hands back.
+struct SharedRegister {
+  VRegInfo* reg;
+  bool isWritten;  // by the function, or by what it calls
+};
+
+// By the id of a function's entry; null elsewhere. Some registers become private memory: see the other file's head.
+Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg);
+
+}  // namespace sc
