@@ -19,6 +19,8 @@ FunctionPass* createZORILPrivateArrays();
 FunctionPass* createZORILInlinePass();
 // Calls of printf become calls of the library's functions that write what the host prints.
 FunctionPass* createZORILPrintfConvert();
+// Structs that remaining calls pass by value are copied.
+FunctionPass* createZORILByValueCopies();
 // What is known of a kernel's group size goes into its code.
 FunctionPass* createZORILPeepholeOpt();
 // What LLVM would compute wrongly on integers such as i24 and i33.

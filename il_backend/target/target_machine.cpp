@@ -72,10 +72,11 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILReadModule());
     addPass(createZORILImagePass());
     addPass(createZORILPrivateArrays());
-    addPass(createZORILLowerAggrCopies());
     addPass(createZORILInlinePass());
     addPass(createZORILPrintfConvert());   // after the calls, whose formats come with them
     addPass(createZORILInlinePass());      // the library's functions that it calls
+    addPass(createZORILByValueCopies());
+    addPass(createZORILLowerAggrCopies());
     addPass(createZORILPeepholeOpt());
     addPass(createZORILOddWidths());
     return false;

@@ -1,7 +1,10 @@
 // IL text in a binary becomes metadata and device code, kernel by kernel.
+#include <llvm/DebugInfo/DWARF/DWARFContext.h>
+
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 
 #include "api/fixture.h"
 
@@ -206,6 +209,43 @@ TEST(GpuBackEnd, MakesMachineCodeForEveryChip) {
     size_t size = 0;
     EXPECT_TRUE(vtcGetDeviceBinary(compiler, binary, "foo", &size, nullptr)) << chip;
     EXPECT_EQ(vtcDisassemble(compiler, binary, "foo", nullptr), VTC_SUCCESS) << chip;
+  }
+}
+
+// The line table leads from lines of the program's IL text, counted from 0, to those of its source.
+TEST(GpuBackEnd, LineTablesLeadToTheSource) {
+  const char kSource[] =
+      "kernel void k(global uint* y, uint n) {\n"
+      "  y[0] = y[4] * n;\n"
+      "  y[1] = y[5] | n;\n"
+      "}\n"
+      "kernel void last(global uint* y, uint n) {\n"
+      "  y[2] = y[6] ^ n;\n"
+      "}\n";
+  for (const char* options : {"-g -O0", "-g -O2"}) {
+    Compiler compiler;
+    Binary binary("zoril", "Deverel");
+    vtcInsertSection(compiler, binary, kSource, strlen(kSource), VTC_SEC_SOURCE);
+    ASSERT_EQ(vtcCompile(compiler, binary, options, VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), VTC_SUCCESS);
+
+    std::istringstream text(binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_text"));
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(text, line);) lines.push_back(line);
+    const std::string section = binary.section(compiler, VTC_SEC_DEBUG_LINE);
+    const llvm::DWARFDataExtractor data(section, /*IsLittleEndian=*/true, /*AddressSize=*/4);
+    const std::unique_ptr<llvm::DWARFContext> context = llvm::DWARFContext::create({}, 4);
+    llvm::DWARFDebugLine table;
+    auto program = table.getOrParseLineTable(const_cast<llvm::DWARFDataExtractor&>(data), 0, *context, nullptr,
+                                             [](llvm::Error error) { FAIL() << llvm::toString(std::move(error)); });
+    ASSERT_TRUE(bool(program));
+
+    std::map<std::string, unsigned> found;  // operations, and the source's line of each
+    const auto& rows = (*program)->Rows;
+    for (size_t i = 0; i + 1 < rows.size(); ++i)
+      for (uint64_t at = rows[i].Address.Address; at < rows[i + 1].Address.Address; ++at)
+        for (const char* operation : {"imul", "ior", "ixor"})
+          if (lines.at(at).find(operation) != std::string::npos) found[operation] = rows[i].Line;
+    EXPECT_EQ(found, (std::map<std::string, unsigned>{{"imul", 2}, {"ior", 3}, {"ixor", 6}})) << options;
   }
 }
 

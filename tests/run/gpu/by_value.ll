@@ -1,0 +1,39 @@
+; A function may change the struct that it gets by value: its caller's stays as it is. The call of @kept stays a call.
+; RUN: %run -t gpus %s i32[]:3,4,0,0,0 | FileCheck %s
+; CHECK: i32[]:3,4,20,20,3
+target triple = "zoril-pc-unknown-zoropencl"
+%S = type { i32, [99 x i32] }
+define internal i32 @kept(%S* byval(%S) %s) noinline {
+  %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
+  %a = load volatile i32, i32* %last
+  %b = add i32 %a, 1
+  store volatile i32 %b, i32* %last
+  %c = mul i32 %b, 4
+  ret i32 %c
+}
+define internal i32 @inlined(%S* byval(%S) %s) {
+  %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
+  %a = call i32 @kept(%S* byval(%S) %s)
+  store volatile i32 %a, i32* %last
+  ret i32 %a
+}
+define void @__OpenCL_k_kernel(i32 addrspace(1)* %y) {
+  %s = alloca %S
+  %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
+  %y1 = getelementptr i32, i32 addrspace(1)* %y, i32 1
+  %y2 = getelementptr i32, i32 addrspace(1)* %y, i32 2
+  %y3 = getelementptr i32, i32 addrspace(1)* %y, i32 3
+  %y4 = getelementptr i32, i32 addrspace(1)* %y, i32 4
+  %value = load i32, i32 addrspace(1)* %y1
+  store i32 %value, i32* %last
+  %a = call i32 @kept(%S* byval(%S) %s)
+  store i32 %a, i32 addrspace(1)* %y2
+  %b = call i32 @inlined(%S* byval(%S) %s)
+  store i32 %b, i32 addrspace(1)* %y3
+  %after = load volatile i32, i32* %last
+  %c = sub i32 %after, 1
+  store i32 %c, i32 addrspace(1)* %y4
+  ret void
+}
+@sgv = internal constant [1 x i8] zeroinitializer
+@llvm.global.annotations = appending global [1 x { i8*, i8* }] [{ i8*, i8* } { i8* bitcast (void (i32 addrspace(1)*)* @__OpenCL_k_kernel to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @sgv, i32 0, i32 0) }], section "llvm.metadata"
