@@ -10,6 +10,7 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
     : vector(isVector),
       budget(std::min(registers, kMostRegisters)),
       values(arena),
+      madeIn(arena),
       aliveAtStart(arena),
       always(arena),
       used(BitVector::Create(kMostRegisters, arena)),

@@ -23,6 +23,7 @@
 
 #include "sc/core/bitset.h"
 #include "sc/core/cfg.h"
+#include "sc/regalloc/register_set.h"
 
 namespace sc {
 
@@ -47,7 +48,6 @@ class SCRegisterAllocator {
   // A virtual register: one dword of a value. The value's operand names its first one while allocation runs.
   struct VirtualRegister {
     SCOperand* value;
-    uint32_t block;    // where it is defined, by id
     int16_t assigned;  // the hardware register, or kNone
     // In a value's first dword:
     int16_t wanted;     // a register that would save a move, or kNone
@@ -62,7 +62,11 @@ class SCRegisterAllocator {
     bool vector;
     uint32_t budget;  // registers that may be given out: those below
     Vector<VirtualRegister> values;
-    Vector<Vector<uint32_t>*> aliveAtStart;  // by block id; null: none
+    struct Range {
+      uint32_t first, end;
+    };
+    Vector<Range> madeIn;                    // by block id: the registers of its own values
+    Vector<RegisterList> aliveAtStart;       // by block id
     Vector<uint32_t> always;                 // may be read before they are written: theirs for the whole program
     BitVector* used;                         // at any time, in the function that has its turn
     BitVector* usedByAll;

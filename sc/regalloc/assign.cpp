@@ -50,7 +50,7 @@ class SCRegisterAllocator::Walk {
         takenByCalls_(BitVector::Create(kMostRegisters, arena())),
         held_(arena()),
         notes_(arena()) {
-    alive_.Resize(c_.values.size());
+    alive_.SetUniverse(c_.values.size());
     const Compiler* compiler = allocator->compiler_;
     followsClauses_ = compiler->IsSwitchOn(Switch::Xnack) && (!c->vector || compiler->targetInfo->GetExtraRegisterLevel() == 1);
   }
@@ -88,26 +88,20 @@ class SCRegisterAllocator::Walk {
   };
 
   Arena* arena() const { return allocator_->workArena(); }
-  bool IsAlive(uint32_t reg) const { return alive_[reg] == stamp_; }
-  void SetAlive(uint32_t reg) { alive_[reg] = stamp_; }
-
   void FindEnds(SCBlock* block) {
-    ++stamp_;
-    auto leave = [this](const SCBlock* to) {
-      if (const Vector<uint32_t>* alive = c_.aliveAtStart[to->id])
-        for (uint32_t reg : *alive) SetAlive(reg);
-    };
+    alive_.Clear();
+    auto leave = [this](const SCBlock* to) { alive_.InsertAll(c_.aliveAtStart[to->id]); };
     for (const SCBlock* to : block->succs) {
       leave(to);
       const int32_t from = to->GetPredIndex(block);
       for (const SCInst* phi : to->insts) {
         if (!phi->IsPhi()) break;
-        ForEachRegister(phi->src(from), [this](uint32_t reg) { SetAlive(reg); });
+        ForEachRegister(phi->src(from), [this](uint32_t reg) { alive_.Insert(reg); });
       }
     }
     if (!c_.vector)
       for (const SCBlock* to : block->extraSuccs) leave(to);
-    for (uint32_t reg : c_.always) SetAlive(reg);
+    for (uint32_t reg : c_.always) alive_.Insert(reg);
 
     ends_.Clear();
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
@@ -116,15 +110,15 @@ class SCRegisterAllocator::Walk {
         if (allocator_->ClassOf(inst->GetDst(i)) == &c_)
           for (uint32_t d = 0; d < Dwords(inst->GetDst(i)); ++d) {
             const uint32_t reg = inst->GetDst(i)->reg + d;
-            if (IsAlive(reg)) alive_[reg] = 0;
+            if (alive_.Contains(reg)) alive_.Remove(reg);
             else ends_.PushBack({reg, true});
           }
       const bool early = WritesEarly(inst) || ClauseOf(inst) != Clause::None;
       const int32_t shared = GetSharedSrcIndex(inst);
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         ForEachRegister(inst->src(i), [&](uint32_t reg) {
-          if (IsAlive(reg)) return;
-          SetAlive(reg);
+          if (alive_.Contains(reg)) return;
+          alive_.Insert(reg);
           ends_.PushBack({reg, early && int32_t(i) != shared});
         });
       ends_.PushBack({ends_.size() - before, false});
@@ -140,9 +134,9 @@ class SCRegisterAllocator::Walk {
   bool VisitBlock(SCBlock* block) {
     FindEnds(block);
     taken_->Assign(*always_);
-    if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id])
-      for (uint32_t reg : *alive)
-        if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
+    c_.aliveAtStart[block->id].ForEach([this](uint32_t reg) {
+      if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
+    });
     if (block == cfg_->GetMainEntryBlock()) TakeInputs();
 
     for (SCInst* phi : block->insts) {
@@ -150,7 +144,7 @@ class SCRegisterAllocator::Walk {
       SCOperand* value = phi->GetDst();
       if (allocator_->ClassOf(value) != &c_) continue;
       bool read = false;
-      for (uint32_t d = 0; d < Dwords(value); ++d) read |= IsAlive(value->reg + d);
+      for (uint32_t d = 0; d < Dwords(value); ++d) read |= alive_.Contains(value->reg + d);
       if (read && !Give(value, phi)) return false;
     }
     for (SCInst* inst : block->insts) {
@@ -291,8 +285,7 @@ class SCRegisterAllocator::Walk {
   Class& c_;
   SCCFG* cfg_;
   bool spreads_;
-  Vector<uint32_t> alive_;  // by virtual register: the stamp of the block where it is, in the backward walk
-  uint32_t stamp_ = 0;
+  RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
   BitVector *taken_, *always_;
   BitVector* takenByCalls_;  // those, too: what a value that crosses one can't have

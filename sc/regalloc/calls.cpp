@@ -225,21 +225,15 @@ void SCRegisterAllocator::PassInMemory(SCInst* call) {
 // ---- Values that are needed behind a call
 
 void SCRegisterAllocator::FindCrossings(Class& c) {
-  Vector<uint8_t> isAlive(workArena());
-  Vector<uint32_t> alive(workArena());  // all that were, in the block
-  isAlive.Resize(c.values.size());
-  auto add = [&](uint32_t reg) {
-    if (!isAlive[reg]) isAlive[reg] = 1, alive.PushBack(reg);
-  };
+  RegisterSet alive(workArena());
+  alive.SetUniverse(c.values.size());
   auto read = [&](const SCSource& source) {
     if (ClassOf(source.opnd) != &c) return;
-    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) add(reg);
+    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg)
+      alive.Insert(reg);
   };
   auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
-  auto leave = [&](const SCBlock* to) {
-    if (const Vector<uint32_t>* behind = c.aliveAtStart[to->id])
-      for (uint32_t reg : *behind) add(reg);
-  };
+  auto leave = [&](const SCBlock* to) { alive.InsertAll(c.aliveAtStart[to->id]); };
   for (uint32_t reg : c.always) cross(reg);
   for (SCBlock* block : *blocks_) {
     bool calls = false;
@@ -257,12 +251,10 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         for (uint32_t d = 0; ClassOf(inst->GetDst(i)) == &c && d < Dwords(inst->GetDst(i)); ++d)
-          isAlive[inst->GetDst(i)->reg + d] = 0;
-      for (uint32_t i = 0; inst->opcode == CALL && i < alive.size(); ++i)
-        if (isAlive[alive[i]]) cross(alive[i]);
+          alive.Remove(inst->GetDst(i)->reg + d);
+      if (inst->opcode == CALL) alive.ForEach(cross);
       for (const SCSource& source : inst->srcs()) read(source);
     }
-    for (uint32_t reg : alive) isAlive[reg] = 0;
     alive.Clear();
   }
   // What is changed in place already stands where the result will.

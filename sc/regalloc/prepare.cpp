@@ -191,19 +191,22 @@ void SCRegisterAllocator::FindInputs() {
 
 void SCRegisterAllocator::NumberValues(Class& c) {
   c.values.Clear();
+  c.madeIn.Resize(cfg_->blockCount);
   if (c.vector) c.values.Reserve(compiler_->nextInstId);
   Vector<SCInst*> copies(workArena());
-  for (SCBlock* block : *blocks_)
+  for (SCBlock* block : *blocks_) {
+    c.madeIn[block->id].first = c.values.size();
     for (SCInst* inst : block->insts) {
       if ((inst->opcode == MERGE || inst->IsPhi()) && ClassOf(inst->GetDst()) == &c) copies.PushBack(inst);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
         SCOperand* value = inst->GetDst(i);
         if (ClassOf(value) != &c) continue;
         value->reg = c.values.size();
-        for (uint32_t d = 0; d < Dwords(value); ++d)
-          c.values.PushBack({value, block->id, kNone, kNone, 0, false, false, nullptr});
+        for (uint32_t d = 0; d < Dwords(value); ++d) c.values.PushBack({value, kNone, kNone, 0, false, false, nullptr});
       }
     }
+    c.madeIn[block->id].end = c.values.size();
+  }
   for (const Input& input : inputs_)
     for (uint32_t d = 0; inMain_ && ClassOf(input.value) == &c && d < Dwords(input.value); ++d) {
       c.values[input.value->reg + d].assigned = input.reg + d;

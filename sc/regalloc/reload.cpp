@@ -13,9 +13,9 @@ using namespace op;
 
 namespace {
 
-bool LeavesLoop(const SCBlock* from, const SCBlock* to) {
-  const WhileLoop* loop = from->GetInnermostLoop();
-  return loop && from != loop->exit && (to == loop->exit || !to->IsInRegion(loop));
+const WhileLoop* InnermostLoop(const CFRegion* region) {
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return static_cast<const WhileLoop*>(region);
 }
 
 // What an instruction does to the lanes that run.
@@ -36,78 +36,91 @@ LanesNow LanesBehind(const SCInst* inst) {
 
 }  // namespace
 
-void SCRegisterAllocator::Spiller::FindReadsBehind(const SCBlock* block) {
-  ++walk_;
-  position_ = kBlockEnd;
-  room_ = limit_;
-  steps_.Clear();
-  reads_.Clear();
-  auto leave = [&](const SCBlock* to) {
-    const uint32_t end = kBlockEnd + (LeavesLoop(block, to) ? kLeavesLoop : 0);
-    if (const Vector<Ahead>* reads = readsAhead_[to->id])
-      for (const Ahead& read : *reads)
-        SetNextRead(read.reg, std::min(NextRead(read.reg), end + std::min(read.distance, kBlockEnd)));
-  };
-  for (const SCBlock* to : block->succs) {
-    leave(to);
-    for (const SCInst* phi : to->insts) {
-      if (!phi->IsPhi()) break;
-      ForEachRegister(phi->src(to->GetPredIndex(block)), [&](uint32_t reg) { SetNextRead(reg, kBlockEnd); });
-    }
-  }
-  if (!c_.vector)
-    for (const SCBlock* to : block->extraSuccs) leave(to);
-}
-
-void SCRegisterAllocator::Spiller::AddStep(const SCInst* inst, int32_t roomBehind) {
-  Step step = {inst, room_, roomBehind, reads_.size(), 0, 0};
-  room_ = limit_;
-  for (uint32_t i = 0; inst && i < inst->GetNumDsts(); ++i)
-    if (const SCOperand* dst = inst->GetDst(i); IsSpilled(dst))
-      for (uint32_t reg = dst->reg, end = reg + Dwords(dst); reg < end; ++reg, ++step.results) {
-        reads_.PushBack(NextRead(reg));
-        SetNextRead(reg, kNever);
+// Counts them for each register, then writes them down.
+void SCRegisterAllocator::Spiller::FindReads() {
+  const Vector<SCBlock*>& order = allocator_->order_;
+  for (const bool writes : {false, true}) {
+    uint32_t position = 1;
+    auto read = [&](const SCSource& source) {
+      if (!IsSpilled(source.opnd)) return;
+      ForEachRegister(source, [&](uint32_t reg) {
+        if (writes) readsAt_[readsOf_[reg].end] = position;
+        ++readsOf_[reg].end;
+      });
+    };
+    for (uint32_t i = order.size(); i-- > 0;) {
+      const SCBlock* block = order[i];
+      const uint32_t begin = position;
+      for (const SCInst* inst : block->insts) {
+        if (inst->IsPhi()) continue;
+        for (const SCSource& source : inst->srcs()) read(source);
+        ++position;
       }
-  if (inst) {
-    --position_;
-    for (const SCSource& source : inst->srcs())
-      if (IsSpilled(source.opnd)) ForEachRegister(source, [&](uint32_t reg) { reads_.PushBack(NextRead(reg)); });
-    step.sources = reads_.size() - step.reads - step.results;
-    for (const SCSource& source : inst->srcs())
-      if (IsSpilled(source.opnd)) ForEachRegister(source, [&](uint32_t reg) { SetNextRead(reg, position_); });
-  }
-  steps_.PushBack(step);
-}
-
-// News from a loop's beginning reach its end a round later.
-void SCRegisterAllocator::Spiller::FindNextReads() {
-  constexpr uint32_t kMostRounds = 3;
-  measures_ = true;
-  for (LoopRoom& room : roomInLoop_) room = {limit_, limit_};
-  uint32_t rounds = 1;
-  for (uint32_t round = 0; round < rounds; ++round)
-    for (SCBlock* block : allocator_->order_) {
-      VisitBackward(block);
-      Vector<Ahead>*& reads = readsAhead_[block->id];
-      if (reads) reads->Clear();
-      if (const Vector<uint32_t>* alive = c_.aliveAtStart[block->id]) {
-        if (!reads) reads = new (arena()) Vector<Ahead>(arena());
-        reads->Reserve(alive->size());
-        for (uint32_t reg : *alive)
-          if (IsSpilled(reg) && NextRead(reg) != kNever) reads->PushBack({reg, NextRead(reg) - position_});
-      }
-      LoopRoom room = {limit_, limit_};
-      for (const Step& step : steps_) {
-        room.left = std::min(room.left, std::min(step.room, step.roomBehind));
-        room.forAll = std::min(room.forAll, std::min(step.room + int32_t(step.sources), step.roomBehind));
-      }
-      for (const CFRegion* region = block->region; region; region = region->parent)
-        if (region->IsWhileLoop()) {
-          LoopRoom& inLoop = roomInLoop_[region->entry->id];
-          inLoop = {std::min(inLoop.left, room.left), std::min(inLoop.forAll, room.forAll)};
-          rounds = std::min(std::max(rounds, block->GetLoopValue() + 1), kMostRounds);
+      for (const SCBlock* to : block->succs)
+        for (const SCInst* phi : to->insts) {
+          if (!phi->IsPhi()) break;
+          read(phi->src(to->GetPredIndex(block)));
         }
+      blocks_[block->id] = {begin, ++position};
+      for (const WhileLoop* loop = InnermostLoop(block->region); loop && !writes; loop = InnermostLoop(loop->parent)) {
+        Loop& l = loops_[loop->entry->id];
+        if (!l.end) l = {begin, 0, limit_, limit_};
+        l.end = position;
+      }
     }
+    if (writes) break;
+    uint32_t count = 0;
+    for (Reads& reads : readsOf_) {
+      const uint32_t own = reads.end;
+      reads = {count, count, count};
+      count += own;
+    }
+    readsAt_.Resize(count);
+  }
+}
+
+void SCRegisterAllocator::Spiller::MeasureLoops() {
+  for (const SCBlock* block : allocator_->order_) {
+    const WhileLoop* loop = InnermostLoop(block->region);
+    if (!loop) continue;
+    VisitBackward(block);
+    int32_t room = limit_, forAll = limit_;
+    for (const Step& step : steps_) {
+      room = std::min(room, std::min(step.room, step.roomBehind));
+      forAll = std::min(forAll, std::min(step.room + step.sources, step.roomBehind));
+    }
+    for (; loop; loop = InnermostLoop(loop->parent)) {
+      Loop& l = loops_[loop->entry->id];
+      l.room = std::min(l.room, room);
+      l.forAll = std::min(l.forAll, forAll);
+    }
+  }
+}
+
+// Behind the position that we have reached, whichever way leads there.
+uint32_t SCRegisterAllocator::Spiller::NextInOrder(uint32_t reg) {
+  Reads& reads = readsOf_[reg];
+  while (reads.next < reads.end && readsAt_[reads.next] <= position_) ++reads.next;
+  return reads.next < reads.end ? readsAt_[reads.next] : kNever;
+}
+
+// What a loop doesn't read any more in this round, it may read in the next one.
+uint32_t SCRegisterAllocator::Spiller::NextRead(uint32_t reg) {
+  const uint32_t next = NextInOrder(reg);
+  if (next < blocks_[block_->id].end) return next;
+  if (!behind_.Contains(reg)) return kNever;
+  uint32_t more = 0;
+  const uint32_t madeAt = blocks_[c_.values[reg].value->def->block->id].begin;
+  for (const WhileLoop* loop = InnermostLoop(block_->region); loop;
+       loop = InnermostLoop(loop->parent), more = kLeavesLoop) {
+    const Loop& l = loops_[loop->entry->id];
+    if (next < l.end) break;
+    if (madeAt >= l.begin && madeAt < l.end) continue;
+    const Reads& reads = readsOf_[reg];
+    const uint32_t* first = std::lower_bound(readsAt_.begin() + reads.first, readsAt_.begin() + reads.next, l.begin);
+    if (first != readsAt_.begin() + reads.next) return l.end + *first - l.begin + more;
+  }
+  return std::min(next, kNever - 1 - kLeavesLoop) + more;
 }
 
 // ---- Copies in registers
@@ -124,7 +137,7 @@ void SCRegisterAllocator::Spiller::Keep(uint32_t reg, SCOperand* value, uint32_t
     copies_.PushBack({});
     copy = &copies_.back();
   }
-  *copy = {reg, value, subloc, nextRead, now_, 1, nullptr, lacksLanes_};
+  *copy = {value, nullptr, reg, nextRead, now_, 1, uint16_t(subloc), lacksLanes_};
 }
 
 void SCRegisterAllocator::Spiller::Forget(uint32_t reg) {
@@ -135,20 +148,21 @@ void SCRegisterAllocator::Spiller::Forget(uint32_t reg) {
   copies_.PopBack();
 }
 
-void SCRegisterAllocator::Spiller::MarkUse(uint32_t reg) {
-  Copy* copy = Find(reg);
-  if (!copy) return;
-  // It lives long enough to be spilled itself, should that be needed.
-  if (copy->usedAt + 1 < now_) copy->value->def->flags &= ~kSpillCode;
-  copy->usedAt = now_;
+void SCRegisterAllocator::Spiller::MarkUses(const SCSource& source) {
+  if (!IsSpilled(source.opnd)) return;
+  ForEachRegister(source, [this](uint32_t reg) {
+    Copy* copy = Find(reg);
+    if (!copy || copy->usedAt == now_) return;
+    // It lives long enough to be spilled itself, should that be needed.
+    if (copy->usedAt + 1 < now_) copy->value->def->flags &= ~kSpillCode;
+    copy->usedAt = now_;
+    ++used_;
+  });
 }
 
 // What is read last goes first.
 void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnesToo) {
-  if (int32_t(copies_.size()) <= room) return;
-  int32_t count = 0;
-  for (const Copy& copy : copies_) count += usedOnesToo || copy.usedAt != now_;
-  for (; count > room; --count) {
+  for (int32_t count = int32_t(copies_.size()) - (usedOnesToo ? 0 : used_); count > room; --count) {
     const Copy* last = nullptr;
     for (const Copy& copy : copies_)
       if (!copy.loop && (usedOnesToo || copy.usedAt != now_) &&
@@ -162,6 +176,12 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
 // What is in the same register on all ways into the block. Ways that we don't know yet come from further down in a loop:
 // there, only what stays for the whole loop counts.
 void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
+  block_ = block;
+  position_ = blocks_[block->id].begin - 1;
+  const WhileLoop* loop = InnermostLoop(block->region);
+  const RegisterList& alive = c_.aliveAtStart[block->id];
+  behind_.Clear();
+  behind_.InsertAll(alive);
   copies_.Clear();
   lacksLanes_ = false;
   for (const SCInst* inst = block->GetFirstInst(); inst && c_.vector; inst = inst->GetNextInst())
@@ -170,7 +190,7 @@ void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
       break;
     }
   uint32_t ways = 0;
-  bool knowsAll = true;
+  bool knowsAll = true, changesLoop = false;
   auto come = [&](const SCBlock* from) {
     const Vector<Copy>* copies = copiesBehind_[from->id];
     if (!copies) {
@@ -178,16 +198,16 @@ void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
       return;
     }
     for (const Copy& copy : *copies)
-      if (!ways) {
-        if (NextRead(copy.reg) == kNever) continue;
-        Keep(copy.reg, copy.value, copy.subloc, NextRead(copy.reg));
-        copies_.back().usedAt = 0;
-        copies_.back().lacksLanes = false;
+      if (ways) {
+        Copy* other = Find(copy.reg);
+        if (other) other->ways += other->value == copy.value && other->subloc == copy.subloc;
+      } else if (behind_.Contains(copy.reg)) {
+        copyOf_[copy.reg] = copies_.size();
+        copies_.PushBack(copy);
         copies_.back().loop = copy.loop && block->IsInRegion(copy.loop) ? copy.loop : nullptr;
-      } else if (Copy* other = Find(copy.reg)) {
-        other->ways += other->value == copy.value && other->subloc == copy.subloc;
       }
     ++ways;
+    changesLoop |= InnermostLoop(from->region) != loop;
     if (--waysOut_[from->id]) return;
     spareLists_.PushBack(copiesBehind_[from->id]);  // nobody asks for it again
   };
@@ -196,6 +216,13 @@ void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
     for (const SCBlock* from : block->extraPreds) come(from);
   for (uint32_t i = copies_.size(); i-- > 0;)
     if (copies_[i].ways < ways || (!knowsAll && !copies_[i].loop)) Forget(copies_[i].reg);
+
+  behind_.Clear();
+  for (const SCBlock* to : block->succs) behind_.InsertAll(c_.aliveAtStart[to->id]);
+  if (!c_.vector)
+    for (const SCBlock* to : block->extraSuccs) behind_.InsertAll(c_.aliveAtStart[to->id]);
+  for (Copy& copy : copies_)
+    if (changesLoop || copy.nextRead <= position_ || copy.nextRead == kNever) copy.nextRead = NextRead(copy.reg);
 }
 
 // Some blocks begin while lanes are off that belong to them, and end when some are off already. What is loaded there
@@ -254,44 +281,44 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
     if (inst->IsPhi() || inst->id >= firstNew_) continue;
-    ++now_;
+    ++now_, ++position_;
     if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
       LeaveInMemory(inst, block->GetFuncRegion()->frame);
       continue;
     }
-    Step step = {inst, 0, 0, 0, 0, 0};
+    Step step = {inst, 0, 0, 0};
     if (steps_.back().inst == inst) step = steps_.PopBack();
-    for (const SCSource& source : inst->srcs())
-      if (IsSpilled(source.opnd)) ForEachRegister(source, [this](uint32_t reg) { MarkUse(reg); });
+    used_ = 0;
+    for (const SCSource& source : inst->srcs()) MarkUses(source);
     MakeRoomForCopies(step.room, false);
-    const uint32_t* read = reads_.begin() + step.reads + step.results;
+    read_.Clear();
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       const SCSource source = inst->src(i);
       if (!IsSpilled(source.opnd)) continue;
       const SCSource fetched = Fetch(source, block, inst);
       inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
-      ForEachRegister(source, [&](uint32_t reg) {
-        if (Copy* copy = Find(reg)) copy->nextRead = *read;
-        ++read;
-      });
+      ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
     }
-    for (uint32_t i = copies_.size(); i-- > 0;)
-      if (copies_[i].usedAt == now_ && copies_[i].nextRead == kNever && !copies_[i].loop) Forget(copies_[i].reg);
+    for (uint32_t reg : read_)
+      if (Copy* copy = Find(reg)) {
+        copy->nextRead = NextRead(reg);
+        if (copy->nextRead == kNever && !copy->loop) Forget(reg);
+      }
     MakeRoomForCopies(step.roomBehind, true);
     FollowLanes(inst);
-    read = reads_.begin() + step.reads;
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       SCOperand* dst = inst->GetDst(i);
-      for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d, ++read)
-        if (*read != kNever) Keep(dst->reg + d, dst, 4 * d, *read);
+      for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d)
+        if (const uint32_t next = NextRead(dst->reg + d); next != kNever) Keep(dst->reg + d, dst, 4 * d, next);
     }
   }
 
-  ++now_;
+  ++now_, ++position_;
+  used_ = 0;
   for (SCBlock* to : block->succs)
     for (const SCInst* phi : to->insts) {
       if (!phi->IsPhi()) break;
-      ForEachRegister(phi->src(to->GetPredIndex(block)), [this](uint32_t reg) { MarkUse(reg); });
+      MarkUses(phi->src(to->GetPredIndex(block)));
     }
   MakeRoomForCopies(steps_.back().room, false);
   LoadForLoop(block);
@@ -301,33 +328,39 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   waysOut_[block->id] = block->succs.size() + (c_.vector ? 0 : block->extraSuccs.size());
   behind->Clear();
   for (const Copy& copy : copies_)
-    if (!copy.lacksLanes || IsValue(copy.value)) behind->PushBack(copy);
+    if (!copy.lacksLanes || IsValue(copy.value)) {
+      behind->PushBack(copy);
+      behind->back().lacksLanes = false;
+      behind->back().ways = 1;
+    }
 }
 
 // What the loop behind the block reads, first reads first; then what is read behind it, if it is in registers now.
 void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
   SCBlock* header = block->succs.size() == 1 && !lacksLanes_ ? block->succs[0] : nullptr;
-  if (!header || !header->IsLoopHeader() || block->IsInRegion(header->region) || !readsAhead_[header->id]) return;
+  if (!header || !header->IsLoopHeader() || block->IsInRegion(header->region)) return;
   if (header->preds.size() != 2 || (!c_.vector && !header->extraPreds.empty())) return;
-  Vector<Ahead> reads(arena());
-  for (const Ahead& read : *readsAhead_[header->id])
-    if (read.distance < kLeavesLoop || Find(read.reg)) reads.PushBack(read);
-  std::sort(reads.begin(), reads.end(), [](const Ahead& a, const Ahead& b) {
-    return a.distance != b.distance ? a.distance < b.distance : a.reg < b.reg;
+  const Loop& loop = loops_[header->id];
+  ahead_.Clear();
+  int32_t inLoop = 0;
+  c_.aliveAtStart[header->id].ForEach([&](uint32_t reg) {
+    if (!spilled_.Contains(reg)) return;
+    const uint32_t next = NextInOrder(reg);
+    if (next < loop.end) ++inLoop;
+    if (next < loop.end || Find(reg)) ahead_.PushBack({reg, next});
   });
-  int32_t room = roomInLoop_[header->id].forAll, inLoop = 0;
-  for (const Ahead& read : reads) inLoop += read.distance < kLeavesLoop;
-  if (inLoop > room) room = roomInLoop_[header->id].left;
-  room = std::min(room, steps_.back().room);
+  std::sort(ahead_.begin(), ahead_.end(),
+            [](const Ahead& a, const Ahead& b) { return a.readAt != b.readAt ? a.readAt < b.readAt : a.reg < b.reg; });
+  int32_t room = std::min(inLoop > loop.forAll ? loop.room : loop.forAll, steps_.back().room);
   for (const Copy& copy : copies_) room -= copy.loop != nullptr;
-  for (const Ahead& read : reads) {
+  for (const Ahead& read : ahead_) {
     if (room <= 0) break;
     Copy* copy = Find(read.reg);
     if (copy && copy->loop) continue;
-    if (!copy && read.distance >= kLeavesLoop) continue;  // it had to go
+    if (!copy && read.readAt >= loop.end) continue;  // it had to go
     if (!copy) {
       MakeRoomForCopies(steps_.back().room - 1, true);
-      Keep(read.reg, Load(block, nullptr, read.reg), 0, kBlockEnd);
+      Keep(read.reg, Load(block, nullptr, read.reg), 0, read.readAt);
       copy = Find(read.reg);
     }
     copy->value->def->flags &= ~kSpillCode;
@@ -428,7 +461,7 @@ void SCRegisterAllocator::Spiller::StoreSpilledValues() {
   for (uint32_t first = 0; first < c_.values.size(); first += Dwords(c_.values[first].value)) {
     SCOperand* value = c_.values[first].value;
     SCInst* def = value->def;
-    if (!values_[first].spilled || def->IsPhi() || def->opcode == FUNCTION_ENTRY) continue;
+    if (!spilled_.Contains(first) || def->IsPhi() || def->opcode == FUNCTION_ENTRY) continue;
     SCInst* behind = def->GetNextInst();  // markers stand together
     while (def->IsPhiOrMarker() && behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
     for (uint32_t d = 0; d < Dwords(value); ++d)

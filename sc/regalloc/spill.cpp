@@ -15,32 +15,34 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
       limit_(limit),
       firstNew_(allocator->compiler_->nextInstId),
       values_(arena()),
-      isAlive_(arena()),
+      spilled_(arena()),
+      pressed_(arena()),
       alive_(arena()),
       overwritten_(c->overwritten->Count()),
       steps_(arena()),
-      reads_(arena()),
-      next_(arena()),
-      seen_(arena()),
-      readsAhead_(arena()),
-      roomInLoop_(arena()),
+      readsAt_(arena()),
+      readsOf_(arena()),
+      blocks_(arena()),
+      loops_(arena()),
+      behind_(arena()),
       copies_(arena()),
+      read_(arena()),
       copyOf_(arena()),
       copiesBehind_(arena()),
       waysOut_(arena()),
       spareLists_(arena()),
+      ahead_(arena()),
       isLoaded_(arena()),
       transfers_(arena()),
       parameters_(arena()) {
   const uint32_t count = c_.values.size();
   values_.Resize(count);
-  isAlive_.Resize(count);
-  isLoaded_.Resize(count);
-  next_.Resize(count);
-  seen_.Resize(count);
+  for (RegisterSet* set : {&spilled_, &pressed_, &alive_, &behind_}) set->SetUniverse(count);
+  readsOf_.Resize(count);
   copyOf_.Resize(count);
-  readsAhead_.Resize(cfg_->blockCount);
-  roomInLoop_.Resize(cfg_->blockCount);
+  isLoaded_.Resize(count);
+  blocks_.Resize(cfg_->blockCount);
+  loops_.Resize(cfg_->blockCount);
   copiesBehind_.Resize(cfg_->blockCount);
   waysOut_.Resize(cfg_->blockCount);
 }
@@ -48,8 +50,13 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
 void SCRegisterAllocator::Spiller::Run() {
   CountCosts();
   for (SCBlock* block : allocator_->order_) VisitBackward(block);
-  for (Value& v : values_) v.spilled |= v.isPressed && !v.stays && !c_.values[&v - values_.begin()].value->def->IsPhi();
-  FindNextReads();
+  pressed_.ForEach([this](uint32_t reg) {
+    const SCOperand* value = c_.values[reg].value;
+    if (!ValueOf(value).stays && !value->def->IsPhi()) SpillValue(value);
+  });
+  measures_ = true;
+  FindReads();
+  MeasureLoops();
   const Vector<SCBlock*>& order = allocator_->order_;
   for (uint32_t i = order.size(); i-- > 0;) Rewrite(order[i]);
   for (SCBlock* block : *allocator_->blocks_)
@@ -94,24 +101,21 @@ void SCRegisterAllocator::Spiller::CountCosts() {
 }
 
 void SCRegisterAllocator::Spiller::Add(uint32_t reg) {
-  Value& v = ValueOf(c_.values[reg].value);
-  if (v.spilled || isAlive_[reg]) return;
-  isAlive_[reg] = true;
+  if (spilled_.Contains(reg) || alive_.Contains(reg)) return;
+  alive_.Insert(reg);
   ++count_;
-  if (v.alive++) return;
-  v.index = alive_.size();
-  alive_.PushBack(c_.values[reg].value->reg);
 }
 
 void SCRegisterAllocator::Spiller::Drop(uint32_t reg) {
-  if (!isAlive_[reg]) return;
-  isAlive_[reg] = false;
-  --count_;
-  Value& v = ValueOf(c_.values[reg].value);
-  if (--v.alive) return;
-  values_[alive_.back()].index = v.index;
-  alive_[v.index] = alive_.back();
-  alive_.PopBack();
+  count_ -= alive_.Contains(reg);
+  alive_.Remove(reg);
+}
+
+void SCRegisterAllocator::Spiller::SpillValue(const SCOperand* value) {
+  for (uint32_t reg = value->reg, end = reg + Dwords(value); reg < end; ++reg) {
+    Drop(reg);
+    spilled_.Insert(reg);
+  }
 }
 
 // `more` registers are needed besides those of the values that are alive.
@@ -120,30 +124,29 @@ void SCRegisterAllocator::Spiller::MakeRoom(uint32_t more) {
     room_ = std::min(room_, limit_ - int32_t(count_ + more));
     return;
   }
-  if (int32_t(count_ + more) > limit_)
-    for (uint32_t first : alive_) values_[first].isPressed = true;
+  if (int32_t(count_ + more) > limit_) pressed_.InsertAll(alive_);
   while (int32_t(count_ + more) > limit_) {
-    int32_t best = -1;
+    const SCOperand* best = nullptr;
     float bestCost = 0;
-    for (uint32_t first : alive_) {
-      const Value& v = values_[first];
-      if (v.stays || v.usedAt == now_) continue;
-      const float cost = v.cost / v.alive * (v.isConstant ? 0.25f : 1);
-      if (best < 0 || cost < bestCost || (cost == bestCost && first < uint32_t(best))) best = first, bestCost = cost;
-    }
-    if (best < 0) return;  // the walk will say whether that was too much
-    for (uint32_t reg = best, end = reg + Dwords(c_.values[best].value); reg < end; ++reg) Drop(reg);
-    values_[best].spilled = true;
+    alive_.ForEach([&](uint32_t reg) {
+      const SCOperand* value = c_.values[reg].value;
+      const Value& v = ValueOf(value);
+      if (v.stays || v.usedAt == now_) return;
+      const uint32_t size = Dwords(value), alive = size == 1 ? 1 : alive_.CountIn(value->reg, value->reg + size);
+      const float cost = v.cost / alive * (v.isConstant ? 0.25f : 1);
+      if (!best || cost < bestCost || (cost == bestCost && value->reg < best->reg)) best = value, bestCost = cost;
+    });
+    if (!best) return;  // the walk will say whether that was too much
+    SpillValue(best);
   }
 }
 
-void SCRegisterAllocator::Spiller::VisitBackward(SCBlock* block) {
+void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
   ++now_;
+  room_ = limit_;
+  steps_.Clear();
   uint32_t loads = 0;
-  auto leave = [this](const SCBlock* to) {
-    if (const Vector<uint32_t>* alive = c_.aliveAtStart[to->id])
-      for (uint32_t reg : *alive) Add(reg);
-  };
+  auto leave = [this](const SCBlock* to) { count_ += alive_.InsertAll(c_.aliveAtStart[to->id], spilled_); };
   for (const SCBlock* to : block->succs) {
     leave(to);
     for (const SCInst* phi : to->insts) {
@@ -155,9 +158,12 @@ void SCRegisterAllocator::Spiller::VisitBackward(SCBlock* block) {
   }
   if (!c_.vector)
     for (const SCBlock* to : block->extraSuccs) leave(to);
-  if (measures_) FindReadsBehind(block);
   MakeRoom(loads);
-  if (measures_) AddStep(nullptr, room_);
+  auto addStep = [this](const SCInst* inst, int32_t roomBehind, uint32_t sources) {
+    if (measures_) steps_.PushBack({inst, room_, roomBehind, int32_t(sources)});
+    room_ = limit_;
+  };
+  addStep(nullptr, room_, 0);
   for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
     ++now_;
     if (inst->opcode == FUNCTION_EXIT) {  // takes its results from wherever they are
@@ -170,7 +176,7 @@ void SCRegisterAllocator::Spiller::VisitBackward(SCBlock* block) {
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
       if (const SCOperand* dst = inst->GetDst(i); IsValue(dst)) {
         ValueOf(dst).usedAt = now_;
-        results += Dwords(dst) - ValueOf(dst).alive;
+        results += Dwords(dst) - alive_.CountIn(dst->reg, dst->reg + Dwords(dst));
       }
     for (const SCSource& source : inst->srcs())
       if (IsValue(source.opnd)) ValueOf(source.opnd).usedAt = now_;
@@ -187,14 +193,12 @@ void SCRegisterAllocator::Spiller::VisitBackward(SCBlock* block) {
       ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
     }
     MakeRoom(loads);
-    if (measures_) AddStep(inst, roomBehind);
+    addStep(inst, roomBehind, loads);
   }
   ++now_;
   MakeRoom(0);
-  while (!alive_.empty()) {
-    const SCOperand* value = c_.values[alive_.back()].value;
-    for (uint32_t d = 0; d < Dwords(value); ++d) Drop(value->reg + d);
-  }
+  alive_.Clear();
+  count_ = 0;
 }
 
 // ---- Stores and loads

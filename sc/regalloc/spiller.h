@@ -30,14 +30,10 @@ class SCRegisterAllocator::Spiller {
   // By a value's first virtual register.
   struct Value {
     float cost;       // of loading it in front of each reader
-    bool stays;       // in its registers
-    bool spilled;
-    bool isPressed;   // alive somewhere among too many
-    bool isConstant;  // moved there
-    uint32_t alive;   // dwords that are, at the place that we look at
-    uint32_t index;   // among those that are alive
     uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
     uint32_t place;   // 1 + where it is stored: a dword of private memory, or a lane; 0: nowhere yet
+    bool stays;       // in its registers
+    bool isConstant;  // moved there
   };
 
   Arena* arena() const { return allocator_->workArena(); }
@@ -46,8 +42,7 @@ class SCRegisterAllocator::Spiller {
   bool IsValue(const SCOperand* operand) const {
     return allocator_->ClassOf(operand) == &c_ && operand->def && operand->def->id < firstNew_;
   }
-  bool IsSpilled(const SCOperand* operand) { return IsValue(operand) && ValueOf(operand).spilled; }
-  bool IsSpilled(uint32_t reg) { return ValueOf(c_.values[reg].value).spilled; }
+  bool IsSpilled(const SCOperand* operand) const { return IsValue(operand) && spilled_.Contains(operand->reg); }
   template <class F>
   void ForEachRegister(const SCSource& source, F visit) const {
     if (!IsValue(source.opnd)) return;
@@ -56,42 +51,45 @@ class SCRegisterAllocator::Spiller {
 
   // ---- Who goes (spill.cpp)
   void CountCosts();
+  void SpillValue(const SCOperand* value);
   void Add(uint32_t reg);
   void Drop(uint32_t reg);
   void MakeRoom(uint32_t more);
-  void VisitBackward(SCBlock* block);
+  void VisitBackward(const SCBlock* block);
 
   // ---- What is left for spilled values (reload.cpp)
   static constexpr uint32_t kNever = ~0u;
-  static constexpr uint32_t kBlockEnd = 1u << 30;  // positions of instructions in their block, backward from here
   static constexpr uint32_t kLeavesLoop = 1u << 17;  // more distance to reads behind a loop's end
   struct Step {           // an instruction, or a block's end
     const SCInst* inst;   // null: the end
     int32_t room;         // for copies that it doesn't read itself …
     int32_t roomBehind;   // … and for all that are there behind it
-    uint32_t reads;       // in reads_: where the next reads of its results begin, then of its sources
-    uint32_t results;     // spilled dwords …
-    uint32_t sources;     // … of either
+    int32_t sources;      // spilled dwords that it reads
   };
-  struct Ahead {
-    uint32_t reg, distance;
+  // Positions count instructions in the order in which we rewrite them, and each block's end, where phis are read.
+  struct Reads {  // of a spilled dword: a part of readsAt_
+    uint32_t first, next, end;
   };
-  void FindReadsBehind(const SCBlock* block);
-  void AddStep(const SCInst* inst, int32_t roomBehind);
-  void FindNextReads();
-  uint32_t NextRead(uint32_t reg) const { return seen_[reg] == walk_ ? next_[reg] : kNever; }
-  void SetNextRead(uint32_t reg, uint32_t position) { seen_[reg] = walk_, next_[reg] = position; }
+  struct Loop {
+    uint32_t begin, end;
+    int32_t room;    // everywhere in it
+    int32_t forAll;  // … if whatever it reads is among what stays
+  };
+  void FindReads();
+  void MeasureLoops();
+  uint32_t NextInOrder(uint32_t reg);
+  uint32_t NextRead(uint32_t reg);
 
   // ---- The program (reload.cpp)
   struct Copy {  // a dword of a spilled value that is in a register
-    uint32_t reg;
     SCOperand* value;
-    uint32_t subloc;
+    const WhileLoop* loop;  // it stays until that one's end; or null
+    uint32_t reg;
     uint32_t nextRead;
     uint32_t usedAt;
-    uint32_t ways;         // into the block that have it
-    const WhileLoop* loop;  // it stays until that one's end; or null
-    bool lacksLanes;        // when it was loaded, lanes of the block were off
+    uint32_t ways;  // into the block that have it
+    uint16_t subloc;
+    bool lacksLanes;  // when it was loaded, lanes of the block were off
   };
   Copy* Find(uint32_t reg);
   void Keep(uint32_t reg, SCOperand* value, uint32_t subloc, uint32_t nextRead);
@@ -99,7 +97,7 @@ class SCRegisterAllocator::Spiller {
   void MakeRoomForCopies(int32_t room, bool usedOnesToo);
   void Enter(SCBlock* block);
   void Rewrite(SCBlock* block);
-  void MarkUse(uint32_t reg);
+  void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
   void FollowLanes(const SCInst* inst);
   void LoadForLoop(SCBlock* block);
@@ -126,31 +124,39 @@ class SCRegisterAllocator::Spiller {
   int32_t limit_;
   uint32_t firstNew_;  // instruction
   Vector<Value> values_;
-  Vector<uint8_t> isAlive_;  // by virtual register
-  Vector<uint32_t> alive_;   // the values
-  uint32_t count_ = 0;       // dwords that are alive
+  RegisterSet spilled_;
+  RegisterSet pressed_;  // that were alive among too many
+  RegisterSet alive_;    // at the place that we look at, without spilled ones
+  uint32_t count_ = 0;   // of those
   uint32_t now_ = 0;
-  uint32_t overwritten_;     // registers, by calls
+  uint32_t overwritten_;  // registers, by calls
 
   bool measures_ = false;  // room, instead of making it
   int32_t room_ = 0;
-  Vector<Step> steps_;
-  Vector<uint32_t> reads_;
-  Vector<uint32_t> next_, seen_;  // by virtual register: the position of its next read, if seen in this walk
-  uint32_t walk_ = 0, position_ = 0;
-  Vector<Vector<Ahead>*> readsAhead_;           // where blocks begin, by id
-  struct LoopRoom {
-    int32_t left;    // everywhere in the loop
-    int32_t forAll;  // … if whatever it reads is among what stays
+  Vector<Step> steps_;        // of a block, the last one first
+  Vector<uint32_t> readsAt_;  // positions
+  Vector<Reads> readsOf_;     // by virtual register
+  struct Span {
+    uint32_t begin, end;
   };
-  Vector<LoopRoom> roomInLoop_;  // by id of its header
+  Vector<Span> blocks_;  // by id
+  Vector<Loop> loops_;   // by id of the header
 
-  Vector<Copy> copies_;       // that there are
-  bool lacksLanes_;           // lanes of the block are off
-  Vector<uint32_t> copyOf_;   // by virtual register: where it may stand among them
+  const SCBlock* block_ = nullptr;  // that we rewrite
+  uint32_t position_ = 0;
+  RegisterSet behind_;                  // alive at its end, spilled ones, too
+  Vector<Copy> copies_;                 // that there are
+  int32_t used_ = 0;                    // of them, by the instruction
+  Vector<uint32_t> read_;               // spilled registers, by it
+  bool lacksLanes_;                     // lanes of the block are off
+  Vector<uint32_t> copyOf_;             // by virtual register: where it may stand among them
   Vector<Vector<Copy>*> copiesBehind_;  // blocks, by id
   Vector<uint32_t> waysOut_;            // of them that haven't been taken yet
   Vector<Vector<Copy>*> spareLists_;
+  struct Ahead {
+    uint32_t reg, readAt;
+  };
+  Vector<Ahead> ahead_;       // what a loop may want in front of it
   Vector<uint8_t> isLoaded_;  // by virtual register: from its place
   Vector<Transfer> transfers_;
   Vector<SCOperand*> parameters_;  // that callers leave in memory
