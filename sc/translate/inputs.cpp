@@ -154,10 +154,15 @@ void IRTranslator::DefineScratch() {
   compiler->targetInfo->PrepareScratchSetup();
 }
 
-// Behind the user data, the hardware fills what the program asks for.
+// Behind the user data, the hardware fills what the program asks for. It writes all these registers, read or not, and ids
+// into three vector registers: they must be the program's own.
 void IRTranslator::NumberLiveIns() {
+  constexpr uint32_t kIdVgprs = 3;
   SCLiveInList liveIns(firstLiveIn_);
   compiler->targetInfo->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
+  SCShaderInfo* info = compiler->shaderInfo;
+  info->numSgprs = std::max(info->numSgprs, liveIns.next);
+  info->numVgprs = std::max(info->numVgprs, kIdVgprs);
   if (needsScratch_) compiler->targetInfo->FinishScratchSetup();
 }
 

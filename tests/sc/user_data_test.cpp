@@ -128,6 +128,23 @@ TEST(UserData, WhatALayoutLacksIsAnError) {
   client.Destroy();
 }
 
+// The hardware fills registers whether they are read or not: the program must own them.
+TEST(UserData, AllFilledRegistersAreCounted) {
+  const IlTranslation il("il_cs_2_0\ndcl_num_thread_per_group 64\nmov r0, vThreadGrpId\nendmain\nend\n");
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2}) {
+      sctest::IlCompile compile;
+      compile.description[0].launchModeFlags = SCLaunchExternalInterface;
+      for (uint32_t i = 0; i < 4; ++i) compile.elements[i] = {Uav, i, 4 * i, 4, 0};
+      compile.description[0].userElementCapacity = 4;
+      ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+      const uint32_t groupIds = compile.output.COMPUTE_PGM_RSRC2 >> 7 & 7;
+      EXPECT_EQ(16u, compile.output.COMPUTE_PGM_RSRC2 >> 1 & 31);
+      EXPECT_GE(compile.output.NumSgprs, 16u + __builtin_popcount(groupIds)) << family;
+      EXPECT_GE(compile.output.NumVgprs, 3u);
+    }
+}
+
 // A client that has room for them is told the program's own constants.
 TEST(UserData, LiteralsAreTold) {
   const IlTranslation il(kReadsConstants);
