@@ -85,30 +85,32 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   if (!scales && !clamps && !inMemory && zeros == kWriteNone && ones == kWriteNone) return;
 
   const ILOperand wanted = operand;
+  const bool isDouble = IsDoubleResult(inst.opcode), isHalf = IsHalfResult(inst.opcode);
+  const uint32_t computed = isDouble ? kWriteAll : mask;  // doubles are read from x and y
   VRegInfo* result = NewTemp();
   operand.BecomeTemporary(result->regNum);
   operand.modifiers &= ~0xFFu;
   for (uint32_t c = 0; c < 4; ++c)
-    if (IsWritten(mask, c)) operand.modifiers |= ILOperand::Written << 2 * c;
+    if (IsWritten(computed, c)) operand.modifiers |= ILOperand::Written << 2 * c;
 
   IRInst* last = nullptr;
   auto queue = [&](uint32_t move, uint32_t written, std::initializer_list<IRSource> sources) {
     QueuePostInst(last = BuildInst(move, result, written, sources));
   };
-  const bool isDouble = IsDoubleResult(inst.opcode), isHalf = IsHalfResult(inst.opcode);
   if (scales) {
     operand.modifiers &= ~(15u << 9);
     const double factor = shift < 0 ? 1.0 / (1 << -shift) : 1 << shift;
     uint32_t bits[2];
     memcpy(bits, &factor, 8);
     if (isDouble)
-      queue(IrMulFlt64, mask, {IRSource(result), IRSource::Literal(IRLiteral::Float, bits[0], bits[1], bits[0], bits[1])});
-    else if (isHalf) queue(IrMulFlt16, mask, {IRSource(result), IRSource::Int(0x3C00 + shift * 0x400)});
-    else queue(IrMulFloat, mask, {IRSource(result), IRSource::Float(float(factor))});
+      queue(IrMulFlt64, computed,
+            {IRSource(result), IRSource::Literal(IRLiteral::Float, bits[0], bits[1], bits[0], bits[1])});
+    else if (isHalf) queue(IrMulFlt16, computed, {IRSource(result), IRSource::Int(0x3C00 + shift * 0x400)});
+    else queue(IrMulFloat, computed, {IRSource(result), IRSource::Float(float(factor))});
   }
   if (clamps) {
     operand.modifiers &= ~uint32_t(ILOperand::Saturate);
-    queue(isDouble ? IrMov64 : isHalf ? IrMov16 : IrMovFloat, mask, {IRSource(result)});
+    queue(isDouble ? IrMov64 : isHalf ? IrMov16 : IrMovFloat, computed, {IRSource(result)});
     last->resultFlags |= IrResultClamp;
   }
   if (zeros != kWriteNone) queue(IrMovFloat, zeros, {IRSource::Float(0)});

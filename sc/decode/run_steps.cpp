@@ -12,13 +12,15 @@ class StepMachine {
 
   void Run(StepList list) {
     const ILOperand named = inst.dst[0];
-    inst.dst[0].KeepWritten(list.written);
-    for (uint32_t i = 0; i < inst.words.dsts; ++i) info.PrepareILDestination(inst.dst[i], 0);
+    // A store's destination is memory. It only chooses channels.
+    const uint32_t results = list.written ? inst.words.dsts : 0;
+    if (results) inst.dst[0].KeepWritten(list.written);
+    for (uint32_t i = 0; i < results; ++i) info.PrepareILDestination(inst.dst[i], 0);
     for (uint32_t i = 0; i < inst.words.srcs; ++i) sources_[i] = info.ExpandSourceOperand(i);
     info.FlushQueuedInsts(false);
 
     // Later steps must find the sources as they were.
-    VRegInfo* target = inst.words.dsts ? info.RegisterOf(inst.dst[0]) : nullptr;
+    VRegInfo* target = results ? info.RegisterOf(inst.dst[0]) : nullptr;
     const ILOperand wanted = inst.dst[0];
     bool reads = false;
     for (uint32_t i = 0; i < inst.words.srcs; ++i) reads |= sources_[i].reg == target;

@@ -32,7 +32,7 @@ void IRTranslator::Arithmetic(IRInst* inst) {
     bool masks = logic != op::NONE;
     for (uint32_t i = 1; i <= count && masks; ++i) {
       const Definition definition = FindDefinition(inst, i, c);
-      masks = definition.inst && !definition.inst->IsLiteralDefinition() &&
+      masks = definition.inst && !definition.inst->IsLiteralDefinition() && !inst->GetOperand(i)->flags &&
               ResultOf(definition).opnd->kind == kind::MaskTemp;
     }
     SCInst* made = New(masks ? logic : machine, inst);
@@ -120,13 +120,13 @@ void IRTranslator::Wide(IRInst* inst) {
   Place(made);
 }
 
-// Modifiers are those of the whole value: the high word has its sign.
+// The value stands in places x and y, whatever is written. Modifiers are those of the whole: the high word has its sign.
 void IRTranslator::Move64(IRInst* inst) {
   if (inst->resultFlags & IrResultClamp) {                   // of the whole value, too
     for (uint32_t c : {0, 2}) {
       if (!inst->WritesChannel(c) && !inst->WritesChannel(c + 1)) continue;
       SCInst* move = New(op::V_MOV_B64, inst);
-      SetSources(move, 0, inst, 1, c, 2);
+      SetSources(move, 0, inst, 1, 0, 2);
       build::Add(move, VectorTemp(2));
       for (uint32_t half : {0, 1}) SetResult(inst, c + half, move->GetDst(), 4 * half);
       Place(move);
@@ -136,7 +136,7 @@ void IRTranslator::Move64(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* move = New(op::V_MOV_B32, inst);
-    SetSource(move, 0, inst, 1, c);
+    SetSource(move, 0, inst, 1, c & 1);
     if (!(c & 1)) move->SetSrcNeg(0, false), move->SetSrcAbs(0, false);
     NewResult(move, inst, c);
     Place(move);

@@ -142,6 +142,7 @@ class IRTranslator {
   void NumberLiveIns();
 
   // ---- values.cpp
+  void SetPart(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);  // of a source that has modifiers
   bool SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition);
   static void PlaceBehind(SCInst* definition, SCInst* inst);
   SCOperand* AsValue(SCOperand* mask);

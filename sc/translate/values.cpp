@@ -144,7 +144,10 @@ bool IRTranslator::SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint
   if (!definition.inst || !definition.inst->TestChannelBit(definition.channel)) return false;
   uint32_t value = definition.inst->GetLiteral(definition.channel).value;
   if (made->IsSrcLaneMask(k)) {
-    made->SetSrcAllOnesOrZero(k, value != 0);
+    const uint32_t opcode = inst->opcode();
+    made->SetSrcAllOnesOrZero(k, opcode == IrCndGEInt   ? int32_t(value) < 0
+                                 : opcode == IrCndGTInt ? int32_t(value) < 1
+                                                        : value != 0);
     return true;
   }
   const uint32_t modifiers = made->IsVectorAlu() && inst->opcode() != IrPhi ? inst->GetOperand(i)->flags : 0;
@@ -157,7 +160,26 @@ bool IRTranslator::SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint
   return true;
 }
 
+namespace {
+
+// Arithmetic on floats can read a value with another sign, and so can what only moves it.
+bool TakesSigns(const SCInst* made) {
+  return made->IsVectorAlu() &&
+         (made->row().srcType == SCTypeFloat || made->opcode == op::V_MOV_B16 || made->opcode == op::V_MOV_B32 ||
+          made->opcode == op::V_MOV_B64 || made->opcode == op::V_CNDMASK_B32);
+}
+
+}  // namespace
+
 void IRTranslator::SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c) {
+  if (TakesSigns(made) || inst->opcode() == IrPhi || !inst->GetOperand(i)->flags) return SetPart(made, k, inst, i, c);
+  const bool half = made->opcode != op::MERGE && made->GetSrcSizeLimit(k) == 2;
+  SCInst* changed = Build(compiler, half ? op::V_MOV_B16 : op::V_MOV_B32, VectorTemp());
+  SetPart(changed, 0, inst, i, c);
+  made->SetSrc(k, Place(changed)->GetDst());
+}
+
+void IRTranslator::SetPart(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c) {
   const Definition definition = FindDefinition(inst, i, c);
   if (SetLiteral(made, k, inst, i, definition)) return;
   SCSource value = ResultOf(definition);
@@ -200,7 +222,11 @@ void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint
                               uint32_t count) {
   if (count == 1) return SetSource(made, k, inst, i, first);
   SCInst* merge = Build(compiler, op::MERGE);
-  for (uint32_t n = 0; n < count; ++n) SetSource(merge, n, inst, i, first + n);
+  for (uint32_t n = 0; n < count; ++n) {
+    // Arithmetic takes it as one value, whose sign lies in the last part.
+    if (TakesSigns(made) || (made->IsVectorAlu() && n + 1 < count)) SetPart(merge, n, inst, i, first + n);
+    else SetSource(merge, n, inst, i, first + n);
+  }
   // What lies side by side already is read as it is.
   const SCSource start = merge->src(0);
   bool inRow = !start.opnd->IsImm(), scalar = true;
@@ -215,7 +241,7 @@ void IRTranslator::SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint
     build::Add(merge, scalar ? ScalarTemp(count) : VectorTemp(count));
     made->SetSrc(k, Place(merge)->GetDst());
   }
-  if (!made->IsVectorAlu()) return;
+  if (!TakesSigns(made)) return;
   const uint32_t modifiers = inst->GetOperand(i)->flags;
   if (modifiers & IRInstOperand::Negate) made->SetSrcNeg(k, true);
   if (modifiers & IRInstOperand::Absolute) made->SetSrcAbs(k, true);

@@ -176,6 +176,61 @@ TEST(IlPrograms, DestinationsOfAllKinds) {
   EXPECT_GT(compared, 500u);
 }
 
+// Machine code reads a source with modifiers as the old IR does, whatever reads it.
+TEST(IlPrograms, SourceModifiersOnGpus) {
+  constexpr uint32_t kMask = 1u << 22, kFirstBuffer = 0x1000, kPlain = ILOperand::kIdentity;
+  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l);
+  const Dwords kValues[][4] = {{{0x3FC00000, 0xC0100000, 0x40400000, 0x3F000000},
+                                {0x40000000, 0x3E800000, 0xBF800000, 0x40A00000},
+                                {0xC0400000, 0x3F800000, 0x40C00000, 0xBF000000},
+                                {0x41200000, 0xBF800000, 0x3F400000, 0x40000000}},
+                               {{0x3F810007, 0xBF8100F9, 1 << 24, 2 << 24},
+                                {3 << 24, 5 << 24, 0xBF80FFFE, 2 << 24},
+                                {1 << 24, 7 << 24, 0x12345678, 9 << 24},
+                                {1 << 24, 1 << 24, 3 << 24, 2 << 24}}};
+  uint32_t compared = 0;
+  for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
+    const il::OpcodeRow& row = il::opcodeRow(opcode);
+    const std::string name(row.name);
+    // Signs of integers of 64 bits mean nothing, negative numbers have no root; the others need local memory.
+    const bool isOther = name.find("64") == 1 || name == "rsq" || name == "lds_append" || name == "lds_consume";
+    if (row.dsts != 1 || !row.srcs || row.srcs > 4 || isOther) continue;
+    for (const auto& values : kValues)
+      for (uint32_t source = 0; source < row.srcs; ++source)
+        for (uint32_t modifiers : {kPlain, kPlain | ILOperand::NegateAll, kPlain | ILOperand::Abs}) {
+          const auto program = [&](uint32_t address) {
+            std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav, il::IL_dcl_wavesize | 64 << 16};
+            words.insert(words.end(), {il::IL_dcl_literal, l | 4, address, 0, 0, 0, il::IL_mov, r | 9, l | 4});
+            for (uint32_t i = 0; i < 4; ++i) {
+              words.insert(words.end(), {il::IL_dcl_literal, l | i});
+              words.insert(words.end(), values[i].begin(), values[i].end());
+              words.insert(words.end(), {il::IL_mov, r | (1 + i), l | i});
+            }
+            words.insert(words.end(), {opcode, r | 9});
+            for (uint32_t i = 0; i < row.srcs; ++i)
+              words.insert(words.end(), {r | kMask | (1 + i), i == source ? modifiers : kPlain});
+            words.insert(words.end(), {il::IL_uav_raw_store, il::registerTypeBits(47), l | 4, r | 9, il::IL_end});
+            return words;
+          };
+          const Result expected = Execute(program(0));
+          if (!expected.error.empty()) break;  // of other chips, or of several lanes
+          std::vector<Argument> memory = {Argument("u32[4]:0")};
+          try {
+            GpuKernel(4, program(kFirstBuffer), "-O0").run(memory, {1, 1, 1}, {1, 1, 1});
+          } catch (const std::exception& problem) {
+            EXPECT_EQ(kPlain, modifiers) << name << ": " << problem.what();
+            break;
+          }
+          const uint32_t* words = reinterpret_cast<const uint32_t*>(memory[0].data.get());
+          const bool same = Dwords(words, words + 4) == Dwords(&expected.memory[0], &expected.memory[4]);
+          if (!same && modifiers == kPlain) break;  // not exact
+          EXPECT_TRUE(same) << name << ", source " << source << ", modifiers " << std::hex << modifiers;
+          ++compared;
+        }
+  }
+  EXPECT_GT(compared, 2000u);
+}
+
 TEST(IlPrograms, ResultModifiers) {
   const std::string halves = "dcl_literal l1, 0x4200, 0x3800, 0xC200, 0x3C00\nmov r1, l1\n",  // 3.0, 0.5, -3.0, 1.0
       floats = "dcl_literal l1, 0x40400000, 0x3F000000, 0xC0400000, 0x3F800000\nmov r1, l1\n",
@@ -194,6 +249,7 @@ TEST(IlPrograms, ResultModifiers) {
       {floats + "sub_x4 r0, r1, r1.y", {0x41200000, 0, 0xC1600000, 0x40000000}},
       {doubles + "dsub_sat r0, r1.xyxy, r1.zwzw", {0, 0x3FF00000, 0, 0x3FF00000}},
       {doubles + "dsub_x8 r0, r1.xyxy, r1.zwzw", {0, 0x40340000, 0, 0x40340000}},
+      {doubles + "mov r0, l0\ndsub_x8 r0.__zw, r1.xyxy, r1.zwzw", {0, 0, 0, 0x40340000}},
       {floats + "mov r0, l1\ncrs_x2 r0, r1, r1", {0, 0, 0, 0x3F800000}},
       {floats + "mov r0, l1\nmov r0._01_, r1.x", {0x40400000, 0, 0x3F800000, 0x3F800000}},
       {floats + "mov r0, l1\ncmov_x2 r0, r1.yyxx, l0", {0, 0, 0, 0}},
