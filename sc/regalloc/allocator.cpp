@@ -53,7 +53,7 @@ void SCRegisterAllocator::Run() {
 void SCRegisterAllocator::Allocate(Class& c) {
   constexpr uint32_t kFewest = 4;  // for what one instruction needs at once
   for (uint32_t limit = c.budget;;) {
-    workArena()->ReleaseAll();
+    workArena()->Recycle();
     NumberValues(c);
     FindLifetimes(c);
     if (Assign(c)) return;

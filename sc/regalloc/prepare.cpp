@@ -192,7 +192,7 @@ void SCRegisterAllocator::FindInputs() {
 void SCRegisterAllocator::NumberValues(Class& c) {
   c.values.Clear();
   c.madeIn.Resize(cfg_->blockCount);
-  if (c.vector) c.values.Reserve(compiler_->nextInstId);
+  if (c.vector) c.values.Reserve(instructions_ / 2);
   Vector<SCInst*> copies(workArena());
   for (SCBlock* block : *blocks_) {
     c.madeIn[block->id].first = c.values.size();

@@ -1,5 +1,6 @@
 // Where there is room, spilled values stay in registers.
 #include <algorithm>
+#include <utility>
 
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
@@ -127,25 +128,25 @@ uint32_t SCRegisterAllocator::Spiller::NextRead(uint32_t reg) {
 
 SCRegisterAllocator::Spiller::Copy* SCRegisterAllocator::Spiller::Find(uint32_t reg) {
   const uint32_t i = copyOf_[reg];
-  return i < copies_.size() && copies_[i].reg == reg ? &copies_[i] : nullptr;
+  return i < copies_->size() && (*copies_)[i].reg == reg ? &(*copies_)[i] : nullptr;
 }
 
 void SCRegisterAllocator::Spiller::Keep(uint32_t reg, SCOperand* value, uint32_t subloc, uint32_t nextRead) {
   Copy* copy = Find(reg);
   if (!copy) {
-    copyOf_[reg] = copies_.size();
-    copies_.PushBack({});
-    copy = &copies_.back();
+    copyOf_[reg] = copies_->size();
+    copies_->PushBack({});
+    copy = &copies_->back();
   }
-  *copy = {value, nullptr, reg, nextRead, now_, 1, uint16_t(subloc), lacksLanes_};
+  *copy = {value, nullptr, reg, nextRead, now_, uint16_t(subloc), lacksLanes_};
 }
 
 void SCRegisterAllocator::Spiller::Forget(uint32_t reg) {
   Copy* copy = Find(reg);
   if (!copy) return;
-  copyOf_[copies_.back().reg] = copyOf_[reg];
-  *copy = copies_.back();
-  copies_.PopBack();
+  copyOf_[copies_->back().reg] = copyOf_[reg];
+  *copy = copies_->back();
+  copies_->PopBack();
 }
 
 void SCRegisterAllocator::Spiller::MarkUses(const SCSource& source) {
@@ -162,9 +163,9 @@ void SCRegisterAllocator::Spiller::MarkUses(const SCSource& source) {
 
 // What is read last goes first.
 void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnesToo) {
-  for (int32_t count = int32_t(copies_.size()) - (usedOnesToo ? 0 : used_); count > room; --count) {
+  for (int32_t count = int32_t(copies_->size()) - (usedOnesToo ? 0 : used_); count > room; --count) {
     const Copy* last = nullptr;
-    for (const Copy& copy : copies_)
+    for (const Copy& copy : *copies_)
       if (!copy.loop && (usedOnesToo || copy.usedAt != now_) &&
           (!last || copy.nextRead > last->nextRead || (copy.nextRead == last->nextRead && copy.reg > last->reg)))
         last = &copy;
@@ -175,54 +176,70 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
 
 // What is in the same register on all ways into the block. Ways that we don't know yet come from further down in a loop:
 // there, only what stays for the whole loop counts.
-void SCRegisterAllocator::Spiller::Enter(SCBlock* block) {
-  block_ = block;
+void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
+  const SCBlock* before = std::exchange(block_, block);
   position_ = blocks_[block->id].begin - 1;
-  const WhileLoop* loop = InnermostLoop(block->region);
-  const RegisterList& alive = c_.aliveAtStart[block->id];
-  behind_.Clear();
-  behind_.InsertAll(alive);
-  copies_.Clear();
   lacksLanes_ = false;
   for (const SCInst* inst = block->GetFirstInst(); inst && c_.vector; inst = inst->GetNextInst())
     if (const LanesNow lanes = LanesBehind(inst); lanes != LanesNow::Same) {
       lacksLanes_ = lanes == LanesNow::OfTheBlock;
       break;
     }
-  uint32_t ways = 0;
+
+  const WhileLoop* loop = InnermostLoop(block->region);
   bool knowsAll = true, changesLoop = false;
+  bool isNew = false;  // anything may have changed since the end of the block before
+  copies_ = nullptr;
+  uint32_t ways = 0;
   auto come = [&](const SCBlock* from) {
-    const Vector<Copy>* copies = copiesBehind_[from->id];
+    CopyList* copies = copiesBehind_[from->id];
     if (!copies) {
       knowsAll = false;
       return;
     }
-    for (const Copy& copy : *copies)
-      if (ways) {
-        Copy* other = Find(copy.reg);
-        if (other) other->ways += other->value == copy.value && other->subloc == copy.subloc;
-      } else if (behind_.Contains(copy.reg)) {
-        copyOf_[copy.reg] = copies_.size();
-        copies_.PushBack(copy);
-        copies_.back().loop = copy.loop && block->IsInRegion(copy.loop) ? copy.loop : nullptr;
-      }
-    ++ways;
+    const bool isLast = !--waysOut_[from->id];  // nobody asks for its copies again
     changesLoop |= InnermostLoop(from->region) != loop;
-    if (--waysOut_[from->id]) return;
-    spareLists_.PushBack(copiesBehind_[from->id]);  // nobody asks for it again
+    isNew |= from != before || !isLast || changesLoop;
+    if (!ways++) {
+      copies_ = isLast ? copies : NewList();
+      if (!isLast) copies_->Resize(copies->size()), std::copy(copies->begin(), copies->end(), copies_->begin());
+      for (uint32_t i = 0; i < copies_->size() && isNew; ++i) copyOf_[(*copies_)[i].reg] = i;
+      return;
+    }
+    ++now_;
+    for (const Copy& copy : *copies)
+      if (Copy* other = Find(copy.reg); other && other->value == copy.value && other->subloc == copy.subloc)
+        if (ways == 2 || other->usedAt == now_ - 1) other->usedAt = now_;
+    if (isLast) spareLists_.PushBack(copies);
   };
   for (const SCBlock* from : block->preds) come(from);
   if (!c_.vector)
     for (const SCBlock* from : block->extraPreds) come(from);
-  for (uint32_t i = copies_.size(); i-- > 0;)
-    if (copies_[i].ways < ways || (!knowsAll && !copies_[i].loop)) Forget(copies_[i].reg);
+  if (!copies_) copies_ = NewList();
+
+  behind_.Clear();
+  behind_.InsertAll(c_.aliveAtStart[block->id]);
+  const uint32_t onAllWays = now_;
+  for (uint32_t i = copies_->size(); (isNew || !knowsAll) && i-- > 0;) {
+    Copy& copy = (*copies_)[i];
+    if (copy.loop && !block->IsInRegion(copy.loop)) copy.loop = nullptr;
+    if (!behind_.Contains(copy.reg) || (ways > 1 && copy.usedAt != onAllWays) || (!knowsAll && !copy.loop))
+      Forget(copy.reg);
+  }
+  ++now_;
 
   behind_.Clear();
   for (const SCBlock* to : block->succs) behind_.InsertAll(c_.aliveAtStart[to->id]);
   if (!c_.vector)
     for (const SCBlock* to : block->extraSuccs) behind_.InsertAll(c_.aliveAtStart[to->id]);
-  for (Copy& copy : copies_)
-    if (changesLoop || copy.nextRead <= position_ || copy.nextRead == kNever) copy.nextRead = NextRead(copy.reg);
+  for (uint32_t i = 0; isNew && i < copies_->size(); ++i)
+    if (Copy& copy = (*copies_)[i]; changesLoop || copy.nextRead <= position_) copy.nextRead = NextRead(copy.reg);
+}
+
+SCRegisterAllocator::Spiller::CopyList* SCRegisterAllocator::Spiller::NewList() {
+  CopyList* list = spareLists_.empty() ? new (arena()) CopyList(arena()) : spareLists_.PopBack();
+  list->Clear();
+  return list;
 }
 
 // Some blocks begin while lanes are off that belong to them, and end when some are off already. What is loaded there
@@ -231,8 +248,9 @@ void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
   const LanesNow lanes = c_.vector ? LanesBehind(inst) : LanesNow::Same;
   if (lanes == LanesNow::Same) return;
   lacksLanes_ = lanes == LanesNow::Fewer;
-  for (uint32_t i = copies_.size(); !lacksLanes_ && i-- > 0;)
-    if ((copies_[i].lacksLanes || lanes == LanesNow::All) && !IsValue(copies_[i].value)) Forget(copies_[i].reg);
+  for (uint32_t i = copies_->size(); !lacksLanes_ && i-- > 0;)
+    if (const Copy& copy = (*copies_)[i]; (copy.lacksLanes || lanes == LanesNow::All) && !IsValue(copy.value))
+      Forget(copy.reg);
 }
 
 // ---- The program
@@ -255,7 +273,7 @@ SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, ui
 // A spilled source, in registers in front of the instruction.
 SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* block, SCInst* before) {
   const uint32_t first = source.opnd->reg + source.subloc / 4, count = Dwords(source);
-  if (count == 1 && !Find(first)) Keep(first, Load(block, before, first), 0, kNever);
+  if (count == 1 && !Find(first)) Keep(first, Load(block, before, first), 0, NextRead(first));
   const Copy* copy = Find(first);
   // Parts of a new wide value may begin where the hardware wants no scalar source to begin.
   bool together = copy && (count == 1 || c_.vector || !copy->subloc || IsValue(copy->value));
@@ -271,7 +289,8 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
     else merge->SetSrc(d, Load(block, before, first + d));
   allocator_->InsertSpillCode(block, before, merge);
   for (uint32_t d = 0; d < count; ++d)
-    if (const Copy* part = Find(first + d); !part || !part->loop) Keep(first + d, merge->GetDst(), 4 * d, kNever);
+    if (const Copy* part = Find(first + d); !part || !part->loop)
+      Keep(first + d, merge->GetDst(), 4 * d, NextRead(first + d));
   return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
 }
 
@@ -323,16 +342,10 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   MakeRoomForCopies(steps_.back().room, false);
   LoadForLoop(block);
   for (SCBlock* to : block->succs) LeaveTo(to, block);
-  Vector<Copy>* behind = spareLists_.empty() ? new (arena()) Vector<Copy>(arena()) : spareLists_.PopBack();
-  copiesBehind_[block->id] = behind;
+  for (uint32_t i = copies_->size(); lacksLanes_ && i-- > 0;)
+    if (const Copy& copy = (*copies_)[i]; copy.lacksLanes && !IsValue(copy.value)) Forget(copy.reg);
+  copiesBehind_[block->id] = copies_;
   waysOut_[block->id] = block->succs.size() + (c_.vector ? 0 : block->extraSuccs.size());
-  behind->Clear();
-  for (const Copy& copy : copies_)
-    if (!copy.lacksLanes || IsValue(copy.value)) {
-      behind->PushBack(copy);
-      behind->back().lacksLanes = false;
-      behind->back().ways = 1;
-    }
 }
 
 // What the loop behind the block reads, first reads first; then what is read behind it, if it is in registers now.
@@ -352,7 +365,7 @@ void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
   std::sort(ahead_.begin(), ahead_.end(),
             [](const Ahead& a, const Ahead& b) { return a.readAt != b.readAt ? a.readAt < b.readAt : a.reg < b.reg; });
   int32_t room = std::min(inLoop > loop.forAll ? loop.room : loop.forAll, steps_.back().room);
-  for (const Copy& copy : copies_) room -= copy.loop != nullptr;
+  for (const Copy& copy : *copies_) room -= copy.loop != nullptr;
   for (const Ahead& read : ahead_) {
     if (room <= 0) break;
     Copy* copy = Find(read.reg);

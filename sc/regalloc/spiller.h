@@ -87,15 +87,16 @@ class SCRegisterAllocator::Spiller {
     uint32_t reg;
     uint32_t nextRead;
     uint32_t usedAt;
-    uint32_t ways;  // into the block that have it
     uint16_t subloc;
     bool lacksLanes;  // when it was loaded, lanes of the block were off
   };
+  using CopyList = Vector<Copy>;
+  CopyList* NewList();
   Copy* Find(uint32_t reg);
   void Keep(uint32_t reg, SCOperand* value, uint32_t subloc, uint32_t nextRead);
   void Forget(uint32_t reg);
   void MakeRoomForCopies(int32_t room, bool usedOnesToo);
-  void Enter(SCBlock* block);
+  void Enter(const SCBlock* block);
   void Rewrite(SCBlock* block);
   void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
@@ -133,30 +134,32 @@ class SCRegisterAllocator::Spiller {
 
   bool measures_ = false;  // room, instead of making it
   int32_t room_ = 0;
-  Vector<Step> steps_;        // of a block, the last one first
-  Vector<uint32_t> readsAt_;  // positions
-  Vector<Reads> readsOf_;     // by virtual register
+  Vector<Step> steps_;  // of a block, the last one first
+
   struct Span {
     uint32_t begin, end;
   };
-  Vector<Span> blocks_;  // by id
-  Vector<Loop> loops_;   // by id of the header
+  Vector<Span> blocks_;       // by id
+  Vector<Loop> loops_;        // by id of the header
+  Vector<uint32_t> readsAt_;  // positions
+  Vector<Reads> readsOf_;     // by virtual register
 
   const SCBlock* block_ = nullptr;  // that we rewrite
   uint32_t position_ = 0;
-  RegisterSet behind_;                  // alive at its end, spilled ones, too
-  Vector<Copy> copies_;                 // that there are
-  int32_t used_ = 0;                    // of them, by the instruction
-  Vector<uint32_t> read_;               // spilled registers, by it
-  bool lacksLanes_;                     // lanes of the block are off
-  Vector<uint32_t> copyOf_;             // by virtual register: where it may stand among them
-  Vector<Vector<Copy>*> copiesBehind_;  // blocks, by id
-  Vector<uint32_t> waysOut_;            // of them that haven't been taken yet
-  Vector<Vector<Copy>*> spareLists_;
+  RegisterSet behind_;              // alive at its end, spilled ones, too
+  CopyList* copies_ = nullptr;      // that there are
+  Vector<uint32_t> copyOf_;         // by virtual register: where it may stand among them
+  int32_t used_ = 0;                // of them, by the instruction
+  Vector<uint32_t> read_;           // spilled registers, by it
+  bool lacksLanes_;                 // lanes of the block are off
+  Vector<CopyList*> copiesBehind_;  // blocks, by id
+  Vector<uint32_t> waysOut_;        // of them that haven't been taken yet
+  Vector<CopyList*> spareLists_;
   struct Ahead {
     uint32_t reg, readAt;
   };
-  Vector<Ahead> ahead_;       // what a loop may want in front of it
+  Vector<Ahead> ahead_;  // what a loop may want in front of it
+
   Vector<uint8_t> isLoaded_;  // by virtual register: from its place
   Vector<Transfer> transfers_;
   Vector<SCOperand*> parameters_;  // that callers leave in memory
