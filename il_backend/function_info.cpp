@@ -36,10 +36,14 @@ uint32_t ZORILMachineFunctionInfo::addSampler(StringRef name, int32_t value) {
   return sampler.index;
 }
 
+// Hosts give vectors of bytes and shorts a row more than they fill.
 uint32_t ZORILMachineFunctionInfo::getArgumentBufferSize() {
   uint32_t rows = 0;
-  for (const Argument& argument : function.getFunction().args())
-    rows += argumentSlots(argument, function.getDataLayout());
+  for (const Argument& argument : function.getFunction().args()) {
+    const auto* vector = dyn_cast<FixedVectorType>(argument.getType());
+    rows += argumentSlots(argument, function.getDataLayout()) +
+            (vector && vector->getScalarSizeInBits() < 32 && vector->getNumElements() > 2);
+  }
   return rows * 16;
 }
 uint32_t ZORILMachineFunctionInfo::getPrivateSize() {
@@ -69,6 +73,9 @@ bool ZORILMachineFunctionInfo::hasQualifier(const char* annotation, const Argume
 }
 bool ZORILMachineFunctionInfo::isArgTypeConst(const Argument& a) const {
   return subtarget.Metadata30 && hasQualifier("llvm.argtypeconst.annotations.", a);
+}
+bool ZORILMachineFunctionInfo::isReadOnlyPointer(const Argument& a) const {
+  return hasQualifier("llvm.readonlypointer.annotations.", a);
 }
 bool ZORILMachineFunctionInfo::isRestrictPointer(const Argument& a) const {
   return subtarget.Metadata30 && hasQualifier("llvm.restrictpointer.annotations.", a);

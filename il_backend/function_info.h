@@ -85,6 +85,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
 
   // What annotations say about an argument.
   bool isArgTypeConst(const Argument&) const;
+  bool isReadOnlyPointer(const Argument&) const;
   bool isRestrictPointer(const Argument&) const;
   bool isSignedOrSignedPointee(const Argument&) const;
   bool isVolatilePointer(const Argument&) const;

@@ -188,10 +188,10 @@ void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
 }
 
 bool ZORILImagePass::runOnModule(Module& module) {
-  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isImageType(type); });
-  if (!hasImages) return false;
   MachineModuleInfo& owner = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   const ZORILModuleInfo& moduleInfo = ZORILModuleInfo::of(owner);
+  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isImageType(type); });
+  if (!hasImages && moduleInfo.samplerNameSets.empty()) return false;
   inlineFunctionsWithImages(module, moduleInfo);
   for (Function& function : module) {
     if (function.isDeclaration() || !isKernel(function, moduleInfo)) continue;

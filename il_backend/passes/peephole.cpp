@@ -1,4 +1,5 @@
-// What is known only here: in a kernel that asks for a group size, get_local_size is a constant.
+// What is known only here: in a kernel that asks for a group size, get_local_size is a constant. And where null points,
+// a GPU has nothing: what is read there is 0, what is written is gone.
 #include <llvm/Analysis/InstructionSimplify.h>
 #include <llvm/CodeGen/MachineModuleInfo.h>
 #include <llvm/IR/Constants.h>
@@ -26,10 +27,23 @@ class ZORILPeepholeOpt final : public FunctionPass {
 };
 char ZORILPeepholeOpt::ID;
 
+bool removeNullAccesses(Function& function) {
+  bool isChanged = false;
+  for (Instruction& access : make_early_inc_range(instructions(function))) {
+    const Value* address = getLoadStorePointerOperand(&access);
+    if (!address || !isa<ConstantPointerNull>(address)) continue;
+    if (isa<LoadInst>(access)) access.replaceAllUsesWith(Constant::getNullValue(access.getType()));
+    access.eraseFromParent();
+    isChanged = true;
+  }
+  return isChanged;
+}
+
 bool ZORILPeepholeOpt::runOnFunction(Function& function) {
+  const bool isChanged = removeNullAccesses(function);
   const auto& module = ZORILModuleInfo::of(getAnalysis<MachineModuleInfoWrapperPass>().getMMI());
   const ZORILKernelRecord* kernel = module.getKernel(function.getName());
-  if (!kernel || !kernel->attributes || !kernel->attributes->hasReqdGroupSize) return false;
+  if (!kernel || !kernel->attributes || !kernel->attributes->hasReqdGroupSize) return isChanged;
   const auto& size = kernel->attributes->reqdGroupSize;
   SmallVector<CallInst*, 8> calls;
   for (Instruction& instruction : instructions(function)) {
@@ -41,7 +55,7 @@ bool ZORILPeepholeOpt::runOnFunction(Function& function) {
     Constant* known = ConstantDataVector::get(function.getContext(), ArrayRef<uint32_t>{size[0], size[1], size[2], 0});
     if (known->getType() == call->getType()) replaceAndRecursivelySimplify(call, known);
   }
-  return !calls.empty();
+  return isChanged || !calls.empty();
 }
 
 }  // namespace

@@ -109,13 +109,21 @@ void ZORILKernelText::writeKernelHeader() {
 
   for (const Argument& argument : info.function.getFunction().args())
     if (const auto* pointer = dyn_cast<PointerType>(argument.getType()))
-      if (pointer->getAddressSpace() == ZORIL::Local) info.usesLocal = info.localArgument = true;
+      switch (pointer->getAddressSpace()) {
+        case ZORIL::Local: info.usesLocal = info.localArgument = true; break;
+        case ZORIL::Region: info.usesRegion = info.regionArgument = true;
+      }
   if (subtarget.hasNativeCapability(Capability::LocalMemory) && (info.usesLocal || info.kernel->hwLocalSize)) {
     if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
     // Arguments point to what the arrays leave.
     const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->hwLocalSize), 4);
     if (size) out << "dcl_lds_id(1) " << size << '\n';
     info.usedResourceKinds[static_cast<size_t>(ResourceKind::Local)] = true;
+  }
+  if (info.usesRegion || info.kernel->hwRegionSize) {
+    const uint64_t size = alignTo(uint64_t(info.kernel->hwRegionSize), 4);
+    if (size > subtarget.regionSize) info.addMessage(message::E019);
+    out << "dcl_gds_id(1) " << (info.regionArgument || !size ? subtarget.regionSize : size) << '\n';
   }
 }
 
@@ -279,11 +287,13 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
       break;
     case ZORIL::Region:
       memory = "hr", resource = 0;
-      info.usesRegion = info.regionArgument = true;
       break;
     case ZORIL::Flat:
       memory = "flat", resource = 0;
       info.addMessage(message::E028);
+      break;
+    case 8:
+      info.addMessage(message::E002);
       break;
     default:
       memory = "up";
@@ -309,11 +319,12 @@ void ZORILKernelText::writeOpening() {
 }
 
 void ZORILKernelText::declareResources() {
-  for (const uint32_t uav : info.usedUavIds) {
-    const bool isReadOnly = uav == subtarget.resourceIdFor(ResourceKind::Constant);
-    out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access(" << (isReadOnly ? "read_only" : "read_write")
-        << ")\n";
-  }
+  std::set<uint32_t> readOnly = {subtarget.resourceIdFor(ResourceKind::Constant)};
+  for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
+  readOnly.erase(subtarget.resourceIdFor(ResourceKind::Global));   // other pointers share it
+  for (const uint32_t uav : info.usedUavIds)
+    out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access("
+        << (readOnly.count(uav) ? "read_only" : "read_write") << ")\n";
   declarePrivateMemory();
 }
 
@@ -394,7 +405,7 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
     for (const auto& [samplerName, sampler] : info.samplers) {
       const bool isKnown = sampler.value != -1;
       out << ";sampler:" << fieldForText(samplerName) << ':' << sampler.index << ':' << isKnown << ':'
-          << (isKnown ? sampler.value : 0) << '\n';
+          << (isKnown ? uint32_t(sampler.value) : 0) << '\n';
     }
   } else {
     writePrintfLines();

@@ -1,5 +1,5 @@
 // Loads and stores. The IL has one instruction for 1, 2, 4, 8 or 16 bytes of a UAV; words must lie at addresses that 4
-// divides. Local and region memory give a word at a time.
+// divides. Local and region memory give a word at a time, or two where 8 divides the address.
 #include "il_backend/function_info.h"
 #include "il_backend/selection/lowering.h"
 #include "il_backend/target/subtarget.h"
@@ -44,27 +44,30 @@ SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) co
     return both({unpackLanes(dag, at, op.getValueType(), bits, value, load->getExtensionType()), value.getValue(1)});
   }
   const unsigned space = access->getAddressSpace(), words = type.getSizeInBits() / 32;
-  if ((space != ZORIL::Local && space != ZORIL::Region) || words < 2) return op;
+  const unsigned step = access->getAlign() >= 8 ? 2 : 1;  // words at a time
+  if ((space != ZORIL::Local && space != ZORIL::Region) || words <= step) return op;
 
-  const EVT wordsType = EVT::getVectorVT(*dag.getContext(), MVT::i32, words);
-  const SDValue all = store ? dag.getBitcast(wordsType, store->getValue()) : SDValue();
+  const MVT part = MVT::getIntegerVT(32 * step);
+  const EVT partsType = EVT::getVectorVT(*dag.getContext(), part, words / step);
+  const SDValue all = store ? dag.getBitcast(partsType, store->getValue()) : SDValue();
   SmallVector<SDValue, 4> values, chains;
-  for (unsigned i = 0; i < words; ++i) {
-    const SDValue address = dag.getMemBasePlusOffset(access->getBasePtr(), TypeSize::Fixed(4 * i), at);
-    const MachinePointerInfo pointer = access->getPointerInfo().getWithOffset(4 * i);
-    const Align alignment = commonAlignment(access->getAlign(), 4 * i);
+  for (unsigned i = 0; i < words / step; ++i) {
+    const unsigned offset = 4 * step * i;
+    const SDValue address = dag.getMemBasePlusOffset(access->getBasePtr(), TypeSize::Fixed(offset), at);
+    const MachinePointerInfo pointer = access->getPointerInfo().getWithOffset(offset);
+    const Align alignment = commonAlignment(access->getAlign(), offset);
     const MachineMemOperand::Flags flags = access->getMemOperand()->getFlags();
     if (load) {
-      values.push_back(dag.getLoad(MVT::i32, at, access->getChain(), address, pointer, alignment, flags));
+      values.push_back(dag.getLoad(part, at, access->getChain(), address, pointer, alignment, flags));
       chains.push_back(values.back().getValue(1));
     } else {
-      const SDValue word = dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i32, all, dag.getConstant(i, at, MVT::i32));
-      chains.push_back(dag.getStore(access->getChain(), at, word, address, pointer, alignment, flags));
+      const SDValue value = dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, part, all, dag.getConstant(i, at, MVT::i32));
+      chains.push_back(dag.getStore(access->getChain(), at, value, address, pointer, alignment, flags));
     }
   }
   const SDValue chain = dag.getTokenFactor(at, chains);
   if (store) return chain;
-  return both({dag.getBitcast(op.getValueType(), dag.getBuildVector(wordsType, at, values)), chain});
+  return both({dag.getBitcast(op.getValueType(), dag.getBuildVector(partsType, at, values)), chain});
 }
 
 SDValue ZORILTargetLowering::getConstantBase(SelectionDAG& dag, const SDLoc& at) {

@@ -48,15 +48,19 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   if (!info.isKernel()) return;
   const bool noneAlias = info.subtarget.has(Capability::NoAliasing);
   uint32_t last = info.subtarget.resourceIdFor(ResourceKind::Global);
+  const uint32_t shared = last;
   for (const Argument& argument : info.function.getFunction().args()) {
     const auto* type = dyn_cast<PointerType>(argument.getType());
     const unsigned space = type ? type->getAddressSpace() : ~0u;
-    if ((space != ZORIL::Global && space != ZORIL::Constant) || argument.use_empty()) continue;
+    if (space != ZORIL::Global && space != ZORIL::Constant) continue;
     const Trace traced = trace(argument);
-    if (!traced.isMixed && !traced.isWritten) info.readOnlyPointers.insert(&argument);
-    if (traced.isMixed || last == kLastUav || !(noneAlias || argument.hasNoAliasAttr())) continue;
-    ++last;
-    for (const Value* value : traced.values) info.pointerUavIds[value] = last;
+    const bool isTraced = !argument.use_empty() && !traced.isMixed;
+    // What isn't written through one pointer may be through another, unless the program promises that it isn't.
+    const bool isPromised = space == ZORIL::Constant || info.isReadOnlyPointer(argument);
+    if (!traced.isWritten && (isPromised || (noneAlias && isTraced))) info.readOnlyPointers.insert(&argument);
+    const bool hasOwn = isTraced && last != kLastUav && (noneAlias || argument.hasNoAliasAttr());
+    const uint32_t id = hasOwn ? ++last : shared;
+    for (const Value* value : traced.values) info.pointerUavIds[value] = id;
   }
 }
 

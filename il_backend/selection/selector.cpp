@@ -121,6 +121,7 @@ class Selector final : public SelectionDAGISel {
   bool selectBitField(SDNode*);
   bool selectVector(SDNode*);
   bool selectElement(SDNode*);
+  std::pair<const char*, unsigned> useSharedMemory(ZORILMachineFunctionInfo&, unsigned space);
   bool selectAccess(SDNode*);
   bool selectIntrinsic(SDNode*);
   bool selectAtomic(SDNode*, StringRef name);
@@ -370,6 +371,14 @@ bool Selector::selectElement(SDNode* node) {
   }
 }
 
+// Local and region memory have instructions of their own. Gives the beginning of their names, and the resource.
+std::pair<const char*, unsigned> Selector::useSharedMemory(ZORILMachineFunctionInfo& info, unsigned space) {
+  const bool isRegion = space == ZORIL::Region;
+  (isRegion ? info.usesRegion : info.usesLocal) = true;
+  return {isRegion ? "GDS32" : "LDS32",
+          subtarget->resourceIdFor(isRegion ? ResourceKind::Region : ResourceKind::Local)};
+}
+
 bool Selector::selectAccess(SDNode* node) {
   const SDLoc at(node);
   auto* access = cast<MemSDNode>(node);
@@ -378,19 +387,18 @@ bool Selector::selectAccess(SDNode* node) {
   const unsigned bits = memory.getSizeInBits(), space = access->getAddressSpace();
 
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(*MF);
-  if (space == ZORIL::Region) return false;
   if (space == ZORIL::Flat) info.addMessage(message::E028);
-  std::string name = "LDS32";
-  unsigned id = subtarget->resourceIdFor(ResourceKind::Local);
+  std::string name;
+  unsigned id;
   SDValue address = access->getBasePtr();
-  if (space != ZORIL::Local) {
+  if (space == ZORIL::Local || space == ZORIL::Region) {
+    std::tie(name, id) = useSharedMemory(info, space);
+    if (address.getValueType() == MVT::i64) address = make("LHALFi64r", at, MVT::i32, {address, number(0, at)});
+  } else {
     name = subtarget->Is64BitPtr ? "UAVRAW64" : "UAVRAW32";
     id = uavIdOf(info, access->getMemOperand()->getValue(), space);
     if (id != subtarget->resourceIdFor(ResourceKind::Private)) info.usedUavIds.insert(id);
     else info.usesPrivate = true;
-  } else {
-    info.usesLocal = true;
-    if (address.getValueType() == MVT::i64) address = make("LHALFi64r", at, MVT::i32, {address, number(0, at)});
   }
   name += load ? "LOAD" : "STORE";
   const bool isSigned = load && load->getExtensionType() == ISD::SEXTLOAD;
@@ -405,12 +413,21 @@ bool Selector::selectAccess(SDNode* node) {
     address = make(subtarget->Is64BitPtr ? "ADDi64rr" : "ADDi32rr", at, address.getValueType(),
                    {address, ZORILTargetLowering::getConstantBase(*CurDAG, at)});
 
+  // Others see volatile accesses as they happen, and in their order.
+  const auto fence = [&](SDValue chain) {
+    const bool isNeeded = access->isVolatile() && space != ZORIL::Private;
+    const unsigned all = space == ZORIL::Region ? ZORIL::FENCE_MGi : ZORIL::FENCEi;
+    return isNeeded ? SDValue(CurDAG->getMachineNode(all, at, MVT::Other, {number(0, at), chain}), 0) : chain;
+  };
   SmallVector<SDValue, 4> operands;
   if (!load) operands.push_back(cast<StoreSDNode>(node)->getValue());
-  operands.append({address, number(id, at), access->getChain()});
+  operands.append({address, number(id, at), fence(access->getChain())});
   MachineSDNode* chosen = CurDAG->getMachineNode(opcode, at, node->getVTList(), operands);
   CurDAG->setNodeMemRefs(chosen, {access->getMemOperand()});
-  ReplaceNode(node, chosen);
+  const unsigned chain = node->getNumValues() - 1;
+  ReplaceUses(SDValue(node, chain), fence(SDValue(chosen, chain)));
+  if (load) ReplaceUses(SDValue(node, 0), SDValue(chosen, 0));
+  CurDAG->RemoveDeadNode(node);
   return true;
 }
 
@@ -426,15 +443,14 @@ bool Selector::selectIntrinsic(SDNode* node) {
   return selectOperation(node, isMoved ? "GET_GLOBAL_OFFSET64" : row->instructions, 1 + hasChain, hasChain);
 }
 
-// "add.gi32": the operation, the memory (g, l) and the data's type; ".noret" behind it adds nothing that the uses don't tell.
+// "add.gi32": the operation, the memory (g, l, r) and the data's type; ".noret" behind it adds nothing that the uses don't tell.
 bool Selector::selectAtomic(SDNode* node, StringRef name) {
   const SDLoc at(node);
   auto [operation, type] = name.split('.');
   type.consume_back(".noret");
   const char memory = type[0];
-  const bool isLocal = memory == 'l', isUnsigned = type[1] == 'u', isLong = type.endswith("64");
+  const bool isUnsigned = type[1] == 'u', isLong = type.endswith("64");
   const bool hasResult = node->getValueType(0) != MVT::Other;
-  if (memory != 'g' && !isLocal) return false;
 
   // The chain, the intrinsic's number, the address, the data.
   SmallVector<SDValue, 5> operands(std::next(node->op_begin(), 2), node->op_end());
@@ -450,17 +466,17 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
   if (isRead) suffix += 'r';
 
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(*MF);
-  const unsigned id = subtarget->resourceIdFor(isLocal ? ResourceKind::Local : ResourceKind::Global);
-  if (isLocal) {
-    info.usesLocal = true;
+  const char* family = subtarget->Is64BitPtr ? "UAV64" : "UAV32";
+  unsigned id = subtarget->resourceIdFor(ResourceKind::Global);
+  if (memory != 'g') {
+    std::tie(family, id) = useSharedMemory(info, memory == 'r' ? ZORIL::Region : ZORIL::Local);
     if (operands[0].getValueType() == MVT::i64)
       operands[0] = make("LHALFi64r", at, MVT::i32, {operands[0], number(0, at)});
   } else {
     info.usedUavIds.insert(id);
     info.usesGlobalMemory = true;
   }
-  const char* family = isLocal ? "LDS32ATOMIC" : subtarget->Is64BitPtr ? "UAV64ATOMIC" : "UAV32ATOMIC";
-  const unsigned opcode = instructions->find((family + Twine(isLong ? "i64" : "i32") + suffix).str());
+  const unsigned opcode = instructions->find((Twine(family) + "ATOMIC" + (isLong ? "i64" : "i32") + suffix).str());
   if (!opcode) return false;
   operands.push_back(number(id, at));
   operands.push_back(node->getOperand(0));

@@ -32,9 +32,19 @@ kernel void passed(global int* y, int isThere, local int* p) {
   y[1] = valueAt(isThere ? 0 : p);
 }
 
+// Null may come from zeroed memory alone.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k zeroed %s i32[]:2,0,0,0; done | FileCheck --check-prefix ZEROED %s
+// ZEROED-COUNT-3: i32[]:0,0,1,0
+kernel void zeroed(global int* y) {
+  local int first;
+  local int* all[8] = {0};
+  all[y[0]] = &first;
+  for (int i = 0; i < 4; ++i) y[i] = all[i] == &first;
+}
+
 // Where nobody asks for null, arrays may fill all local memory.
-// RUN: for t in host gpus; do %run -t $t -k full %s i32[1]:7; done | FileCheck --check-prefix FULL %s
-// FULL-COUNT-2: i32[]:21
+// RUN: for t in host gpus "gpus -o -O0"; do %run -t $t -k full %s i32[1]:7; done | FileCheck --check-prefix FULL %s
+// FULL-COUNT-3: i32[]:21
 kernel void full(global int* y) {
   local int all[8192];
   all[0] = y[0];
