@@ -1,4 +1,6 @@
 // Sources that read through copies, and constants in sources.
+#include <initializer_list>
+
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
 
@@ -96,6 +98,7 @@ class Walk {
       case op::V_MOV_B16: case op::V_MOV_B32: case op::V_MOV_B64: return PassVectorMove(def, read);
       case op::V_AND_B32: case op::V_OR_B32: case op::V_XOR_B32: return PassHalfMask(def, read);
       case op::V_PERM_B32: return PassPermute(def, read);
+      case op::V_ADD_I32: case op::V_ADD_U32: case op::V_ADD_CO_U32: return PassSum(def, read);
       default: return false;
     }
   }
@@ -191,6 +194,16 @@ class Walk {
     if (read.size != 2 || read.subloc % 2 || !def->GetSrc(2) || !def->GetSrc(2)->IsImm()) return false;
     uint32_t selector = def->GetSrc(2)->immLow >> 8 * read.subloc & 0xFFFF;
     return (selector == 0x0504 || selector == 0x0100) && Copy(def, selector == 0x0100, 0, false, false, read);
+  }
+
+  // A sum with zero. Lanes that left a loop keep what a scalar value was then.
+  bool PassSum(const SCInst* sum, Read& read) const {
+    for (uint32_t k : {0, 1}) {
+      const SCOperand *zero = sum->GetSrc(1 - k), *value = sum->GetSrc(k);
+      if (zero && zero->IsImm() && !zero->immLow && value && (!value->IsScalarRegister() || sum->block == reader_->block))
+        return Copy(sum, k, read.subloc, false, false, read);
+    }
+    return false;
   }
 
   // Source k of a vector instruction, from byte `subloc`, with the modifiers that it gets there.

@@ -23,16 +23,16 @@ uint32_t ReversedOpcode(const SCInst* inst) {
   return op::Absent;
 }
 
-// What does the same, as far as the low bits of the result go.
+// What does the same, as far as the low bits of the result go: the first one that the chip has.
 constexpr uint16_t kReplacements[][2] = {
-    {V_ADD_U32, V_ADD_CO_U32}, {V_SUB_U32, V_SUB_CO_U32},    {V_SUBREV_U32, V_SUBREV_CO_U32},
-    {V_ADD_I32, V_ADD_CO_U32}, {V_SUB_I32, V_SUB_CO_U32},    {V_ADD_I16, V_ADD_U16},
+    {V_ADD_U32, V_ADD_CO_U32}, {V_SUB_U32, V_SUB_CO_U32}, {V_SUBREV_U32, V_SUBREV_CO_U32}, {V_ADD_I32, V_ADD_U32},
+    {V_ADD_I32, V_ADD_CO_U32}, {V_SUB_I32, V_SUB_U32},    {V_SUB_I32, V_SUB_CO_U32},       {V_ADD_I16, V_ADD_U16},
     {V_SUB_I16, V_SUB_U16},    {V_MUL_LO_I16, V_MUL_LO_U16}, {V_MUL_LO_I32, V_MUL_LO_U32},
 };
 
-uint32_t ReplacementOf(uint32_t opcode) {
+uint32_t ReplacementOf(uint32_t opcode, const SCTargetInfo* target) {
   for (const uint16_t(&pair)[2] : kReplacements)
-    if (pair[0] == opcode) return pair[1];
+    if (pair[0] == opcode && target->HasHardwareOpcode(pair[1], false)) return pair[1];
   return op::Absent;
 }
 
@@ -89,15 +89,25 @@ void SCLegalizer::LegalizeHalves(SCInstVectorAlu* inst) {
 
 // The part of a register that a result fills must be written by an instruction that can.
 void SCLegalizer::PutResultInPart(SCInstVectorAlu* inst) {
-  SCInst* move = Build(compiler, V_MOV_B32, To(inst));
+  const uint32_t byte = inst->dstByte, width = inst->dstWidth;
   const int32_t kept = inst->GetTiedSrcIndex();
-  move->dstByte = inst->dstByte, move->dstWidth = inst->dstWidth;
+  const bool canMove = target->HasSubDwordFeature(1);
+  SCInst* last = Build(compiler, canMove ? V_MOV_B32 : V_BFI_B32, To(inst));
   inst->dstByte = 0, inst->dstWidth = 4;
-  move->SetSrc(0, inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4));
-  move->CopySrcFrom(1, kept, inst);
+  const Part result(inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4), 0, 4);
+  if (canMove) {
+    build::Add(last, result);
+    last->dstByte = byte, last->dstWidth = width;
+  } else {
+    SCInst* shifted = Build(compiler, V_LSHLREV_B32, VectorTemp(), 8 * byte, result);
+    inst->block->InsertAfter(inst, shifted);
+    build::Add(last, (width == 1 ? 0xFFu : 0xFFFFu) << 8 * byte);
+    build::Add(last, shifted);
+  }
+  last->CopySrcFrom(last->GetSrcCount(), kept, inst);
   inst->RemoveSrc(kept);
-  inst->block->InsertAfter(inst, move);
-  move->Accept(this);
+  inst->block->InsertAfter(canMove ? inst : inst->GetNextInst(), last);
+  last->Accept(this);
 }
 
 void SCLegalizer::ExtendResult(SCInstVectorAlu* inst) {
@@ -108,6 +118,12 @@ void SCLegalizer::ExtendResult(SCInstVectorAlu* inst) {
   extend->SetSrcImm(1, 0);
   extend->SetSrcImm(2, bits < 0 ? -bits : bits);
   inst->block->InsertAfter(inst, extend);
+}
+
+// What narrows the result, or puts it into a part of a register, stands behind it.
+void SCLegalizer::WriteWholeResult(SCInstVectorAlu* inst) {
+  if (inst->resultExtend) ExtendResult(inst);
+  if (inst->dstWidth < 4) PutResultInPart(inst);
 }
 
 // For a second source that is no vector register, while the first one is. False: it can't be done.
@@ -150,11 +166,12 @@ void SCLegalizer::LegalizeArithmetic(SCInstVectorAlu* inst) {
 
   for (uint32_t i = 2; i < count; ++i)
     if (inst->IsSrcLaneMask(i)) CopyMaskToSgprs(inst, i);
-  bool longForm = inst->NeedsVop3() || inst->CarryNotVcc() || !HasShortForm(inst);
-  if (inst->IsCompare()) longForm |= !inst->GetDst() || inst->GetDst()->kind != kind::Vcc;
+  bool longForm = inst->NeedsVop3() || !HasShortForm(inst);
+  // Also where a mask rules the short form out now: the mask may get VCC later.
+  if (!longForm && count > 1 && !IsVector(inst, 1) && IsVector(inst, 0)) ExchangeSources(inst);
+  longForm |= inst->CarryNotVcc() || (inst->IsCompare() && (!inst->GetDst() || inst->GetDst()->kind != kind::Vcc));
   if (!longForm && count > 1 && !IsVector(inst, 1)) {
-    if (IsVector(inst, 0) && ExchangeSources(inst)) longForm = false;
-    else if (inst->TestSrcOperand(0) || inst->TestSrcOperand(1)) CopySrcToVgpr(inst, 1);
+    if (inst->TestSrcOperand(0) || inst->TestSrcOperand(1)) CopySrcToVgpr(inst, 1);
     else longForm = true;
   }
   longForm |= inst->Src1NotVectorReg();  // a select takes no scalar first source in the short form
@@ -190,20 +207,59 @@ void SCLegalizer::VisitVectorOp1(SCInstVectorOp1* inst) {
   LegalizeArithmetic(inst);
 }
 
+// A sum of a negated number is a difference, which needs no long form.
+void SCLegalizer::FoldSign(SCInstVectorAlu* inst) {
+  constexpr uint16_t kOpposites[][3] = {  // with source 0 negated, or source 1
+      {V_ADD_F16, V_SUBREV_F16, V_SUB_F16}, {V_ADD_F32, V_SUBREV_F32, V_SUB_F32},
+      {V_SUBREV_F16, V_ADD_F16, 0},         {V_SUBREV_F32, V_ADD_F32, 0},
+      {V_SUB_F16, 0, V_ADD_F16},            {V_SUB_F32, 0, V_ADD_F32},
+  };
+  if (inst->srcAbs || inst->clamp || inst->outputModifier || inst->GetSrcNeg(0) == inst->GetSrcNeg(1)) return;
+  const uint32_t negated = inst->GetSrcNeg(1);
+  for (const uint16_t(&row)[3] : kOpposites) {
+    if (row[0] != inst->opcode || !row[1 + negated]) continue;
+    inst->SetOpcode(row[1 + negated]);
+    inst->SetSrcNeg(negated, false);
+    return;
+  }
+}
+
+// Both subtractions with a borrow are of classes of their own, so the reversed one is a new instruction.
+bool SCLegalizer::ReverseSubtraction(SCInstVectorAlu* inst) {
+  if ((inst->opcode != V_SUB_CO_U32 && inst->opcode != V_SUBREV_CO_U32) || !IsVector(inst, 0) || IsVector(inst, 1))
+    return false;
+  SCInst* made = Build(compiler, inst->opcode == V_SUB_CO_U32 ? V_SUBREV_CO_U32 : V_SUB_CO_U32, SrcOf(inst, 1),
+                       SrcOf(inst, 0), FlagsFrom{inst});
+  if (int32_t kept = inst->GetTiedSrcIndex(); kept >= 0) made->CopySrcFrom(2, kept, inst);
+  for (uint32_t i = 0, count = inst->GetNumDsts(); i < count; ++i) made->SetDst(i, inst->GetDst(i));
+  made->dstByte = inst->dstByte, made->dstWidth = inst->dstWidth;
+  made->AsVectorAlu()->resultExtend = inst->resultExtend;
+  made->AsVectorAlu()->clamp = inst->clamp;
+  made->origin = inst->origin;
+  inst->block->InsertBefore(inst, made);
+  Replace(inst, made);
+  made->Accept(this);
+  return true;
+}
+
 void SCLegalizer::LegalizeTwoSources(SCInstVectorAlu* inst) {
-  if (inst->opcode == V_SWAP_B32 || ReplaceMissing(inst)) return;
+  if (inst->opcode == V_SWAP_B32 || ReplaceMissing(inst) || ReverseSubtraction(inst)) return;
   if (Accumulates(inst->opcode)) NeedVectorSrc(inst, 2);
+  FoldSign(inst);
   LegalizeArithmetic(inst);
 }
 
 // ---- Opcodes and clamps that a chip lacks
 
 bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
-  const bool exists = target->HasHardwareOpcode(inst->opcode, false);
+  // Signed sums have no short form. Without a clamp, they are like others.
+  const bool exists = target->HasHardwareOpcode(inst->opcode, false) &&
+                      (inst->clamp || (inst->opcode != V_ADD_I32 && inst->opcode != V_SUB_I32));
   const bool saturates = inst->clamp && !inst->CanClampOnChip();
   if (exists && !saturates) return false;
   SCInst* last = nullptr;
   if (inst->clamp) {
+    WriteWholeResult(inst);
     switch (inst->opcode) {
       case V_ADD_U32:
       case V_ADD_CO_U32: last = SaturateSum(inst, false, false); break;
@@ -229,11 +285,11 @@ bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
       default: compiler->FatalError(SCFatalUnsupportedInst);
     }
   } else {
-    uint32_t opcode = ReplacementOf(inst->opcode);
+    uint32_t opcode = ReplacementOf(inst->opcode, target);
     const bool reversed = opcode == op::Absent;
     if (reversed) opcode = ReversedOpcode(inst);
     if (opcode == op::Absent || opcode == inst->opcode) return false;  // the encoder names it
-    if (reversed && ReplacementOf(opcode) == op::Absent && !target->HasHardwareOpcode(opcode, false)) return false;
+    if (reversed && ReplacementOf(opcode, target) == op::Absent && !target->HasHardwareOpcode(opcode, false)) return false;
     last = Build(compiler, opcode, To(inst), SrcOf(inst, reversed), SrcOf(inst, !reversed));
     last->dstByte = inst->dstByte, last->dstWidth = inst->dstWidth;
     last->AsVectorAlu()->resultExtend = inst->resultExtend;
@@ -316,7 +372,7 @@ void SCLegalizer::VisitVectorAluDPP(SCInstVectorAluDPP* inst) {
   auto allOn = [inst](uint32_t i) { return inst->GetSrc(i) && inst->GetSrc(i)->immLow == 15; };
   if (inst->keepOld || !allOn(1) || !allOn(2)) NeedVectorSrc(inst, 4);
   if (!target->HasHardwareOpcode(inst->aluOpcode, false))
-    if (uint32_t opcode = ReplacementOf(inst->aluOpcode); opcode != op::Absent) inst->aluOpcode = opcode;
+    if (uint32_t opcode = ReplacementOf(inst->aluOpcode, target); opcode != op::Absent) inst->aluOpcode = opcode;
 }
 
 // ---- Three sources
@@ -336,8 +392,10 @@ void SCLegalizer::VisitVectorOp2MadXk(SCInstVectorOp2MadXk* inst) {
 void SCLegalizer::VisitVectorOp3(SCInstVectorOp3* inst) {
   if (inst->opcode == V_PERM_B32 && SimplifyBytePermute(inst)) return;
   if (inst->clamp && !inst->CanClampOnChip()) {
-    if (inst->opcode == V_MAD_I32_I24 || inst->opcode == V_MAD_U32_U24)
+    if (inst->opcode == V_MAD_I32_I24 || inst->opcode == V_MAD_U32_U24) {
+      WriteWholeResult(inst);
       return Replace(inst, SaturateProduct24(inst, inst->opcode == V_MAD_I32_I24));
+    }
     compiler->FatalError(SCFatalUnsupportedInst);
   }
   if (inst->opcode == V_ALIGNBIT_B32 || inst->opcode == V_ALIGNBYTE_B32)
@@ -368,7 +426,8 @@ void SCLegalizer::VisitVectorOp3Mix(SCInstVectorOp3Mix* inst) {
   LegalizeVectorAluSrcs(inst, true);
 }
 
-// Each byte of the selector names one of source 1 (0 to 3) or source 0 (4 to 7), or a zero (12). True: the permutation
+// Each byte of the selector names one of source 1 (0 to 3) or source 0 (4 to 7), the signs of every other one of them
+// (8 to 11), or a zero (12). True: the permutation
 // was replaced.
 bool SCLegalizer::SimplifyBytePermute(SCInstVectorOp3* inst) {
   if (!IsImm(inst, 2)) return false;
@@ -397,7 +456,8 @@ void SCLegalizer::WidenPermSrc(SCInstVectorOp3* inst, uint32_t i) {
   uint32_t selector = inst->GetSrc(2)->immLow;
   for (uint32_t shift = 0; shift < 32; shift += 8) {
     const uint32_t code = selector >> shift & 0xFF;
-    if (code >= first + source.size && code < first + 4) selector = (selector & ~(0xFFu << shift)) | 12u << shift;
+    const uint32_t byte = code < 8 ? code : code < 12 ? 2 * code - 15 : 8;  // 8 to 11: a byte of its sign
+    if (byte >= first + source.size && byte < first + 4) selector = (selector & ~(0xFFu << shift)) | 12u << shift;
   }
   inst->SetSrcImm(2, selector);
   inst->SetSrcFull(i, source.opnd, source.subloc, 4);

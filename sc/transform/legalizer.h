@@ -37,8 +37,9 @@ class SCLegalizer : public SCInstVisitor {
     SCInst* made = Build(compiler, opcode, parts...);
     made->origin = before->origin;
     before->block->InsertBefore(before, made);
+    const SCOperand* result = made->GetDst();
     made->Accept(this);
-    return made;
+    return result->def;  // others may have taken its place
   }
   // The instruction goes; `last` has taken over what it writes.
   void Replace(SCInst* inst, SCInst* last);
@@ -105,8 +106,11 @@ class SCLegalizer : public SCInstVisitor {
   bool CanSelectParts(const SCInstVectorAlu* inst) const;
   bool HasShortForm(const SCInst* inst) const;
   bool ExchangeSources(SCInstVectorAlu* inst) const;
+  bool ReverseSubtraction(SCInstVectorAlu* inst);
+  static void FoldSign(SCInstVectorAlu* inst);
   void ExtendResult(SCInstVectorAlu* inst);
   void PutResultInPart(SCInstVectorAlu* inst);
+  void WriteWholeResult(SCInstVectorAlu* inst);
   bool ReplaceMissing(SCInstVectorAlu* inst);
   SCInst* SaturateSum(SCInstVectorAlu* inst, bool subtracts, bool isSigned);
   SCInst* SaturateProduct24(SCInstVectorAlu* inst, bool isSigned);

@@ -8,7 +8,8 @@
 //
 // We look at stretches: blocks in a row without another way in or out. In each, one candidate at a time is followed
 // from its definition to its last reader; a better one that begins meanwhile takes its place. Selects that read or
-// write parts of registers have no long encoding: they get their mask in VCC by a copy, before all else.
+// write parts of registers have no long encoding: they get their mask in VCC by a copy, before all else. Carries that
+// nobody reads go there, too, while it is free.
 #include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 
@@ -165,8 +166,20 @@ class VccAllocator {
         candidate_ = {};
         continue;
       }
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) Consider(inst->GetDst(i), i);
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+        if (!candidate_.mask && IsUnreadCarry(inst, i))
+          inst->SetDstRegSized(i, kind::Vcc, 0, RegisterKindSize(kind::MaskTemp));
+        else
+          Consider(inst->GetDst(i), i);
+      }
     }
+  }
+
+  // It needs no registers of its own.
+  bool IsUnreadCarry(const SCInst* inst, uint32_t dst) const {
+    if (int32_t(dst) != inst->GetCarryDstIndex()) return false;
+    const MaskData* data = DataOf(inst->GetDst(dst));
+    return data && !data->lastUser && !data->usedOutside;
   }
 
   // Something that must be in VCC is there, and still to be read.

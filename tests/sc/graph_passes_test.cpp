@@ -575,6 +575,28 @@ b1 in main from b0:
 b2 in main from b0, b1:
   v7 = V_CNDMASK_B32 v0, v1, p4
 )"},
+{"carries that nobody reads", 7, run<AllocateVcc>,
+ R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  p0 = V_CMP_U32 v0, 5 {condition=1}
+  v1, p1 = V_ADD_CO_U32 v0, v0
+  v2 = V_CNDMASK_B32 v0, v1, p0
+  v3, p2 = V_ADD_CO_U32 v0, v2
+  v4, p3 = V_ADDC_CO_U32 v0, v3, p2
+  KEEP_ALIVE v4
+)", R"(func main b0 b0
+
+b0 in main:
+  v0 = INPUT_REGISTER
+  vcc = V_CMP_U32 v0, 5 {condition=1}
+  v1, p1 = V_ADD_CO_U32 v0, v0
+  v2 = V_CNDMASK_B32 v0, v1, vcc
+  v3, vcc'1 = V_ADD_CO_U32 v0, v2
+  v4, vcc'2 = V_ADDC_CO_U32 v0, v3, vcc'1
+  KEEP_ALIVE v4
+)"},
 {"denormals are flushed for those who would see them", 1, run<CanonicalizeFloatResults>,
  R"(func main b0 b0
 

@@ -27,6 +27,19 @@ uint32_t ReadsOverConstantBus(const SCInst* inst) {
   return inst->opcode == op::V_MOV_B64 ? 0 : read.size();
 }
 
+// Of two NaNs, either may come out, since sources change places.
+bool SameResult(uint32_t opcode, uint64_t a, uint64_t b) {
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+  if (a == b || row.dstType != SCTypeFloat) return a == b;
+  const uint32_t bits = row.kind == SCInstKind::VectorOp3Packed ? 16 : 8 * row.dstSize;
+  for (uint32_t shift = 0; shift < 64; shift += bits) {
+    const uint64_t all = ~uint64_t(0) >> (64 - bits), x = a >> shift & all, y = b >> shift & all;
+    const uint64_t infinity = bits == 16 ? 0x7C00 : bits == 32 ? 0x7F800000 : uint64_t(0x7FF) << 52;
+    if (x != y && ((x & all >> 1) <= infinity || (y & all >> 1) <= infinity)) return false;
+  }
+  return true;
+}
+
 // Random instructions with operands of every kind, and what sc/eval says of each lane.
 class RandomVectorCode {
  public:
@@ -69,6 +82,19 @@ class RandomVectorCode {
     const bool plain = inst->Is<SCInstVectorOp2MadXk>() || inst->Is<SCInstVectorOp3Packed>();
     if (isFloat && !compares && !plain && random_() % 4 == 0) inst->outputModifier = int(random_() % 4) - 1;
     if (MayClamp(inst) && random_() % 3 == 0) inst->clamp = 1;
+    // Some results are narrowed, or fill a part of what a register holds.
+    const bool wholeNumber = row.dstType != SCTypeFloat && row.dstSize == 4 && !compares && !plain;
+    if (wholeNumber && inst->GetNumDsts() == 1 && random_() % 4 == 0) {
+      constexpr int8_t kBits[] = {8, 16, -8, -16};
+      if (random_() % 2) {
+        c.extendResult = inst->resultExtend = kBits[random_() % 4];
+      } else {
+        c.width = inst->dstWidth = 1 + random_() % 2;
+        c.first = inst->dstByte = random_() % (4 / c.width) * c.width;
+        c.kept = random_() % kInputs;
+        inst->SetSrcFull(inst->GetTiedSrcIndex(), vectors_[0], 4 * c.kept, 4);
+      }
+    }
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) c.sources[i] = inst->src(i);
     c.text = PrintInst(inst);
     c.neg = inst->srcNeg, c.abs = inst->srcAbs, c.clamp = inst->clamp, c.scale = inst->outputModifier;
@@ -77,7 +103,7 @@ class RandomVectorCode {
       if (c.sources[i].opnd && c.sources[i].opnd->IsImm()) c.constants[i] = c.sources[i].opnd->imm;
       c.limit[i] = inst->GetSrcSizeLimit(i);
     }
-    c.opcode = opcode;
+    c.opcode = opcode, c.count = inst->GetNumSrcOperands();
     SCValue value;
     for (uint32_t lane = 0; lane < 64; ++lane)
       if (!Expect(c, lane, &value)) return false;
@@ -113,9 +139,10 @@ class RandomVectorCode {
         }
         if (SCOpcodeTable::Get(c.opcode).dstSize == 2 && c.result->kind != kind::Sgpr)
           got &= 0xFFFF, expected.bits &= 0xFFFF;
-        ASSERT_EQ(expected.bits, got) << family << " lane " << lane << "\n"
-                                      << c.text << "\n"
-                                      << PrintCFG(shader_.compiler.cfg);
+        ASSERT_TRUE(SameResult(c.opcode, expected.bits, got))
+            << std::hex << expected.bits << " " << got << " on " << family << ", lane " << lane << "\n"
+            << c.text << "\n"
+            << PrintCFG(shader_.compiler.cfg);
       }
   }
 
@@ -125,7 +152,7 @@ class RandomVectorCode {
   static constexpr uint32_t kInputs = 8;
   struct Case {
     SCInst* inst;
-    uint32_t opcode = 0, condition = 0;
+    uint32_t opcode = 0, condition = 0, count = 0;
     SCOperand* result = nullptr;  // keeps the value, whatever becomes of the instruction
     SCSource sources[8] = {};
     uint64_t constants[8] = {};
@@ -133,6 +160,8 @@ class RandomVectorCode {
     uint8_t neg = 0, abs = 0, clamp = 0;
     int8_t scale = 0;
     bool masks = false;
+    int8_t extendResult = 0;
+    uint32_t width = 4, first = 0, kept = 0;  // the bytes that are written, and the input that has the others
     std::string text = {};
   };
 
@@ -221,9 +250,18 @@ class RandomVectorCode {
   }
 
   bool Expect(const Case& c, uint32_t lane, SCValue* value) const {
+    if (!ExpectWhole(c, lane, value)) return false;
+    if (c.extendResult) value->bits = ExtractPart(value->bits, 0, abs(c.extendResult) / 8, c.extendResult < 0);
+    if (c.width == 4) return true;
+    const uint32_t written = (c.width == 1 ? 0xFF : 0xFFFF) << 8 * c.first;
+    value->bits = (value->bits << 8 * c.first & written) | (vector_[c.kept][lane] & ~written);
+    return true;
+  }
+
+  bool ExpectWhole(const Case& c, uint32_t lane, SCValue* value) const {
     if (SCOpcodeTable::Get(c.opcode).kind == SCInstKind::VectorOp3Packed) return ExpectPacked(c, lane, value);
     SCOperation operation = {c.opcode};
-    for (uint32_t i = 0; i < 3 && c.sources[i].opnd; ++i) {
+    for (uint32_t i = 0; i < 3 && c.sources[i].opnd && i < c.count; ++i) {
       if (c.sources[i].opnd == scalars_[1]) continue;
       operation.src[i] = SourceValue(c, i, lane);
       if (c.limit[i] <= 2 && c.limit[i]) operation.src[i] &= 0xFFFF;
@@ -279,17 +317,19 @@ bool IsTested(uint32_t family, uint32_t opcode) {
 }
 
 TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 7;
+  for (uint32_t seed = first; seed < first + programs; ++seed) {
+    const uint32_t family = 1 + seed % 7;
     uint32_t opcode = 0, tested = 0;
     while (opcode < kOpcodeCount) {
-      RandomVectorCode code(family, 1000 * family + opcode);
+      RandomVectorCode code(family, 1000 * seed + opcode);
       for (; opcode < kOpcodeCount && code.count() < 24; ++opcode)
         if (IsTested(family, opcode))
           for (uint32_t n = 0; n < 3; ++n) tested += code.Add(opcode);
       code.Check();
       if (HasFatalFailure()) return;
     }
-    EXPECT_LT(300u, tested) << family;
+    EXPECT_LT(300u, tested) << seed;
   }
 }
 
@@ -375,6 +415,9 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
       {1, 3, "v[2] = V_ADD_U32 v[0], v[1]", "4a040300"},
       {4, 6, "v[2] = V_ADD_U32 v[0], v[1]", "32040300"},
       {7, 7, "v[2] = V_ADD_U32 v[0], v[1]", "68040300"},
+      {7, 7, "v[2] = V_ADD_I32 v[0], v[1]", "68040300"},
+      {1, 7, "v[2] = V_SUB_CO_U32 v[0], 1000", "V_SUBREV_CO_U32"},
+      {1, 7, "v[2] = V_ADD_F32 v[0], -v[1]", "V_SUB_F32"},
       {1, 7, "v[2] = V_ADD_U32 s[0], 1000", "V_MOV_B32 V_ADD"},
       {1, 7, "v[2] = V_ADD_U32 1000, s[0]", "V_MOV_B32 V_ADD"},
       {1, 7, "v[2] = V_ADD_U32 v[0], 1000", "V_ADD"},

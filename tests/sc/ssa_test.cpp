@@ -215,6 +215,10 @@ TEST_F(Clean, StraightCode) {
        "v2 = V_ADD_F16 -|v[1][0:2]|, v[1][2:2]"},
       {"v0 = V_PERM_B32 v[1], v[2], 0x5040100\n v2 = V_ADD_F16 v0[0:2], v0[2:2] {keep=1}",
        "v2 = V_ADD_F16 v[2][0:2], v[1][0:2]"},
+      // Sums with zero
+      {"v0 = V_ADD_I32 0, v[1]\n v2 = V_ADD_F32 v0, 1 {keep=1}", "v2 = V_ADD_F32 v[1], 1"},
+      {"v0 = V_ADD_I32 v[1], 0 {clamp=1}\n v2 = V_ADD_F32 v0, 1 {keep=1}",
+       "v0 = V_ADD_I32 v[1], 0 {clamp=1}\n  v2 = V_ADD_F32 v0, 1"},
       // One lane's value is a copy of a scalar only.
       {"s0 = V_READFIRSTLANE_B32 v[1]\n v2 = V_ADD_U32 s0, 1 {keep=1}",
        "s0 = V_READFIRSTLANE_B32 v[1]\n  v2 = V_ADD_U32 s0, 1"},
@@ -256,6 +260,7 @@ struct Copies {
     if (inst->opcode == op::V_AND_B32) result = a & b;
     if (inst->opcode == op::V_OR_B32) result = a | b;
     if (inst->opcode == op::V_XOR_B32) result = a ^ b;
+    if (inst->opcode == op::V_ADD_I32) result = a + b;
     if (inst->opcode == op::V_PERM_B32) {
       result = 0;
       for (uint32_t byte = 0; byte < 4; ++byte)
@@ -309,7 +314,7 @@ TEST_F(Clean, RandomCopies) {
     for (uint32_t i = 0; i < 6; ++i) {
       const uint16_t opcodes[] = {op::V_MOV_B32, op::V_MOV_B64,  op::V_MOV_B16, op::S_MOV_B32,
                                   op::MERGE,     op::MERGE,      op::V_AND_B32, op::V_OR_B32,
-                                  op::V_XOR_B32, op::V_PERM_B32, op::V_MOV_B32};
+                                  op::V_XOR_B32, op::V_PERM_B32, op::V_ADD_I32};
       uint32_t opcode = opcodes[copies.Pick(11)];
       bool wide = opcode == op::MERGE || opcode == op::V_MOV_B64;
       SCInst* inst = add(opcode, opcode == op::S_MOV_B32 ? kind::ScalarTemp : kind::VectorTemp,
@@ -318,6 +323,10 @@ TEST_F(Clean, RandomCopies) {
         const uint32_t halves[] = {0, 0xFFFF, 0x7FFF, 0x8000, 0x1234};
         inst->SetSrcImm(0, halves[copies.Pick(5)] | halves[copies.Pick(5)] << 16);
         copies.Source(inst, 1, operands);
+      } else if (opcode == op::V_ADD_I32) {
+        const uint32_t zero = copies.Pick(2);
+        inst->SetSrcImm(zero, 0);
+        copies.Source(inst, 1 - zero, operands);
       } else {
         copies.Source(inst, 0, operands);
         if (opcode == op::MERGE || opcode == op::V_PERM_B32) copies.Source(inst, 1, operands);
