@@ -42,7 +42,7 @@ bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
     case IrMadU32U4UInt: case IrMadU32U8UInt: case IrMadU32U16UInt: case IrMadI32I4Int: case IrMadI32I8Int:
     case IrMadI32I16Int: return family >= 7;
   }
-  return !info->HasHw(IrHwInteger | IrHwIntegerResult);
+  return !info->GivesInteger();
 }
 
 constexpr int8_t kScaleShifts[16] = {0, 1, 2, 3, -1, -2, -3};      // of the IL's codes

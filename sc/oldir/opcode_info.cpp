@@ -233,6 +233,12 @@ uint32_t OpcodeInfo::CompareResult(bool holds) const {
 
 // ---- Results
 
+bool OpcodeInfo::GivesInteger() const {
+  if (HasHw(IrHwInteger | IrHwIntegerResult)) return true;
+  const SCDataType type = machineOpcode() < kOpcodeCount ? SCOpcodeTable::Get(machineOpcode()).dstType : SCTypeNone;
+  return type == SCTypeSigned || type == SCTypeUnsigned;
+}
+
 bool OpcodeInfo::CanScaleResult(int32_t shift) const {
   constexpr uint32_t kScalesByMode = 1 << 18, kNeverScales = 1 << 11;
   // Halves are multiplied instead: chips scale none.
@@ -247,7 +253,7 @@ bool OpcodeInfo::CanScaleResult(int32_t shift) const {
   }
   if (opcode == IrFMA || opcode == IrFREXP64) return false;
   if (compiler->IsSwitchOn(Switch(22)) && (opcode == IrMulAddFloat || opcode == IrMulAddIEEE)) return false;
-  if (HasHw(kNeverScales | IrHwInteger | IrHwIntegerResult)) return false;
+  if (HasHw(kNeverScales) || GivesInteger()) return false;
   return shift >= HwLimits::minResultScaleShift && shift <= HwLimits::maxResultScaleShift;
 }
 

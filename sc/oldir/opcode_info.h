@@ -102,6 +102,7 @@ class OpcodeInfo {
   bool IsIntCompare() const;         // of integers, or of floats with an integer's result
   bool IsFloatCompare() const;
   uint32_t CompareResult(bool holds) const;   // 1.0 or 0.0, or all ones or 0
+  bool GivesInteger() const;                  // which no chip clamps to 0 … 1, or scales
   bool CanScaleResult(int32_t shift) const;   // multiply it by 2 to this power
 
  private:

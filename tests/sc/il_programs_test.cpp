@@ -176,9 +176,17 @@ TEST(IlPrograms, DestinationsOfAllKinds) {
   EXPECT_GT(compared, 500u);
 }
 
-// Machine code reads a source with modifiers as the old IR does, whatever reads it.
-TEST(IlPrograms, SourceModifiersOnGpus) {
+// Machine code does with modifiers of sources and results what the old IR does, whatever the instruction.
+TEST(IlPrograms, ModifiersOnGpus) {
   constexpr uint32_t kMask = 1u << 22, kFirstBuffer = 0x1000, kPlain = ILOperand::kIdentity;
+  constexpr uint32_t kResult = ILOperand::kAllWritten, kTwice = 1 << 9;
+  const struct {
+    uint32_t source, result;
+  } kForms[] = {{kPlain, kResult},
+                {kPlain | ILOperand::NegateAll, kResult},
+                {kPlain | ILOperand::Abs, kResult},
+                {kPlain, kResult | ILOperand::Saturate},
+                {kPlain, kResult | kTwice}};
   const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l);
   const Dwords kValues[][4] = {{{0x3FC00000, 0xC0100000, 0x40400000, 0x3F000000},
                                 {0x40000000, 0x3E800000, 0xBF800000, 0x40A00000},
@@ -197,7 +205,8 @@ TEST(IlPrograms, SourceModifiersOnGpus) {
     if (row.dsts != 1 || !row.srcs || row.srcs > 4 || isOther) continue;
     for (const auto& values : kValues)
       for (uint32_t source = 0; source < row.srcs; ++source)
-        for (uint32_t modifiers : {kPlain, kPlain | ILOperand::NegateAll, kPlain | ILOperand::Abs}) {
+        for (const auto& form : kForms) {
+          const bool isPlain = &form == kForms;
           const auto program = [&](uint32_t address) {
             std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav, il::IL_dcl_wavesize | 64 << 16};
             words.insert(words.end(), {il::IL_dcl_literal, l | 4, address, 0, 0, 0, il::IL_mov, r | 9, l | 4});
@@ -206,9 +215,9 @@ TEST(IlPrograms, SourceModifiersOnGpus) {
               words.insert(words.end(), values[i].begin(), values[i].end());
               words.insert(words.end(), {il::IL_mov, r | (1 + i), l | i});
             }
-            words.insert(words.end(), {opcode, r | 9});
+            words.insert(words.end(), {opcode, r | kMask | 9, form.result});
             for (uint32_t i = 0; i < row.srcs; ++i)
-              words.insert(words.end(), {r | kMask | (1 + i), i == source ? modifiers : kPlain});
+              words.insert(words.end(), {r | kMask | (1 + i), i == source ? form.source : kPlain});
             words.insert(words.end(), {il::IL_uav_raw_store, il::registerTypeBits(47), l | 4, r | 9, il::IL_end});
             return words;
           };
@@ -218,13 +227,14 @@ TEST(IlPrograms, SourceModifiersOnGpus) {
           try {
             GpuKernel(4, program(kFirstBuffer), "-O0").run(memory, {1, 1, 1}, {1, 1, 1});
           } catch (const std::exception& problem) {
-            EXPECT_EQ(kPlain, modifiers) << name << ": " << problem.what();
+            EXPECT_TRUE(isPlain) << name << ": " << problem.what();
             break;
           }
           const uint32_t* words = reinterpret_cast<const uint32_t*>(memory[0].data.get());
           const bool same = Dwords(words, words + 4) == Dwords(&expected.memory[0], &expected.memory[4]);
-          if (!same && modifiers == kPlain) break;  // not exact
-          EXPECT_TRUE(same) << name << ", source " << source << ", modifiers " << std::hex << modifiers;
+          if (!same && isPlain) break;  // not exact
+          EXPECT_TRUE(same) << name << ", source " << source << std::hex << ", modifiers " << form.source << ", "
+                            << form.result;
           ++compared;
         }
   }
