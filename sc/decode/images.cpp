@@ -31,8 +31,6 @@ const ImageOp* FindImageOp(uint32_t opcode) {
   return nullptr;
 }
 
-enum : uint32_t { FormatSint = 3, FormatUint = 4 };
-
 // Bits of the extended word
 enum : uint32_t {
   ExtResidency = 1 << 5, ExtClamp = 1 << 6, ExtWarning = 1 << 7, ExtIndirect = 1 << 10, ExtD16 = 1 << 11,
@@ -441,7 +439,6 @@ bool ExpansionInfo::ExpandSrvLoad() {
          {IRSource(result, Replicate(uint8_t(last)))});
   }
   CloseTurns(isDivergent);
-  constexpr uint32_t kUintNumbers = 4, kSintNumbers = 5;
   const uint32_t numbers = extended >> 4 & 7;
   const bool isInteger = !(extended & 15) || numbers == kUintNumbers || numbers == kSintNumbers;
   if (isHalf) ToHalves(result, isInteger ? uint32_t(FormatUint) : 0);

@@ -187,7 +187,10 @@ bool ExpansionInfo::ExpandUavAccess() {
   const bool mayDiffer = isChosen && inst.extended() & 1 << 20;
   OpenTurns(mayDiffer, {&uavChoice_});
 
-  const bool isInteger = uav.format == 3 || uav.format == 4, isHalf = flags & IrUavHalfData;
+  const uint32_t numbers = inst.extended() >> 8 & 7;
+  const bool isTyped = uav.kind == ILResource::Typed, isHalf = flags & IrUavHalfData;
+  const bool isInteger = isTyped ? uav.format == FormatSint || uav.format == FormatUint
+                                 : numbers == kSintNumbers || numbers == kUintNumbers;
   if (isLoad) {
     IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
     VRegInfo* halves = isHalf ? NewTemp() : nullptr;
@@ -197,7 +200,8 @@ bool ExpansionInfo::ExpandUavAccess() {
     SetSource(load, 2, address);
     ChooseUav(load, flags);
     EmitInst(load);
-    if (halves) ToHalves(halves, uav.format), WriteResult(IRSource(halves));
+    if (halves)
+      ToHalves(halves, isTyped ? uav.format : isInteger ? uint32_t(FormatUint) : 0), WriteResult(IRSource(halves));
   } else if (isStore) {
     VRegInfo* data = CopySource(1);
     if (isHalf) FromHalves(data, isInteger);
@@ -229,7 +233,10 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
       VRegInfo* moved = NewTemp();
       Emit(IrMovFloat, moved, kWriteAll, {address});
       const uint32_t offset = structured ? 1 : 0;
-      Emit(IrAddInt, moved, SingleChannelMask(offset), {IRSource(moved, Replicate(uint8_t(offset))), IRSource::Int(4 * first)});
+      const uint32_t bytes = BytesOfChannel(inst.extended() >> 4 & 15);
+      if (!bytes) compiler->FatalError(SCFatalProgram);
+      Emit(IrAddInt, moved, SingleChannelMask(offset),
+           {IRSource(moved, Replicate(uint8_t(offset))), IRSource::Int(bytes * first)});
       at = IRSource(moved);
     }
     IRInst* store = BuildUavAccess(IrUavStore, flags, id, uav);

@@ -17,6 +17,8 @@ enum ImageDimension : uint32_t {
   Dim2DMsaaArray = 10, DimCubePlusW = 12, DimCubeArray = 13,
 };
 
+enum ImageFormat : uint32_t { FormatSint = 3, FormatUint = 4 };  // of what images and typed buffers hold
+
 // Descriptors are read like constants: rows of these buffers. The last ones give halves of a descriptor, four dwords
 // each, as values: resources, samplers, UAVs.
 constexpr int32_t kResourceTable = 0x1000, kSamplerTable = 0x1001, kDescriptorHalves = 0x1100;
@@ -30,6 +32,31 @@ enum ImageOption : uint32_t {
   ImageWarns = 1 << 3,  // status, warning: a dword behind the result
   ImageAnyLod = 1 << 6,
 };
+
+// An access to a buffer may say in which format the data lies there: opData[0] as in hardware, 0 for dwords, and
+// opData[1] how its numbers are meant, 0 for as they are. Several channels have the format's kind each.
+constexpr uint32_t kMostBufferFormats = 14, kUintNumbers = 5, kSintNumbers = 6;
+inline uint32_t BytesOfChannel(uint32_t format) {  // 0: the channels share bytes
+  switch (format) {
+    case 1:
+    case 3:
+    case 10: return 1;
+    case 2:
+    case 5:
+    case 12: return 2;
+    case 0:
+    case 4:
+    case 11:
+    case 13:
+    case 14: return 4;
+  }
+  return 0;
+}
+inline uint32_t FormatOfChannels(uint32_t format, uint32_t count) {
+  constexpr uint8_t kFormats[3][4] = {{1, 3, 10, 10}, {2, 5, 12, 12}, {4, 11, 13, 14}};
+  const uint32_t bytes = BytesOfChannel(format);
+  return format && bytes ? kFormats[bytes / 2][count - 1] : format;
+}
 
 inline bool IsPrivateUav(IRInst* inst) { return inst->memMode() == ILResource::kPrivate; }
 inline bool IsImageUav(IRInst* inst) {

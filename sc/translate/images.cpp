@@ -280,14 +280,13 @@ void IRTranslator::BufferRead(IRInst* inst) {
   const bool structured = opcode == IrLdSrvStructBufferEK || opcode == IrLdSrvStructBufferEKExt;
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
-  const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && inst->opData[0];
+  const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
   SCInst* load = New((formatted   ? op::BUFFER_LOAD_FORMAT_X
                       : hasFormat ? op::TBUFFER_LOAD_FORMAT_X
                                   : op::BUFFER_LOAD_DWORD) +
                          last,
                      inst);
-  if (hasFormat)
-    load->As<SCInstTbuf>()->dataFormat = inst->opData[0], load->As<SCInstTbuf>()->numFormat = inst->opData[1];
+  if (hasFormat) SetFormat(load, inst, last + 1);
   build::Add(load, VectorTemp(last + 1 + hasStatus));
   for (uint32_t c = 0; c < 4; ++c)
     if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * c);

@@ -132,6 +132,13 @@ void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
     if (ir->uavs[id].kind) compiler->shaderInfo->MarkUavUse(id, written);
 }
 
+void IRTranslator::SetFormat(SCInst* made, const IRInst* inst, uint32_t channels) {
+  if (inst->opData[0] > kMostBufferFormats) compiler->FatalError(SCFatalProgram);
+  if (!made->As<SCInstTbuf>()) compiler->MissingStep("formats at addresses of 64 bits");
+  made->As<SCInstTbuf>()->dataFormat = FormatOfChannels(inst->opData[0], channels);
+  made->As<SCInstTbuf>()->numFormat = inst->opData[1] & 7;
+}
+
 void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
   SCInstMemBuf* access = made->As<SCInstMemBuf>();
   IRInst* described = const_cast<IRInst*>(inst);
@@ -174,11 +181,14 @@ void IRTranslator::UavLoad(IRInst* inst) {
   const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed;
   Range range = WrittenRange(inst);
   if (!range.count) return;
-  if (typed) range = {0, range.first + range.count};
-  uint32_t opcode = OfDwords(typed ? op::BUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD, range.count);
+  const bool narrow = width == IrUavBytes || width == IrUavShorts, hasFormat = !typed && !narrow && HasFormat(inst);
+  if (typed || hasFormat) range = {0, range.first + range.count};
+  uint32_t opcode = OfDwords(typed       ? op::BUFFER_LOAD_FORMAT_X
+                             : hasFormat ? op::TBUFFER_LOAD_FORMAT_X
+                                         : op::BUFFER_LOAD_DWORD,
+                             range.count);
   if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
   if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
-  const bool narrow = width == IrUavBytes || width == IrUavShorts;
   const bool byAddress = OpcodeByAddress(inst, opcode) != op::Absent;
   if (byAddress && !narrow) {
     range = {0, range.first + range.count};
@@ -186,6 +196,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
   }
 
   SCInst* load = New(byAddress ? OpcodeByAddress(inst, opcode) : opcode, inst);
+  if (hasFormat) SetFormat(load, inst, range.count);
   build::Add(load, VectorTemp(narrow ? 1 : range.count));
   if (byAddress) {
     AddressMemory(load, inst, 2);
@@ -206,10 +217,15 @@ void IRTranslator::UavStore(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, false);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts, wide = flags & IrUav64 ? 1 : 0;
   const uint32_t dwords = SelectedCount(inst->GetOperand(1)->swizzle);
+  const bool typed = inst->memKind() == ILResource::Typed, isNarrow = width == IrUavBytes || width == IrUavShorts;
+  const bool hasFormat = inst->opcode() == IrUavStore && !typed && !isNarrow && HasFormat(inst);
   uint32_t opcode, atomicKind = 0;
   switch (inst->opcode()) {
     case IrUavStore:
-      opcode = OfDwords(inst->memKind() == ILResource::Typed ? op::BUFFER_STORE_FORMAT_X : op::BUFFER_STORE_DWORD, dwords);
+      opcode = OfDwords(typed       ? op::BUFFER_STORE_FORMAT_X
+                        : hasFormat ? op::TBUFFER_STORE_FORMAT_X
+                                    : op::BUFFER_STORE_DWORD,
+                        dwords);
       if (width == IrUavBytes) opcode = op::BUFFER_STORE_BYTE;
       if (width == IrUavShorts) opcode = op::BUFFER_STORE_SHORT;
       break;
@@ -227,10 +243,11 @@ void IRTranslator::UavStore(IRInst* inst) {
   if (IsImageUav(inst)) return ImageUav(inst, OfImage(opcode, flags), atomicKind);
   const uint32_t byAddress = OpcodeByAddress(inst, opcode);
   SCInst* store = New(byAddress != op::Absent ? byAddress : opcode, inst);
+  if (hasFormat) SetFormat(store, inst, dwords);
   NewState(store, inst);
   if (byAddress != op::Absent) AddressMemory(store, inst, 2);
   else AddressBuffer(store, inst, 2);
-  SetSources(store, 2, inst, 1, 0, width == IrUavBytes || width == IrUavShorts ? 1 : dwords);
+  SetSources(store, 2, inst, 1, 0, isNarrow ? 1 : dwords);
   if (byAddress != op::Absent) {
     store->As<SCInstFlatBase>()->atomicKind = atomicKind;
   } else {
@@ -366,6 +383,8 @@ void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
 void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
   assert(load || inst->opcode() == IrUavStore);
   const uint32_t width = inst->memFlags() & IrUavShorts;
+  if (width != IrUavBytes && width != IrUavShorts && HasFormat(inst))
+    compiler->MissingStep("formats in private memory");
   const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
   const uint32_t base = uint32_t(object->GetAbsoluteOffset());
   uint32_t place = 0;

@@ -152,6 +152,8 @@ class IRTranslator {
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
+  static bool HasFormat(const IRInst* inst) { return inst->opData[0] || inst->opData[1]; }  // of a buffer
+  void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
   uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
   void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);

@@ -32,6 +32,7 @@ const char kTail[] = "\nuav_raw_store_id(11) mem0, cb1[0].x, r1\nendmain\nend\n"
 const struct {
   const char *il, *machine;
   uint32_t firstFamily = 1;
+  const char* format = "";
 } kAccesses[] = {
     {"sample_resource(0)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(1)_sampler(1) r1, r0", "image_sample"},
@@ -60,6 +61,11 @@ const struct {
     {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
     {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
     {"mov r1, Tmr.xyxy", "s_memtime"},
+    {"uav_raw_load_id(11)_buf_dfmt(8)_buf_nfmt(unorm) r1.xyz, r0.x", "tbuffer_load_format_xyz", 1, "8_8_8_8"},
+    {"uav_raw_store_id(11)_buf_dfmt(16_16)_buf_nfmt(sint) mem.xy, r0.x, r0", "tbuffer_store_format_xy", 1,
+     "16_16,sint"},
+    {"uav_raw_load_id(11)_buf_dfmt(10_10_10_2) r1, r0.x", "tbuffer_load_format_xyzw", 1, "10_10_10_2"},
+    {"srv_raw_load_id(5)_buf_dfmt(16)_buf_nfmt(float) r1, r0.x", "tbuffer_load_format_xyzw", 1, "16_16_16_16"},
     // halves, and what came back
     {"sample_resource(0)_sampler(1)_a16_d16 r1, r0", "image_sample"},
     {"sample_g_resource(1)_sampler(1)_g16 r1, r0, r0, r0", "image_sample_d"},
@@ -101,6 +107,7 @@ TEST(Images, BecomeMachineCode) {
           const std::string text = tk4_disasm(tk4_context(family), code, "main", tk4_no_type, nullptr,
                                               tk4_no_header | tk4_no_words);
           EXPECT_NE(text.npos, text.find(std::string(access.machine) + " ")) << where << "\n" << text;
+          EXPECT_NE(text.npos, text.find(access.format)) << where << "\n" << text;
         } catch (const std::exception& problem) {
           ADD_FAILURE() << where << ": " << problem.what();
         }
