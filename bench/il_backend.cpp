@@ -11,8 +11,8 @@
 #include <llvm/Support/raw_ostream.h>
 #include <llvm/Target/TargetMachine.h>
 
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 #include "il_backend/zoril_target.h"
 
@@ -51,7 +51,7 @@ std::string makeKernels(unsigned count) {
          "], section \"llvm.metadata\"\n";
 }
 
-// Seconds that the code generator takes, the best of some runs.
+// Seconds of the processor that the code generator takes, the best of some runs.
 double timeOf(const char* targetName, const char* triple, const char* processor, const std::string& source, unsigned runs) {
   double least = 1e9;
   while (runs--) {
@@ -68,11 +68,10 @@ double timeOf(const char* targetName, const char* triple, const char* processor,
       llvm::SmallString<0> text;
       llvm::raw_svector_ostream stream(text);
       llvm::legacy::PassManager passes;
-      const auto start = std::chrono::steady_clock::now();
+      const std::clock_t start = std::clock();
       machine->addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_AssemblyFile);
       passes.run(*module);
-      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-      least = std::min(least, time.count());
+      least = std::min(least, double(std::clock() - start) / CLOCKS_PER_SEC);
     }
   }
   return least;
@@ -97,7 +96,7 @@ int main() {
   printf("%12s %10s %18s %18s\n", "kernels", "ms", "us a kernel", "x86");
   for (const unsigned count : {10u, 100u, 400u, 1000u, 10000u}) {
     const std::string source = makeKernels(count);
-    const unsigned runs = count < 10000 ? 5 : 1;
+    const unsigned runs = count < 10000 ? 5 : 3;
     const double time = il(source, runs), other = timeOf("x86-64", "x86_64-pc-linux-gnu", "", source, runs);
     printf("%12u %10.2f %18.1f %18.1f\n", count, time * 1e3, time / count * 1e6, other / count * 1e6);
     fflush(stdout);
