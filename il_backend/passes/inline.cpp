@@ -1,12 +1,13 @@
 // Calls of the program's own functions become their bodies, as far as the function doesn't grow out of all bounds: then
-// the rest stay calls. A function that calls itself can't run on a GPU.
-#include <llvm/CodeGen/MachineModuleInfo.h>
+// the rest stay calls.
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/Pass.h>
 #include <llvm/Transforms/Utils/Cloning.h>
 
-#include "il_backend/function_info.h"
+#include <map>
+#include <set>
+
 #include "il_backend/passes/passes.h"
 
 using namespace llvm;
@@ -20,10 +21,7 @@ class ZORILInlinePass final : public FunctionPass {
   static char ID;
   ZORILInlinePass() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "ZORIL Inline Function Pass"; }
-  void getAnalysisUsage(AnalysisUsage& usage) const override {
-    usage.addRequired<MachineModuleInfoWrapperPass>();
-    usage.setPreservesAll();
-  }
+  void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
   bool runOnFunction(Function&) override;
 };
 char ZORILInlinePass::ID;
@@ -57,12 +55,7 @@ bool ZORILInlinePass::runOnFunction(Function& function) {
     auto* call = dyn_cast<CallBase>(&instruction);
     const Function* callee = call ? call->getCalledFunction() : nullptr;
     if (!callee || callee->isDeclaration()) continue;
-    if (callee == &function) {
-      MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
-      ZORILMachineFunctionInfo::of(module.getOrCreateMachineFunction(function)).addMessage(message::E022);
-    } else if (!call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline)) {
-      calls.push_back(call);
-    }
+    if (callee != &function && !call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline)) calls.push_back(call);
   }
   ArraysByType arrays;
   unsigned size = function.getInstructionCount();

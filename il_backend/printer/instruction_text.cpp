@@ -109,6 +109,13 @@ void ZORILInstPrinter::printNumber(const MachineInstr* instruction, unsigned ind
   out << instruction->getOperand(index).getImm();
 }
 
+std::string llvm::nameForText(StringRef name) {
+  std::string text = name.str();
+  for (char& c : text)
+    if (static_cast<unsigned char>(c) < ' ') c = '_';
+  return text;
+}
+
 // ---- Calls: a macro is told which registers hold its arguments and which are to hold its results.
 
 void ZORILInstPrinter::printCall(const MachineInstr& call, raw_ostream& out) {
@@ -122,7 +129,7 @@ void ZORILInstPrinter::printCall(const MachineInstr& call, raw_ostream& out) {
   const unsigned id = info.moduleInfo.getFunctionId(name);
   info.calledFunctionIds.insert(id);
   if (!isKernel && !info.subtarget.has(Capability::MacroCalls)) {
-    out << "\tcall " << id << " ; " << name;
+    out << "\tcall " << id << " ; " << nameForText(name);
     return;
   }
   const auto list = [&](unsigned first, unsigned end) {
@@ -144,7 +151,7 @@ void ZORILInstPrinter::printCall(const MachineInstr& call, raw_ostream& out) {
   list(mask + 1, call.getNumOperands());
   out << ", ";
   list(1, mask);
-  out << " ; " << name;
+  out << " ; " << nameForText(name);
 }
 
 void ZORILInstPrinter::print(const MachineInstr& instruction, raw_ostream& out) {

@@ -27,6 +27,9 @@ class ZORILInstPrinter {  // the generated code's name for it
   ZORILMachineFunctionInfo& info;
 };
 
+// A name that can't break the line.
+std::string nameForText(StringRef);
+
 // What follows operand `index`: ".__z_", ".xy0w", or nothing.
 std::string swizzleOf(const MachineInstr&, unsigned index);
 

@@ -1,4 +1,5 @@
 #include "il_backend/printer/kernel_text.h"
+#include "il_backend/printer/instruction_text.h"
 
 #include <llvm/IR/DerivedTypes.h>
 #include <llvm/IR/Module.h>
@@ -10,12 +11,6 @@ using namespace llvm;
 namespace {
 
 // Names come from the program; a line of text is all they may fill.
-std::string nameForText(StringRef name) {
-  std::string text = name.str();
-  for (char& c : text)
-    if (static_cast<unsigned char>(c) < ' ') c = '_';
-  return text;
-}
 std::string fieldForText(StringRef name) {
   std::string text = nameForText(name);
   std::replace(text.begin(), text.end(), ':', '_');

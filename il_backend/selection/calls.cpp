@@ -190,11 +190,16 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   if (isStubName(function.getName()) && isKernelOrStubName(callee->getGlobal()->getName())) {
     ArgumentRows rows(dag, at);
     const auto& kernel = *cast<Function>(callee->getGlobal());
-    unsigned row = 0, argument = 0, element = 0;
+    SmallVector<std::pair<const Argument*, unsigned>, 16> arguments;   // and their rows. Empty ones aren't passed
+    unsigned nextRow = 0, element = 0;
+    for (const Argument& a : kernel.args()) {
+      if (!a.getType()->isEmptyTy()) arguments.push_back({&a, nextRow});
+      nextRow += argumentSlots(a, dag.getDataLayout());
+    }
     for (unsigned i = 0; i < values.size(); ++i) {
-      for (; argument < call.Outs[i].OrigArgIndex; ++argument, element = 0)
-        row += argumentSlots(*kernel.getArg(argument), dag.getDataLayout());
-      const Argument& a = *kernel.getArg(argument);
+      if (i && call.Outs[i].OrigArgIndex != call.Outs[i - 1].OrigArgIndex) element = 0;
+      const unsigned row = arguments[call.Outs[i].OrigArgIndex].second;
+      const Argument& a = *arguments[call.Outs[i].OrigArgIndex].first;
       const MVT part = places[i].getLocVT();
       Type* type = a.getType()->isPointerTy() ? dag.getDataLayout().getIntPtrType(a.getType()) : a.getType();
       if (isPassedByValue(a)) {
@@ -206,7 +211,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
           stores.push_back(rows.copy(call.Chain, row, offset, step, values[i]));
           offset += step;
         }
-        call.Chain = dag.getTokenFactor(at, stores);
+        if (!stores.empty()) call.Chain = dag.getTokenFactor(at, stores);
       } else if (a.getType()->isPointerTy() && isImageType(a.getType()->getPointerElementType())) {
         values[i] = dag.getConstant(row, at, part);
       } else {

@@ -50,6 +50,7 @@ std::string element(const std::string& start, char letter, const char* value, si
     return print(start + letter, bytes == 4 ? single : number);
   }
   int64_t number = 0;
+  if (bytes > sizeof number) throw std::runtime_error("no format prints a value of so many bytes");
   memcpy(&number, value, bytes);
   if (letter == 'c') return print(start + letter, int(number));
   const int unused = 64 - 8 * int(bytes);
@@ -60,6 +61,7 @@ std::string element(const std::string& start, char letter, const char* value, si
 std::string printed(const PrintfMetadata& record, Words& words) {
   const std::string format = withoutEscapes(record.format);
   std::string text;
+  const size_t arguments = std::max<size_t>(record.argSizes.size(), 1) - 1;   // the last size is the format's
   size_t argument = 0;
   for (size_t i = 0; i < format.size(); ++i) {
     if (format[i] != '%' || format[i + 1] == '%') {
@@ -76,7 +78,7 @@ std::string printed(const PrintfMetadata& record, Words& words) {
     }
     const size_t lengths = end;
     end = format.find_first_not_of("hl", end);
-    if (end == format.npos || argument >= record.argSizes.size()) throw std::runtime_error("wrong format " + format);
+    if (end == format.npos || argument >= arguments) throw std::runtime_error("wrong format " + format);
     i = end;
     const uint32_t bytes = record.argSizes[argument++];
     if (format[end] == 's') {
@@ -94,6 +96,7 @@ std::string printed(const PrintfMetadata& record, Words& words) {
                                            ? std::min(elementBytes, 2 / hs)
                                            : elementBytes);
   }
+  while (argument < arguments) words.take(record.argSizes[argument++]);   // that the format doesn't print
   return text;
 }
 

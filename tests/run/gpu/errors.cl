@@ -2,6 +2,7 @@
 // RUN: not %run -t deverel -o -DLOCAL %s i32[]:1 2>&1 | FileCheck --check-prefix LOCAL %s
 // LOCAL: E012:Insufficient Local Resources!
 // RUN: not %run -t deverel -o -DRECURSION %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
+// RUN: not %run -t deverel -o -DRING %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
 // RECURSION: E022:Recursive Function detected!
 #ifdef LOCAL
 kernel void k(global int* y) {
@@ -13,5 +14,11 @@ kernel void k(global int* y) {
 #endif
 #ifdef RECURSION
 int f(int n) { return n < 2 ? n : f(n - 1) * 3 + f(n - 2); }
+kernel void k(global int* y) { y[0] = f(y[0]); }
+#endif
+#ifdef RING
+int g(int n);
+__attribute__((noinline)) int f(int n) { return n < 2 ? n : g(n - 1) * 3 + n; }
+__attribute__((noinline)) int g(int n) { return n < 3 ? n : f(n - 2) + f(n - 1); }
 kernel void k(global int* y) { y[0] = f(y[0]); }
 #endif
