@@ -170,7 +170,6 @@ class Compiler {
   void ResetState();                             // before a program: numbers, and pointers into its arenas
 
   bool IsDebugInfoRequested() const { return description()->stageFlags & SCStageFlagDebugInfo; }
-  bool GetDescriptionFlag1() const { return description()->stageFlags & SCStageFlagDebugMarkers; }
 
  private:
   uint32_t RunAttempts();

@@ -49,6 +49,7 @@ enum : uint8_t {
   SharedState = 23,
   ScratchGlobalState = 24,   // the number: the array's index in SCCFG::scratchGlobals
   OutputState = 25,          // of stores whose data are a stage's outputs
+  AnyState = 26,             // of several memories: behind a fence
   StateLast = 26,
 
   Descriptor = 28,     // number: an ObjectDescriptor's index in the graph

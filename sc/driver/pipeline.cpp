@@ -52,7 +52,7 @@ bool compute(Compiler* c) { return c->stage() == SCStageCS; }
 bool vertexLike(Compiler* c) { return !pixel(c) && !compute(c); }
 
 bool hestel(Compiler* c) { return c->family == chip::Hestel; }
-bool debugMarkers(Compiler* c) { return c->GetDescriptionFlag1(); }
+bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFlagDebugMarkers; }
 bool debugInfo(Compiler* c) { return c->IsDebugInfoRequested(); }
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
 bool mergedStage(Compiler* c) { return c->shaderInfo->UsesMergedStage(); }

@@ -9,9 +9,6 @@ using namespace op;
 
 namespace {
 
-// Memory states that decide about caches.
-constexpr uint32_t kState21 = 21, kState24 = 24, kState26 = 26;
-
 bool IsVgpr(const SCOperand* operand) { return operand && operand->kind == kind::Vgpr; }
 uint32_t Dwords(const SCSource& source) { return (source.size + 3) / 4; }
 
@@ -57,17 +54,19 @@ void SCAssembler::EndSkip(bool skips) {
 
 // The client may want accesses past the first-level cache, but for some kinds of memory.
 bool SCAssembler::ReadsPastCache(const SCInst* inst, bool glc) const {
-  for (const SCSource& source : inst->srcs())
-    if (source.opnd &&
-        (source.opnd->kind == kState21 || source.opnd->kind == kState24 || source.opnd->kind == kState26))
-      return glc;
+  for (const SCSource& source : inst->srcs()) {
+    if (!source.opnd) continue;
+    const uint32_t state = source.opnd->kind;
+    if (state == kind::CounterState || state == kind::ScratchGlobalState || state == kind::AnyState) return glc;
+  }
   uint32_t policy = compiler->description()->loadPolicy;
   return glc || (inst->IsBuffer() && (policy & 0x30)) || (inst->IsImage() && (policy & 0xC0));
 }
 
 bool SCAssembler::WritesPastCache(const SCInst* inst, bool glc) const {
   uint32_t policy = compiler->description()->storePolicy, state = inst->GetDst() ? inst->GetDst()->kind : 0;
-  return glc || (state == kState24 && (policy & 3) == 1) || (state == kState21 && (policy >> 2 & 3) == 1);
+  return glc || (state == kind::ScratchGlobalState && (policy & 3) == 1) ||
+         (state == kind::CounterState && (policy >> 2 & 3) == 1);
 }
 
 void SCAssembler::FinishMemory(const SCInst* inst) {

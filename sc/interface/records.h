@@ -145,7 +145,7 @@ enum SCLaunchMode : uint32_t {
 // Bits of SCShaderDescription::stageFlags.
 enum SCStageFlag : uint32_t {
   SCStageFlagDebugInfo = 1u << 0,
-  SCStageFlagDebugMarkers = 1u << 1,      // Compiler::GetDescriptionFlag1
+  SCStageFlagDebugMarkers = 1u << 1,      // a debugger looks at private memory and variables
   SCStageFlagOffChipLds = 1u << 3,
   SCStageFlagStreamOut = 1u << 5,
   SCStageFlagGsOnChip = 1u << 9,

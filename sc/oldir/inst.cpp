@@ -240,9 +240,11 @@ uint32_t IRInst::CountDstChannels() const {
   return count;
 }
 
+bool IRInst::HasValueDst() const { return ILRegTypeTable::Get(DstType()).flags & ILRegTypeTable::IsValue; }
+
 bool IRInst::IsValueInst() const {
-  return WritesDst() && DstType() < regtype::Count && ILRegTypeTable::TestFlag0(DstType()) &&
-         !(flags & (IrFlagNoValue | IrFlagNoValue2)) && opcode() != IrUndefined;
+  return WritesDst() && DstType() < regtype::Count && HasValueDst() && !(flags & IrFlagNoValue) &&
+         opcode() != IrUndefined;
 }
 
 uint32_t IRInst::GetReadRegChannels(uint32_t i, uint32_t dstFlags) const {

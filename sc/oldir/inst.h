@@ -38,14 +38,13 @@ struct IRInstOperand {
 // IRInst::flags. Bits 15 and 16 tell values and jumps from operations.
 enum IrInstFlag : uint32_t {
   IrFlagValid = 1 << 0,              // in a block, or about to be
-  IrFlagNoValue = 1 << 1,            // what it writes is no value that others read. So the next but six
+  IrFlagNoValue = 1 << 1,            // what it writes is no value that others read
   IrFlagGrouped = 1 << 2,            // stays together with the next one
   IrFlagPinned = 1 << 3,
   IrFlagKeep = 1 << 4,               // though nobody reads it
   IrFlagFixedReg = 1 << 6,           // its register has a fixed number in hardware
   IrFlagPrevValue = 1 << 8,          // the last source is the destination's previous value
   IrFlagEssential = 1 << 13,
-  IrFlagNoValue2 = 1 << 29,
   IrFlagRoot = 1u << 31,             // what it reads is needed
 };
 
@@ -73,7 +72,6 @@ struct IRLiteral {
 // IRInst::memFlags of accesses to UAVs.
 enum IrUavFlag : uint32_t {
   IrUavCoherent1 = 1 << 4, IrUavCoherent2 = 1 << 5, IrUavCoherent3 = 1 << 6,   // how IL wants it cached
-  IrUavBit30 = 1 << 7,
   IrUavSigned = 1 << 8,              // narrow loads, atomics
   IrUavIndexed = 1 << 9,             // the last source chooses the UAV
   IrUavStructured = 1 << 10,         // the address is an element and an offset
@@ -171,6 +169,7 @@ class IRInst : public DListNode {
   bool WritesChannel(uint32_t c) const { return IsWritten(GetDstMask(), c); }
   bool WritesPartially() const;
   uint32_t CountDstChannels() const;
+  bool HasValueDst() const;                 // its destination is a value, not a memory's state or the like
   // Writes a register like any other: not memory, not an output, not undefined.
   bool IsValueInst() const;
   // Channels (flags) of source i's swizzle that count when the channels of `mask` are wanted.

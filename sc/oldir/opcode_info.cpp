@@ -156,7 +156,7 @@ void OpcodeInfo::InitInst(IRInst* inst) {
       extra = 39;
       break;
     case IrScratchStore:
-      if (compiler->GetDescriptionFlag1()) inst->flags |= IrFlagKeep | IrFlagRoot;
+      if (compiler->description()->stageFlags & SCStageFlagDebugMarkers) inst->flags |= IrFlagKeep | IrFlagRoot;
       break;
     case IrUavReadXchg:
     case IrUavReadNop: data[10] |= 1; break;

@@ -17,11 +17,6 @@ const ILRegTypeTable& ILRegTypeTable::Get(uint32_t type) {
   return kTypes[type];
 }
 
-uint32_t ILRegTypeTable::ExportClass(uint32_t type) {
-  const uint32_t flags = Get(type).flags;
-  return flags & 1 << 10 ? uint32_t(regtype::INC0) : flags & 1 << 11 ? uint32_t(regtype::INTEX) : type;
-}
-
 int32_t ILRegTypeTable::FromILType(uint32_t ilType, uint32_t stage) {
   static constexpr int16_t kMaps[][4] = {
 #define IR_IL_REG_TYPE(il, pixel, vertex, geometry, hull) {pixel, vertex, geometry, hull},

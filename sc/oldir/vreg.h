@@ -32,17 +32,12 @@ enum class VRegKind : uint8_t {
 struct ILRegTypeTable {
   const char* name;
   VRegKind kind;
-  uint16_t flags;
+  uint16_t flags;                    // Flag; reg_types.def tells the others
   uint16_t extra;                    // how such registers are indexed
   int8_t ilType;                     // -1: IL has none
 
+  enum Flag : uint16_t { IsValue = 1 << 0 };
   static const ILRegTypeTable& Get(uint32_t type);
-  static bool TestFlag0(uint32_t type) { return Get(type).flags & 1 << 0; }   // an ordinary value
-  static bool TestFlag6(uint32_t type) { return Get(type).flags & 1 << 6; }   // a constant in hardware
-  static bool TestFlag7(uint32_t type) { return Get(type).flags & 1 << 7; }   // a constant for folding
-  static bool TestFlag8(uint32_t type) { return Get(type).flags & 1 << 8; }   // a shader's input
-  static bool TestFlag9(uint32_t type) { return Get(type).flags & 1 << 9; }
-  static uint32_t ExportClass(uint32_t type);   // outputs that are handled alike have one
   // Of an IL token's register type in a stage's program; -1: it has no such registers.
   static int32_t FromILType(uint32_t ilType, uint32_t stage);
 };

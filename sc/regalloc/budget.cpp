@@ -26,8 +26,8 @@ uint32_t GetAvailableVgprs(Compiler* c) {
 
 bool NeedsPrivateSegmentSgprs(Compiler* c) {
   if (c->IsSwitchOn(Switch::ObjectScratch)) return false;
-  return c->retry->Has(CompileRetryState::ScratchPrepared) || HasCallStack(c) || c->GetDescriptionFlag1() ||
-         c->cfg->pipelineFlags & SCCFG::NeedsScratch;
+  return c->retry->Has(CompileRetryState::ScratchPrepared) || HasCallStack(c) ||
+         c->description()->stageFlags & SCStageFlagDebugMarkers || c->cfg->pipelineFlags & SCCFG::NeedsScratch;
 }
 
 bool NeedsScratchSgpr(Compiler* c) {

@@ -125,10 +125,6 @@ bool SCTargetInfo::AllowsParamMemoryStage() const {
          (family() == chip::Hestel && (stage() == SCStageGS || stage() == SCStageDS));
 }
 
-bool SCTargetInfo::IsDescFlag9Set() const {
-  return family() == chip::Hestel || (IsGeneration2OrLater() && desc()->stageFlags & SCStageFlagGsOnChip);
-}
-
 // ---- Hardware registers
 
 uint32_t SCTargetInfo::PackVsOutControl(const SCShaderInfoVS* info) const {

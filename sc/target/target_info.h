@@ -59,7 +59,6 @@ class SCTargetInfo : public SCTargetConstants {
 
   // ---- Register budgets. The client's limits and reservations are part of the stage's description.
   uint32_t GetWaveSize() const { return desc()->waveSize; }   // lanes
-  uint32_t GetDescWord1() const { return desc()->setupValue; }
   uint32_t GetVgprBudget() const;
   uint32_t GetSgprBudget() const;   // too few are a fatal error
   uint32_t GetReservedSgprCount() const;   // by the hardware
@@ -247,7 +246,6 @@ class SCTargetInfo : public SCTargetConstants {
   bool DeclaresUserSgprRange() const;
   bool DeclaresFixedSgprBlock() const;   // for the second of two merged stages
   bool AllowsParamMemoryStage() const;
-  bool IsDescFlag9Set() const;   // geometry inputs lie on the chip
   bool RunsBeforeGeometry() const { return family() == chip::Hestel && (mode() == 0 || RunsOnExportStage()); }
   bool IsSystemValueOutput(uint32_t usage) const;   // goes to a position export
   bool IsMiscVectorOutput(uint32_t usage) const;   // … the miscellaneous one

@@ -205,7 +205,7 @@ void IRTranslator::Phi(IRInst* inst) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* phi = New(op::PHI, inst);
     block->InsertAfterPhis(phi);
-    if (ILRegTypeTable::TestFlag0(inst->DstType())) {
+    if (inst->HasValueDst()) {
       NewResult(phi, inst, c);
     } else {
       NewState(phi, inst);

@@ -17,15 +17,13 @@ namespace sc {
 
 namespace {
 
-bool IsValue(const IRInst* inst) { return ILRegTypeTable::TestFlag0(inst->DstType()); }
-
 // For each channel that passes by itself; a state is one.
 template <class F>
 void ForEachChannel(const IRInst* inst, F visit) {
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     visit(c);
-    if (!IsValue(inst)) return;
+    if (!inst->HasValueDst()) return;
   }
 }
 
@@ -81,7 +79,7 @@ void IRTranslator::BeginFunction(const SubrEntryBlock* function) {
   SCInst* entry = Emit(op::FUNCTION_ENTRY);
   ForEachParameter(function, [&](const IRInst* phi) {
     ForEachChannel(phi, [&](uint32_t c) {
-      if (IsValue(phi)) NewResult(entry, phi, c);
+      if (phi->HasValueDst()) NewResult(entry, phi, c);
       else NewState(entry, phi, entry->GetNumDsts());
     });
   });
@@ -95,7 +93,7 @@ void IRTranslator::Call(CallBlock* old) {
   call->SetSrcObject(1, function->frame);
   ForEachParameter(old->callee, [&](const IRInst* phi) {
     ForEachChannel(phi, [&](uint32_t c) {
-      if (IsValue(phi)) SetSource(call, call->GetSrcCount(), phi, site + 1, c);
+      if (phi->HasValueDst()) SetSource(call, call->GetSrcCount(), phi, site + 1, c);
       else call->SetSrc(call->GetSrcCount(), ResultOf({phi->GetParm(site + 1), 0}).opnd);
     });
   });
@@ -104,7 +102,7 @@ void IRTranslator::Call(CallBlock* old) {
       const Definition value = FindDefinition(result, 1, c);
       if (IsResult(result, value)) {
         const uint32_t i = 1 + resultOf_.Lookup(KeyOf(value));
-        if (!IsValue(result)) {
+        if (!result->HasValueDst()) {
           NewState(call, result, i);
         } else if (call->GetDst(i)) {
           SetResult(result, c, call->GetDst(i));
@@ -115,7 +113,7 @@ void IRTranslator::Call(CallBlock* old) {
       }
       // What the caller has itself.
       const bool isArgument = value.inst && !value.inst->IsLiteralDefinition();
-      if (!IsValue(result)) return SetResult(result, 0, ResultOf({value.inst->GetParm(site + 1), 0}).opnd);
+      if (!result->HasValueDst()) return SetResult(result, 0, ResultOf({value.inst->GetParm(site + 1), 0}).opnd);
       SCInst* copy = Build(compiler, op::V_MOV_B32, VectorTemp());
       if (isArgument) SetSource(copy, 0, value.inst, site + 1, value.channel);
       else SetSource(copy, 0, result, 1, c);
@@ -133,7 +131,7 @@ void IRTranslator::EndFunction(const SubrExitBlock* old) {
         if (!IsResult(result, value)) return;
         const uint32_t i = resultOf_.Lookup(KeyOf(value));
         if (i < exit->GetSrcCount() && exit->GetSrc(i)) return;
-        if (IsValue(result)) SetSource(exit, i, result, 1, c);
+        if (result->HasValueDst()) SetSource(exit, i, result, 1, c);
         else exit->SetSrc(i, ResultOf(value).opnd);
       });
   Place(exit);

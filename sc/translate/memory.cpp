@@ -337,7 +337,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   for (uint32_t i = count + 1; i <= uint32_t(inst->srcCount); ++i) AddState(made, inst, i);
   if (SCInst* m0 = info->isGds() ? GdsRange(inst) : LdsLimit()) build::Add(made, m0);
 
-  if (!ILRegTypeTable::TestFlag0(inst->DstType())) {
+  if (!inst->HasValueDst()) {
     NewState(made, inst);
   } else {
     const uint32_t dwords = (made->row().dstSize + 3) / 4;
@@ -438,7 +438,7 @@ void IRTranslator::Fence(IRInst* inst) {
   SCInstInternalMisc* misc = fence->As<SCInstInternalMisc>();
   misc->waits = inst->opData[0] != 0;
   misc->secondWait = inst->opData[6] != 0;
-  fence->SetDstRegSized(0, kind::StateLast, 0, 4);
+  fence->SetDstRegSized(0, kind::AnyState, 0, 4);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, fence->GetDst());
   for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) AddState(fence, inst, i);
   Place(fence);

@@ -64,7 +64,7 @@ SCOperand* IRTranslator::NewResult(SCInst* made, const IRInst* inst, uint32_t c)
 }
 
 SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) {
-  uint32_t stateKind = kind::StateLast;
+  uint32_t stateKind = kind::AnyState;
   switch (inst->DstType()) {
     case regtype::LDS: stateKind = kind::LdsState; break;
     case regtype::GDS: stateKind = kind::GdsState; break;
