@@ -28,7 +28,8 @@ class InlineVector {
   // New elements are zero.
   void Resize(uint32_t size, Arena* arena) {
     if (size > capacity_) Grow(size, arena);
-    if (size > size_) memset(static_cast<void*>(begin() + size_), 0, (size - size_) * sizeof(T));
+    if (size == size_ + 1u) begin()[size_] = T();   // nearly always, and no call
+    else if (size > size_) memset(static_cast<void*>(begin() + size_), 0, (size - size_) * sizeof(T));
     size_ = size;
   }
   void RemoveAt(uint32_t i) {
