@@ -23,6 +23,7 @@ class Verifier {
     uint32_t order = 0;
     for (const SCBlock* block : cfg_->blocks) {
       Edges(block);
+      Branch(block);
       Regions(block);
       for (const SCInst* inst : block->insts) Instruction(block, inst, order++);
     }
@@ -70,6 +71,15 @@ class Verifier {
         else if ((other->*pair.theirs).IndexOf(const_cast<SCBlock*>(block)) < 0)
           Report(block, name + ", b" + std::to_string(other->id) + ", doesn't know of the edge");
       }
+  }
+
+  void Branch(const SCBlock* block) {
+    const SCInst* branch = block->GetBranchInst();
+    if (!branch && block->succs.size() > 1 && !block->IsLoopHeader()) Report(block, "has several ways on and no branch");
+    const SCOperand* target = branch && branch->IsBranch() ? branch->GetSrc(0) : nullptr;
+    if (target && target->kind == kind::Block && block->GetSuccIndex(target->block) < 0 &&
+        block->GetExtraSuccIndex(target->block) < 0)
+      Report(branch, "leads to a block that isn't a successor");
   }
 
   void Regions(const SCBlock* block) {

@@ -85,8 +85,8 @@ uint8_t* GpuMemory::At(uint64_t address, uint32_t bytes) {
   auto area = areas_.upper_bound(address);
   if (area == areas_.begin()) return nullptr;
   --area;
-  uint64_t offset = address - area->first;
-  return offset + bytes <= area->second.size() ? &area->second[offset] : nullptr;
+  const uint64_t offset = address - area->first, size = area->second.size();
+  return offset < size && bytes <= size - offset ? &area->second[offset] : nullptr;
 }
 
 // Tests make thousands of executors. To get their memory from the system each time takes longer than to run them.
@@ -496,9 +496,9 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   }
   if (!row.sources[0]) return;                 // caches
   bool buffer = row.sources[0] == 4;
+  CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
   for (uint32_t i = 0; i < (buffer ? 4u : 2u); ++i)
     if (lateReadlane) Require(w, kScalar + sbase + i, 4, "the address is read");
-  CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
   bool immediate = Field(inst, fld::SMEM_imm), old = family_ < 4;
   if (old && immediate) offset *= 4;
   else if (!immediate) offset = old && offset == 255 ? inst.extra * 4 : uint32_t(ReadScalar(w, inst, offset & 127, 4));
@@ -514,8 +514,9 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   bool outside = buffer && offset + uint64_t(dwords) * 4 > end;
   uint8_t* at = outside ? nullptr : memory.At(address, dwords * 4);
   // Constant arrays stand behind the code, which starts at address 0.
-  if (!at && !outside && !row.store && !row.atomic && address + dwords * 4 <= code_.size() * 4)
-    at = reinterpret_cast<uint8_t*>(&code_[address / 4]);
+  const uint64_t word = address / 4;
+  if (!at && !outside && !row.store && !row.atomic && word < code_.size() && dwords <= code_.size() - word)
+    at = reinterpret_cast<uint8_t*>(&code_[word]);
   if (!at && !outside) Fail("no memory there");
   for (const Access& access : w.counters[0])
     for (const auto& [stored, bytes] : access.stores)

@@ -542,6 +542,7 @@ b0 in main:
   v6 = V_CNDMASK_B32 v0, v1, p3
   p4 = V_CMP_U32 v0, v1 {condition=6}
   KEEP_ALIVE v2, v3, v4, v5, v6
+  S_CBRANCH_SCC1 b1
   -> b1, b2
 
 b1 in main:
@@ -567,6 +568,7 @@ b0 in main:
   v6 = V_CNDMASK_B32 v0, v1, vcc'4
   p4 = V_CMP_U32 v0, v1 {condition=6}
   KEEP_ALIVE v2, v3, v4, v5, v6
+  S_CBRANCH_SCC1 b1
   -> b1, b2
 
 b1 in main from b0:

@@ -305,6 +305,7 @@ TEST_F(Graph, NewRegions) {
   Read(kDiamond);
   SCInst* at = B(3)->GetLastInst();
   IfThenElse* branch = cfg->CreateIfThenElse(B(3), at);
+  branch->entry->Append(SCInst::Create(&compiler, op::IF_TRUE));
   EXPECT_TRUE(branch->entry->IsIfHeader() && branch->exit->IsIfJoin());
   EXPECT_TRUE(branch->entry->succs[1]->IsElseBlock());
   ExpectSound();
@@ -315,6 +316,7 @@ TEST_F(Graph, NewRegions) {
   EXPECT_EQ(2u, inner->entry->GetLoopValue());
   EXPECT_EQ(nullptr, inner->exit->dom.parent);
   IfWithBreak* leave = cfg->CreateIfWithBreak(inner, inner->entry->succs[0], nullptr);
+  leave->entry->Append(SCInst::Create(&compiler, op::IF_TRUE));
   EXPECT_EQ(leave->entry->succs[0], inner->exit->dom.parent);
   EXPECT_EQ(1u, inner->CountBreakBlocks());
   ExpectSound();

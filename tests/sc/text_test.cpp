@@ -187,12 +187,18 @@ struct Check : testing::Test {
 TEST_F(Check, FindsWhatIsBroken) {
   EXPECT_EQ("", After([] {}));
   // Edges
-  EXPECT_EQ("b0 successor 1, b5, doesn't know of the edge\n", After([&] { B(0)->succs.PushBack(B(5)); }));
+  EXPECT_EQ("b4 successor 2, b0, doesn't know of the edge\n", After([&] { B(4)->succs.PushBack(B(0)); }));
   EXPECT_EQ("b5 predecessor 1, b0, doesn't know of the edge\n", After([&] { B(5)->preds.PushBack(B(0)); }));
   EXPECT_EQ("b4 successor 1 is there twice\nb6 predecessor 0, b4, doesn't know of the edge\n",
             After([&] { B(4)->succs[1] = B(5); }));
   EXPECT_EQ("b1 successor 2 isn't in the graph\n",
             After([&] { B(1)->succs.PushBack(new (compiler.compileArena()) SCBlock(cfg)); }));
+  EXPECT_EQ("b4 has several ways on and no branch\n", After([&] { B(4)->GetLastInst()->Remove(); }));
+  EXPECT_EQ("b2: S_BRANCH b4: leads to a block that isn't a successor\n", After([&] {
+              SCInst* jump = SCInst::Create(&compiler, op::S_BRANCH);
+              jump->SetSrcBlock(0, B(4));
+              B(2)->Append(jump);
+            }));
   // Regions
   EXPECT_EQ("b0 is in a region that doesn't hold its entry\n", After([&] { B(0)->region->entry = B(7); }));
   EXPECT_EQ("b7 is in no function\nb7: v12 = PHI v0, v11: should have 0 sources\n",
