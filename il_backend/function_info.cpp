@@ -53,7 +53,7 @@ uint32_t ZORILMachineFunctionInfo::getPrivateSize() {
 uint32_t ZORILMachineFunctionInfo::getUavIdForPointer(const Value* pointer) const {
   const auto found = pointerUavIds.find(pointer);
   if (found != pointerUavIds.end()) return found->second;
-  return subtarget.resourceIdFor(subtarget.generation > 2 ? ResourceKind::RawUav : ResourceKind::ArenaUav);
+  return subtarget.resourceIdFor(ResourceKind::Global);
 }
 
 // ---- Qualifiers: the annotation lists the names of the arguments that have one.

@@ -101,18 +101,15 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   std::set<StringRef> messages;
   std::set<std::string> functionMetadata;            // lines of every block of metadata
   std::vector<std::string> kernelMetadata;           // lines of the kernel's own
-  std::set<uint32_t> calledFunctionIds, usedIntrinsicIds, usedUavIds, usedSemaphoreIds;
+  std::set<uint32_t> calledFunctionIds, usedIntrinsicIds, usedUavIds;
   std::set<const Value*> readOnlyPointers;           // only asked for single ones
   std::map<const Value*, uint32_t> pointerUavIds;
-  std::array<bool, static_cast<size_t>(ResourceKind::Count)> usedResourceKinds = {};
 
   unsigned inputCount = 0, outputCount = 0;          // whole registers
   std::vector<unsigned> argumentRegisters, returnRegisters;
 
   // Memory that is used, and memory that an argument points to.
-  bool usesGlobalMemory = false;
   bool usesLocal = false, localArgument = false, usesRegion = false, regionArgument = false;
-  bool usesPrivate = false, privateArgument = false, usesConstant = false, constantArgument = false;
 
  private:
   bool hasQualifier(const char* annotation, const Argument&) const;

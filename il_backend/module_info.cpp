@@ -4,7 +4,7 @@
 
 using namespace llvm;
 
-ZORILModuleInfo::ZORILModuleInfo(const MachineModuleInfo& owner) : MachineModuleInfoELF(owner), owner(owner) {}
+ZORILModuleInfo::ZORILModuleInfo(const MachineModuleInfo& owner) : MachineModuleInfoELF(owner) {}
 ZORILModuleInfo::~ZORILModuleInfo() = default;
 
 ZORILModuleInfo& ZORILModuleInfo::of(const MachineModuleInfo& info) {
@@ -12,11 +12,10 @@ ZORILModuleInfo& ZORILModuleInfo::of(const MachineModuleInfo& info) {
 }
 
 void ZORILModuleInfo::processModule(const Module& module, const TargetMachine& machine) {
-  targetMachine = &machine;
-  if (module.empty()) return;
+  if (module.empty() || subtarget) return;
   subtarget = static_cast<const ZORILSubtarget*>(machine.getSubtargetImpl(*module.begin()));
-  if (annotationsParsed) return;
-  annotationsParsed = true;
+  if (subtarget->generation < 3)
+    report_fatal_error("There is no code generator for " + Twine(subtarget->processor) + ".", /*gen_crash_diag=*/false);
   readAnnotations(module);
   for (const Function& function : module) getFunctionId(function.getName());
 }

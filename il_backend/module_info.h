@@ -1,6 +1,6 @@
 // What the back end knows about a module: its kernels, its arrays in local memory, its constants, and the numbers that
 // run through the whole text. Annotations of the module fill most of it once, before the first function is selected
-// (printer/annotations.cpp); every pass reaches it through LLVM's MachineModuleInfo.
+// (passes/annotations.cpp); every pass reaches it through LLVM's MachineModuleInfo.
 //
 // Look-ups never create a record: what isn't there is null, -1 or 0. Records stay where they are until the store ends.
 #pragma once
@@ -32,36 +32,22 @@ struct ZORILKernelAttributes {
 
 // An array in local or region memory.
 struct ZORILArrayInfo {
-  const Value* value = nullptr;  // the global; null: a pass added it
-  uint32_t size = 0, offset = 0, alignment = 16;  // bytes; the offset within the kernel's memory or the resource
-  uint32_t resourceId = 0;       // 0 until placed
-  bool inHardware = true, isRegion = false;
-};
-struct ZORILArrayList {
-  std::string name;
-  std::vector<ZORILArrayInfo*> arrays;
+  uint32_t size = 0, alignment = 16, offset = 0;  // bytes; the offset within the kernel's memory
+  bool isRegion = false, isPlaced = false;        // placed: some kernel has it in its list
 };
 
-// Constant data: a global, or the memory behind an argument.
+// A global in constant memory.
 struct ZORILConstantInfo {
-  std::string name;
-  const Value* value = nullptr;
-  uint32_t size = 0, offset = 0, alignment = 16;  // bytes; the offset within the buffer
-  uint32_t bufferId = 0;                          // 0: the module's data; from 2 on: a hardware constant buffer
-  bool inHardwareBuffer = false;
+  const GlobalVariable* value = nullptr;
+  uint32_t size = 0, offset = 0;  // bytes; the offset within the module's data
 };
 
 struct ZORILKernelRecord {
   std::string name;
   bool isKernel = false;
-  uint32_t emulatedLocalSize = 0, emulatedRegionSize = 0, hwLocalSize = 0, hwRegionSize = 0;  // bytes
+  uint32_t hwLocalSize = 0, hwRegionSize = 0;          // bytes
   ZORILKernelAttributes* attributes = nullptr;
-  ZORILArrayList *localArrays = nullptr, *regionArrays = nullptr;
-  ZORILArrayList addedArrays;                      // by passes
-  std::vector<ZORILConstantInfo> constPointers;    // arguments, then constants in hardware buffers
-  std::array<uint32_t, 8> constBufferSizes = {};   // bytes, of buffers 2 to 9
   std::set<uint32_t> readOnlyImages, writeOnlyImages;  // numbers of image arguments
-  std::vector<std::pair<uint32_t, const Constant*>> constPoolEntries;  // offset in the module's data
 };
 
 class ZORILModuleInfo final : public MachineModuleInfoELF {
@@ -83,22 +69,16 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   bool isReadOnlyImage(StringRef kernel, unsigned image) const;
   bool isWriteOnlyImage(StringRef kernel, unsigned image) const;
 
-  const MachineModuleInfo& owner;
-  const TargetMachine* targetMachine = nullptr;
   const ZORILSubtarget* subtarget = nullptr;
 
   ByName<std::unique_ptr<ZORILKernelRecord>> kernels;
   ByName<ZORILKernelAttributes> attributeRecords;     // by annotation string, "sgv…"
   ByName<ZORILArrayInfo> arrayInfos;                  // by global
-  ByName<ZORILArrayInfo> addedArrayInfos;
-  ByName<ZORILArrayList> arrayLists;                  // by list, "lvgv…" and "rvgv…"
   ByName<ZORILConstantInfo> constants;                // by global
   ByName<std::set<std::string>> samplerNameSets;
   ByName<uint32_t> functionIds;
-  SmallPtrSet<const Function*, 8> kernelsWithCalls;   // kernels that call defined functions
   DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
   DenseMap<const GlobalValue*, uint32_t> privateAlignments;   // … and where their frames must begin, if not at any 16
-  bool callsScanned = false, annotationsParsed = false;
 
   // Constant data lie where only the run knows. When some of them hold addresses of others, pointers to constant memory
   // count from the data's beginning, and each access adds where that is.
@@ -106,17 +86,14 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
 
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 
-  uint32_t moduleBufferCount = 0;  // hardware constant buffers that the module's constants fill
-  uint32_t constPoolSize = 0;      // bytes of constant pools at the start of the module's data
   uint32_t printfBase = 0;         // number of the next function's first format
-  uint32_t nextLocalIndex = 1, nextRegionIndex = 1;
   uint32_t nextLiteralId = 11;     // l0 to l10 are the printer's own
 
  private:
   void readAnnotations(const Module&);  // passes/annotations.cpp
   void readKernels(const Module&);
   ZORILKernelRecord& addKernel(StringRef function);
-  ZORILArrayList* layoutArrayList(ZORILKernelRecord&, const Value* list);
+  void layoutArrayList(ZORILKernelRecord&, const Value* list);
 };
 
 // ---- Names. A kernel k is the function __OpenCL_k_kernel; what starts it, __OpenCL_k_stub, the back end adds.

@@ -129,27 +129,18 @@ bool holdsConstantAddress(const Constant* constant) {
 }  // namespace
 
 // The arrays of a list follow each other in the kernel's memory.
-ZORILArrayList* ZORILModuleInfo::layoutArrayList(ZORILKernelRecord& record, const Value* value) {
-  const GlobalValue* global = annotatedGlobal(value);
-  if (!global) return nullptr;
-  ZORILArrayList& list = arrayLists[global->getName().str()];
-  list.name = global->getName().str();
-  list.arrays.clear();
-  for (const Constant* row : rowsOf(value)) {
+void ZORILModuleInfo::layoutArrayList(ZORILKernelRecord& record, const Value* list) {
+  for (const Constant* row : rowsOf(list)) {
     const GlobalValue* variable = annotatedGlobal(row);
     const auto found = variable ? arrayInfos.find(variable->getName()) : arrayInfos.end();
     if (found == arrayInfos.end()) continue;
     ZORILArrayInfo& array = found->second;
-    uint32_t& size = array.isRegion     ? array.inHardware ? record.hwRegionSize : record.emulatedRegionSize
-                     : array.inHardware ? record.hwLocalSize
-                                        : record.emulatedLocalSize;
+    uint32_t& size = array.isRegion ? record.hwRegionSize : record.hwLocalSize;
     const uint64_t offset = alignTo(uint64_t(size), array.alignment);
     array.offset = std::min<uint64_t>(offset, INT32_MAX);
     size = std::min<uint64_t>(offset + array.size, UINT32_MAX);
-    array.resourceId = subtarget->resourceIdFor(array.isRegion ? ResourceKind::Region : ResourceKind::Local);
-    list.arrays.push_back(&array);
+    array.isPlaced = true;
   }
-  return &list;
 }
 
 ZORILKernelRecord& ZORILModuleInfo::addKernel(StringRef function) {
@@ -180,12 +171,12 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     });
     const LocalNull null = hasArgument || !rowsOf(field(3)).empty() ? localNullOf(*kernel) : LocalNull::Unseen;
     record.hwLocalSize = null == LocalNull::Unseen ? 0 : kFirstLocalByte;
-    if (field(3)) record.localArrays = layoutArrayList(record, field(3));
+    layoutArrayList(record, field(3));
     if (null == LocalNull::Possible && record.hwLocalSize > subtarget->localSize) {
       record.hwLocalSize = 0;
       layoutArrayList(record, field(3));
     }
-    if (field(4)) record.regionArrays = layoutArrayList(record, field(4));
+    layoutArrayList(record, field(4));
   }
 }
 
@@ -214,12 +205,12 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       const uint32_t alignment = std::max<uint64_t>(16, global.getAlignment()), space = global.getAddressSpace();
       const bool isRegion = name.contains("clregion") || space == ZORIL::Region;
       if (isRegion || name.contains("cllocal") || space == ZORIL::Local) {
-        arrayInfos[key] = {&global, uint32_t(std::min<uint64_t>(size, UINT32_MAX)), 0, alignment, 0, true, isRegion};
+        arrayInfos[key] = {uint32_t(std::min<uint64_t>(size, UINT32_MAX)), alignment, 0, isRegion};
       } else {
         dataEnd = alignTo(dataEnd, alignment);
         if (dataEnd + size > INT32_MAX)
           report_fatal_error("The program has more constant data than fit into 2 GB.", /*gen_crash_diag=*/false);
-        constants[key] = {key, &global, uint32_t(size), uint32_t(dataEnd), alignment, 0, false};
+        constants[key] = {&global, uint32_t(size), uint32_t(dataEnd)};
         dataEnd += size;
         mostAlignment = std::max(mostAlignment, alignment);
         hasRelativeConstants |= global.hasInitializer() && holdsConstantAddress(global.getInitializer());

@@ -97,7 +97,7 @@ void llvm::writeConstantData(const ZORILModuleInfo& module, const DataLayout& la
   for (const auto& [name, constant] : module.constants) end = std::max<uint64_t>(end, constant.offset + constant.size);
   out << ";#DATASTART:" << alignTo(end, 16) << '\n';
   for (const auto& [name, constant] : module.constants) {
-    const auto& global = *cast<GlobalVariable>(constant.value);
+    const GlobalVariable& global = *constant.value;
     const auto [type, unit] = unitOf(global.getValueType(), layout);
     out << ";#" << type << ':' << constant.offset << ':' << constant.size / unit;
     if (!global.hasInitializer()) {

@@ -108,12 +108,11 @@ void ZORILKernelText::writeKernelHeader() {
         case ZORIL::Local: info.usesLocal = info.localArgument = true; break;
         case ZORIL::Region: info.usesRegion = info.regionArgument = true;
       }
-  if (subtarget.hasNativeCapability(Capability::LocalMemory) && (info.usesLocal || info.kernel->hwLocalSize)) {
+  if (info.usesLocal || info.kernel->hwLocalSize) {
     if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
     // Arguments point to what the arrays leave.
     const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->hwLocalSize), 4);
     if (size) out << "dcl_lds_id(1) " << size << '\n';
-    info.usedResourceKinds[static_cast<size_t>(ResourceKind::Local)] = true;
   }
   if (info.usesRegion || info.kernel->hwRegionSize) {
     const uint64_t size = alignTo(uint64_t(info.kernel->hwRegionSize), 4);
@@ -124,9 +123,8 @@ void ZORILKernelText::writeKernelHeader() {
 
 // Leaves the work-item's ids in x0[1] and x0[2], the address of the constant data in x0[6] and an empty stack in x0[0].
 void ZORILKernelText::writeKernelPrologue() {
-  const bool isOld = subtarget.generation < 3, isWide = subtarget.Is64BitPtr;
   out << "dcl_indexed_temp_array x0[10]\n"
-      << "mov x0[6], cb0[8]." << (isWide ? "xy" : "x") << '\n'
+      << "mov x0[6], cb0[8]." << (subtarget.Is64BitPtr ? "xy" : "x") << '\n'
       << "mov x0[0], l0.0000\nmov x0[9], l0.0000\n"
       << "mov r0.__z_, vThreadGrpIdFlat0.x\n"
       << "mov r1022.xyz0, vTidInGrp0.xyz\nmov r1023.xyz0, vThreadGrpId0.xyz\n";
@@ -136,53 +134,25 @@ void ZORILKernelText::writeKernelPrologue() {
       << ", 0xFFFFFFFF\n";
   if (isFixed)
     out << "imad r1021.xyz0, r1023.xyzz, l9.xyzz, r1022.xyzz\n";
-  else if (isOld)
-    out << "imad r1021.xyz0, r1023.xyzz, cb0[1].xyzz, r1022.xyzz\n";
   else
     out << "umin r1023.xyz0, r1023.xyzz, l9.w\numin r1021.xyz0, cb0[1].xyzz, l1.x\n"
         << "imad r1021.xyz0, r1023.xyzz, r1021.xyzz, r1022.xyzz\n";
-  if (isOld)
-    out << "iadd r1021.xyz0, r1021.xyz0, cb0[6].xyz0\niadd r1023.xyz0, r1023.xyz0, cb0[7].xyz0\n";
+  out << "umin r1024.xyz0, cb0[6].xyzz, l9.w\niadd r1021.xyz0, r1021.xyz0, r1024.xyz0\n"
+      << "umin r1024.xyz0, cb0[7].xyzz, l9.w\niadd r1023.xyz0, r1023.xyz0, r1024.xyz0\n"
+      << "mov r1023.___w, r0.z\nishl r1023.___w, r1023.w, l0.z\n"
+      << "mov r1.x___, l0.0000\nmov x0[7], r1\n"
+      << "udiv r1024.xyz_, r1021.xyzz, cb0[10].xyzz\n";
+  if (attributes && attributes->hasReqdRegionSize)
+    out << "dcl_literal l10," << Sizes{attributes->reqdRegionSize, ", "}
+        << ", 0\nimad r1025.xyz0, r1023.xyzz, l10.xyzz, r1022.xyzz\n";
   else
-    out << "umin r1024.xyz0, cb0[6].xyzz, l9.w\niadd r1021.xyz0, r1021.xyz0, r1024.xyz0\n"
-        << "umin r1024.xyz0, cb0[7].xyzz, l9.w\niadd r1023.xyz0, r1023.xyz0, r1024.xyz0\n";
-  out << "mov r1023.___w, r0.z\n";
-
-  // Emulated memories lie in a UAV, a part of it for each group or work-item.
-  const auto writeBase = [&](const char* reg, const char* item, const char* row) {
-    if (isWide)
-      out << "umul " << reg << ".x0__, " << item << ", " << row << ".z\ni64add " << reg << ".xy__, " << reg << ".xyyy, "
-          << row << ".xyyy\n";
-    else
-      out << "imad " << reg << ".x___, " << item << ", " << row << ".y, " << row << ".x\n";
-  };
-  if (subtarget.capabilityMode(Capability::LocalMemory) == Support::Emulated) {
-    writeBase("r2", "r1023.w", "cb0[4]");
-    out << "mov x0[8], r2\n";
-  }
-  out << "ishl r1023.___w, r1023.w, l0.z\n";
-  if (subtarget.capabilityMode(Capability::PrivateMemory) == Support::Emulated)
-    writeBase("r1", "vAbsTidFlat.x", "cb0[3]");
-  else
-    out << "mov r1.x___, l0.0000\n";
-  out << "mov x0[7], r1\n";
-  if (subtarget.has(Capability::RegionMemory)) {
-    out << "udiv r1024.xyz_, r1021.xyzz, cb0[10].xyzz\n";
-    if (attributes && attributes->hasReqdRegionSize)
-      out << "dcl_literal l10," << Sizes{attributes->reqdRegionSize, ", "}
-          << ", 0\nimad r1025.xyz0, r1023.xyzz, l10.xyzz, r1022.xyzz\n";
-    else
-      out << "imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz\n";
-  }
+    out << "imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz\n";
   if (!info.printfs.empty()) out << "mov x0[5].x, l0.y\nmov x0[4], r1\n";
   out << "mov x0[1], r1021\nmov x0[2], r1023\n";
 }
 
 void ZORILKernelText::declareConstantBuffers() {
-  const uint32_t size = info.getArgumentBufferSize();
-  if (!size) return;
-  out << "dcl_cb cb1[" << size / 16 << "]\n";
-  info.usedResourceKinds[static_cast<size_t>(ResourceKind::Constant)] = true;
+  if (const uint32_t size = info.getArgumentBufferSize()) out << "dcl_cb cb1[" << size / 16 << "]\n";
 }
 
 // ---- Arguments
@@ -238,8 +208,7 @@ void ZORILKernelText::collectArgumentMetadata() {
       } else if (module.isWriteOnlyImage(fullName, number)) {
         const unsigned id = ZORILSubtarget::writtenImageId(writtenImages++);
         addImage("WO", id);
-        out << (subtarget.generation < 3 ? "dcl_uav" : "dcl_typed_uav") << "_id(" << id << ")_type("
-            << image->declaration << ")_fmtx(uint)\n";
+        out << "dcl_typed_uav_id(" << id << ")_type(" << image->declaration << ")_fmtx(uint)\n";
       } else {
         addImage("RW", number);
       }
@@ -292,7 +261,6 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
       break;
     default:
       memory = "up";
-      info.usesPrivate = info.privateArgument = true;
   }
   info.addMetadata((";pointer:" + Twine(fieldForText(argument.getName())) + ":" +
                     metadataTypeName(argument.getType(), &info, info.isSignedOrSignedPointee(argument)) + ":1:1:" +

@@ -398,7 +398,6 @@ bool Selector::selectAccess(SDNode* node) {
     name = subtarget->Is64BitPtr ? "UAVRAW64" : "UAVRAW32";
     id = uavIdOf(info, access->getMemOperand()->getValue(), space);
     if (id != subtarget->resourceIdFor(ResourceKind::Private)) info.usedUavIds.insert(id);
-    else info.usesPrivate = true;
   }
   name += load ? "LOAD" : "STORE";
   const bool isSigned = load && load->getExtensionType() == ISD::SEXTLOAD;
@@ -474,7 +473,6 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
       operands[0] = make("LHALFi64r", at, MVT::i32, {operands[0], number(0, at)});
   } else {
     info.usedUavIds.insert(id);
-    info.usesGlobalMemory = true;
   }
   const unsigned opcode = instructions->find((Twine(family) + "ATOMIC" + (isLong ? "i64" : "i32") + suffix).str());
   if (!opcode) return false;
