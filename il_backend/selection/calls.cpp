@@ -179,8 +179,13 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
                            ? Twine("GPUs have no function ") + cast<ExternalSymbolSDNode>(call.Callee)->getSymbol()
                            : Twine("GPUs can't call a function through a pointer."),
                        /*gen_crash_diag=*/false);
-  if (callee->getGlobal()->isDeclaration() && macroNumber(callee->getGlobal()->getName()) < 0)
-    report_fatal_error(callee->getGlobal()->getName() + " is called but not defined.", /*gen_crash_diag=*/false);
+  const StringRef name = callee->getGlobal()->getName();
+  const bool isMacro = callee->getGlobal()->isDeclaration() && macroNumber(name) >= 0;
+  if (callee->getGlobal()->isDeclaration() && !isMacro)
+    report_fatal_error(name + " is called but not defined.", /*gen_crash_diag=*/false);
+  // A kernel is a macro, whose registers nobody else sees.
+  if (info.isKernel() && !isMacro && !subtarget.has(Capability::MacroCalls))
+    report_fatal_error("The call of " + name + " stays, but functions aren't macros.", /*gen_crash_diag=*/false);
 
   SmallVector<CCValAssign, 16> places;
   CCState state(call.CallConv, call.IsVarArg, function, places, *dag.getContext());

@@ -3,6 +3,8 @@
 // FRAMES-COUNT-2: i32[]:16,166,536,1198
 __attribute__((noinline)) int line(int a, int b) { return a * b + 1; }
 __attribute__((noinline)) int4 mirror(int4 a) { return a.wzyx * line(a.x, 2); }
+// RUN: not %run -t deverel -k frames -o -fno-macro-call %s i32[]:5 2>&1 | FileCheck --check-prefix NO-MACROS %s
+// NO-MACROS: The call of {{.*}} stays, but functions aren't macros.
 kernel void frames(global int* y) {
   const int i = get_global_id(0);
   int4 v = mirror((int4)(i, 2, 3, y[i]));
