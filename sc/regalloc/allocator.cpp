@@ -1,5 +1,7 @@
 #include "sc/regalloc/allocator.h"
 
+#include <utility>
+
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
@@ -13,6 +15,7 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       madeIn(arena),
       aliveAtStart(arena),
       always(arena),
+      kept(arena),
       used(BitVector::Create(kMostRegisters, arena)),
       usedByAll(BitVector::Create(kMostRegisters, arena)),
       overwritten(BitVector::Create(kMostRegisters, arena)),
@@ -57,6 +60,10 @@ void SCRegisterAllocator::Allocate(Class& c) {
     NumberValues(c);
     FindLifetimes(c);
     if (Assign(c)) return;
+    if (!c.vector && inMain_ && !std::exchange(inputsMove_, true)) {
+      CopyInputs(c);
+      continue;
+    }
     // Private memory must be set up for it when the program begins. With calls, it is.
     if (c.vector && functions_.size() == 1)
       compiler_->retry->SetFlagAndRestart(CompileRetryState::ScratchPrepared, true);

@@ -68,6 +68,7 @@ class SCRegisterAllocator {
     Vector<Range> madeIn;                    // by block id: the registers of its own values
     Vector<RegisterList> aliveAtStart;       // by block id
     Vector<uint32_t> always;                 // may be read before they are written: theirs for the whole program
+    Vector<uint32_t> kept;                   // needed until the program ends: spilled values are found with them
     BitVector* used;                         // at any time, in the function that has its turn
     BitVector* usedByAll;
     BitVector* overwritten;                  // by the calls of that function
@@ -94,6 +95,7 @@ class SCRegisterAllocator {
   void Keep(const SCOperand* operand);
   void KeepNamedRegisters(const SCInst* inst);
   void FindInputs();
+  void CopyInputs(Class& c);
   void NumberValues(Class& c);
 
   // ---- Calls (calls.cpp)
@@ -157,6 +159,7 @@ class SCRegisterAllocator {
   SCCFG* cfg_;
   Class scalar_, vector_;
   Vector<Input> inputs_;
+  bool inputsMove_ = false;  // scalar ones have copies
   // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register

@@ -101,7 +101,8 @@ class SCRegisterAllocator::Walk {
     }
     if (!c_.vector)
       for (const SCBlock* to : block->extraSuccs) leave(to);
-    for (uint32_t reg : c_.always) alive_.Insert(reg);
+    for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
+      for (uint32_t reg : *registers) alive_.Insert(reg);
 
     ends_.Clear();
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
@@ -240,7 +241,7 @@ class SCRegisterAllocator::Walk {
     if (def && IsCopy(def)) {
       int32_t offset = 0;
       for (const SCSource& source : def->srcs()) {
-        if (allocator_->ClassOf(source.opnd) == &c_) {
+        if (allocator_->ClassOf(source.opnd) == &c_ && !(spreads_ && c_.values[source.opnd->reg].isInput)) {
           const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
           if (from != kNone && Suits(barred, from - offset, count)) return from - offset;
         }

@@ -18,11 +18,19 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
       alive.Insert(reg);
   };
 
+  // Vector values may be spilled later.
+  c.kept.Clear();
+  const bool maySpill = !c.vector && compiler_->retry->Has(CompileRetryState::ScratchPrepared);
+  for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
+    if (maySpill && setUp && ClassOf(setUp->GetDst()) == &c)
+      for (uint32_t d = 0; d < Dwords(setUp->GetDst()); ++d) c.kept.PushBack(setUp->GetDst()->reg + d);
+
   Vector<RegisterList> reads(arena);  // of others' values; by block id
   reads.Resize(cfg_->blockCount);
   for (SCBlock* block : *blocks_) {
     for (SCInst* inst : block->insts)
       for (uint32_t i = 0; !inst->IsPhi() && i < inst->GetSrcCount(); ++i) read(inst->src(i));
+    for (uint32_t reg : c.kept) alive.Insert(reg);
     alive.RemoveRange(c.madeIn[block->id].first, c.madeIn[block->id].end);
     alive.StoreTo(&reads[block->id], arena);
     alive.Clear();
@@ -60,11 +68,6 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     if (block->preds.empty() && (c.vector || block->extraPreds.empty()))
       c.aliveAtStart[block->id].ForEach([&](uint32_t reg) { c.always.PushBack(reg); });
   if (c.overwritten->FindNext(0) >= 0) FindCrossings(c);
-  // Vector values may be spilled later, with these.
-  if (c.vector || !compiler_->retry->Has(CompileRetryState::ScratchPrepared)) return;
-  for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
-    if (setUp && ClassOf(setUp->GetDst()) == &c)
-      for (uint32_t d = 0; d < Dwords(setUp->GetDst()); ++d) c.always.PushBack(setUp->GetDst()->reg + d);
 }
 
 }  // namespace sc

@@ -189,6 +189,28 @@ void SCRegisterAllocator::FindInputs() {
     }
 }
 
+// Inputs lie where the hardware puts them, and leave gaps that wide values don't fit into. Their copies needn't.
+void SCRegisterAllocator::CopyInputs(Class& c) {
+  Vector<SCInst*> copies(workArena());  // by virtual register
+  copies.Resize(c.values.size());
+  auto copyOf = [&](SCOperand* input) {
+    SCInst*& copy = copies[input->reg];
+    if (!copy) {
+      copy = Build(compiler_, MERGE, ScalarTemp(Dwords(input)), input);
+      cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(copy);
+    }
+    return copy;
+  };
+  for (SCBlock* block : *blocks_)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+        if (SCOperand* source = inst->GetSrc(i); ClassOf(source) == &c && source->def && c.values[source->reg].isInput)
+          if (SCInst* copy = copyOf(source); copy != inst) inst->ReplaceSrcOperand(i, copy->GetDst());
+  SCInst*& offset = cfg_->known.scratchOffset;
+  if (offset && ClassOf(offset->GetDst()) == &c && c.values[offset->GetDst()->reg].isInput)
+    offset = copyOf(offset->GetDst());
+}
+
 void SCRegisterAllocator::NumberValues(Class& c) {
   c.values.Clear();
   c.madeIn.Resize(cfg_->blockCount);

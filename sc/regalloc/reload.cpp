@@ -410,6 +410,7 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
       if (!IsSpilled(source.opnd)) continue;
       const SCSource fetched = Fetch(source, from, nullptr);
       phi->SetSrcFull(edge, fetched.opnd, fetched.subloc, fetched.size);
+      fetched.opnd->def->flags &= ~kSpillCode;  // others may be loaded behind it
       continue;
     }
     if (source.opnd->GetDefInst() && source.opnd->def->opcode == UNDEFINED) continue;

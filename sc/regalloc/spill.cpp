@@ -91,7 +91,8 @@ void SCRegisterAllocator::Spiller::CountCosts() {
       }
     }
   }
-  for (uint32_t reg : c_.always) ValueOf(c_.values[reg].value).stays = true;
+  for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
+    for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.
   const SCInst* setUp = c_.vector && allocator_->inMain_ ? cfg_->known.scratchResource : nullptr;
   for (SCInst* inst = setUp ? setUp->block->GetFirstInst() : nullptr; inst && inst != setUp; inst = inst->GetNextInst())
@@ -157,6 +158,7 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
   }
   if (!c_.vector)
     for (const SCBlock* to : block->extraSuccs) leave(to);
+  for (uint32_t reg : c_.kept) Add(reg);
   MakeRoom(loads);
   auto addStep = [this](const SCInst* inst, int32_t roomBehind, uint32_t sources) {
     if (measures_) steps_.PushBack({inst, room_, roomBehind, int32_t(sources)});
@@ -269,7 +271,7 @@ SCOperand* SCRegisterAllocator::LanesForSpills(uint32_t i) {
     cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(marker);
     fixedVectors_.PushBack(marker->GetDst());
     fixedNumbers_.PushBack(1);
-    --vector_.budget;
+    if (!vector_.budget--) Fail();
   }
   return marker->GetDst();
 }

@@ -106,10 +106,9 @@ TEST(IlPrograms, RandomOnManyLanes) {
     for (uint32_t i = 0; i < 2 * group; ++i)
       expected[i * stride + program.result()] = expected[(i ^ 1) * stride + random_il::kWords];
     constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", "", " -fsc-selective-inline"};
-    constexpr const char* kLimits[] = {"",
-                                       " -limit-vector-registers=64 -limit-scalar-registers=48",
+    constexpr const char* kLimits[] = {"", " -limit-vector-registers=64 -limit-scalar-registers=48",
                                        " -limit-vector-registers=24",
-                                       " -limit-vector-registers=16 -limit-scalar-registers=48"};
+                                       " -limit-vector-registers=16 -limit-scalar-registers=24"};
     const uint32_t mix = seed * 2654435761u >> 8;
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] + kLimits[mix / 6 % 4];
     const std::string name = "seed " + std::to_string(seed) + " " + options;
