@@ -10,10 +10,11 @@ using namespace llvm;
 
 namespace {
 
-// Names come from the program; a line of text is all they may fill.
+// Names come from the program. A field between colons holds what readers take for one word.
 std::string fieldForText(StringRef name) {
-  std::string text = nameForText(name);
-  std::replace(text.begin(), text.end(), ':', '_');
+  std::string text = name.str();
+  for (char& c : text)
+    if (c < '!' || c > 'z' || StringRef("':;<=>?^").contains(c)) c = '_';
   return text;
 }
 

@@ -228,13 +228,24 @@ TEST(Compile, WhatNoGpuRuns) {
       {"declare void @g(i32*)\ndefine void @f(i32 %n) { %p = alloca i32, i32 %n\n call void @g(i32* %p)\n ret void }",
        "The size of a private array in f isn't known"},
       {kIntoLoop, "E010:Irreducible ControlFlow Detected"},
+      {"kernel void k(global int* p) { local int a[8193]; a[p[1]] = 1; barrier(1); p[0] = a[p[2]]; }",
+       "E012:Insufficient Local Resources!"},
+      {"int f(int n) { return n < 2 ? n : f(n - 1) * 3 + f(n - 2); } kernel void k(global int* p) { p[0] = f(p[0]); }",
+       "E022:Recursive Function detected!"},
+      {"target triple = \"zoril-pc-unknown-zoropencl\"\n%struct._sema_t = type opaque\n"
+       "define void @__OpenCL_k_kernel(%struct._sema_t addrspace(1)* %s) { ret void }\n"
+       "@text = internal constant [1 x i8] zeroinitializer\n"
+       "@llvm.global.annotations = appending global [1 x { i8*, i8* }] [{ i8*, i8* } { i8* bitcast (void "
+       "(%struct._sema_t addrspace(1)*)* @__OpenCL_k_kernel to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @text, i32 0, "
+       "i32 0) }], section \"llvm.metadata\"",
+       "E026:Semaphores not supported!"},
       {"kernel void k(global int* p) { p[0] = 1; }", nullptr},
   };
   const FatalErrorsLeak leak;
   Compiler compiler;
   for (const auto& c : cases) {
     Binary binary("zoril", "Deverel");
-    const bool isIr = !strstr(c.program, "kernel");
+    const bool isIr = strstr(c.program, "define ");
     ASSERT_EQ(insert(compiler, binary, c.program, isIr ? VTC_SEC_LLVMIR : VTC_SEC_SOURCE), 0u);
     const std::string log = c.log ? c.log : "";
     EXPECT_EQ(vtcCompile(compiler, binary, "-w", isIr ? VTC_TYPE_LLVMIR_TEXT : VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr),

@@ -12,7 +12,7 @@ target triple = "zoril-pc-unknown-zoropencl"
 ; CHECK-NEXT: ;WavesPerSimdHint:3
 ; CHECK: ;image:a:2D:RO:0:1:0
 ; CHECK-NEXT: ;image:b:2D:WO:0:1:32
-; CHECK-NEXT: ;value:c_;error_E000:i32:1:1:64
+; CHECK-NEXT: ;value:c__error_E000:i32:1:1:64
 ; CHECK: ;printf_fmt:0:1:4:5:x=%d\n;
 ; CHECK: .global@constants:0
 ; CHECK-NEXT: .global@empty:16

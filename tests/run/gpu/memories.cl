@@ -27,6 +27,18 @@ kernel void count(global int* all, global int* groups) {
   groups[get_group_id(0)] = mine;
 }
 
+// Each work-item gets a number of its own, of all and of its group.
+// RUN: for t in gpus "gpus -w"; do %run -t $t -k tickets -g 256 -l 64 %s i32[1]:0 i32[512]:0; done \
+// RUN:   | FileCheck --check-prefix TICKETS %s
+// TICKETS-COUNT-2: i32[]:256{{[[:space:]]}}i32[]:{{((1,){73}){7}1$}}
+kernel void tickets(global int* all, global int* seen) {
+  local int mine;
+  mine = 0;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  seen[atomic_inc(all)] += 1;
+  seen[256 + 64 * get_group_id(0) + atomic_add(&mine, 1)] += 1;
+}
+
 // RUN: %run -t gpus -k swap -g 1 %s i32[]:7,8 i32[2]:0 | FileCheck --check-prefix SWAP %s
 // RUN: %run -t gpus -w -k swap -g 1 %s i32[]:7,8 i32[2]:0 | FileCheck --check-prefix SWAP %s
 // SWAP: i32[]:9,8
