@@ -156,11 +156,27 @@ class Vector {
     capacity_ = capacity;
   }
 
+ protected:
+  Vector(Arena* arena, T* firstTwo) : data_(firstTwo), arena_(arena) {}
+
  private:
   uint32_t capacity_ = 2;
   uint32_t size_ = 0;
   T* data_;
   Arena* arena_;
+};
+
+// One whose first two elements lie in it, for lists that many objects have and few fill: a walk over the objects stays
+// with them.
+template <class T>
+class NearVector : public Vector<T> {
+ public:
+  explicit NearVector(Arena* arena) : Vector<T>(arena, firstTwo_) {}
+  NearVector(const NearVector&) = delete;
+  NearVector& operator=(const NearVector&) = delete;
+
+ private:
+  T firstTwo_[2] = {};
 };
 
 // Lets the standard containers draw from an arena: std::unordered_map<K, V, H, E, ArenaAllocator<…>>.

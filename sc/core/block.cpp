@@ -9,10 +9,10 @@ namespace sc {
 SCBlock::SCBlock(SCCFG* graph)
     : cfg(graph),
       id(graph->blockCount),
-      succs(graph->compiler->compileArena()),
-      preds(graph->compiler->compileArena()),
-      extraSuccs(graph->compiler->compileArena()),
-      extraPreds(graph->compiler->compileArena()) {}
+      succs(graph->compiler->blockArena()),
+      preds(graph->compiler->blockArena()),
+      extraSuccs(graph->compiler->blockArena()),
+      extraPreds(graph->compiler->blockArena()) {}
 
 Compiler* SCBlock::compiler() const { return cfg->compiler; }
 

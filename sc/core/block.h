@@ -44,9 +44,9 @@ class SCBlock : public DListNode {   // in the graph's layout
   uint32_t id;                       // unique in the graph, never reused
   uint32_t flags = 0;                // SCBlockFlag
   DList<SCInst> insts;               // phis first
-  Vector<SCBlock*> succs, preds;
+  NearVector<SCBlock*> succs, preds;
   // Further edges, for walks in the order in which waves run the blocks.
-  Vector<SCBlock*> extraSuccs, extraPreds;
+  NearVector<SCBlock*> extraSuccs, extraPreds;
   CFRegion* region = nullptr;        // the innermost one that contains the block
   FuncRegion* callee = nullptr;      // the function that the block calls
   SCOrigin origin;

@@ -16,7 +16,7 @@ SCCFG::SCCFG(Compiler* owner)
 // ---- Blocks -------------------------------------------------------------------------------------------
 
 SCBlock* SCCFG::NewBlock() {
-  SCBlock* block = new (compiler->compileArena()) SCBlock(this);
+  SCBlock* block = new (compiler->blockArena()) SCBlock(this);
   ++blockCount;
   blocks.Append(block);
   return block;

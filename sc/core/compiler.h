@@ -75,13 +75,14 @@ class Compiler {
   void Free(void* block) { info.free(info.client, block); }
   void* AllocZeroed(uint32_t size);              // for the client to keep; null without that callback
 
-  enum ArenaSlot { kAttemptArena, kCompileArena, kPassArena, kAllocationArena, kSpareArena, kOldIrArena = 6,
-                   kTranslationArena, kArenaCount = 9 };
+  enum ArenaSlot { kAttemptArena, kCompileArena, kPassArena, kAllocationArena, kSpareArena, kBlockArena, kOldIrArena,
+                   kTranslationArena, kOldIrBlockArena, kArenaCount };
   Arena* arenas[kArenaCount] = {};
   Arena* EnsureArena(uint32_t slot) {
     return arenas[slot] ? arenas[slot] : arenas[slot] = Arena::Create(this);
   }
   Arena* compileArena() { return EnsureArena(kCompileArena); }   // code, graph, target: until the program is done
+  Arena* blockArena() { return EnsureArena(kBlockArena); }       // its blocks: a walk over them passes no instructions
   Arena* passArena() { return EnsureArena(kPassArena); }         // released after each pass
 
   // ---- Failure

@@ -83,7 +83,7 @@ CFRegion* CFRegion::GetMappedRegion(const SCBlockMap& blockMap) const {
 
 SCBlock* SCBlock::Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const {
   Arena* arena = compiler()->compileArena();
-  SCBlock* copy = new (arena) SCBlock(cfg);
+  SCBlock* copy = new (compiler()->blockArena()) SCBlock(cfg);
   copy->origin = origin;
   copy->flags = flags & SCBlockDerivatives;
   for (SCInst* inst : insts) {

@@ -15,7 +15,7 @@ void ExpansionInfo::LinkBlock(Block* block) {
   prevBlock = block;
 }
 
-void ExpansionInfo::OpenBodyBlock() { LinkBlock(curBlock = new (cfg->arena) Block(compiler)); }
+void ExpansionInfo::OpenBodyBlock() { LinkBlock(curBlock = new (cfg->blockArena) Block(compiler)); }
 
 void ExpansionInfo::EmitAlone(IRInst* made) {
   OpenBodyBlock();
@@ -29,7 +29,7 @@ void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t to
   IRInst* compare = cfg->NewInst(IrCmp1D);
   SetSource(compare, 1, condition[0]);
   compare->SetCompareCode(whenZero ? 6 : 7);
-  IfHeader* header = new (cfg->arena) IfHeader(compiler, compare, ifStack_.empty() ? nullptr : ifStack_.back());
+  IfHeader* header = new (cfg->blockArena) IfHeader(compiler, compare, ifStack_.empty() ? nullptr : ifStack_.back());
   header->ilFlags[0] = token >> 19 & 1;
   header->ilFlags[1] = token >> 20 & 1;
   cfg->ResolveOperands(compare);
@@ -43,7 +43,7 @@ void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t to
 
 void ExpansionInfo::ExpandElse() {
   IfHeader* header = ifStack_.back();
-  Block* block = header->elseBlock = new (cfg->arena) Block(compiler);
+  Block* block = header->elseBlock = new (cfg->blockArena) Block(compiler);
   block->SetNestingLevel(nestDepth_);
   Block::AddEdge(header, block);
   cfg->InsertBlockAfter(prevBlock, block);
@@ -103,7 +103,7 @@ void ExpansionInfo::CloseIf() {
 
 void ExpansionInfo::OpenLoop(uint32_t control) {
   LoopHeader* header =
-      new (cfg->arena) LoopHeader(compiler, -1, loopStack_.empty() ? nullptr : loopStack_.back().header);
+      new (cfg->blockArena) LoopHeader(compiler, -1, loopStack_.empty() ? nullptr : loopStack_.back().header);
   header->controlValue = control;
   cfg->ResolveOperands(header->start);
   LinkBlock(header);
@@ -147,7 +147,7 @@ void ExpansionInfo::CloseLoop() {
   if (footer->NumPredecessors()) Block::AddEdge(footer, header);
 
   prevBlock = footer;
-  Block* last = new (cfg->arena) Block(compiler);
+  Block* last = new (cfg->blockArena) Block(compiler);
   last->SetNestingLevel(nestDepth_);
   cfg->InsertBlockAfter(footer, last);
   Block::AddEdge(header, last);
@@ -160,7 +160,7 @@ void ExpansionInfo::CloseLoop() {
 
 void ExpansionInfo::ExpandBreak() {
   const LoopRecord& loop = loopStack_.back();
-  BreakBlock* jump = new (cfg->arena) BreakBlock(compiler, loop.header, loop.openIfs);
+  BreakBlock* jump = new (cfg->blockArena) BreakBlock(compiler, loop.header, loop.openIfs);
   LinkBlock(curBlock = jump);
   Block::AddEdge(jump, loop.header->postFooter);
   ++loop.header->breakCount;
@@ -171,7 +171,7 @@ void ExpansionInfo::ExpandBreak() {
 void ExpansionInfo::ExpandContinue() {
   const LoopRecord& loop = loopStack_.back();
   if (!loop.openIfs) return;                         // the decoder goes on at the loop's end
-  ContinueBlock* jump = new (cfg->arena) ContinueBlock(compiler, loop.header, loop.openIfs);
+  ContinueBlock* jump = new (cfg->blockArena) ContinueBlock(compiler, loop.header, loop.openIfs);
   LinkBlock(curBlock = jump);
   Block::AddEdge(jump, loop.header->footer);
   ++loop.header->continueCount;
@@ -196,7 +196,7 @@ void ExpansionInfo::ForgetJump(Block* block) {
 
 SubrEntryBlock* ExpansionInfo::FunctionOf(uint32_t label) {
   if (SubrEntryBlock* known = functions_.Lookup(label)) return known;
-  SubrEntryBlock* entry = new (cfg->arena) SubrEntryBlock(compiler, label);
+  SubrEntryBlock* entry = new (cfg->blockArena) SubrEntryBlock(compiler, label);
   functions_.SetPair(label, entry);
   return entry;
 }
@@ -263,17 +263,17 @@ bool ExpansionInfo::ExpandControlFlow() {
       return EmitInst(leave), true;
     }
     case IL_endfunc:                                 // of a body that stands in place of its call
-      LinkBlock(new (cfg->arena) InlineFuncEndBlock(compiler, inst.data[0]));
+      LinkBlock(new (cfg->blockArena) InlineFuncEndBlock(compiler, inst.data[0]));
       return OpenBodyBlock(), true;
     case IL_call:
-      LinkBlock(new (cfg->arena) CallBlock(compiler, FunctionOf(inst.data[0])));
+      LinkBlock(new (cfg->blockArena) CallBlock(compiler, FunctionOf(inst.data[0])));
       return OpenBodyBlock(), true;
     case IL_func:
       funcEntryBlock_ = FunctionOf(inst.data[0]);
       cfg->InsertBlockAfter(prevBlock, funcEntryBlock_);
       prevBlock = funcEntryBlock_;
       return OpenBodyBlock(), true;
-    case IL_ret: return LinkBlock(curBlock = new (cfg->arena) SubrExitBlock(compiler, funcEntryBlock_)), true;
+    case IL_ret: return LinkBlock(curBlock = new (cfg->blockArena) SubrExitBlock(compiler, funcEntryBlock_)), true;
 
     case IL_label: return true;                      // that no one jumps to: see branches.cpp
     case IL_branch:

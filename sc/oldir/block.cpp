@@ -5,8 +5,10 @@
 namespace sc {
 
 Block::Block(Compiler* owner, BlockKind blockKind)
-    : kind(blockKind), id(owner->oldIr->nextBlockId++), compiler(owner), cfg(owner->oldIr), succs(cfg->arena),
-      preds(cfg->arena), domChildren(cfg->arena), domFrontier(cfg->arena) {}
+    : kind(blockKind), id(owner->oldIr->nextBlockId++), compiler(owner), cfg(owner->oldIr), succs(cfg->blockArena),
+      preds(cfg->blockArena), domChildren(cfg->blockArena), domFrontier(cfg->blockArena) {
+  cfg->hasJumps |= IsBreak() || IsContinue() || IsInlineFuncEnd();
+}
 
 const char* Block::GetKindName() const {
   static constexpr const char* kNames[] = {
@@ -148,8 +150,8 @@ bool Block::Dominates(const Block* other) const {
 // ---- The kinds
 
 IfHeader::IfHeader(Compiler* owner, IRInst* conditionInst, IfHeader* enclosingIf)
-    : Block(owner, kKind), condition(conditionInst), thenBlock(new (cfg->arena) Block(owner)),
-      footer(new (cfg->arena) IfFooter(owner, this)), enclosing(enclosingIf) {
+    : Block(owner, kKind), condition(conditionInst), thenBlock(new (cfg->blockArena) Block(owner)),
+      footer(new (cfg->blockArena) IfFooter(owner, this)), enclosing(enclosingIf) {
   AddEdge(this, thenBlock);
   Append(condition);
 }
@@ -175,7 +177,7 @@ Block* IfHeader::GetElseEnd() { return elseBlock ? FindPartEnd(elseBlock, footer
 
 LoopHeader::LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingLoop)
     : Block(owner, kKind), isWhile(constant < 0), enclosing(enclosingLoop),
-      footer(new (cfg->arena) LoopFooter(owner, this)), postFooter(new (cfg->arena) PostLoopFooter(owner, this)),
+      footer(new (cfg->blockArena) LoopFooter(owner, this)), postFooter(new (cfg->blockArena) PostLoopFooter(owner, this)),
       conditionalBreaks(cfg->arena) {
   cfg->loops.PushBack(this);
   start = cfg->NewInst(isWhile ? IrWhileStart : IrLoopStart);
@@ -186,7 +188,7 @@ LoopHeader::LoopHeader(Compiler* owner, int32_t constant, LoopHeader* enclosingL
 }
 
 JumpTableHeader::JumpTableHeader(Compiler* owner, IRInst* selectorInst)
-    : Block(owner, kKind), selector(selectorInst), footer(new (cfg->arena) JumpTableFooter(owner, this)),
+    : Block(owner, kKind), selector(selectorInst), footer(new (cfg->blockArena) JumpTableFooter(owner, this)),
       cases(cfg->arena) {
   Append(selector);
 }

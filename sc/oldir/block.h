@@ -42,11 +42,11 @@ class Block : public DListNode {
   int32_t line = -1, column = -1;    // where it begins in the source; -2: nowhere
   Block* funcEntry = nullptr;        // of the function that it belongs to
   DList<IRInst> insts;               // just the instructions: no markers
-  Vector<Block*> succs, preds;
+  NearVector<Block*> succs, preds;
 
   // Set by IRCFG::BuildDominators.
   Block* idom = nullptr;             // null: of a function's entry
-  Vector<Block*> domChildren, domFrontier;
+  NearVector<Block*> domChildren, domFrontier;
 
   template <class T>
   T* As() { return kind == T::kKind ? static_cast<T*>(this) : nullptr; }

@@ -43,7 +43,7 @@ void IRCFG::RemoveUnreachableBlocks() {
 
 void IRCFG::CleanUpBlocks() {
   auto plainBetween = [this](Block* from, Block* to) {
-    Block* middle = new (arena) Block(compiler);
+    Block* middle = new (blockArena) Block(compiler);
     middle->nestingLevel = (from->IsIfHeader() || from->IsLoopHeader() ? to : from)->nestingLevel;
     from->SplitEdge(to, middle);
     if (IfHeader* header = from->As<IfHeader>()) (header->thenBlock == to ? header->thenBlock : header->elseBlock) = middle;
@@ -70,7 +70,7 @@ void IRCFG::CleanUpBlocks() {
 }
 
 Block* IRCFG::MakePlain(Block* block) {
-  Block* plain = new (arena) Block(compiler);
+  Block* plain = new (blockArena) Block(compiler);
   plain->nestingLevel = block->nestingLevel;
   InsertBlockBefore(block, plain);
   for (IRInst* inst : block->insts) inst->block = plain;

@@ -5,13 +5,13 @@
 namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
-    : compiler(owner), arena(OldIrArena(owner)), dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), subroutines(arena),
+    : compiler(owner), arena(OldIrArena(owner)), blockArena(owner->EnsureArena(Compiler::kOldIrBlockArena)), dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), subroutines(arena),
       loops(arena), continues(arena), tempIndexUsed(arena), tempIndexSizes(arena),
       tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);
-  blocks.Append(entryBlock = new (arena) EntryBlock(owner));
-  blocks.Append(exitBlock = new (arena) ExitBlock(owner));
+  blocks.Append(entryBlock = new (blockArena) EntryBlock(owner));
+  blocks.Append(exitBlock = new (blockArena) ExitBlock(owner));
 }
 
 // ---- Making code
@@ -67,13 +67,13 @@ void IRCFG::InsertBlockAfter(Block* anchor, Block* block) { block->LinkAfter(anc
 void IRCFG::InsertBlockBefore(Block* anchor, Block* block) { block->LinkBefore(anchor); }
 
 Block* IRCFG::NewBlockAfter(Block* anchor) {
-  Block* block = new (arena) Block(compiler);
+  Block* block = new (blockArena) Block(compiler);
   InsertBlockAfter(anchor, block);
   return block;
 }
 
 Block* IRCFG::NewBlockBefore(Block* anchor) {
-  Block* block = new (arena) Block(compiler);
+  Block* block = new (blockArena) Block(compiler);
   InsertBlockBefore(anchor, block);
   return block;
 }

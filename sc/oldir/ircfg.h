@@ -39,6 +39,7 @@ class IRCFG {
 
   Compiler* compiler;
   Arena* arena;
+  Arena* blockArena;                 // blocks have memory of their own: a walk over them passes no instructions
   DList<Block> blocks;               // in layout order; functions behind the exit block
   EntryBlock* entryBlock;
   ExitBlock* exitBlock;
@@ -76,6 +77,7 @@ class IRCFG {
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself
   Vector<ContinueBlock*> continues;
   bool hasReturns = false;           // dynamic ones, which AppendInst notices
+  bool hasJumps = false;             // breaks, continues, functions that end in place of their calls: Block notices
 
   // ---- Making code
   IRInst* NewInst(uint32_t opcode) { return IRInst::Create(compiler, opcode); }

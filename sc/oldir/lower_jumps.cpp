@@ -122,9 +122,9 @@ class JumpLowering {
     condition->SetSrc(1, target->flag, kSwizzleX);
     condition->SetCompareCode(code);
     condition->line = -2;
-    IfHeader* header = new (cfg_->arena) IfHeader(cfg_->compiler, condition);
+    IfHeader* header = new (cfg_->blockArena) IfHeader(cfg_->compiler, condition);
     cfg_->ResolveOperands(condition);
-    header->elseBlock = new (cfg_->arena) Block(cfg_->compiler);
+    header->elseBlock = new (cfg_->blockArena) Block(cfg_->compiler);
     Block::AddEdge(header, header->elseBlock);
     Block::AddEdge(header->elseBlock, header->footer);
     header->SetNestingLevel(from->nestingLevel);
@@ -159,7 +159,7 @@ class JumpLowering {
       IfHeader* header = static_cast<IfHeader*>(guard.owner);
       Block* end = PrevInList(next);
       ConnectEnd(end, target);
-      Block* behind = new (cfg_->arena) Block(cfg_->compiler);
+      Block* behind = new (cfg_->blockArena) Block(cfg_->compiler);
       if (end->GetSuccIndex(target) >= 0) end->SplitEdge(target, behind);
       else Block::AddEdge(behind, target);
       if (behind->preds.empty()) Block::AddEdge(header->footer, behind);
@@ -193,11 +193,11 @@ class JumpLowering {
       IfHeader* test = InsertIf(from, jump, 7);
       from->SplitEdge(succ, test->footer);           // from → footer → succ …
       from->ReplaceSuccessor(test->footer, test);    // … becomes from → test … footer → succ
-      BreakBlock* jumpOut = new (cfg_->arena) BreakBlock(cfg_->compiler, loop, 1);
+      BreakBlock* jumpOut = new (cfg_->blockArena) BreakBlock(cfg_->compiler, loop, 1);
       Block::AddEdge(test->thenBlock, jumpOut);
       Block::AddEdge(jumpOut, loop->postFooter);
       ++loop->breakCount;
-      Block* behind = new (cfg_->arena) Block(cfg_->compiler);
+      Block* behind = new (cfg_->blockArena) Block(cfg_->compiler);
       test->footer->SplitEdge(succ, behind);
       for (Block* block : {static_cast<Block*>(test), test->thenBlock, static_cast<Block*>(jumpOut), test->elseBlock,
                            static_cast<Block*>(test->footer), behind})
@@ -340,7 +340,7 @@ class JumpLowering {
 
   // The jump's block becomes a plain one that sets the flag and goes on.
   void ReplaceJump(Block* block, Target* target) {
-    Block* plain = new (cfg_->arena) Block(cfg_->compiler);
+    Block* plain = new (cfg_->blockArena) Block(cfg_->compiler);
     Place(plain, block, block->nestingLevel);
     while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
     while (!block->preds.empty()) block->preds[0]->ReplaceSuccessor(block, plain);
@@ -392,6 +392,7 @@ class JumpLowering {
 class SwitchExits {
  public:
   explicit SwitchExits(IRCFG* cfg) : edges_(cfg->compiler->passArena()) {
+    if (!cfg->hasReturns) return;
     Vector<const IfHeader*> open(cfg->compiler->passArena());
     for (Block* block : cfg->blocks) {
       if (const IfHeader* header = block->As<IfHeader>()) open.PushBack(header);
@@ -445,20 +446,18 @@ bool RemoveOneTripLoops(IRCFG* cfg) {
 
 void LowerJumps(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
-  bool jumps = cfg->hasReturns;
-  for (Block* block : cfg->blocks) {
-    jumps |= block->IsContinue() || block->IsBreak() || block->IsInlineFuncEnd();
-    if (block->IsContinue() || block->IsBreak()) {   // what stands behind it in the text isn't reached from there
+  if (cfg->hasJumps)
+    for (Block* block : cfg->blocks) {                 // what stands behind a jump in the text isn't reached from there
+      if (!block->IsContinue() && !block->IsBreak()) continue;
       const LoopHeader* loop = block->IsBreak() ? block->As<BreakBlock>()->loop : block->As<ContinueBlock>()->loop;
       const Block* target = block->IsBreak() ? static_cast<Block*>(loop->postFooter) : loop->footer;
       for (uint32_t i = block->succs.size(); i-- > 0;)
         if (block->succs[i] != target) Block::RemoveEdge(block, block->succs[i]);
     }
-  }
   SwitchExits exits(cfg);
   cfg->RemoveUnreachableBlocks();
   exits.Remove();
-  if (jumps) {
+  if (cfg->hasJumps || cfg->hasReturns) {
     JumpLowering(cfg, cfg->entryBlock, cfg->exitBlock).Run();
     for (SubrEntryBlock* function : cfg->subroutines)
       if (!function->removed) JumpLowering(cfg, function, function->exit).Run();

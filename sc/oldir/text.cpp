@@ -309,24 +309,23 @@ class Reader {
     if (block) Fail("a second block of that number");
     std::string name = Word();
     Compiler* c = cfg_->compiler;
-    Arena* arena = cfg_->arena;
     if (name == "ENTRY") block = cfg_->entryBlock;
     else if (name == "EXIT") block = cfg_->exitBlock;
-    else if (name == "SIMPLE") block = new (arena) Block(c);
+    else if (name == "SIMPLE") block = new (cfg_->blockArena) Block(c);
     else if (name == "IF_HEADER") {
-      IfHeader* header = new (arena) IfHeader(c, cfg_->NewInst(IrCmp1D));
+      IfHeader* header = new (cfg_->blockArena) IfHeader(c, cfg_->NewInst(IrCmp1D));
       header->condition->Remove();
       header->succs.Clear();
       block = header;
-    } else if (name == "IF_FOOTER") block = new (arena) IfFooter(c, nullptr);
+    } else if (name == "IF_FOOTER") block = new (cfg_->blockArena) IfFooter(c, nullptr);
     else if (name == "LOOP_HEADER") {
-      LoopHeader* header = new (arena) LoopHeader(c, -1, nullptr);
+      LoopHeader* header = new (cfg_->blockArena) LoopHeader(c, -1, nullptr);
       header->start->Remove();
       block = header;
-    } else if (name == "LOOP_FOOTER") block = new (arena) LoopFooter(c, nullptr);
-    else if (name == "POST_LOOP_FOOTER") block = new (arena) PostLoopFooter(c, nullptr);
-    else if (name == "BREAK") block = new (arena) BreakBlock(c, nullptr, 0);
-    else if (name == "CONTINUE") block = new (arena) ContinueBlock(c, nullptr, 0);
+    } else if (name == "LOOP_FOOTER") block = new (cfg_->blockArena) LoopFooter(c, nullptr);
+    else if (name == "POST_LOOP_FOOTER") block = new (cfg_->blockArena) PostLoopFooter(c, nullptr);
+    else if (name == "BREAK") block = new (cfg_->blockArena) BreakBlock(c, nullptr, 0);
+    else if (name == "CONTINUE") block = new (cfg_->blockArena) ContinueBlock(c, nullptr, 0);
     else Fail("no block kind " + name);
     if (block != cfg_->entryBlock && block != cfg_->exitBlock) cfg_->InsertBlockBefore(cfg_->exitBlock, block);
   }
