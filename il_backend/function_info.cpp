@@ -110,6 +110,7 @@ bool llvm::isPassedByValue(const Argument& argument) {
 
 // Four lanes to a row, two of 64 bits.
 unsigned llvm::argumentSlots(const Argument& argument, const DataLayout& layout) {
+  if (argument.hasStructRetAttr()) return 0;  // the kernel writes there what nobody reads
   if (isPassedByValue(argument))
     return std::max<uint64_t>(1, divideCeil(layout.getTypeAllocSize(const_cast<Type*>(pointeeOf(argument.getType()))), 16));
   if (const Type* pointee = pointeeOf(argument.getType())) return isImageType(pointee) ? 2 : 1;

@@ -4,7 +4,7 @@
 //     __zoril_image2d_read_norm(%picture, 22, %place)    ->    __zoril_image2d_read_norm(0, 0, %place)
 //
 // What a program asks about an image stands in the two rows that the argument has in constant buffer 1. There a call gets
-// the row.
+// the row. Counters, which all groups share, are numbered like images.
 //
 // Before that, functions with images among their parameters become part of the kernels, whatever their size, and variables
 // that hold images or samplers become values.
@@ -29,19 +29,26 @@ using namespace llvm;
 namespace {
 
 constexpr unsigned kMostInstructions = 1000000;  // of a function that others become part of
-constexpr unsigned kMostRead = 128, kMostWritten = 64;
+constexpr unsigned kMostRead = 128, kMostWritten = 64, kMostCounters = 8;
 
 [[noreturn]] void refuse(const Twine& problem) { report_fatal_error(problem, /*gen_crash_diag=*/false); }
 
-bool isImage(const Value& value) {
-  return value.getType()->isPointerTy() && isImageType(value.getType()->getPointerElementType());
+bool isCounterType(const Type* type) {
+  const auto* record = dyn_cast<StructType>(type);
+  return record && record->hasName() && record->getName().startswith("struct._counter");
+}
+bool isResourceType(const Type* type) { return isImageType(type) || isCounterType(type); }
+bool isResource(const Value& value) {
+  return value.getType()->isPointerTy() && isResourceType(value.getType()->getPointerElementType());
 }
 
 // Null if the function has nothing to do with images.
 const ZORILIntrinsicInfo::Row* imageOperation(const Function* function) {
   if (!function || !function->isDeclaration()) return nullptr;
   const auto* row = ZORILIntrinsicInfo::rowOf(ZORILIntrinsicInfo().getIntrinsicID(function));
-  return row && (row->name.startswith("image") || row->name.startswith("fetch4")) ? row : nullptr;
+  for (const char* kind : {"image", "fetch4", "append."})
+    if (row && row->name.startswith(kind)) return row;
+  return nullptr;
 }
 
 bool isKernel(const Function& function, const ZORILModuleInfo& info) {
@@ -127,21 +134,25 @@ char ZORILImagePass::ID;
 
 struct Image {
   unsigned number, row;
-  bool isRead;
+  bool isRead, isCounter;
 };
 
 // Images that are read have numbers of their own, and so have the others.
 DenseMap<const Value*, Image> imagesOf(const Function& kernel, ZORILMachineFunctionInfo& info) {
   DenseMap<const Value*, Image> images;
-  unsigned row = 0, read = 0, written = 0;
+  unsigned row = 0, read = 0, written = 0, counters = 0;
   for (const Argument& argument : kernel.args()) {
-    if (isImage(argument)) {
+    const Type* type = isResource(argument) ? argument.getType()->getPointerElementType() : nullptr;
+    if (type && isCounterType(type)) {
+      images[&argument] = {counters++, row, false, true};
+    } else if (type) {
       const bool isRead = info.moduleInfo.isReadOnlyImage(kernel.getName(), read + written);
-      images[&argument] = {isRead ? read++ : ZORILSubtarget::writtenImageId(written++), row, isRead};
+      images[&argument] = {isRead ? read++ : ZORILSubtarget::writtenImageId(written++), row, isRead, false};
     }
     row += argumentSlots(argument, kernel.getParent()->getDataLayout());
   }
   if (read > kMostRead || written > kMostWritten) info.addMessage(message::E014);
+  if (counters > kMostCounters) info.addMessage(message::E018);
   return images;
 }
 
@@ -166,16 +177,19 @@ unsigned samplerNumber(Value* sampler, ZORILMachineFunctionInfo& info) {
 
 void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
   const DenseMap<const Value*, Image> images = imagesOf(kernel, info);
+  std::set<std::pair<unsigned, bool>> counted;  // a counter's number, and whether it goes down
   for (Instruction& instruction : instructions(kernel)) {
     auto* call = dyn_cast<CallBase>(&instruction);
     const auto* row = call ? imageOperation(call->getCalledFunction()) : nullptr;
     if (!row || call->arg_empty()) continue;
 
     const auto found = images.find(call->getArgOperand(0)->stripPointerCasts());
-    if (found == images.end()) refuse("A GPU knows no images but a kernel's arguments.");
+    if (found == images.end()) refuse("A GPU knows no images and counters but a kernel's arguments.");
     const Image& image = found->second;
     const bool isQuestion = row->name.contains(".info"), isWrite = row->name.endswith(".write");
-    if (!isQuestion && isWrite == image.isRead)
+    const bool isCount = row->name.startswith("append.");
+    if (isCount != image.isCounter) refuse("The kernel takes a counter for an image, or an image for a counter.");
+    if (!isCount && !isQuestion && isWrite == image.isRead)
       refuse("The kernel " + Twine(isWrite ? "writes to an image that it may only read." : "reads an image that it may only write to."));
     const auto replace = [&](unsigned index, unsigned number) {
       Type* type = call->getArgOperand(index)->getType();
@@ -183,6 +197,11 @@ void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
       call->setArgOperand(index, type->isPointerTy() ? ConstantExpr::getIntToPtr(value, type) : value);
     };
     replace(0, isQuestion ? image.row : image.number);
+    if (isCount) {
+      const bool isDown = row->name.contains("consume");
+      counted.insert({image.number, isDown});
+      if (counted.count({image.number, !isDown})) info.addMessage(message::E023);
+    }
     if (call->arg_size() == 3 && !isWrite) replace(1, samplerNumber(call->getArgOperand(1), info));
   }
 }
@@ -190,7 +209,7 @@ void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
 bool ZORILImagePass::runOnModule(Module& module) {
   MachineModuleInfo& owner = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   const ZORILModuleInfo& moduleInfo = ZORILModuleInfo::of(owner);
-  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isImageType(type); });
+  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isResourceType(type); });
   if (!hasImages && moduleInfo.samplerNameSets.empty()) return false;
   inlineFunctionsWithImages(module, moduleInfo);
   for (Function& function : module) {
@@ -199,7 +218,7 @@ bool ZORILImagePass::runOnModule(Module& module) {
     const auto names = moduleInfo.samplerNameSets.find("llvm.sampler.annotations." + function.getName().str());
     if (names != moduleInfo.samplerNameSets.end())
       for (const std::string& name : names->second) info.addSampler(name, -1);
-    if (none_of(function.args(), [](const Argument& a) { return isImage(a); })) continue;
+    if (none_of(function.args(), [](const Argument& a) { return isResource(a); })) continue;
     promoteVariables(function);
     numberImages(function, info);
   }

@@ -205,6 +205,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
       if (i && call.Outs[i].OrigArgIndex != call.Outs[i - 1].OrigArgIndex) element = 0;
       const unsigned row = arguments[call.Outs[i].OrigArgIndex].second;
       const Argument& a = *arguments[call.Outs[i].OrigArgIndex].first;
+      if (a.hasStructRetAttr()) continue;   // the stub's own place
       const MVT part = places[i].getLocVT();
       Type* type = a.getType()->isPointerTy() ? dag.getDataLayout().getIntPtrType(a.getType()) : a.getType();
       if (isPassedByValue(a)) {

@@ -250,6 +250,7 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
     const auto& as = argument.record.as;
     switch (argument.record.argKind) {
       case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
+      case VTC_ARG_COUNTER: kernel.layout.arguments.push_back({as.counter.cbIndex, as.counter.cbOffset}); break;
       case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
       case VTC_ARG_IMAGE:
         kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ, as.image.resourceId};
