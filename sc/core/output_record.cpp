@@ -117,6 +117,15 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
     record->uavResourceUsage[i] = uavUsed[i];
     record->uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
   }
+  std::copy(std::begin(reads.constBuffers), std::end(reads.constBuffers), record->constBufUsage);
+  if (!(stage->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding))) {
+    record->texSamplerUsage = reads.samplers;
+    std::copy(std::begin(reads.resources), std::end(reads.resources), record->texResourceUsage);
+    std::copy(std::begin(reads.gathered), std::end(reads.gathered), record->fetch4ResourceUsage);
+    memcpy(record->resourceKindUsage, reads.kinds, sizeof reads.kinds);
+    memcpy(record->channelResourceUsage, reads.channels, sizeof reads.channels);
+    std::copy(std::begin(reads.counts), std::end(reads.counts), record->resourceUseCounts);
+  }
   return SCFatalNone;
 }
 

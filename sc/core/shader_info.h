@@ -86,6 +86,13 @@ class SCShaderInfo {
   // ---- Use of resources
   uint32_t uavUsed[32] = {};
   uint32_t uavWritten[32] = {};
+  struct Reads {                         // one bit a number, as the output record lists them
+    uint32_t resources[8], gathered[8], samplers, constBuffers[4];
+    uint32_t kinds[2][8], channels[4][8];
+    uint16_t counts[256];
+    static void Mark(uint32_t* set, uint32_t number) { set[number / 32] |= 1u << number % 32; }
+  };
+  Reads reads = {};
 
   // ---- A vertex shader that is called with a batch
   uint16_t transformReturnAddress = 0;

@@ -127,7 +127,10 @@ bool ExpansionInfo::ExpandDeclaration() {
         Emit(IrMovFloat, RegisterOf(inst.dst[0]), mask, {IRSource(UserData(inst.extended() & 0xFFFFFF, mask))});
       return true;
     }
-    case IL_dcldef: return true;                     // what unwritten channels of outputs hold
+    case IL_dcldef:                                  // what unwritten channels hold; outputs are of no concern here
+      for (uint32_t c = 0; c < 4 && inst.dst[0].type == reg::r; ++c)
+        if (const uint32_t code = inst.token >> (16 + 2 * c) & 3; code < 3) cfg->unwritten[c] = code;
+      return true;
     case IL_precise: return false;
   }
   return false;

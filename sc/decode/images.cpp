@@ -165,7 +165,8 @@ bool ExpansionInfo::ExpandImageAccess() {
   }
 
   PrepareILDestination(inst.dst[0], 0);
-  if (!image.kind && compiler->IsSwitchOn(Switch::AllowUndeclaredResources)) {
+  const bool isLeftOut = !byRegister && compiler->GetStageInput()->resourceFlags[id / 32] >> id % 32 & 1;
+  if (isLeftOut || (!image.kind && compiler->IsSwitchOn(Switch::AllowUndeclaredResources))) {
     WriteResult(IRSource::Float(0));
     return FlushQueuedInsts(true), true;
   }

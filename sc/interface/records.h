@@ -256,7 +256,7 @@ struct SC_SRCSHADER {
   uint32_t u32NumBoolConst[4];                       // 20
   SCWidePointer<const SCFloatConst> floatConsts[4];  // 24
   uint32_t u32NumFloatConst[4];                      // 32
-  uint32_t resourceFlags[8];                         // 36  one bit a resource
+  uint32_t resourceFlags[8];                         // 36  one bit a resource: images that read as 0
   uint32_t spare44[4];                               // 44
   SCWidePointer<SCShaderDescription> description;    // 48
   uint32_t u32SCOptions[7];                          // 50  bit n is SCOption n

@@ -8,6 +8,7 @@
 // IL computes whole registers where a program wants one channel. What is read is found from the instructions that must
 // stay, backwards; it flows on to the previous value of a partial write.
 #include "sc/core/opcode_table.h"
+#include "sc/oldir/images.h"
 #include "sc/oldir/passes.h"
 
 namespace sc {
@@ -45,6 +46,10 @@ class Liveness {
     const OpcodeInfo* info = inst->opInfo;
     if (!inst->IsValueInst()) return false;
     const uint32_t opcode = inst->opcode();
+    // Loads take no more than is read; a status lies behind all of the data.
+    if (info->isUavLoad()) return true;
+    if (info->isBufferFetch()) return !(inst->opData[10] & 2);
+    if (info->isTexture()) return !(inst->opData[7] & (ImageStatus | ImageWarns));
     if (opcode == IrPhi || opcode == IrCalleeDef || opcode == IrCbLoad || opcode == IrScratchLoad || info->isMove()) return true;
     return info->isAlu() && !info->isLds() && (info->hwClass() == 0 || info->hwClass() == 5) &&
            info->machineOpcode() != op::Absent;

@@ -297,7 +297,11 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
     case 16: return i == 2 ? X | Y : kAllChannels;
     case 18: return opcode() == IrFence && opData[0] ? (i == 1 ? X | Y | Z : X) : kAllChannels;
     case 19:
-    case 20: return isResource ? resourceChannels : kAllChannels;
+    case 20:
+      if (isResource) return resourceChannels;
+      if (i == 2 && opData[6] == ILResource::Structured) return X | Y;
+      if (i == 2 && opData[6] == ILResource::Raw) return opData[10] & (IrUavStructured | IrUavWideAddress) ? X | Y : X;
+      return kAllChannels;
     case 22: return (written & (X | Y) ? X | Y : 0) | (written & (Z | W) ? Z | W : 0);
     case 25:
       if (i == 2) return written ? X : 0;

@@ -70,6 +70,7 @@ class IRCFG {
   static constexpr uint32_t kMostUavs = 1024;
   static constexpr uint32_t kBoolConstants = 1 << 24;  // user data has slots; from this one on, it is boolean constants
   uint32_t threadsPerGroup = 0;      // at most; 0: not declared
+  uint8_t unwritten[4] = {};         // what the channels of IL's registers hold at first: 0 anything, 1 0, 2 1.0
   uint32_t ldsBytes = 0, gdsBytes = 0;
 
   // ---- What IL expansion lists for the steps behind it

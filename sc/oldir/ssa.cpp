@@ -36,6 +36,7 @@ class ValueBuilder {
         phis_(arena_), isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
+    DefineUnwritten();
     phis_.Resize(cfg_->nextBlockId);
     if (cfg_->subroutines.empty()) {
       CompleteSources();
@@ -217,6 +218,20 @@ class ValueBuilder {
   }
 
   // ---- Values
+
+  // What a register holds that the program reads first, where that is known.
+  void DefineUnwritten() {
+    uint32_t mask = kWriteNone;
+    IRLiteral values[4];
+    for (uint32_t c = 0; c < 4; ++c) {
+      values[c] = {IRLiteral::Float, cfg_->unwritten[c] == 2 ? 0x3F800000u : 0};
+      if (cfg_->unwritten[c] || cfg_->compiler->IsSwitchOn(Switch::UndefinedIsZero)) mask = WithChannel(mask, c, 'w');
+    }
+    if (mask == kWriteNone) return;
+    undefined_ = cfg_->NewInst(IrMovFloat, cfg_->NewTemp(), mask);
+    undefined_->SetSrcConstant(1, values);
+    cfg_->AppendInst(undefined_, cfg_->entryBlock);
+  }
 
   void SetCurrent(VRegInfo* reg, IRInst* value) {
     log_.PushBack({reg->serial, current_[reg->serial]});

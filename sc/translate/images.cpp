@@ -129,8 +129,32 @@ void IRTranslator::ImageResult(SCInstImage* image, const IRInst* inst) {
     if (inst->WritesChannel(c)) SetResult(inst, c, image->GetDst(), place[c]);
 }
 
+// For the client. What registers choose may be any resource and any sampler.
+void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
+  constexpr auto mark = SCShaderInfo::Reads::Mark;
+  SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
+  const OpcodeInfo* info = inst->opInfo;
+  const uint32_t id = inst->opData[info->isBufferFetch() ? 3 : 0];
+  const bool isSampled = info->isTexture() && !(flags & Load);
+  if (info->IsFetchExt() || info->IsExtTextureOp()) {
+    std::fill(std::begin(reads.resources), std::end(reads.resources), ~0u);
+    constexpr uint32_t kSamplerSlots = 2;
+    if (isSampled) reads.samplers |= compiler->description()->tableSlots[kSamplerSlots] == 32 ? ~0u : 0xFFFF;
+  } else if (id < 256) {
+    mark(reads.resources, id);
+    if (flags & Gather) mark(reads.gathered, id);
+    if (isSampled) mark(&reads.samplers, inst->sampler[4] % 32);
+  }
+  if (!info->recordsResourceUse() || id >= 256) return;
+  if (!(flags & Load)) mark(reads.kinds[inst->sampler[0] & 1], id);
+  ++reads.counts[id];
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) mark(reads.channels[c], id);
+}
+
 void IRTranslator::ImageRead(IRInst* inst) {
   const ImageForm& form = *FormOf(inst->opcode());
+  MarkReads(inst, form.flags);
   const uint32_t dimension = inst->opData[1], flags = form.flags, imageFlags = inst->opData[7];
   const uint32_t* words = inst->sampler;       // seven halves and more: 3 keeps the level, 4 to 6 texel offsets
   const auto field = [&](uint32_t i) { return words ? words[i / 2] >> 16 * (i % 2) & 0xFFFF : 0; };
@@ -231,6 +255,7 @@ void IRTranslator::ImageSize(IRInst* inst) {
   made->SetSrc(0, level.Finish());
   made->SetSrcImm(1, 0);
   if (inst->srcCount > 1) {
+    MarkReads(inst, Load);
     SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, SCElementKind::Resource, 8);
   } else {
     const uint32_t uav = inst->opData[0];
@@ -280,6 +305,7 @@ void IRTranslator::BufferRead(IRInst* inst) {
   const bool structured = opcode == IrLdSrvStructBufferEK || opcode == IrLdSrvStructBufferEKExt;
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
+  MarkReads(inst, Load);
   const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
   SCInst* load = New((formatted   ? op::BUFFER_LOAD_FORMAT_X
                       : hasFormat ? op::TBUFFER_LOAD_FORMAT_X

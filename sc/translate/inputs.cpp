@@ -92,6 +92,7 @@ void IRTranslator::FindNeeds() {
           else interface->NeedTable(kind);
         } else if (buffer != kResourceTable && buffer != kSamplerTable) {
           interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
+          if (buffer < 128) SCShaderInfo::Reads::Mark(compiler->shaderInfo->reads.constBuffers, buffer);
         } else if (!inst->GetSrcLiteral(2, 0, &row)) {
           compiler->FatalError(SCFatalProgram);
         } else if (buffer == kSamplerTable) {

@@ -106,6 +106,7 @@ class IRTranslator {
   void ImageRead(IRInst* inst);
   void ImageSize(IRInst* inst);
   void BufferRead(IRInst* inst);
+  void MarkReads(const IRInst* inst, uint32_t flags);
 
  private:
   class AddressVector;

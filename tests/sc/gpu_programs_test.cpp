@@ -80,6 +80,32 @@ TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
     EXPECT_LT(run(2, 600, options), 3 * run(6, 300, options)) << options;
 }
 
+// What registers hold that nothing wrote, in functions, too.
+TEST(GpuPrograms, UnwrittenRegisters) {
+  for (const char* options : {"-O0", "-O2", "-O2 -fsc-keep-calls"}) {
+    std::vector<Argument> memory = {Argument("u32[8]:7")};
+    GpuKernel kernel(4, R"(il_cs_2_0
+dcldef_x(1)_y(0)_z(0)_w(1) r0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_literal l0, 0x1000, 0x1010, 0, 0
+mov r5._y__, l0
+uav_raw_store_id(0) mem0, l0.x, r5
+call 1
+endmain
+func 1
+mov r6.x, l0
+uav_raw_store_id(0) mem0, l0.y, r6
+ret
+endfunc
+end
+)",
+                     options);
+    kernel.run(memory, {1, 1, 1}, {1, 1, 1});
+    EXPECT_EQ("u32[]:1065353216,4112,0,1065353216,4096,0,0,1065353216", memory[0].text()) << options;
+  }
+}
+
 // What a function reads of a private array may all be dropped; it's called all the same.
 TEST(GpuPrograms, FunctionOfNothingButAnArray) {
   std::vector<Argument> memory = {Argument("u32[1]:0")};

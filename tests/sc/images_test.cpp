@@ -96,6 +96,26 @@ const struct {
 
 }  // namespace
 
+// The client learns which resources, samplers and constant buffers are read, and which of their channels.
+TEST(Images, ReadsAreListed) {
+  auto output = [](const char* code) { return GpuKernel(4, std::string(kHead) + code + kTail, "-O2").output(); };
+  SCShaderOutputCS record = output(
+      "sample_resource(0)_sampler(3) r1.xy, r0\nfetch4_resource(2)_sampler(5) r2, r0\n"
+      "load_resource(3) r3, r0\nadd r1._y__, r1.y, r2.w\nadd r1.__z_, r3.z, cb2[1].x");
+  EXPECT_EQ(0b1101u, record.texResourceUsage[0]);
+  EXPECT_EQ(0b0100u, record.fetch4ResourceUsage[0]);
+  EXPECT_EQ(0b0101u, record.resourceKindUsage[1][0]);
+  EXPECT_EQ(0b101000u, record.texSamplerUsage);
+  EXPECT_EQ(0b110u, record.constBufUsage[0]);
+  EXPECT_EQ(1, record.resourceUseCounts[0]);
+  const uint32_t channels[] = {0b0001, 0b0001, 0b1000, 0b0100};
+  for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(channels[c], record.channelResourceUsage[c][0]) << c;
+
+  record = output("sample_ext_resourcetype(2d) r1, r0, l0.x, l0.y");
+  EXPECT_EQ(~0u, record.texResourceUsage[7]);
+  EXPECT_EQ(0xFFFFu, record.texSamplerUsage);
+}
+
 TEST(Images, BecomeMachineCode) {
   for (const auto& access : kAccesses)
     for (uint32_t family = access.firstFamily; family <= 7; ++family)
