@@ -1184,7 +1184,7 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
 #undef FIELD
 }
 
-// Loads, stores and samples of images. Their formats, and what else a chip can do with them, are no matter of a compiler.
+// Loads, stores and samples of images.
 void Executor::RunImage(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   const uint32_t code = inst.code.inst;
@@ -1221,16 +1221,12 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     CheckWrite(w, data, dwords, 0);
   }
   const auto at = [&](uint64_t place, OrderOfWaves::Kind kind) {
-    uint8_t* texel = memory.At(place, 16);
+    uint8_t* texel = memory.At(place, image.TexelBytes());
     if (!texel) Fail("no memory there");
-    Touch(w, texel, 16, kind);
+    Touch(w, texel, image.TexelBytes(), kind);
     return texel;
   };
-  const auto read = [&](uint64_t place) {
-    ImageModel::Texel texel;
-    memcpy(texel.data(), at(place, order_.Read), 16);
-    return texel;
-  };
+  const auto read = [&](uint64_t place) { return image.Decode(at(place, order_.Read)); };
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(work.exec >> lane & 1)) continue;
     uint32_t c[4] = {};
@@ -1251,8 +1247,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
         if (channels >> i & 1) texel[i] = w.vector[next++][lane];
       if (row.store) {
         uint8_t* to = at(place, order_.Write);
-        memcpy(to, texel.data(), 16);
-        work.stores.emplace_back(to, 16);
+        image.Encode(texel, to);
+        work.stores.emplace_back(to, image.TexelBytes());
       }
     }
     uint32_t next = 0;

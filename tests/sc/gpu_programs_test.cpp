@@ -134,7 +134,7 @@ end
   EXPECT_EQ("u32[]:1", memory[0].text());
 }
 
-// Neighbouring lanes take different images, counted from the number in the instruction.
+// Neighbouring lanes take different images and samplers, counted from the number in the instruction.
 TEST(GpuPrograms, LanesChooseImages) {
   const std::string head = R"(il_cs_2_0
 dcl_num_thread_per_group 4
@@ -143,6 +143,7 @@ dcl_raw_uav_id(0)
 dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(3)_type(2d)_fmtx(uint)
 dcl_literal l0, 0, 1, 2, 4
+dcl_literal l1, 0xBF800000, 0, 0, 0
 iand r1, vAbsTidFlat.x, l0.y
 mov r2, l0.x
 )", tail = "\nimul r0.x, vAbsTidFlat.x, l0.w\niadd r0.x, r0.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r3.x\nendmain\nend\n";
@@ -154,6 +155,8 @@ mov r2, l0.x
       {"uav_load_ext_id(2)_type(2d)_fmt(uint)_non_uniform_res_idx r3, r2, r1", "u32[]:5,6,5,6"},
       {"load_descriptor_non_uniform_res_idx imgDesc0, r1\nload_ext_resourcetype(2d)_non_uniform_res_idx r3, r2, imgDesc0, r1",
        "u32[]:1,3,1,3"},
+      // outside, where one sampler gives the nearest texel and the other 0
+      {"mov r2, l1\nsample_ext_resource(5)_sampler(2)_resourcetype(2d)_non_uniform_res_idx r3, r2, r1, r1", "u32[]:7,0,7,0"},
   };
   for (const auto& c : cases)
     for (uint32_t family = 1; family <= 7; ++family)
@@ -166,6 +169,7 @@ mov r2, l0.x
         try {
           GpuKernel kernel(family, head + c.il + tail, level);
           kernel.layout.images = {{1, {false, 5}}, {2, {false, 6}}, {3, {true, 2}}, {4, {true, 3}}, {5, {false, 0}}, {6, {false, 1}}};
+          kernel.layout.samplers = {{2, {{}, 5}}, {3, {{}, 7}}};
           kernel.run(arguments, {4, 1, 1}, {4, 1, 1});
         } catch (const std::exception& problem) {
           ADD_FAILURE() << where << ": " << problem.what();

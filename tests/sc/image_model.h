@@ -1,7 +1,8 @@
-// Images as the tests' driver describes them to a program. A texel has four channels of 32 bits; rows and layers follow each
-// other without gaps. Real chips have other descriptors: the compiler never looks into them.
+// Images as the tests' driver describes them to a program. Rows and layers follow each other without gaps. Real chips have
+// other descriptors: the compiler never looks into them.
 //
-//     image     address (2 dwords), width, height, depth or layers, axes + 8 for arrays, 0, 0
+//     image     address (2 dwords), width, height, depth or layers, axes + 8 for arrays, order and type of the channels
+//               (OpenCL's numbers; 0: four channels of 32 bits, as they are)
 //     sampler   OpenCL's word, 0, 0, 0
 #pragma once
 
@@ -21,15 +22,56 @@ struct ImageModel {
   int64_t size[3];
   uint32_t axes;
   bool isArray;
+  const char* stored = "rgba";   // the channels of a texel; x: nothing
+  uint32_t type = Raw;
 
   explicit ImageModel(const uint32_t* d)
-      : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3], d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {}
+      : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3], d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {
+    static const char* const kOrders[] = {"r",    "a", "rg", "ra", "rgb", "rgba", "bgra",
+                                          "argb", "i", "l",  "rx", "rgx", "rgbx"};
+    if (d[6]) stored = kOrders[d[6] - 0x10B0], type = d[7] - 0x10D0;
+  }
   uint32_t coordinates() const { return axes + isArray; }
+
+  // ---- Formats
+
+  enum Type : uint32_t { Snorm8, Snorm16, Unorm8, Unorm16, Packed565, Packed555, Packed101010, Int8, Int16, Int32, Uint8,
+                         Uint16, Uint32, Half, Float, Raw };
+  bool IsPacked() const { return type >= Packed565 && type <= Packed101010; }
+  uint32_t TexelBytes() const {
+    static const uint8_t kBytes[] = {1, 2, 1, 2, 2, 2, 4, 1, 2, 4, 1, 2, 4, 2, 4, 4};
+    return kBytes[type] * (IsPacked() ? 1 : strlen(stored));
+  }
+  Texel Decode(const uint8_t* at) const {
+    Texel texel = {0, 0, 0, type >= Int8 && type <= Uint32 ? 1 : BitsOf(1)};
+    for (uint32_t i = 0; i < strlen(stored); ++i) {
+      const uint32_t value = IsPacked() ? BitsOf(float(Packed(at) >> Shift(i) & Largest(i)) / Largest(i))
+                                        : Channel(at + TexelBytes() / strlen(stored) * i);
+      for (uint32_t channel = 0; channel < 4; ++channel)
+        if (Holds(stored[i], channel)) texel[channel] = value;
+    }
+    return texel;
+  }
+  void Encode(const Texel& texel, uint8_t* at) const {
+    uint32_t packed = 0;
+    for (uint32_t i = 0; i < strlen(stored); ++i) {
+      uint32_t from = 0;
+      while (!Holds(stored[i], from) && from < 3) ++from;
+      if (IsPacked()) packed |= uint32_t(Rounded(texel[from], 0, 1, Largest(i))) << Shift(i);
+      else SetChannel(texel[from], at + TexelBytes() / strlen(stored) * i);
+    }
+    if (IsPacked()) memcpy(at, &packed, TexelBytes());
+  }
+  // What lies outside.
+  Texel Border() const {
+    const uint8_t zeros[16] = {};
+    return strchr(stored, 'x') ? Texel{} : Decode(zeros);
+  }
 
   // Where a texel lies; 0: outside.
   uint64_t At(int64_t x, int64_t y, int64_t z) const {
     const bool inside = x >= 0 && y >= 0 && z >= 0 && x < size[0] && y < size[1] && z < size[2];
-    return inside ? address + 16 * ((z * size[1] + y) * size[0] + x) : 0;
+    return inside ? address + TexelBytes() * ((z * size[1] + y) * size[0] + x) : 0;
   }
   // Whole coordinates, of which the last one may be the layer.
   uint64_t At(const uint32_t* c) const {
@@ -46,7 +88,7 @@ struct ImageModel {
     const auto texel = [&](uint32_t corner) {
       const auto at = [&](uint32_t i) { return corner >> i & 1 ? axis[i].high : axis[i].low; };
       const uint64_t place = At(at(0), at(1), at(2));
-      return place ? read(place) : Texel{};
+      return place ? read(place) : Border();
     };
     if (!(sampler & Linear)) return texel(0);
     float sum[4] = {};
@@ -67,6 +109,69 @@ struct ImageModel {
   }
 
  private:
+  static uint32_t BitsOf(float value) {
+    uint32_t bits;
+    memcpy(&bits, &value, 4);
+    return bits;
+  }
+  static float FloatOf(uint32_t bits) {
+    float value;
+    memcpy(&value, &bits, 4);
+    return value;
+  }
+  template <class T>
+  static T Load(const uint8_t* at) {
+    T value;
+    memcpy(&value, at, sizeof value);
+    return value;
+  }
+  static bool Holds(char letter, uint32_t channel) {
+    return letter == "rgba"[channel] || letter == 'i' || (letter == 'l' && channel < 3);
+  }
+  // The parts of packed texels, from the highest bits down.
+  uint32_t Packed(const uint8_t* at) const { return type == Packed101010 ? Load<uint32_t>(at) : Load<uint16_t>(at); }
+  uint32_t Shift(uint32_t part) const {
+    static const uint8_t kShifts[3][3] = {{11, 5, 0}, {10, 5, 0}, {20, 10, 0}};
+    return kShifts[type - Packed565][part];
+  }
+  uint32_t Largest(uint32_t part) const {
+    return type == Packed101010 ? 1023 : type == Packed565 && part == 1 ? 63 : 31;
+  }
+  uint32_t Channel(const uint8_t* at) const {
+    switch (type) {
+      case Snorm8: return BitsOf(std::max(Load<int8_t>(at) / 127.0f, -1.0f));
+      case Snorm16: return BitsOf(std::max(Load<int16_t>(at) / 32767.0f, -1.0f));
+      case Unorm8: return BitsOf(*at / 255.0f);
+      case Unorm16: return BitsOf(Load<uint16_t>(at) / 65535.0f);
+      case Int8: return int32_t(Load<int8_t>(at));
+      case Int16: return int32_t(Load<int16_t>(at));
+      case Uint8: return *at;
+      case Uint16: return Load<uint16_t>(at);
+      case Half: return BitsOf(Load<_Float16>(at));
+      default: return Load<uint32_t>(at);
+    }
+  }
+  static int32_t Rounded(uint32_t bits, float low, float high, float steps) {
+    const float value = FloatOf(bits);
+    return value == value ? std::nearbyint(std::clamp(value, low, high) * steps) : 0;
+  }
+  void SetChannel(uint32_t value, uint8_t* at) const {
+    const auto store = [at](auto number) { memcpy(at, &number, sizeof number); };
+    const int32_t number = value;
+    switch (type) {
+      case Snorm8: return store(int8_t(Rounded(value, -1, 1, 127)));
+      case Snorm16: return store(int16_t(Rounded(value, -1, 1, 32767)));
+      case Unorm8: return store(uint8_t(Rounded(value, 0, 1, 255)));
+      case Unorm16: return store(uint16_t(Rounded(value, 0, 1, 65535)));
+      case Int8: return store(int8_t(std::clamp(number, -128, 127)));
+      case Int16: return store(int16_t(std::clamp(number, -32768, 32767)));
+      case Uint8: return store(uint8_t(std::min(value, 255u)));
+      case Uint16: return store(uint16_t(std::min(value, 65535u)));
+      case Half: return store(_Float16(FloatOf(value)));
+      default: return store(value);
+    }
+  }
+
   struct Axis {
     int64_t low, high;
     float weight;            // of the higher texel

@@ -6,11 +6,13 @@
 //     i32[100]:0               a buffer of 100 elements; the last value fills what is left
 //     local:256                local memory, in bytes
 //     f32image2d[4,3]:0,1      an image of 4 x 3 texels, each with four channels; 1d, 1da, 1db, 2d, 2da, 3d
+//     bgra-unorm8image2d[4,3]:0,1      one with channels of another order and type, and its numbers as they are stored
 //
 // Types are i and u for whole numbers of 8 to 64 bits, f for 16 to 64.
 #pragma once
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <charconv>
 #include <cstdint>
@@ -29,6 +31,8 @@ struct Argument {
   std::shared_ptr<char> data;
   size_t extent[3] = {1, 1, 1};  // of an image: texels, and the last one layers of an array
   unsigned axes = 0;             // 0: a buffer
+  uint32_t order = 0, channelType = 0;   // OpenCL's numbers
+  unsigned texelNumbers = 4;
   bool isArray = false;
 
   static constexpr size_t kAlignment = 128;  // that of the largest vector
@@ -47,6 +51,7 @@ struct Argument {
     const size_t image = name.find("image");
     const std::string imageKind = name.substr(std::min(image, name.size()));
     name.resize(std::min(image, name.size()));
+    if (!imageKind.empty()) name = storedTypeOf(word, name);
     if (const size_t x = name.find('x'); x != name.npos && bracket > colon) {
       lanes = number(word, name.substr(x + 1), false);
       name.resize(x);
@@ -59,7 +64,7 @@ struct Argument {
     kind = bracket > colon ? Number : imageKind.empty() ? Buffer : Image;
     size_t count = values.empty() ? 0 : 1 + std::count(values.begin(), values.end(), ',');
     if (kind == Image)
-      count = texelsOf(word, imageKind.substr(5), word.substr(bracket + 1, colon - bracket - 2)) * 4;
+      count = texelsOf(word, imageKind.substr(5), word.substr(bracket + 1, colon - bracket - 2)) * texelNumbers;
     else if (kind == Buffer && word[bracket + 1] != ']')
       count = number(word, word.substr(bracket + 1, word.find(']') - bracket - 1), false);
     if (kind == Number && count != lanes) throw wrong(word, "needs as many values as it has lanes");
@@ -96,6 +101,28 @@ struct Argument {
  private:
   static std::runtime_error wrong(const std::string& word, const char* what) {
     return std::runtime_error("argument " + word + " " + what);
+  }
+
+  // "bgra-unorm8" or "f32": notes how an image stores its texels, and gives the type of its numbers.
+  std::string storedTypeOf(const std::string& word, const std::string& format) {
+    static const char* const kOrders[] = {"r",    "a", "rg", "ra", "rgb", "rgba", "bgra",
+                                          "argb", "i", "l",  "rx", "rgx", "rgbx"};
+    static const char* const kTypes[][2] = {{"snorm8", "i8"}, {"snorm16", "i16"}, {"unorm8", "u8"}, {"unorm16", "u16"},
+                                            {"565", "u16"},   {"555", "u16"},     {"101010", "u32"}, {"i8", "i8"},
+                                            {"i16", "i16"},   {"i32", "i32"},     {"u8", "u8"},      {"u16", "u16"},
+                                            {"u32", "u32"},   {"f16", "f16"},     {"f32", "f32"}};
+    const size_t dash = format.find('-');
+    const std::string orderName = dash == format.npos ? "rgba" : format.substr(0, dash),
+                      typeName = dash == format.npos ? format : format.substr(dash + 1);
+    const auto* const orderRow = std::find(kOrders, std::end(kOrders), orderName);
+    const auto* const typeRow =
+        std::find_if(kTypes, std::end(kTypes), [&](const auto& row) { return row[0] == typeName; });
+    if (orderRow == std::end(kOrders) || typeRow == std::end(kTypes)) throw wrong(word, "has an unknown format");
+    order = 0x10B0 + (orderRow - kOrders);
+    channelType = 0x10D0 + (typeRow - kTypes);
+    const bool isPacked = isdigit(typeName[0]);
+    texelNumbers = isPacked ? 1 : orderName.size();
+    return (*typeRow)[1];
   }
 
   size_t texelsOf(const std::string& word, const std::string& imageKind, std::string sizes) {

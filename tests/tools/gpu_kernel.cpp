@@ -134,20 +134,19 @@ void GpuKernel::setConstants(uint32_t id, uint32_t offset, const void* data, siz
 uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t address, const GpuProgramLayout::Place& at) {
   const auto image = layout.images.find(argument);
   if (image == layout.images.end()) throw std::runtime_error("the kernel wants no image there");
-  constexpr uint32_t kRgba = 0x10B5, kTypes[] = {0x10D9, 0x10DC, 0x10DE};
   const uint32_t width = a.extent[0], height = a.extent[1], depth = a.extent[2];
-  const uint32_t type = kTypes[a.type == 'i' ? 0 : a.type == 'u' ? 1 : 2];
-  const Row rows[] = {{width, height, a.isArray ? 1 : depth, type}, {kRgba, a.isArray ? depth : 1}};
+  const Row rows[] = {{width, height, a.isArray ? 1 : depth, a.channelType}, {a.order, a.isArray ? depth : 1}};
   setConstants(at.buffer, at.offset, rows, sizeof rows);
   const uint64_t place = kMemory + address;
   std::vector<uint32_t>& words = images_[image->second];
   if (a.axes == 0) {
+    if (a.texelNumbers * a.width != 16) throw std::runtime_error("image buffers have four channels of 32 bits here");
     const std::array<uint32_t, 4> buffer =
         descriptor(place, sc::SCTargetConstants(family_).UsesByteRecordCount() ? 16 * width : width, 16);
     words.assign(buffer.begin(), buffer.end());
     words.resize(kDescriptorDwords);
   } else {
-    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, 0, 0};
+    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, a.order, a.channelType};
   }
   return address;
 }

@@ -158,10 +158,9 @@ void runKernel(const Request& request, HostProgram& program) {
   for (const Argument& a : request.arguments) {
     const void* pointer = a.data.get();
     if (a.kind == Argument::Image) {
-      constexpr uint32_t kRgba = 0x10B5, kTypes[] = {0x10D9, 0x10DC, 0x10DE};
-      const size_t row = 16 * a.extent[0];
+      const size_t row = a.texelNumbers * a.width * a.extent[0];
       images.push_back({a.data.get(), a.extent[0], a.extent[1], a.isArray ? 1 : a.extent[2], a.isArray ? a.extent[2] : 1,
-                        row, row * a.extent[1], kRgba, kTypes[a.type == 'i' ? 0 : a.type == 'u' ? 1 : 2]});
+                        row, row * a.extent[1], a.order, a.channelType});
       pointer = &images.back();
     }
     if (a.kind == Argument::Number) block.add(pointer, a.size);
