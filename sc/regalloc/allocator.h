@@ -144,6 +144,7 @@ class SCRegisterAllocator {
   };
   void AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source);
   void EmitMoves(SCBlock* block, SCInst* before);
+  int32_t FindSpare(const Class& c) const;
   void BreakCycle(SCBlock* block, SCInst* before, Move& first);
   SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);
 

@@ -15,8 +15,8 @@ using namespace op;
 
 namespace {
 
-// The result is written before all sources are read.
-bool WritesEarly(const SCInst* inst) {
+// Results of the class are written before all sources are read.
+bool WritesEarly(const SCInst* inst, bool vectors) {
   switch (inst->opcode) {
     case DIV_STEP:
     case S_ADD_U64:
@@ -30,7 +30,7 @@ bool WritesEarly(const SCInst* inst) {
     case INDEXED_WRITE_UNIFORM:
     case LANE_ID:
     case ACTIVE_LANE_INDEX: return true;
-    default: return inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
+    default: return !vectors && inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
   }
 }
 
@@ -114,7 +114,7 @@ class SCRegisterAllocator::Walk {
             if (alive_.Contains(reg)) alive_.Remove(reg);
             else ends_.PushBack({reg, true});
           }
-      const bool early = WritesEarly(inst) || ClauseOf(inst) != Clause::None;
+      const bool early = WritesEarly(inst, c_.vector) || ClauseOf(inst) != Clause::None;
       const int32_t shared = GetSharedSrcIndex(inst);
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         ForEachRegister(inst->src(i), [&](uint32_t reg) {

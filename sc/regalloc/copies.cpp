@@ -6,7 +6,8 @@
 //     v3 := v1, v1 := v2        a chain: write v3 first
 //
 // We emit every move whose target nobody still reads. What remains are cycles: each is opened with a spare register;
-// without one, two registers change places by an instruction that swaps them, or by three exclusive-ors.
+// without one, two registers change places by an instruction that swaps them, or by three exclusive-ors. Those of scalar
+// registers overwrite the condition SCC; while it is needed, a lane of a vector register helps out.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"
@@ -128,6 +129,17 @@ void SCRegisterAllocator::EmitMoves(SCBlock* block, SCInst* before) {
   }
 }
 
+// A register that nobody uses, or -1. With many vector registers, one more must not cost a wave.
+int32_t SCRegisterAllocator::FindSpare(const Class& c) const {
+  constexpr int32_t kMany = 64;
+  const int32_t spare = c.usedByAll->FindClearRange(0, 1);
+  if (spare < 0 || uint32_t(spare) >= c.budget) return -1;
+  const SCTargetInfo* target = compiler_->targetInfo;
+  const bool costsWave = c.vector && spare > kMany && c.usedByAll->FindNext(spare) < 0 &&
+                         target->WavesForVgprs(spare + 1) < target->WavesForVgprs(spare);
+  return costsWave ? -1 : spare;
+}
+
 // Of a cycle, `first` is done, or reads a spare register.
 void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first) {
   const bool vector = first.to.kind == kind::Vgpr;
@@ -135,8 +147,8 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Register target = {first.to.kind, 4, first.to.reg};
   const Register source = {first.from->kind, 4, first.from->reg + int32_t(first.dword)};
   const bool swaps = vector && compiler_->targetInfo->HasHardwareOpcode(V_SWAP_B32, false);
-  const int32_t spare = swaps ? -1 : c.usedByAll->FindClearRange(0, 1);
-  if (!swaps && spare >= 0 && uint32_t(spare) < c.budget) {
+  const int32_t spare = swaps ? -1 : FindSpare(c);
+  if (spare >= 0) {
     c.usedByAll->SetBit(spare);
     SCInst* move = Build(compiler_, vector ? V_MOV_B32 : S_MOV_B32, Register{first.to.kind, 4, spare},
                          Part(first.from, 4 * first.dword, 4));
@@ -151,10 +163,17 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
     if (!move.done && SameRegister(first.to, move.from, move.dword)) reader = &move;
   const Part b(reader->from, 4 * reader->dword, 4);
   SCInst* last;
-  if (swaps) {
+  if (!vector && NeedsScc(before)) {  // nothing that computes: the way leads through a lane
+    const int32_t lanes = FindSpare(vector_);
+    if (lanes < 0) Fail();
+    vector_.usedByAll->SetBit(lanes);
+    SCInst* kept =
+        Place(block, before, Build(compiler_, V_WRITELANE_B32, Register{kind::Vgpr, 4, lanes}, a, 0));
+    last = Place(block, before, Build(compiler_, S_MOV_B32, source, b));
+    Place(block, before, Build(compiler_, V_READLANE_B32, target, kept, 0));
+  } else if (swaps) {
     last = Place(block, before, Build(compiler_, V_SWAP_B32, source, target, b, a));
   } else {
-    if (!vector && NeedsScc(before)) compiler_->FatalError(SCFatalRegisters);
     const uint32_t exclusiveOr = vector ? V_XOR_B32 : S_XOR_B32;
     SCInst* both = Place(block, before, Build(compiler_, exclusiveOr, target, b, a));
     last = Place(block, before, Build(compiler_, exclusiveOr, source, both, a));

@@ -161,6 +161,34 @@ b3 in main from b1:
       }
 }
 
+// No scalar register is free, and the condition is still to be read.
+TEST(Registers, ScalarsChangePlacesBesideACondition) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    ComputeShader shader(family);
+    ASSERT_TRUE(shader.Read(R"(s[0]:8 = INPUT_REGISTER
+s0 = S_ADD_U32 s[0][0:4], 0
+s1 = S_ADD_U32 s[0][4:4], 0
+S_CMP_U32 s0, 10 {condition=1}
+s2:8 = MERGE s1, s0
+v[1] = V_MOV_B32 s2[0:4]
+v[2] = V_MOV_B32 s2[4:4]
+s3 = S_CSELECT_B32 5, 6
+v[3] = V_MOV_B32 s3
+S_ENDPGM)"));
+    SCShaderDescription& description = shader.description[0];
+    description.numSGPRsAvailable -= shader.compiler.targetInfo->GetSgprBudget() - 2;
+    AllocateRegisters(&shader.compiler);
+    EXPECT_NE(std::string::npos, PrintCFG(shader.compiler.cfg).find("V_READLANE"));
+    ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
+    Executor run(family, shader.client.code);
+    run.waves[0].scalar[0] = 10, run.waves[0].scalar[1] = 11;
+    ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+    EXPECT_EQ(11u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
+    EXPECT_EQ(10u, run.waves[0].vector[2][5]) << family;
+    EXPECT_EQ(5u, run.waves[0].vector[3][5]) << family;
+  }
+}
+
 // ---- Too many values
 
 // `count` values of one dword that are all alive at once, then their sum.
