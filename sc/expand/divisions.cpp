@@ -137,13 +137,15 @@ class Division : public Steps {
     return Do(unit_.sub, Do(unit_.bitXor, result, sign), sign);
   }
 
-  // 2^bits / y, or one less.
+  // 2^bits / y, rounded up or down. It must never be more than one too small, or the quotient could be two too small: so
+  // the estimate is rounded to the nearest number.
   SCInst* InverseOf(const SCInst* y) {
     const bool narrow = division_.bits == 16;
     SCInst* estimate = Do(e.compiler->IsSwitchOn(Switch::DivideExceptions) ? V_RCP_INT_F32 : V_RCP_F32,
                           Do(V_CVT_F32_U32, y));
-    SCInst* r = Do(V_CVT_U32_F32, Do(V_MUL_F32, narrow ? 0x47800000 : 0x4F800000, estimate));
-    if (narrow) return r;
+    SCInst* scaled = Do(V_MUL_F32, narrow ? 0x47800000 : 0x4F800000, estimate);
+    if (narrow) return Do(V_CVT_U32_F32, scaled);
+    SCInst* r = Do(V_CVT_U32_F32, Do(V_RNDNE_F32, scaled));
     // r * y is a little more or a little less than 2^32: r moves by its share of the difference.
     SCInst* over = Compare(V_CMP_I32, Do(V_MUL_HI_U32, y, r), CondNotEqual, 0);
     SCInst* product = Do(V_MUL_LO_U32, y, r);

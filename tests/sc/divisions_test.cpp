@@ -80,7 +80,12 @@ TEST(Divisions, ByVariables) {
     Numbers number(family);
     auto check = [&](const Operation& o, uint32_t count) {
       std::vector<uint64_t> x(count), y(count);
-      for (uint32_t i = 0; i < count; ++i) x[i] = number(), y[i] = number();
+      for (uint32_t i = 0; i < count; ++i) {
+        x[i] = number(), y[i] = number();
+        if (i % 4) continue;  // and a divisor that the largest numbers hold almost one time more
+        const uint64_t largest = ~uint64_t(0) >> (64 - o.bits + o.isSigned);
+        x[i] = largest - number.random() % 4, y[i] = largest / (1 + number.random() % 1000);
+      }
       Check(family, o, x, y);
     };
     for (const Operation& o : kVectors)
