@@ -121,12 +121,13 @@ class SCRegisterAllocator {
   // ---- Too many values (spill.cpp)
   class Spiller;
   void Spill(Class& c, uint32_t limit);  // so that no more than `limit` registers are needed
-  uint32_t NewSpillPlace(const Class& c, uint32_t dwords);
+  uint32_t NewSpillPlace(const Class& c) { return spillPlaces_[c.vector]++; }
   SCOperand* LanesForSpills(uint32_t i);
   SCInst* InsertSpillCode(SCBlock* block, SCInst* before, SCInst* inst);
-  SCInst* LoadSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place);
-  void StoreSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place, const SCSource& value);
-  void SetSpillPlace(SCBlock* block, SCInst* before, SCInst* access, uint32_t place);
+  // Both lack the place.
+  SCInst* LoadSpilled(const Class& c, SCBlock* block, SCInst* before);
+  SCInst* StoreSpilled(const Class& c, SCBlock* block, SCInst* before, const SCSource& value);
+  void SetSpillPlace(SCInst* access, uint32_t place);
   static constexpr uint32_t kSpillCode = 1u << 22;  // of SCInst::flags: keeps its registers
 
   // ---- Behind (copies.cpp)

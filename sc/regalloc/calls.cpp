@@ -210,13 +210,14 @@ void SCRegisterAllocator::PassInMemory(SCInst* call) {
       call->block->InsertBefore(call, copy);
       value = {copy->GetDst(), 4, 0};
     }
-    StoreSpilled(vector_, call->block, call, frame->parameters[i]->firstRegister, value);
+    SetSpillPlace(StoreSpilled(vector_, call->block, call, value), frame->parameters[i]->firstRegister);
     call->SetSrcImm(2 + i, 0);
   }
   for (uint32_t i = 0; i < frame->results.size(); ++i) {
     SCOperand* result = call->GetDst(1 + i);
     if (frame->results[i]->state != SCCallValue::InMemory || !result) continue;
-    SCInst* load = LoadSpilled(vector_, call->block, call->GetNextInst(), frame->results[i]->firstRegister);
+    SCInst* load = LoadSpilled(vector_, call->block, call->GetNextInst());
+    SetSpillPlace(load, frame->results[i]->firstRegister);
     load->flags &= ~kSpillCode;  // a value like others
     load->SetDst(0, result);
   }

@@ -72,6 +72,15 @@ class RegisterSet {
       }
     return count;
   }
+  // All of them, and visits those that are new.
+  template <class F>
+  void InsertNew(const RegisterList& others, F visit) {
+    for (const RegisterWord& word : others)
+      if (const uint64_t more = word.bits & ~bits_[word.index]) {
+        WordAt(word.index) |= more;
+        RegisterWord{word.index, more}.ForEach(visit);
+      }
+  }
   void InsertAll(const RegisterSet& others) {
     for (uint32_t word : others.listed_)
       if (others.bits_[word]) WordAt(word) |= others.bits_[word];

@@ -55,6 +55,9 @@ void SCRegisterAllocator::Spiller::FindReads() {
       for (const SCInst* inst : block->insts) {
         if (inst->IsPhi()) continue;
         for (const SCSource& source : inst->srcs()) read(source);
+        for (uint32_t d = 0; !writes && d < inst->GetNumDsts(); ++d)
+          if (const SCOperand* dst = inst->GetDst(d); IsSpilled(dst))
+            for (uint32_t reg = dst->reg; reg < dst->reg + Dwords(dst); ++reg) lives_[reg].begin = 2 * position;
         ++position;
       }
       for (const SCBlock* to : block->succs)
@@ -255,19 +258,17 @@ void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
 
 // ---- The program
 
-uint32_t SCRegisterAllocator::Spiller::PlaceOf(uint32_t reg) {
-  const SCOperand* value = c_.values[reg].value;
-  Value& v = ValueOf(value);
-  if (!v.place) v.place = 1 + allocator_->NewSpillPlace(c_, Dwords(value));
-  return v.place - 1 + reg - value->reg;
-}
-
 SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, uint32_t reg) {
   const SCOperand* value = c_.values[reg].value;
   if (ValueOf(value).isConstant)
     return allocator_->InsertSpillCode(block, before, value->def->CloneWithNewRegisters(compiler_->compileArena()))->GetDst();
   isLoaded_[reg] = true;
-  return allocator_->LoadSpilled(c_, block, before, PlaceOf(reg))->GetDst();
+  accesses_.PushBack({allocator_->LoadSpilled(c_, block, before), reg});
+  return accesses_.back().inst->GetDst();
+}
+
+void SCRegisterAllocator::Spiller::Store(SCBlock* block, SCInst* before, uint32_t reg, const SCSource& value) {
+  accesses_.PushBack({allocator_->StoreSpilled(c_, block, before, value), reg});
 }
 
 // A spilled source, in registers in front of the instruction.
@@ -386,7 +387,8 @@ void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
 void SCRegisterAllocator::Spiller::LeaveInMemory(SCInst* inst, SCCallFrame* frame) {
   auto set = [&](SCCallValue* value, uint32_t reg) {
     value->state = SCCallValue::InMemory;
-    value->firstRegister = PlaceOf(reg);
+    if (!places_[reg]) places_[reg] = 1 + allocator_->NewSpillPlace(c_);
+    value->firstRegister = places_[reg] - 1;
     isLoaded_[reg] = true;
   };
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
@@ -415,7 +417,7 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
     }
     if (source.opnd->GetDefInst() && source.opnd->def->opcode == UNDEFINED) continue;
     for (uint32_t d = 0; d < Dwords(phi->GetDst()); ++d) {
-      Transfer transfer = {PlaceOf(phi->GetDst()->reg + d), -1, source, false};
+      Transfer transfer = {phi->GetDst()->reg + d, -1, source, false};
       transfer.source.size = 4, transfer.source.subloc = source.subloc + 4 * d;
       if (IsSpilled(source.opnd)) {
         const uint32_t reg = source.opnd->reg + transfer.source.subloc / 4;
@@ -424,8 +426,7 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
         } else if (ValueOf(source.opnd).isConstant) {
           transfer.source = source.opnd->def->src(0);
         } else {
-          transfer.from = PlaceOf(reg);
-          isLoaded_[reg] = true;
+          transfer.from = reg;
         }
       }
       if (transfer.from != int32_t(transfer.to)) transfers_.PushBack(transfer);
@@ -441,23 +442,23 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
     if (emitted) continue;
     for (Transfer& transfer : transfers_)  // a cycle: one of them waits in a register
       if (!transfer.done) {
-        transfer.source = {allocator_->LoadSpilled(c_, from, nullptr, transfer.from)->GetDst(), 4, 0};
+        transfer.source = {Load(from, nullptr, transfer.from), 4, 0};
         transfer.from = -1;
         break;
       }
   }
 }
 
-bool SCRegisterAllocator::Spiller::IsAwaited(uint32_t place) const {
+bool SCRegisterAllocator::Spiller::IsAwaited(uint32_t reg) const {
   for (const Transfer& transfer : transfers_)
-    if (!transfer.done && transfer.from == int32_t(place)) return true;
+    if (!transfer.done && transfer.from == int32_t(reg)) return true;
   return false;
 }
 
 void SCRegisterAllocator::Spiller::TransferNow(Transfer& transfer, SCBlock* from) {
   SCSource value = transfer.source;
   if (transfer.from >= 0) {
-    value = {allocator_->LoadSpilled(c_, from, nullptr, transfer.from)->GetDst(), 4, 0};
+    value = {Load(from, nullptr, transfer.from), 4, 0};
   } else if (allocator_->ClassOf(value.opnd) != &c_ || !value.opnd->def) {
     const Part part(value.opnd, value.subloc, 4);
     value = {allocator_->InsertSpillCode(from, nullptr,
@@ -466,7 +467,7 @@ void SCRegisterAllocator::Spiller::TransferNow(Transfer& transfer, SCBlock* from
                  ->GetDst(),
              4, 0};
   }
-  allocator_->StoreSpilled(c_, from, nullptr, transfer.to, value);
+  Store(from, nullptr, transfer.to, value);
   transfer.done = true;
 }
 
@@ -479,9 +480,65 @@ void SCRegisterAllocator::Spiller::StoreSpilledValues() {
     SCInst* behind = def->GetNextInst();  // markers stand together
     while (def->IsPhiOrMarker() && behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
     for (uint32_t d = 0; d < Dwords(value); ++d)
-      if (isLoaded_[first + d])
-        allocator_->StoreSpilled(c_, def->block, behind, PlaceOf(first + d), {value, 4, uint16_t(4 * d)});
+      if (isLoaded_[first + d]) Store(def->block, behind, first + d, {value, 4, uint16_t(4 * d)});
   }
+}
+
+// Values that aren't needed at the same time share places. A value's time lasts from its definition to the last place, in
+// the order of positions, where it is alive. That of a phi begins and ends with blocks that it gets its value from.
+void SCRegisterAllocator::Spiller::ChoosePlaces() {
+  for (uint32_t reg = 0; reg < lives_.size(); ++reg)
+    if (const Reads& reads = readsOf_[reg]; reads.first < reads.end) lives_[reg].end = 2 * readsAt_[reads.end - 1];
+  alive_.Clear();
+  for (const SCBlock* block : allocator_->order_) {  // the last one first
+    const uint32_t end = 2 * blocks_[block->id].end - 1;
+    auto leave = [&](const SCBlock* to) {
+      alive_.InsertNew(c_.aliveAtStart[to->id],
+                       [&](uint32_t reg) { lives_[reg].end = std::max(lives_[reg].end, end); });
+    };
+    for (const SCBlock* to : block->succs) leave(to);
+    if (!c_.vector)
+      for (const SCBlock* to : block->extraSuccs) leave(to);
+    for (const SCInst* phi : block->insts) {
+      if (!phi->IsPhi()) break;
+      if (!IsSpilled(phi->GetDst())) continue;
+      Span span = {kNever, 0};
+      for (const SCBlock* from : block->preds) {
+        span.begin = std::min(span.begin, 2 * blocks_[from->id].end - 3);
+        span.end = std::max(span.end, 2 * blocks_[from->id].end - 1);
+      }
+      for (uint32_t reg = phi->GetDst()->reg, end = reg + Dwords(phi->GetDst()); reg < end; ++reg)
+        lives_[reg] = {span.begin, std::max(lives_[reg].end, span.end)};
+    }
+  }
+
+  Vector<uint32_t> registers(arena());
+  for (const Access& access : accesses_)
+    if (!places_[access.reg]) places_[access.reg] = kNever, registers.PushBack(access.reg);
+  std::sort(registers.begin(), registers.end(), [this](uint32_t a, uint32_t b) {
+    return lives_[a].begin != lives_[b].begin ? lives_[a].begin < lives_[b].begin : a < b;
+  });
+  struct Taken {
+    uint32_t until, place;
+    bool operator<(const Taken& other) const {
+      return until != other.until ? until > other.until : place > other.place;
+    }
+  };
+  Vector<Taken> taken(arena());  // a heap: the first one to be free stands in front
+  for (uint32_t reg : registers) {
+    uint32_t place;
+    if (!taken.empty() && taken[0].until <= lives_[reg].begin) {
+      place = taken[0].place;
+      std::pop_heap(taken.begin(), taken.end());
+      taken.PopBack();
+    } else {
+      place = allocator_->NewSpillPlace(c_);
+    }
+    places_[reg] = 1 + place;
+    taken.PushBack({lives_[reg].end, place});
+    std::push_heap(taken.begin(), taken.end());
+  }
+  for (const Access& access : accesses_) allocator_->SetSpillPlace(access.inst, places_[access.reg] - 1);
 }
 
 }  // namespace sc

@@ -32,6 +32,9 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
       spareLists_(arena()),
       ahead_(arena()),
       isLoaded_(arena()),
+      accesses_(arena()),
+      lives_(arena()),
+      places_(arena()),
       transfers_(arena()),
       parameters_(arena()) {
   const uint32_t count = c_.values.size();
@@ -40,6 +43,8 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
   readsOf_.Resize(count);
   copyOf_.Resize(count);
   isLoaded_.Resize(count);
+  lives_.Resize(count);
+  places_.Resize(count);
   blocks_.Resize(cfg_->blockCount);
   loops_.Resize(cfg_->blockCount);
   copiesBehind_.Resize(cfg_->blockCount);
@@ -61,6 +66,7 @@ void SCRegisterAllocator::Spiller::Run() {
   for (SCBlock* block : *allocator_->blocks_)
     if (!copiesBehind_[block->id]) Rewrite(block);  // it never runs
   StoreSpilledValues();
+  ChoosePlaces();
   for (SCBlock* block : *allocator_->blocks_)
     for (SCInst* phi : block->insts)
       if (phi->IsPhi() && IsSpilled(phi->GetDst())) phi->Remove();
@@ -217,50 +223,43 @@ SCInst* SCRegisterAllocator::InsertSpillCode(SCBlock* block, SCInst* before, SCI
   return inst;
 }
 
-// Into a new register: one dword of what is stored there.
-SCInst* SCRegisterAllocator::LoadSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place) {
-  if (!c.vector) {
-    SCOperand* lanes = LanesForSpills(place / kLanes);
-    return InsertSpillCode(block, before, Build(compiler_, V_READLANE_B32, ScalarTemp(), lanes, place % kLanes));
-  }
-  SCInst* load = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchLoadOpcode(4, false));
-  build::Add(load, VectorTemp());
-  SetSpillPlace(block, before, load, place);
-  compiler_->targetInfo->SetupScratchLoad(load);
+// Into a new register.
+SCInst* SCRegisterAllocator::LoadSpilled(const Class& c, SCBlock* block, SCInst* before) {
+  const uint32_t opcode = c.vector ? compiler_->targetInfo->GetScratchLoadOpcode(4, false) : V_READLANE_B32;
+  SCInst* load = SCInst::Create(compiler_, opcode);
+  c.vector ? build::Add(load, VectorTemp()) : build::Add(load, ScalarTemp());
   return InsertSpillCode(block, before, load);
 }
 
-void SCRegisterAllocator::StoreSpilled(const Class& c, SCBlock* block, SCInst* before, uint32_t place,
-                                       const SCSource& value) {
-  if (!c.vector) {
-    const SCOperand* lanes = LanesForSpills(place / kLanes);
-    SCInst* write =
-        Build(compiler_, V_WRITELANE_B32, Register{kind::FixedVector, 4, lanes->reg}, Part(value), place % kLanes);
-    fixedVectors_.PushBack(write->GetDst());
-    InsertSpillCode(block, before, write);
-    return;
-  }
-  SCInst* store = SCInst::Create(compiler_, compiler_->targetInfo->GetScratchStoreOpcode(4));
-  SetSpillPlace(block, before, store, place);
-  store->SetSrcFull(2, value.opnd, value.subloc, 4);
-  compiler_->targetInfo->SetupScratchStore(store);
-  InsertSpillCode(block, before, store);
+SCInst* SCRegisterAllocator::StoreSpilled(const Class& c, SCBlock* block, SCInst* before, const SCSource& value) {
+  SCInst* store =
+      SCInst::Create(compiler_, c.vector ? compiler_->targetInfo->GetScratchStoreOpcode(4) : V_WRITELANE_B32);
+  store->SetSrcFull(c.vector ? 2 : 0, value.opnd, value.subloc, 4);
+  return InsertSpillCode(block, before, store);
 }
 
-void SCRegisterAllocator::SetSpillPlace(SCBlock* block, SCInst* before, SCInst* access, uint32_t place) {
+void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
+  if (access->opcode == V_READLANE_B32) {
+    access->SetSrc(0, LanesForSpills(place / kLanes));
+    access->SetSrcImm(1, place % kLanes);
+    return;
+  }
+  if (access->opcode == V_WRITELANE_B32) {
+    access->SetDstRegSized(0, kind::FixedVector, LanesForSpills(place / kLanes)->reg, 4);
+    access->SetSrcImm(1, place % kLanes);
+    fixedVectors_.PushBack(access->GetDst());
+    return;
+  }
   const uint32_t offset = 4 * (firstSpillDword_ + place);
   if (access->CanEncodeOffset(offset)) {
     access->SetImmediateOffset(offset);
     access->SetSrcImm(0, 0);
   } else {
-    access->SetSrc(0, InsertSpillCode(block, before, Build(compiler_, V_MOV_B32, VectorTemp(), offset))->GetDst());
+    SCInst* address = Build(compiler_, V_MOV_B32, VectorTemp(), offset);
+    access->SetSrc(0, InsertSpillCode(access->block, access, address)->GetDst());
   }
-}
-
-uint32_t SCRegisterAllocator::NewSpillPlace(const Class& c, uint32_t dwords) {
-  uint32_t& next = spillPlaces_[c.vector];
-  next += dwords;
-  return next - dwords;
+  if (access->IsStore()) compiler_->targetInfo->SetupScratchStore(access);
+  else compiler_->targetInfo->SetupScratchLoad(access);
 }
 
 // A vector register for scalar values. Whoever reads its lanes doesn't care who wrote the others last.

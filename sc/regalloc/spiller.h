@@ -31,7 +31,6 @@ class SCRegisterAllocator::Spiller {
   struct Value {
     float cost;       // of loading it in front of each reader
     uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
-    uint32_t place;   // 1 + where it is stored: a dword of private memory, or a lane; 0: nowhere yet
     bool stays;       // in its registers
     bool isConstant;  // moved there
   };
@@ -106,17 +105,18 @@ class SCRegisterAllocator::Spiller {
   void LeaveTo(SCBlock* to, SCBlock* from);
   void StoreSpilledValues();
 
-  struct Transfer {  // to the place of a spilled phi
+  struct Transfer {  // to a spilled phi's place
     uint32_t to;
-    int32_t from;  // a place; or -1: the source itself
+    int32_t from;  // what is there; or -1: the source itself
     SCSource source;
     bool done;
   };
-  bool IsAwaited(uint32_t place) const;
+  bool IsAwaited(uint32_t reg) const;
   void TransferNow(Transfer& transfer, SCBlock* from);
 
-  uint32_t PlaceOf(uint32_t reg);
   SCOperand* Load(SCBlock* block, SCInst* before, uint32_t reg);
+  void Store(SCBlock* block, SCInst* before, uint32_t reg, const SCSource& value);
+  void ChoosePlaces();
 
   SCRegisterAllocator* allocator_;
   Class& c_;
@@ -161,6 +161,13 @@ class SCRegisterAllocator::Spiller {
   Vector<Ahead> ahead_;  // what a loop may want in front of it
 
   Vector<uint8_t> isLoaded_;  // by virtual register: from its place
+  struct Access {
+    SCInst* inst;
+    uint32_t reg;
+  };
+  Vector<Access> accesses_;
+  Vector<Span> lives_;       // by virtual register, in half positions: in front of an instruction, and behind it
+  Vector<uint32_t> places_;  // 1 + a dword of private memory, or a lane; 0: none yet
   Vector<Transfer> transfers_;
   Vector<SCOperand*> parameters_;  // that callers leave in memory
 };

@@ -106,6 +106,26 @@ TEST(Pressure, ValuesInReverse) {
   }
 }
 
+// Values that aren't alive at the same time lie in the same place.
+TEST(Pressure, PrivateMemoryIsUsedAgain) {
+  constexpr uint32_t kCount = 400;
+  const std::string once = InReverse(kCount);
+  const std::string twice = "mov r900.x, r0.x\n" + once + "iadd r0.x, r0.x, r0.y\n" + once + "mov r0.x, r900.x\n";
+  auto sum = [](uint32_t x) {
+    uint32_t values[kCount + 1] = {x}, result = 0;
+    for (uint32_t i = 0; i < kCount; ++i) values[i + 1] = 3 * values[i] + 1;
+    for (uint32_t i = kCount; i > 0; --i) result = 5 * result + values[i];
+    return result;
+  };
+  for (uint32_t family = 1; family <= 7; ++family) {
+    const Result result = RunOn(family, twice, "", "-O2 -limit-vector-registers=64");
+    ASSERT_EQ("", result.problem) << kFamilies[family];
+    for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(int32_t(sum(i + sum(i))), result.values[i]) << kFamilies[family];
+    EXPECT_LE(result.scratch, RunOn(family, once, "", "-O2 -limit-vector-registers=64").scratch + 2)
+        << kFamilies[family];
+  }
+}
+
 TEST(Pressure, FunctionOfManyValues) {
   constexpr uint32_t kCount = 300;
   std::string body, function = "func 1\n";
