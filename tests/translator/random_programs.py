@@ -264,16 +264,20 @@ class Program:
             self.variables.append((name, "scalar", kind, 1))
         for _ in range(self.random.randrange(8, 25)):
             self.statement(1, 3)
-        for name, shape, kind, count in self.variables:
-            values = {"scalar": [name], "union": [f"{name}.i"],
-                      "vector": [f"{name}.s{i:x}" for i in range(count)],
-                      "array": [f"{name}[{i}]" for i in range(count)],
-                      "struct": [f"{name}.{member}" for member, _ in self.members],
-                      # NaNs differ in bits that mean nothing.
-                      "float": [f"{name} != {name} ? 0 : as_{'uint' if kind == 'float' else 'ulong'}({name})"]}[shape]
-            for value in values:
-                self.write(f"*out++ = {value};", 1)
+        for value in self.values():
+            self.write(f"*out++ = {value};", 1)
         self.write("}", 0)
+
+    def values(self):
+        """What all variables in scope hold."""
+        return [value for name, shape, kind, count in self.variables
+                for value in {"scalar": [name], "union": [f"{name}.i"],
+                              "vector": [f"{name}.s{i:x}" for i in range(count)],
+                              "array": [f"{name}[{i}]" for i in range(count)],
+                              "struct": [f"{name}.{member}" for member, _ in self.members],
+                              # NaNs differ in bits that mean nothing.
+                              "float": [f"{name} != {name} ? 0 : as_{'uint' if kind == 'float' else 'ulong'}({name})"]
+                              }[shape]]
 
 
 def clangs_result(source, inputs, scratch):
