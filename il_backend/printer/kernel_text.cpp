@@ -238,7 +238,9 @@ void ZORILKernelText::collectArgumentMetadata() {
 void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned row) {
   Type* pointee = argument.getType()->getPointerElementType();
   const uint64_t alignment =
-      pointee->isSized() ? PowerOf2Ceil(info.function.getDataLayout().getTypeAllocSize(pointee).getFixedSize()) : 4;
+      pointee->isSized()
+          ? PowerOf2Ceil(std::max<uint64_t>(1, info.function.getDataLayout().getTypeAllocSize(pointee).getFixedSize()))
+          : 4;
   uint32_t resource = info.getUavIdForPointer(&argument);
   const char* memory = "uav";
   switch (argument.getType()->getPointerAddressSpace()) {
