@@ -42,11 +42,24 @@ Trace trace(const Argument& argument) {
   return result;
 }
 
+bool holdsPointer(const Type* type, SmallPtrSetImpl<const Type*>& seen) {
+  if (type->isPointerTy() || !seen.insert(type).second) return type->isPointerTy();
+  return any_of(type->subtypes(), [&](const Type* part) { return holdsPointer(part, seen); });
+}
+// Whether memory that arguments point to has pointers to more, which may be what others point to.
+bool leadsFurther(const Function& kernel) {
+  SmallPtrSet<const Type*, 16> seen;
+  return any_of(kernel.args(), [&](const Argument& argument) {
+    const auto* type = dyn_cast<PointerType>(argument.getType());
+    return type && holdsPointer(type->getNonOpaquePointerElementType(), seen);
+  });
+}
+
 }  // namespace
 
 void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   if (!info.isKernel()) return;
-  const bool noneAlias = info.subtarget.has(Capability::NoAliasing);
+  const bool noneAlias = info.subtarget.has(Capability::NoAliasing) && !leadsFurther(info.function.getFunction());
   uint32_t last = info.subtarget.resourceIdFor(ResourceKind::Global);
   const uint32_t shared = last;
   for (const Argument& argument : info.function.getFunction().args()) {

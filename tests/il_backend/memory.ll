@@ -32,6 +32,18 @@ define void @__OpenCL_k_kernel(i32 addrspace(1)* %read, i32 addrspace(1)* %promi
   ret void
 }
 
+; Through a pointer that lies in memory, code may get to what others point to.
+; CHECK: ;pointer:node:struct:1:1:0:uav:11:8:RW
+; CHECK-NEXT: ;pointer:other:i32:1:1:16:uav:11:4:RW
+%Node = type { i32, [1 x i32 addrspace(1)*] }
+define void @__OpenCL_n_kernel(%Node addrspace(1)* %node, i32 addrspace(1)* %other) {
+  %place = getelementptr %Node, %Node addrspace(1)* %node, i32 0, i32 1, i32 0
+  %p = load i32 addrspace(1)*, i32 addrspace(1)* addrspace(1)* %place
+  %v = load i32, i32 addrspace(1)* %other
+  store i32 %v, i32 addrspace(1)* %p
+  ret void
+}
+
 ; Local memory gives eight bytes at a time where it can.
 ; CHECK: func {{.*}} ; local
 ; CHECK-COUNT-2: lds_load64_id
@@ -69,4 +81,6 @@ define i32 @visible(i32 addrspace(1)* %p) {
 @sgv = internal constant [1 x i8] zeroinitializer
 @llvm.readonlypointer.annotations.__OpenCL_k_kernel = global [1 x i8*] [i8* getelementptr ([9 x i8], [9 x i8]* @name, i32 0, i32 0)]
 @llvm.sampler.annotations.__OpenCL_k_kernel = global [1 x i8*] [i8* getelementptr ([2 x i8], [2 x i8]* @s, i32 0, i32 0)]
-@llvm.global.annotations = appending global [1 x { i8*, i8* }] [{ i8*, i8* } { i8* bitcast (void (i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(2)*, i32 addrspace(1)*, <4 x i8>, i32)* @__OpenCL_k_kernel to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @sgv, i32 0, i32 0) }], section "llvm.metadata"
+@llvm.global.annotations = appending global [2 x { i8*, i8* }] [
+  { i8*, i8* } { i8* bitcast (void (i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(2)*, i32 addrspace(1)*, <4 x i8>, i32)* @__OpenCL_k_kernel to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @sgv, i32 0, i32 0) },
+  { i8*, i8* } { i8* bitcast (void (%Node addrspace(1)*, i32 addrspace(1)*)* @__OpenCL_n_kernel to i8*), i8* getelementptr ([1 x i8], [1 x i8]* @sgv, i32 0, i32 0) }], section "llvm.metadata"
