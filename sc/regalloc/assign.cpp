@@ -248,6 +248,13 @@ class SCRegisterAllocator::Walk {
         if (def->opcode == MERGE) offset += Dwords(source);
       }
     }
+    if (const int32_t preferred = def ? GetPreferredSrcIndex(def) : -1; preferred >= 0) {
+      const SCSource& source = def->src(preferred);
+      if (allocator_->ClassOf(source.opnd) == &c_) {
+        const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
+        if (Suits(barred, from, count)) return from;
+      }
+    }
     if (v.partOf) {  // all parts of a merge in a row, from the first one on
       VirtualRegister& whole = c_.values[v.partOf->reg];
       const uint32_t size = Dwords(v.partOf);

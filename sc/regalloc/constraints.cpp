@@ -18,6 +18,20 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
   return inst->GetTiedSrcIndex();
 }
 
+int32_t GetPreferredSrcIndex(const SCInst* inst) {
+  auto isShort = [inst](uint32_t i) {
+    return inst->TestSrcOperand(i) && int32_t(inst->GetSrc(i)->immLow) == int16_t(inst->GetSrc(i)->immLow);
+  };
+  switch (inst->opcode) {
+    case op::S_ADD_I32:
+    case op::S_MUL_I32: return isShort(1) ? 0 : -1;
+    case op::S_CMPSEL_I32_B32:
+    case op::S_CMPSEL_U32_B32:
+    case op::S_CMPSEL_U64_B32: return isShort(2) ? 3 : -1;
+    default: return -1;
+  }
+}
+
 Clause GetClause(const SCInst* inst) {
   // A copy between two accesses mostly needs no code.
   const SCInst *before = inst->GetPrevInst(), *next = inst->GetNextInst();

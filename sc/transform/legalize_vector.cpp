@@ -507,7 +507,8 @@ bool SCLegalizer::LowerMoveModifiers(SCInstVectorAlu* move) {
   const bool neg = move->GetSrcNeg(0), abs = move->GetSrcAbs(0);
   SCInst* last;
   if (move->outputModifier || move->clamp || move->highHalfMode == 1) {
-    if (!IsVector(move, 0)) CopySrcToVgpr(move, 0);
+    const bool canReadTwice = IsVector(move, 0) || (IsScalar(move, 0) && !wide) || (IsImm(move, 0) && !move->TestSrcOperand(0));
+    if (!canReadTwice) CopySrcToVgpr(move, 0);
     last = Build(compiler, half ? V_MAX_F16 : wide ? V_MAX_F64 : V_MAX_F32, To(move), SrcOf(move, 0), SrcOf(move, 0));
     if (int32_t kept = move->GetTiedSrcIndex(); kept >= 0) last->CopySrcFrom(2, kept, move);
     last->dstByte = move->dstByte, last->dstWidth = move->dstWidth;

@@ -422,6 +422,7 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
       {1, 7, "v[2] = V_ADD_U32 1000, s[0]", "V_MOV_B32 V_ADD"},
       {1, 7, "v[2] = V_ADD_U32 v[0], 1000", "V_ADD"},
       {1, 7, "v[2] = V_MUL_F32 s[0], s[0]", "V_MUL_F32"},
+      {1, 7, "v[2] = V_MOV_B32 s[0] {clamp=1}", "V_MAX_F32"},
       {1, 7, "v[2] = V_FMA_F32 v[0], v[1], 1000", "S_MOV_B32 V_FMA_F32"},
       {4, 7, "v[2] = V_PERM_B32 v[0], zext(v[1][0:2]), 0x03020100", "S_MOV_B32:c0c0100 V_PERM_B32"},
       {4, 7, "v[2] = V_PERM_B32 v[0], v[1], 0x07060504", "V_MOV_B32"},

@@ -98,6 +98,22 @@ TEST(Registers, WideScalarsBeginWhereTheyMay) {
   }
 }
 
+// With a constant of 16 bits in its place, a source must be overwritten; register 0 is free, too.
+TEST(Registers, ShortEncodingsGetTheirRegister) {
+  const std::pair<const char*, int32_t> cases[] = {{"S_ADD_I32 s[0][4:4], 1000", 1},
+                                                   {"S_MUL_I32 s[0][4:4], -1000", 1},
+                                                   {"S_ADD_I32 s[0][4:4], 5", 0},
+                                                   {"S_ADD_I32 s[0][4:4], 0x12345", 0},
+                                                   {"S_CMPSEL_U32_B32 s[0][4:4], 3, 1000, s[0][4:4] {condition=1}", 1}};
+  for (const auto& [code, reg] : cases) {
+    ComputeShader shader(4);
+    ASSERT_TRUE(shader.Read(std::string("s[0]:8 = INPUT_REGISTER\ns1 = ") + code + "\nv[1] = V_MOV_B32 s1\nS_ENDPGM"));
+    const SCOperand* value = shader.compiler.cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst()->GetDst();
+    AllocateRegisters(&shader.compiler);
+    EXPECT_EQ(reg, value->reg) << code;
+  }
+}
+
 // ---- Copies that form a cycle
 
 // In a loop that runs five times.
