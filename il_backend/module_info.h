@@ -33,7 +33,8 @@ struct ZORILKernelAttributes {
 // An array in local or region memory.
 struct ZORILArrayInfo {
   uint32_t size = 0, alignment = 16, offset = 0;  // bytes; the offset within the kernel's memory
-  bool isRegion = false, isPlaced = false;        // placed: some kernel has it in its list
+  bool isRegion = false;
+  unsigned kernelCount = 0;                       // of those that list it
 };
 
 // A global in constant memory.
@@ -93,7 +94,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   void readAnnotations(const Module&);  // passes/annotations.cpp
   void readKernels(const Module&);
   ZORILKernelRecord& addKernel(StringRef function);
-  void layoutArrayList(ZORILKernelRecord&, const Value* list);
+  SmallVector<ZORILArrayInfo*, 8> arraysOf(const Value* list);
 };
 
 // ---- Names. A kernel k is the function __OpenCL_k_kernel; what starts it, __OpenCL_k_stub, the back end adds.

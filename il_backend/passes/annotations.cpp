@@ -128,19 +128,14 @@ bool holdsConstantAddress(const Constant* constant) {
 
 }  // namespace
 
-// The arrays of a list follow each other in the kernel's memory.
-void ZORILModuleInfo::layoutArrayList(ZORILKernelRecord& record, const Value* list) {
+SmallVector<ZORILArrayInfo*, 8> ZORILModuleInfo::arraysOf(const Value* list) {
+  SmallVector<ZORILArrayInfo*, 8> arrays;
   for (const Constant* row : rowsOf(list)) {
     const GlobalValue* variable = annotatedGlobal(row);
     const auto found = variable ? arrayInfos.find(variable->getName()) : arrayInfos.end();
-    if (found == arrayInfos.end()) continue;
-    ZORILArrayInfo& array = found->second;
-    uint32_t& size = array.isRegion ? record.hwRegionSize : record.hwLocalSize;
-    const uint64_t offset = alignTo(uint64_t(size), array.alignment);
-    array.offset = std::min<uint64_t>(offset, INT32_MAX);
-    size = std::min<uint64_t>(offset + array.size, UINT32_MAX);
-    array.isPlaced = true;
+    if (found != arrayInfos.end()) arrays.push_back(&found->second);
   }
+  return arrays;
 }
 
 ZORILKernelRecord& ZORILModuleInfo::addKernel(StringRef function) {
@@ -151,9 +146,38 @@ ZORILKernelRecord& ZORILModuleInfo::addKernel(StringRef function) {
 }
 
 void ZORILModuleInfo::readKernels(const Module& module) {
-  for (const Constant* row : rowsOf(module.getGlobalVariable("llvm.global.annotations", /*AllowInternal=*/true))) {
-    const auto field = [&](unsigned i) { return i < row->getNumOperands() ? row->getOperand(i) : nullptr; };
-    if (!isa<ConstantStruct>(row) || !field(1)) continue;
+  const auto rows = rowsOf(module.getGlobalVariable("llvm.global.annotations", /*AllowInternal=*/true));
+  const auto fieldOf = [](const Constant* row, unsigned i) {
+    return isa<ConstantStruct>(row) && i < row->getNumOperands() ? row->getOperand(i) : nullptr;
+  };
+
+  // Arrays follow each other in a kernel's memory. Those of functions that several kernels call have one place for all,
+  // before the kernels' own.
+  const auto place = [](ZORILArrayInfo& array, uint32_t& size) {
+    const uint64_t offset = alignTo(uint64_t(size), array.alignment);
+    array.offset = std::min<uint64_t>(offset, INT32_MAX);
+    size = std::min<uint64_t>(offset + array.size, UINT32_MAX);
+  };
+  uint32_t sharedLocal = kFirstLocalByte, sharedRegion = 0;
+  for (const Constant* row : rows)
+    for (const unsigned list : {3, 4})
+      for (ZORILArrayInfo* array : arraysOf(fieldOf(row, list)))
+        if (++array->kernelCount == 2) place(*array, array->isRegion ? sharedRegion : sharedLocal);
+  const auto placeAll = [&](ZORILKernelRecord& record, ArrayRef<ZORILArrayInfo*> arrays, uint32_t firstLocal) {
+    record.hwLocalSize = firstLocal;
+    record.hwRegionSize = 0;
+    for (const ZORILArrayInfo* array : arrays) {
+      if (array->kernelCount == 1) continue;
+      if (array->isRegion) record.hwRegionSize = sharedRegion;
+      else record.hwLocalSize = sharedLocal;
+    }
+    for (ZORILArrayInfo* array : arrays)
+      if (array->kernelCount == 1) place(*array, array->isRegion ? record.hwRegionSize : record.hwLocalSize);
+  };
+
+  for (const Constant* row : rows) {
+    const auto field = [&](unsigned i) { return fieldOf(row, i); };
+    if (!field(1)) continue;
     const auto* kernel = dyn_cast_or_null<Function>(annotatedGlobal(field(0)));
     if (!kernel) continue;
     ZORILKernelRecord& record = addKernel(kernel->getName());
@@ -169,14 +193,11 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     const bool hasArgument = any_of(kernel->args(), [](const Argument& argument) {
       return argument.getType()->isPointerTy() && argument.getType()->getPointerAddressSpace() == ZORIL::Local;
     });
-    const LocalNull null = hasArgument || !rowsOf(field(3)).empty() ? localNullOf(*kernel) : LocalNull::Unseen;
-    record.hwLocalSize = null == LocalNull::Unseen ? 0 : kFirstLocalByte;
-    layoutArrayList(record, field(3));
-    if (null == LocalNull::Possible && record.hwLocalSize > subtarget->localSize) {
-      record.hwLocalSize = 0;
-      layoutArrayList(record, field(3));
-    }
-    layoutArrayList(record, field(4));
+    SmallVector<ZORILArrayInfo*, 8> arrays = arraysOf(field(3));
+    arrays.append(arraysOf(field(4)));
+    const LocalNull null = hasArgument || !arrays.empty() ? localNullOf(*kernel) : LocalNull::Unseen;
+    placeAll(record, arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte);
+    if (null == LocalNull::Possible && record.hwLocalSize > subtarget->localSize) placeAll(record, arrays, 0);
   }
 }
 

@@ -85,7 +85,7 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   const ZORILModuleInfo& module = info.moduleInfo;
   const StringRef name = address->getGlobal()->getName();
   if (const auto array = module.arrayInfos.find(name); array != module.arrayInfos.end()) {
-    if (!array->second.isPlaced) info.addMessage(message::E021);  // no kernel has it in its list
+    if (!array->second.kernelCount) info.addMessage(message::E021);  // no kernel has it in its list
     return dag.getConstant(array->second.offset + address->getOffset(), at, type);
   }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
