@@ -282,6 +282,9 @@ class Reader {
     uint32_t order;
   };
 
+  // Graphs and the tables beside them are as long as the highest number in them.
+  static constexpr int64_t kMostBlocks = 1 << 20, kMostRegisters = 1 << 24;
+
   [[noreturn]] void Fail(const std::string& message) { throw TextError{message}; }
 
   // ---- Characters
@@ -359,7 +362,8 @@ class Reader {
     SkipBlanks();
     if (*at_ != 'b' || !isdigit((unsigned char)at_[1])) Fail("expected a block");
     ++at_;
-    uint32_t id = Integer();
+    const long long id = Integer();
+    if (id < 0 || id >= kMostBlocks) Fail("no such block");
     SCBlock*& block = blocks_[id];
     if (!block) {
       firstNamed_[id] = line;
@@ -461,7 +465,11 @@ class Reader {
     if (Take("at")) {
       uint64_t offset = Integer();
       Expect("in");
-      ObjectRef(Integer())->AddChild(object, offset);
+      ObjectDescriptor* parent = ObjectRef(Integer());
+      for (const ObjectDescriptor* around = parent; around; around = around->parent)
+        if (around == object) Fail("an object in itself");
+      object->Detach();
+      parent->AddChild(object, offset);
     }
   }
   void Known() {
@@ -508,6 +516,7 @@ class Reader {
     result.key.assign(start, at_);
     if (*at_ == ':') ++at_, result.opndSize = Integer();
     if (result.kind >= kind::VectorTemp && result.kind <= kind::M0Temp) {
+      if (result.reg >= kMostRegisters) Fail("no such register");
       int32_t& next = compiler_->nextRegister[result.kind];
       if (result.reg >= next) next = result.reg + 1;
     }
@@ -539,6 +548,7 @@ class Reader {
     SkipBlanks();
     for (uint32_t i = 0; !AtEnd() && *at_ != '{'; ++i) {
       if (i && !Take(",")) Fail("expected \",\"");
+      modifiers_ = 0;
       Source(inst, i);
     }
     if (Take("{"))
@@ -565,6 +575,7 @@ class Reader {
     }
   }
   void Modified(SCInst* inst, uint32_t i) {
+    if (++modifiers_ > 10) Fail("too many modifiers");
     if (Take("(")) {
       Modified(inst, i);
       Expect(")");
@@ -684,6 +695,7 @@ class Reader {
   bool started_ = false;
   SCBlock* block_ = nullptr;
   uint32_t order_ = 0;
+  uint32_t modifiers_ = 0;                 // of the source that is being read
   std::map<uint32_t, SCBlock*> blocks_;
   std::map<uint32_t, int> firstNamed_;     // the line
   std::map<std::string, CFRegion*> regions_;

@@ -312,8 +312,8 @@ void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
     const uint32_t size = inst->row().dstSize;
     const int32_t scale = old->outputModifier;               // 2^scale
     if (size == 8) last = e.list.Append(V_MUL_F64, VectorTemp(2), last, uint64_t(0x3FF + scale) << 52, KeepDenorms());
-    else if (size == 2) last = e.list.Append(V_MUL_F16, VectorTemp(), 0x3C00 + (scale << 10), last);
-    else last = e.list.Append(V_MUL_F32, VectorTemp(), 0x3F800000 + (scale << 23), last);
+    else if (size == 2) last = e.list.Append(V_MUL_F16, VectorTemp(), 0x3C00 + scale * (1 << 10), last);
+    else last = e.list.Append(V_MUL_F32, VectorTemp(), 0x3F800000 + scale * (1 << 23), last);
     last->AsVectorAlu()->clamp = old->clamp;
   }
   last->SetDst(0, inst->GetDst());

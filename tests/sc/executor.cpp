@@ -508,7 +508,7 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   uint64_t address = (base + (buffer ? uint64_t(offset) : uint64_t(int64_t(int32_t(offset))))) & ~uint64_t(3);
 
   uint32_t dwords = row.store ? row.sources[1] : row.atomic ? row.result : row.result;
-  uint64_t end = w.scalar[sbase + 2];
+  uint64_t end = buffer ? w.scalar[sbase + 2] : 0;
   const uint32_t stride = w.scalar[sbase + 1] >> 16 & 0x3FFF;
   if (buffer && stride && !target_->UsesByteRecordCount()) end *= stride;
   bool outside = buffer && offset + uint64_t(dwords) * 4 > end;
@@ -998,7 +998,7 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   work.exec = Exec(w);
   work.vdst = Field(inst, fld::DS_vdst);
   work.Load(row.result);
-  if (row.gdsOnly || (row.atomic && !row.sources[1])) Fail("isn't executed");
+  if (row.gdsOnly || (!row.sources[1] && (row.atomic || !row.result))) Fail("isn't executed");
   if (row.sources[0]) CheckRead(w, addr, 1);
   for (uint32_t i = 0; i < 2; ++i)
     if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i]);

@@ -146,6 +146,10 @@ TEST_F(Text, SaysWhatIsWrongWhere) {
       {"flags 1 2", "line 1: more on the line than it can hold"},
       {"b0:\n  v0 = V_MOV_B32 %33.1", "line 2: a value that can't be read back"},
       {"b0:\n  v0 = V_MOV_B32 1 {", "line 2: expected a name"},
+      {"b4000000000:", "line 1: no such block"},
+      {"b0:\n  v0 = V_MOV_B32 v2147483647", "line 2: no such register"},
+      {"b0:\n  v0 = V_MOV_B32 ||||||||||||v1", "line 2: too many modifiers"},
+      {"object 1 at 0 in 2\nobject 2 at 0 in 1", "line 2: an object in itself"},
   };
   for (auto& c : cases) EXPECT_EQ(c[1], Again(c[0])) << c[0];
   for (size_t length = 0; length < sizeof kLoop; ++length)
@@ -187,13 +191,14 @@ struct Check : testing::Test {
 TEST_F(Check, FindsWhatIsBroken) {
   EXPECT_EQ("", After([] {}));
   // Edges
-  EXPECT_EQ("b4 successor 2, b0, doesn't know of the edge\n", After([&] { B(4)->succs.PushBack(B(0)); }));
+  EXPECT_EQ("b1 successor 2, b0, doesn't know of the edge\n", After([&] { B(1)->succs.PushBack(B(0)); }));
   EXPECT_EQ("b5 predecessor 1, b0, doesn't know of the edge\n", After([&] { B(5)->preds.PushBack(B(0)); }));
   EXPECT_EQ("b4 successor 1 is there twice\nb6 predecessor 0, b4, doesn't know of the edge\n",
             After([&] { B(4)->succs[1] = B(5); }));
   EXPECT_EQ("b1 successor 2 isn't in the graph\n",
             After([&] { B(1)->succs.PushBack(new (compiler.compileArena()) SCBlock(cfg)); }));
   EXPECT_EQ("b4 has several ways on and no branch\n", After([&] { B(4)->GetLastInst()->Remove(); }));
+  EXPECT_EQ("b4 begins an if and has not two ways on\n", After([&] { B(4)->RemoveEdge(B(5)); }));
   EXPECT_EQ("b2: S_BRANCH b4: leads to a block that isn't a successor\n", After([&] {
               SCInst* jump = SCInst::Create(&compiler, op::S_BRANCH);
               jump->SetSrcBlock(0, B(4));
