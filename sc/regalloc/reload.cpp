@@ -258,10 +258,23 @@ void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
 
 // ---- The program
 
-SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, uint32_t reg) {
+SCSource SCRegisterAllocator::Spiller::ConstantIn(uint32_t reg) const {
   const SCOperand* value = c_.values[reg].value;
-  if (ValueOf(value).isConstant)
-    return allocator_->InsertSpillCode(block, before, value->def->CloneWithNewRegisters(compiler_->compileArena()))->GetDst();
+  uint32_t dword = reg - value->reg, i = 0;
+  for (; dword >= Dwords(value->def->src(i)); ++i) dword -= Dwords(value->def->src(i));
+  const SCSource& source = value->def->src(i);
+  return {source.opnd, 4, uint16_t(source.subloc + 4 * dword)};
+}
+
+SCOperand* SCRegisterAllocator::Spiller::Move(SCBlock* block, SCInst* before, const SCSource& value) {
+  const Part part(value.opnd, value.subloc, 4);
+  SCInst* move =
+      c_.vector ? Build(compiler_, V_MOV_B32, VectorTemp(), part) : Build(compiler_, S_MOV_B32, ScalarTemp(), part);
+  return allocator_->InsertSpillCode(block, before, move)->GetDst();
+}
+
+SCOperand* SCRegisterAllocator::Spiller::Load(SCBlock* block, SCInst* before, uint32_t reg) {
+  if (ValueOf(c_.values[reg].value).isConstant) return Move(block, before, ConstantIn(reg));
   isLoaded_[reg] = true;
   accesses_.PushBack({allocator_->LoadSpilled(c_, block, before), reg});
   return accesses_.back().inst->GetDst();
@@ -424,7 +437,7 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
         if (const Copy* copy = Find(reg)) {
           transfer.source = {copy->value, 4, uint16_t(copy->subloc)};
         } else if (ValueOf(source.opnd).isConstant) {
-          transfer.source = source.opnd->def->src(0);
+          transfer.source = ConstantIn(reg);
         } else {
           transfer.from = reg;
         }
@@ -460,12 +473,7 @@ void SCRegisterAllocator::Spiller::TransferNow(Transfer& transfer, SCBlock* from
   if (transfer.from >= 0) {
     value = {Load(from, nullptr, transfer.from), 4, 0};
   } else if (allocator_->ClassOf(value.opnd) != &c_ || !value.opnd->def) {
-    const Part part(value.opnd, value.subloc, 4);
-    value = {allocator_->InsertSpillCode(from, nullptr,
-                    c_.vector ? Build(compiler_, V_MOV_B32, VectorTemp(), part)
-                              : Build(compiler_, S_MOV_B32, ScalarTemp(), part))
-                 ->GetDst(),
-             4, 0};
+    value = {Move(from, nullptr, value), 4, 0};
   }
   Store(from, nullptr, transfer.to, value);
   transfer.done = true;

@@ -1,5 +1,6 @@
 // Which values are spilled, and the instructions that store and load them.
 #include "sc/core/build.h"
+#include "sc/core/inst_classes.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"
 
@@ -76,6 +77,21 @@ void SCRegisterAllocator::Spiller::Run() {
 
 // ---- Who goes
 
+namespace {
+
+bool IsConstant(const SCInst* inst) {
+  if (inst->opcode != MERGE && inst->opcode != V_MOV_B32 && inst->opcode != S_MOV_B32 && inst->opcode != S_MOV_B64)
+    return false;
+  const SCInstVectorAlu* alu = inst->AsVectorAlu();
+  if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend || alu->srcNeg || alu->srcAbs)) return false;
+  if (inst->dstByte || inst->dstWidth != 4) return false;
+  for (const SCSource& source : inst->srcs())
+    if (!source.opnd->IsImm() || source.size % 4) return false;
+  return true;
+}
+
+}  // namespace
+
 void SCRegisterAllocator::Spiller::CountCosts() {
   for (SCBlock* block : *allocator_->blocks_) {
     float cost = 1;
@@ -86,8 +102,7 @@ void SCRegisterAllocator::Spiller::CountCosts() {
           Value& v = ValueOf(dst);
           v.cost += cost;
           v.stays |= inst->flags & kSpillCode;
-          v.isConstant = (inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32) && inst->GetSrcCount() == 1 &&
-                         inst->GetSrc(0)->IsImm() && Dwords(dst) == 1;
+          v.isConstant = IsConstant(inst);
         }
       for (const SCSource& source : inst->srcs()) {
         if (!IsValue(source.opnd)) continue;

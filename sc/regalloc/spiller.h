@@ -32,7 +32,7 @@ class SCRegisterAllocator::Spiller {
     float cost;       // of loading it in front of each reader
     uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
     bool stays;       // in its registers
-    bool isConstant;  // moved there
+    bool isConstant;  // or several
   };
 
   Arena* arena() const { return allocator_->workArena(); }
@@ -114,6 +114,8 @@ class SCRegisterAllocator::Spiller {
   bool IsAwaited(uint32_t reg) const;
   void TransferNow(Transfer& transfer, SCBlock* from);
 
+  SCSource ConstantIn(uint32_t reg) const;
+  SCOperand* Move(SCBlock* block, SCInst* before, const SCSource& value);
   SCOperand* Load(SCBlock* block, SCInst* before, uint32_t reg);
   void Store(SCBlock* block, SCInst* before, uint32_t reg, const SCSource& value);
   void ChoosePlaces();
