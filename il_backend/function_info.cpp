@@ -25,9 +25,10 @@ void ZORILMachineFunctionInfo::addMetadata(std::string line, bool wrapperOnly) {
   else functionMetadata.insert(std::move(line));
 }
 
-uint32_t ZORILMachineFunctionInfo::addPrintfString(StringRef name, uint32_t base) {
-  const uint32_t next = base + printfs.size();
-  return printfs.try_emplace(name.str(), ZORILPrintfRecord{next, {}}).first->second.id;
+uint32_t ZORILMachineFunctionInfo::addPrintfString(StringRef name) {
+  const auto [entry, isNew] = printfs.try_emplace(name.str(), ZORILPrintfRecord{moduleInfo.nextPrintfId, {}});
+  moduleInfo.nextPrintfId += isNew;
+  return entry->second.id;
 }
 uint32_t ZORILMachineFunctionInfo::addSampler(StringRef name, int32_t value) {
   const uint32_t next = samplers.size();

@@ -76,7 +76,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   uint32_t addI64Literal(uint64_t v) { return addLiteral(v, v >> 32, v, v >> 32); }
   // A line of the function's metadata; those of the kernel itself keep their order.
   void addMetadata(std::string line, bool wrapperOnly);
-  uint32_t addPrintfString(StringRef name, uint32_t base);
+  uint32_t addPrintfString(StringRef name);  // numbered through the module, each once a function
   uint32_t addSampler(StringRef name, int32_t value);
 
   uint32_t getArgumentBufferSize();  // bytes of cb1

@@ -87,7 +87,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
 
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 
-  uint32_t printfBase = 0;         // number of the next function's first format
+  uint32_t nextPrintfId = 0;
   uint32_t nextLiteralId = 11;     // l0 to l10 are the printer's own
 
  private:

@@ -81,7 +81,7 @@ void convertPrintfCall(CallInst* call, ZORILMachineFunctionInfo& info) {
   if (isa<Constant>(call->getArgOperand(0))) {
     text = formatOf(call->getArgOperand(0));
     conversions = collectConversionCharacters(text);
-    const uint32_t id = info.addPrintfString(text, info.moduleInfo.printfBase);
+    const uint32_t id = info.addPrintfString(text);
     callLibrary("___dumpStringID", builder.getVoidTy(), builder.getInt32(id));
   }
   uint64_t total = text.size();

@@ -416,5 +416,4 @@ void ZORILKernelText::writePrintfLines() {
       }
     out << ";\n";
   }
-  module.printfBase += info.printfs.size();
 }

@@ -25,3 +25,21 @@ kernel void sums(global int* y, local int* part) {
   barrier(CLK_LOCAL_MEM_FENCE);
   y[i] = part[0];
 }
+
+// Each function's formats have numbers of their own.
+// RUN: for t in host gpus; do %run -t $t -k speaks %s i32[]:1; done | FileCheck --check-prefix SPEAKS %s
+// SPEAKS: kernel 1
+// SPEAKS-NEXT: done
+// SPEAKS-NEXT: function 3
+// SPEAKS: kernel 1
+// SPEAKS-NEXT: done
+// SPEAKS-NEXT: function 3
+__attribute__((noinline)) int answer(int x) {
+  printf("function %d\n", x);
+  return x + 1;
+}
+kernel void speaks(global int* y) {
+  printf("kernel %d\n", *y);
+  printf("done\n");
+  *y = answer(3);
+}
