@@ -64,7 +64,7 @@ class RandomVectorCode {
     const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
     Case c = {SCInst::Create(&shader_.compiler, opcode)};
     SCInstVectorAlu* inst = c.inst->AsVectorAlu();
-    const bool isFloat = row.srcType == SCTypeFloat, compares = inst->IsCompare();
+    const bool isFloat = row.srcType == SCTypeFloat || IsMove(opcode), compares = inst->IsCompare();
     if (compares) inst->As<SCInstVectorOpc>()->condition = 1 + random_() % 6;
     c.condition = inst->GetCondition();
     c.result = inst->SetDstReg(0, compares ? kind::MaskTemp : kind::VectorTemp,
@@ -79,7 +79,7 @@ class RandomVectorCode {
       const bool isClass = i == 1 && strstr(row.name, "CLASS");
       AddSource(inst, i, isFloat && !isClass);
     }
-    const bool plain = inst->Is<SCInstVectorOp2MadXk>() || inst->Is<SCInstVectorOp3Packed>();
+    const bool plain = IsMove(opcode) || inst->Is<SCInstVectorOp2MadXk>() || inst->Is<SCInstVectorOp3Packed>();
     if (isFloat && !compares && !plain && random_() % 4 == 0) inst->outputModifier = int(random_() % 4) - 1;
     if (MayClamp(inst) && random_() % 3 == 0) inst->clamp = 1;
     // Some results are narrowed, or fill a part of what a register holds.
@@ -165,6 +165,10 @@ class RandomVectorCode {
     std::string text = {};
   };
 
+  // They may change a float's sign.
+  static bool IsMove(uint32_t opcode) {
+    return opcode == op::V_MOV_B16 || opcode == op::V_MOV_B32 || opcode == op::V_MOV_B64;
+  }
   // On old chips, of the integers' sums and products alone. A mask beside the result takes the place of a clamp.
   static bool MayClamp(const SCInst* inst) {
     if (inst->Is<SCInstVectorOp3WritesBool>() || inst->Is<SCInstVectorOp2MadXk>()) return false;
@@ -260,6 +264,13 @@ class RandomVectorCode {
 
   bool ExpectWhole(const Case& c, uint32_t lane, SCValue* value) const {
     if (SCOpcodeTable::Get(c.opcode).kind == SCInstKind::VectorOp3Packed) return ExpectPacked(c, lane, value);
+    if (IsMove(c.opcode) && !c.clamp) {
+      const uint64_t sign = uint64_t(1) << (8 * SCOpcodeTable::Get(c.opcode).dstSize - 1);
+      value->bits = SourceValue(c, 0, lane) & (sign | (sign - 1));
+      if (c.abs) value->bits &= ~sign;
+      if (c.neg) value->bits ^= sign;
+      return true;
+    }
     SCOperation operation = {c.opcode};
     for (uint32_t i = 0; i < 3 && c.sources[i].opnd && i < c.count; ++i) {
       if (c.sources[i].opnd == scalars_[1]) continue;
@@ -269,6 +280,11 @@ class RandomVectorCode {
     operation.lane = (scalar_[0] | uint64_t(scalar_[1]) << 32) >> lane & 1;
     operation.neg = c.neg, operation.abs = c.abs, operation.clamp = c.clamp, operation.outputModifier = c.scale;
     operation.modes = run_.ModesOf(run_.waves[0]);
+    if (IsMove(c.opcode)) {  // held between 0 and 1, as any float
+      operation.opcode = c.opcode == op::V_MOV_B16 ? op::V_MAX_F16 : c.opcode == op::V_MOV_B32 ? op::V_MAX_F32 : op::V_MAX_F64;
+      operation.src[1] = operation.src[0];
+      operation.neg *= 3, operation.abs *= 3;
+    }
     if (!c.condition) return EvaluateVector(operation, value);
     const int32_t outcome = CompareValues(operation);
     const hw::Inst compare = SCTargetInfo::GetCompareInst(c.opcode, c.condition);
@@ -297,6 +313,8 @@ bool IsTested(uint32_t family, uint32_t opcode) {
     case SCInstKind::VectorOp3:
     case SCInstKind::VectorOp3WithTwoOperands:
     case SCInstKind::VectorOp3WritesBool:
+    case SCInstKind::VectorOp3Mix:
+    case SCInstKind::VectorMove:
     case SCInstKind::VectorOp3Packed: break;
     case SCInstKind::VectorOpc:
       return !strstr(row.name, "CMPX") && kHwInsts[SCTargetInfo::GetCompareInst(opcode, CondEqual)].Number(family) >= 0;

@@ -60,7 +60,8 @@ TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
 }
 
 TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
-  for (uint32_t seed = 0; seed < 400; ++seed) {
+  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 400;
+  for (uint32_t seed = first; seed < first + programs; ++seed) {
     const uint32_t family = 1 + seed % 7;
     ComputeShader shader(family);
     sctest::RandomProgram program(&shader.compiler, seed, 1 + seed % 8, true);

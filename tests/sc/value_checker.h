@@ -111,6 +111,16 @@ class ValueChecker {
     if (moves && HasRegister(inst->GetSrc(0))) moved = state[RegisterOf(inst->GetSrc(0)) + inst->src(0).subloc / 4];
     if (inst->opcode == op::V_SWAP_B32)
       std::swap(state[RegisterOf(inst->GetDst())], state[RegisterOf(inst->GetDst(1))]);
+    // Three exclusive-ors do the same: behind the last one, both values are there again.
+    if (const SCInst *second = inst->GetNextInst(), *third = second ? second->GetNextInst() : nullptr;
+        third && AreExchange(inst, second, third))
+      exchanged_ = {state[RegisterOf(second->GetDst())], state[RegisterOf(inst->GetDst())]};
+    if (const SCInst *second = inst->GetPrevInst(), *first = second ? second->GetPrevInst() : nullptr;
+        first && AreExchange(first, second, inst)) {
+      moved = exchanged_.first;
+      state[RegisterOf(second->GetDst())] = exchanged_.second;
+      state[RegisterOf(second->GetDst())].insert({second->GetDst(), 0});
+    }
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* result = inst->GetDst(i);
       if (!HasRegister(result)) continue;
@@ -128,7 +138,15 @@ class ValueChecker {
     }
   }
 
+  static bool AreExchange(const sc::SCInst* first, const sc::SCInst* second, const sc::SCInst* third) {
+    for (const sc::SCInst* inst : {first, second, third})
+      if (inst->opcode != sc::op::V_XOR_B32 && inst->opcode != sc::op::S_XOR_B32) return false;
+    return second->GetSrc(0) == first->GetDst() && third->GetSrc(0) == first->GetDst() &&
+           third->GetSrc(1) == second->GetDst() && HasRegister(first->GetDst());
+  }
+
   const sc::SCCFG* cfg_;
+  std::pair<std::set<Value>, std::set<Value>> exchanged_;  // what the second and the first register held
   std::map<const sc::SCBlock*, State> atEnd_;
   std::set<const sc::SCBlock*> visited_;
   State arriving_;
