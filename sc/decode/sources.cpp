@@ -284,8 +284,15 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     if (operand.second && operand.relative != Relative::None) chosen = ElementIndex(operand, 1);
     element = ElementIndex(operand.second ? *operand.second : operand, 1);
   }
-  if (!chosen.reg) chosen = IRSource(GetILRegister(regtype::cb, buffer));
+  const bool isNamed = !chosen.reg;
+  if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
   QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {chosen, element}));
+  const SC_SRCSHADER* program = compiler->GetStageInput();
+  for (uint32_t i = 0; i < program->knownConstCount && element.literal && isNamed; ++i) {
+    const SCKnownConst& known = program->knownConsts[i];
+    if ((known.place & 0x3FFFFF) == (buffer | uint64_t(element.values[0]) << 8))
+      QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(known.place >> 22 & 3), {IRSource::Int(known.value)}));
+  }
   return IRSource(value);
 }
 

@@ -248,6 +248,12 @@ struct SCFloatConst {
   uint32_t xyzw[4];   // bit patterns
 };
 
+// A dword of a constant buffer whose value the client knows.
+struct SCKnownConst {
+  uint32_t place;     // bits 0-7 buffer, 8-21 row, 22-23 channel
+  uint32_t value;
+};
+
 // Constant registers that the client knows or leaves free, per set: vertex, pixel, geometry, a fourth.
 struct SC_SRCSHADER {
   SCWidePointer<const SCIntConst> intConsts[4];      // 0
@@ -257,7 +263,9 @@ struct SC_SRCSHADER {
   SCWidePointer<const SCFloatConst> floatConsts[4];  // 24
   uint32_t u32NumFloatConst[4];                      // 32
   uint32_t resourceFlags[8];                         // 36  one bit a resource: images that read as 0
-  uint32_t spare44[4];                               // 44
+  SCWidePointer<const SCKnownConst> knownConsts;     // 44
+  uint32_t knownConstCount;                          // 46
+  uint32_t spare47;                                  // 47
   SCWidePointer<SCShaderDescription> description;    // 48
   uint32_t u32SCOptions[7];                          // 50  bit n is SCOption n
   uint32_t spare57;                                  // 57
@@ -277,6 +285,7 @@ struct SC_SRCSHADER {
 };
 SC_RECORD_SIZE(SC_SRCSHADER, 616);
 SC_RECORD_WORD(SC_SRCSHADER, resourceFlags, 36);
+SC_RECORD_WORD(SC_SRCSHADER, knownConsts, 44);
 SC_RECORD_WORD(SC_SRCSHADER, description, 48);
 SC_RECORD_WORD(SC_SRCSHADER, u32SCOptions, 50);
 SC_RECORD_WORD(SC_SRCSHADER, il, 58);

@@ -184,6 +184,21 @@ end
   }
 }
 
+// A client that knows some of a buffer's constants.
+TEST(OldIrValues, KnownConstants) {
+  const SCKnownConst known[] = {{1 | 1 << 8 | 1 << 22, 70}, {1 | 2 << 8, 7}, {2 | 1 << 8, 7}};
+  OldIr ir(4);
+  ir.input.knownConsts = known;
+  ir.input.knownConstCount = 3;
+  ir.Expand("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_cb cb1[2]\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n"
+            "uav_raw_store_id(0) mem0, l0.x, cb1[1]\nendmain\nend\n");
+  sctest::OldIrRunner run(ir.cfg);
+  run.memory.resize(16);
+  run.buffers[1] = {{{0, 0, 0, 0}}, {{1, 2, 3, 4}}};
+  EXPECT_EQ("", run.Run()) << PrintOldIr(ir.cfg);
+  EXPECT_EQ((std::vector<uint8_t>{1, 0, 0, 0, 70, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0}), run.memory);
+}
+
 // What is left of small programs; that it does the same is for the random ones to show.
 TEST(OldIrSimplify, Rules) {
   const struct {
