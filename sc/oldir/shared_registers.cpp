@@ -12,8 +12,10 @@
 //     R1 = IrAddInt R1, 1           %1 = IrScratchLoad x7, 3
 //                             ──▶   %2 = IrAddInt %1, 1
 //                                   x7 = IrScratchStore %2, 3
+//
+// Memories pass from function to function, too, as states. Where these are too many, private arrays become parts of that
+// one, and UAVs take turns: each access waits for those of the others.
 #include "sc/oldir/shared_registers.h"
-
 namespace sc {
 namespace {
 
@@ -29,7 +31,7 @@ class SharedRegisters {
         covered_(arena_),
         queue_(arena_),
         shared_(arena_),
-        rows_(arena_) {}
+        place_(arena_) {}
 
   Vector<Vector<SharedRegister>*> Find() {
     RefuseRecursion();
@@ -43,18 +45,23 @@ class SharedRegisters {
       if (last_[reg->serial] && !IsLocal(reg)) handedOn.PushBack(reg);
     // So many places in parameter lists a register may take. All together they are no more than the program's size allows.
     const uint64_t each = handedOn.empty() ? 0 : (kAlwaysAllowed + 8 * uint64_t(touches_.size())) / handedOn.size();
-    uint32_t rows = 0;
     for (VRegInfo* reg : handedOn) {
-      const bool canMove = reg->regType == regtype::R;
-      if (!HandOn(reg, canMove ? each : UINT64_MAX)) rows_.At(reg->serial) = ++rows;
+      const uint32_t size = RowsOf(reg);
+      const bool canMove = size && rowCount_ + size <= kMostRows;
+      if (HandOn(reg, canMove ? each : UINT64_MAX)) continue;
+      place_.At(reg->serial) = rowCount_ + 1;
+      if (reg->regType == regtype::UAV) uavs_ = uavs_ ? uavs_ : reg;
+      else rowCount_ += size;
+      if (reg->regType == regtype::SMB) cfg_->tempIndexSizes[reg->regNum] = 0;
     }
-    if (rows) MoveToMemory(rows);
+    if (!place_.empty()) Move();
     return shared_;
   }
 
  private:
   static constexpr uint64_t kAlwaysAllowed = 1 << 14;
   static constexpr uint32_t kFar = 256;  // blocks that we look at for one register, at most
+  static constexpr uint32_t kMostRows = 1 << 24;
 
   // What a block does with a register.
   struct Touch {
@@ -140,6 +147,7 @@ class SharedRegisters {
       isWrittenFirst |= touch.block == function && !touch.isExposed;
     });
     if (!isKept) return true;
+    if (reg->regType == regtype::cb) return true;  // never changes
     if (!reg->IsTempValue()) return false;
     if (isWrittenFirst && !hasSeveral) return true;
     for (uint32_t i = 0; i < queue_.size(); ++i) {
@@ -187,41 +195,99 @@ class SharedRegisters {
     return true;
   }
 
-  // ---- Private memory
+  // ---- What isn't handed on
 
-  void MoveToMemory(uint32_t rows) {
-    const int32_t number = cfg_->AllocTempIndex();
-    cfg_->tempIndexSizes[number] = rows;
-    cfg_->tempIndexChannels[number] = kAllChannels;
-    VRegInfo* array = cfg_->vregs->FindOrCreate(regtype::SMB, number);
-    cfg_->AppendInst(cfg_->NewInst(IrMemInit, array, kWriteAll), cfg_->entryBlock);
-    auto rowOf = [&](const VRegInfo* reg) { return reg && reg->serial < rows_.size() ? rows_[reg->serial] : 0; };
+  // 0: it must be.
+  uint32_t RowsOf(const VRegInfo* reg) const {
+    switch (reg->regType) {
+      case regtype::R: {  // memory can hold anything at first
+        const uint8_t* first = cfg_->unwritten;
+        const bool isKnown = first[0] | first[1] | first[2] | first[3];
+        return isKnown || cfg_->compiler->IsSwitchOn(Switch::UndefinedIsZero) ? 0 : 1;
+      }
+      case regtype::UAV: return 1;
+      case regtype::SMB:
+        if (cfg_->compiler->IsSwitchOn(Switch::BoundsCheckScratch)) return 0;
+        return uint32_t(reg->regNum) < cfg_->tempIndexSizes.size() ? cfg_->tempIndexSizes[reg->regNum] : 0;
+      default: return 0;
+    }
+  }
+  uint32_t PlaceOf(const VRegInfo* reg) const { return reg && reg->serial < place_.size() ? place_[reg->serial] : 0; }
+
+  void Move() {
+    if (rowCount_) {
+      const int32_t number = cfg_->AllocTempIndex();
+      cfg_->tempIndexSizes[number] = rowCount_;
+      cfg_->tempIndexChannels[number] = kAllChannels;
+      array_ = cfg_->vregs->FindOrCreate(regtype::SMB, number);
+      cfg_->AppendInst(cfg_->NewInst(IrMemInit, array_, kWriteAll), cfg_->entryBlock);
+    }
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
-        if (inst->opcode() == IrScratchStore && inst->dst().reg == array) continue;
-        for (int32_t i = 1; i <= inst->srcCount; ++i)
-          if (const uint32_t row = rowOf(inst->GetOperand(i)->reg)) {
-            IRInst* load = cfg_->NewInst(IrScratchLoad, cfg_->NewTemp(), kWriteAll, array);
-            load->SetSrcIntConst(2, row - 1);
-            block->InsertBefore(inst, load);
-            cfg_->ResolveOperands(load);
-            inst->SetOperandReg(i, load->dst().reg);
-            load->dst().reg->AddUse(i, inst);
-            Read(array, block, 15);
-          }
-        const uint32_t row = inst->WritesDst() ? rowOf(inst->dst().reg) : 0;
-        if (!row) continue;
-        inst->SetOperandReg(0, cfg_->NewTemp());
-        inst->dst().reg->defs.PushBack(inst);
-        const uint32_t mask = inst->GetDstMask();
-        IRInst* store = cfg_->NewInst(IrScratchStore, array, mask, inst->dst().reg,
-                                      SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
-        store->SetSrcIntConst(2, row - 1);
-        block->InsertAfter(inst, store);
-        cfg_->ResolveOperands(store);
-        Write(array, block, 15);
+        const VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
+        if (dst == array_ && array_) continue;          // made here
+        for (int32_t i = inst->srcCount; i > 0; --i) {  // an array comes before its index
+          const VRegInfo* reg = inst->GetOperand(i)->reg;
+          const uint32_t place = PlaceOf(reg);
+          if (!place) continue;
+          if (reg->regType == regtype::R) Load(inst, i, place - 1);
+          else if (reg->regType == regtype::SMB) inst->SetOperandReg(i, array_), MoveIndex(inst, place - 1);
+          else inst->SetOperandReg(i, uavs_);
+          Read(reg->regType == regtype::UAV ? uavs_ : array_, block, 15);
+        }
+        const uint32_t place = PlaceOf(dst);
+        if (!place) continue;
+        if (dst->regType == regtype::R) {
+          Store(inst, place - 1);
+        } else if (dst->regType == regtype::UAV) {
+          inst->SetOperandReg(0, uavs_);
+          if (dst != uavs_) uavs_->defs.PushBack(inst);
+        } else if (inst->opcode() == IrMemInit) {
+          inst->Remove();
+          continue;
+        } else {
+          inst->SetOperandReg(0, array_);
+          array_->defs.PushBack(inst);
+          MoveIndex(inst, place - 1);
+        }
+        Write(dst->regType == regtype::UAV ? uavs_ : array_, block, 15);
       }
-    HandOn(array, UINT64_MAX);
+    if (array_) HandOn(array_, UINT64_MAX);
+    if (uavs_) HandOn(uavs_, UINT64_MAX);
+  }
+
+  void Load(IRInst* inst, uint32_t i, uint32_t row) {
+    IRInst* load = cfg_->NewInst(IrScratchLoad, cfg_->NewTemp(), kWriteAll, array_);
+    load->SetSrcIntConst(2, row);
+    inst->block->InsertBefore(inst, load);
+    cfg_->ResolveOperands(load);
+    inst->SetOperandReg(i, load->dst().reg);
+    load->dst().reg->AddUse(i, inst);
+  }
+
+  void Store(IRInst* inst, uint32_t row) {
+    inst->SetOperandReg(0, cfg_->NewTemp());
+    inst->dst().reg->defs.PushBack(inst);
+    const uint32_t mask = inst->GetDstMask();
+    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, inst->dst().reg,
+                                  SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
+    store->SetSrcIntConst(2, row);
+    inst->block->InsertAfter(inst, store);
+    cfg_->ResolveOperands(store);
+  }
+
+  // Of an access to an array that begins at `row` now.
+  void MoveIndex(IRInst* access, uint32_t row) {
+    const IRInstOperand index = *access->GetOperand(2);
+    const IRInst* literal = index.reg->GetFirstDef();
+    if (literal && literal->IsLiteralDefinition())
+      return access->SetSrcIntConst(2, literal->GetLiteral(ChannelOf(index.swizzle, 0)).value + row);
+    IRInst* sum = cfg_->NewInst(IrAddInt, cfg_->NewTemp(), kWriteX, index.reg, index.swizzle);
+    sum->SetSrcIntConst(2, row);
+    access->block->InsertBefore(access, sum);
+    cfg_->ResolveOperands(sum);
+    access->SetSrc(2, sum->dst().reg, kSwizzleX);
+    sum->dst().reg->AddUse(2, access);
   }
 
   IRCFG* cfg_;
@@ -232,7 +298,10 @@ class SharedRegisters {
   Vector<uint32_t> seen_, covered_;  // by block id: the register that was last looked at there
   Vector<Block*> queue_;
   Vector<Vector<SharedRegister>*> shared_;
-  Vector<uint32_t> rows_;  // by register: its place in private memory, + 1
+  Vector<uint32_t> place_;  // by register that isn't handed on: its first row in private memory, + 1
+  uint32_t rowCount_ = 0;
+  VRegInfo* array_ = nullptr;  // that memory
+  VRegInfo* uavs_ = nullptr;   // stands for all UAVs with a place
 };
 
 }  // namespace

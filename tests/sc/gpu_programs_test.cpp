@@ -50,28 +50,30 @@ TEST(GpuPrograms, BranchesOverMuchCode) {
   }
 }
 
-// Each function of a chain counts its calls in a register of its own, whose step its caller leaves in another one. Their code
-// grows with their number, not with its square.
+// Each function of a chain counts its calls in a register or private array of its own; its caller leaves the step in another
+// register. Their code grows with their number, not with its square.
 TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
   auto run = [](uint32_t family, uint32_t functions, const char* options) {
-    std::string text =
-                    "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 0x1000, 1, 0, 0\n"
-                    "mov r0, l0.z\nmov r3, l0.y\n",
-                rest;
+    std::string declarations =
+        "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 0x1000, 1, 0, 0\n";
+    std::string text = "mov r0, l0.z\nmov r3, l0.y\nuav_raw_load_id(0) r1.x, l0.x\n", rest;
     auto r = [](uint32_t i) { return "r" + std::to_string(i) + ".x"; };
     uint32_t expected = 0;
     for (uint32_t i = 1; i <= functions; ++i) {
-      const std::string count = r(2 * i), step = r(2 * i + 1), next = r(2 * i + 3);
+      const std::string number = std::to_string(i), count = i % 2 ? r(2 * i) : "x" + number + "[r1.x].x";
+      if (i % 2 == 0) declarations += "dcl_indexed_temp_array x" + number + "[2]\n";
+      const std::string step = r(2 * i + 1), next = r(2 * i + 3);
       text += "mov " + count + ", l0.y\n";
-      rest += "func " + std::to_string(i) + "\niadd " + count + ", " + count + ", " + step + "\niadd r0.x, r0.x, " +
-              count + "\n";
+      rest += "func " + number + "\niadd " + count + ", " + count + ", " + step + "\niadd r0.x, r0.x, " + count + "\n";
       if (i < functions) rest += "iadd " + next + ", " + step + ", l0.y\ncall " + std::to_string(i + 1) + "\n";
       rest += "ret\nendfunc\n";
       expected += (1 + i) + (1 + 2 * i);
     }
-    std::vector<Argument> memory = {Argument("u32[1]:0")};
+    std::vector<Argument> memory = {Argument("u32[1]:1")};
     GpuKernel kernel(
-        family, text + "call 1\ncall 1\nuav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\n" + rest + "end\n", options);
+        family,
+        declarations + text + "call 1\ncall 1\nuav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\n" + rest + "end\n",
+        options);
     kernel.run(memory, {1, 1, 1}, {1, 1, 1});
     EXPECT_EQ("u32[]:" + std::to_string(expected), memory[0].text()) << options << " " << functions;
     return kernel.code().size();
