@@ -61,6 +61,8 @@ unsigned ZORILIntrinsicInfo::lookupName(const char* text, unsigned length) const
       if (const unsigned id = idOf(rest.take_front(dot)); id && isOverloaded(id)) return id;
     if (const unsigned id = idOf(rest); id && !isOverloaded(id)) return id;
   }
+  if (name == "__atomic_inc_counter32") return idOf("append.alloc.i32");
+  if (name == "__atomic_dec_counter32") return idOf("append.consume.i32");
   if (name.startswith("__atom"))
     return builtins.lookup(name.startswith("__atomic") ? name.str() : ("__atomic" + name.drop_front(6)).str());
   if (const size_t suffix = typeSuffixLength(name)) return builtins.lookup(name.drop_back(suffix));
