@@ -2,11 +2,13 @@
 //
 // Each vector instruction says what it needs; the hardware has one mode for all. We follow it through the program:
 //
-//     mode at a block's start    the one that all ways in agree on, or none
+//     mode at a block's start    the one that all ways in agree on, or none. Where lanes take both sides of an if, the
+//                                wave runs through one after the other
 //     instruction                bits that it doesn't care about stay as they are; when another one must change, a
 //                                write of the mode register goes in front of it
 //
-// The program starts with the mode that the client sets for it (SCShaderInfo::floatMode).
+// The program starts with the mode that the client sets for it (SCShaderInfo::floatMode). So does each function, and its
+// callers find that mode again.
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
@@ -28,7 +30,8 @@ bool Equal(Mode a, Mode b) {
 class FloatModes {
  public:
   explicit FloatModes(Compiler* compiler)
-      : compiler_(compiler), target_(compiler->targetInfo), order_(compiler->passArena()),
+      : compiler_(compiler), target_(compiler->targetInfo),
+        program_{compiler->shaderInfo->floatMode, compiler->shaderInfo->modeFlags}, order_(compiler->passArena()),
         atStart_(compiler->passArena()), atEnd_(compiler->passArena()) {}
 
   void Run() {
@@ -36,15 +39,15 @@ class FloatModes {
     compiler_->cfg->CountPostOrderBlocks(false, order_, false);
     atStart_.Resize(cfg->blockCount);
     atEnd_.Resize(cfg->blockCount);
-    const State first = {Known, {compiler_->shaderInfo->floatMode, compiler_->shaderInfo->modeFlags}};
     for (bool changed = true; changed;) {
       changed = false;
       for (uint32_t i = order_.size(); i-- > 0;) {
         const SCBlock* block = order_[i];
         State& state = atStart_[block->id];
         const State before = state;
-        if (block->preds.empty()) state = first;
+        if (block->preds.empty() && block->extraPreds.empty()) state = {Known, program_};
         for (const SCBlock* from : block->preds) Join(state, atEnd_[from->id]);
+        for (const SCBlock* from : block->extraPreds) Join(state, atEnd_[from->id]);
         if (state.is == before.is && Equal(state.mode, before.mode)) continue;
         State now = state;
         for (SCInst* inst : block->insts) Follow(inst, now, false);
@@ -74,9 +77,10 @@ class FloatModes {
 
   void Follow(SCInst* inst, State& now, bool write) {
     const SCInstVectorAlu* alu = inst->AsVectorAlu();
-    if (!alu || !IsSensitive(alu)) return;
-    Mode mode = now.mode;
-    Apply(alu, mode);
+    const bool leaves = inst->opcode == op::CALL || inst->opcode == op::FUNCTION_EXIT;
+    if (!leaves && (!alu || !IsSensitive(alu))) return;
+    Mode mode = leaves ? program_ : now.mode;
+    if (!leaves) Apply(alu, mode);
     if (write && (now.is == Unknown || !Equal(mode, now.mode)))
       target_->EmitFloatModeChange(inst, mode, now.mode, now.is == Known, true);
     now = {Known, mode};
@@ -125,6 +129,7 @@ class FloatModes {
 
   Compiler* compiler_;
   const SCTargetInfo* target_;
+  const Mode program_;               // at the start
   Vector<SCBlock*> order_;           // post order
   Vector<State> atStart_, atEnd_;    // by block id
 };
