@@ -32,7 +32,8 @@ void SCBlock::InsertAfter(SCInst* after, SCInst* inst) { Placed(this, inst)->Lin
 void SCBlock::InsertBefore(SCInst* before, SCInst* inst) { Placed(this, inst)->LinkBefore(before); }
 
 void SCBlock::InsertAfterPhis(SCInst* inst) {
-  SCInst* first = GetFirstNonPhi();
+  const SCInst* last = GetLastInst();  // a phi, while all of them are made
+  SCInst* first = last && last->IsPhi() ? nullptr : GetFirstNonPhi();
   first ? InsertBefore(first, inst) : Append(inst);
 }
 

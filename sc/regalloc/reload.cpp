@@ -445,38 +445,35 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
       if (transfer.from != int32_t(transfer.to)) transfers_.PushBack(transfer);
     }
   }
-  for (uint32_t left = transfers_.size(); left;) {
-    bool emitted = false;
-    for (Transfer& transfer : transfers_) {
-      if (transfer.done || IsAwaited(transfer.to)) continue;
-      TransferNow(transfer, from);
-      emitted = true, --left;
+  for (uint32_t i = 0; i < transfers_.size(); ++i) {
+    transferTo_[transfers_[i].to] = i;
+    if (transfers_[i].from >= 0) ++awaited_[transfers_[i].from];
+  }
+  for (uint32_t i = 0; i < transfers_.size(); ++i)
+    if (!transfers_[i].done && !awaited_[transfers_[i].to]) TransferFrom(i, from);
+  for (Transfer& transfer : transfers_)  // cycles: one of each waits in a register
+    if (!transfer.done) {
+      const uint32_t place = transfer.from;
+      transfer.source = {Load(from, nullptr, place), 4, 0};
+      transfer.from = -1;
+      --awaited_[place];
+      TransferFrom(transferTo_[place], from);
     }
-    if (emitted) continue;
-    for (Transfer& transfer : transfers_)  // a cycle: one of them waits in a register
-      if (!transfer.done) {
-        transfer.source = {Load(from, nullptr, transfer.from), 4, 0};
-        transfer.from = -1;
-        break;
-      }
-  }
 }
 
-bool SCRegisterAllocator::Spiller::IsAwaited(uint32_t reg) const {
-  for (const Transfer& transfer : transfers_)
-    if (!transfer.done && transfer.from == int32_t(reg)) return true;
-  return false;
-}
-
-void SCRegisterAllocator::Spiller::TransferNow(Transfer& transfer, SCBlock* from) {
-  SCSource value = transfer.source;
-  if (transfer.from >= 0) {
-    value = {Load(from, nullptr, transfer.from), 4, 0};
-  } else if (allocator_->ClassOf(value.opnd) != &c_ || !value.opnd->def) {
-    value = {Move(from, nullptr, value), 4, 0};
+// That one, and those that waited for it, each for the one before.
+void SCRegisterAllocator::Spiller::TransferFrom(uint32_t i, SCBlock* from) {
+  for (;;) {
+    Transfer& transfer = transfers_[i];
+    SCSource value = transfer.source;
+    if (transfer.from >= 0) value = {Load(from, nullptr, transfer.from), 4, 0};
+    else if (allocator_->ClassOf(value.opnd) != &c_ || !value.opnd->def) value = {Move(from, nullptr, value), 4, 0};
+    Store(from, nullptr, transfer.to, value);
+    transfer.done = true;
+    if (transfer.from < 0 || --awaited_[transfer.from]) return;
+    i = transferTo_[transfer.from];
+    if (i >= transfers_.size() || transfers_[i].to != uint32_t(transfer.from) || transfers_[i].done) return;
   }
-  Store(from, nullptr, transfer.to, value);
-  transfer.done = true;
 }
 
 // What is loaded somewhere, right behind its definition.

@@ -37,6 +37,8 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
       lives_(arena()),
       places_(arena()),
       transfers_(arena()),
+      transferTo_(arena()),
+      awaited_(arena()),
       parameters_(arena()) {
   const uint32_t count = c_.values.size();
   values_.Resize(count);
@@ -44,6 +46,8 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
   readsOf_.Resize(count);
   copyOf_.Resize(count);
   isLoaded_.Resize(count);
+  transferTo_.Resize(count);
+  awaited_.Resize(count);
   lives_.Resize(count);
   places_.Resize(count);
   blocks_.Resize(cfg_->blockCount);

@@ -1,7 +1,7 @@
 // Values that registers have no room for.
 //
 //     v9 = …                          v9 = …
-//     …                     →         store v9          to the value's own place, right behind its definition
+//     …                     →         store v9          right behind its definition
 //     … v9                            v10 = load
 //                                     … v10             in front of a reader
 //
@@ -14,7 +14,8 @@
 // is loaded in front of it, as far as there is room in all of it. What is never loaded isn't stored (reload.cpp).
 //
 // Vector values go to private memory. Scalar ones go to lanes of vector registers that nothing else uses; those lanes
-// are written and read whichever lanes run. Constants are made anew.
+// are written and read whichever lanes run. Values that don't live at the same time share their places. Constants are
+// made anew.
 #pragma once
 
 #include "sc/regalloc/allocator.h"
@@ -111,8 +112,7 @@ class SCRegisterAllocator::Spiller {
     SCSource source;
     bool done;
   };
-  bool IsAwaited(uint32_t reg) const;
-  void TransferNow(Transfer& transfer, SCBlock* from);
+  void TransferFrom(uint32_t i, SCBlock* from);
 
   SCSource ConstantIn(uint32_t reg) const;
   SCOperand* Move(SCBlock* block, SCInst* before, const SCSource& value);
@@ -170,7 +170,9 @@ class SCRegisterAllocator::Spiller {
   Vector<Access> accesses_;
   Vector<Span> lives_;       // by virtual register, in half positions: in front of an instruction, and behind it
   Vector<uint32_t> places_;  // 1 + a dword of private memory, or a lane; 0: none yet
-  Vector<Transfer> transfers_;
+  Vector<Transfer> transfers_;     // that happen at once
+  Vector<uint32_t> transferTo_;    // by virtual register: where it may stand among them
+  Vector<uint32_t> awaited_;       // … and how many of them still read its place
   Vector<SCOperand*> parameters_;  // that callers leave in memory
 };
 
