@@ -1,5 +1,6 @@
 // Calls of the program's own functions become their bodies, as far as the function doesn't grow out of all bounds: then
 // the rest stay calls.
+#include <llvm/CodeGen/MachineModuleInfo.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/Pass.h>
@@ -8,6 +9,7 @@
 #include <map>
 #include <set>
 
+#include "il_backend/function_info.h"
 #include "il_backend/passes/passes.h"
 
 using namespace llvm;
@@ -21,7 +23,10 @@ class ZORILInlinePass final : public FunctionPass {
   static char ID;
   ZORILInlinePass() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "ZORIL Inline Function Pass"; }
-  void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.addRequired<MachineModuleInfoWrapperPass>();
+    usage.setPreservesAll();
+  }
   bool runOnFunction(Function&) override;
 };
 char ZORILInlinePass::ID;
@@ -51,11 +56,18 @@ void shareArrays(const InlineFunctionInfo& inlined, ArraysByType& arrays) {
 
 bool ZORILInlinePass::runOnFunction(Function& function) {
   SmallVector<CallBase*, 16> calls;
+  const MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
+  // The formats that it prints stand in its own metadata, since its calls of printf have been converted.
+  const auto prints = [&](const Function& callee) {
+    const MachineFunction* known = module.getMachineFunction(callee);
+    return known && !ZORILMachineFunctionInfo::of(*known).printfs.empty();
+  };
   for (Instruction& instruction : instructions(function)) {
     auto* call = dyn_cast<CallBase>(&instruction);
     const Function* callee = call ? call->getCalledFunction() : nullptr;
     if (!callee || callee->isDeclaration()) continue;
-    if (callee != &function && !call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline)) calls.push_back(call);
+    if (callee != &function && !call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline) && !prints(*callee))
+      calls.push_back(call);
   }
   ArraysByType arrays;
   unsigned size = function.getInstructionCount();
