@@ -158,7 +158,7 @@ bool SCInst::MustStay() const {
       return false;                  // values, whatever their class does else
     case op::CALLEE_SAVE: case op::CALLEE_RESTORE: case op::FUNCTION_EXIT:
     case op::KEEP_ALIVE: case op::LABEL: case op::LITERAL_WORD: case op::S_SETREG_B32: case op::S_SETREG_IMM32_B32:
-      return true;
+    case op::S_SETVSKIP: return true;
     default: return Has(SCTrait::Effect);
   }
 }

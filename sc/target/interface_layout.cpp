@@ -78,6 +78,11 @@ void SCInterface::NeedTable(SCElementKind kind) { GetOrCreateKindDescriptor(kind
 void SCInterface::Import(const UserDataElement& element) {
   const ElementClass known = ClassOf(element.dataClass);
   if (known.kind == SCElementKind::Count || !element.count()) return;
+  constexpr uint32_t kMostTableDwords = 1 << 16;
+  const uint32_t room = element.table()
+                            ? kMostTableDwords
+                            : compiler->targetInfo->GetMergedStageOffset() + compiler->targetInfo->GetUserDataLimit();
+  if (element.count() > room || element.start > room - element.count()) compiler->FatalError(SCFatalUserDataLayout);
   constexpr uint32_t kFloatConstant = 6, kConstantResource = 43;
   if (known.code == kConstantResource) compiler->MissingStep("constants of resources in user data");
   if (known.code == kFloatConstant) {

@@ -343,6 +343,7 @@ void IRTranslator::WaveOperation(IRInst* inst) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* made = New(inst->opInfo->machineOpcode(), inst);
     const uint32_t dwords = made->row().dstSize == 8 ? 2 : 1;
+    if (dwords == 2) c &= ~1u;  // x and y are a value, z and w another one
     SetSources(made, 0, inst, 1, c, dwords);
     if (SCInstVectorWaveReduction* reduction = made->As<SCInstVectorWaveReduction>()) {
       reduction->waveOperation = inst->opInfo->waveOperation();

@@ -44,6 +44,7 @@ SCInst* IRTranslator::New(uint32_t opcode, const IRInst* inst) {
 // ---- Results
 
 void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand, uint32_t subloc, uint32_t size) {
+  assert(c < 4);
   SCSource*& channels = results_.At(inst->id);
   if (!channels) channels = results_.arena()->MallocArray<SCSource>(4);
   channels[c] = {operand, uint16_t(size), uint16_t(subloc)};

@@ -200,6 +200,50 @@ TEST(BadPrograms, ChangedOldIr) {
   EXPECT_GT(compiled, count);
 }
 
+// Clients that describe a stage in ways that make no sense, or lay out the user data so.
+TEST(BadPrograms, OddClients) {
+  std::vector<std::vector<uint32_t>> programs;
+  for (uint32_t seed = 1; seed < 8; ++seed)
+    programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
+  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 300;
+  uint32_t compiled = 0;
+  for (uint32_t i = first; i < first + count; ++i) {
+    std::mt19937 random(i);
+    const auto any = [&](uint32_t n) { return uint32_t(random() % n); };
+    IlCompile compile;
+    SCShaderDescription& stage = compile.description[0];
+    for (uint32_t k = 1 + any(3); k; --k) switch (any(12)) {
+        case 0: stage.waveSize = any(4) ? 32 : any(200); break;
+        case 1: stage.numVGPRsAvailable = any(300); break;
+        case 2: stage.numVGPRsReserved = any(3) ? any(16) : any(300); break;
+        case 3: stage.numSGPRsAvailable = any(120); break;
+        case 4: stage.numSGPRsReserved = any(3) ? any(16) : any(300); break;
+        case 5: stage.launchModeFlags = any(1 << 13); break;
+        case 6: stage.userElementCapacity = any(10); break;
+        case 7: stage.word(10 + any(50)) = any(2) ? any(64) : random(); break;
+        case 8:
+          for (uint32_t& options : compile.source.u32SCOptions) options ^= 1u << any(32);
+          break;
+        case 9: stage.scheduleStrategy = any(16); break;
+        case 10: stage.minVgprStrategy = any(512); break;
+        case 11: stage.stageFlags = any(1 << 14); break;
+      }
+    if (stage.launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding)) {
+      const auto mostlyBelow = [&](uint32_t n) { return any(4) ? any(n) : uint32_t(random()); };
+      stage.userElementCapacity = any(20);
+      for (uint32_t k = 0; k < stage.userElementCapacity; ++k)
+        compile.elements[k] = {any(42), mostlyBelow(12), mostlyBelow(24), mostlyBelow(9), int32_t(any(3))};
+    }
+    const uint32_t error = compile.Run(1 + any(7), programs[any(programs.size())], any(3));
+    compiled += !error;
+    const bool isMissing = compile.client.printed.find("has no step") != std::string::npos;  // of graphics
+    EXPECT_TRUE(isMissing || error != sc::SCFatalInternal)
+        << i << ", " << compile.step << ": " << compile.client.printed;
+    EXPECT_EQ(0, compile.client.live) << i;
+  }
+  EXPECT_GT(compiled, count / 3);
+}
+
 // Wherever a program ends, it ends in an error or compiles.
 TEST(BadPrograms, CutPrograms) {
   const std::vector<uint32_t> words = Words();
