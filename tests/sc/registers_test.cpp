@@ -59,9 +59,11 @@ TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
   }
 }
 
+// Every fourth program also gets no more registers than it needs: then none is free where values change places.
 TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
   const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 400;
-  for (uint32_t seed = first; seed < first + programs; ++seed) {
+  uint32_t vectors = 0, scalars = 0;  // that are needed; 0: all are there
+  for (uint32_t seed = first; seed < first + programs;) {
     const uint32_t family = 1 + seed % 7;
     ComputeShader shader(family);
     sctest::RandomProgram program(&shader.compiler, seed, 1 + seed % 8, true);
@@ -69,6 +71,10 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
     for (uint32_t lane = 0; lane < 64; ++lane) expected.emplace_back(program.cfg, lane);
     LegalizeOperands(&shader.compiler);
     ControlLanesByMasks(&shader.compiler);
+    SCShaderDescription& description = shader.description[0];
+    const SCTargetInfo* target = shader.compiler.targetInfo;
+    while (scalars && target->GetSgprBudget() > scalars) --description.numSGPRsAvailable;
+    while (scalars && target->GetVgprBudget() >= vectors + 4) description.numVGPRsAvailable -= 4;
     std::string text = PrintCFG(program.cfg);
     AllocateRegisters(&shader.compiler);
     text += "\n----\n" + PrintCFG(program.cfg);
@@ -82,6 +88,11 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
         ASSERT_EQ(expected[lane].results[v], run.waves[0].vector[v][lane])
             << "seed " << seed << ", lane " << lane << ", variable " << v << "\n"
             << text;
+    const SCShaderInfo* info = shader.compiler.shaderInfo;
+    const bool again = seed % 4 == 0 && !scalars;
+    vectors = again ? info->numVgprs : 0;
+    scalars = again ? info->numSgprs : 0;
+    seed += !again;
   }
 }
 
