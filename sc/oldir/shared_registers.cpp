@@ -16,6 +16,7 @@
 // Memories pass from function to function, too, as states. Where these are too many, private arrays become parts of that
 // one, and UAVs take turns: each access waits for those of the others.
 #include "sc/oldir/shared_registers.h"
+
 namespace sc {
 namespace {
 
@@ -39,6 +40,7 @@ class SharedRegisters {
     seen_.Resize(cfg_->nextBlockId);
     covered_.Resize(cfg_->nextBlockId);
     shared_.Resize(cfg_->nextBlockId);
+    stepsLeft_ = kAlwaysAllowed + 64 * uint64_t(touches_.size());
     Vector<VRegInfo*> handedOn(arena_);
     last_.Resize(cfg_->vregs->all().size());
     for (VRegInfo* reg : cfg_->vregs->all())
@@ -60,7 +62,6 @@ class SharedRegisters {
 
  private:
   static constexpr uint64_t kAlwaysAllowed = 1 << 14;
-  static constexpr uint32_t kFar = 256;  // blocks that we look at for one register, at most
   static constexpr uint32_t kMostRows = 1 << 24;
 
   // What a block does with a register.
@@ -152,7 +153,8 @@ class SharedRegisters {
     if (isWrittenFirst && !hasSeveral) return true;
     for (uint32_t i = 0; i < queue_.size(); ++i) {
       const Block* block = queue_[i];
-      if (block->IsSubrEntry() || i == kFar) return false;
+      if (block->IsSubrEntry() || !stepsLeft_) return false;
+      --stepsLeft_;
       for (Block* pred : block->preds) {
         if (covered_[pred->id] == stamp || seen_[pred->id] == stamp) continue;
         if (hasSeveral && pred->IsCall()) return false;
@@ -297,6 +299,7 @@ class SharedRegisters {
   Vector<uint32_t> last_;            // by register: its last touch, + 1
   Vector<uint32_t> seen_, covered_;  // by block id: the register that was last looked at there
   Vector<Block*> queue_;
+  uint64_t stepsLeft_ = 0;  // blocks that we may still look at to see whether registers are local
   Vector<Vector<SharedRegister>*> shared_;
   Vector<uint32_t> place_;  // by register that isn't handed on: its first row in private memory, + 1
   uint32_t rowCount_ = 0;
