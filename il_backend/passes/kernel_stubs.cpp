@@ -27,6 +27,12 @@ void takeName(Module& module, StringRef name) {
   if (Function* other = module.getFunction(name); other && !other->isDeclaration()) other->setName(name + ".other");
 }
 
+bool isKnown(const Type& argument) {
+  const Type& scalar = *argument.getScalarType();
+  return !isa<ScalableVectorType>(argument) && (scalar.isIntegerTy() || scalar.isHalfTy() || scalar.isFloatTy() ||
+                                                scalar.isDoubleTy() || scalar.isPointerTy() || scalar.isAggregateType());
+}
+
 // What the stub passes doesn't count: the call's lowering reads the arguments from their buffer. Only a struct needs a
 // place of its own.
 void createStub(Function& kernel) {
@@ -46,10 +52,10 @@ void createStub(Function& kernel) {
       AllocaInst* place = builder.CreateAlloca(pointee);
       place->setAlignment(std::max(Align(16), kernel.getParent()->getDataLayout().getABITypeAlign(pointee)));
       arguments.push_back(place);
-    } else if (Type* type = a.getType(); type->isX86_MMXTy() || type->isX86_AMXTy() || !type->isFirstClassType()) {
+    } else if (!isKnown(*a.getType())) {
       report_fatal_error("The kernel " + kernel.getName() + " has an argument that no GPU knows.", /*gen_crash_diag=*/false);
     } else {
-      arguments.push_back(Constant::getNullValue(type));
+      arguments.push_back(Constant::getNullValue(a.getType()));
     }
   }
   CallInst* call = builder.CreateCall(&kernel, arguments);
