@@ -29,9 +29,13 @@ class Verifier {
     }
     if (!problems_.empty() || form_ != CodeForm::Ssa) return problems_;
     Dominators();
-    for (const SCBlock* block : cfg_->blocks)
-      if (blocks_[block->id].number)
-        for (const SCInst* inst : block->insts) Uses(block, inst);
+    for (const SCBlock* block : cfg_->blocks) {
+      if (!blocks_[block->id].number) continue;
+      const CFRegion* region = block->region;
+      if (region && region->entry == block && region->parent) region = region->parent;   // its own begins here
+      if (region && !Dominates(region->entry, block)) Report(block, "is reached past the entry of its region");
+      for (const SCInst* inst : block->insts) Uses(block, inst);
+    }
     return problems_;
   }
 
@@ -97,6 +101,13 @@ class Verifier {
     }
   }
 
+  // Of hardware registers: whether some chip has them.
+  static bool Exists(const SCOperand* operand) {
+    if (operand->kind != kind::Vgpr && operand->kind != kind::Sgpr) return true;
+    const int32_t count = operand->kind == kind::Vgpr ? 256 : 128;
+    return operand->reg >= 0 && operand->reg < count && operand->size <= 4 * (count - operand->reg);
+  }
+
   void Instruction(const SCBlock* block, const SCInst* inst, uint32_t order) {
     if (inst->block != block) Report(inst, "names another block than b" + std::to_string(block->id));
     if (!inst->IsLive()) Report(inst, "is marked as removed");
@@ -111,11 +122,14 @@ class Verifier {
       if (inst->GetSrcCount() != expected)
         Report(inst, "should have " + std::to_string(expected) + " sources");
     }
+    for (const SCSource& source : inst->srcs())
+      if (source.opnd && !Exists(source.opnd)) Report(inst, "reads a register that no chip has");
     if (!inst->GetNumDsts() && !inst->MustStay()) Report(inst, "defines nothing, and nothing says that it must stay");
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* dst = inst->GetDst(i);
       if (!dst) continue;
       if (dst->def != inst) Report(inst, "destination " + std::to_string(i) + " has another definition");
+      if (!Exists(dst)) Report(inst, "destination " + std::to_string(i) + " is a register that no chip has");
       if (form_ != CodeForm::Ssa || dst->kind < kind::VectorTemp || dst->kind > kind::M0Temp) continue;
       if (dst->reg < 0) {
         Report(inst, "destination " + std::to_string(i) + " has no number");
@@ -208,6 +222,7 @@ class Verifier {
       const SCOperand* operand = inst->GetSrc(i);
       if (!operand || operand->kind < kind::VectorTemp || operand->kind > kind::M0Temp) continue;
       std::string source = "source " + std::to_string(i);
+      if (inst->src(i).subloc + inst->src(i).size > operand->size) Report(inst, source + " reads past the value's end");
       const SCInst* def = operand->def;
       if (!def) {
         Report(inst, source + " has no definition");

@@ -4,8 +4,10 @@
 //     block: for each block that calls it) and stands before everything else
 //   - a block with several successors ends in a branch, but for loop headers, and a branch leads to a successor
 //   - an instruction is in the block that it names, has the class of its opcode, and isn't removed
-//   - regions lie in functions, and hold their entries and exits
-//   - up to register allocation: a temporary is defined once, and its definition dominates its readers
+//   - regions lie in functions, hold their entries and exits, and are entered there
+//   - hardware registers have numbers that some chip has
+//   - up to register allocation: a temporary is defined once, its definition dominates its readers, and they read no
+//     more than it has
 #pragma once
 
 #include <string>

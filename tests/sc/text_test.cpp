@@ -208,6 +208,9 @@ TEST_F(Check, FindsWhatIsBroken) {
   EXPECT_EQ("b0 is in a region that doesn't hold its entry\n", After([&] { B(0)->region->entry = B(7); }));
   EXPECT_EQ("b7 is in no function\nb7: v12 = PHI v0, v11: should have 0 sources\n",
             After([&] { B(7)->region = new (compiler.compileArena()) SESERegion(B(7), B(7)); }));
+  EXPECT_EQ("b1 is reached past the entry of its region\nb4 is reached past the entry of its region\n"
+            "b3 is reached past the entry of its region\n",
+            After([&] { B(1)->region->entry = B(2); }));
   // Instructions
   EXPECT_EQ("b6: v9 = PHI v4: should have 2 sources\n", After([&] { B(6)->GetFirstInst()->RemoveSrc(1); }));
   EXPECT_EQ("b7: v12 = PHI v0: should have 2 sources\n", After([&] { B(7)->GetFirstInst()->RemoveSrc(1); }));
@@ -220,10 +223,15 @@ TEST_F(Check, FindsWhatIsBroken) {
             After([&] { Define(3)->opcode = op::S_ADD_U32; }));
   EXPECT_EQ("b0: S_MOV_B32: defines nothing, and nothing says that it must stay\n",
             After([&] { B(0)->Prepend(SCInst::Create(&compiler, op::S_MOV_B32)); }));
+  EXPECT_EQ("b1: v2 = PHI v1, v[255][0:4]: reads a register that no chip has\n"
+            "b2: v[255]:8 = V_MOV_B32 v9: destination 0 is a register that no chip has\n",
+            After([&] { Define(3)->SetDstRegSized(0, kind::Vgpr, 255, 8); }));
   // Values
   EXPECT_EQ("b2: v4 = V_MOV_B32 v9: destination 0 has the number of another value\n",
             After([&] { Define(3)->GetDst()->reg = 4; }));
   EXPECT_EQ("", After([&] { Define(3)->SetSrc(0, Define(4)->GetDst()); }));
+  EXPECT_EQ("b2: v3 = V_MOV_B32 v9[4:4]: source 0 reads past the value's end\n",
+            After([&] { Define(3)->SetSrcSublocField(0, 4); }));
   EXPECT_EQ("b2: v3 = V_MOV_B32 v8: source 0 isn't defined on every way here\n",
             After([&] { Define(3)->SetSrc(0, Define(8)->GetDst()); }));
   EXPECT_EQ("b5: v8:8 = MERGE v8, v4: source 0 isn't defined on every way here\n",
