@@ -67,7 +67,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   if (compiler->IsSwitchOn(Switch::FlatScratchWorkaround) && known.flatScratchSetup) scratch += 4;
   record->ScratchSize = stats->MemSizePerThread = scratch;
   record->LDSByteSize = ldsByteSize;
-  record->ScratchWaveOffsetReg = scratchWaveOffsetSgpr;
+  record->ScratchWaveOffsetReg = scratch ? scratchWaveOffsetSgpr : -1;
   record->secondSpecialReg = secondSpecialSgpr;
 
   record->userElements = stage->userElements;

@@ -161,7 +161,10 @@ void SCRegisterAllocator::Spiller::MakeRoom(uint32_t more) {
       const float cost = v.cost / alive * (v.isConstant ? 0.25f : 1);
       if (!best || cost < bestCost || (cost == bestCost && value->reg < best->reg)) best = value, bestCost = cost;
     });
-    if (!best) return;  // the walk will say whether that was too much
+    if (!best) {  // the next attempt will say whether that was too much. When it is by far, none will do
+      if (count_ > 2 * c_.budget) allocator_->Fail();
+      return;
+    }
     SpillValue(best);
   }
 }

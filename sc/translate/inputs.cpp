@@ -164,7 +164,9 @@ void IRTranslator::NumberLiveIns() {
   SCShaderInfo* info = compiler->shaderInfo;
   info->numSgprs = std::max(info->numSgprs, liveIns.next);
   info->numVgprs = std::max(info->numVgprs, kIdVgprs);
-  if (needsScratch_) compiler->targetInfo->FinishScratchSetup();
+  if (!needsScratch_) return;
+  info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
+  compiler->targetInfo->FinishScratchSetup();
 }
 
 void IRTranslator::Input(IRInst* inst) {

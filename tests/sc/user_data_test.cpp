@@ -142,7 +142,22 @@ TEST(UserData, AllFilledRegistersAreCounted) {
       EXPECT_EQ(16u, compile.output.COMPUTE_PGM_RSRC2 >> 1 & 31);
       EXPECT_GE(compile.output.NumSgprs, 16u + __builtin_popcount(groupIds)) << family;
       EXPECT_GE(compile.output.NumVgprs, 3u);
+      EXPECT_EQ(0xFFFF, compile.output.ScratchWaveOffsetReg);
     }
+}
+
+TEST(UserData, ThePlaceOfTheScratchOffsetIsTold) {
+  const IlTranslation il(
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_indexed_temp_array x0[4]\ndcl_raw_uav_id(0)\n"
+      "dcl_literal l0, 0, 0, 0, 0\nmov x0[vTidInGrp0.x], vThreadGrpId\nmov r0, x0[2]\n"
+      "uav_raw_store_id(0) mem0, l0.x, r0\nendmain\nend\n");
+  ASSERT_TRUE(il.good) << il.messages;
+  sctest::IlCompile compile;
+  ASSERT_EQ(0u, compile.Run(4, il.words, 0)) << compile.step << compile.client.printed;
+  // Behind user data and the ids that are asked for
+  const uint32_t rsrc2 = compile.output.COMPUTE_PGM_RSRC2;
+  EXPECT_EQ(16u, compile.output.ScratchSize);
+  EXPECT_EQ((rsrc2 >> 1 & 31) + __builtin_popcount(rsrc2 >> 7 & 15), compile.output.ScratchWaveOffsetReg);
 }
 
 // A client that has room for them is told the program's own constants.
