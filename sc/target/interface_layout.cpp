@@ -151,11 +151,14 @@ void SCInterface::ChooseForms() {
 void SCInterface::Place() {
   const uint32_t limit = compiler->targetInfo->GetUserDataLimit();
   const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
+  const bool hasTables = compiler->description()->launchModeFlags & SCLaunchSrdTableSupport;
   Vector<SCInterfaceBase*> elements(compiler->passArena());
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
     if (kind->forcedTable) {
+      if (!hasTables && IsPointerCode(RowOf(number).tableCode) && number != SCElementKind::InternalGlobalTable)
+        compiler->FatalError(SCFatalUserDataLayout);
       kind->elementCode = RowOf(number).tableCode;
       kind->size = PointerDwords(number);
       elements.PushBack(kind);

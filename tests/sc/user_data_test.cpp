@@ -58,6 +58,13 @@ TEST(UserData, ManyComeThroughATable) {
             data.Code());
 }
 
+TEST(UserData, AClientWithoutTablesGetsNone) {
+  UserData data(SCLaunchImmediateSupport);
+  for (uint32_t i = 0; i < 5; ++i) data.interface->Need(SCElementKind::Uav, i, 4);
+  EXPECT_THROW(data.interface->LayOut(data.entry), CompileAborted);
+  EXPECT_EQ(uint32_t(SCFatalUserDataLayout), data.shader.compiler.errorCode);
+}
+
 TEST(UserData, AClientsOwnLayoutIsFollowed) {
   UserData data(SCLaunchExternalInterface);
   data.elements[0] = {2, 1, 8, 4, 0};    // IMM_CONST_BUFFER 1 in registers 8 to 11
