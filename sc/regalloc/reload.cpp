@@ -258,6 +258,19 @@ void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
 
 // ---- The program
 
+// The jump takes lanes out of the mask, in its register. Its place must know first; to take them out twice does no harm.
+void SCRegisterAllocator::Spiller::ChangeMask(SCInst* jump, uint32_t reg) {
+  SCInst* left = SCInst::Create(compiler_, S_ANDN2_B64);
+  build::Add(left, ScalarTemp(2));
+  for (uint32_t i = 0; i < 2; ++i) left->SetSrcFull(i, jump->GetSrc(1 + i), jump->src(1 + i).subloc, 8);
+  allocator_->InsertSpillCode(jump->block, jump, left);
+  jump->SetSrc(1, left->GetDst());
+  for (uint32_t d = 0; d < 2; ++d) {
+    Store(jump->block, jump, reg + d, {left->GetDst(), 4, uint16_t(4 * d)});
+    Keep(reg + d, left->GetDst(), 4 * d, NextRead(reg + d));
+  }
+}
+
 SCSource SCRegisterAllocator::Spiller::ConstantIn(uint32_t reg) const {
   const SCOperand* value = c_.values[reg].value;
   uint32_t dword = reg - value->reg, i = 0;
@@ -325,6 +338,7 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
     for (const SCSource& source : inst->srcs()) MarkUses(source);
     MakeRoomForCopies(step.room, false);
     read_.Clear();
+    const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       const SCSource source = inst->src(i);
       if (!IsSpilled(source.opnd)) continue;
@@ -332,6 +346,7 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
       inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
       ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
     }
+    if (mask && IsSpilled(mask)) ChangeMask(inst, mask->reg);
     for (uint32_t reg : read_)
       if (Copy* copy = Find(reg)) {
         copy->nextRead = NextRead(reg);
@@ -371,7 +386,7 @@ void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
   ahead_.Clear();
   int32_t inLoop = 0;
   c_.aliveAtStart[header->id].ForEach([&](uint32_t reg) {
-    if (!spilled_.Contains(reg)) return;
+    if (!spilled_.Contains(reg) || ValueOf(c_.values[reg].value).changes) return;
     const uint32_t next = NextInOrder(reg);
     if (next < loop.end) ++inLoop;
     if (next < loop.end || Find(reg)) ahead_.PushBack({reg, next});

@@ -108,14 +108,15 @@ void SCRegisterAllocator::Spiller::CountCosts() {
           v.stays |= inst->flags & kSpillCode;
           v.isConstant = IsConstant(inst);
         }
-      for (const SCSource& source : inst->srcs()) {
-        if (!IsValue(source.opnd)) continue;
-        Value& v = ValueOf(source.opnd);
-        v.cost += cost;
-        v.stays |= inst->opcode == BREAK || inst->opcode == CONTINUE;  // these change it in its register
+      for (const SCSource& source : inst->srcs())
+        if (IsValue(source.opnd)) ValueOf(source.opnd).cost += cost;
+      if ((inst->opcode == BREAK || inst->opcode == CONTINUE) && IsValue(inst->GetSrc(1))) {
+        ValueOf(inst->GetSrc(1)).changes = true;
+        ValueOf(inst->GetSrc(1)).stays |= inst->GetSrcCount() != 3;
       }
     }
   }
+  for (Value& v : values_) v.isConstant &= !v.changes;
   for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
     for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.

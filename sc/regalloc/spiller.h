@@ -34,6 +34,7 @@ class SCRegisterAllocator::Spiller {
     uint32_t usedAt;  // the last instruction that we met as one that has it as an operand
     bool stays;       // in its registers
     bool isConstant;  // or several
+    bool changes;     // a loop's mask, that lanes leave
   };
 
   Arena* arena() const { return allocator_->workArena(); }
@@ -101,6 +102,7 @@ class SCRegisterAllocator::Spiller {
   void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
   void FollowLanes(const SCInst* inst);
+  void ChangeMask(SCInst* jump, uint32_t reg);
   void LoadForLoop(SCBlock* block);
   void LeaveInMemory(SCInst* inst, SCCallFrame* frame);
   void LeaveTo(SCBlock* to, SCBlock* from);

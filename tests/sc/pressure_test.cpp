@@ -233,6 +233,27 @@ TEST(Pressure, WideScalarsAreAligned) {
   }
 }
 
+// Lanes leave the outer six loops after one or two rounds. The masks of all of them have no room in registers.
+TEST(Pressure, NestedLoops) {
+  constexpr uint32_t kCount = 50;
+  std::string body = "iand r1.x, r0.x, l0.y\niadd r1.x, r1.x, l0.y\nmov r0._y, l0.x\n", ends;
+  for (uint32_t i = 0; i < kCount; ++i) {
+    const std::string counter = "r" + Number(10 + i) + ".x";
+    body += "mov " + counter + ", l0.x\nwhileloop\nige r1._y, " + counter + (i < 6 ? ", r1.x" : ", l0.y") +
+            "\nbreak_logicalnz r1.y\niadd " + counter + ", " + counter + ", l0.y\niadd r0._y, r0.y, r0.x\n";
+    ends += "endloop\n";
+  }
+  body += "continue_logicalnz r0.x\niadd r0._y, r0.y, l0.y\n" + ends;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* options : {"-O0", "-O2 -limit-scalar-registers=24"}) {
+      const Result result = RunOn(family, body, "", options);
+      ASSERT_EQ("", result.problem) << kFamilies[family] << options;
+      EXPECT_EQ((std::vector<int32_t>{1, 2942, 2 * kCount, 3 * 2942}),
+                std::vector<int32_t>(result.values.begin(), result.values.begin() + 4))
+          << kFamilies[family] << options;
+    }
+}
+
 TEST(Pressure, CodeOfFunctionsIsThereOnce) {
   std::string small = "func 1\nimad r0._y, r0.y, r0.y, l0.y\nif_logicalnz r0.y\niadd r0._y, r0.y, r0.x\nendif\nret\nendfunc\n";
   std::string large = "func 1\n", start = "mov r0._y, r0.x\n", calls = start;
