@@ -75,8 +75,8 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
                            : interface->LoadIndexed(SCElementKind::ConstBuffer, ScalarSource(inst, 1, 0), 4, block);
   SCOperand* value;
-  constexpr uint32_t kRowBytes = 16;
-  if (inst->GetSrcLiteral(2, 0, &row)) {
+  constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
+  if (inst->GetSrcLiteral(2, 0, &row) && row < kMostRows) {
     SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
     build::Add(load, ScalarTemp(range.count));
     build::Add(load, descriptor);
