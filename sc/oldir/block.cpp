@@ -142,11 +142,6 @@ void Block::RemoveAndUnlink() {
   Unlink();
 }
 
-bool Block::Dominates(const Block* other) const {
-  while (other && other != this) other = other->idom;
-  return other;
-}
-
 // ---- The kinds
 
 IfHeader::IfHeader(Compiler* owner, IRInst* conditionInst, IfHeader* enclosingIf)

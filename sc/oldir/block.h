@@ -84,7 +84,6 @@ class Block : public DListNode {
   void Bypass();                     // its only predecessor then leads to its only successor
   void RemoveAndUnlink();            // out of the layout; its edges must be gone
 
-  bool Dominates(const Block* other) const;
   uint32_t order = 0;                // in the layout, of those that are reached, from 1; 0: not reached
 };
 

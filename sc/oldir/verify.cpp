@@ -1,6 +1,7 @@
 #include "sc/oldir/verify.h"
 
 #include <unordered_set>
+#include <vector>
 
 #include "sc/oldir/text.h"
 
@@ -22,7 +23,7 @@ class Verifier {
         if (passed.count(succ) && !block->IsLoopFooter()) Report(block, "leads back to b" + std::to_string(succ->id));
     }
     if (!problems_.empty()) return problems_;        // the rest walks along them
-    if (cfg_->IsValueForm()) cfg_->BuildDominators();
+    if (cfg_->IsValueForm()) FindDominated();
     for (const Block* block : cfg_->blocks) Instructions(block);
     return problems_;
   }
@@ -33,6 +34,26 @@ class Verifier {
     problems_ += "b" + std::to_string(block->id) + " " + block->GetKindName() + ": " + what;
     if (inst) problems_ += ": " + PrintInst(inst);
     problems_ += "\n";
+  }
+
+  // Blocks get numbers so that those which a block dominates follow it.
+  void FindDominated() {
+    cfg_->BuildDominators();
+    number_.resize(cfg_->nextBlockId);
+    dominated_.assign(cfg_->nextBlockId, 1);
+    std::vector<uint32_t> next(cfg_->nextBlockId);
+    for (const Block* block = cfg_->blocks.Last(); block; block = PrevInList(block))
+      if (block->idom) dominated_[block->idom->id] += dominated_[block->id];
+    uint32_t count = 0;
+    for (const Block* block : cfg_->blocks) {
+      uint32_t& number = block->idom ? next[block->idom->id] : count;
+      number_[block->id] = number;
+      next[block->id] = number + 1;
+      number += dominated_[block->id];
+    }
+  }
+  bool Dominates(const Block* a, const Block* b) const {
+    return number_[b->id] - number_[a->id] < dominated_[a->id];
   }
 
   void Edges(const Block* block) {
@@ -121,12 +142,13 @@ class Verifier {
     if (inst->opcode() == IrCalleeDef) place = block->As<CallBlock>()->callee->exit;
     if (!place->order || definition->block == cfg_->entryBlock) return;   // never runs; of the whole program
     const bool before = definition->block == place ? place != block || inst->opcode() == IrPhi || seen.count(definition)
-                                                   : definition->block->Dominates(place);
+                                                   : Dominates(definition->block, place);
     if (!before) Report(block, name + "isn't defined on every way there", inst);
   }
 
   IRCFG* cfg_;
   std::unordered_set<const Block*> inLayout_;
+  std::vector<uint32_t> number_, dominated_;         // by block id; how many it dominates, itself included
   std::string problems_;
 };
 

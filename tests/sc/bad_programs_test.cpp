@@ -114,6 +114,7 @@ TEST(BadPrograms, DamagedWords) {
     }
     IlCompile compile;
     compile.verifies = false;
+    if (i % 3 == 0) compile.SetOption(SCOption_KEEP_CALLS);
     if (getenv("SHOW")) fprintf(stderr, "%u\n", i);
     compiled += compile.Run(1 + i % 7, damaged, i % 2 * 2) == 0;
     EXPECT_EQ(0, compile.client.live) << i;
