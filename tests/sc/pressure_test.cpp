@@ -311,7 +311,7 @@ TEST(Pressure, TooFewRegisters) {
       else
         EXPECT_NE(std::string::npos, result.problem.find("internal error 3")) << result.problem;
       fits = fitsNow;
-      EXPECT_TRUE(fits || limit < 12) << kFamilies[family];
+      EXPECT_TRUE(fits || limit < 8) << kFamilies[family] << limit;
     }
     EXPECT_FALSE(fits);
   }
