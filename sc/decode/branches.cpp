@@ -28,7 +28,7 @@ namespace {
 
 constexpr uint32_t kNone = ~0u;
 constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000, kFirstCounter = 60000;  // beyond those of programs
-constexpr uint32_t kMostDepth = 4000;
+constexpr uint32_t kMostDepth = 4000, kMostLoops = 1000;   // inside of each other
 
 uint32_t Temp(uint32_t i) { return registerTypeBits(reg::r) | (kFirstRegister + i); }
 uint32_t Counter(uint32_t loop, uint32_t i) { return registerTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
@@ -596,6 +596,7 @@ void BranchStructurer::SayJump(uint32_t target, uint32_t next) {
 }
 
 void BranchStructurer::SayLoop(uint32_t body, uint32_t breakTo, uint32_t continueTo) {
+  if (frames_.size() == kMostLoops) compiler_->FatalError(SCFatalProgram);
   frames_.PushBack({breakTo, continueTo});
   Word(IL_whileloop);
   Say(body, continueTo == kNone ? breakTo : continueTo);
