@@ -209,7 +209,8 @@ void numberImages(Function& kernel, ZORILMachineFunctionInfo& info) {
 bool ZORILImagePass::runOnModule(Module& module) {
   MachineModuleInfo& owner = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   const ZORILModuleInfo& moduleInfo = ZORILModuleInfo::of(owner);
-  const bool hasImages = any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isResourceType(type); });
+  const bool hasImages =
+      any_of(module.getIdentifiedStructTypes(), [](const StructType* type) { return isResourceType(type); });
   if (!hasImages && moduleInfo.samplerNameSets.empty()) return false;
   inlineFunctionsWithImages(module, moduleInfo);
   for (Function& function : module) {

@@ -104,8 +104,7 @@ void ZORILKernelText::writeKernelHeader() {
   }
 
   for (const Argument& argument : info.function.getFunction().args())
-    if (const auto* pointer = dyn_cast<PointerType>(argument.getType()))
-      switch (pointer->getAddressSpace()) {
+    if (const auto* pointer = dyn_cast<PointerType>(argument.getType())) switch (pointer->getAddressSpace()) {
         case ZORIL::Local: info.usesLocal = info.localArgument = true; break;
         case ZORIL::Region: info.usesRegion = info.regionArgument = true;
       }
@@ -133,8 +132,7 @@ void ZORILKernelText::writeKernelPrologue() {
   const bool isFixed = attributes && attributes->hasReqdGroupSize;
   out << "dcl_literal l9, " << Sizes{isFixed ? attributes->reqdGroupSize : subtarget.maxGroupSize, ", "}
       << ", 0xFFFFFFFF\n";
-  if (isFixed)
-    out << "imad r1021.xyz0, r1023.xyzz, l9.xyzz, r1022.xyzz\n";
+  if (isFixed) out << "imad r1021.xyz0, r1023.xyzz, l9.xyzz, r1022.xyzz\n";
   else
     out << "umin r1023.xyz0, r1023.xyzz, l9.w\numin r1021.xyz0, cb0[1].xyzz, l1.x\n"
         << "imad r1021.xyz0, r1023.xyzz, r1021.xyzz, r1022.xyzz\n";
@@ -146,8 +144,7 @@ void ZORILKernelText::writeKernelPrologue() {
   if (attributes && attributes->hasReqdRegionSize)
     out << "dcl_literal l10," << Sizes{attributes->reqdRegionSize, ", "}
         << ", 0\nimad r1025.xyz0, r1023.xyzz, l10.xyzz, r1022.xyzz\n";
-  else
-    out << "imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz\n";
+  else out << "imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz\n";
   if (!info.printfs.empty()) out << "mov x0[5].x, l0.y\nmov x0[4], r1\n";
   out << "mov x0[1], r1021\nmov x0[2], r1023\n";
 }
@@ -252,18 +249,13 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
     case ZORIL::Local:
       memory = "hl", resource = 1;
       break;
-    case ZORIL::Region:
-      memory = "hr", resource = 0;
-      break;
+    case ZORIL::Region: memory = "hr", resource = 0; break;
     case ZORIL::Flat:
       memory = "flat", resource = 0;
       info.addMessage(message::E028);
       break;
-    case 8:
-      info.addMessage(message::E002);
-      break;
-    default:
-      memory = "up";
+    case 8: info.addMessage(message::E002); break;
+    default: memory = "up";
   }
   info.addMetadata((";pointer:" + Twine(fieldForText(argument.getName())) + ":" +
                     metadataTypeName(argument.getType(), &info, info.isSignedOrSignedPointee(argument)) + ":1:1:" +
@@ -287,7 +279,7 @@ void ZORILKernelText::writeOpening() {
 void ZORILKernelText::declareResources() {
   std::set<uint32_t> readOnly = {subtarget.resourceIdFor(ResourceKind::Constant)};
   for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
-  readOnly.erase(subtarget.resourceIdFor(ResourceKind::Global));   // other pointers share it
+  readOnly.erase(subtarget.resourceIdFor(ResourceKind::Global));  // other pointers share it
   for (const uint32_t uav : info.usedUavIds)
     out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access("
         << (readOnly.count(uav) ? "read_only" : "read_write") << ")\n";
