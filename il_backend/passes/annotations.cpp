@@ -195,6 +195,7 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     });
     SmallVector<ZORILArrayInfo*, 8> arrays = arraysOf(field(3));
     arrays.append(arraysOf(field(4)));
+    record.arrays.insert(arrays.begin(), arrays.end());
     const LocalNull null = hasArgument || !arrays.empty() ? localNullOf(*kernel) : LocalNull::Unseen;
     placeAll(record, arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte);
     if (null == LocalNull::Possible && record.hwLocalSize > subtarget->localSize) placeAll(record, arrays, 0);

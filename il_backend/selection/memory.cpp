@@ -85,7 +85,8 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   const ZORILModuleInfo& module = info.moduleInfo;
   const StringRef name = address->getGlobal()->getName();
   if (const auto array = module.arrayInfos.find(name); array != module.arrayInfos.end()) {
-    if (!array->second.kernelCount) info.addMessage(message::E021);  // no kernel has it in its list
+    const bool isListed = info.isKernel() ? info.kernel->arrays.count(&array->second) : array->second.kernelCount;
+    if (!isListed) info.addMessage(message::E021);  // so there is no room for it
     return dag.getConstant(array->second.offset + address->getOffset(), at, type);
   }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {
