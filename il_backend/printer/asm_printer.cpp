@@ -92,6 +92,10 @@ class ZORILAsmPrinter final : public AsmPrinter {
     OutStreamer->emitRawText(out.str());
   }
   void emitFunctionBodyEnd() override {
+    if (MF->getFunction().getSubprogram()) {   // what follows, up to the next function's code, is no line of the source
+      OutStreamer->emitDwarfLocDirective(OutContext.getCurrentDwarfLoc().getFileNum(), 0, 0, 0, 0, 0, "");
+      MCDwarfLineEntry::make(OutStreamer.get(), OutStreamer->getCurrentSectionOnly());
+    }
     std::string text;
     raw_string_ostream out(text);
     ZORILKernelText(ZORILMachineFunctionInfo::of(*MF), out).writeClosing();

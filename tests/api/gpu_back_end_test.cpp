@@ -243,9 +243,9 @@ TEST(GpuBackEnd, LineTablesLeadToTheSource) {
     const auto& rows = (*program)->Rows;
     for (size_t i = 0; i + 1 < rows.size(); ++i)
       for (uint64_t at = rows[i].Address.Address; at < rows[i + 1].Address.Address; ++at)
-        for (const char* operation : {"imul", "ior", "ixor"})
+        for (const char* operation : {"imul", "ior", "ixor", "vThreadGrpId0"})
           if (lines.at(at).find(operation) != std::string::npos) found[operation] = rows[i].Line;
-    EXPECT_EQ(found, (std::map<std::string, unsigned>{{"imul", 2}, {"ior", 3}, {"ixor", 6}})) << options;
+    EXPECT_EQ(found, (std::map<std::string, unsigned>{{"imul", 2}, {"ior", 3}, {"vThreadGrpId0", 0}, {"ixor", 6}})) << options;
   }
 }
 
