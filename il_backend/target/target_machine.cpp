@@ -63,7 +63,9 @@ class ZORILPassConfig final : public TargetPassConfig {
   ZORILPassConfig(LLVMTargetMachine& machine, PassManagerBase& passes) : TargetPassConfig(machine, passes) {
     setEnableTailMerge(false);
     setRequiresCodeGenSCCOrder();   // a caller's private memory holds what it calls, too
-    for (AnalysisID pass : {&MachineBlockPlacementID, &TailDuplicateID, &BranchFolderPassID}) disablePass(pass);
+    // Equal instructions become one in the shader compiler, whose time doesn't grow with the function.
+    for (AnalysisID pass : {&MachineBlockPlacementID, &TailDuplicateID, &BranchFolderPassID, &MachineCSEID})
+      disablePass(pass);
   }
 
  private:
