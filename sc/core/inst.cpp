@@ -503,17 +503,19 @@ uint32_t SCInst::GetSrcSizeLimit(uint32_t i) const {
 
 uint32_t SCInst::SrcNeedsExtension(uint32_t i) const {
   if (i >= 8 || i >= srcs_.size()) return 0;
-  uint32_t size = srcs_[i].size, limit = GetSrcSizeLimit(i);
-  bool unaligned = srcs_[i].subloc % 4 != 0;
-  if (GetSrcExtend(i) == 2) return unaligned || size < limit ? 2 : 0;
-  if (size >= 4 || limit > 4) return 0;
-  return size < limit || (limit < 4 && unaligned);
+  const uint32_t size = srcs_[i].size;
+  const bool isSigned = GetSrcExtend(i) == 2, unaligned = srcs_[i].subloc % 4 != 0;
+  if (size >= 4 && !isSigned) return 0;                    // nearly always
+  const uint32_t limit = GetSrcSizeLimit(i);
+  if (isSigned) return unaligned || size < limit ? 2 : 0;
+  return limit <= 4 && (size < limit || (limit < 4 && unaligned));
 }
 
 uint32_t SCInst::SrcNeedsExtensionWith(uint32_t i, bool immediate, uint32_t size) const {
   if (GetSrcExtend(i) == 2) return 2;
-  uint32_t limit = GetSrcSizeLimit(i);
-  if (size >= 4 || limit > 4) return 0;
+  if (size >= 4) return 0;
+  const uint32_t limit = GetSrcSizeLimit(i);
+  if (limit > 4) return 0;
   if (size < limit) return 1;
   return limit < 4 && (immediate || srcs_[i].subloc % 4 != 0);
 }
