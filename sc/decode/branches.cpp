@@ -30,9 +30,9 @@ constexpr uint32_t kNone = ~0u;
 constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000, kFirstCounter = 60000;  // beyond those of programs
 constexpr uint32_t kMostDepth = 4000, kMostLoops = 1000;   // inside of each other
 
-uint32_t Temp(uint32_t i) { return registerTypeBits(reg::r) | (kFirstRegister + i); }
-uint32_t Counter(uint32_t loop, uint32_t i) { return registerTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
-uint32_t LiteralOf(uint32_t i) { return registerTypeBits(reg::l) | (kFirstLiteral + i); }
+uint32_t Temp(uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstRegister + i); }
+uint32_t Counter(uint32_t loop, uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
+uint32_t LiteralOf(uint32_t i) { return RegisterTypeBits(reg::l) | (kFirstLiteral + i); }
 
 struct Range {
   uint32_t begin = 0, end = 0;       // words of text_
@@ -202,9 +202,9 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
   Start(NewNode());
   const uint32_t exit = NewNode();
   for (const uint32_t *at = begin, *after; at != end; at = after) {
-    after = skipInstruction(at, end);
+    after = SkipInstruction(at, end);
     if (!after) compiler_->FatalError(SCFatalProgram);
-    const uint32_t token = *at, opcode = opcodeOf(token), flags = token & 0xFFFF0000;
+    const uint32_t token = *at, opcode = OpcodeOf(token), flags = token & 0xFFFF0000;
     const auto conditional = [&](uint32_t ifOpcode, const uint32_t* conditionEnd, uint32_t target) {
       const uint32_t next = NewNode();
       Choose(flags | ifOpcode, at + 1, conditionEnd, target, next);
@@ -260,7 +260,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         Jump(c.next);
         Start(c.end);
         if (c.depth != kNone)
-          for (uint32_t word : {uint32_t(IL_mov), registerTypeBits(reg::r) | kLoopIndexRegister, Counter(c.depth, 1)})
+          for (uint32_t word : {uint32_t(IL_mov), RegisterTypeBits(reg::r) | kLoopIndexRegister, Counter(c.depth, 1)})
             text_.PushBack(word);
         break;
       }
@@ -303,7 +303,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         const bool countsIndex = !(token >> 16 & 1);
         const uint32_t depth = loops_++, header = NewNode(), end = NewNode(), body = NewNode();
         const uint32_t count = Counter(depth, 0), outer = Counter(depth, 1), runs = Counter(depth, 2);
-        const uint32_t index = registerTypeBits(reg::r) | kLoopIndexRegister;
+        const uint32_t index = RegisterTypeBits(reg::r) | kLoopIndexRegister;
         literals_.numbers = std::max(literals_.numbers, 2u);
         const auto say = [&](std::initializer_list<uint32_t> words) {
           for (uint32_t word : words) text_.PushBack(word);
@@ -334,7 +334,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         break;
       default: {
         // Declarations hold for the whole function.
-        Vector<uint32_t>& to = opcodeRow(opcode).name.substr(0, 4) == "dcl_" ? out_ : text_;
+        Vector<uint32_t>& to = GetOpcodeRow(opcode).name.substr(0, 4) == "dcl_" ? out_ : text_;
         while (at != after) to.PushBack(*at++);
       }
     }
@@ -660,10 +660,10 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   bool branches = false, callsByTable = false;
   const uint32_t *at = il + 2, *end = il + count;
   while (at && at != end) {
-    const uint32_t opcode = opcodeOf(*at);
+    const uint32_t opcode = OpcodeOf(*at);
     branches |= opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
     callsByTable |= opcode == IL_fcall;
-    at = skipInstruction(at, end);
+    at = SkipInstruction(at, end);
   }
   if (!at) return {il, count};  // the stream is damaged: the decoder says so
   if (callsByTable) {
@@ -680,8 +680,8 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   const uint32_t* body = il + 2;
   bool main = false;                                           // the main program's end was seen
   for (at = body; at != end;) {
-    const uint32_t opcode = opcodeOf(*at);
-    const uint32_t* after = skipInstruction(at, end);
+    const uint32_t opcode = OpcodeOf(*at);
+    const uint32_t* after = SkipInstruction(at, end);
     if (!after) compiler->FatalError(SCFatalProgram);
     const bool endsMain = !main && (opcode == IL_endmain || opcode == IL_end || opcode == IL_func);
     if (endsMain || opcode == IL_endfunc) {

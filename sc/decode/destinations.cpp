@@ -23,7 +23,8 @@ bool IsDoubleResult(uint32_t opcode) {
 }
 
 bool IsHalfResult(uint32_t opcode) {
-  return opcode != IL_f162f && opcode != IL_pk_f16tof32 && opcodeRow(opcode).name.find("f16") != std::string_view::npos;
+  return opcode != IL_f162f && opcode != IL_pk_f16tof32 &&
+         GetOpcodeRow(opcode).name.find("f16") != std::string_view::npos;
 }
 
 // Whether an instruction of the opcode can clamp its own result. Some opcodes can on later chips only.

@@ -30,7 +30,7 @@ void ExpansionInfo::ExpandInstruction() {
   if (ExpandDeclaration()) return;
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
       !ExpandFunctionLevelInst())
-    compiler->MissingStep(opcodeRow(inst.opcode).name.data());
+    compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
   preciseMask = 0;
 }
 

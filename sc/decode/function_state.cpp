@@ -48,7 +48,7 @@ void ILFunctionState::Scan() {
     marks_.PushBack({cursor.at, cursor.line, 0, 0});
     return marks_.size() - 1;
   };
-  auto newest = [&] { return open.empty() ? 0 : opcodeOf(*marks_[open.back()].at); };
+  auto newest = [&] { return open.empty() ? 0 : OpcodeOf(*marks_[open.back()].at); };
   Vector<uint32_t> switches(compiler_->compileArena());  // open ones
   Cursor cursor = {begin_, 3, 1};
   addMark(cursor);                                       // so that 0 is no part of anything
@@ -68,8 +68,8 @@ void ILFunctionState::Scan() {
   };
 
   for (bool atEnd = false; cursor.at != end_ && !atEnd;) {
-    const uint32_t token = *cursor.at, opcode = opcodeOf(token);
-    const uint32_t* after = skipInstruction(cursor.at, end_, IsArena(token));
+    const uint32_t token = *cursor.at, opcode = OpcodeOf(token);
+    const uint32_t* after = SkipInstruction(cursor.at, end_, IsArena(token));
     if (!after) fail();
     const uint32_t label = after[-1];                    // of opcodes that have one
     if (!functions_[function].end.at) ++functions_[function].size;
@@ -91,7 +91,7 @@ void ILFunctionState::Scan() {
         marks_[switches.PopBack()].end = open.PopBack();
         break;
 
-      case IL_mdef: case IL_mcall: compiler_->FatalError(SCFatalMacroCall, controlOf(token));
+      case IL_mdef: case IL_mcall: compiler_->FatalError(SCFatalMacroCall, ControlOf(token));
       case IL_call: case IL_callnz: case IL_call_logicalz: case IL_call_logicalnz:
         if (functions_[function].end.at) break;          // behind the main program's end
         calls_.PushBack({label, functions_[function].calls});
@@ -115,7 +115,7 @@ void ILFunctionState::Scan() {
       case IL_mend: fail(); break;
       case IL_endmain: if (!function) endFunction(); break;
       case IL_end: atEnd = true; continue;
-      case IL_dcl_arena_uav: arenas_.set(controlOf(token) % arenas_.size()); break;
+      case IL_dcl_arena_uav: arenas_.set(ControlOf(token) % arenas_.size()); break;
     }
     if (open.size() > kMostNesting) fail();
     cursor = {after, cursor.line + 1, marks_.size()};
@@ -287,7 +287,7 @@ bool ILFunctionState::HandleIf(Kind kind, uint32_t close) {
   Push(StaticIf, 0);
   if (known == 0) {
     Jump(close);
-    if (opcodeOf(*cursor_.at) == IL_else) cursor_ = {skipInstruction(cursor_.at, end_), cursor_.line + 1, cursor_.mark + 1};
+    if (OpcodeOf(*cursor_.at) == IL_else) cursor_ = {SkipInstruction(cursor_.at, end_), cursor_.line + 1, cursor_.mark + 1};
   }
   return false;
 }
@@ -306,7 +306,7 @@ bool ILFunctionState::HandleConditional(uint32_t ifOpcode, uint32_t jump) {
 void ILFunctionState::NextLabel(Construct& s) {
   s.inCase = s.entersCase = false;
   while (s.label != s.close && (s.label = marks_[s.label].next) != s.close) {
-    if (opcodeOf(*marks_[s.label].at) == IL_case) {
+    if (OpcodeOf(*marks_[s.label].at) == IL_case) {
       s.entersCase = true;
       return Jump(s.label);
     }

@@ -96,7 +96,7 @@ class ILFunctionState {
     caller.size = callee.size > UINT32_MAX - caller.size ? UINT32_MAX : caller.size + callee.size;
   }
   bool IsArena(uint32_t token) const {
-    return il::IsUavOpcode(token) && arenas_[il::controlOf(token) % arenas_.size()];
+    return il::IsUavOpcode(token) && arenas_[il::ControlOf(token) % arenas_.size()];
   }
 
   bool Handle(uint32_t opcode);                      // false: nothing to expand

@@ -16,7 +16,7 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kRegister = registerTypeBits(reg::r) | 64998, kLiterals = registerTypeBits(reg::l) | 40000;
+constexpr uint32_t kRegister = RegisterTypeBits(reg::r) | 64998, kLiterals = RegisterTypeBits(reg::l) | 40000;
 constexpr uint64_t kMostCalls = 1 << 16;
 
 struct Numbers {
@@ -37,7 +37,7 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
   const uint32_t *begin = program.il + 2, *end = program.il + program.count;
   const auto forEach = [&](auto&& act) {
     for (const uint32_t *at = begin, *after; at != end; at = after) {
-      after = skipInstruction(at, end);
+      after = SkipInstruction(at, end);
       act(at, after);
     }
   };
@@ -48,7 +48,7 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
   };
   add({program.il[0], program.il[1]});
   forEach([&](const uint32_t* at, const uint32_t* after) {
-    const uint32_t opcode = opcodeOf(*at), id = controlOf(*at);
+    const uint32_t opcode = OpcodeOf(*at), id = ControlOf(*at);
     constexpr uint32_t kInterfaces = 0x1FFF;  // another bit tells whether the client may change its mind
     if (opcode == IL_dcl_function_table) tables.SetPair(id, new (arena) Numbers{at + 2, uint32_t(after - at - 2)});
     if (opcode == IL_dcl_interface_ptr)
@@ -58,15 +58,15 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
 
   uint64_t calls = 0;
   forEach([&](const uint32_t* at, const uint32_t* after) {
-    if (opcodeOf(*at) != IL_fcall) {
+    if (OpcodeOf(*at) != IL_fcall) {
       while (at != after) code.PushBack(*at++);
       return;
     }
-    const uint32_t id = controlOf(*at), slot = after[-1];
+    const uint32_t id = ControlOf(*at), slot = after[-1];
     constexpr uint32_t kByRegister = uint32_t(Relative::Register) << 23;
     add({IL_iadd, kRegister, kLiterals + id});
     while (++at != after - 1) code.PushBack(*at);
-    add({IL_mov, kRegister, registerTypeBits(reg::cb) | kByRegister | HwLimits::GetInterfaceConstBufferId, kRegister});
+    add({IL_mov, kRegister, RegisterTypeBits(reg::cb) | kByRegister | HwLimits::GetInterfaceConstBufferId, kRegister});
     add({IL_switch, kRegister});
     const Numbers choice = find(interfaces, id);
     if ((calls += choice.count) > kMostCalls) compiler->FatalError(SCFatalProgram);

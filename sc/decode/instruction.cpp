@@ -24,7 +24,7 @@ int32_t NumberOf(uint32_t token, uint32_t extension) {
   constexpr uint32_t kNegative = 1u << 27;
   if (token & il::kLongNumber) return int32_t(extension << 16 | (token & 0xFFFF));
   const int32_t number = token & 0xFFFF;
-  const bool isNegative = il::registerTypeOf(token) == reg::r && token & kNegative && number >> 15;
+  const bool isNegative = il::RegisterTypeOf(token) == reg::r && token & kNegative && number >> 15;
   return isNegative ? int16_t(token) - VRegTable::kMostOwn : number;
 }
 
@@ -43,15 +43,15 @@ struct Reader {
   void Read(ILOperand& operand, bool destination) {
     const uint32_t token = *at++;
     operand = {};
-    operand.type = il::registerTypeOf(token);
+    operand.type = il::RegisterTypeOf(token);
     operand.number = NumberOf(token, token & il::kLongNumber ? *at++ : 0);
     if (operand.type == reg::r && operand.number < 0 && operand.number >= -VRegTable::kMostOwn)
       compiler->FatalError(SCFatalProgram);
     if (token & il::kHasModifiers) operand.modifiers = *at++;
     else if (destination) operand.modifiers = IsScalar(operand.type) ? ILOperand::Written : ILOperand::kAllWritten;
     else operand.modifiers = IsScalar(operand.type) ? 0 : ILOperand::kIdentity;
-    if (il::relativeModeOf(token) > uint32_t(Relative::Register)) compiler->FatalError(SCFatalProgram);
-    operand.relative = Relative(il::relativeModeOf(token));
+    if (il::RelativeModeOf(token) > uint32_t(Relative::Register)) compiler->FatalError(SCFatalProgram);
+    operand.relative = Relative(il::RelativeModeOf(token));
     if (operand.relative == Relative::Address) operand.address = *at++;
     if (operand.relative == Relative::Register) operand.index = ReadIndex();
     operand.hasImmediate = token & il::kHasImmediate;
@@ -64,9 +64,9 @@ struct Reader {
 
 void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, bool arenaUav,
                      ILInstruction& inst) {
-  il::readLayout(at, end, arenaUav, inst.words);
+  il::ReadLayout(at, end, arenaUav, inst.words);
   inst.token = *at;
-  inst.opcode = il::opcodeOf(*at);
+  inst.opcode = il::OpcodeOf(*at);
   if (inst.words.dsts > std::size(inst.dst) || inst.words.srcs > std::size(inst.src))
     compiler->FatalError(SCFatalProgram);
   Reader reader = {compiler, inst.words.operands, inst.indices_, std::end(inst.indices_)};

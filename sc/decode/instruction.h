@@ -102,7 +102,7 @@ struct ILInstruction {
   const uint32_t* data;       // labels and literals
   ILOperand dst[4], src[8];
 
-  uint32_t control() const { return il::controlOf(token); }
+  uint32_t control() const { return il::ControlOf(token); }
   uint32_t extended() const { return words.extended ? *words.extended : 0; }
 
  private:
@@ -111,7 +111,7 @@ struct ILInstruction {
   ILOperand indices_[kIndices];      // of the operands above
 };
 
-// Reads the instruction at `at`, which il::skipInstruction accepts.
+// Reads the instruction at `at`, which il::SkipInstruction accepts.
 void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, bool arenaUav, ILInstruction& inst);
 
 }  // namespace sc

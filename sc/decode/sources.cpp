@@ -109,7 +109,7 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
   }
 
   // Signs
-  const std::string_view name = opcodeRow(inst.opcode).name;
+  const std::string_view name = GetOpcodeRow(inst.opcode).name;
   const bool isShort = StartsWith(name, "i16") || StartsWith(name, "u16"), isHalf = StartsWith(name, "f16");
   const bool isInt = IsIntegerSource(inst.opcode, i);
   uint32_t negates = operand.negates();

@@ -5,8 +5,8 @@ namespace sc::il {
 namespace {
 
 // The bit of the token that says that the resource is an operand, or 0.
-uint32_t indexedBit(uint32_t token) {
-  switch (opcodeRow(opcodeOf(token)).layout) {
+uint32_t IndexedBit(uint32_t token) {
+  switch (GetOpcodeRow(OpcodeOf(token)).layout) {
   case Layout::Uav: case Layout::Srv: case Layout::Image: case Layout::BufferInfo: return token & kIndexed;
   case Layout::SampleInfo: return token & kIndexedSampleInfo;
   default: return 0;
@@ -15,24 +15,24 @@ uint32_t indexedBit(uint32_t token) {
 
 }  // namespace
 
-OperandCounts operandCounts(uint32_t token) {
-  const OpcodeRow& row = opcodeRow(opcodeOf(token));
+OperandCounts CountOperands(uint32_t token) {
+  const OpcodeRow& row = GetOpcodeRow(OpcodeOf(token));
   OperandCounts counts = {row.dsts, row.srcs, row.data};
-  if (indexedBit(token)) counts.srcs += row.layout == Layout::Uav || row.layout == Layout::Srv ? 1 : 2;
+  if (IndexedBit(token)) counts.srcs += row.layout == Layout::Uav || row.layout == Layout::Srv ? 1 : 2;
   if (row.layout == Layout::Vertices) {
-    counts.dsts = controlOf(token);
+    counts.dsts = ControlOf(token);
     counts.srcs = counts.dsts + 1;
   }
   return counts;
 }
 
-bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
+bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
   layout = {};
   if (at >= end) return false;
   const uint32_t token = *at++;
-  const OpcodeRow& row = opcodeRow(opcodeOf(token));
+  const OpcodeRow& row = GetOpcodeRow(OpcodeOf(token));
   if (row.layout == Layout::None) return false;
-  const OperandCounts counts = operandCounts(token);
+  const OperandCounts counts = CountOperands(token);
   layout.dsts = counts.dsts;
   layout.srcs = counts.srcs;
   layout.data = counts.data;
@@ -53,7 +53,7 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     else layout.data += at[before];
   };
 
-  const uint32_t indexed = indexedBit(token);
+  const uint32_t indexed = IndexedBit(token);
   switch (row.layout) {
   case Layout::None: case Layout::Bare:
     break;
@@ -62,7 +62,7 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     layout.second = take(token & kHasSecond);
     break;
   case Layout::Uav:
-    if (!(arenaUav && !indexed && hasProperty(opcodeOf(token), ATOMIC | FATOMIC)))
+    if (!(arenaUav && !indexed && HasProperty(OpcodeOf(token), ATOMIC | FATOMIC)))
       layout.extended = take(token & kHasExtended);
     layout.resourceType = take(indexed | extendedBit(1u << 0 | 1u << 14));
     layout.resourceId = take(extendedBit(1u << 19));
@@ -92,7 +92,7 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     }
     break;
   case Layout::Counted:
-    layout.data = controlOf(token);
+    layout.data = ControlOf(token);
     break;
   case Layout::List:
     count(row.data);
@@ -100,14 +100,14 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
   case Layout::MacroCall: {
     const uint32_t* counts = take(1);
     if (!counts) return false;
-    layout.dsts = controlOf(*counts);
+    layout.dsts = ControlOf(*counts);
     layout.srcs = *counts & 0xffff;
     break;
   }
   case Layout::SetDescriptor: {
     layout.extended = take(token & kHasExtended);
     layout.second = take(token & kHasSecond);
-    const uint32_t type = at < end ? registerTypeOf(*at) : 0;
+    const uint32_t type = at < end ? RegisterTypeOf(*at) : 0;
     layout.srcs = type == 63 || type == 66 ? 2 : 1;      // image descriptors come in two halves
     break;
   }
@@ -116,17 +116,17 @@ bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
   return !cut;
 }
 
-const uint32_t* skipOperand(const uint32_t* at, const uint32_t* end, int depth) {
+const uint32_t* SkipOperand(const uint32_t* at, const uint32_t* end, int depth) {
   constexpr int kDeepest = 8;
   if (depth > kDeepest) return nullptr;
   for (;;) {
     if (at == end) return nullptr;
     const uint32_t token = *at++;
-    const uint32_t relative = relativeModeOf(token);
+    const uint32_t relative = RelativeModeOf(token);
     const uint32_t words = (token & kLongNumber ? 1 : 0) + (token & kHasModifiers ? 1 : 0) + (relative == 1 ? 1 : 0);
     if (uint32_t(end - at) < words) return nullptr;
     at += words;
-    if (relative == 2 && !(at = skipOperand(at, end, depth + 1))) return nullptr;
+    if (relative == 2 && !(at = SkipOperand(at, end, depth + 1))) return nullptr;
     if (token & kHasImmediate) {
       if (at == end) return nullptr;
       ++at;
@@ -135,11 +135,11 @@ const uint32_t* skipOperand(const uint32_t* at, const uint32_t* end, int depth) 
   }
 }
 
-const uint32_t* skipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav) {
+const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav) {
   InstructionLayout layout;
-  if (!readLayout(at, end, arenaUav, layout)) return nullptr;
+  if (!ReadLayout(at, end, arenaUav, layout)) return nullptr;
   at = layout.operands;
-  for (uint32_t i = layout.dsts + layout.srcs; i && at; --i) at = skipOperand(at, end);
+  for (uint32_t i = layout.dsts + layout.srcs; i && at; --i) at = SkipOperand(at, end);
   return at && uint32_t(end - at) >= layout.data ? at + layout.data : nullptr;
 }
 

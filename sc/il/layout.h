@@ -1,5 +1,5 @@
 // How the binary tokens of the IL are laid out. Everything that reads a token stream walks it with
-// the two functions here: readLayout finds the parts of an instruction, skipOperand the next operand.
+// the two functions here: ReadLayout finds the parts of an instruction, SkipOperand the next operand.
 //
 //     uav_load_ext_id(1100)_view(...) r0, r1, r2
 //
@@ -23,8 +23,8 @@ constexpr uint32_t kHasOffsets  = 1u << 29;   // images; on a UAV opcode: 64-bit
 constexpr uint32_t kIndexed     = 1u << 28;   // the resource is an operand
 constexpr uint32_t kIndexedSampleInfo = 1u << 26;
 
-inline uint32_t opcodeOf(uint32_t token)    { return token & 0xffff; }
-inline uint32_t controlOf(uint32_t token)   { return (token >> 16) & 0x3fff; }     // bits 16-29
+inline uint32_t OpcodeOf(uint32_t token)    { return token & 0xffff; }
+inline uint32_t ControlOf(uint32_t token)   { return (token >> 16) & 0x3fff; }     // bits 16-29
 
 // ---- Fields of an operand token ----
 // Words that follow it, in this order: number extension (bit 31), modifiers (bit 22), then the index:
@@ -36,15 +36,15 @@ constexpr uint32_t kSecondIndex  = 1u << 25;
 constexpr uint32_t kHasImmediate = 1u << 26;
 constexpr uint32_t kLongNumber   = 1u << 31;
 
-inline uint32_t registerTypeOf(uint32_t token) { return ((token >> 16) & 0x3f) | ((token >> 22) & 0x40); }
-inline uint32_t relativeModeOf(uint32_t token) { return (token >> 23) & 3; }       // 1 address, 2 register
-constexpr uint32_t registerTypeBits(uint32_t type) { return (type & 0x3f) << 16 | (type & 0x40) << 22; }
+inline uint32_t RegisterTypeOf(uint32_t token) { return ((token >> 16) & 0x3f) | ((token >> 22) & 0x40); }
+inline uint32_t RelativeModeOf(uint32_t token) { return (token >> 23) & 3; }       // 1 address, 2 register
+constexpr uint32_t RegisterTypeBits(uint32_t type) { return (type & 0x3f) << 16 | (type & 0x40) << 22; }
 
 // ---- Walking ----
 
 // Operands that follow an opcode token, and data words behind them. Zero where other words tell.
 struct OperandCounts { uint32_t dsts, srcs, data; };
-OperandCounts operandCounts(uint32_t token);
+OperandCounts CountOperands(uint32_t token);
 
 struct InstructionLayout {
   const uint32_t* extended     = nullptr;     // the optional words; null when absent
@@ -60,12 +60,12 @@ struct InstructionLayout {
 
 // Reads the layout of the instruction at `at`. False: no such opcode, or the stream ends before its
 // operands. On a UAV declared as arena (arenaUav) bit 31 of an atomic marks the arena and no word.
-bool readLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout);
+bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout);
 
 // The word after the operand at `at`, or null when the stream ends inside it or it nests too deep.
-const uint32_t* skipOperand(const uint32_t* at, const uint32_t* end, int depth = 0);
+const uint32_t* SkipOperand(const uint32_t* at, const uint32_t* end, int depth = 0);
 
 // The word after the whole instruction, or null as above.
-const uint32_t* skipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav = false);
+const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav = false);
 
 }  // namespace sc::il

@@ -57,17 +57,17 @@ class MacroExpander {
  public:
   MacroExpander(const uint32_t* tokens, uint32_t count) : begin(tokens), end(tokens + count) {}
 
-  ExpandedProgram run() {
+  ExpandedProgram Run() {
     try {
-      const uint32_t* program = scan();
+      const uint32_t* program = Scan();
       nextTemp = highestTemp + 1;
       nextLiteral = highestLiteral + 1;
-      emit(program[0]);
-      emit(program[1]);
-      expand(program + 2, {});
+      Emit(program[0]);
+      Emit(program[1]);
+      Expand(program + 2, {});
       // Newest first; one may place another one that it calls.
-      for (size_t i = macros.size(); i--;) emitOutlined(macros[i]);
-      emit(IL_end);
+      for (size_t i = macros.size(); i--;) EmitOutlined(macros[i]);
+      Emit(IL_end);
     } catch (const Stop&) {
       output.result = Expansion::Unreadable;
     } catch (const std::bad_alloc&) {
@@ -79,40 +79,40 @@ class MacroExpander {
  private:
   // ---- First pass: what is defined, and which numbers are taken
 
-  const uint32_t* scan();  // the language token
-  const uint32_t* scanDefinition(const uint32_t* definition);
-  void scanOperand(const uint32_t* at, Macro* macro);
-  const uint32_t* scanInstruction(const uint32_t* at, Macro* macro);
-  Macro& macroOf(uint32_t id);
+  const uint32_t* Scan();  // the language token
+  const uint32_t* ScanDefinition(const uint32_t* definition);
+  void ScanOperand(const uint32_t* at, Macro* macro);
+  const uint32_t* ScanInstruction(const uint32_t* at, Macro* macro);
+  Macro& MacroOf(uint32_t id);
 
   // ---- Second pass
 
-  const uint32_t* expand(const uint32_t* at, const Frame& frame);
-  void expandCall(const uint32_t* at, const Frame& frame);
-  void emitOutlined(Macro& macro);
-  void place(Macro& macro);
-  Bases newBases(const Macro& macro);
-  void copyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame);
-  const uint32_t* copyOperand(const uint32_t* at, const Frame& frame);
-  void emitTemp(uint32_t number) { emitRegister(registerTypeBits(REG_TEMP), number); }
-  void emitRegister(uint32_t token, uint32_t number);
-  void emit(uint32_t token) { output.tokens.push_back(token); }
-  void emit(const uint32_t* from, const uint32_t* to) { output.tokens.insert(output.tokens.end(), from, to); }
+  const uint32_t* Expand(const uint32_t* at, const Frame& frame);
+  void ExpandCall(const uint32_t* at, const Frame& frame);
+  void EmitOutlined(Macro& macro);
+  void Place(Macro& macro);
+  Bases NewBases(const Macro& macro);
+  void CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame);
+  const uint32_t* CopyOperand(const uint32_t* at, const Frame& frame);
+  void EmitTemp(uint32_t number) { EmitRegister(RegisterTypeBits(REG_TEMP), number); }
+  void EmitRegister(uint32_t token, uint32_t number);
+  void Emit(uint32_t token) { output.tokens.push_back(token); }
+  void Emit(const uint32_t* from, const uint32_t* to) { output.tokens.insert(output.tokens.end(), from, to); }
 
   // The instruction's end. Stops at what can't be expanded, and when the expansion has no end.
-  const uint32_t* next(const uint32_t* at) {
-    const uint32_t* after = skipInstruction(at, end, isArena(*at));
-    if (!after || hasProperty(opcodeOf(*at), NOEXPAND)) throw Stop();
+  const uint32_t* Next(const uint32_t* at) {
+    const uint32_t* after = SkipInstruction(at, end, IsArena(*at));
+    if (!after || HasProperty(OpcodeOf(*at), NOEXPAND)) throw Stop();
     if (++steps > kMostSteps || output.tokens.size() > kMostTokens) throw Stop();
     return after;
   }
   // Whether nothing but the function's end follows: the code generator writes two returns there.
-  bool endsFunction(const uint32_t* at) {
-    while (at != end && (opcodeOf(*at) == IL_comment || opcodeOf(*at) == IL_ret)) at = next(at);
-    return at == end || opcodeOf(*at) == IL_endfunc || opcodeOf(*at) == IL_func || opcodeOf(*at) == IL_end;
+  bool EndsFunction(const uint32_t* at) {
+    while (at != end && (OpcodeOf(*at) == IL_comment || OpcodeOf(*at) == IL_ret)) at = Next(at);
+    return at == end || OpcodeOf(*at) == IL_endfunc || OpcodeOf(*at) == IL_func || OpcodeOf(*at) == IL_end;
   }
-  bool isArena(uint32_t token) const { return IsUavOpcode(token) && arenas[controlOf(token) % kUavIds]; }
-  void noteUav(uint32_t token);
+  bool IsArena(uint32_t token) const { return IsUavOpcode(token) && arenas[ControlOf(token) % kUavIds]; }
+  void NoteUav(uint32_t token);
 
   const uint32_t* const begin;
   const uint32_t* const end;
@@ -128,36 +128,36 @@ class MacroExpander {
   ExpandedProgram output;
 };
 
-uint32_t numberOf(const uint32_t* operand) {
+uint32_t NumberOf(const uint32_t* operand) {
   return (*operand & 0xffff) | (*operand & kLongNumber ? operand[1] << 16 : 0);
 }
 
-void raise(uint32_t& highest, uint32_t number) {
+void Raise(uint32_t& highest, uint32_t number) {
   if (highest == ~0u || number > highest) highest = number;
 }
 
 // ---- First pass ----
 
-Macro& MacroExpander::macroOf(uint32_t id) {
+Macro& MacroExpander::MacroOf(uint32_t id) {
   auto [found, isNew] = macroIndex.emplace(id, macros.size());
   if (isNew) macros.push_back({id});
   return macros[found->second];
 }
 
-const uint32_t* MacroExpander::scan() {
+const uint32_t* MacroExpander::Scan() {
   const uint32_t* at = begin;
-  while (at != end && (opcodeOf(*at) == IL_comment || opcodeOf(*at) == IL_mdef))
-    at = opcodeOf(*at) == IL_mdef ? scanDefinition(at) : next(at);
+  while (at != end && (OpcodeOf(*at) == IL_comment || OpcodeOf(*at) == IL_mdef))
+    at = OpcodeOf(*at) == IL_mdef ? ScanDefinition(at) : Next(at);
   if (end - at < 2) throw Stop();
   const uint32_t* program = at;
   Function* function = nullptr;  // the one that the scan is in
-  for (at += 2; at != end && opcodeOf(*at) != IL_end;) {
-    const uint32_t opcode = opcodeOf(*at);
+  for (at += 2; at != end && OpcodeOf(*at) != IL_end;) {
+    const uint32_t opcode = OpcodeOf(*at);
     if (opcode == IL_mdef) {
-      at = scanDefinition(at);
+      at = ScanDefinition(at);
       continue;
     }
-    const uint32_t* after = scanInstruction(at, nullptr);
+    const uint32_t* after = ScanInstruction(at, nullptr);
     if (opcode == IL_func) {
       const uint32_t id = after[-1];
       nextFunctionId = std::max(nextFunctionId, id + 1);
@@ -165,9 +165,9 @@ const uint32_t* MacroExpander::scan() {
     } else if (opcode == IL_endfunc) {
       function = nullptr;
     } else if (opcode == IL_ret && function) {
-      if (!endsFunction(after)) function->inlinable = false;
+      if (!EndsFunction(after)) function->inlinable = false;
     } else if (opcode == IL_ret_dyn && function) {
-      if (after == end || opcodeOf(*after) != IL_endfunc) function->inlinable = false;
+      if (after == end || OpcodeOf(*after) != IL_endfunc) function->inlinable = false;
     }
     hasEndmain |= opcode == IL_endmain;
     at = after;
@@ -176,62 +176,62 @@ const uint32_t* MacroExpander::scan() {
   return program;
 }
 
-const uint32_t* MacroExpander::scanDefinition(const uint32_t* definition) {
-  const uint32_t* after = next(definition);
-  const uint32_t id = controlOf(definition[0]), shape = definition[1];
-  if (Macro& macro = macroOf(id); !macro.body) {
+const uint32_t* MacroExpander::ScanDefinition(const uint32_t* definition) {
+  const uint32_t* after = Next(definition);
+  const uint32_t id = ControlOf(definition[0]), shape = definition[1];
+  if (Macro& macro = MacroOf(id); !macro.body) {
     macro.body = after;
     macro.inputs = shape & 0xff;
     macro.outputs = shape >> 8 & 0xff;
     macro.outlined = shape >> 16 & 1;
   }
   for (const uint32_t* at = after; at != end; at = after) {
-    after = scanInstruction(at, &macroOf(id));  // a call in the body may add a macro
-    if (opcodeOf(*at) == IL_mend || opcodeOf(*at) == IL_end) break;
+    after = ScanInstruction(at, &MacroOf(id));  // a call in the body may add a macro
+    if (OpcodeOf(*at) == IL_mend || OpcodeOf(*at) == IL_end) break;
   }
   return definitionEnds[definition] = after;
 }
 
-const uint32_t* MacroExpander::scanInstruction(const uint32_t* at, Macro* macro) {
-  const uint32_t* after = next(at);
-  noteUav(*at);
+const uint32_t* MacroExpander::ScanInstruction(const uint32_t* at, Macro* macro) {
+  const uint32_t* after = Next(at);
+  NoteUav(*at);
   InstructionLayout layout;
-  readLayout(at, end, isArena(*at), layout);
+  ReadLayout(at, end, IsArena(*at), layout);
   const uint32_t* operand = layout.operands;
   for (uint32_t i = layout.dsts + layout.srcs; i; --i) {
-    scanOperand(operand, macro);
-    operand = skipOperand(operand, end);
+    ScanOperand(operand, macro);
+    operand = SkipOperand(operand, end);
   }
-  if (opcodeOf(*at) == IL_mcall) macroOf(controlOf(*at));
+  if (OpcodeOf(*at) == IL_mcall) MacroOf(ControlOf(*at));
   return after;
 }
 
 // Its register, and those that index it.
-void MacroExpander::scanOperand(const uint32_t* at, Macro* macro) {
-  const uint32_t type = registerTypeOf(*at), number = numberOf(at);
+void MacroExpander::ScanOperand(const uint32_t* at, Macro* macro) {
+  const uint32_t type = RegisterTypeOf(*at), number = NumberOf(at);
   if (macro) {
     if (type == REG_TEMP) macro->temps.emplace(number, macro->temps.size());
     if (type == REG_LITERAL) macro->literals.emplace(number, macro->literals.size());
   } else {
-    if (type == REG_TEMP) raise(highestTemp, number);
-    if (type == REG_LITERAL) raise(highestLiteral, number);
+    if (type == REG_TEMP) Raise(highestTemp, number);
+    if (type == REG_LITERAL) Raise(highestLiteral, number);
   }
   for (;;) {
     const uint32_t token = *at++;
     at += (token & kLongNumber ? 1 : 0) + (token & kHasModifiers ? 1 : 0) +
-          (relativeModeOf(token) == 1 ? 1 : 0);
-    if (relativeModeOf(token) == 2) {
-      scanOperand(at, macro);
-      at = skipOperand(at, end);
+          (RelativeModeOf(token) == 1 ? 1 : 0);
+    if (RelativeModeOf(token) == 2) {
+      ScanOperand(at, macro);
+      at = SkipOperand(at, end);
     }
     at += token & kHasImmediate ? 1 : 0;
     if (!(token & kSecondIndex)) return;
   }
 }
 
-void MacroExpander::noteUav(uint32_t token) {
-  const uint32_t id = controlOf(token);
-  switch (opcodeOf(token)) {
+void MacroExpander::NoteUav(uint32_t token) {
+  const uint32_t id = ControlOf(token);
+  switch (OpcodeOf(token)) {
     case IL_dcl_arena_uav: arenas.set(id % kUavIds); break;
     case IL_dcl_typed_uav:
     case IL_dcl_typeless_uav: arenas.reset(id % kUavIds); break;
@@ -246,15 +246,15 @@ void MacroExpander::noteUav(uint32_t token) {
 // ---- Second pass ----
 
 // Expands from `at` to the end of the frame, and returns what follows it.
-const uint32_t* MacroExpander::expand(const uint32_t* at, const Frame& frame) {
+const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
   if (frame.depth > kDeepest) throw Stop();
   while (at != end) {
-    const uint32_t* after = next(at);
-    const uint32_t opcode = opcodeOf(*at);
+    const uint32_t* after = Next(at);
+    const uint32_t opcode = OpcodeOf(*at);
     switch (opcode) {
       case IL_end:
         // A program of one piece ends its main part here.
-        if (frame.kind == Frame::Program && !hasEndmain && functions.empty()) emit(IL_endmain);
+        if (frame.kind == Frame::Program && !hasEndmain && functions.empty()) Emit(IL_endmain);
         return end;
       case IL_mdef: {  // scanned before, unless it stands inside another one
         auto definition = definitionEnds.find(at);
@@ -263,13 +263,13 @@ const uint32_t* MacroExpander::expand(const uint32_t* at, const Frame& frame) {
         break;
       }
       case IL_mend: return after;
-      case IL_mcall: expandCall(at, frame); break;
+      case IL_mcall: ExpandCall(at, frame); break;
       case IL_call: {
         auto callee = functions.find(after[-1]);
         if (callee != functions.end() && callee->second.inlinable)
-          expand(callee->second.body, {Frame::InlinedFunction, nullptr, {}, frame.depth + 1});
+          Expand(callee->second.body, {Frame::InlinedFunction, nullptr, {}, frame.depth + 1});
         else
-          copyInstruction(at, after, frame);
+          CopyInstruction(at, after, frame);
         break;
       }
       case IL_ret:
@@ -277,17 +277,17 @@ const uint32_t* MacroExpander::expand(const uint32_t* at, const Frame& frame) {
       case IL_endfunc:
         if (frame.kind == Frame::InlinedFunction) return after;
         [[fallthrough]];
-      default: noteUav(*at); copyInstruction(at, after, frame);
+      default: NoteUav(*at); CopyInstruction(at, after, frame);
     }
     at = after;
   }
   return end;
 }
 
-void MacroExpander::expandCall(const uint32_t* at, const Frame& frame) {
-  Macro& macro = macroOf(controlOf(*at));
+void MacroExpander::ExpandCall(const uint32_t* at, const Frame& frame) {
+  Macro& macro = MacroOf(ControlOf(*at));
   InstructionLayout call;
-  readLayout(at, end, false, call);
+  ReadLayout(at, end, false, call);
   const bool fits = call.srcs == macro.inputs && call.dsts == macro.outputs;
   if (!macro.body || !fits) {
     output.result = macro.body ? Expansion::WrongArguments : Expansion::UndefinedMacro;
@@ -297,29 +297,29 @@ void MacroExpander::expandCall(const uint32_t* at, const Frame& frame) {
 
   const uint32_t* results = call.operands;
   const uint32_t* arguments = results;
-  for (uint32_t i = 0; i < call.dsts; ++i) arguments = skipOperand(arguments, end);
+  for (uint32_t i = 0; i < call.dsts; ++i) arguments = SkipOperand(arguments, end);
 
-  if (macro.outlined) place(macro);
-  const Bases bases = macro.outlined ? macro.bases : newBases(macro);
+  if (macro.outlined) Place(macro);
+  const Bases bases = macro.outlined ? macro.bases : NewBases(macro);
   for (uint32_t i = 0; i < call.srcs; ++i) {
-    emit(IL_mov);
-    emitTemp(bases.in + i);
-    arguments = copyOperand(arguments, frame);
+    Emit(IL_mov);
+    EmitTemp(bases.in + i);
+    arguments = CopyOperand(arguments, frame);
   }
   if (macro.outlined) {
-    emit(IL_call);
-    emit(macro.functionId);
+    Emit(IL_call);
+    Emit(macro.functionId);
   } else {
-    expand(macro.body, {Frame::MacroBody, &macro, bases, frame.depth + 1});
+    Expand(macro.body, {Frame::MacroBody, &macro, bases, frame.depth + 1});
   }
   for (uint32_t i = 0; i < call.dsts; ++i) {
-    emit(IL_mov);
-    results = copyOperand(results, frame);
-    emitTemp(bases.out + i);
+    Emit(IL_mov);
+    results = CopyOperand(results, frame);
+    EmitTemp(bases.out + i);
   }
 }
 
-Bases MacroExpander::newBases(const Macro& macro) {
+Bases MacroExpander::NewBases(const Macro& macro) {
   const Bases bases = {nextTemp, nextTemp + macro.inputs, nextTemp + macro.inputs + macro.outputs,
                        nextLiteral};
   nextTemp = bases.temp + macro.temps.size();
@@ -327,40 +327,40 @@ Bases MacroExpander::newBases(const Macro& macro) {
   return bases;
 }
 
-void MacroExpander::place(Macro& macro) {
+void MacroExpander::Place(Macro& macro) {
   if (macro.placed) return;
   macro.placed = true;
   macro.functionId = nextFunctionId++;
-  macro.bases = newBases(macro);
+  macro.bases = NewBases(macro);
 }
 
-void MacroExpander::emitOutlined(Macro& macro) {
+void MacroExpander::EmitOutlined(Macro& macro) {
   if (!macro.outlined) return;
-  place(macro);
-  emit(IL_func);
-  emit(macro.functionId);
-  expand(macro.body, {Frame::MacroBody, &macro, macro.bases, 0});
-  emit(IL_ret_dyn);
-  emit(IL_endfunc);
+  Place(macro);
+  Emit(IL_func);
+  Emit(macro.functionId);
+  Expand(macro.body, {Frame::MacroBody, &macro, macro.bases, 0});
+  Emit(IL_ret_dyn);
+  Emit(IL_endfunc);
 }
 
 // ---- Copying ----
 
-void MacroExpander::copyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame) {
-  if (!frame.macro) return emit(at, after);
+void MacroExpander::CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame) {
+  if (!frame.macro) return Emit(at, after);
   InstructionLayout layout;
-  readLayout(at, end, isArena(*at), layout);
-  emit(at, layout.operands);
+  ReadLayout(at, end, IsArena(*at), layout);
+  Emit(at, layout.operands);
   at = layout.operands;
-  for (uint32_t i = layout.dsts + layout.srcs; i; --i) at = copyOperand(at, frame);
-  emit(at, after);
+  for (uint32_t i = layout.dsts + layout.srcs; i; --i) at = CopyOperand(at, frame);
+  Emit(at, after);
 }
 
 // The operand with the frame's register numbers; its bounds are known to be good.
-const uint32_t* MacroExpander::copyOperand(const uint32_t* at, const Frame& frame) {
+const uint32_t* MacroExpander::CopyOperand(const uint32_t* at, const Frame& frame) {
   if (!frame.macro) {
-    const uint32_t* after = skipOperand(at, end);
-    emit(at, after);
+    const uint32_t* after = SkipOperand(at, end);
+    Emit(at, after);
     return after;
   }
   // The place of one of the body's own registers.
@@ -369,41 +369,41 @@ const uint32_t* MacroExpander::copyOperand(const uint32_t* at, const Frame& fram
     if (found == registers.end()) throw Stop();
     return found->second;
   };
-  const uint32_t number = numberOf(at);
-  constexpr uint32_t typeMask = registerTypeBits(0x7f);
-  const uint32_t asTemp = (*at & ~typeMask) | registerTypeBits(REG_TEMP);
-  switch (registerTypeOf(*at)) {
-    case REG_TEMP: emitRegister(*at, frame.bases.temp + placeOf(frame.macro->temps, number)); break;
-    case REG_LITERAL: emitRegister(*at, frame.bases.literal + placeOf(frame.macro->literals, number)); break;
-    case REG_IN: emitRegister(asTemp, frame.bases.in + number); break;
-    case REG_OUT: emitRegister(asTemp, frame.bases.out + number); break;
-    default: emitRegister(*at, number); break;
+  const uint32_t number = NumberOf(at);
+  constexpr uint32_t typeMask = RegisterTypeBits(0x7f);
+  const uint32_t asTemp = (*at & ~typeMask) | RegisterTypeBits(REG_TEMP);
+  switch (RegisterTypeOf(*at)) {
+    case REG_TEMP: EmitRegister(*at, frame.bases.temp + placeOf(frame.macro->temps, number)); break;
+    case REG_LITERAL: EmitRegister(*at, frame.bases.literal + placeOf(frame.macro->literals, number)); break;
+    case REG_IN: EmitRegister(asTemp, frame.bases.in + number); break;
+    case REG_OUT: EmitRegister(asTemp, frame.bases.out + number); break;
+    default: EmitRegister(*at, number); break;
   }
   for (bool isFirst = true;; isFirst = false) {
     const uint32_t token = *at++;
-    if (!isFirst) emit(token);
+    if (!isFirst) Emit(token);
     if (token & kLongNumber) {
-      if (!isFirst) emit(*at);
+      if (!isFirst) Emit(*at);
       ++at;
     }
-    if (token & kHasModifiers) emit(*at++);
-    if (relativeModeOf(token) == 1) emit(*at++);
-    if (relativeModeOf(token) == 2) at = copyOperand(at, frame);
-    if (token & kHasImmediate) emit(*at++);
+    if (token & kHasModifiers) Emit(*at++);
+    if (RelativeModeOf(token) == 1) Emit(*at++);
+    if (RelativeModeOf(token) == 2) at = CopyOperand(at, frame);
+    if (token & kHasImmediate) Emit(*at++);
     if (!(token & kSecondIndex)) return at;
   }
 }
 
-void MacroExpander::emitRegister(uint32_t token, uint32_t number) {
+void MacroExpander::EmitRegister(uint32_t token, uint32_t number) {
   const bool isLong = number > 0xffff;
-  emit((token & ~(0xffffu | kLongNumber)) | (number & 0xffff) | (isLong ? kLongNumber : 0));
-  if (isLong) emit(number >> 16);
+  Emit((token & ~(0xffffu | kLongNumber)) | (number & 0xffff) | (isLong ? kLongNumber : 0));
+  if (isLong) Emit(number >> 16);
 }
 
 }  // namespace
 
 ExpandedProgram ExpandMacroProgram(const uint32_t* tokens, uint32_t count) {
-  return MacroExpander(tokens, count).run();
+  return MacroExpander(tokens, count).Run();
 }
 
 }  // namespace sc::il

@@ -26,7 +26,7 @@ class Scanner {
 
   TokenClass yylex();
   Token token;                                // what yylex found, beside its class
-  Place place();
+  Place GetPlace();
 
   // Told by the parser.
   int  opcodeRow = 0;                         // row of xlt_opcode_table that modifiers are checked against
@@ -39,26 +39,26 @@ class Scanner {
   bool fogUsed = false;
 
  private:
-  TokenClass take(TokenClass cls, uint32_t value, size_t length) {
+  TokenClass Take(TokenClass cls, uint32_t value, size_t length) {
     token.value = value;
     token.text = {at_, length};
     at_ += length;
     return cls;
   }
-  TokenClass character() { return take(TokenClass(uint8_t(*at_)), 0, 1); }
-  TokenClass accept(const Word& word, size_t length);
-  TokenClass initial();
-  TokenClass word();
-  TokenClass takeRegister(const RegisterText& found);
-  TokenClass number();
-  TokenClass afterPoint();
-  TokenClass header();
-  TokenClass import(Mode mode);
-  TokenClass argument(Mode mode);
+  TokenClass Character() { return Take(TokenClass(uint8_t(*at_)), 0, 1); }
+  TokenClass Accept(const Word& word, size_t length);
+  TokenClass Initial();
+  TokenClass ScanWord();
+  TokenClass TakeRegister(const RegisterText& found);
+  TokenClass ScanNumber();
+  TokenClass AfterPoint();
+  TokenClass Header();
+  TokenClass Import(Mode mode);
+  TokenClass Argument(Mode mode);
   bool xlt_check_modifier(const Word& word, std::string_view text);
 
-  void enter(Mode mode) { modes_[++depth_] = mode; }
-  void leave() { --depth_; }
+  void Enter(Mode mode) { modes_[++depth_] = mode; }
+  void Leave() { --depth_; }
 
   Messages&   messages_;
   const char* at_;                            // next character

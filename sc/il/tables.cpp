@@ -42,13 +42,13 @@ constexpr size_t kOtherWords = 0
 #undef XLT_PREFIX
     ;
 
-constexpr uint32_t hashOf(Mode mode, std::string_view text, bool opens) {
-  uint32_t hash = hashStart(mode);
-  for (char c : text) hash = hashStep(hash, c);
-  return opens ? hashStep(hash, '(') : hash;
+constexpr uint32_t HashOf(Mode mode, std::string_view text, bool opens) {
+  uint32_t hash = HashStart(mode);
+  for (char c : text) hash = HashStep(hash, c);
+  return opens ? HashStep(hash, '(') : hash;
 }
 
-constexpr ModifierSet modifierOf(std::string_view text) {
+constexpr ModifierSet ModifierOf(std::string_view text) {
   for (const Modifier& m : xlt_mod_keywords)
     if (m.name == text) return m.set;
   return 0;
@@ -58,17 +58,17 @@ struct WordIndex {
   static constexpr uint32_t kSlots = 4096;
   Word     words[kOtherWords + kOpcodeWords] = {};
   uint16_t slots[kSlots] = {};                 // row of words + 1, 0 = free
-  static constexpr uint32_t slotOf(uint32_t hash) { return (hash ^ hash >> 15) % kSlots; }
+  static constexpr uint32_t SlotOf(uint32_t hash) { return (hash ^ hash >> 15) % kSlots; }
 };
 
-constexpr WordIndex makeIndex() {
+constexpr WordIndex MakeIndex() {
   WordIndex index;
   size_t count = 0;
   auto add = [&](Mode mode, std::string_view text, TokenClass cls, uint32_t value, int effects, Mode next) {
-    const ModifierSet modifier = effects & CHECKED ? modifierOf(text) : 0;
-    const uint32_t hash = hashOf(mode, text, effects & OPENS);
+    const ModifierSet modifier = effects & CHECKED ? ModifierOf(text) : 0;
+    const uint32_t hash = HashOf(mode, text, effects & OPENS);
     index.words[count++] = {text, cls, uint16_t(effects), value, mode, next, modifier, hash};
-    uint32_t at = WordIndex::slotOf(hash);
+    uint32_t at = WordIndex::SlotOf(hash);
     while (index.slots[at]) at = (at + 1) % WordIndex::kSlots;
     index.slots[at] = uint16_t(count);
   };
@@ -85,12 +85,12 @@ constexpr WordIndex makeIndex() {
   return index;
 }
 
-constexpr WordIndex kIndex = makeIndex();
+constexpr WordIndex kIndex = MakeIndex();
 static_assert(std::size(kIndex.words) * 2 < WordIndex::kSlots);
 
 // ---- Opcodes ----
 
-constexpr OpcodeTable makeOpcodes() {
+constexpr OpcodeTable MakeOpcodes() {
   OpcodeTable table = {};
 #define IL_OPCODE(value, name, layout, dsts, srcs, data, before, after, properties) \
   table.rows[value] = {#name, Layout::layout, dsts, srcs, data, before, after, properties};
@@ -101,35 +101,35 @@ constexpr OpcodeTable makeOpcodes() {
   return table;
 }
 
-constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+constexpr char Lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-bool sameWord(std::string_view word, const char* text, bool exact) {
+bool SameWord(std::string_view word, const char* text, bool exact) {
   for (size_t i = 0; i < word.size(); ++i)
-    if (word[i] != (exact ? text[i] : lower(text[i]))) return false;
+    if (word[i] != (exact ? text[i] : Lower(text[i]))) return false;
   return true;
 }
 
 }  // namespace
 
-constexpr OpcodeTable kOpcodeTable = makeOpcodes();
+constexpr OpcodeTable kOpcodeTable = MakeOpcodes();
 
-const Word* findWord(std::string_view text, uint32_t hash, uint32_t mask, uint32_t wanted) {
-  for (uint32_t at = WordIndex::slotOf(hash); kIndex.slots[at]; at = (at + 1) % WordIndex::kSlots) {
+const Word* FindWord(std::string_view text, uint32_t hash, uint32_t mask, uint32_t wanted) {
+  for (uint32_t at = WordIndex::SlotOf(hash); kIndex.slots[at]; at = (at + 1) % WordIndex::kSlots) {
     const Word& word = kIndex.words[kIndex.slots[at] - 1];
     if (word.hash == hash && word.text.size() == text.size() && (word.effects & mask) == wanted &&
-        sameWord(word.text, text.data(), word.effects & EXACT))
+        SameWord(word.text, text.data(), word.effects & EXACT))
       return &word;
   }
   return nullptr;
 }
 
 int xlt_find_opcode_name(std::string_view name) {
-  const Word* word = findWord(name, hashOf(Mode::Initial, name, false), EXACT, EXACT);
+  const Word* word = FindWord(name, HashOf(Mode::Initial, name, false), EXACT, EXACT);
   return word ? int(word->value) : -1;
 }
 
 int xlt_find_reg_prefix(std::string_view prefix) {
-  const Word* word = findWord(prefix, hashOf(Mode::Numbered, prefix, false));
+  const Word* word = FindWord(prefix, HashOf(Mode::Numbered, prefix, false));
   return word ? int(word->value) : 0;
 }
 

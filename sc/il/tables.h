@@ -86,19 +86,19 @@ struct OpcodeTable {
 extern const OpcodeTable kOpcodeTable;
 
 // The row of an opcode; one without a layout for numbers that name none.
-inline const OpcodeRow& opcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
-inline bool hasProperty(uint32_t opcode, uint32_t any) { return (opcodeRow(opcode).properties & any) != 0; }
+inline const OpcodeRow& GetOpcodeRow(uint32_t opcode) { return kOpcodeTable.rows[opcode < kOpcodeCount ? opcode : 0]; }
+inline bool HasProperty(uint32_t opcode, uint32_t any) { return (GetOpcodeRow(opcode).properties & any) != 0; }
 
 // The row of xlt_opcode_table whose whole token is this opcode (the last one where words share it), or -1.
-inline int opcodeWordOf(uint32_t opcode) { return opcode < kOpcodeCount ? kOpcodeTable.words[opcode] - 1 : -1; }
+inline int OpcodeWordOf(uint32_t opcode) { return opcode < kOpcodeCount ? kOpcodeTable.words[opcode] - 1 : -1; }
 
-inline bool IsFetch4Opcode(uint32_t opcode)         { return hasProperty(opcode, FETCH4); }
-inline bool IsPackedFetchOpcode(uint32_t opcode)    { return hasProperty(opcode, PACKED); }
-inline bool IsUavRawOpcode(uint32_t opcode)         { return hasProperty(opcode, RAW); }
-inline bool IsUavStructOpcode(uint32_t opcode)      { return hasProperty(opcode, STRUCT); }
-inline bool IsUavTypedOpcode(uint32_t opcode)       { return hasProperty(opcode, TYPED); }
-inline bool IsUavRawOrStructOpcode(uint32_t opcode) { return hasProperty(opcode, RAW | STRUCT); }
-inline bool IsUavLoadStoreOpcode(uint32_t opcode)   { return hasProperty(opcode, RAW | STRUCT | TYPED); }
-inline bool IsUavOpcode(uint32_t token)             { return opcodeRow(token & 0xffff).layout == Layout::Uav; }
+inline bool IsFetch4Opcode(uint32_t opcode)         { return HasProperty(opcode, FETCH4); }
+inline bool IsPackedFetchOpcode(uint32_t opcode)    { return HasProperty(opcode, PACKED); }
+inline bool IsUavRawOpcode(uint32_t opcode)         { return HasProperty(opcode, RAW); }
+inline bool IsUavStructOpcode(uint32_t opcode)      { return HasProperty(opcode, STRUCT); }
+inline bool IsUavTypedOpcode(uint32_t opcode)       { return HasProperty(opcode, TYPED); }
+inline bool IsUavRawOrStructOpcode(uint32_t opcode) { return HasProperty(opcode, RAW | STRUCT); }
+inline bool IsUavLoadStoreOpcode(uint32_t opcode)   { return HasProperty(opcode, RAW | STRUCT | TYPED); }
+inline bool IsUavOpcode(uint32_t token)             { return GetOpcodeRow(token & 0xffff).layout == Layout::Uav; }
 
 }  // namespace sc::il

@@ -43,8 +43,8 @@ struct Instruction {
   uint32_t access = 0, view = 0, stride = 0, length = 0, apiSlot = 0;
   uint32_t id = 0;
 
-  void extend(uint32_t bits) { extended |= bits; hasExtended = true; }
-  bool has(ModifierSet modifier) const { return (given & modifier) != 0; }
+  void Extend(uint32_t bits) { extended |= bits; hasExtended = true; }
+  bool Has(ModifierSet modifier) const { return (given & modifier) != 0; }
 };
 
 // One index in brackets: a number, a component of an address register plus a number, or a component of
@@ -65,7 +65,7 @@ struct Operand {
   Index    index[2];
 };
 
-uint32_t swizzleOf(std::string_view text) {
+uint32_t SwizzleOf(std::string_view text) {
   uint32_t code = 0, component = 0;
   for (uint32_t i = 0; i < 4; ++i) {
     if (i < text.size()) switch (text[i] | 0x20) {
@@ -94,88 +94,88 @@ class Translation {
  private:
   // Tokens. The next one is read only when somebody asks for it: what it is may depend on the words
   // before it.
-  TokenClass peek() {
+  TokenClass Peek() {
     if (!peeked_) next_ = scanner_.yylex();
     peeked_ = true;
     return next_;
   }
-  const Token& take() {                                 // valid until the next peek
-    peek();
+  const Token& Take() {                                 // valid until the next peek
+    Peek();
     peeked_ = false;
     if (quiet_) --quiet_;
     return scanner_.token;
   }
-  bool at(int cls) { return peek() == cls; }
-  bool skip(int cls) { return at(cls) && (take(), true); }
-  bool read(int cls, uint32_t& value) {
-    if (!at(cls)) return false;
-    value = take().value;
+  bool At(int cls) { return Peek() == cls; }
+  bool Skip(int cls) { return At(cls) && (Take(), true); }
+  bool Read(int cls, uint32_t& value) {
+    if (!At(cls)) return false;
+    value = Take().value;
     return true;
   }
-  bool argument(int cls, uint32_t& value) { return skip('(') && read(cls, value) && skip(')'); }
+  bool Argument(int cls, uint32_t& value) { return Skip('(') && Read(cls, value) && Skip(')'); }
 
   template <class... Arguments>
-  void report(const char* format, Arguments... arguments) {
-    messages_.xlt_report(scanner_.place(), format, arguments...);
+  void Report(const char* format, Arguments... arguments) {
+    messages_.xlt_report(scanner_.GetPlace(), format, arguments...);
   }
   template <class... Arguments>
-  bool fatal(const char* format, Arguments... arguments) {
-    report(format, arguments...);
+  bool Fatal(const char* format, Arguments... arguments) {
+    Report(format, arguments...);
     fatal_ = true;
     return false;
   }
 
   // "(eq)", "(2d,unnorm)": ORs the second argument into its place.
-  bool oneOrTwo(uint32_t& first, uint32_t& second) {
+  bool OneOrTwo(uint32_t& first, uint32_t& second) {
     uint32_t bits = 0;
-    if (!skip('(') || !read(CONTROLOP, first) || (skip(',') && !read(CONTROLOP, bits)) || !skip(')')) return false;
+    if (!Skip('(') || !Read(CONTROLOP, first) || (Skip(',') && !Read(CONTROLOP, bits)) || !Skip(')')) return false;
     second |= bits;
     return true;
   }
 
   // A number that its field must hold.
-  bool within(uint32_t value, uint32_t most, const char* what = "number") {
-    return value <= most || fatal("The %s (%d) is not in range [0 - %d].\n", what, int(value), int(most));
+  bool Within(uint32_t value, uint32_t most, const char* what = "number") {
+    return value <= most || Fatal("The %s (%d) is not in range [0 - %d].\n", what, int(value), int(most));
   }
 
   // Statements.
-  static bool startsStatement(int cls);
-  bool statement();
+  static bool StartsStatement(int cls);
+  bool Statement();
   void xlt_begin_instruction(uint32_t row);
-  bool shaderVersion(uint32_t type);
-  bool instruction(TokenClass cls, uint32_t row);
-  bool fixedInstruction(uint32_t word);
-  bool declaration(TokenClass cls, uint32_t word);
-  bool inputOrOutput(uint32_t word);
-  bool literalInstruction(uint32_t word);
-  bool immediateBuffer(uint32_t word);
-  bool macroDefinition();
-  bool macroCall();
-  bool list();
+  bool ShaderVersion(uint32_t type);
+  bool AnyInstruction(TokenClass cls, uint32_t row);
+  bool FixedInstruction(uint32_t word);
+  bool Declaration(TokenClass cls, uint32_t word);
+  bool InputOrOutput(uint32_t word);
+  bool LiteralInstruction(uint32_t word);
+  bool ImmediateBuffer(uint32_t word);
+  bool MacroDefinition();
+  bool MacroCall();
+  bool List();
   void xlt_emit_comment(std::string_view text);
 
   // Modifiers.
-  bool precisePrefix();
-  bool specifiers();
-  bool imageControls();
-  bool imageControl(int cls, bool& known);
-  bool resourceId(uint32_t id);
-  bool elementFormat(uint32_t& bits);
-  bool finishOpcode();
-  bool addResourceType(uint32_t opcode);
-  void emitOpcode();
+  bool PrecisePrefix();
+  bool Specifiers();
+  bool ImageControls();
+  bool ImageControl(int cls, bool& known);
+  bool ResourceId(uint32_t id);
+  bool ElementFormat(uint32_t& bits);
+  bool FinishOpcode();
+  bool AddResourceType(uint32_t opcode);
+  void EmitOpcode();
 
   // Operands.
-  bool operands(const OperandCounts& counts);
-  bool destination(uint32_t* type = nullptr);
-  bool source();
-  bool label();
-  bool literal();
-  bool literals(uint32_t count);
-  bool registerText(Operand& operand);
-  bool bracket(Index& index);
-  bool writeMask(uint32_t& mask);
-  void emitOperand(const Operand& operand, bool modified, uint32_t modifiers);
+  bool Operands(const OperandCounts& counts);
+  bool Destination(uint32_t* type = nullptr);
+  bool Source();
+  bool Label();
+  bool Literal();
+  bool Literals(uint32_t count);
+  bool RegisterText(Operand& operand);
+  bool Bracket(Index& index);
+  bool WriteMask(uint32_t& mask);
+  void EmitOperand(const Operand& operand, bool modified, uint32_t modifiers);
 
   void xlt_emit_word(uint32_t word) { out_.put_word(word); }
 
@@ -198,47 +198,47 @@ bool Translation::xlt_parse() {
     scanner_.opcodeRow = 0;
     scanner_.floatLiterals = false;
     scanner_.usageGiven = false;
-    const bool fits = statement();
-    if (out_.failed()) fatal("out of memory");
+    const bool fits = Statement();
+    if (out_.failed()) Fatal("out of memory");
     if (fatal_) return false;
     if (fits) continue;
 
     if (!quiet_) {
       ++syntaxErrors_;
-      peek();
-      report("syntax error");
+      Peek();
+      Report("syntax error");
     }
     quiet_ = 3;
     scanner_.opcodeRow = 0;
-    while (!at(END_OF_TEXT) && !startsStatement(peek())) peeked_ = false;
-  } while (!at(END_OF_TEXT));
+    while (!At(END_OF_TEXT) && !StartsStatement(Peek())) peeked_ = false;
+  } while (!At(END_OF_TEXT));
   return syntaxErrors_ == 0;
 }
 
-bool Translation::startsStatement(int cls) {
+bool Translation::StartsStatement(int cls) {
   return (cls >= OPCODE00 && cls <= MP && cls != OPCODE10L && cls != RT && cls != MP) || cls == COMMENT_STRING;
 }
 
-bool Translation::statement() {
-  if (!startsStatement(peek())) return false;
+bool Translation::Statement() {
+  if (!StartsStatement(Peek())) return false;
   const TokenClass cls = next_;
-  const uint32_t word = take().value;                   // a row of xlt_opcode_table, or an opcode token
+  const uint32_t word = Take().value;                   // a row of xlt_opcode_table, or an opcode token
   switch (cls) {
   case COMMENT_STRING:            xlt_emit_comment(scanner_.token.text); return true;
-  case SHADER_TYPE_VS:            return shaderVersion(0);
-  case SHADER_TYPE_PS:            return shaderVersion(1);
-  case SHADER_TYPE_GS:            return shaderVersion(2);
-  case SHADER_TYPE_CS:            return shaderVersion(3);
-  case SHADER_TYPE_HS:            return shaderVersion(4);
-  case SHADER_TYPE_DS:            return shaderVersion(5);
-  case Kw_defmacro:               xlt_begin_instruction(word); return macroDefinition();
-  case Kw_mcall:                  xlt_begin_instruction(word); return macroCall();
-  case OPCODE:                    return fixedInstruction(word);
+  case SHADER_TYPE_VS:            return ShaderVersion(0);
+  case SHADER_TYPE_PS:            return ShaderVersion(1);
+  case SHADER_TYPE_GS:            return ShaderVersion(2);
+  case SHADER_TYPE_CS:            return ShaderVersion(3);
+  case SHADER_TYPE_HS:            return ShaderVersion(4);
+  case SHADER_TYPE_DS:            return ShaderVersion(5);
+  case Kw_defmacro:               xlt_begin_instruction(word); return MacroDefinition();
+  case Kw_mcall:                  xlt_begin_instruction(word); return MacroCall();
+  case OPCODE:                    return FixedInstruction(word);
   case OPCODE_DCL_TS:             xlt_emit_word(word); return true;
-  case OPCODE_DCL_IOPUT:          return inputOrOutput(word);
-  case OPCODE_SPECIAL_DEF: case DCL_LITERAL: return literalInstruction(word);
-  case DCL_IMMED_CONST:           return immediateBuffer(word);
-  default:                        return cls <= IOOPCODE17 ? instruction(cls, word) : declaration(cls, word);
+  case OPCODE_DCL_IOPUT:          return InputOrOutput(word);
+  case OPCODE_SPECIAL_DEF: case DCL_LITERAL: return LiteralInstruction(word);
+  case DCL_IMMED_CONST:           return ImmediateBuffer(word);
+  default:                        return cls <= IOOPCODE17 ? AnyInstruction(cls, word) : Declaration(cls, word);
   }
 }
 
@@ -249,12 +249,12 @@ void Translation::xlt_begin_instruction(uint32_t row) {
 }
 
 // "il_ps_3_0_rt"
-bool Translation::shaderVersion(uint32_t type) {
+bool Translation::ShaderVersion(uint32_t type) {
   uint32_t major = 2, minor = 2, flags = 0;
-  if (skip('_') && !(read(INTEGER_LITERAL, major) && skip('_') && read(INTEGER_LITERAL, minor))) return false;
+  if (Skip('_') && !(Read(INTEGER_LITERAL, major) && Skip('_') && Read(INTEGER_LITERAL, minor))) return false;
   for (;;) {
-    if (skip(MP)) flags |= 1u << 24;
-    else if (skip(RT)) flags |= 1u << 25;
+    if (Skip(MP)) flags |= 1u << 24;
+    else if (Skip(RT)) flags |= 1u << 25;
     else break;
   }
   xlt_emit_word(0);
@@ -263,78 +263,78 @@ bool Translation::shaderVersion(uint32_t type) {
 }
 
 // An instruction of opcode_words.def.
-bool Translation::instruction(TokenClass cls, uint32_t row) {
+bool Translation::AnyInstruction(TokenClass cls, uint32_t row) {
   if (cls == OPCODE00INT) {                             // its modifiers mean nothing, its integer is one
     uint32_t value;
-    if (!specifiers() || !read(INTEGER_LITERAL, value)) return false;
-    if (!within(value, 0x3fff)) return false;
+    if (!Specifiers() || !Read(INTEGER_LITERAL, value)) return false;
+    if (!Within(value, 0x3fff)) return false;
     now_ = {};
     xlt_begin_instruction(row);
     now_.control = value << 16;
-    return precisePrefix() && finishOpcode();
+    return PrecisePrefix() && FinishOpcode();
   }
 
   xlt_begin_instruction(row);
   const bool modifiersFirst = cls == OPCODE00L || cls == OPCODE01L || cls == OPCODE00FMT4;
-  if (!modifiersFirst && !precisePrefix()) return false;
-  if (!(cls >= IOOPCODE10 ? imageControls() : specifiers())) return false;
-  if (modifiersFirst && !precisePrefix()) return false;
-  if (!finishOpcode()) return false;
+  if (!modifiersFirst && !PrecisePrefix()) return false;
+  if (!(cls >= IOOPCODE10 ? ImageControls() : Specifiers())) return false;
+  if (modifiersFirst && !PrecisePrefix()) return false;
+  if (!FinishOpcode()) return false;
 
-  const OperandCounts counts = operandCounts(now_.token);
+  const OperandCounts counts = CountOperands(now_.token);
   switch (cls) {
   case OPCODE00FMT4: {
     uint32_t formats = 0;
     for (int i = 0; i < 4; ++i)
-      if (!elementFormat(formats)) return false;
+      if (!ElementFormat(formats)) return false;
     xlt_emit_word(formats);
     return true;
   }
   case OPCODE1X: {                                      // image descriptors are set from two halves
     uint32_t type;
-    if (!destination(&type) || !skip(',') || !source()) return false;
-    return (type != 63 && type != 66) || (skip(',') && source());
+    if (!Destination(&type) || !Skip(',') || !Source()) return false;
+    return (type != 63 && type != 66) || (Skip(',') && Source());
   }
   case OPCODEXY:
-    if (!skip('(') || !operands({counts.dsts, 0, 0})) return false;
-    return skip(')') && skip(',') && skip('(') && operands({0, counts.srcs, 0}) && skip(')');
+    if (!Skip('(') || !Operands({counts.dsts, 0, 0})) return false;
+    return Skip(')') && Skip(',') && Skip('(') && Operands({0, counts.srcs, 0}) && Skip(')');
   default:
-    return operands(counts);
+    return Operands(counts);
   }
 }
 
 // An instruction whose words hold the extended words like those above, but know no checked modifiers.
-bool Translation::fixedInstruction(uint32_t word) {
+bool Translation::FixedInstruction(uint32_t word) {
   now_.token = word;
-  if (!specifiers()) return false;
+  if (!Specifiers()) return false;
   now_.token |= now_.control & 0xffff0000;
-  emitOpcode();
-  return !fatal_ && operands(operandCounts(word));
+  EmitOpcode();
+  return !fatal_ && Operands(CountOperands(word));
 }
 
 // Declarations and the like: the opcode and its control bits, then what only this one has.
-bool Translation::declaration(TokenClass cls, uint32_t word) {
+bool Translation::Declaration(TokenClass cls, uint32_t word) {
   if (cls == OPCODE_DCL_1TO3_INT) {
     uint32_t values[3], count = 0;
     do {
-      if (count == 3 || !read(INTEGER_LITERAL, values[count])) return false;
+      if (count == 3 || !Read(INTEGER_LITERAL, values[count])) return false;
       ++count;
-    } while (skip(','));
+    } while (Skip(','));
     xlt_emit_word(word | count << 16);
     for (uint32_t i = 0; i < count; ++i) xlt_emit_word(values[i]);
     return true;
   }
 
   now_.token = word;
-  if (!specifiers()) return false;
-  const uint32_t opcode = opcodeOf(word);
-  if (cls == OPCODE_NO_OPS && at(Kw_fmt) && !elementFormat(now_.control)) return false;
+  if (!Specifiers()) return false;
+  const uint32_t opcode = OpcodeOf(word);
+  if (cls == OPCODE_NO_OPS && At(Kw_fmt) && !ElementFormat(now_.control)) return false;
   if (opcode == IL_dcl_typed_uav || opcode == IL_dcl_typeless_uav) {
     xlt_emit_word((now_.access & 3) << 26 | (now_.id & 0x3ff) << 16 | opcode);
     if (opcode == IL_dcl_typed_uav) {
       xlt_emit_word((now_.type & 0x3f) << 4 | (now_.format & 0xf));
     } else {
-      xlt_emit_word(now_.has(mod::_stride) ? now_.stride : 4);
+      xlt_emit_word(now_.Has(mod::_stride) ? now_.stride : 4);
       xlt_emit_word(now_.length);
     }
     return true;
@@ -343,63 +343,63 @@ bool Translation::declaration(TokenClass cls, uint32_t word) {
   xlt_emit_word((now_.control & 0xffff0000) | opcode);
   switch (cls) {
   case OPCODE_DCL_FUNCTION_TABLE:
-    return skip('=') && list();
+    return Skip('=') && List();
   case OPCODE_DCL_INTERFACE_PTR:
-    return skip('[') && label() && skip(']') && skip('[') && label() && skip(']') && skip('=') && list();
+    return Skip('[') && Label() && Skip(']') && Skip('[') && Label() && Skip(']') && Skip('=') && List();
   default:                                              // the rest has operands or nothing
-    return operands(operandCounts(opcode));
+    return Operands(CountOperands(opcode));
   }
 }
 
 // "dcl_input", "dcl_output"
-bool Translation::inputOrOutput(uint32_t word) {
-  if (!specifiers()) return false;
+bool Translation::InputOrOutput(uint32_t word) {
+  if (!Specifiers()) return false;
   uint32_t token = now_.control;
   if (!scanner_.usageGiven) token |= 0x60000;
-  if (opcodeOf(token) != IL_dcl_custom_input) token = (token & 0xffff0000) | word;
+  if (OpcodeOf(token) != IL_dcl_custom_input) token = (token & 0xffff0000) | word;
   if (word == IL_dcl_output)
     token |=
-        (now_.has(mod::_d16) ? 1u << 21 : 0) | (now_.has(mod::_uint) ? 1u << 22 : 0) | (now_.has(kSint) ? 1u << 23 : 0);
+        (now_.Has(mod::_d16) ? 1u << 21 : 0) | (now_.Has(mod::_uint) ? 1u << 22 : 0) | (now_.Has(kSint) ? 1u << 23 : 0);
   else
-    token |= now_.has(mod::_d16) ? 1u << 24 : 0;
+    token |= now_.Has(mod::_d16) ? 1u << 24 : 0;
   xlt_emit_word(token);
-  return destination();
+  return Destination();
 }
 
 // "def", "mov_lit", "dcl_literal" and the declarations of one number
-bool Translation::literalInstruction(uint32_t word) {
-  const OperandCounts counts = operandCounts(word);
+bool Translation::LiteralInstruction(uint32_t word) {
+  const OperandCounts counts = CountOperands(word);
   xlt_emit_word(word);
   uint32_t type;
   if (counts.dsts) {
-    if (!destination(&type)) return false;
+    if (!Destination(&type)) return false;
     // Floats but for boolean and integer constants, and buffers.
     scanner_.floatLiterals = type != 0 && type != 2 && type != 30 && type != 31 && type != 35 && type != 38;
   }
-  if (counts.srcs && !source()) return false;
-  return (counts.dsts + counts.srcs == 0 || skip(',')) && literals(counts.data);
+  if (counts.srcs && !Source()) return false;
+  return (counts.dsts + counts.srcs == 0 || Skip(',')) && Literals(counts.data);
 }
 
 // "dcl_immed_cbcount = 2 7 8": the number of words, then the words
-bool Translation::immediateBuffer(uint32_t word) {
-  if (!skip('=')) return false;
+bool Translation::ImmediateBuffer(uint32_t word) {
+  if (!Skip('=')) return false;
   xlt_emit_word(word | kHasExtended);
-  if (!at(INTEGER_LITERAL) && !at(UINTEGER_LITERAL)) return false;
+  if (!At(INTEGER_LITERAL) && !At(UINTEGER_LITERAL)) return false;
   uint32_t count = scanner_.token.value;
-  literal();
+  Literal();
   for (; count; --count)
-    if (!literal()) return false;
+    if (!Literal()) return false;
   return true;
 }
 
 // "mdef(3)_out(1)_in(2)_outline"
-bool Translation::macroDefinition() {
+bool Translation::MacroDefinition() {
   uint32_t id, outputs, inputs;
-  if (!argument(INTEGER_LITERAL, id) || !skip(Kw_out) || !argument(INTEGER_LITERAL, outputs) || !skip(Kw_in) ||
-      !argument(INTEGER_LITERAL, inputs))
+  if (!Argument(INTEGER_LITERAL, id) || !Skip(Kw_out) || !Argument(INTEGER_LITERAL, outputs) || !Skip(Kw_in) ||
+      !Argument(INTEGER_LITERAL, inputs))
     return false;
-  const bool outline = skip(Kw_outline);
-  if (!within(id, 0x3fff, "id") || !within(outputs, 0xff) || !within(inputs, 0xff)) return false;
+  const bool outline = Skip(Kw_outline);
+  if (!Within(id, 0x3fff, "id") || !Within(outputs, 0xff) || !Within(inputs, 0xff)) return false;
   scanner_.declarationMode = true;
   xlt_emit_word(now_.token | id << 16);
   xlt_emit_word(inputs | outputs << 8 | (outline ? 1u << 16 : 0));
@@ -407,36 +407,36 @@ bool Translation::macroDefinition() {
 }
 
 // "mcall(3)(r0),(r1, r2)"
-bool Translation::macroCall() {
+bool Translation::MacroCall() {
   uint32_t id;
-  if (!argument(INTEGER_LITERAL, id) || !within(id, 0x3fff, "id")) return false;
+  if (!Argument(INTEGER_LITERAL, id) || !Within(id, 0x3fff, "id")) return false;
   xlt_emit_word(now_.token | id << 16);
   const uint32_t countsAt = out_.wordCount();
   xlt_emit_word(0);
   uint32_t counts[2] = {0, 0};
   for (int side = 0; side < 2; ++side) {
-    if ((side && !skip(',')) || !skip('(')) return false;
-    if (!at(')')) do {
-      if (!(side ? source() : destination())) return false;
+    if ((side && !Skip(',')) || !Skip('(')) return false;
+    if (!At(')')) do {
+      if (!(side ? Source() : Destination())) return false;
       ++counts[side];
-    } while (skip(','));
-    if (!skip(')')) return false;
+    } while (Skip(','));
+    if (!Skip(')')) return false;
   }
-  if (!within(counts[0], 0x3fff) || !within(counts[1], 0xffff)) return false;
+  if (!Within(counts[0], 0x3fff) || !Within(counts[1], 0xffff)) return false;
   if (!out_.failed()) out_.words()[countsAt] = counts[0] << 16 | counts[1];
   return true;
 }
 
 // "{1, 2} {3}": the number of integers, then all of them
-bool Translation::list() {
+bool Translation::List() {
   const uint32_t countAt = out_.wordCount();
   xlt_emit_word(0);
-  if (!at('{')) return false;
-  while (skip('{')) {
+  if (!At('{')) return false;
+  while (Skip('{')) {
     do {
-      if (!label()) return false;
-    } while (skip(','));
-    if (!skip('}')) return false;
+      if (!Label()) return false;
+    } while (Skip(','));
+    if (!Skip('}')) return false;
   }
   if (!out_.failed()) out_.words()[countAt] = out_.wordCount() - countAt - 1;
   return true;
@@ -459,53 +459,53 @@ void Translation::xlt_emit_comment(std::string_view text) {
 
 // ---- Modifiers ----
 
-bool Translation::precisePrefix() {
-  if (at(PRECISE_OP)) now_.precise = take().value;
+bool Translation::PrecisePrefix() {
+  if (At(PRECISE_OP)) now_.precise = Take().value;
   return true;
 }
 
 // "_fmtx(float)": ORs the format into the bits of its component
-bool Translation::elementFormat(uint32_t& bits) {
+bool Translation::ElementFormat(uint32_t& bits) {
   uint32_t shift;
-  if (!read(Kw_fmt, shift) || !argument(ELEM_FMT, now_.format)) return false;
+  if (!Read(Kw_fmt, shift) || !Argument(ELEM_FMT, now_.format)) return false;
   bits |= now_.format << shift;
   return true;
 }
 
 // The modifiers between an opcode and its operands.
-bool Translation::specifiers() {
+bool Translation::Specifiers() {
   using namespace mod;
   for (;;) {
     uint32_t value = 0;
-    auto flag = [&](ModifierSet modifier) { take(); now_.given |= modifier; return true; };
+    auto flag = [&](ModifierSet modifier) { Take(); now_.given |= modifier; return true; };
     auto valued = [&](ModifierSet modifier, int cls, uint32_t& place) {
-      take();
+      Take();
       now_.given |= modifier;
       now_.missing &= ~modifier;
-      return argument(cls, place);
+      return Argument(cls, place);
     };
     bool fits = true;
-    switch (peek()) {
-    case CONTROLOP:        now_.control |= take().value; break;
-    case PRIMOD:           now_.extend(take().value); break;
-    case SECMOD:           now_.second |= take().value; now_.hasSecond = true; break;
+    switch (Peek()) {
+    case CONTROLOP:        now_.control |= Take().value; break;
+    case PRIMOD:           now_.Extend(Take().value); break;
+    case SECMOD:           now_.second |= Take().value; now_.hasSecond = true; break;
     case CONTROL_BIT_FLAG:
       do {
-        if (!read(CONTROL_BIT_FLAG, value)) return false;
+        if (!Read(CONTROL_BIT_FLAG, value)) return false;
         now_.control |= value;
-      } while (skip('|'));
+      } while (Skip('|'));
       break;
     case CMPVALUE: {
       constexpr uint32_t kValues[] = {0x3f000000, 0x3f800000, 0xbf000000, 0xbf800000};     // 0.5, 1, -0.5, -1
-      const uint32_t bits = take().value;
+      const uint32_t bits = Take().value;
       for (uint32_t i = 0; i < 4; ++i)
         if (bits == kValues[i]) now_.control |= (i + 1) << 22;
       break;
     }
     case Kw_relop: case Kw_zeroop:
-      now_.missing &= ~(at(Kw_relop) ? _relop : _zeroop);
-      take();
-      fits = oneOrTwo(value, value);
+      now_.missing &= ~(At(Kw_relop) ? _relop : _zeroop);
+      Take();
+      fits = OneOrTwo(value, value);
       now_.control |= value;
       break;
     case Kw_uint:          now_.control |= 0x1000000; fits = flag(_uint); break;
@@ -538,29 +538,29 @@ bool Translation::specifiers() {
     case Kw_stride:        fits = valued(_stride, INTEGER_LITERAL, now_.stride); break;
     case Kw_view:          fits = valued(_view, VIEW_TYPE, now_.view); break;
     case Kw_api_slot:      fits = valued(_api_slot, INTEGER_LITERAL, now_.apiSlot); break;
-    case Kw_id:            fits = valued(_id, INTEGER_LITERAL, value) && resourceId(value); break;
+    case Kw_id:            fits = valued(_id, INTEGER_LITERAL, value) && ResourceId(value); break;
     case Kw_size:          fits = valued(_size, DATA_SIZE, value); now_.control |= value << 26; break;
     case Kw_wvflag:        fits = valued(_wvflag, WVFLAG, value); now_.control |= value << 24; break;
     case Kw_cntop:         fits = valued(_cntop, CNTOP, value); now_.control |= value << 26; break;
-    case Kw_offset:        fits = valued(_offset, INTEGER_LITERAL, value) && within(value, 0xff); now_.control |= value << 16; break;
-    case Kw_num:           fits = valued(_num, INTEGER_LITERAL, value) && within(value, 0x3fff); now_.control |= value << 16; break;
+    case Kw_offset:        fits = valued(_offset, INTEGER_LITERAL, value) && Within(value, 0xff); now_.control |= value << 16; break;
+    case Kw_num:           fits = valued(_num, INTEGER_LITERAL, value) && Within(value, 0x3fff); now_.control |= value << 16; break;
     case Kw_addr_mode:
       fits = valued(0, INTEGER_LITERAL, value);
       if (value == 64) now_.given |= _addr;
       break;
     case Kw_unroll:
       if (!valued(_unroll, INTEGER_LITERAL, value)) return false;
-      if (value > 4095) return fatal("unroll factor %d not in range [0 - 4095]\n", int(value));
+      if (value > 4095) return Fatal("unroll factor %d not in range [0 - 4095]\n", int(value));
       now_.control |= (value ? value : 8191) << 16;     // 0: don't unroll
       break;
     case Kw_type: {                                     // "_type(2d)", "_type(2d,unnorm)"
       uint32_t unnormalized = 0;
-      take();
-      if (!oneOrTwo(value, unnormalized)) return false;
+      Take();
+      if (!OneOrTwo(value, unnormalized)) return false;
       now_.given |= _type;
       now_.type = value >> 24;
       if (!IsUavOpcode(now_.token)) now_.control |= value | unnormalized;
-      else if (unnormalized) return fatal(kMismatch);   // UAVs have no place for it
+      else if (unnormalized) return Fatal(kMismatch);   // UAVs have no place for it
       break;
     }
     default:
@@ -571,16 +571,16 @@ bool Translation::specifiers() {
 }
 
 // The modifiers of an image opcode: one at least.
-bool Translation::imageControls() {
+bool Translation::ImageControls() {
   bool known;
-  if (!imageControl(peek(), known) || !known) return false;
+  if (!ImageControl(Peek(), known) || !known) return false;
   do {
-    if (!imageControl(peek(), known)) return false;
+    if (!ImageControl(Peek(), known)) return false;
   } while (known);
   return true;
 }
 
-bool Translation::imageControl(int cls, bool& known) {
+bool Translation::ImageControl(int cls, bool& known) {
   static constexpr struct { TokenClass cls; uint32_t bit; } kExtendedBits[] = {
       {Kw_uav, 4}, {Kw_prt, 5}, {Kw_lwe, 7}, {Kw_slc, 8}, {Kw_glc, 9}, {Kw_ext_indirect, 10}, {Kw_d16, 11},
       {Kw_lodnz, 12}, {Kw_no_merge, 13}, {Kw_ext_direct, 14}, {Kw_a16, 15}, {Kw_grad_adjust, 16},
@@ -588,64 +588,64 @@ bool Translation::imageControl(int cls, bool& known) {
   known = true;
   for (const auto& row : kExtendedBits)
     if (row.cls == cls) {
-      take();
-      now_.extend(1u << row.bit);
+      Take();
+      now_.Extend(1u << row.bit);
       return true;
     }
 
-  const uint32_t opcode = opcodeOf(now_.token);
+  const uint32_t opcode = OpcodeOf(now_.token);
   uint32_t value = 0;
   switch (cls) {
-  case Kw_id:       take(); return argument(INTEGER_LITERAL, value) && resourceId(value);
+  case Kw_id:       Take(); return Argument(INTEGER_LITERAL, value) && ResourceId(value);
   case Kw_sampler:
-    take();
-    if (!argument(INTEGER_LITERAL, value)) return false;
+    Take();
+    if (!Argument(INTEGER_LITERAL, value)) return false;
     if (value <= 15) {
       now_.control |= value << 24;
     } else if (now_.token & kIndexed) {
-      now_.extend(1u << 18);
+      now_.Extend(1u << 18);
       now_.samplerId = value;
       now_.hasSamplerId = true;
     } else {
-      return within(value, 15, "id");
+      return Within(value, 15, "id");
     }
     return true;
   case Kw_restype:
-    take();
+    Take();
     now_.hasResourceType = true;
-    return argument(EXTRESTYPE, now_.resourceType);
+    return Argument(EXTRESTYPE, now_.resourceType);
   case Kw_coordtype: case Kw_comp:
-    take();
-    if (!argument(PRIMOD, value)) return false;
-    now_.extend(value);
+    Take();
+    if (!Argument(PRIMOD, value)) return false;
+    now_.Extend(value);
     return true;
   case Kw_aoff: {
     uint32_t x, y, z;
-    take();
-    if (!skip('(') || !read(INTEGER_LITERAL, x) || !skip(',') || !read(INTEGER_LITERAL, y) || !skip(',') ||
-        !read(INTEGER_LITERAL, z) || !skip(')'))
+    Take();
+    if (!Skip('(') || !Read(INTEGER_LITERAL, x) || !Skip(',') || !Read(INTEGER_LITERAL, y) || !Skip(',') ||
+        !Read(INTEGER_LITERAL, z) || !Skip(')'))
       return false;
     now_.offsets = (x & 0xff) | (y & 0xff) << 8 | (z & 0xff) << 16;
     now_.hasOffsets = true;
     return true;
   }
   case Kw_size:
-    take();
-    if (!argument(DATA_SIZE, value)) return false;
+    Take();
+    if (!Argument(DATA_SIZE, value)) return false;
     now_.token = (now_.token & ~(3u << 26)) | value << 26;
     return true;
-  case Kw_img_dfmt: take(); now_.given |= mod::_img_dfmt; return argument(IMG_DFMT, now_.imageFormat);
-  case Kw_ras:      take(); now_.control |= 1u << 24; return true;
-  case Kw_uint:     take(); now_.control |= opcode == IL_sampleinfo ? 1u << 25 : 1u << 24; return true;
-  case Kw_cached:   take(); now_.given |= mod::_cached; return true;
-  case Kw_uncached: take(); now_.given |= mod::_uncached; return true;
-  case Kw_volatile: take(); now_.given |= mod::_volatile; return true;
-  case Kw_aligned:  take(); now_.given |= mod::_aligned; return true;
+  case Kw_img_dfmt: Take(); now_.given |= mod::_img_dfmt; return Argument(IMG_DFMT, now_.imageFormat);
+  case Kw_ras:      Take(); now_.control |= 1u << 24; return true;
+  case Kw_uint:     Take(); now_.control |= opcode == IL_sampleinfo ? 1u << 25 : 1u << 24; return true;
+  case Kw_cached:   Take(); now_.given |= mod::_cached; return true;
+  case Kw_uncached: Take(); now_.given |= mod::_uncached; return true;
+  case Kw_volatile: Take(); now_.given |= mod::_volatile; return true;
+  case Kw_aligned:  Take(); now_.given |= mod::_aligned; return true;
   case Kw_clamp:
     if (!(xlt_opcode_table[scanner_.opcodeRow].allowed & mod::_clamp))
-      return fatal("modifier %s is not valid for %s\n", "_clamp", xlt_opcode_table[scanner_.opcodeRow].name.data());
-    take();
-    now_.extend(1u << 6);
+      return Fatal("modifier %s is not valid for %s\n", "_clamp", xlt_opcode_table[scanner_.opcodeRow].name.data());
+    Take();
+    now_.Extend(1u << 6);
     return true;
   default:
     known = false;
@@ -653,9 +653,9 @@ bool Translation::imageControl(int cls, bool& known) {
   }
 }
 
-bool Translation::resourceId(uint32_t id) {
-  const uint32_t opcode = opcodeOf(now_.token);
-  const Layout layout = opcodeRow(opcode).layout;
+bool Translation::ResourceId(uint32_t id) {
+  const uint32_t opcode = OpcodeOf(now_.token);
+  const Layout layout = GetOpcodeRow(opcode).layout;
   const bool image = layout == Layout::Image || layout == Layout::SampleInfo || layout == Layout::BufferInfo;
   const bool srv = layout == Layout::Srv;
   const bool narrow =
@@ -665,17 +665,17 @@ bool Translation::resourceId(uint32_t id) {
   if (id <= most) {
     now_.control |= id << 16;
   } else if (now_.token & (opcode == IL_sampleinfo ? kIndexedSampleInfo : kIndexed)) {
-    now_.extend(image ? 1u << 17 : srv ? 1u << 10 : 1u << 19);
+    now_.Extend(image ? 1u << 17 : srv ? 1u << 10 : 1u << 19);
     now_.resourceId = id;
     now_.hasResourceId = true;
   } else {
-    return within(id, most, "id");
+    return Within(id, most, "id");
   }
   return true;
 }
 
 // All modifiers are known: checks them, places what is left of them, and writes the opcode's words.
-bool Translation::finishOpcode() {
+bool Translation::FinishOpcode() {
   using namespace mod;
   static constexpr struct { ModifierSet modifier; const char* message; bool fatal; } kExpected[] = {
       {_zeroop, "Opcode requires zeroop", false}, {_api_slot, "Opcode requires api_slot", false},
@@ -683,19 +683,19 @@ bool Translation::finishOpcode() {
       {_cntop, "Opcode requires cntop", true},    {_num, "Opcode requires num", true}};
   for (const auto& row : kExpected)
     if (now_.missing & row.modifier) {
-      if (row.fatal) return fatal("%s", row.message);
-      report("%s", row.message);
+      if (row.fatal) return Fatal("%s", row.message);
+      Report("%s", row.message);
     }
 
   now_.token |= now_.control & 0xffff0000;
-  const uint32_t opcode = opcodeOf(now_.token);
-  const OpcodeRow& row = opcodeRow(opcode);
+  const uint32_t opcode = OpcodeOf(now_.token);
+  const OpcodeRow& row = GetOpcodeRow(opcode);
   const bool srv = row.layout == Layout::Srv;
 
   // Whether a modifier was given to an opcode that takes it.
   auto fits = [&](ModifierSet modifier, bool takes, const char* word) {
-    if (!now_.has(modifier)) return false;
-    if (!takes) report("%s modifier not allowed on this opcode", word);
+    if (!now_.Has(modifier)) return false;
+    if (!takes) Report("%s modifier not allowed on this opcode", word);
     return takes;
   };
   auto can = [&](uint32_t properties) { return (row.properties & properties) != 0; };
@@ -706,85 +706,85 @@ bool Translation::finishOpcode() {
   if (fits(_aligned, can(ALIGN), "_aligned")) now_.token |= 1u << 30;
   if (fits(_arena, can(ATOMIC), "_arena")) now_.token |= 1u << 31;
 
-  if (now_.has(_prt | _g16 | _d16 | _a16 | _inclusive)) now_.hasExtended = true;
-  if (fits(_prt, can(ALIGN) || srv, "_prt")) now_.extend(srv ? 1u << 7 : 1u << 11);
-  if (fits(_g16, can(G16), "_g16")) now_.extend(1u << 21);
-  if (fits(_d16, can(D16) || srv, "_d16")) now_.extend(srv ? 1u << 9 : 1u << 17);
-  if (fits(_a16, can(A16), "_a16")) now_.extend(1u << 18);
+  if (now_.Has(_prt | _g16 | _d16 | _a16 | _inclusive)) now_.hasExtended = true;
+  if (fits(_prt, can(ALIGN) || srv, "_prt")) now_.Extend(srv ? 1u << 7 : 1u << 11);
+  if (fits(_g16, can(G16), "_g16")) now_.Extend(1u << 21);
+  if (fits(_d16, can(D16) || srv, "_d16")) now_.Extend(srv ? 1u << 9 : 1u << 17);
+  if (fits(_a16, can(A16), "_a16")) now_.Extend(1u << 18);
   if (fits(_inclusive, can(SCAN), "_inclusive")) now_.token |= 1u << 16;
 
-  if (!addResourceType(opcode)) return false;
+  if (!AddResourceType(opcode)) return false;
 
-  if (opcode == IL_load_descriptor && now_.has(_non_uniform_res_idx)) now_.token |= 1u << 16;
-  if (fits(kCoherent, opcode == IL_uav_raw_load, "_coherent")) now_.extend(1u << 21);
-  if (now_.has(_buf_dfmt | _buf_nfmt)) {
+  if (opcode == IL_load_descriptor && now_.Has(_non_uniform_res_idx)) now_.token |= 1u << 16;
+  if (fits(kCoherent, opcode == IL_uav_raw_load, "_coherent")) now_.Extend(1u << 21);
+  if (now_.Has(_buf_dfmt | _buf_nfmt)) {
     const uint32_t formats = now_.numberFormat << 4 | now_.dataFormat;
-    now_.extend(srv ? formats : can(D16) && can(RAW | STRUCT) ? formats << 4 : 0);
+    now_.Extend(srv ? formats : can(D16) && can(RAW | STRUCT) ? formats << 4 : 0);
   }
-  if (now_.has(_img_dfmt)) now_.extend(can(PACKED) ? now_.imageFormat << 22 : 0);
+  if (now_.Has(_img_dfmt)) now_.Extend(can(PACKED) ? now_.imageFormat << 22 : 0);
   if (fits(_wave, opcode == IL_receivelane, "_wave")) now_.token |= 1u << 16;
-  if (now_.has(_api_slot)) now_.extend(now_.apiSlot);
-  if (now_.has(_addr)) now_.token |= 1u << 29;
-  if (now_.has(_b64)) now_.hasExtended = true;
-  if (fits(_b64, can(ATOMIC | FATOMIC), "_b64")) now_.extend(1u << 12);
-  if (now_.has(_rov)) now_.extend(1u << 13);
+  if (now_.Has(_api_slot)) now_.Extend(now_.apiSlot);
+  if (now_.Has(_addr)) now_.token |= 1u << 29;
+  if (now_.Has(_b64)) now_.hasExtended = true;
+  if (fits(_b64, can(ATOMIC | FATOMIC), "_b64")) now_.Extend(1u << 12);
+  if (now_.Has(_rov)) now_.Extend(1u << 13);
 
   if (now_.precise) xlt_emit_word((now_.precise & 0x3fff) << 16 | IL_precise);
-  emitOpcode();
+  EmitOpcode();
   return !fatal_;
 }
 
 // What an access through a resource operand says about the resource.
-bool Translation::addResourceType(uint32_t opcode) {
+bool Translation::AddResourceType(uint32_t opcode) {
   using namespace mod;
-  const OpcodeRow& row = opcodeRow(opcode);
+  const OpcodeRow& row = GetOpcodeRow(opcode);
   const bool uav = row.layout == Layout::Uav, srv = row.layout == Layout::Srv;
   const bool indexed = (uav || srv) && now_.token & kIndexed;
   const bool plain = IsUavLoadStoreOpcode(opcode);
   const bool append = opcode == IL_append_buf_alloc || opcode == IL_append_buf_consume;
-  const bool viewed = now_.has(_view);
+  const bool viewed = now_.Has(_view);
   enum { Typed, Raw, Struct };
 
   if (row.layout == Layout::Image && now_.token & kIndexed) now_.hasResourceType = true;
   if (row.layout == Layout::SampleInfo && now_.token & kIndexedSampleInfo) now_.hasResourceType = true;
 
   if (uav && indexed && !plain && !append && !viewed)
-    return fatal("indexed UAV operations, except loads, stores, append and consume, must specify view type");
+    return Fatal("indexed UAV operations, except loads, stores, append and consume, must specify view type");
   if (viewed) {
     if (now_.view == Struct && row.properties & (TYPED | RAW))
-      return fatal("typed or raw UAV load or store should not specify as structured view");
+      return Fatal("typed or raw UAV load or store should not specify as structured view");
     if (now_.view == Raw && row.properties & (TYPED | STRUCT))
-      return fatal("typed or struct UAV load or store should not specify as raw view");
-    now_.extend(now_.view << 15);
+      return Fatal("typed or struct UAV load or store should not specify as raw view");
+    now_.Extend(now_.view << 15);
   } else if (append && indexed) {
-    now_.extend(1u << 15);
+    now_.Extend(1u << 15);
   }
 
-  if (!indexed && !now_.has(_indirect | _direct)) return true;
+  if (!indexed && !now_.Has(_indirect | _direct)) return true;
   if (row.properties & TYPED || (!plain && viewed && now_.view == Typed)) {
-    if (!now_.type || now_.has(_stride))
-      return fatal("typed UAV access must specify \"_type(%d)\" but not \"_stride(%d)\"", int(now_.type),
+    if (!now_.type || now_.Has(_stride))
+      return Fatal("typed UAV access must specify \"_type(%d)\" but not \"_stride(%d)\"", int(now_.type),
                    int(now_.stride));
     now_.resourceType = (now_.format & 0xf) << 6 | (now_.type & 0x3f);
   } else {
-    if (now_.has(_stride) && (opcode == IL_uav_raw_load || opcode == IL_uav_raw_store || opcode == IL_srv_raw_load))
-      return fatal("raw UAV or SRV should not specify stride modifier");
-    if (uav && (now_.has(_type) || now_.format))
-      return fatal("typeless UAV access must not specify either \"_type(%d)\" or \"_fmt(%d)\" instruction modifier",
+    if (now_.Has(_stride) && (opcode == IL_uav_raw_load || opcode == IL_uav_raw_store || opcode == IL_srv_raw_load))
+      return Fatal("raw UAV or SRV should not specify stride modifier");
+    if (uav && (now_.Has(_type) || now_.format))
+      return Fatal("typeless UAV access must not specify either \"_type(%d)\" or \"_fmt(%d)\" instruction modifier",
                    int(now_.type), int(now_.format));
     now_.resourceType = now_.stride;
   }
   now_.hasResourceType = true;
-  if (now_.has(_indirect)) now_.extend(1u << 0);
-  else if (now_.has(_direct)) now_.extend(srv ? 1u << 8 : 1u << 14);
-  if (now_.access) now_.extend((now_.access & 3) << 2);
-  if (now_.has(_non_uniform_res_idx)) now_.extend(srv ? 1u << 11 : 1u << 20);
+  if (now_.Has(_indirect)) now_.Extend(1u << 0);
+  else if (now_.Has(_direct)) now_.Extend(srv ? 1u << 8 : 1u << 14);
+  if (now_.access) now_.Extend((now_.access & 3) << 2);
+  if (now_.Has(_non_uniform_res_idx)) now_.Extend(srv ? 1u << 11 : 1u << 20);
   return true;
 }
 
-void Translation::emitOpcode() {
+void Translation::EmitOpcode() {
   const uint32_t begin = out_.wordCount();
-  const bool arena = now_.has(mod::_arena);
+  const bool arena = now_.Has(mod::_arena);
   xlt_emit_word(now_.token | (now_.hasExtended ? kHasExtended : 0) | (now_.hasSecond ? kHasSecond : 0) |
                 (now_.hasOffsets ? kHasOffsets : 0));
   if (now_.hasExtended) xlt_emit_word(now_.extended);
@@ -799,45 +799,45 @@ void Translation::emitOpcode() {
   if (out_.failed() || (out_.wordCount() == begin + 1 && now_.token < kIndexedSampleInfo)) return;
   const uint32_t* end = out_.words() + out_.wordCount();
   InstructionLayout layout;
-  if (!readLayout(out_.words() + begin, end, arena, layout) || layout.operands != end)
-    fatal(kMismatch);
+  if (!ReadLayout(out_.words() + begin, end, arena, layout) || layout.operands != end)
+    Fatal(kMismatch);
 }
 
 // ---- Operands ----
 
-bool Translation::operands(const OperandCounts& counts) {
+bool Translation::Operands(const OperandCounts& counts) {
   bool first = true;
   auto next = [&] {
     if (first) return !(first = false);
-    return skip(',');
+    return Skip(',');
   };
   for (uint32_t i = 0; i < counts.dsts; ++i)
-    if (!next() || !destination()) return false;
+    if (!next() || !Destination()) return false;
   for (uint32_t i = 0; i < counts.srcs; ++i)
-    if (!next() || !source()) return false;
+    if (!next() || !Source()) return false;
   for (uint32_t i = 0; i < counts.data; ++i)
-    if (!next() || !label()) return false;
+    if (!next() || !Label()) return false;
   return true;
 }
 
-bool Translation::label() {
+bool Translation::Label() {
   uint32_t value;
-  if (!read(INTEGER_LITERAL, value)) return false;
+  if (!Read(INTEGER_LITERAL, value)) return false;
   xlt_emit_word(value);
   return true;
 }
 
-bool Translation::literal() {
-  switch (peek()) {
+bool Translation::Literal() {
+  switch (Peek()) {
   case INTEGER_LITERAL: case UINTEGER_LITERAL: case FLOAT_LITERAL:
-    xlt_emit_word(take().value);
+    xlt_emit_word(Take().value);
     return true;
   case MASK_SWIZZLE: {                                  // ".01" is a float after all
     const std::string_view digits = scanner_.token.text;
     float value = 0;
     if (std::from_chars(digits.data() - 1, digits.data() + digits.size(), value).ptr != digits.data() + digits.size())
       return false;
-    take();
+    Take();
     uint32_t bits;
     memcpy(&bits, &value, sizeof bits);
     xlt_emit_word(bits);
@@ -848,15 +848,15 @@ bool Translation::literal() {
   }
 }
 
-bool Translation::literals(uint32_t count) {
+bool Translation::Literals(uint32_t count) {
   for (uint32_t i = 0; i < count; ++i)
-    if ((i && !skip(',')) || !literal()) return false;
+    if ((i && !Skip(',')) || !Literal()) return false;
   return true;
 }
 
 // A register or buffer with its indexes.
-bool Translation::registerText(Operand& operand) {
-  const TokenClass cls = peek();
+bool Translation::RegisterText(Operand& operand) {
+  const TokenClass cls = Peek();
   const uint32_t value = scanner_.token.value;
   int brackets = 0;                                     // indexes in brackets that follow
   switch (cls) {
@@ -870,7 +870,7 @@ bool Translation::registerText(Operand& operand) {
     break;
   case GTEMP: case ITEMP: case CONSTBUFF: case ICONSTBUFF: case CONSTBUFF_RANGE: {
     const uint32_t type = cls == GTEMP ? 38 : cls == ITEMP ? 30 : cls == CONSTBUFF ? 31 : cls == ICONSTBUFF ? 35 : 39;
-    operand.token = registerTypeBits(type) | (value & 0xffff) | (value > 0xffff ? kLongNumber : 0);
+    operand.token = RegisterTypeBits(type) | (value & 0xffff) | (value > 0xffff ? kLongNumber : 0);
     operand.extension = value >> 16;
     operand.buffer = true;
     brackets = cls == CONSTBUFF_RANGE ? 2 : 1;
@@ -879,40 +879,40 @@ bool Translation::registerText(Operand& operand) {
   default:
     return false;
   }
-  take();
+  Take();
   const bool open = cls == INDIRECTREG || cls == CONSTBUFF_RANGE;      // the first "[" is part of the word
   for (int i = 0; i < brackets; ++i) {
     if (!(i == 0 && open)) {
-      if (cls == INDIRECTREG && !at('[')) break;  // its second index is optional
-      if (!skip('[')) return false;
+      if (cls == INDIRECTREG && !At('[')) break;  // its second index is optional
+      if (!Skip('[')) return false;
     }
-    if (!bracket(operand.index[operand.indexes++]) || !skip(']')) return false;
+    if (!Bracket(operand.index[operand.indexes++]) || !Skip(']')) return false;
   }
   return true;
 }
 
 // "3", "a0.y+3", "aL", "r1.x+3"
-bool Translation::bracket(Index& index) {
-  if (read(INTEGER_LITERAL, index.offset)) return true;
-  if (skip(REG_LOOPADDR)) {
+bool Translation::Bracket(Index& index) {
+  if (Read(INTEGER_LITERAL, index.offset)) return true;
+  if (Skip(REG_LOOPADDR)) {
     index.relative = 1;
     index.address = 0x10000;
-  } else if (skip(REG_BASEADDR)) {
+  } else if (Skip(REG_BASEADDR)) {
     index.relative = 1;
-    if (at(MASK_SWIZZLE)) index.address = (swizzleOf(take().text) & 7) << 17;
-  } else if (at(REG)) {
+    if (At(MASK_SWIZZLE)) index.address = (SwizzleOf(Take().text) & 7) << 17;
+  } else if (At(REG)) {
     index.relative = 2;
-    index.reg = take().value;
+    index.reg = Take().value;
     index.extension = scanner_.token.extension;
-    if (!at(MASK_SWIZZLE)) return false;
-    index.swizzle = swizzleOf(take().text);
+    if (!At(MASK_SWIZZLE)) return false;
+    index.swizzle = SwizzleOf(Take().text);
   } else {
     return false;
   }
-  return !skip('+') || read(INTEGER_LITERAL, index.offset);
+  return !Skip('+') || Read(INTEGER_LITERAL, index.offset);
 }
 
-void Translation::emitOperand(const Operand& operand, bool modified, uint32_t modifiers) {
+void Translation::EmitOperand(const Operand& operand, bool modified, uint32_t modifiers) {
   if (!operand.indexes) {
     xlt_emit_word(operand.token | (modified ? kHasModifiers : 0));
     if (operand.token & kLongNumber) xlt_emit_word(operand.extension);
@@ -944,60 +944,60 @@ void Translation::emitOperand(const Operand& operand, bool modified, uint32_t mo
 }
 
 // A source: a register with its modifiers, or a number where a register's number is meant.
-bool Translation::source() {
-  if (at(INTEGER_LITERAL)) return scanner_.token.value <= 0xffff && label();
+bool Translation::Source() {
+  if (At(INTEGER_LITERAL)) return scanner_.token.value <= 0xffff && Label();
   Operand operand;
-  if (!registerText(operand)) return false;
+  if (!RegisterText(operand)) return false;
   uint32_t modifiers = 0x3210;
   bool modified = false;
   for (;; modified = true) {
-    switch (peek()) {
-    case SRC_MOD:      modifiers |= take().value; continue;
-    case MASK_SWIZZLE: modifiers = (modifiers & ~0x7777u) | swizzleOf(take().text); continue;
-    case SHIFT_SCALE:  take(); modifiers |= 0x40000; continue;
-    case Kw_clamp:     take(); modifiers |= 0x1000000; continue;
+    switch (Peek()) {
+    case SRC_MOD:      modifiers |= Take().value; continue;
+    case MASK_SWIZZLE: modifiers = (modifiers & ~0x7777u) | SwizzleOf(Take().text); continue;
+    case SHIFT_SCALE:  Take(); modifiers |= 0x40000; continue;
+    case Kw_clamp:     Take(); modifiers |= 0x1000000; continue;
     default: break;
     }
     break;
   }
-  emitOperand(operand, modified, modifiers);
+  EmitOperand(operand, modified, modifiers);
   return true;
 }
 
 // A destination: instruction modifiers such as "_sat" stand before it in the text, its write mask behind.
-bool Translation::destination(uint32_t* type) {
+bool Translation::Destination(uint32_t* type) {
   uint32_t modifiers = 0;
   bool modified = false;
   for (;; modified = true) {
-    switch (peek()) {
-    case CLAMP:           modifiers |= take().value << 8; continue;
-    case SHIFT_SCALE:     modifiers |= take().value << 9; continue;
-    case ROUND_MODIFIER:  modifiers |= take().value << 13; continue;
-    case DENORM_MODIFIER: modifiers |= take().value << 16; continue;
-    case FP16_OVFL:       modifiers |= take().value << 22; continue;
+    switch (Peek()) {
+    case CLAMP:           modifiers |= Take().value << 8; continue;
+    case SHIFT_SCALE:     modifiers |= Take().value << 9; continue;
+    case ROUND_MODIFIER:  modifiers |= Take().value << 13; continue;
+    case DENORM_MODIFIER: modifiers |= Take().value << 16; continue;
+    case FP16_OVFL:       modifiers |= Take().value << 22; continue;
     default: break;
     }
     break;
   }
   Operand operand;
-  if (at(CONSTBUFF_RANGE) || !registerText(operand) || (operand.buffer && modified)) return false;
+  if (At(CONSTBUFF_RANGE) || !RegisterText(operand) || (operand.buffer && modified)) return false;
   uint32_t mask = 0x55;
-  if (at(MASK_SWIZZLE)) {
-    if (!writeMask(mask)) return false;
+  if (At(MASK_SWIZZLE)) {
+    if (!WriteMask(mask)) return false;
     modified = true;
   }
-  if (type) *type = registerTypeOf(operand.token);
-  emitOperand(operand, modified, modifiers | mask);
+  if (type) *type = RegisterTypeOf(operand.token);
+  EmitOperand(operand, modified, modifiers | mask);
   return true;
 }
 
 // ".xy_1": two bits a component. A letter names its component, the others take the next one.
-bool Translation::writeMask(uint32_t& mask) {
+bool Translation::WriteMask(uint32_t& mask) {
   char text[8];
-  size_t length = take().text.copy(text, 4);
-  if (at(MASK_TAIL)) length += take().text.copy(text + length, 3);
+  size_t length = Take().text.copy(text, 4);
+  if (At(MASK_TAIL)) length += Take().text.copy(text + length, 3);
   text[length] = 0;
-  if (length > 4) return fatal("Error: invalid mask: %s (length = %d)", text, int(length));
+  if (length > 4) return Fatal("Error: invalid mask: %s (length = %d)", text, int(length));
   mask = 0;
   int largest = -1;
   for (const char* c = text; *c; ++c) {
@@ -1013,7 +1013,7 @@ bool Translation::writeMask(uint32_t& mask) {
     default:  code = 0; break;
     }
     if (component <= largest || component > 3)
-      return fatal("Error: invalid mask index(%d) largest(%d)\n", component, largest);
+      return Fatal("Error: invalid mask index(%d) largest(%d)\n", component, largest);
     mask |= code << (2 * component);
     largest = component;
   }

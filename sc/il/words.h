@@ -44,11 +44,11 @@ struct Word {
 
 // Hash of a word, letter by letter: `hashStart(mode)`, then a step for each lower-case letter, and for
 // "(" when it belongs to the word.
-constexpr uint32_t hashStart(Mode mode) { return 2166136261u ^ uint32_t(mode) << 24; }
-constexpr uint32_t hashStep(uint32_t hash, char c) { return (hash ^ uint8_t(c)) * 16777619u; }
+constexpr uint32_t HashStart(Mode mode) { return 2166136261u ^ uint32_t(mode) << 24; }
+constexpr uint32_t HashStep(uint32_t hash, char c) { return (hash ^ uint8_t(c)) * 16777619u; }
 
 // The first word with this text (any letter case) and hash whose effects under `mask` are `wanted`, or null.
-const Word* findWord(std::string_view text, uint32_t hash, uint32_t mask = OPENS, uint32_t wanted = 0);
+const Word* FindWord(std::string_view text, uint32_t hash, uint32_t mask = OPENS, uint32_t wanted = 0);
 
 constexpr size_t kLongestWord = 40;
 

@@ -26,7 +26,7 @@ constexpr const char* kStages[] = {"VS", "PS", "GS"};
 
 // A kind of constants: the counts, then the tables of those stages that have one.
 template <class Record, class PrintRecord>
-void dumpConstants(const ClientPrinter& print, const char* shortName, const char* name, const uint32_t (&counts)[4],
+void DumpConstants(const ClientPrinter& print, const char* shortName, const char* name, const uint32_t (&counts)[4],
                    const SCWidePointer<const Record> (&tables)[4], PrintRecord printRecord) {
   for (int i = 0; i < 3; i++)
     print("SC_SHADERSTATE: u32Num%s%sConst = %d\n", shortName, kStages[i], counts[i]);
@@ -37,7 +37,7 @@ void dumpConstants(const ClientPrinter& print, const char* shortName, const char
   }
 }
 
-void dumpRegisterMask(const ClientPrinter& print, const char* name, const uint32_t (&mask)[8]) {
+void DumpRegisterMask(const ClientPrinter& print, const char* name, const uint32_t (&mask)[8]) {
   bool isFirst = true;
   for (int i = 0; i < 256; i++) {
     if (!(mask[i / 32] >> i % 32 & 1)) continue;
@@ -50,7 +50,7 @@ void dumpRegisterMask(const ClientPrinter& print, const char* name, const uint32
   if (!isFirst) print("]\n");
 }
 
-void dumpScheduling(const ClientPrinter& print, const SCShaderDescription& d) {
+void DumpScheduling(const ClientPrinter& print, const SCShaderDescription& d) {
   const uint32_t strategy = d.scheduleStrategy;
   const auto& w = d.scheduleWindows;
   if (strategy == kListUser)
@@ -68,15 +68,15 @@ void SCDumpSourceShader(void* printHandle, const SC_SRCSHADER* source, SCPrintCa
   if (!source || !callback) return;
   const ClientPrinter print{printHandle, callback};
   print("; ------------- SC_SRCSHADER Dump ------------------\n");
-  dumpConstants(print, "Int", "Integer", source->u32NumIntConst, source->intConsts,
+  DumpConstants(print, "Int", "Integer", source->u32NumIntConst, source->intConsts,
                 [&](uint32_t n, const SCIntConst& c) {
                   print("SC_SHADERSTATE: i%d = Count(%d), LoopStart(%d), LoopStep(%d)\n", n, c.count,
                         c.loopStart, c.loopStep);
                 });
-  dumpConstants(
+  DumpConstants(
       print, "Bool", "Bool", source->u32NumBoolConst, source->boolConsts,
       [&](uint32_t n, uint32_t value) { print("SC_SHADERSTATE: b%d = %s\n", n, value ? "TRUE" : "FALSE"); });
-  dumpConstants(print, "Float", "Float", source->u32NumFloatConst, source->floatConsts,
+  DumpConstants(print, "Float", "Float", source->u32NumFloatConst, source->floatConsts,
                 [&](uint32_t n, const SCFloatConst& c) {
                   char texts[4][128];
                   for (int i = 0; i < 4; i++) {
@@ -87,9 +87,9 @@ void SCDumpSourceShader(void* printHandle, const SC_SRCSHADER* source, SCPrintCa
                   print("SC_SHADERSTATE: c%d = (%s,%s,%s,%s)\n", n, texts[0], texts[1], texts[2], texts[3]);
                 });
 
-  dumpRegisterMask(print, "fConstantsAvailable", source->fConstantsAvailable);
-  dumpRegisterMask(print, "iConstantsAvailable", source->iConstantsAvailable);
-  dumpRegisterMask(print, "bConstantsAvailable", source->bConstantsAvailable);
+  DumpRegisterMask(print, "fConstantsAvailable", source->fConstantsAvailable);
+  DumpRegisterMask(print, "iConstantsAvailable", source->iConstantsAvailable);
+  DumpRegisterMask(print, "bConstantsAvailable", source->bConstantsAvailable);
 
   const uint32_t(&options)[7] = source->u32SCOptions;
   print("u32SCOptions[0] = 0x%08X", options[0]);
@@ -101,7 +101,7 @@ void SCDumpSourceShader(void* printHandle, const SC_SRCSHADER* source, SCPrintCa
     separator = ",";
   }
   print("\n");
-  if (source->description) dumpScheduling(print, *source->description.ptr);
+  if (source->description) DumpScheduling(print, *source->description.ptr);
 }
 
 void SCDumpHwState(void* printHandle, const SCShaderOutput* output, const void* code, const void* copyShaderCode,

@@ -267,13 +267,13 @@ TEST(BadPrograms, AllInstructions) {
                               "kill",        "discard_", "opcode_79"};
   const IlTranslation head("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 1024\n"
                            "dcl_literal l0, 4096, 1, 2, 3\nmov r0, vTidInGrp\nmov r1, r0\nmov r2, r0\nmov r3, r0\nend\n");
-  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l), memory = il::registerTypeBits(47);
+  const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l), memory = il::RegisterTypeBits(47);
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
-    const std::string name(il::opcodeRow(opcode).name);
+    const std::string name(il::GetOpcodeRow(opcode).name);
     const auto begins = [&](const std::string& start) { return name.compare(0, start.size(), start) == 0; };
     if (begins("dcl") || std::any_of(std::begin(open), std::end(open), begins)) continue;
     std::vector<uint32_t> words(head.words.begin(), head.words.end() - 1);
-    const il::OperandCounts counts = il::operandCounts(opcode);
+    const il::OperandCounts counts = il::CountOperands(opcode);
     words.push_back(opcode | (begins("lds") ? 1 << 16 : 0));
     for (uint32_t i = 0; i < counts.dsts; ++i) words.push_back(r | (5 + i));
     for (uint32_t i = 0; i < counts.srcs; ++i) words.push_back(r | i);
@@ -334,7 +334,7 @@ TEST(BadPrograms, ErrorsSayWhatIsWrong) {
 // Programs that would grow without end, or that are deeper than anything of use.
 TEST(BadPrograms, ProgramsThatGrow) {
   using namespace sc;
-  const uint32_t r = il::registerTypeBits(reg::r);
+  const uint32_t r = il::RegisterTypeBits(reg::r);
   const std::vector<uint32_t> head = {0, 0x30200, il::IL_dcl_num_thread_per_group | 1 << 16, 64};
   auto nested = [&](uint32_t depth, std::vector<uint32_t> open, uint32_t close) {
     std::vector<uint32_t> words = head;

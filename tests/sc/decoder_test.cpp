@@ -28,7 +28,7 @@ Decoded Decode(const std::vector<uint32_t>& words, bool inlineCalls = true) {
       if (!decoded.text.empty()) decoded.text += ' ';
       if (opcode == kLeaveSwitch) decoded.text += "leave_switch";
       else if (opcode == kEndCase) decoded.text += "end_case";
-      else decoded.text += il::opcodeRow(opcode).name;
+      else decoded.text += il::GetOpcodeRow(opcode).name;
       if (opcode == il::IL_case || opcode == il::IL_call || opcode == il::IL_func || opcode == il::IL_ret_dyn ||
           opcode == il::IL_endfunc)
         decoded.text += std::to_string(state.inst.data[0]);

@@ -167,9 +167,9 @@ TEST(Expansion, Images) {
 TEST(Expansion, EveryListOfSteps) {
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
     if (!FindSteps(opcode).first) continue;
-    const il::OpcodeRow& row = il::opcodeRow(opcode);
+    const il::OpcodeRow& row = il::GetOpcodeRow(opcode);
     std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_lds, 64, il::IL_dcl_wavesize | 64 << 16, opcode};
-    for (uint32_t i = 0; i < row.dsts + row.srcs; ++i) words.push_back(il::registerTypeBits(reg::r) | i);
+    for (uint32_t i = 0; i < row.dsts + row.srcs; ++i) words.push_back(il::RegisterTypeBits(reg::r) | i);
     Expanded expanded(words);
     EXPECT_EQ(expanded.error, opcode == il::IL_noise ? SCFatalProgram : 0u) << row.name;
     EXPECT_NE(expanded.Print(), "") << row.name;

@@ -73,7 +73,7 @@ TEST(IlInput, Limits) {
   for (const char* text : {"endif", "else", "endloop", "endswitch", "if_logicalnz r0.x\nendloop", "whileloop\nendif",
                            "if_logicalnz r0.x", "whileloop"})
     EXPECT_EQ(4u, IlClient().CompileText(text)) << text;
-  const uint32_t r0 = il::registerTypeBits(4);
+  const uint32_t r0 = il::RegisterTypeBits(4);
   for (uint32_t number : {4096u, 0xFFFFu, 0x7FFFFFFFu, 0xFFFFFFFFu})
     for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
       IlClient().Compile({0, 0x30200, opcode, number, number, number, number, number, il::IL_end});

@@ -27,7 +27,7 @@ TEST(IlTables, EveryOpcodeWordHasTheOperandsOfItsClass) {
     if (promised == kPromised.end()) continue;
     const uint32_t stream[16] = {word.il_token};
     InstructionLayout layout;
-    ASSERT_TRUE(readLayout(stream, stream + 16, false, layout)) << word.name;
+    ASSERT_TRUE(ReadLayout(stream, stream + 16, false, layout)) << word.name;
     EXPECT_EQ(layout.dsts, promised->second.dsts) << word.name;
     EXPECT_EQ(layout.srcs, promised->second.srcs) << word.name;
     EXPECT_EQ(layout.data, promised->second.data) << word.name;
@@ -42,7 +42,7 @@ TEST(IlTables, LookUps) {
   EXPECT_GE(xlt_find_opcode_name("emit_cut_sream"), 0);
   EXPECT_EQ(xlt_find_reg_prefix("ovtxout"), 11);
   EXPECT_EQ(xlt_find_reg_prefix("q"), 0);
-  EXPECT_EQ(opcodeRow(0xac).name, "iand");
+  EXPECT_EQ(GetOpcodeRow(0xac).name, "iand");
   EXPECT_TRUE(IsUavOpcode(0x100000e0));
   EXPECT_FALSE(IsUavOpcode(0xe7));
   EXPECT_FALSE(IsFetch4Opcode(0x3aa));
@@ -67,14 +67,14 @@ TEST(IlLayout, FindsTheEndOfAnInstructionAndRefusesToReadPastTheStream) {
     std::vector<uint32_t> words = c.words;
     words.push_back(0x2b);
     const uint32_t* end = words.data() + words.size();
-    EXPECT_EQ(skipInstruction(words.data(), end, c.arena), end - 1) << c.what;
+    EXPECT_EQ(SkipInstruction(words.data(), end, c.arena), end - 1) << c.what;
     for (size_t length = 0; length < c.words.size(); ++length) {
       const std::vector<uint32_t> cut(c.words.begin(), c.words.begin() + length);
-      EXPECT_EQ(skipInstruction(cut.data(), cut.data() + length, c.arena), nullptr) << c.what << ", " << length;
+      EXPECT_EQ(SkipInstruction(cut.data(), cut.data() + length, c.arena), nullptr) << c.what << ", " << length;
     }
   }
   const std::vector<uint32_t> nested(1000, 0x1040000);      // an index inside an index inside ...
-  EXPECT_EQ(skipOperand(nested.data(), nested.data() + nested.size()), nullptr);
+  EXPECT_EQ(SkipOperand(nested.data(), nested.data() + nested.size()), nullptr);
 }
 
 }  // namespace

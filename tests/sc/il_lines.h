@@ -28,7 +28,7 @@ inline std::vector<IlLine> makeIlLines() {
 
   std::vector<IlLine> lines;
   for (const OpcodeWord& word : xlt_opcode_table) {
-    const uint32_t opcode = opcodeOf(word.il_token);
+    const uint32_t opcode = OpcodeOf(word.il_token);
     const TokenClass cls = word.parser_class;
     if (cls == END_OF_TEXT || cls == OPCODE10L || cls == Kw_defmacro || cls == Kw_mcall) continue;
     const bool image = cls >= IOOPCODE10 && cls <= IOOPCODE17;
@@ -52,8 +52,8 @@ inline std::vector<IlLine> makeIlLines() {
       if (!modifier.empty()) text += with(modifier.c_str());
 
       uint32_t token = word.il_token;
-      if (opcodeRow(opcode).layout == Layout::Vertices) token |= 2u << 16;       // "_num(2)"
-      const OperandCounts counts = operandCounts(token);
+      if (GetOpcodeRow(opcode).layout == Layout::Vertices) token |= 2u << 16;       // "_num(2)"
+      const OperandCounts counts = CountOperands(token);
       auto operands = [](uint32_t count, char type) {
         std::string list;
         for (uint32_t i = 0; i < count; ++i) list += (i ? ", " : "") + std::string(1, type) + std::to_string(i);

@@ -59,7 +59,7 @@ const Arithmetic kArithmetic[] = {
 // The instruction with sources r1, r2 … and the given destination; it is stored.
 std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst, uint32_t address = 0) {
   std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav};
-  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l);
+  const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l);
   auto literal = [&](uint32_t number, const Dwords& value) {
     words.insert(words.end(), {il::IL_dcl_literal, l | number});
     for (uint32_t c = 0; c < 4; ++c) words.push_back(value[c % value.size()]);
@@ -70,13 +70,13 @@ std::vector<uint32_t> OneInstruction(const Arithmetic& row, uint32_t dst, uint32
     words.insert(words.end(), {il::IL_mov, r | i, l | i});
   }
   uint32_t opcode = 0;
-  while (opcode < il::kOpcodeCount && il::opcodeRow(opcode).name != row.name) ++opcode;
-  EXPECT_EQ(il::opcodeRow(opcode).srcs, row.sources.size()) << row.name;
+  while (opcode < il::kOpcodeCount && il::GetOpcodeRow(opcode).name != row.name) ++opcode;
+  EXPECT_EQ(il::GetOpcodeRow(opcode).srcs, row.sources.size()) << row.name;
   words.insert(words.end(), {opcode, r | dst});
   for (uint32_t i = 1; i <= row.sources.size(); ++i) words.push_back(r | i);
   const uint32_t hasMask = 1u << 22, mask = row.result.size() == 1 ? 1 : 5;
   words.insert(words.end(),
-               {il::IL_uav_raw_store, il::registerTypeBits(47) | hasMask, mask, l, r | dst, il::IL_end});
+               {il::IL_uav_raw_store, il::RegisterTypeBits(47) | hasMask, mask, l, r | dst, il::IL_end});
   return words;
 }
 
@@ -124,7 +124,7 @@ TEST(IlPrograms, ArithmeticOnGpus) {
 // as into a register. The destination's other channels stay.
 TEST(IlPrograms, DestinationsOfAllKinds) {
   constexpr uint32_t kMask = 1u << 22, kImmediate = 1u << 26, kRotated = 0x0321;  // yzwx
-  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l), x = il::registerTypeBits(reg::x);
+  const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l), x = il::RegisterTypeBits(reg::x);
   enum Form { Plain, OwnSource, Array };
   const Dwords kValues[][4] = {{{0x3FC00000, 0xC0100000, 0x40400000, 0x3F000000},
                                 {0x40000000, 0x3E800000, 0xBF800000, 0x40A00000},
@@ -133,7 +133,7 @@ TEST(IlPrograms, DestinationsOfAllKinds) {
                                {{7, 0xFFFFFFF9, 1, 2}, {3, 5, 0xFFFFFFFE, 2}, {0, 1, 0x12345678, 9}, {1, 0, 3, 2}}};
   uint32_t compared = 0;
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
-    const il::OpcodeRow& row = il::opcodeRow(opcode);
+    const il::OpcodeRow& row = il::GetOpcodeRow(opcode);
     if (row.dsts != 1 || !row.srcs || row.srcs > 4) continue;
     for (const auto& values : kValues) {
       auto run = [&](Form form, uint32_t source) {
@@ -156,7 +156,7 @@ TEST(IlPrograms, DestinationsOfAllKinds) {
         for (uint32_t i = 0; i < row.srcs; ++i)
           words.insert(words.end(), {r | kMask | (1 + i), i == source ? kRotated : uint32_t(ILOperand::kIdentity)});
         if (form == Array) words.insert(words.end(), {il::IL_mov, r | 9, x | kImmediate, 2});
-        words.insert(words.end(), {il::IL_uav_raw_store, il::registerTypeBits(47), l | 4,
+        words.insert(words.end(), {il::IL_uav_raw_store, il::RegisterTypeBits(47), l | 4,
                                    r | (form == OwnSource ? 1 + source : 9), il::IL_end});
         return Execute(words);
       };
@@ -187,7 +187,7 @@ TEST(IlPrograms, ModifiersOnGpus) {
                 {kPlain | ILOperand::Abs, kResult},
                 {kPlain, kResult | ILOperand::Saturate},
                 {kPlain, kResult | kTwice}};
-  const uint32_t r = il::registerTypeBits(reg::r), l = il::registerTypeBits(reg::l);
+  const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l);
   const Dwords kValues[][4] = {{{0x3FC00000, 0xC0100000, 0x40400000, 0x3F000000},
                                 {0x40000000, 0x3E800000, 0xBF800000, 0x40A00000},
                                 {0xC0400000, 0x3F800000, 0x40C00000, 0xBF000000},
@@ -198,7 +198,7 @@ TEST(IlPrograms, ModifiersOnGpus) {
                                 {1 << 24, 1 << 24, 3 << 24, 2 << 24}}};
   uint32_t compared = 0;
   for (uint32_t opcode = 1; opcode < il::kOpcodeCount; ++opcode) {
-    const il::OpcodeRow& row = il::opcodeRow(opcode);
+    const il::OpcodeRow& row = il::GetOpcodeRow(opcode);
     const std::string name(row.name);
     // Signs of integers of 64 bits mean nothing, negative numbers have no root; the others need local memory.
     const bool isOther = name.find("64") == 1 || name == "rsq" || name == "lds_append" || name == "lds_consume";
@@ -218,7 +218,7 @@ TEST(IlPrograms, ModifiersOnGpus) {
             words.insert(words.end(), {opcode, r | kMask | 9, form.result});
             for (uint32_t i = 0; i < row.srcs; ++i)
               words.insert(words.end(), {r | kMask | (1 + i), i == source ? form.source : kPlain});
-            words.insert(words.end(), {il::IL_uav_raw_store, il::registerTypeBits(47), l | 4, r | 9, il::IL_end});
+            words.insert(words.end(), {il::IL_uav_raw_store, il::RegisterTypeBits(47), l | 4, r | 9, il::IL_end});
             return words;
           };
           const Result expected = Execute(program(0));

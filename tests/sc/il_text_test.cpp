@@ -235,7 +235,7 @@ TEST(IlText, EveryOpcodeWithEveryModifier) {
     ++translated;
     const uint32_t* end = t.words.data() + t.words.size();
     EXPECT_TRUE(t.good) << line.text;
-    EXPECT_EQ(sc::il::skipInstruction(t.words.data(), end, line.modifier == "_arena"), end) << line.text << "\n"
+    EXPECT_EQ(sc::il::SkipInstruction(t.words.data(), end, line.modifier == "_arena"), end) << line.text << "\n"
                                                                                             << hexWords(t.words);
   }
   EXPECT_GT(translated, 3000);
@@ -266,7 +266,7 @@ TEST(IlText, RandomText) {
     const uint32_t* at = t.words.data();
     const uint32_t* end = at + t.words.size();
     bool arena = text.find("_arena") != std::string::npos;
-    while (at && at < end) at = *at == 0 && end - at > 1 ? at + 2 : sc::il::skipInstruction(at, end, arena);
+    while (at && at < end) at = *at == 0 && end - at > 1 ? at + 2 : sc::il::SkipInstruction(at, end, arena);
     EXPECT_EQ(at, end) << text << "\n" << hexWords(t.words);
   }
   EXPECT_GT(good, 200);
