@@ -5,6 +5,8 @@
 #include <llvm/IR/Module.h>
 #include <llvm/Pass.h>
 
+#include <map>
+
 #include "il_backend/function_info.h"
 #include "il_backend/passes/passes.h"
 
@@ -21,7 +23,7 @@ class ZORILByValueCopies final : public FunctionPass {
 };
 char ZORILByValueCopies::ID;
 
-// Whether a callee that writes no private memory, or only its own, gets it.
+// Whether it writes to no private memory but its own: then its caller's struct will do.
 bool leavesPrivateMemory(const Function& callee) {
   return callee.onlyReadsMemory() || all_of(callee.args(), [](const Argument& argument) {
            return !argument.getType()->isPointerTy() || argument.getType()->getPointerAddressSpace() ||
@@ -38,9 +40,10 @@ bool ZORILByValueCopies::runOnFunction(Function& function) {
       if (const Function* callee = call->getCalledFunction(); callee && !callee->isDeclaration()) calls.push_back(call);
 
   std::map<std::pair<Type*, unsigned>, AllocaInst*> places;   // one call after the other uses them
-  for (CallBase* call : calls)
+  for (CallBase* call : calls) {
+    if (leavesPrivateMemory(*call->getCalledFunction())) continue;
     for (unsigned i = 0; i < call->arg_size(); ++i) {
-      if (!call->isByValArgument(i) || leavesPrivateMemory(*call->getCalledFunction())) continue;
+      if (!call->isByValArgument(i)) continue;
       Type* const type = call->getParamByValType(i);
       Value* const from = call->getArgOperand(i);
       AllocaInst*& place = places[{type, i}];
@@ -52,6 +55,7 @@ bool ZORILByValueCopies::runOnFunction(Function& function) {
       builder.CreateMemCpy(place, place->getAlign(), from, from->getPointerAlignment(layout), layout.getTypeAllocSize(type));
       call->setArgOperand(i, builder.CreateBitCast(place, from->getType()));
     }
+  }
   return !places.empty();
 }
 
