@@ -140,6 +140,7 @@ class ExpansionInfo {
 
   // UAVs
   bool ExpandUavAccess();
+  VRegInfo* UavMemory(uint32_t id);
   uint32_t ReadUavControlFlags(const ILResource& uav);
   ILResource DescribedUav(uint32_t accessFlags) const;
   void ChooseUav(IRInst* access, uint32_t flags);

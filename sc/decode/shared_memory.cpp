@@ -46,7 +46,7 @@ void ExpansionInfo::OpenFence(bool barrier, bool lds, bool gds, bool memory, boo
     memories.PushBack(GetILRegister(regtype::G, 0));
     for (uint32_t id = 0; id < std::max(1u, cfg->uavs.size()); ++id)
       if (!id || (cfg->uavs[id].kind && cfg->uavs[id].mode != 3))
-        memories.PushBack(GetILRegister(regtype::UAV, id));
+        if (VRegInfo* uav = UavMemory(id); memories.back() != uav) memories.PushBack(uav);
   }
   for (VRegInfo* reg : memories) fence->AppendSrcOperand(reg);
 

@@ -81,6 +81,13 @@ constexpr uint32_t kXYXY = 0x01000100, kZWZW = 0x03020302;
 
 }  // namespace
 
+// What an access reads or changes. Programs with very many UAVs share one for the last of them, whose accesses then keep
+// their order: fences name them all.
+VRegInfo* ExpansionInfo::UavMemory(uint32_t id) {
+  constexpr uint32_t kOwn = 64;
+  return GetILRegister(regtype::UAV, std::min(id, kOwn));
+}
+
 // The flags that the instruction's own words give, beside the opcode's.
 uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   const uint32_t token = inst.token, extended = inst.extended();
@@ -179,7 +186,7 @@ bool ExpansionInfo::ExpandUavAccess() {
     return true;
   }
   const IRSource address = PrepareUavAddress(uav, flags & IrUavStructured || uav.kind == ILResource::Structured);
-  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  VRegInfo* memory = UavMemory(id);
   if (isChosen) {
     uavChoice_ = TakeChoice(inst.words.srcs - 1, number);
     OpenFence(false, false, false, true, false);  // it may be any of them: none may pass another one's accesses
@@ -220,7 +227,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
                                VRegInfo* data) {
   const bool isImage = uav.kind == ILResource::Typed;
   const uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
-  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  VRegInfo* memory = UavMemory(id);
   for (uint32_t first = 0; first < 4; ++first) {
     if (!IsWritten(mask, first)) continue;
     uint32_t last = first, swizzle = kUnusedSwizzle;
@@ -263,7 +270,7 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
   if (compares && !wide) Emit(IrMovFloat, value, kWriteY, {compared[0]});
 
   if (wide) flags |= IrUav64;
-  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  VRegInfo* memory = UavMemory(id);
   if (uav.mode == ILResource::kPrivate) {  // no one else is there
     VRegInfo *old = NewTemp(), *fresh = NewTemp();
     const uint32_t dwords = (flags & ~uint32_t(IrUavOperation | IrUavSigned)) | IrUavDwords;
@@ -368,7 +375,7 @@ IRSource ExpansionInfo::RepeatUavExchange(uint32_t opcode, uint32_t flags, uint3
   ComputeAtomic(opcode, flags, pair, old, value, IRSource(data, second));
   const uint32_t kept = flags & ~uint32_t(IrUavOperation | IrUavSigned);
   IRInst* exchange = BuildUavAccess(IrUavCmpSt, kept, id, uav);
-  VRegInfo* memory = GetILRegister(regtype::UAV, id);
+  VRegInfo* memory = UavMemory(id);
   exchange->SetDst(memory, kWriteAll);
   SetSource(exchange, 1,
             IRSource(pair, wide ? kIdentitySwizzle : WithChannel(WithChannel(kUnusedSwizzle, 0, 0), 1, 1)));

@@ -362,6 +362,16 @@ TEST(BadPrograms, ProgramsThatGrow) {
   falling.insert(falling.end(), {il::IL_iadd, r, r, r});
   falling.insert(falling.end(), 30, il::IL_endswitch);
 
+  std::string uavs = "il_cs_2_0\ndcl_num_thread_per_group 64\n", arrays = uavs, functions;
+  for (uint32_t i = 0; i < 1000; ++i) uavs += "dcl_raw_uav_id(" + std::to_string(i) + ")\n";
+  for (uint32_t i = 0; i < 2000; ++i) uavs += "fence_threads_memory\n";
+  for (uint32_t i = 0; i < 3000; ++i) {
+    const std::string number = std::to_string(i), next = std::to_string(i + 1);
+    arrays += "dcl_indexed_temp_array x" + number + "[2]\n";
+    functions += "func " + number + "\niadd x" + number + "[r0.x], x" + number + "[r0.x], r0\n";
+    functions += (i < 2999 ? "call " + next : "mov r0, r1") + "\nret\nendfunc\n";
+  }
+
   const struct {
     const char* name;
     std::vector<uint32_t> words;
@@ -378,6 +388,8 @@ TEST(BadPrograms, ProgramsThatGrow) {
       {"thirty functions", calling(30, 0), true},
       {"thirty functions, with calls", calling(30, 0), true, true},
       {"thirty switches", falling, false},
+      {"fences of a thousand UAVs", IlTranslation(uavs + "endmain\nend\n").words, true},
+      {"functions with arrays", IlTranslation(arrays + "call 0\nendmain\n" + functions + "end\n").words, true, true},
   };
   for (const auto& c : cases) {
     IlCompile compile;
