@@ -146,6 +146,7 @@ const Step kModulePipeline[] = {
     {add<createIndVarSimplifyPass>,                1, 5, Any, always},
     {deleteLoops,                                  1, 5, Any, always},
     {unrollLoops,                                  1, 5, Any, always},
+    {add<createSROAPass>,                          1, 5, Any, always},   // places in arrays that loops counted
     {combineInstructions,                          1, 5, Any, always},
 
     // Memory
