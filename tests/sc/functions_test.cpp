@@ -230,7 +230,7 @@ TEST(Functions, ClampedIntegers) {
         for (uint32_t i = 0; i < c.sources.size(); ++i) {
           const uint32_t unused = 64 - 8 * c.sources[i];
           const uint64_t ones = ~uint64_t(0) >> unused, limits[] = {0, ones, ones >> 1, ones ^ ones >> 1};
-          const uint64_t bits = random() >> (unused + random() % 16) ^ limits[random() % 4];
+          const uint64_t bits = random() >> unused >> random() % 16 ^ limits[random() % 4];
           values[i][lane] = bits;
           x[i] = c.isSigned ? int64_t(bits << unused) >> unused : int64_t(bits << unused >> unused);
         }
