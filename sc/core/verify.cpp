@@ -96,6 +96,7 @@ class Verifier {
         return Report(block, "is in a region without ends");
       if (!region->entry->IsInRegion(region)) Report(block, "is in a region that doesn't hold its entry");
       if (!region->exit->IsInRegion(region)) Report(block, "is in a region that doesn't hold its exit");
+      if (region->IsIf() && region->entry == region->exit) Report(block, "is in an if that ends where it begins");
       if (region->IsWhileLoop() && !InGraph(static_cast<const WhileLoop*>(region)->latch))
         Report(block, "is in a loop without a latch");
     }

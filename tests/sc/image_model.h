@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <string>
 
 namespace sctest {
 
@@ -29,7 +30,10 @@ struct ImageModel {
       : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3], d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {
     static const char* const kOrders[] = {"r",    "a", "rg", "ra", "rgb", "rgba", "bgra",
                                           "argb", "i", "l",  "rx", "rgx", "rgbx"};
-    if (d[6]) stored = kOrders[d[6] - 0x10B0], type = d[7] - 0x10D0;
+    const uint32_t order = d[6] - 0x10B0;
+    const bool known = !d[6] || (order < std::size(kOrders) && d[7] - 0x10D0 < Raw);
+    if (!axes || coordinates() > 3 || !known) throw std::string("no such image");
+    if (d[6]) stored = kOrders[order], type = d[7] - 0x10D0;
   }
   uint32_t coordinates() const { return axes + isArray; }
 

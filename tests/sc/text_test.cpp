@@ -208,6 +208,7 @@ TEST_F(Check, FindsWhatIsBroken) {
   EXPECT_EQ("b0 is in a region that doesn't hold its entry\n", After([&] { B(0)->region->entry = B(7); }));
   EXPECT_EQ("b7 is in no function\nb7: v12 = PHI v0, v11: should have 0 sources\n",
             After([&] { B(7)->region = new (compiler.compileArena()) SESERegion(B(7), B(7)); }));
+  EXPECT_EQ("b4 is in an if that ends where it begins\n", After([&] { B(4)->region->exit = B(4); }));
   EXPECT_EQ("b1 is reached past the entry of its region\nb4 is reached past the entry of its region\n"
             "b3 is reached past the entry of its region\n",
             After([&] { B(1)->region->entry = B(2); }));
