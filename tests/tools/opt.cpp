@@ -118,5 +118,7 @@ int main(int argc, char** argv) {
   vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR);
   vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr);
   fputs(vtcGetCompilerLog(compiler), stderr);
+  vtcBinaryFini(binary);
+  vtcCompilerFini(compiler);
   return !state.isPrinted;
 }
