@@ -287,10 +287,11 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   const bool isNamed = !chosen.reg;
   if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
   QueuePreInst(BuildInst(IrCbLoad, value, kWriteAll, {chosen, element}));
+  if (!isNamed || !element.literal) return IRSource(value);
   const SC_SRCSHADER* program = compiler->GetStageInput();
-  for (uint32_t i = 0; i < program->knownConstCount && element.literal && isNamed; ++i) {
+  for (uint32_t i = 0; i < program->knownConstCount; ++i) {
     const SCKnownConst& known = program->knownConsts[i];
-    if ((known.place & 0x3FFFFF) == (buffer | uint64_t(element.values[0]) << 8))
+    if ((known.place & 0xFF) == buffer && (known.place >> 8 & 0x3FFF) == element.values[0])
       QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(known.place >> 22 & 3), {IRSource::Int(known.value)}));
   }
   return IRSource(value);

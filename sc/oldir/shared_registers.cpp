@@ -137,7 +137,7 @@ class SharedRegisters {
     const Block* first = functionOf_[touches_[last_[reg->serial] - 1].block->id];
     bool isKept = false, hasSeveral = false, isWrittenFirst = false;
     queue_.Clear();
-    const uint32_t stamp = reg->serial + 1;
+    const uint32_t stamp = ++searches_;
     ForEachTouch(reg, [&](const Touch& touch) {
       const Block* function = functionOf_[touch.block->id];
       isKept |= function->IsSubrEntry();
@@ -167,7 +167,7 @@ class SharedRegisters {
 
   // To all that call who touches the register, on to the main program: first on behalf of those that write it.
   bool HandOn(VRegInfo* reg, uint64_t allowed) {
-    const uint32_t stamp = cfg_->vregs->all().size() + reg->serial + 1;
+    const uint32_t stamp = ++searches_;
     queue_.Clear();
     uint64_t places = 0;
     ForEachTouch(reg, [&](const Touch&) { allowed += allowed == UINT64_MAX ? 0 : 8; });
@@ -297,7 +297,8 @@ class SharedRegisters {
   Vector<Block*> functionOf_;  // by block id: the function's entry
   Vector<Touch> touches_;
   Vector<uint32_t> last_;            // by register: its last touch, + 1
-  Vector<uint32_t> seen_, covered_;  // by block id: the register that was last looked at there
+  uint32_t searches_ = 0;            // through blocks or functions, so far
+  Vector<uint32_t> seen_, covered_;  // by block id: the last search that came by, or found the register written there
   Vector<Block*> queue_;
   uint64_t stepsLeft_ = 0;  // blocks that we may still look at to see whether registers are local
   Vector<Vector<SharedRegister>*> shared_;

@@ -184,19 +184,45 @@ end
   }
 }
 
-// A client that knows some of a buffer's constants.
+// A client that knows some of a buffer's constants. It can't name buffers beyond 255.
 TEST(OldIrValues, KnownConstants) {
   const SCKnownConst known[] = {{1 | 1 << 8 | 1 << 22, 70}, {1 | 2 << 8, 7}, {2 | 1 << 8, 7}};
   OldIr ir(4);
   ir.input.knownConsts = known;
   ir.input.knownConstCount = 3;
-  ir.Expand("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_cb cb1[2]\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n"
-            "uav_raw_store_id(0) mem0, l0.x, cb1[1]\nendmain\nend\n");
+  ir.Expand("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_cb cb1[2]\ndcl_cb cb513[1]\ndcl_raw_uav_id(0)\n"
+            "dcl_literal l0, 0, 16, 0, 0\nuav_raw_store_id(0) mem0, l0.x, cb1[1]\n"
+            "uav_raw_store_id(0) mem0.x, l0.y, cb513[0]\nendmain\nend\n");
   sctest::OldIrRunner run(ir.cfg);
-  run.memory.resize(16);
+  run.memory.resize(20);
   run.buffers[1] = {{{0, 0, 0, 0}}, {{1, 2, 3, 4}}};
+  run.buffers[513] = {{{5, 0, 0, 0}}};
   EXPECT_EQ("", run.Run()) << PrintOldIr(ir.cfg);
-  EXPECT_EQ((std::vector<uint8_t>{1, 0, 0, 0, 70, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0}), run.memory);
+  EXPECT_EQ((std::vector<uint8_t>{1, 0, 0, 0, 70, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0, 5, 0, 0, 0}), run.memory);
+}
+
+// Each call makes new states of the memories that its function writes, also where many share one.
+TEST(OldIrValues, CallsChangeUavs) {
+  constexpr uint32_t kFunctions = 400, kUavs = 64;
+  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_literal l0, 0, 0, 0, 0\n", stores;
+  for (uint32_t i = 0; i < kUavs; ++i) {
+    const std::string id = "_id(" + std::to_string(i) + ")";
+    text += "dcl_raw_uav" + id + "\n";
+    stores += "uav_raw_store" + id + " mem0.x, l0.x, l0.x\n";
+  }
+  text += "call 1\nuav_raw_store_id(0) mem0.x, l0.x, l0.x\nendmain\n";
+  for (uint32_t i = 1; i <= kFunctions; ++i)
+    text += "func " + std::to_string(i) + "\n" + (i < kFunctions ? "call " + std::to_string(i + 1) + "\n" : stores) +
+            "ret\nendfunc\n";
+  OldIr ir(4);
+  ir.compiler.switches.ClearSwitch(Switch::InlineCalls);
+  ir.compiler.switches.SetSwitch(Switch::SelectiveInline);
+  ir.Expand(text + "end\n");
+  LowerJumps(&ir.compiler);
+  LinkValues(&ir.compiler);
+  uint32_t withState = 0;
+  for (const Block* block : ir.cfg->blocks) withState += block->IsCall() && !block->insts.IsEmpty();
+  EXPECT_EQ(kFunctions, withState);
 }
 
 // What is left of small programs; that it does the same is for the random ones to show.
