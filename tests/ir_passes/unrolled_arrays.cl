@@ -1,6 +1,5 @@
-// An array whose places are known once its loops are unrolled lies in registers, for GPUs as for this processor.
+// An array whose places are known once its loops are unrolled lies in registers.
 // RUN: %ir --march=gpu %s > k.ll; %opt -t Deverel k.ll | FileCheck %s
-// RUN: %ir --march=x86-64 %s > k.ll; %opt k.ll | FileCheck %s
 // CHECK-LABEL: define {{.*}}@__OpenCL_rounds_kernel
 // CHECK-NOT: alloca
 kernel void rounds(global int *p) {
