@@ -128,7 +128,8 @@ bool ExpansionInfo::ExpandDeclaration() {
       return true;
     }
     case IL_dcldef:                                  // what unwritten channels hold; outputs are of no concern here
-      for (uint32_t c = 0; c < 4 && inst.dst[0].type == reg::r; ++c)
+      if (inst.dst[0].type != reg::r) return true;
+      for (uint32_t c = 0; c < 4; ++c)
         if (const uint32_t code = inst.token >> (16 + 2 * c) & 3; code < 3) cfg->unwritten[c] = code;
       return true;
     case IL_precise: return false;

@@ -120,7 +120,8 @@ void BeginMachineCode(Compiler* c) {
 
 void DropOldIr(Compiler* c) {
   c->oldIr = nullptr;
-  for (uint32_t slot : {Compiler::kTranslationArena, Compiler::kOldIrArena, Compiler::kOldIrBlockArena}) Arena::Destroy(c, c->arenas[slot]);
+  for (uint32_t slot : {Compiler::kTranslationArena, Compiler::kOldIrArena, Compiler::kOldIrBlockArena})
+    Arena::Destroy(c, c->arenas[slot]);
 }
 
 void JoinHalves(Compiler* c) { c->shaderInfo->mergeIntoOutput = true; }

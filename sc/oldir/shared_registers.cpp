@@ -35,7 +35,6 @@ class SharedRegisters {
         place_(arena_) {}
 
   Vector<Vector<SharedRegister>*> Find() {
-    RefuseRecursion();
     CollectTouches();
     seen_.Resize(cfg_->nextBlockId);
     covered_.Resize(cfg_->nextBlockId);
@@ -52,8 +51,8 @@ class SharedRegisters {
       const bool canMove = size && rowCount_ + size <= kMostRows;
       if (HandOn(reg, canMove ? each : UINT64_MAX)) continue;
       place_.At(reg->serial) = rowCount_ + 1;
-      if (reg->regType == regtype::UAV) uavs_ = uavs_ ? uavs_ : reg;
-      else rowCount_ += size;
+      if (reg->regType != regtype::UAV) rowCount_ += size;
+      else if (!uavs_) uavs_ = reg;
       if (reg->regType == regtype::SMB) cfg_->tempIndexSizes[reg->regNum] = 0;
     }
     if (!place_.empty()) Move();
@@ -73,26 +72,6 @@ class SharedRegisters {
   };
 
   static uint8_t Bits(uint32_t flags) { return (flags * 0x01020408u) >> 24 & 15; }
-
-  // The decoder does, too. Each function has its turn when all that call it had theirs.
-  void RefuseRecursion() {
-    Vector<uint32_t> callsLeft(arena_);
-    callsLeft.Resize(cfg_->nextBlockId);
-    uint32_t left = 0;
-    for (const SubrEntryBlock* function : cfg_->subroutines) {
-      left += !function->removed;
-      callsLeft[function->id] = function->callSites.size();
-    }
-    queue_.PushBack(cfg_->entryBlock);
-    for (uint32_t i = 0; i < queue_.size(); ++i) {
-      const SubrEntryBlock* function = queue_[i]->As<SubrEntryBlock>();
-      const Block* end = function ? function->exit : cfg_->exitBlock;
-      for (Block* block = queue_[i]; block != end; block = NextInList(block))
-        if (const CallBlock* call = block->As<CallBlock>(); call && !--callsLeft[call->callee->id])
-          queue_.PushBack(call->callee);
-    }
-    if (queue_.size() != left + 1) cfg_->compiler->FatalError(SCFatalProgram);
-  }
 
   void CollectTouches() {
     functionOf_.Resize(cfg_->nextBlockId);
@@ -199,7 +178,7 @@ class SharedRegisters {
 
   // ---- What isn't handed on
 
-  // 0: it must be.
+  // How much room a register takes in private memory; 0: it can't live there.
   uint32_t RowsOf(const VRegInfo* reg) const {
     switch (reg->regType) {
       case regtype::R: {  // memory can hold anything at first

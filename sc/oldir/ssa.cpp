@@ -14,8 +14,8 @@
 // reads before it writes them. The way there is the usual one: dominance frontiers of the definitions, then a walk of the
 // dominator tree with each register's current value.
 //
-// IL's registers belong to the whole program. A function that stays one gets those that it touches, itself or by what it
-// calls, as phis at its entry, with a source for each call. Those that it writes come back behind each call:
+// IL's registers belong to the whole program. A function that stays one gets those that it shares with others, itself or
+// by what it calls, as phis at its entry, with a source for each call. Those that it writes come back behind each call:
 //
 //     call f                 %5 = IrCalleeDef %12            %12: what R1 is at the end of f
 //     R2 = IrMov R1          %6 = IrMov %5

@@ -134,9 +134,10 @@ void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
 
 void IRTranslator::SetFormat(SCInst* made, const IRInst* inst, uint32_t channels) {
   if (inst->opData[0] > kMostBufferFormats) compiler->FatalError(SCFatalProgram);
-  if (!made->As<SCInstTbuf>()) compiler->MissingStep("formats at addresses of 64 bits");
-  made->As<SCInstTbuf>()->dataFormat = FormatOfChannels(inst->opData[0], channels);
-  made->As<SCInstTbuf>()->numFormat = inst->opData[1] & 7;
+  SCInstTbuf* access = made->As<SCInstTbuf>();
+  if (!access) compiler->MissingStep("formats at addresses of 64 bits");
+  access->dataFormat = FormatOfChannels(inst->opData[0], channels);
+  access->numFormat = inst->opData[1] & 7;
 }
 
 void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {

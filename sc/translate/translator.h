@@ -143,7 +143,8 @@ class IRTranslator {
   void NumberLiveIns();
 
   // ---- values.cpp
-  void SetPart(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);  // of a source that has modifiers
+  // SetSource without a copy: instructions that read no signs get the plain value.
+  void SetPart(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);
   bool SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition);
   static void PlaceBehind(SCInst* definition, SCInst* inst);
   SCOperand* AsValue(SCOperand* mask);

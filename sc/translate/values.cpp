@@ -144,7 +144,7 @@ SCOperand* IRTranslator::AsValue(SCOperand* mask) {
 bool IRTranslator::SetLiteral(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, const Definition& definition) {
   if (!definition.inst || !definition.inst->TestChannelBit(definition.channel)) return false;
   uint32_t value = definition.inst->GetLiteral(definition.channel).value;
-  if (made->IsSrcLaneMask(k)) {
+  if (made->IsSrcLaneMask(k)) {  // how 0 compares with it, as in SetPart
     const uint32_t opcode = inst->opcode();
     made->SetSrcAllOnesOrZero(k, opcode == IrCndGEInt   ? int32_t(value) < 0
                                  : opcode == IrCndGTInt ? int32_t(value) < 1
@@ -172,6 +172,7 @@ bool TakesSigns(const SCInst* made) {
 
 }  // namespace
 
+// Who can't read a value with another sign reads a copy that has it.
 void IRTranslator::SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c) {
   if (TakesSigns(made) || inst->opcode() == IrPhi || !inst->GetOperand(i)->flags) return SetPart(made, k, inst, i, c);
   const bool half = made->opcode != op::MERGE && made->GetSrcSizeLimit(k) == 2;
