@@ -54,7 +54,7 @@ uint32_t ZORILMachineFunctionInfo::getPrivateSize() {
 uint32_t ZORILMachineFunctionInfo::getUavIdForPointer(const Value* pointer) const {
   const auto found = pointerUavIds.find(pointer);
   if (found != pointerUavIds.end()) return found->second;
-  return subtarget.resourceIdFor(ResourceKind::Global);
+  return ResourceId::Global;
 }
 
 // ---- Qualifiers: the annotation lists the names of the arguments that have one.

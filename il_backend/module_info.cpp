@@ -17,7 +17,12 @@ void ZORILModuleInfo::processModule(const Module& module, const TargetMachine& m
   if (subtarget->generation < 3)
     report_fatal_error("There is no code generator for " + Twine(subtarget->processor) + ".", /*gen_crash_diag=*/false);
   readAnnotations(module);
-  for (const Function& function : module) getFunctionId(function.getName());
+  for (const Function& function : module) {
+    getFunctionId(function.getName());
+    for (const Argument& argument : function.args())
+      if (argument.hasByValAttr() && argument.getType()->getPointerAddressSpace())
+        report_fatal_error("A struct that is passed by value must lie in private memory.", /*gen_crash_diag=*/false);
+  }
 }
 
 template <class Map>

@@ -46,7 +46,7 @@ struct ZORILConstantInfo {
 struct ZORILKernelRecord {
   std::string name;
   bool isKernel = false;
-  uint32_t hwLocalSize = 0, hwRegionSize = 0;          // bytes
+  uint32_t localSize = 0, regionSize = 0;              // bytes
   SmallPtrSet<const ZORILArrayInfo*, 4> arrays;        // in local and region memory
   ZORILKernelAttributes* attributes = nullptr;
   std::set<uint32_t> readOnlyImages, writeOnlyImages;  // numbers of image arguments

@@ -31,7 +31,8 @@ bool removeNullAccesses(Function& function) {
   bool isChanged = false;
   for (Instruction& access : make_early_inc_range(instructions(function))) {
     const Value* address = getLoadStorePointerOperand(&access);
-    if (!address || !isa<ConstantPointerNull>(address)) continue;
+    const bool hasZero = !access.getType()->isX86_MMXTy();  // the one type in memory that LLVM knows no constant of
+    if (!address || !isa<ConstantPointerNull>(address) || !hasZero) continue;
     if (isa<LoadInst>(access)) access.replaceAllUsesWith(Constant::getNullValue(access.getType()));
     access.eraseFromParent();
     isChanged = true;

@@ -121,14 +121,14 @@ std::string llvm::nameForText(StringRef name) {
 void ZORILInstPrinter::printCall(const MachineInstr& call, raw_ostream& out) {
   const StringRef callee = call.getOperand(0).getGlobal()->getName();
   if (const int macro = macroNumber(callee); macro >= 0 && call.getOperand(0).getGlobal()->isDeclaration()) {
-    (info.subtarget.has(Capability::OwnMacros) ? info.moduleInfo.usedMacros : info.usedIntrinsicIds).insert(macro);
+    (info.subtarget.MacroDB ? info.moduleInfo.usedMacros : info.usedIntrinsicIds).insert(macro);
     return writeMacroCall(macro, out);
   }
   const bool isKernel = isKernelOrStubName(callee);
   const StringRef name = isKernel ? kernelBaseName(callee) : callee;
   const unsigned id = info.moduleInfo.getFunctionId(name);
   info.calledFunctionIds.insert(id);
-  if (!isKernel && !info.subtarget.has(Capability::MacroCalls)) {
+  if (!isKernel && !info.subtarget.MacroCall) {
     out << "\tcall " << id << " ; " << nameForText(name);
     return;
   }

@@ -83,7 +83,7 @@ ZORILKernelText::ZORILKernelText(ZORILMachineFunctionInfo& info, raw_ostream& ou
 void ZORILKernelText::writeWrapper() {
   out << "func " << module.getFunctionId(fullName) << " ; " << nameForText(fullName) << '\n';
   writeKernelHeader();
-  if (subtarget.has(Capability::WaveOperations)) out << "dcl_wavesize " << subtarget.waveSize << '\n';
+  out << "dcl_wavesize " << subtarget.waveSize << '\n';
   writeKernelPrologue();
   collectArgumentMetadata();
   declareConstantBuffers();
@@ -104,18 +104,18 @@ void ZORILKernelText::writeKernelHeader() {
   }
 
   for (const Argument& argument : info.function.getFunction().args())
-    if (const auto* pointer = dyn_cast<PointerType>(argument.getType())) switch (pointer->getAddressSpace()) {
-        case ZORIL::Local: info.usesLocal = info.localArgument = true; break;
-        case ZORIL::Region: info.usesRegion = info.regionArgument = true;
-      }
-  if (info.usesLocal || info.kernel->hwLocalSize) {
-    if (alignTo(uint64_t(info.kernel->hwLocalSize), 4) > subtarget.localSize) info.addMessage(message::E012);
+    if (const auto* pointer = dyn_cast<PointerType>(argument.getType())) {
+      if (pointer->getAddressSpace() == ZORIL::Local) info.usesLocal = info.localArgument = true;
+      if (pointer->getAddressSpace() == ZORIL::Region) info.usesRegion = info.regionArgument = true;
+    }
+  if (info.usesLocal || info.kernel->localSize) {
+    if (alignTo(uint64_t(info.kernel->localSize), 4) > subtarget.localSize) info.addMessage(message::E012);
     // Arguments point to what the arrays leave.
-    const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->hwLocalSize), 4);
+    const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->localSize), 4);
     if (size) out << "dcl_lds_id(1) " << size << '\n';
   }
-  if (info.usesRegion || info.kernel->hwRegionSize) {
-    const uint64_t size = alignTo(uint64_t(info.kernel->hwRegionSize), 4);
+  if (info.usesRegion || info.kernel->regionSize) {
+    const uint64_t size = alignTo(uint64_t(info.kernel->regionSize), 4);
     if (size > subtarget.regionSize) info.addMessage(message::E019);
     out << "dcl_gds_id(1) " << (info.regionArgument || !size ? subtarget.regionSize : size) << '\n';
   }
@@ -191,7 +191,7 @@ void ZORILKernelText::collectArgumentMetadata() {
     if (argument.hasStructRetAttr()) continue;
 
     if (image != std::end(kImages)) {
-      if (!subtarget.has(Capability::Images)) {
+      if (!subtarget.Images) {
         info.addMessage(message::E007);
         continue;
       }
@@ -277,9 +277,9 @@ void ZORILKernelText::writeOpening() {
 }
 
 void ZORILKernelText::declareResources() {
-  std::set<uint32_t> readOnly = {subtarget.resourceIdFor(ResourceKind::Constant)};
+  std::set<uint32_t> readOnly = {ResourceId::Constant};
   for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
-  readOnly.erase(subtarget.resourceIdFor(ResourceKind::Global));  // other pointers share it
+  readOnly.erase(ResourceId::Global);  // other pointers share it
   for (const uint32_t uav : info.usedUavIds)
     out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access("
         << (readOnly.count(uav) ? "read_only" : "read_write") << ")\n";
@@ -296,8 +296,8 @@ void ZORILKernelText::declarePrivateMemory() {
   const uint32_t size = module.privateSizes[&info.function.getFunction()] = info.getPrivateSize() + called;
   if (size / 16 > 4096) info.addMessage(message::E013);
   if (size)
-    out << "dcl_typeless_uav_id(" << subtarget.resourceIdFor(ResourceKind::Private) << ")_stride(4)_length("
-        << kFirstPrivateByte + size << ")_access(private)\n";
+    out << "dcl_typeless_uav_id(" << ResourceId::Private << ")_stride(4)_length(" << kFirstPrivateByte + size
+        << ")_access(private)\n";
 }
 
 void ZORILKernelText::writeLiteralDeclarations() {
@@ -331,8 +331,8 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
   out << ";uniqueid:" << (isWrapper ? module.getFunctionId(fullName) : id) << '\n';
   if (isWrapper || !info.kernel) out << ";memory:uavprivate:" << info.getPrivateSize() << '\n';
   if (isWrapper) {
-    out << ";memory:hwlocal:" << alignTo(uint64_t(info.kernel->hwLocalSize), 4) << "\n;memory:hwregion:"
-        << alignTo(uint64_t(info.kernel->hwRegionSize), 4) << '\n';
+    out << ";memory:hwlocal:" << alignTo(uint64_t(info.kernel->localSize), 4)
+        << "\n;memory:hwregion:" << alignTo(uint64_t(info.kernel->regionSize), 4) << '\n';
     if (const ZORILKernelAttributes* attributes = info.kernel->attributes) {
       if (attributes->hasReqdGroupSize) out << ";cws:" << Sizes{attributes->reqdGroupSize, ":"} << '\n';
       if (attributes->hasReqdRegionSize) out << ";crs:" << Sizes{attributes->reqdRegionSize, ":"} << '\n';
@@ -371,9 +371,8 @@ void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
   if (subtarget.Is64BitPtr) out << ";memory:64bitABI\n";
   for (const StringRef text : info.messages) out << (text[0] == 'E' ? ";error:" : ";warning:") << text << '\n';
   if (isWrapper)
-    out << ";uavid:" << subtarget.resourceIdFor(ResourceKind::Global) << "\n;printfid:"
-        << subtarget.resourceIdFor(ResourceKind::Printf) << "\n;cbid:" << subtarget.resourceIdFor(ResourceKind::Constant)
-        << "\n;privateid:" << subtarget.resourceIdFor(ResourceKind::Private) << '\n';
+    out << ";uavid:" << ResourceId::Global << "\n;printfid:" << ResourceId::Printf << "\n;cbid:" << ResourceId::Constant
+        << "\n;privateid:" << ResourceId::Private << '\n';
   if (isWrapper) writeReflection();
   out << ";ARGEND:" << title << '\n';
 }

@@ -22,7 +22,7 @@ class ZORILKernelText {
   void writeClosing();             // with the body's metadata
 
  private:
-  bool isMacro() const { return (info.isKernel() || info.subtarget.has(Capability::MacroCalls)) && !isStubName(fullName); }
+  bool isMacro() const { return (info.isKernel() || info.subtarget.MacroCall) && !isStubName(fullName); }
   void writeKernelHeader();
   void writeKernelPrologue();
   void collectArgumentMetadata();

@@ -44,10 +44,10 @@ bool assign(unsigned number, MVT type, MVT, CCValAssign::LocInfo, ISD::ArgFlagsT
   return !reg;  // nothing was found
 }
 CCAssignFn* argumentsOf(const ZORILMachineFunctionInfo& info) {
-  return info.subtarget.has(Capability::MacroCalls) || info.isKernel() ? assign<Family::In> : assign<Family::General>;
+  return info.subtarget.MacroCall || info.isKernel() ? assign<Family::In> : assign<Family::General>;
 }
 CCAssignFn* resultsOf(const ZORILSubtarget& subtarget) {
-  return subtarget.has(Capability::MacroCalls) ? assign<Family::Out> : assign<Family::General>;
+  return subtarget.MacroCall ? assign<Family::Out> : assign<Family::General>;
 }
 
 // How many registers hold these values, and which.
@@ -184,7 +184,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   if (callee->getGlobal()->isDeclaration() && !isMacro)
     report_fatal_error(name + " is called but not defined.", /*gen_crash_diag=*/false);
   // A kernel is a macro, whose registers nobody else sees.
-  if (info.isKernel() && !isMacro && !subtarget.has(Capability::MacroCalls))
+  if (info.isKernel() && !isMacro && !subtarget.MacroCall)
     report_fatal_error("The call of " + name + " stays, but functions aren't macros.", /*gen_crash_diag=*/false);
 
   SmallVector<CCValAssign, 16> places;

@@ -289,7 +289,7 @@ bool ZORILTargetLowering::isZExtFree(EVT from, EVT to) const {
 bool ZORILTargetLowering::isFMAFasterThanFMulAndFAdd(const MachineFunction&, EVT type) const {
   const TargetMachine& machine = getTargetMachine();
   if (machine.Options.UnsafeFPMath && type.getScalarSizeInBits() == 32) return false;  // MAD is faster still
-  return machine.getOptLevel() != CodeGenOpt::None && subtarget.has(Capability::FusedMultiplyAdd);
+  return machine.getOptLevel() != CodeGenOpt::None && subtarget.Fp64;
 }
 bool ZORILTargetLowering::isFMADLegal(const SelectionDAG& dag, const SDNode* sum) const {
   const TargetMachine& machine = dag.getTarget();

@@ -59,8 +59,8 @@ bool leadsFurther(const Function& kernel) {
 
 void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   if (!info.isKernel()) return;
-  const bool noneAlias = info.subtarget.has(Capability::NoAliasing) && !leadsFurther(info.function.getFunction());
-  uint32_t last = info.subtarget.resourceIdFor(ResourceKind::Global);
+  const bool noneAlias = info.subtarget.NoAlias && !leadsFurther(info.function.getFunction());
+  uint32_t last = ResourceId::Global;
   const uint32_t shared = last;
   for (const Argument& argument : info.function.getFunction().args()) {
     const auto* type = dyn_cast<PointerType>(argument.getType());
@@ -82,7 +82,6 @@ unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointe
   if (found != info.pointerUavIds.end()) return found->second;
   // LLVM puts tables of its own where it expects them, and there they are constant data like others.
   const bool isData = pointer && space == ZORIL::Private && isa<GlobalVariable>(getUnderlyingObject(pointer));
-  return info.subtarget.resourceIdFor(isData || space == ZORIL::Constant ? ResourceKind::Constant
-                                      : space == ZORIL::Private          ? ResourceKind::Private
-                                                                         : ResourceKind::Global);
+  if (isData || space == ZORIL::Constant) return ResourceId::Constant;
+  return space == ZORIL::Private ? ResourceId::Private : ResourceId::Global;
 }

@@ -375,8 +375,7 @@ bool Selector::selectElement(SDNode* node) {
 std::pair<const char*, unsigned> Selector::useSharedMemory(ZORILMachineFunctionInfo& info, unsigned space) {
   const bool isRegion = space == ZORIL::Region;
   (isRegion ? info.usesRegion : info.usesLocal) = true;
-  return {isRegion ? "GDS32" : "LDS32",
-          subtarget->resourceIdFor(isRegion ? ResourceKind::Region : ResourceKind::Local)};
+  return {isRegion ? "GDS32" : "LDS32", isRegion ? ResourceId::Region : ResourceId::Local};
 }
 
 bool Selector::selectAccess(SDNode* node) {
@@ -397,7 +396,7 @@ bool Selector::selectAccess(SDNode* node) {
   } else {
     name = subtarget->Is64BitPtr ? "UAVRAW64" : "UAVRAW32";
     id = uavIdOf(info, access->getMemOperand()->getValue(), space);
-    if (id != subtarget->resourceIdFor(ResourceKind::Private)) info.usedUavIds.insert(id);
+    if (id != ResourceId::Private) info.usedUavIds.insert(id);
   }
   name += load ? "LOAD" : "STORE";
   const bool isSigned = load && load->getExtensionType() == ISD::SEXTLOAD;
@@ -466,7 +465,7 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
 
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(*MF);
   const char* family = subtarget->Is64BitPtr ? "UAV64" : "UAV32";
-  unsigned id = subtarget->resourceIdFor(ResourceKind::Global);
+  unsigned id = ResourceId::Global;
   if (memory != 'g') {
     std::tie(family, id) = useSharedMemory(info, memory == 'r' ? ZORIL::Region : ZORIL::Local);
     if (operands[0].getValueType() == MVT::i64)

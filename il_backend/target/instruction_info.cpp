@@ -110,7 +110,7 @@ void ZORILInstrInfo::storeRegToStackSlot(MachineBasicBlock& block, MachineBasicB
   BuildMI(block, at, at == block.end() ? DebugLoc() : at->getDebugLoc(), get(opcode))
       .addReg(reg, getKillRegState(isKilled))
       .addFrameIndex(slot)
-      .addImm(subtarget.resourceIdFor(ResourceKind::Private))
+      .addImm(ResourceId::Private)
       .addMemOperand(slotAccess(*block.getParent(), slot, MachineMemOperand::MOStore));
 }
 
@@ -123,7 +123,7 @@ void ZORILInstrInfo::loadRegFromStackSlot(MachineBasicBlock& block, MachineBasic
   const unsigned opcode = opcodes[subtarget.Is64BitPtr][info->getSpillSize(*registerClass) / 8];
   BuildMI(block, at, at == block.end() ? DebugLoc() : at->getDebugLoc(), get(opcode), reg)
       .addFrameIndex(slot)
-      .addImm(subtarget.resourceIdFor(ResourceKind::Private))
+      .addImm(ResourceId::Private)
       .addMemOperand(slotAccess(*block.getParent(), slot, MachineMemOperand::MOLoad));
 }
 

@@ -16,9 +16,9 @@ class TargetRegisterInfo;
 namespace ZORIL {
 
 enum OperandType : unsigned {
-  OPERAND_LITERAL32 = MCOI::OPERAND_FIRST_TARGET,  // a constant; the IL declares it: see printer/literals.h
+  OPERAND_LITERAL32 = MCOI::OPERAND_FIRST_TARGET,  // a constant; the IL declares it: see printer/instruction_text.h
   OPERAND_LITERAL64,
-  OPERAND_NUMBER,                                  // stands in the text as it is
+  OPERAND_NUMBER,  // stands in the text as it is
 };
 
 // Which lanes of the sources an instruction's result consists of.

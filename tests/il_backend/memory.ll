@@ -76,6 +76,14 @@ define i32 @visible(i32 addrspace(1)* %p) {
   ret i32 %b
 }
 
+; CHECK: func {{.*}} ; without_zero
+; CHECK: endfunc
+define i64 @without_zero() {
+  %a = load x86_mmx, x86_mmx addrspace(1)* null
+  %b = bitcast x86_mmx %a to i64
+  ret i64 %b
+}
+
 @name = internal constant [9 x i8] c"promised\00"
 @s = internal constant [2 x i8] c"s\00"
 @sgv = internal constant [1 x i8] zeroinitializer

@@ -2,9 +2,12 @@
 ; RUN: %run -t gpus -k k %s i32:0 i32[]:1 | FileCheck --check-prefix SUM %s
 ; RUN: sed 's/_l_/_l\\0A;error:E000_/' %s > %t && %il -f +macro-call %t | FileCheck %s
 ; RUN: sed '/_l_/s/i32\([) ]\)/x86_mmx\1/' %s > %t && not --crash %il -f +macro-call %t 2>&1 | FileCheck --check-prefix UNKNOWN %s
+; RUN: echo 'target triple = "zoril-pc-unknown-zoropencl" define void @f(i32 addrspace(1)* byval(i32)) { ret void }' > %t
+; RUN: not --crash %il %t 2>&1 | FileCheck --check-prefix ELSEWHERE %s
 ; SUM: i32[]:43
 ; CHECK: mcall({{[0-9]+}}) (), (r1) ; l_;error:E000
 ; UNKNOWN: has an argument that no GPU knows
+; ELSEWHERE: A struct that is passed by value must lie in private memory.
 target triple = "zoril-pc-unknown-zoropencl"
 define internal i32 @k(i32 %x) noinline {
   %r = add i32 %x, 2
