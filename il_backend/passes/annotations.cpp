@@ -128,6 +128,35 @@ LocalNull localNullOf(const Function& kernel) {
   return result;
 }
 
+// ---- Arrays in local and region memory
+
+struct ArrayMemory {
+  uint32_t local = 0, region = 0;  // bytes that arrays fill
+
+  void add(ZORILArrayInfo& array) {
+    uint32_t& size = array.isRegion ? region : local;
+    const uint64_t offset = alignTo(uint64_t(size), array.alignment);
+    array.offset = std::min<uint64_t>(offset, INT32_MAX);
+    size = std::min<uint64_t>(offset + array.size, UINT32_MAX);
+  }
+};
+
+// Arrays follow each other in a kernel's memory. Those of functions that several kernels call have one place for all,
+// before the kernels' own.
+ArrayMemory placeArrays(ArrayRef<ZORILArrayInfo*> arrays, uint32_t firstLocal, const ArrayMemory& shared) {
+  ArrayMemory memory = {firstLocal, 0};
+  for (const ZORILArrayInfo* array : arrays) {
+    if (array->kernelCount == 1) continue;
+    if (array->isRegion) memory.region = shared.region;
+    else memory.local = shared.local;
+  }
+  for (ZORILArrayInfo* array : arrays)
+    if (array->kernelCount == 1) memory.add(*array);
+  return memory;
+}
+
+// ---- Constants
+
 // Whether a constant holds the address of another one.
 bool holdsConstantAddress(const Constant* constant) {
   if (const auto* global = dyn_cast<GlobalVariable>(constant)) return global->getAddressSpace() == ZORIL::Constant;
@@ -159,30 +188,11 @@ void ZORILModuleInfo::readKernels(const Module& module) {
   const auto fieldOf = [](const Constant* row, unsigned i) {
     return isa<ConstantStruct>(row) && i < row->getNumOperands() ? row->getOperand(i) : nullptr;
   };
-
-  // Arrays follow each other in a kernel's memory. Those of functions that several kernels call have one place for all,
-  // before the kernels' own.
-  const auto place = [](ZORILArrayInfo& array, uint32_t& size) {
-    const uint64_t offset = alignTo(uint64_t(size), array.alignment);
-    array.offset = std::min<uint64_t>(offset, INT32_MAX);
-    size = std::min<uint64_t>(offset + array.size, UINT32_MAX);
-  };
-  uint32_t sharedLocal = kFirstLocalByte, sharedRegion = 0;
+  ArrayMemory shared = {kFirstLocalByte, 0};
   for (const Constant* row : rows)
     for (const unsigned list : {3, 4})
       for (ZORILArrayInfo* array : arraysOf(fieldOf(row, list)))
-        if (++array->kernelCount == 2) place(*array, array->isRegion ? sharedRegion : sharedLocal);
-  const auto placeAll = [&](ZORILKernelRecord& record, ArrayRef<ZORILArrayInfo*> arrays, uint32_t firstLocal) {
-    record.localSize = firstLocal;
-    record.regionSize = 0;
-    for (const ZORILArrayInfo* array : arrays) {
-      if (array->kernelCount == 1) continue;
-      if (array->isRegion) record.regionSize = sharedRegion;
-      else record.localSize = sharedLocal;
-    }
-    for (ZORILArrayInfo* array : arrays)
-      if (array->kernelCount == 1) place(*array, array->isRegion ? record.regionSize : record.localSize);
-  };
+        if (++array->kernelCount == 2) shared.add(*array);
 
   for (const Constant* row : rows) {
     const auto field = [&](unsigned i) { return fieldOf(row, i); };
@@ -206,8 +216,10 @@ void ZORILModuleInfo::readKernels(const Module& module) {
     arrays.append(arraysOf(field(4)));
     record.arrays.insert(arrays.begin(), arrays.end());
     const LocalNull null = hasArgument || !arrays.empty() ? localNullOf(*kernel) : LocalNull::Unseen;
-    placeAll(record, arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte);
-    if (null == LocalNull::Possible && record.localSize > subtarget->localSize) placeAll(record, arrays, 0);
+    ArrayMemory memory = placeArrays(arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte, shared);
+    if (null == LocalNull::Possible && memory.local > subtarget->localSize) memory = placeArrays(arrays, 0, shared);
+    record.localSize = memory.local;
+    record.regionSize = memory.region;
   }
 }
 

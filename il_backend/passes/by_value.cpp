@@ -1,5 +1,5 @@
-// A struct that a function gets by value is its own: it may change it. Calls pass an address, so what a callee might write
-// to is copied first.
+// A struct that a function gets by value is its own: it may change it. Calls pass an address, so what a callee might
+// write to is copied first.
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Module.h>
@@ -52,7 +52,8 @@ bool ZORILByValueCopies::runOnFunction(Function& function) {
       const Align alignment = call->getParamAlign(i).getValueOr(layout.getABITypeAlign(type));
       place->setAlignment(std::max(place->getAlign(), alignment));
       IRBuilder<> builder(call);
-      builder.CreateMemCpy(place, place->getAlign(), from, from->getPointerAlignment(layout), layout.getTypeAllocSize(type));
+      builder.CreateMemCpy(place, place->getAlign(), from, from->getPointerAlignment(layout),
+                           layout.getTypeAllocSize(type));
       call->setArgOperand(i, builder.CreateBitCast(place, from->getType()));
     }
   }

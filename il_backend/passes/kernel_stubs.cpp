@@ -28,9 +28,10 @@ void takeName(Module& module, StringRef name) {
 }
 
 bool isKnown(const Type& argument) {
+  if (argument.isAggregateType()) return all_of(argument.subtypes(), [](const Type* part) { return isKnown(*part); });
   const Type& scalar = *argument.getScalarType();
   return !isa<ScalableVectorType>(argument) && (scalar.isIntegerTy() || scalar.isHalfTy() || scalar.isFloatTy() ||
-                                                scalar.isDoubleTy() || scalar.isPointerTy() || scalar.isAggregateType());
+                                                scalar.isDoubleTy() || scalar.isPointerTy());
 }
 
 // What the stub passes doesn't count: the call's lowering reads the arguments from their buffer. Only a struct needs a
@@ -53,7 +54,8 @@ void createStub(Function& kernel) {
       place->setAlignment(std::max(Align(16), kernel.getParent()->getDataLayout().getABITypeAlign(pointee)));
       arguments.push_back(place);
     } else if (!isKnown(*a.getType())) {
-      report_fatal_error("The kernel " + kernel.getName() + " has an argument that no GPU knows.", /*gen_crash_diag=*/false);
+      report_fatal_error("The kernel " + kernel.getName() + " has an argument that no GPU knows.",
+                         /*gen_crash_diag=*/false);
     } else {
       arguments.push_back(Constant::getNullValue(a.getType()));
     }

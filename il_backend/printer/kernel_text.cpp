@@ -254,7 +254,7 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
       memory = "flat", resource = 0;
       info.addMessage(message::E028);
       break;
-    case 8: info.addMessage(message::E002); break;
+    case 8: info.addMessage(message::E002); break;  // memory that no GPU has
     default: memory = "up";
   }
   info.addMetadata((";pointer:" + Twine(fieldForText(argument.getName())) + ":" +

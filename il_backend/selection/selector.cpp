@@ -441,7 +441,8 @@ bool Selector::selectIntrinsic(SDNode* node) {
   return selectOperation(node, isMoved ? "GET_GLOBAL_OFFSET64" : row->instructions, 1 + hasChain, hasChain);
 }
 
-// "add.gi32": the operation, the memory (g, l, r) and the data's type; ".noret" behind it adds nothing that the uses don't tell.
+// "add.gi32": the operation, the memory (g, l, r) and the data's type; ".noret" behind it adds nothing that the uses
+// don't tell.
 bool Selector::selectAtomic(SDNode* node, StringRef name) {
   const SDLoc at(node);
   auto [operation, type] = name.split('.');

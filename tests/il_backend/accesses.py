@@ -27,23 +27,20 @@ def types():
 
 
 def kernel(memory):
-    """The kernel and the places of its accesses: from, to, size."""
+    """The kernel's instructions, and its moves: from, to, size."""
     space, moves, code = SPACES[memory], [], []
+    target = SPACES["global"] if memory == "constant" else space
     for type_, size, alignment in types():
         for align in sorted({alignment, 1}):
-            begin = ROOM * len(moves)
+            n, begin = len(moves), ROOM * len(moves)
             places = (begin, begin + 64) if align > 1 else (begin + 3, begin + 65 + size % 2)
-            for name, place, of in (("from", places[0], space), ("to", places[1], space if space != 2 else 1)):
-                values = (name, len(moves), of, "array" if of == space != 1 else "y", place)
-                code.append("%%%s%d.n = add i32 %%zero, %d" % (name, len(moves), place))
-                code.append("%%%s%d.b = getelementptr i8, i8 addrspace(%d)* %%%s, i32 %%%s%d.n" %
-                            (*values[:4], name, len(moves)))
-                code.append("%%%s%d = bitcast i8 addrspace(%d)* %%%s%d.b to %s addrspace(%d)*" %
-                            (*values[:3], name, len(moves), type_, of))
-            code.append("%%v%d = load %s, %s addrspace(%d)* %%from%d, align %d" %
-                        (len(moves), type_, type_, space, len(moves), align))
-            code.append("store %s %%v%d, %s addrspace(%d)* %%to%d, align %d" %
-                        (type_, len(moves), type_, 1 if space == 2 else space, len(moves), align))
+            for name, place, of in (("from", places[0], space), ("to", places[1], target)):
+                base = "y" if of == SPACES["global"] else "array"
+                code += [f"%{name}{n}.n = add i32 %zero, {place}",
+                         f"%{name}{n}.b = getelementptr i8, i8 addrspace({of})* %{base}, i32 %{name}{n}.n",
+                         f"%{name}{n} = bitcast i8 addrspace({of})* %{name}{n}.b to {type_} addrspace({of})*"]
+            code += [f"%v{n} = load {type_}, {type_} addrspace({space})* %from{n}, align {align}",
+                     f"store {type_} %v{n}, {type_} addrspace({target})* %to{n}, align {align}"]
             moves.append((*places, size))
     return code, moves
 

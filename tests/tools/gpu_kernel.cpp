@@ -146,7 +146,8 @@ uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t addr
     words.assign(buffer.begin(), buffer.end());
     words.resize(kDescriptorDwords);
   } else {
-    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, a.order, a.channelType};
+    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, a.order,
+             a.channelType};
   }
   return address;
 }
