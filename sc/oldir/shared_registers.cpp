@@ -22,8 +22,9 @@ namespace {
 
 class SharedRegisters {
  public:
-  explicit SharedRegisters(IRCFG* cfg)
+  SharedRegisters(IRCFG* cfg, const IRInst* unwritten)
       : cfg_(cfg),
+        unwritten_(unwritten),
         arena_(cfg->compiler->passArena()),
         functionOf_(arena_),
         touches_(arena_),
@@ -181,11 +182,7 @@ class SharedRegisters {
   // How much room a register takes in private memory; 0: it can't live there.
   uint32_t RowsOf(const VRegInfo* reg) const {
     switch (reg->regType) {
-      case regtype::R: {  // memory can hold anything at first
-        const uint8_t* first = cfg_->unwritten;
-        const bool isKnown = first[0] | first[1] | first[2] | first[3];
-        return isKnown || cfg_->compiler->IsSwitchOn(Switch::UndefinedIsZero) ? 0 : 1;
-      }
+      case regtype::R:
       case regtype::UAV: return 1;
       case regtype::SMB:
         if (cfg_->compiler->IsSwitchOn(Switch::BoundsCheckScratch)) return 0;
@@ -203,6 +200,8 @@ class SharedRegisters {
       array_ = cfg_->vregs->FindOrCreate(regtype::SMB, number);
       cfg_->AppendInst(cfg_->NewInst(IrMemInit, array_, kWriteAll), cfg_->entryBlock);
     }
+    for (uint32_t i = 0; i < place_.size() && unwritten_; ++i)
+      if (place_[i] && cfg_->vregs->all()[i]->regType == regtype::R) StoreUnwritten(place_[i] - 1);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         const VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
@@ -246,6 +245,14 @@ class SharedRegisters {
     load->dst().reg->AddUse(i, inst);
   }
 
+  void StoreUnwritten(uint32_t row) {
+    const uint32_t mask = unwritten_->GetDstMask();
+    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, unwritten_->dst().reg,
+                                  SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
+    store->SetSrcIntConst(2, row);
+    cfg_->AppendInst(store, cfg_->entryBlock);
+  }
+
   void Store(IRInst* inst, uint32_t row) {
     inst->SetOperandReg(0, cfg_->NewTemp());
     inst->dst().reg->defs.PushBack(inst);
@@ -272,6 +279,7 @@ class SharedRegisters {
   }
 
   IRCFG* cfg_;
+  const IRInst* unwritten_;
   Arena* arena_;
   Vector<Block*> functionOf_;  // by block id: the function's entry
   Vector<Touch> touches_;
@@ -289,6 +297,8 @@ class SharedRegisters {
 
 }  // namespace
 
-Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg) { return SharedRegisters(cfg).Find(); }
+Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg, const IRInst* unwritten) {
+  return SharedRegisters(cfg, unwritten).Find();
+}
 
 }  // namespace sc

@@ -11,6 +11,7 @@ struct SharedRegister {
 };
 
 // By the id of a function's entry; null elsewhere. Some registers become private memory: see the other file's head.
-Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg);
+// `unwritten` gives what registers hold at first; null: anything.
+Vector<Vector<SharedRegister>*> FindSharedRegisters(IRCFG* cfg, const IRInst* unwritten);
 
 }  // namespace sc

@@ -41,7 +41,7 @@ class ValueBuilder {
     if (cfg_->subroutines.empty()) {
       CompleteSources();
     } else {
-      const Vector<Vector<SharedRegister>*> shared = FindSharedRegisters(cfg_);
+      const Vector<Vector<SharedRegister>*> shared = FindSharedRegisters(cfg_, undefined_);
       CompleteSources();
       LinkCalls(shared);
     }

@@ -51,9 +51,9 @@ TEST(GpuPrograms, BranchesOverMuchCode) {
 }
 
 // Each function of a chain counts its calls in a register or private array of its own; its caller leaves the step in another
-// register. Their code grows with their number, not with its square.
+// register. Their code grows with their number, not with its square, also where registers are 0 at first.
 TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
-  auto run = [](uint32_t family, uint32_t functions, const char* options) {
+  auto run = [](uint32_t family, uint32_t functions, const char* options, bool isZeroAtFirst) {
     std::string declarations =
         "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 0x1000, 1, 0, 0\n";
     std::string text = "mov r0, l0.z\nmov r3, l0.y\nuav_raw_load_id(0) r1.x, l0.x\n", rest;
@@ -63,12 +63,14 @@ TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
       const std::string number = std::to_string(i), count = i % 2 ? r(2 * i) : "x" + number + "[r1.x].x";
       if (i % 2 == 0) declarations += "dcl_indexed_temp_array x" + number + "[2]\n";
       const std::string step = r(2 * i + 1), next = r(2 * i + 3);
-      text += "mov " + count + ", l0.y\n";
+      const bool isUnwritten = isZeroAtFirst && i % 2;
+      if (!isUnwritten) text += "mov " + count + ", l0.y\n";
       rest += "func " + number + "\niadd " + count + ", " + count + ", " + step + "\niadd r0.x, r0.x, " + count + "\n";
       if (i < functions) rest += "iadd " + next + ", " + step + ", l0.y\ncall " + std::to_string(i + 1) + "\n";
       rest += "ret\nendfunc\n";
-      expected += (1 + i) + (1 + 2 * i);
+      expected += isUnwritten ? i + 2 * i : (1 + i) + (1 + 2 * i);
     }
+    if (isZeroAtFirst) declarations += "dcldef_x(0)_y(0)_z(0)_w(0) r0\n";
     std::vector<Argument> memory = {Argument("u32[1]:1")};
     GpuKernel kernel(
         family,
@@ -79,7 +81,8 @@ TEST(GpuPrograms, ChainOfFunctionsWithOwnRegisters) {
     return kernel.code().size();
   };
   for (const char* options : {"-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls"})
-    EXPECT_LT(run(2, 600, options), 3 * run(6, 300, options)) << options;
+    for (bool isZeroAtFirst : {false, true})
+      EXPECT_LT(run(2, 600, options, isZeroAtFirst), 3 * run(6, 300, options, isZeroAtFirst)) << options;
 }
 
 // What registers hold that nothing wrote, in functions, too.
