@@ -230,15 +230,9 @@ bool SCLegalizer::ReverseSubtraction(SCInstVectorAlu* inst) {
     return false;
   SCInst* made = Build(compiler, inst->opcode == V_SUB_CO_U32 ? V_SUBREV_CO_U32 : V_SUB_CO_U32, SrcOf(inst, 1),
                        SrcOf(inst, 0), FlagsFrom{inst});
-  if (int32_t kept = inst->GetTiedSrcIndex(); kept >= 0) made->CopySrcFrom(2, kept, inst);
   for (uint32_t i = 0, count = inst->GetNumDsts(); i < count; ++i) made->SetDst(i, inst->GetDst(i));
-  made->dstByte = inst->dstByte, made->dstWidth = inst->dstWidth;
-  made->AsVectorAlu()->resultExtend = inst->resultExtend;
   made->AsVectorAlu()->clamp = inst->clamp;
-  made->origin = inst->origin;
-  inst->block->InsertBefore(inst, made);
-  Replace(inst, made);
-  made->Accept(this);
+  ReplaceInPlace(inst, made);
   return true;
 }
 
@@ -289,14 +283,10 @@ bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
     const bool reversed = opcode == op::Absent;
     if (reversed) opcode = ReversedOpcode(inst);
     if (opcode == op::Absent || opcode == inst->opcode) return false;  // the encoder names it
-    if (reversed && ReplacementOf(opcode, target) == op::Absent && !target->HasHardwareOpcode(opcode, false)) return false;
-    last = Build(compiler, opcode, To(inst), SrcOf(inst, reversed), SrcOf(inst, !reversed));
-    last->dstByte = inst->dstByte, last->dstWidth = inst->dstWidth;
-    last->AsVectorAlu()->resultExtend = inst->resultExtend;
-    last->origin = inst->origin;
-    if (int32_t kept = inst->GetTiedSrcIndex(); kept >= 0) last->CopySrcFrom(last->GetTiedSrcIndex(), kept, inst);
-    inst->block->InsertBefore(inst, last);
-    last->Accept(this);
+    if (reversed && ReplacementOf(opcode, target) == op::Absent && !target->HasHardwareOpcode(opcode, false))
+      return false;
+    ReplaceInPlace(inst, Build(compiler, opcode, To(inst), SrcOf(inst, reversed), SrcOf(inst, !reversed)));
+    return true;
   }
   Replace(inst, last);
   return true;
@@ -427,8 +417,7 @@ void SCLegalizer::VisitVectorOp3Mix(SCInstVectorOp3Mix* inst) {
 }
 
 // Each byte of the selector names one of source 1 (0 to 3) or source 0 (4 to 7), the signs of every other one of them
-// (8 to 11), or a zero (12). True: the permutation
-// was replaced.
+// (8 to 11), or a zero (12). True: the permutation was replaced.
 bool SCLegalizer::SimplifyBytePermute(SCInstVectorOp3* inst) {
   if (!IsImm(inst, 2)) return false;
   for (uint32_t i : {0, 1})
@@ -505,40 +494,28 @@ bool SCLegalizer::LowerMoveModifiers(SCInstVectorAlu* move) {
   const bool half = move->opcode == V_MOV_B16, wide = move->opcode == V_MOV_B64;
   if (IsImm(move, 0)) move->FoldSrcModifiersIntoImmediate(0);
   const bool neg = move->GetSrcNeg(0), abs = move->GetSrcAbs(0);
-  SCInst* last;
   if (move->outputModifier || move->clamp || move->highHalfMode == 1) {
-    const bool canReadTwice = IsVector(move, 0) || (IsScalar(move, 0) && !wide) || (IsImm(move, 0) && !move->TestSrcOperand(0));
+    const bool canReadTwice =
+        IsVector(move, 0) || (IsScalar(move, 0) && !wide) || (IsImm(move, 0) && !move->TestSrcOperand(0));
     if (!canReadTwice) CopySrcToVgpr(move, 0);
-    last = Build(compiler, half ? V_MAX_F16 : wide ? V_MAX_F64 : V_MAX_F32, To(move), SrcOf(move, 0), SrcOf(move, 0));
-    if (int32_t kept = move->GetTiedSrcIndex(); kept >= 0) last->CopySrcFrom(2, kept, move);
-    last->dstByte = move->dstByte, last->dstWidth = move->dstWidth;
-    SCInstVectorAlu* alu = last->AsVectorAlu();
+    const uint32_t maximum = half ? V_MAX_F16 : wide ? V_MAX_F64 : V_MAX_F32;
+    SCInstVectorAlu* alu = Build(compiler, maximum, To(move), SrcOf(move, 0), SrcOf(move, 0))->AsVectorAlu();
     alu->clamp = move->clamp, alu->outputModifier = move->outputModifier, alu->highHalfMode = move->highHalfMode;
     alu->ieeeMode = 1, alu->denormMode = move->outputModifier ? 6 : 5;
-    alu->resultExtend = move->resultExtend;
-    last->origin = move->origin;
-    move->block->InsertBefore(move, last);
-    last->Accept(this);
+    ReplaceInPlace(move, alu);
   } else if (neg || abs) {
     const SCSource source = move->src(0);
     const uint32_t sign = half ? 0x8000 : 0x80000000, opcode = !abs ? V_XOR_B32 : neg ? V_OR_B32 : V_AND_B32;
     const uint32_t mask = abs && !neg ? sign - 1 : sign;
     if (wide) {
       SCInst* high = Insert(move, opcode, VectorTemp(), mask, Part(source.opnd, source.subloc + 4, 4));
-      last = Insert(move, MERGE, To(move), Part(source.opnd, source.subloc, 4), high);
+      Replace(move, Insert(move, MERGE, To(move), Part(source.opnd, source.subloc, 4), high));
     } else {
-      last = Build(compiler, opcode, To(move), mask, Part(source));
-      last->AsVectorAlu()->resultExtend = move->resultExtend;
-      last->dstByte = move->dstByte, last->dstWidth = move->dstWidth;
-      if (int32_t kept = move->GetTiedSrcIndex(); kept >= 0) last->CopySrcFrom(2, kept, move);
-      last->origin = move->origin;
-      move->block->InsertBefore(move, last);
-      last->Accept(this);
+      ReplaceInPlace(move, Build(compiler, opcode, To(move), mask, Part(source)));
     }
   } else {
     return false;
   }
-  Replace(move, last);
   return true;
 }
 

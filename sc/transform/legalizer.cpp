@@ -24,6 +24,16 @@ void SCLegalizer::Replace(SCInst* inst, SCInst* last) {
   inst->Remove();
 }
 
+void SCLegalizer::ReplaceInPlace(SCInstVectorAlu* inst, SCInst* made) {
+  made->dstByte = inst->dstByte, made->dstWidth = inst->dstWidth;
+  made->AsVectorAlu()->resultExtend = inst->resultExtend;
+  if (int32_t kept = inst->GetTiedSrcIndex(); kept >= 0) made->CopySrcFrom(made->GetTiedSrcIndex(), kept, inst);
+  made->origin = inst->origin;
+  inst->block->InsertBefore(inst, made);
+  Replace(inst, made);
+  made->Accept(this);  // last: another one may take its place in turn
+}
+
 // ---- Copies
 
 void SCLegalizer::CopySrcTo(SCInst* inst, uint32_t i, uint32_t kind) {

@@ -43,6 +43,8 @@ class SCLegalizer : public SCInstVisitor {
   }
   // The instruction goes; `last` has taken over what it writes.
   void Replace(SCInst* inst, SCInst* last);
+  // By a new one that isn't in the block yet, and puts its result where the old one did.
+  void ReplaceInPlace(SCInstVectorAlu* inst, SCInst* made);
 
   // ---- Copies: source i then reads the copy
   void CopySrcToVgpr(SCInst* inst, uint32_t i, bool moveAbs = false, bool moveNeg = false);
