@@ -90,9 +90,17 @@ class RegisterSet {
     listed_.Clear();
   }
 
+  // Words that have lost their members leave the list, or walks along a long block would meet ever more of them.
   template <class F>
-  void ForEach(F visit) const {
-    for (uint32_t word : listed_) RegisterWord{word, bits_[word]}.ForEach(visit);
+  void ForEach(F visit) {
+    uint32_t left = 0;
+    for (uint32_t word : listed_) {
+      isListed_[word] = bits_[word] != 0;
+      if (!bits_[word]) continue;
+      listed_[left++] = word;
+      RegisterWord{word, bits_[word]}.ForEach(visit);
+    }
+    listed_.Truncate(left);
   }
 
   // Makes the list equal to this set; whether it wasn't. It had no other members.

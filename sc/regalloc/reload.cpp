@@ -35,6 +35,13 @@ LanesNow LanesBehind(const SCInst* inst) {
   }
 }
 
+// Whether lanes that belong to the block are off where it begins.
+bool BeginsWithoutLanes(const SCBlock* block) {
+  for (const SCInst* inst : block->insts)
+    if (const LanesNow lanes = LanesBehind(inst); lanes != LanesNow::Same) return lanes == LanesNow::OfTheBlock;
+  return false;
+}
+
 }  // namespace
 
 // Counts them for each register, then writes them down.
@@ -182,12 +189,7 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
 void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   const SCBlock* before = std::exchange(block_, block);
   position_ = blocks_[block->id].begin - 1;
-  lacksLanes_ = false;
-  for (const SCInst* inst = block->GetFirstInst(); inst && c_.vector; inst = inst->GetNextInst())
-    if (const LanesNow lanes = LanesBehind(inst); lanes != LanesNow::Same) {
-      lacksLanes_ = lanes == LanesNow::OfTheBlock;
-      break;
-    }
+  lacksLanes_ = c_.vector && BeginsWithoutLanes(block);
 
   const WhileLoop* loop = InnermostLoop(block->region);
   bool knowsAll = true, changesLoop = false;
@@ -209,7 +211,7 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
       for (uint32_t i = 0; i < copies_->size() && isNew; ++i) copyOf_[(*copies_)[i].reg] = i;
       return;
     }
-    ++now_;
+    ++now_;  // a copy that all ways so far have was used at the last one
     for (const Copy& copy : *copies)
       if (Copy* other = Find(copy.reg); other && other->value == copy.value && other->subloc == copy.subloc)
         if (ways == 2 || other->usedAt == now_ - 1) other->usedAt = now_;
