@@ -14,7 +14,7 @@ ZORILModuleInfo& ZORILModuleInfo::of(const MachineModuleInfo& info) {
 void ZORILModuleInfo::processModule(const Module& module, const TargetMachine& machine) {
   if (module.empty() || subtarget) return;
   subtarget = static_cast<const ZORILSubtarget*>(machine.getSubtargetImpl(*module.begin()));
-  if (subtarget->generation < 3)
+  if (!subtarget->isSupported)
     report_fatal_error("There is no code generator for " + Twine(subtarget->processor) + ".", /*gen_crash_diag=*/false);
   readAnnotations(module);
   for (const Function& function : module) {

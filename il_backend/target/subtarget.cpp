@@ -13,17 +13,11 @@ using namespace llvm;
 
 namespace {
 
-struct Device {
-  const char* name;
-  unsigned generation;
-};
-constexpr Device kDevices[] = {
-    {"nethery", 1},  {"marrack", 1}, {"lorrimer", 1}, {"kelderm", 1}, {"ystrel", 2},   {"wendal", 2},  {"vessick", 2},
-    {"tobberly", 2}, {"deverel", 3}, {"generic", 3},  {"emberly", 3}, {"fosset", 3},   {"zenvik", 2},  {"garrant", 3},
-    {"ilkmar", 4},   {"brisca", 4},  {"wrenlow", 4},  {"lunden", 4},  {"mervale", 4},  {"kessock", 4}, {"hobard", 3},
-    {"jandrel", 4},  {"velmar", 4},  {"orbeck", 5},   {"pellow", 5},  {"norling", 4},  {"uskarn", 5},  {"rendle", 5},
-    {"quessel", 5},  {"torvane", 5}, {"hestel00", 7}, {"stavel", 5},  {"galvor04", 5},
-};
+// Older chips have names, too, but no code generator.
+constexpr const char* kSupported[] = {
+    "deverel", "generic", "emberly", "fosset", "garrant", "ilkmar", "brisca", "wrenlow", "lunden", "mervale",
+    "kessock", "hobard", "jandrel", "velmar", "orbeck", "pellow", "norling", "uskarn", "rendle", "quessel", "torvane",
+    "hestel00", "stavel", "galvor04"};
 
 }  // namespace
 
@@ -65,10 +59,9 @@ ZORILSubtarget::ZORILSubtarget(const Triple& triple, StringRef name, StringRef f
     : ZORILGenSubtargetInfo(triple, name == "generic" ? "" : name, name == "generic" ? "" : name,
                             filterFeatures(features, nullptr, nullptr)),
       processor(name.empty() ? "generic" : name),
+      isSupported(is_contained(kSupported, processor)),
       instructions(*this),
       frames(*this) {
-  for (const Device& device : kDevices)
-    if (processor == device.name) generation = device.generation;
   bool isTest = false;
   const std::string rest = filterFeatures(features, &maxGroupSize, &isTest);
   const StringRef known = isTest ? "ulverin" : name == "generic" ? "" : name;

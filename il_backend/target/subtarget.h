@@ -1,4 +1,4 @@
-// The GPU that code is made for: its generation, its limits and its features.
+// The GPU that code is made for: its limits and its features.
 #pragma once
 
 #include <llvm/CodeGen/TargetSubtargetInfo.h>
@@ -39,7 +39,7 @@ class ZORILSubtarget final : public ZORILGenSubtargetInfo {
   const TargetLowering* getTargetLowering() const override;
 
   std::string processor;                             // "generic" when none was given
-  unsigned generation = 0;                           // 1, 2, 3, 4, 5 or 7; 0: an unknown processor
+  bool isSupported;
   std::array<uint32_t, 3> maxGroupSize = {64, 1, 1};
   static constexpr uint32_t waveSize = 64, localSize = 32768, regionSize = 32768;  // work-items; bytes
 

@@ -18,7 +18,7 @@ namespace ZORIL {
 enum OperandType : unsigned {
   OPERAND_LITERAL32 = MCOI::OPERAND_FIRST_TARGET,  // a constant; the IL declares it: see printer/instruction_text.h
   OPERAND_LITERAL64,
-  OPERAND_NUMBER,  // stands in the text as it is
+  OPERAND_NUMBER,                                  // stands in the text as it is
 };
 
 // Which lanes of the sources an instruction's result consists of.
@@ -32,8 +32,8 @@ inline Lanes lanesOf(const MachineInstr& instruction) {
   return static_cast<Lanes>(instruction.getDesc().TSFlags & 15);
 }
 
-// Resources of memory accesses, as the IL numbers them.
-enum Space : unsigned { Private = 0, Global = 1, Constant = 2, Local = 3, Region = 4, Flat = 7, ConstantBuffer0 = 9 };
+// Memories, by the address spaces of the pointers to them.
+enum Space : unsigned { Private = 0, Global = 1, Constant = 2, Local = 3, Region = 4, Flat = 7 };
 
 // What part of a four-channel register a register is.
 struct Channels {
