@@ -14,10 +14,10 @@ using namespace llvm;
 namespace {
 
 // Older chips have names, too, but no code generator.
-constexpr const char* kSupported[] = {
-    "deverel", "generic", "emberly", "fosset", "garrant", "ilkmar", "brisca", "wrenlow", "lunden", "mervale",
-    "kessock", "hobard", "jandrel", "velmar", "orbeck", "pellow", "norling", "uskarn", "rendle", "quessel", "torvane",
-    "hestel00", "stavel", "galvor04"};
+constexpr const char* kSupported[] = {"deverel", "generic", "emberly", "fosset",   "garrant", "ilkmar",
+                                      "brisca",  "wrenlow", "lunden",  "mervale",  "kessock", "hobard",
+                                      "jandrel", "velmar",  "orbeck",  "pellow",   "norling", "uskarn",
+                                      "rendle",  "quessel", "torvane", "hestel00", "stavel",  "galvor04"};
 
 }  // namespace
 
