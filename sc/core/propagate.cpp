@@ -200,7 +200,8 @@ class Walk {
   bool PassSum(const SCInst* sum, Read& read) const {
     for (uint32_t k : {0, 1}) {
       const SCOperand *zero = sum->GetSrc(1 - k), *value = sum->GetSrc(k);
-      if (zero && zero->IsImm() && !zero->immLow && value && (!value->IsScalarRegister() || sum->block == reader_->block))
+      if (zero && zero->IsImm() && !zero->immLow && value &&
+          (!value->IsScalarRegister() || sum->block == reader_->block))
         return Copy(sum, k, read.subloc, false, false, read);
     }
     return false;

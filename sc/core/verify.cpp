@@ -79,7 +79,8 @@ class Verifier {
 
   void Branch(const SCBlock* block) {
     const SCInst* branch = block->GetBranchInst();
-    if (!branch && block->succs.size() > 1 && !block->IsLoopHeader()) Report(block, "has several ways on and no branch");
+    if (!branch && block->succs.size() > 1 && !block->IsLoopHeader())
+      Report(block, "has several ways on and no branch");
     if (block->IsIfHeader() && block->succs.size() != 2) Report(block, "begins an if and has not two ways on");
     const SCOperand* target = branch && branch->IsBranch() ? branch->GetSrc(0) : nullptr;
     if (target && target->kind == kind::Block && block->GetSuccIndex(target->block) < 0 &&

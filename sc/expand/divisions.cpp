@@ -137,8 +137,8 @@ class Division : public Steps {
     return Do(unit_.sub, Do(unit_.bitXor, result, sign), sign);
   }
 
-  // 2^bits / y, rounded up or down. It must never be more than one too small, or the quotient could be two too small: so
-  // the estimate is rounded to the nearest number.
+  // 2^bits / y, rounded up or down. It must never be more than one too small, or the quotient could be two too small:
+  // so the estimate is rounded to the nearest number.
   SCInst* InverseOf(const SCInst* y) {
     const bool narrow = division_.bits == 16;
     SCInst* estimate = Do(e.compiler->IsSwitchOn(Switch::DivideExceptions) ? V_RCP_INT_F32 : V_RCP_F32,

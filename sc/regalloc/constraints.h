@@ -8,8 +8,8 @@ namespace sc {
 // The source that must have the register of destination 0, or -1: what isn't written of a register keeps its value.
 int32_t GetSharedSrcIndex(const SCInst* inst);
 
-// The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a constant of
-// 16 bits have one then.
+// The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a constant
+// of 16 bits have one then.
 int32_t GetPreferredSrcIndex(const SCInst* inst);
 
 // Memory accesses that stand in a row, all of one kind, are a clause. Where loads may be tried again, the hardware begins

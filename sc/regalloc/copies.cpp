@@ -6,8 +6,8 @@
 //     v3 := v1, v1 := v2        a chain: write v3 first
 //
 // We emit every move whose target nobody still reads. What remains are cycles: each is opened with a spare register;
-// without one, two registers change places by an instruction that swaps them, or by three exclusive-ors. Those of scalar
-// registers overwrite the condition SCC; while it is needed, a lane of a vector register helps out.
+// without one, two registers change places by an instruction that swaps them, or by three exclusive-ors. Those of
+// scalar registers overwrite the condition SCC; while it is needed, a lane of a vector register helps out.
 #include "sc/core/build.h"
 #include "sc/core/shader_info.h"
 #include "sc/regalloc/allocator.h"

@@ -260,7 +260,7 @@ void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
 
 // ---- The program
 
-// The jump takes lanes out of the mask, in its register. Its place must know first; to take them out twice does no harm.
+// The jump takes lanes out of the mask, in its register. Its place must know first; taking them out twice does no harm.
 void SCRegisterAllocator::Spiller::ChangeMask(SCInst* jump, uint32_t reg) {
   SCInst* left = SCInst::Create(compiler_, S_ANDN2_B64);
   build::Add(left, ScalarTemp(2));
@@ -323,44 +323,47 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
   return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
 }
 
+void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
+  ++now_, ++position_;
+  if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
+    LeaveInMemory(inst, inst->block->GetFuncRegion()->frame);
+    return;
+  }
+  Step step = {inst, 0, 0, 0};
+  if (steps_.back().inst == inst) step = steps_.PopBack();
+  used_ = 0;
+  for (const SCSource& source : inst->srcs()) MarkUses(source);
+  MakeRoomForCopies(step.room, false);
+  read_.Clear();
+  const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+    const SCSource source = inst->src(i);
+    if (!IsSpilled(source.opnd)) continue;
+    const SCSource fetched = Fetch(source, inst->block, inst);
+    inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
+    ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
+  }
+  if (mask && IsSpilled(mask)) ChangeMask(inst, mask->reg);
+  for (uint32_t reg : read_)
+    if (Copy* copy = Find(reg)) {
+      copy->nextRead = NextRead(reg);
+      if (copy->nextRead == kNever && !copy->loop) Forget(reg);
+    }
+  MakeRoomForCopies(step.roomBehind, true);
+  FollowLanes(inst);
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+    SCOperand* dst = inst->GetDst(i);
+    for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d)
+      if (const uint32_t next = NextRead(dst->reg + d); next != kNever) Keep(dst->reg + d, dst, 4 * d, next);
+  }
+}
+
 void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   VisitBackward(block);
   Enter(block);
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
-    if (inst->IsPhi() || inst->id >= firstNew_) continue;
-    ++now_, ++position_;
-    if (inst->opcode == FUNCTION_ENTRY || inst->opcode == FUNCTION_EXIT) {
-      LeaveInMemory(inst, block->GetFuncRegion()->frame);
-      continue;
-    }
-    Step step = {inst, 0, 0, 0};
-    if (steps_.back().inst == inst) step = steps_.PopBack();
-    used_ = 0;
-    for (const SCSource& source : inst->srcs()) MarkUses(source);
-    MakeRoomForCopies(step.room, false);
-    read_.Clear();
-    const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
-    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-      const SCSource source = inst->src(i);
-      if (!IsSpilled(source.opnd)) continue;
-      const SCSource fetched = Fetch(source, block, inst);
-      inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
-      ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
-    }
-    if (mask && IsSpilled(mask)) ChangeMask(inst, mask->reg);
-    for (uint32_t reg : read_)
-      if (Copy* copy = Find(reg)) {
-        copy->nextRead = NextRead(reg);
-        if (copy->nextRead == kNever && !copy->loop) Forget(reg);
-      }
-    MakeRoomForCopies(step.roomBehind, true);
-    FollowLanes(inst);
-    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
-      SCOperand* dst = inst->GetDst(i);
-      for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d)
-        if (const uint32_t next = NextRead(dst->reg + d); next != kNever) Keep(dst->reg + d, dst, 4 * d, next);
-    }
+    if (!inst->IsPhi() && inst->id < firstNew_) RewriteInstruction(inst);
   }
 
   ++now_, ++position_;
@@ -506,8 +509,8 @@ void SCRegisterAllocator::Spiller::StoreSpilledValues() {
   }
 }
 
-// Values that aren't needed at the same time share places. A value's time lasts from its definition to the last place, in
-// the order of positions, where it is alive. That of a phi begins and ends with blocks that it gets its value from.
+// Values that aren't needed at the same time share places. A value's time lasts from its definition to the last place,
+// in the order of positions, where it is alive. That of a phi begins and ends with blocks that it gets its value from.
 void SCRegisterAllocator::Spiller::ChoosePlaces() {
   for (uint32_t reg = 0; reg < lives_.size(); ++reg)
     if (const Reads& reads = readsOf_[reg]; reads.first < reads.end) lives_[reg].end = 2 * readsAt_[reads.end - 1];

@@ -99,6 +99,7 @@ class SCRegisterAllocator::Spiller {
   void MakeRoomForCopies(int32_t room, bool usedOnesToo);
   void Enter(const SCBlock* block);
   void Rewrite(SCBlock* block);
+  void RewriteInstruction(SCInst* inst);
   void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
   void FollowLanes(const SCInst* inst);

@@ -7,8 +7,8 @@
 //     instruction                bits that it doesn't care about stay as they are; when another one must change, a
 //                                write of the mode register goes in front of it
 //
-// The program starts with the mode that the client sets for it (SCShaderInfo::floatMode). So does each function, and its
-// callers find that mode again.
+// The program starts with the mode that the client sets for it (SCShaderInfo::floatMode). So does each function, and
+// its callers find that mode again.
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
