@@ -13,8 +13,7 @@
 //                             ──▶   %2 = IrAddInt %1, 1
 //                                   x7 = IrScratchStore %2, 3
 //
-// Memories pass from function to function, too, as states. Where these are too many, private arrays become parts of that
-// one, and UAVs take turns: each access waits for those of the others.
+// Private arrays pass from function to function, too, as states. Where these are too many, they become parts of that one.
 #include "sc/oldir/shared_registers.h"
 
 namespace sc {
@@ -52,8 +51,7 @@ class SharedRegisters {
       const bool canMove = size && rowCount_ + size <= kMostRows;
       if (HandOn(reg, canMove ? each : UINT64_MAX)) continue;
       place_.At(reg->serial) = rowCount_ + 1;
-      if (reg->regType != regtype::UAV) rowCount_ += size;
-      else if (!uavs_) uavs_ = reg;
+      rowCount_ += size;
       if (reg->regType == regtype::SMB) cfg_->tempIndexSizes[reg->regNum] = 0;
     }
     if (!place_.empty()) Move();
@@ -182,8 +180,7 @@ class SharedRegisters {
   // How much room a register takes in private memory; 0: it can't live there.
   uint32_t RowsOf(const VRegInfo* reg) const {
     switch (reg->regType) {
-      case regtype::R:
-      case regtype::UAV: return 1;
+      case regtype::R: return 1;
       case regtype::SMB:
         if (cfg_->compiler->IsSwitchOn(Switch::BoundsCheckScratch)) return 0;
         return uint32_t(reg->regNum) < cfg_->tempIndexSizes.size() ? cfg_->tempIndexSizes[reg->regNum] : 0;
@@ -193,35 +190,29 @@ class SharedRegisters {
   uint32_t PlaceOf(const VRegInfo* reg) const { return reg && reg->serial < place_.size() ? place_[reg->serial] : 0; }
 
   void Move() {
-    if (rowCount_) {
-      const int32_t number = cfg_->AllocTempIndex();
-      cfg_->tempIndexSizes[number] = rowCount_;
-      cfg_->tempIndexChannels[number] = kAllChannels;
-      array_ = cfg_->vregs->FindOrCreate(regtype::SMB, number);
-      cfg_->AppendInst(cfg_->NewInst(IrMemInit, array_, kWriteAll), cfg_->entryBlock);
-    }
+    const int32_t number = cfg_->AllocTempIndex();
+    cfg_->tempIndexSizes[number] = rowCount_;
+    cfg_->tempIndexChannels[number] = kAllChannels;
+    array_ = cfg_->vregs->FindOrCreate(regtype::SMB, number);
+    cfg_->AppendInst(cfg_->NewInst(IrMemInit, array_, kWriteAll), cfg_->entryBlock);
     for (uint32_t i = 0; i < place_.size() && unwritten_; ++i)
       if (place_[i] && cfg_->vregs->all()[i]->regType == regtype::R) StoreUnwritten(place_[i] - 1);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         const VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
-        if (dst == array_ && array_) continue;          // made here
+        if (dst == array_) continue;                    // made here
         for (int32_t i = inst->srcCount; i > 0; --i) {  // an array comes before its index
           const VRegInfo* reg = inst->GetOperand(i)->reg;
           const uint32_t place = PlaceOf(reg);
           if (!place) continue;
           if (reg->regType == regtype::R) Load(inst, i, place - 1);
-          else if (reg->regType == regtype::SMB) inst->SetOperandReg(i, array_), MoveIndex(inst, place - 1);
-          else inst->SetOperandReg(i, uavs_);
-          Read(reg->regType == regtype::UAV ? uavs_ : array_, block, 15);
+          else inst->SetOperandReg(i, array_), MoveIndex(inst, place - 1);
+          Read(array_, block, 15);
         }
         const uint32_t place = PlaceOf(dst);
         if (!place) continue;
         if (dst->regType == regtype::R) {
           Store(inst, place - 1);
-        } else if (dst->regType == regtype::UAV) {
-          inst->SetOperandReg(0, uavs_);
-          if (dst != uavs_) uavs_->defs.PushBack(inst);
         } else if (inst->opcode() == IrMemInit) {
           inst->Remove();
           continue;
@@ -230,10 +221,9 @@ class SharedRegisters {
           array_->defs.PushBack(inst);
           MoveIndex(inst, place - 1);
         }
-        Write(dst->regType == regtype::UAV ? uavs_ : array_, block, 15);
+        Write(array_, block, 15);
       }
-    if (array_) HandOn(array_, UINT64_MAX);
-    if (uavs_) HandOn(uavs_, UINT64_MAX);
+    HandOn(array_, UINT64_MAX);
   }
 
   void Load(IRInst* inst, uint32_t i, uint32_t row) {
@@ -292,7 +282,6 @@ class SharedRegisters {
   Vector<uint32_t> place_;  // by register that isn't handed on: its first row in private memory, + 1
   uint32_t rowCount_ = 0;
   VRegInfo* array_ = nullptr;  // that memory
-  VRegInfo* uavs_ = nullptr;   // stands for all UAVs with a place
 };
 
 }  // namespace
