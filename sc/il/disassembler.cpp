@@ -281,6 +281,11 @@ class IlDisassembler {
   void OptionalArgument(const char* name, const Word (&words)[size], uint32_t value) {
     if (value && value < size) Argument(name, words, value);
   }
+  void BufferFormat(uint32_t bits) {   // four of the data, three of the numbers
+    if (Bits(bits, 0, 4) == 15) Put("!!invalid buf_dfmt");
+    OptionalArgument("_buf_dfmt", kBufferData, Bits(bits, 0, 4));
+    OptionalArgument("_buf_nfmt", kBufferNumber, Bits(bits, 4, 3));
+  }
   void ElementFormat(const char* name, uint32_t value) {
     Argument(name, kElementFormats, value, "!!!invalidElemFormat!!!");
   }
@@ -724,9 +729,7 @@ bool IlDisassembler::PrintUavExtension(uint32_t token, uint32_t opcode) {
     if (IsUavStructOpcode(opcode) || view == 2) Put("_stride(", type, ")");
     if (!isRawOrStruct && view != 1 && view != 2) TypeAndFormat(type);
   }
-  if (Bits(x, 4, 4) == 15) Put("!!invalid buf_dfmt");
-  OptionalArgument("_buf_dfmt", kBufferData, Bits(x, 4, 4));
-  OptionalArgument("_buf_nfmt", kBufferNumber, Bits(x, 8, 3));
+  BufferFormat(x >> 4);
   Flag(x, 11, "_prt");
   Flag(x, 17, "_d16");
   Flag(x, 18, "_a16");
@@ -742,9 +745,7 @@ void IlDisassembler::PrintSrvFields(uint32_t token, uint32_t opcode) {
   const uint32_t x = layout.extended ? *layout.extended : 0;
   const bool isDirect = x >> 8 & 1;
   if (isDirect) Put("_direct");
-  if (Bits(x, 0, 4) == 15) Put("!!invalid buf_dfmt");
-  OptionalArgument("_buf_dfmt", kBufferData, Bits(x, 0, 4));
-  OptionalArgument("_buf_nfmt", kBufferNumber, Bits(x, 4, 3));
+  BufferFormat(x);
   Flag(x, 7, "_prt");
   Flag(x, 9, "_d16");
   Flag(x, 11, "_non_uniform_res_idx");
