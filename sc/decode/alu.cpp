@@ -58,7 +58,7 @@ bool ExpansionInfo::ExpandAluInstruction() {
   const bool scalar = made->opInfo->HasHw(IrHwScalar);
   if (row.perChannel || scalar) {
     const uint32_t count = made->CountDstChannels();
-    VRegInfo* target = made->dst().reg;
+    VRegInfo* target = made->dst().reg();
     if (count > 1) made->SetDst(NewTemp(), mask);
     for (uint32_t left = mask; left != kWriteNone;) {
       const uint32_t c = FirstUsedChannel(left);
@@ -70,7 +70,7 @@ bool ExpansionInfo::ExpandAluInstruction() {
           channel->SetSrcSwizzle(i, Replicate(ChannelOf(made->GetOperand(i)->swizzle, c)));
       EmitPrecise(channel);
     }
-    if (count > 1) Emit(IrMovFloat, target, mask, {IRSource(made->dst().reg)});
+    if (count > 1) Emit(IrMovFloat, target, mask, {IRSource(made->dst().reg())});
   } else {
     EmitPrecise(made);
   }

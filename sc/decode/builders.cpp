@@ -56,9 +56,9 @@ void ExpansionInfo::EmitPrecise(IRInst* made) {
   } else if (!info->HasHw(IrHwScalar | IrHwReduces) && precise != kWriteNone) {
     // The second one must read what the first one has overwritten.
     for (int32_t i = 1; i <= made->srcCount; ++i) {
-      if (made->operand(i).reg != made->dst().reg) continue;
+      if (made->operand(i).reg() != made->dst().reg()) continue;
       VRegInfo* copy = NewTemp();
-      Emit(IrMovFloat, copy, kWriteAll, {made->operand(i).reg});
+      Emit(IrMovFloat, copy, kWriteAll, {made->operand(i).reg()});
       made->SetOperandReg(i, copy);
     }
     IRInst* exact = made->Clone();

@@ -158,11 +158,11 @@ class StepMachine {
     if (!scalar) return info.EmitPrecise(made);
 
     // One value for all channels: it is computed once.
-    VRegInfo* target = made->dst().reg;
+    VRegInfo* target = made->dst().reg();
     const uint32_t mask = made->GetDstMask();
     made->SetDst(info.NewTemp(), kWriteX);
     info.EmitPrecise(made);
-    info.Emit(IrMovFloat, target, mask, {IRSource(made->dst().reg, kSwizzleX)});
+    info.Emit(IrMovFloat, target, mask, {IRSource(made->dst().reg(), kSwizzleX)});
   }
 
   void Mark(IRInst* made, const Step& step) {

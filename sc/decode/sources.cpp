@@ -235,7 +235,7 @@ IRSource ExpansionInfo::ElementIndex(const ILOperand& index, uint32_t scale, boo
   auto queue = [&](IRInst* made) {
     if (post) QueuePostInst(made);
     else QueuePreInst(made);
-    return IRSource(made->dst().reg, kSwizzleX);
+    return IRSource(made->dst().reg(), kSwizzleX);
   };
   IRSource element = index.byLoop() ? IRSource(GetILRegister(regtype::R, kLoopIndexRegister), kSwizzleX)
                                     : ExpandRegister(*index.index)[index.index->select(0) & 3];

@@ -120,7 +120,7 @@ class Liveness {
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         const IRInst* array = inst->opcode() == IrScratchStore ? inst : inst->opcode() == IrScratchLoad ? inst->GetParm(1) : nullptr;
-        if (array && array->DstType() == regtype::SMB) isUsed.At(array->dst().regNum) = 1;
+        if (array && array->DstType() == regtype::SMB) isUsed.At(array->dst().regNum()) = 1;
       }
     for (uint32_t i = 0; i < cfg_->tempIndexSizes.size(); ++i)
       if (i >= isUsed.size() || !isUsed[i]) cfg_->tempIndexSizes[i] = 0;

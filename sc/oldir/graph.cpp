@@ -31,7 +31,7 @@ void IRCFG::RemoveUnreachableBlocks() {
     while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
     if (isPartner) continue;
     for (IRInst* inst : block->insts) {
-      if (inst->dst().reg) inst->dst().reg->RemoveDef(inst);
+      if (inst->dst().reg()) inst->dst().reg()->RemoveDef(inst);
       inst->Remove();
     }
     if (ContinueBlock* jump = block->As<ContinueBlock>()) --jump->loop->continueCount;

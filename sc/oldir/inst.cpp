@@ -43,43 +43,31 @@ void IRInst::Remove() {
 
 // ---- Operands
 
-IRInstOperand& IRInst::operand(uint32_t i) {
-  for (uint32_t size = operands_.size(); size <= i; ++size) {
-    operands_.Resize(size + 1, arena());
-    operands_[size] = IRInstOperand();
-  }
-  return operands_[i];
+IRInstOperand& IRInst::AddOperands(uint32_t last) {
+  while (operands_.size() <= last) operands_.Resize(operands_.size() + 1, arena());
+  return operands_[last];
 }
 
 uint32_t IRInst::SrcType(uint32_t i) const {
   const IRInstOperand* source = GetOperand(i);
   if (!source) return kUnsetRegType;
-  return source->parm ? source->parm->DstType() : source->regType;
+  return source->parm() ? source->parm()->DstType() : source->regType();
 }
 
 uint32_t IRInst::GetOperandIndexBase(uint32_t i) const {
   if (i == 0) return dstIndexBase;
   const IRInstOperand* source = GetOperand(i);
   if (!source) return 0;
-  return source->parm ? source->parm->dstIndexBase : source->reg ? source->reg->indexBase : 0;
+  return source->parm() ? source->parm()->dstIndexBase : source->reg() ? source->reg()->indexBase : 0;
 }
 
 void IRInst::SetOperandReg(uint32_t i, VRegInfo* reg) {
-  IRInstOperand& target = operand(i);
-  target.reg = reg;
-  target.regNum = reg->regNum;
-  target.regType = reg->regType;
+  operand(i).SetReg(reg);
   if (i == 0 && reg->IsIndexedSet()) dstIndexBase = reg->indexBase;
 }
 
-void IRInst::SetOperandRegNumType(uint32_t i, int32_t number, uint32_t type) {
-  IRInstOperand& target = operand(i);
-  target.regNum = number;
-  target.regType = type;
-}
-
 uint32_t IRInst::AppendSrcOperand(VRegInfo* reg) {
-  const bool isPrevious = WritesDst() && reg == dst().reg && srcCount >= int32_t(opInfo->NumSrcOperands(this)) &&
+  const bool isPrevious = WritesDst() && reg == dst().reg() && srcCount >= int32_t(opInfo->NumSrcOperands(this)) &&
                           !HasPrevValueOperand() && opcode() != IrPhi;
   uint32_t i = ++srcCount;
   if (HasPrevValueOperand()) {
@@ -97,7 +85,7 @@ uint32_t IRInst::AppendSrc(IRInst* definition) {
   operand(i);
   if (HasPrevValueOperand()) operands_[i] = operands_[i - 1], --i;
   operands_[i] = IRInstOperand();
-  operands_[i].parm = definition;
+  operands_[i].SetParm(definition);
   return i;
 }
 
@@ -107,7 +95,7 @@ void IRInst::SetPrevValueReg(IRInst* definition) {
     operand(++srcCount) = IRInstOperand();
     operands_[srcCount].swizzle = kUnusedSwizzle;
   }
-  operands_[srcCount].parm = definition;
+  operands_[srcCount].SetParm(definition);
 }
 
 void IRInst::RemoveSrcOperand(uint32_t i) {
@@ -175,8 +163,8 @@ void IRInst::SetSrcConstant(uint32_t i, const IRLiteral (&channels)[4]) {
   IRCFG* cfg = compiler()->oldIr;
   uint32_t swizzle = kUnusedSwizzle;
   IRInst* literal = cfg->FindOrCreateLiteral(wanted, count, &swizzle);
-  if (cfg->IsValueForm()) source.parm = literal, source.reg = nullptr, source.regNum = -1;
-  else SetOperandReg(i, literal->dst().reg);
+  if (cfg->IsValueForm()) source.SetParm(literal);
+  else SetOperandReg(i, literal->dst().reg());
   for (uint32_t c = 0; c < 4; ++c)
     source.swizzle = WithChannel(source.swizzle, c, place[c] == 4 ? 4 : ChannelOf(swizzle, place[c]));
 }

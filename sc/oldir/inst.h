@@ -15,24 +15,41 @@
 #include "sc/core/inline_vector.h"
 #include "sc/oldir/channels.h"
 #include "sc/oldir/opcode_info.h"
+#include "sc/oldir/vreg.h"
 
 namespace sc {
 
 class Block;
 class IRCFG;
-class VRegInfo;
 
 constexpr uint32_t kUnsetRegType = 128;
 
-struct IRInstOperand {
-  VRegInfo* reg = nullptr;           // until values are linked
-  IRInst* parm = nullptr;            // a source's definition, once they are
-  int32_t regNum = -1;
-  uint32_t regType = kUnsetRegType;  // regtype::…, sc/oldir/vreg.h
+// It names nothing, a register by type and number, the register itself, or a source's definition. Small, since a program
+// is walked often and operands are most of it.
+class IRInstOperand {
+ public:
   uint32_t swizzle = kIdentitySwizzle;   // of a source; a destination has its write mask here
-  enum Flag : uint32_t { Negate = 1, Absolute = 2 };
-  uint32_t flags = 0;
+  enum Flag : uint8_t { Negate = 1, Absolute = 2 };
+  uint8_t flags = 0;
   void SetFlags(uint32_t mask, bool on) { flags = on ? flags | mask : flags & ~mask; }
+
+  VRegInfo* reg() const { return names_ == Register ? reg_ : nullptr; }
+  IRInst* parm() const { return names_ == Definition ? parm_ : nullptr; }
+  uint32_t regType() const { return regType_; }          // regtype::…, sc/oldir/vreg.h; of a register
+  int32_t regNum() const { return names_ == Number ? number_ : names_ == Register ? reg_->regNum : -1; }
+
+  void SetReg(VRegInfo* reg) { names_ = Register, reg_ = reg, regType_ = reg->regType; }
+  void SetParm(IRInst* definition) { names_ = Definition, parm_ = definition, regType_ = kUnsetRegType; }
+  void SetRegNumType(int32_t number, uint32_t type) { names_ = Number, number_ = number, regType_ = type; }
+
+ private:
+  uint8_t regType_ = kUnsetRegType;
+  enum : uint8_t { Number, Register, Definition } names_ = Number;
+  union {
+    int32_t number_ = -1;
+    VRegInfo* reg_;
+    IRInst* parm_;
+  };
 };
 
 // IRInst::flags. Bits 15 and 16 tell values and jumps from operations.
@@ -93,18 +110,24 @@ class IRInst : public DListNode {
   // Another one of the same, with a new id, in no block.
   IRInst* Clone() const;
 
+  // What every step asks stands first, the operands with it; behind them lies what few instructions have.
   uint32_t id;                       // unique in the compile
+  uint32_t flags = IrFlagValid;
   OpcodeInfo* opInfo;
   Block* block = nullptr;
-  uint32_t flags = IrFlagValid;
   uint32_t resultFlags = 0;
-  uint32_t opData[11] = {};          // by opcode: see below
-  uint32_t* sampler = nullptr;       // of samples: six words
-  int32_t srcCount = 0;
+  uint32_t dstIndexBase = 0;         // of a destination in an indexed set
+  uint16_t srcCount = 0;
   int8_t outputShift = 0;            // the result is multiplied by 2 to this power, -3 … 3
   uint8_t resultModifiers[3] = {};   // of IL: rounding, denormals, overflow
-  uint32_t dstIndexBase = 0;         // of a destination in an indexed set
+
+ private:
+  InlineVector<IRInstOperand, 4> operands_;
+
+ public:
+  uint32_t opData[11] = {};          // by opcode: see below
   int32_t line = -1, column = -1;    // -1: no position yet; -2: none wanted
+  uint32_t* sampler = nullptr;       // of samples: six words
 
   uint32_t opcode() const { return opInfo->opcode; }
   Compiler* compiler() const { return opInfo->compiler; }
@@ -115,17 +138,19 @@ class IRInst : public DListNode {
   // ---- Operands. Pointers to them last until one is added.
   IRInstOperand* GetOperand(uint32_t i) { return i < operands_.size() ? &operands_[i] : nullptr; }
   const IRInstOperand* GetOperand(uint32_t i) const { return i < operands_.size() ? &operands_[i] : nullptr; }
-  IRInstOperand& operand(uint32_t i);       // makes those up to i
+  IRInstOperand& operand(uint32_t i) {      // makes those up to i
+    return i < operands_.size() ? operands_[i] : AddOperands(i);
+  }
   IRInstOperand& dst() { return operands_[0]; }
   const IRInstOperand& dst() const { return operands_[0]; }
-  IRInst* GetParm(uint32_t i) const { return i < operands_.size() ? operands_[i].parm : nullptr; }
-  uint32_t DstType() const { return operands_[0].regType; }
+  IRInst* GetParm(uint32_t i) const { return i < operands_.size() ? operands_[i].parm() : nullptr; }
+  uint32_t DstType() const { return operands_[0].regType(); }
   uint32_t SrcType(uint32_t i) const;       // of the register that source i reads, whatever the form
   uint32_t GetOperandIndexBase(uint32_t i) const;
 
   void SetOperandReg(uint32_t i, VRegInfo* reg);
-  void SetOperandRegNumType(uint32_t i, int32_t number, uint32_t type);
-  void SetParm(uint32_t i, IRInst* definition) { operand(i).parm = definition; }
+  void SetOperandRegNumType(uint32_t i, int32_t number, uint32_t type) { operand(i).SetRegNumType(number, type); }
+  void SetParm(uint32_t i, IRInst* definition) { operand(i).SetParm(definition); }
   void SetSrcSwizzle(uint32_t i, uint32_t swizzle) { operand(i).swizzle = swizzle; }
   void SetSrc(uint32_t i, VRegInfo* reg, uint32_t swizzle) { SetOperandReg(i, reg), SetSrcSwizzle(i, swizzle); }
   void SetDst(VRegInfo* reg, uint32_t mask) { SetOperandReg(0, reg), dst().swizzle = mask; }
@@ -207,8 +232,7 @@ class IRInst : public DListNode {
  private:
   explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}
   Arena* arena() const;
-
-  InlineVector<IRInstOperand, 4> operands_;
+  IRInstOperand& AddOperands(uint32_t last);
 };
 
 // k when the float is 2 to the power k from -3 to 3, else 0; and whether it is.

@@ -33,15 +33,15 @@ void IRCFG::AppendInst(IRInst* inst, Block* block) {
   if (block->IsBreak() || block->IsContinue()) return;
   block->Append(inst);
   if (inst->opcode() == IrDynamicReturn || inst->opcode() == IrDynamicReturnSwitch) block->hasReturns = hasReturns = true;
-  if (inst->DstType() == regtype::R && inst->dst().regNum >= 0)
+  if (inst->DstType() == regtype::R && inst->dst().regNum() >= 0)
     for (uint32_t c = 0; c < 4; ++c)
-      if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum, c, inst->line * 4);
+      if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum(), c, inst->line * 4);
   ResolveOperands(inst);
 }
 
 void IRCFG::ResolveOperands(IRInst* inst) {
   auto registerOf = [this](const IRInstOperand& operand) {
-    return operand.reg ? operand.reg : vregs->FindOrCreate(operand.regType, operand.regNum);
+    return operand.reg() ? operand.reg() : vregs->FindOrCreate(operand.regType(), operand.regNum());
   };
   if (inst->WritesDst()) {
     VRegInfo* reg = registerOf(inst->dst());
@@ -50,15 +50,15 @@ void IRCFG::ResolveOperands(IRInst* inst) {
   }
   for (int32_t i = 1; i <= inst->srcCount; ++i) {
     IRInstOperand& source = inst->operand(i);
-    if (!source.reg && source.regType == kUnsetRegType) continue;   // takes up a place only
-    if (source.regType == regtype::K && source.regNum >= 0) {
+    if (!source.reg() && source.regType() == kUnsetRegType) continue;   // takes up a place only
+    if (source.regType() == regtype::K && source.regNum() >= 0) {
       uint32_t swizzle;
-      inst->SetOperandReg(i, GetDeclaredLiteral(source.regNum, &swizzle));
+      inst->SetOperandReg(i, GetDeclaredLiteral(source.regNum(), &swizzle));
       source.swizzle = ComposeSwizzle(swizzle, source.swizzle);
     } else {
       inst->SetOperandReg(i, registerOf(source));
     }
-    source.reg->AddUse(i, inst);
+    source.reg()->AddUse(i, inst);
   }
 }
 
@@ -161,7 +161,7 @@ IRInst* IRCFG::FindOrCreateLiteral(const IRLiteral* channels, uint32_t count, ui
 void IRCFG::DeclareLiteral(int32_t number, const IRLiteral (&channels)[4]) {
   uint32_t swizzle = kUnusedSwizzle;
   const IRInst* literal = FindOrCreateLiteral(channels, 4, &swizzle);
-  ilLiterals_.SetPair(number, {literal->dst().reg, swizzle});
+  ilLiterals_.SetPair(number, {literal->dst().reg(), swizzle});
 }
 
 VRegInfo* IRCFG::GetDeclaredLiteral(int32_t number, uint32_t* swizzle) const {
@@ -191,7 +191,7 @@ void IRCFG::FreeTempIndex(int32_t i) { tempIndexUsed.At(i) = tempIndexSizes.At(i
 // ---- Inputs
 
 VRegInfo* IRCFG::LoadInput(uint32_t slot) {
-  if (IRInst* load = inputLoads[slot]) return load->dst().reg;
+  if (IRInst* load = inputLoads[slot]) return load->dst().reg();
   VRegInfo* reg = vregs->FindOrCreate(regtype::P, slot);
   IRInst* load = inputLoads[slot] = NewInst(IrLoadTemp, reg, kWriteAll);
   entryBlock->AddEntryInst(load);

@@ -434,7 +434,7 @@ bool RemoveOneTripLoops(IRCFG* cfg) {
       if (pred->IsBreak()) end = pred, ++breaks;
     if (breaks != 1) continue;
     Block::RemoveEdge(loop, exit);
-    loop->start->dst().reg->RemoveDef(loop->start);
+    loop->start->dst().reg()->RemoveDef(loop->start);
     loop->start->Remove();
     for (Block* part : {static_cast<Block*>(loop), end, static_cast<Block*>(loop->postFooter)}) cfg->MakePlain(part);
     removed = true;

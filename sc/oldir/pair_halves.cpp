@@ -20,7 +20,7 @@ void PairHalves(Compiler* compiler) {
 
       // The copy in front writes x and y; the instruction itself, whom all readers know, the others.
       IRInst* front = inst->Clone();
-      front->dst().regNum = front->id;
+      front->SetOperandRegNumType(0, front->id, front->DstType());
       front->SetDstMask(MaskOffUnwritten(mask, kWriteXY));
       inst->SetDstMask(MaskOffUnwritten(mask, kWriteZW));
       for (IRInst* part : {front, inst})

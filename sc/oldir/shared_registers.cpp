@@ -80,11 +80,11 @@ class SharedRegisters {
       functionOf_[block->id] = function;
       for (const IRInst* inst : block->insts) {
         for (int32_t i = 1; i <= inst->srcCount; ++i)
-          if (const VRegInfo* reg = inst->GetOperand(i)->reg)
+          if (const VRegInfo* reg = inst->GetOperand(i)->reg())
             Read(reg, block, Bits(SelectedChannelFlags(inst->GetOperand(i)->swizzle)));
         if (inst->opInfo->isLds()) Read(cfg_->vregs->FindOrCreate(regtype::LDS, 0), block, 15);
         if (inst->opInfo->isGds()) Read(cfg_->vregs->FindOrCreate(regtype::GDS, 0), block, 15);
-        if (inst->WritesDst()) Write(inst->dst().reg, block, Bits(WrittenFlags(inst->GetDstMask())));
+        if (inst->WritesDst()) Write(inst->dst().reg(), block, Bits(WrittenFlags(inst->GetDstMask())));
       }
     }
   }
@@ -199,10 +199,10 @@ class SharedRegisters {
       if (place_[i] && cfg_->vregs->all()[i]->regType == regtype::R) StoreUnwritten(place_[i] - 1);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
-        const VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
+        const VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
         if (dst == array_) continue;                    // made here
         for (int32_t i = inst->srcCount; i > 0; --i) {  // an array comes before its index
-          const VRegInfo* reg = inst->GetOperand(i)->reg;
+          const VRegInfo* reg = inst->GetOperand(i)->reg();
           const uint32_t place = PlaceOf(reg);
           if (!place) continue;
           if (reg->regType == regtype::R) Load(inst, i, place - 1);
@@ -231,13 +231,13 @@ class SharedRegisters {
     load->SetSrcIntConst(2, row);
     inst->block->InsertBefore(inst, load);
     cfg_->ResolveOperands(load);
-    inst->SetOperandReg(i, load->dst().reg);
-    load->dst().reg->AddUse(i, inst);
+    inst->SetOperandReg(i, load->dst().reg());
+    load->dst().reg()->AddUse(i, inst);
   }
 
   void StoreUnwritten(uint32_t row) {
     const uint32_t mask = unwritten_->GetDstMask();
-    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, unwritten_->dst().reg,
+    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, unwritten_->dst().reg(),
                                   SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
     store->SetSrcIntConst(2, row);
     cfg_->AppendInst(store, cfg_->entryBlock);
@@ -245,9 +245,9 @@ class SharedRegisters {
 
   void Store(IRInst* inst, uint32_t row) {
     inst->SetOperandReg(0, cfg_->NewTemp());
-    inst->dst().reg->defs.PushBack(inst);
+    inst->dst().reg()->defs.PushBack(inst);
     const uint32_t mask = inst->GetDstMask();
-    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, inst->dst().reg,
+    IRInst* store = cfg_->NewInst(IrScratchStore, array_, mask, inst->dst().reg(),
                                   SwizzleSelect(kIdentitySwizzle, WrittenFlags(mask)));
     store->SetSrcIntConst(2, row);
     inst->block->InsertAfter(inst, store);
@@ -257,15 +257,15 @@ class SharedRegisters {
   // Of an access to an array that begins at `row` now.
   void MoveIndex(IRInst* access, uint32_t row) {
     const IRInstOperand index = *access->GetOperand(2);
-    const IRInst* literal = index.reg->GetFirstDef();
+    const IRInst* literal = index.reg()->GetFirstDef();
     if (literal && literal->IsLiteralDefinition())
       return access->SetSrcIntConst(2, literal->GetLiteral(ChannelOf(index.swizzle, 0)).value + row);
-    IRInst* sum = cfg_->NewInst(IrAddInt, cfg_->NewTemp(), kWriteX, index.reg, index.swizzle);
+    IRInst* sum = cfg_->NewInst(IrAddInt, cfg_->NewTemp(), kWriteX, index.reg(), index.swizzle);
     sum->SetSrcIntConst(2, row);
     access->block->InsertBefore(access, sum);
     cfg_->ResolveOperands(sum);
-    access->SetSrc(2, sum->dst().reg, kSwizzleX);
-    sum->dst().reg->AddUse(2, access);
+    access->SetSrc(2, sum->dst().reg(), kSwizzleX);
+    sum->dst().reg()->AddUse(2, access);
   }
 
   IRCFG* cfg_;

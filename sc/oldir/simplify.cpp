@@ -29,7 +29,7 @@ constexpr uint32_t kMostConclusions = 8;         // from one condition to earlie
 // ---- Equal values
 
 bool SameOperand(const IRInstOperand& a, const IRInstOperand& b) {
-  return a.parm == b.parm && a.swizzle == b.swizzle && a.flags == b.flags;
+  return a.parm() == b.parm() && a.swizzle == b.swizzle && a.flags == b.flags;
 }
 
 struct ValueTraits {
@@ -37,7 +37,7 @@ struct ValueTraits {
     uint32_t hash = inst->opcode() * 31 + inst->GetDstMask();
     for (int32_t i = 1; i <= inst->srcCount; ++i) {
       const IRInstOperand* source = inst->GetOperand(i);
-      hash = HashInt(hash ^ (source->parm ? source->parm->id : 0)) + source->swizzle + source->flags;
+      hash = HashInt(hash ^ (source->parm() ? source->parm()->id : 0)) + source->swizzle + source->flags;
     }
     return hash;
   }
@@ -159,7 +159,7 @@ class Simplifier {
   void ReplaceEverywhere() {                     // phis name what comes later, too
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        for (int32_t i = 1; i <= inst->srcCount; ++i) inst->operand(i).parm = Current(inst->operand(i).parm);
+        for (int32_t i = 1; i <= inst->srcCount; ++i) inst->SetParm(i, Current(inst->GetParm(i)));
   }
 
   // ---- What conditions tell
@@ -273,7 +273,7 @@ class Simplifier {
     IRInstOperand& source = inst->operand(i);
     const bool isPrevious = inst->HasPrevValueOperand() && int32_t(i) == inst->srcCount;
     for (;;) {
-      IRInst* definition = source.parm;
+      IRInst* definition = source.parm();
       if (!definition->IsValueInst()) return;
       const uint32_t used = isPrevious ? SelectorFlags(source.swizzle) : inst->GetSrcChannelUsage(i, inst->GetDstMask());
       const uint32_t read = SelectedChannelFlags(SwizzleSelect(source.swizzle, used));
@@ -281,22 +281,23 @@ class Simplifier {
       if (!read) return;
       if (!(read & written)) {
         if (!definition->HasPrevValueOperand()) return;
-        source.parm = definition->GetParm(definition->srcCount);
+        source.SetParm(definition->GetParm(definition->srcCount));
         continue;
       }
       if (isPrevious || read & ~written || !definition->opInfo->isMove() || definition->HasResultModifier()) return;
       const IRInstOperand& moved = *definition->GetOperand(1);
       if (moved.flags && !TakesFloats(inst)) return;
-      if (!moved.parm->IsValueInst() && !moved.parm->IsLiteralDefinition()) return;
+      if (!moved.parm()->IsValueInst() && !moved.parm()->IsLiteralDefinition()) return;
       // Memory instructions want their data in registers, one behind the other.
       if (!inst->opInfo->isAlu() || inst->opInfo->isLds())
-        if (moved.parm->IsLiteralDefinition() || !IsIdentityOrUnusedSwizzle(SwizzleSelect(moved.swizzle, read))) return;
+        if (moved.parm()->IsLiteralDefinition() || !IsIdentityOrUnusedSwizzle(SwizzleSelect(moved.swizzle, read)))
+          return;
       source.swizzle = ComposeSwizzle(moved.swizzle, SwizzleSelect(source.swizzle, used));
       if (!(source.flags & IRInstOperand::Absolute)) {
         source.flags ^= moved.flags & IRInstOperand::Negate;
         source.flags |= moved.flags & IRInstOperand::Absolute;
       }
-      source.parm = moved.parm;
+      source.SetParm(moved.parm());
     }
   }
 
@@ -333,7 +334,7 @@ class Simplifier {
   // ---- One instruction
 
   void VisitInst(IRInst* inst) {
-    for (int32_t i = 1; i <= inst->srcCount; ++i) inst->operand(i).parm = Current(inst->operand(i).parm);
+    for (int32_t i = 1; i <= inst->srcCount; ++i) inst->SetParm(i, Current(inst->GetParm(i)));
     if (inst->opcode() == IrPhi) return VisitPhi(inst);
     for (int32_t i = 1; i <= inst->srcCount; ++i)
       if (inst->GetParm(i)) ReadThrough(inst, i);
@@ -395,7 +396,7 @@ class Simplifier {
     // x != 0 and x == 0 are tested at x itself.
     for (uint32_t steps = 0; steps < 8; ++steps) {
       const IRInstOperand& source = *inst->GetOperand(1);
-      const IRInst* definition = source.parm;
+      const IRInst* definition = source.parm();
       const uint32_t channel = ChannelOf(source.swizzle, 0), code = inst->GetCompareCode();
       uint32_t zero;
       if (source.flags || channel > 3 || (code != 6 && code != 7) || !definition->WritesChannel(channel) ||
@@ -694,7 +695,7 @@ class Simplifier {
   // (x + y) · 2 is one operation. A scaled zero is positive.
   bool ScaleProducer(IRInst* inst, uint32_t i, int32_t shift, bool legacy) {
     const IRInstOperand scaled = *inst->GetOperand(i);
-    const IRInst* producer = scaled.parm;
+    const IRInst* producer = scaled.parm();
     const uint32_t opcode = producer->opcode();
     if ((opcode != IrAddFloat && opcode != IrMulFloat && opcode != IrMulIEEE) || producer->block != inst->block ||
         producer->HasResultModifier() || scaled.flags || !ReadsWritten(inst, i) || !producer->opInfo->CanScaleResult(shift) ||
@@ -778,7 +779,7 @@ class Simplifier {
       const uint32_t channels = parts[count].channels;
       IRInst* move = count ? cfg_->NewInst(IrMovFloat) : load;
       IRInstOperand value = *parts[count].store->GetOperand(1);
-      value.parm = Current(value.parm);
+      value.SetParm(Current(value.parm()));
       value.swizzle = SwizzleSelect(value.swizzle, channels);
       if (count) {
         move->SetOperandRegNumType(0, move->id, regtype::R);
@@ -805,7 +806,7 @@ class Simplifier {
     const int32_t channel = GetSingleSwizzleComponent(source.swizzle);
     if (access->memKind() != ILResource::Raw || channel < 0 || source.flags) return;
     // (((x << a) >> b) + c), the sum being optional
-    IRInst *sum = source.parm, *back = sum;
+    IRInst *sum = source.parm(), *back = sum;
     uint32_t at = channel, added = 0;
     if (sum->opcode() == IrAddInt && sum->WritesChannel(at) && sum->GetSrcLiteral(2, at, &added)) {
       back = sum->GetParm(1);

@@ -71,7 +71,7 @@ class ValueBuilder {
 
   static bool Reads(const IRInst* inst, const VRegInfo* reg) {
     for (int32_t i = 1; i <= inst->srcCount; ++i)
-      if (inst->GetOperand(i)->reg == reg) return true;
+      if (inst->GetOperand(i)->reg() == reg) return true;
     return false;
   }
 
@@ -81,10 +81,10 @@ class ValueBuilder {
     Vector<uint32_t> written(arena_);                // by register: the last block that wrote it, as id + 1
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
-        VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
+        VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
         if (dst) AddPreviousValue(inst, dst);
         for (int32_t i = 1; i <= inst->srcCount; ++i)
-          if (const VRegInfo* reg = inst->GetOperand(i)->reg)
+          if (const VRegInfo* reg = inst->GetOperand(i)->reg())
             if (written.At(reg->serial) != block->id + 1 && !HasOneSource(reg, block)) isGlobal_.At(reg->serial) = 1;
         if (dst) written.At(dst->serial) = block->id + 1;
       }
@@ -206,8 +206,9 @@ class ValueBuilder {
         if (reg->readMask >> c & 1) mask = WithChannel(mask, c, 'w');
       phi->SetDstMask(mask);
     }
-    phi->srcCount = block->IsSubrEntry() ? block->As<SubrEntryBlock>()->callSites.size() : block->preds.size();
-    phi->operand(phi->srcCount);
+    const uint32_t sources = block->IsSubrEntry() ? block->As<SubrEntryBlock>()->callSites.size() : block->preds.size();
+    phi->operand(sources);
+    phi->srcCount = sources;
     phi->line = -2;
     Vector<Phi>*& phis = phis_[block->id];
     if (!phis) phis = new (arena_) Vector<Phi>(arena_);
@@ -256,8 +257,7 @@ class ValueBuilder {
   }
   IRInst* Declare(uint32_t opcode, uint32_t type, int32_t number) {
     IRInst* inst = cfg_->NewInst(opcode);
-    inst->SetOperandRegNumType(0, number, type);
-    if (opcode == IrUndefined) inst->dst().regNum = inst->id;
+    inst->SetOperandRegNumType(0, opcode == IrUndefined ? inst->id : number, type);
     cfg_->entryBlock->AddEntryInst(inst);
     return inst;
   }
@@ -292,21 +292,22 @@ class ValueBuilder {
         for (const Phi& phi : *parameters)
           phi.inst->SetParm(siteOf_[call->id] + 1, GetCurrent(phi.reg));
     for (IRInst* inst : block->insts) {
-      VRegInfo* dst = inst->WritesDst() ? inst->dst().reg : nullptr;
+      VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
       if (inst->opcode() != IrPhi)
         for (int32_t i = 1; i <= inst->srcCount; ++i) {
           IRInstOperand& source = inst->operand(i);
-          if (!source.reg) continue;
-          MarkRead(source.parm = GetCurrent(source.reg));
-          source.reg = nullptr;
-          source.regNum = -1;
-          source.regType = kUnsetRegType;
+          if (!source.reg()) continue;
+          source.SetParm(GetCurrent(source.reg()));
+          MarkRead(source.parm());
         }
       if (!dst) continue;
       SetCurrent(dst, inst);
-      inst->dst().reg = nullptr;
-      if (dst->IsTempValue()) inst->SetOperandRegNumType(0, inst->id, regtype::R);
-      else inst->flags |= IrFlagFixedReg;
+      if (dst->IsTempValue()) {
+        inst->SetOperandRegNumType(0, inst->id, regtype::R);
+      } else {
+        inst->SetOperandRegNumType(0, dst->regNum, dst->regType);
+        inst->flags |= IrFlagFixedReg;
+      }
     }
     for (Block* succ : block->succs)
       if (const Vector<Phi>* phis = phis_[succ->id])

@@ -87,7 +87,7 @@ class Printer {
       const IRInstOperand& dst = inst->dst();
       if (inst->compiler()->oldIr->IsValueForm()) {
         Add(out, "%%%u", inst->id);
-        if (dst.regType != regtype::R) out += ":" + Register(dst);
+        if (dst.regType() != regtype::R) out += ":" + Register(dst);
       } else {
         out += Register(dst);
       }
@@ -128,8 +128,8 @@ class Printer {
  private:
   static std::string Register(const IRInstOperand& operand) {
     std::string out;
-    if (operand.regType >= regtype::Count) return "_";
-    Add(out, "%s%d", ILRegTypeTable::Get(operand.regType).name, operand.regNum);
+    if (operand.regType() >= regtype::Count) return "_";
+    Add(out, "%s%d", ILRegTypeTable::Get(operand.regType()).name, operand.regNum());
     return out;
   }
   static void List(std::string& out, const char* before, const Vector<Block*>& list) {
@@ -156,7 +156,7 @@ class Printer {
 
   std::string Source(const IRInst* inst, uint32_t i) {
     const IRInstOperand& source = *inst->GetOperand(i);
-    const IRInst* definition = source.parm ? source.parm : source.reg ? source.reg->GetFirstDef() : nullptr;
+    const IRInst* definition = source.parm() ? source.parm() : source.reg() ? source.reg()->GetFirstDef() : nullptr;
     std::string out;
     uint32_t swizzle = source.swizzle;
     if (definition && IsWrittenInPlace(definition)) {
@@ -170,8 +170,8 @@ class Printer {
         out += ")";
       }
       swizzle = kIdentitySwizzle;
-    } else if (source.parm) {
-      Add(out, "%%%u", source.parm->id);
+    } else if (source.parm()) {
+      Add(out, "%%%u", source.parm()->id);
     } else {
       out = Register(source);
     }

@@ -118,9 +118,9 @@ class Verifier {
       for (int32_t i = 1; i <= inst->srcCount; ++i) {
         const IRInstOperand* source = inst->GetOperand(i);
         if (!source) Report(block, "a source is missing", inst);
-        else if (cfg_->IsValueForm()) Value(block, inst, i, source->parm, seen);
-        else if (source->reg && source->reg->defs.IndexOf(const_cast<IRInst*>(inst)) < 0 && inst->dst().reg == source->reg &&
-                 inst->WritesDst())
+        else if (cfg_->IsValueForm()) Value(block, inst, i, source->parm(), seen);
+        else if (source->reg() && inst->WritesDst() && inst->dst().reg() == source->reg() &&
+                 source->reg()->defs.IndexOf(const_cast<IRInst*>(inst)) < 0)
           Report(block, "isn't among its register's definitions", inst);
       }
       seen.insert(inst);
@@ -131,7 +131,7 @@ class Verifier {
              const std::unordered_set<const IRInst*>& seen) {
     const std::string name = "source " + std::to_string(i) + " ";
     if (!definition) {
-      if (inst->GetOperand(i)->regType != kUnsetRegType) Report(block, name + "has no definition", inst);
+      if (inst->GetOperand(i)->regType() != kUnsetRegType) Report(block, name + "has no definition", inst);
       return;
     }
     if (!definition->IsValid() || !definition->block || !inLayout_.count(definition->block))

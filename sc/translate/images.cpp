@@ -73,7 +73,7 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
   IRInst* definition = inst->GetParm(i);
   SCOperand* descriptor;
   if (definition && definition->opcode() == IrCbLoad && definition->GetParm(1) &&
-      definition->GetParm(1)->dst().regNum >= kResourceTable) {
+      definition->GetParm(1)->dst().regNum() >= kResourceTable) {
     descriptor = ResultOf({definition, 0}).opnd;
   } else if (inst->resultFlags & flag) {
     descriptor = DescriptorValue(inst, i, dwords);
@@ -92,7 +92,7 @@ SCOperand* IRTranslator::DescriptorValue(const IRInst* inst, uint32_t i, uint32_
 }
 
 bool IRTranslator::DescriptorLoad(IRInst* inst) {
-  const int32_t table = inst->GetParm(1)->dst().regNum;
+  const int32_t table = inst->GetParm(1)->dst().regNum();
   uint32_t id = 0;
   if (table >= kDescriptorHalves) {
     const SCElementKind kind = KindOfHalf(table);

@@ -45,7 +45,7 @@ void IRTranslator::RecordConstants(IRInst* inst) {
     default: return;
   }
   const bool inCode = inst->DstType() == regtype::K || inst->DstType() == regtype::KI;
-  const uint32_t number = inst->dst().regNum;
+  const uint32_t number = inst->dst().regNum();
   SCShaderOutput* output = compiler->GetStageOutputRecord();
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->TestChannelBit(c)) continue;
@@ -84,7 +84,7 @@ void IRTranslator::FindNeeds() {
         if (inst->GetSrcLiteral(1, 0, &number)) interface->Need(SCElementKind::ConstBuffer, number, 4);
         else interface->NeedTable(SCElementKind::ConstBuffer);
       } else if (inst->opcode() == IrCbLoad) {
-        const int32_t buffer = inst->GetParm(1)->dst().regNum;
+        const int32_t buffer = inst->GetParm(1)->dst().regNum();
         uint32_t row = 0;
         if (buffer >= kDescriptorHalves) {
           const SCElementKind kind = KindOfHalf(buffer);

@@ -69,7 +69,7 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   if (!range.count) return;
   if (range.count == 3) range = {0, 4};      // scalars come in powers of two
   uint32_t row, buffer;
-  if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum);
+  if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum());
   if (isNamed && ConstantFromRegisters(inst, buffer)) return;
   SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
@@ -354,12 +354,12 @@ void IRTranslator::DataShare(IRInst* inst) {
 
 void IRTranslator::PrivateLoad(IRInst* inst) {
   if (inst->GetParm(1)->DstType() == regtype::G) compiler->FatalError(SCFatalProgram);
-  AccessArray(inst, inst->GetParm(1)->dst().regNum, true);
+  AccessArray(inst, inst->GetParm(1)->dst().regNum(), true);
 }
 
 void IRTranslator::PrivateStore(IRInst* inst) {
   if (inst->DstType() != regtype::SMB) compiler->FatalError(SCFatalProgram);
-  AccessArray(inst, inst->dst().regNum, false);
+  AccessArray(inst, inst->dst().regNum(), false);
 }
 
 void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {

@@ -72,7 +72,7 @@ SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) 
     case regtype::UAV: case regtype::MEM: case regtype::G: stateKind = kind::BufferState; break;
     case regtype::SMB: stateKind = kind::ScratchGlobalState; break;
   }
-  SCOperand* state = made->SetDstRegSized(i, stateKind, inst->dst().regNum, 4);
+  SCOperand* state = made->SetDstRegSized(i, stateKind, inst->dst().regNum(), 4);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, state);
   return state;
 }

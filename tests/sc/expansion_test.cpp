@@ -40,16 +40,16 @@ struct Expanded {
   static std::string Operand(const IRInst* inst, uint32_t i) {
     const IRInstOperand& operand = *inst->GetOperand(i);
     std::string text = operand.flags & IRInstOperand::Negate ? "-" : "";
-    if (operand.regType == regtype::K) {                     // a literal: its values
+    if (operand.regType() == regtype::K) {                     // a literal: its values
       for (uint32_t c = 0; c < 4; ++c) {
         const uint32_t s = ChannelOf(operand.swizzle, c);
         char value[16] = "_";
-        if (s < 4) snprintf(value, sizeof value, "%X", operand.reg->GetFirstDef()->GetLiteral(s).value);
+        if (s < 4) snprintf(value, sizeof value, "%X", operand.reg()->GetFirstDef()->GetLiteral(s).value);
         text += (c ? "," : "(") + std::string(value);
       }
       return text + ")";
     }
-    text += ILRegTypeTable::Get(operand.regType).name + std::to_string(operand.regNum);
+    text += ILRegTypeTable::Get(operand.regType()).name + std::to_string(operand.regNum());
     if (operand.swizzle != (i ? kIdentitySwizzle : kWriteAll)) {
       text += '.';
       for (uint32_t c = 0; c < 4; ++c) {

@@ -76,7 +76,7 @@ uint32_t* OldIrRunner::Dword(std::vector<uint8_t>& bytes, uint32_t address) {
 // The value that an operand stands for; 0 is the result.
 Channels& OldIrRunner::ValueOf(const IRInst* inst, uint32_t i) {
   const IRInstOperand* operand = inst->GetOperand(i);
-  const void* key = cfg_->IsValueForm() ? static_cast<const void*>(i ? operand->parm : inst) : operand->reg;
+  const void* key = cfg_->IsValueForm() ? static_cast<const void*>(i ? operand->parm() : inst) : operand->reg();
   const auto found = values_.find(key);
   if (found != values_.end()) return found->second;
   return values_[key] = {kUndefined, kUndefined, kUndefined, kUndefined};
@@ -165,8 +165,8 @@ bool OldIrRunner::Execute(const IRInst* inst) {
       for (uint32_t c = 0; c < 4; ++c) result[c] = inst->GetLiteral(c).value;
       break;
     case IrLoadTemp:
-      if (inst->DstType() != regtype::P || inst->dst().regNum > 1) return false;
-      result = inst->dst().regNum ? groupId : localId;
+      if (inst->DstType() != regtype::P || inst->dst().regNum() > 1) return false;
+      result = inst->dst().regNum() ? groupId : localId;
       break;
     case IrCalleeDef:
     case IrProjection: result = Source(inst, 1); break;
@@ -241,7 +241,7 @@ bool OldIrRunner::ExecuteMemory(const IRInst* inst, Channels* result) {
   if (info->isLds()) return DataShare(inst, result);
   const auto index = [&](uint32_t i) { return Source(inst, i)[0]; };
   const IRInstOperand* memory = inst->opcode() == IrScratchStore ? &inst->dst() : inst->GetOperand(1);
-  const int32_t number = memory->parm ? memory->parm->dst().regNum : memory->regNum;
+  const int32_t number = memory->parm() ? memory->parm()->dst().regNum() : memory->regNum();
   switch (inst->opcode()) {
     case IrCbLoad: {
       const std::vector<Channels>& rows = buffers[number];

@@ -72,7 +72,7 @@ TEST(OldIrLiterals, AreShared) {
   const IRInst* first = read(1, 2, 1, 2);
   EXPECT_EQ(0x00010001u, first->GetOperand(1)->swizzle);   // yxyx
   const IRInst* second = read(2, 1, 1, 2);
-  EXPECT_EQ(first->GetOperand(1)->reg, second->GetOperand(1)->reg);
+  EXPECT_EQ(first->GetOperand(1)->reg(), second->GetOperand(1)->reg());
   EXPECT_EQ(0x00010100u, second->GetOperand(1)->swizzle);
   EXPECT_EQ(0x01010101u, read(1, 1, 1, 1)->GetOperand(1)->swizzle);
 }
