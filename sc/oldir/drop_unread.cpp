@@ -20,19 +20,26 @@ class Liveness {
 
   void Run() {
     live_.Resize(cfg_->compiler->nextInstId);
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts)
-        if (MustStay(inst)) Read(inst, WrittenFlags(inst->GetDstMask()) | kMarked);
+    // From the program's end, most readers come before what they read. Loops and calls need a second look.
+    for (Block* block = cfg_->blocks.Last(); block; block = PrevInList(block))
+      for (IRInst* inst = block->GetLastInst(); inst; inst = PrevInList(inst)) {
+        uint32_t& live = live_[inst->id];
+        if (MustStay(inst)) live |= WrittenFlags(inst->GetDstMask()) | kMarked;
+        if (live) Visit(inst);
+        live |= kPassed;
+      }
     while (!queue_.empty()) Visit(queue_.PopBack());
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        if (live_[inst->id]) ReadPast(inst), Narrow(inst);
+        if (live_[inst->id] & kMarked) ReadPast(inst), Narrow(inst);
         else inst->Remove();
     if (!cfg_->tempIndexSizes.empty()) DropArrays();
   }
 
  private:
-  static constexpr uint32_t kMarked = 2;   // in the flags of a result: the instruction is needed, whatever is read of it
+  // In the flags of a result:
+  static constexpr uint32_t kMarked = 2;   // the instruction is needed, whatever is read of it
+  static constexpr uint32_t kPassed = 4;   // the way from the end has passed it
 
   // Whether it does more than to compute a value. Local and global data share are read by other threads.
   static bool MustStay(const IRInst* inst) {
@@ -59,7 +66,7 @@ class Liveness {
     uint32_t& live = live_[inst->id];
     if (!(channels & ~live)) return;
     live |= channels | kMarked;
-    queue_.PushBack(inst);
+    if (live & kPassed) queue_.PushBack(inst);
   }
 
   uint32_t MaskOf(const IRInst* inst) const {
@@ -128,7 +135,7 @@ class Liveness {
 
   IRCFG* cfg_;
   Vector<uint32_t> live_;            // by instruction: the channels that are read
-  Vector<IRInst*> queue_;
+  Vector<IRInst*> queue_;            // passed before all of it was known
 };
 
 }  // namespace

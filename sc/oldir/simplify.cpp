@@ -16,6 +16,7 @@
 #include "sc/oldir/evaluate.h"
 #include "sc/oldir/float_kinds.h"
 #include "sc/oldir/passes.h"
+#include "sc/oldir/value_table.h"
 #include "sc/target/hw_tables.h"
 
 namespace sc {
@@ -25,33 +26,6 @@ constexpr uint32_t kMostRounds = 10;
 constexpr uint32_t kMostMoves = 16;              // that the search for a constant follows
 constexpr uint32_t kMostStores = 64;             // that the search for an array element's value passes
 constexpr uint32_t kMostConclusions = 8;         // from one condition to earlier ones
-
-// ---- Equal values
-
-bool SameOperand(const IRInstOperand& a, const IRInstOperand& b) {
-  return a.parm() == b.parm() && a.swizzle == b.swizzle && a.flags == b.flags;
-}
-
-struct ValueTraits {
-  static uint32_t Hash(const IRInst* inst) {
-    uint32_t hash = inst->opcode() * 31 + inst->GetDstMask();
-    for (int32_t i = 1; i <= inst->srcCount; ++i) {
-      const IRInstOperand* source = inst->GetOperand(i);
-      hash = HashInt(hash ^ (source->parm() ? source->parm()->id : 0)) + source->swizzle + source->flags;
-    }
-    return hash;
-  }
-  static bool Equal(const IRInst* a, const IRInst* b) {
-    if (a->opInfo != b->opInfo || a->GetDstMask() != b->GetDstMask() || a->srcCount != b->srcCount ||
-        a->resultFlags != b->resultFlags || a->outputShift != b->outputShift ||
-        a->HasPrevValueOperand() != b->HasPrevValueOperand() || memcmp(a->opData, b->opData, sizeof a->opData) ||
-        memcmp(a->resultModifiers, b->resultModifiers, sizeof a->resultModifiers))
-      return false;
-    for (int32_t i = 1; i <= a->srcCount; ++i)
-      if (!SameOperand(*a->GetOperand(i), *b->GetOperand(i))) return false;
-    return true;
-  }
-};
 
 // Whether the result depends on nothing but the sources: not on the other lanes, not on memory that others write.
 bool IsPure(const IRInst* inst) {
@@ -83,15 +57,15 @@ bool IsBoolean(const IRInst* inst, uint32_t depth = 0) {
 class Simplifier {
  public:
   explicit Simplifier(IRCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_), values_(arena_, 64),
-        valueLog_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_), floats_(arena_),
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
+        values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_), floats_(arena_),
         flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);
     for (SubrEntryBlock* function : cfg_->subroutines)
       if (!function->removed) WalkDominatorTree(function);
-    ReplaceEverywhere();
+    for (IRInst* inst : joins_) ReplaceSources(inst);
     return CutBranches();
   }
 
@@ -124,7 +98,7 @@ class Simplifier {
     };
     Vector<Visit> stack(arena_);
     auto enter = [&](Block* block) {
-      stack.PushBack({block, 0, valueLog_.size(), factLog_.size()});
+      stack.PushBack({block, 0, values_.size(), factLog_.size()});
       if (block->preds.size() == 1)
         if (const IfHeader* header = block->preds[0]->As<IfHeader>()) AssumeCondition(header, block == header->thenBlock);
       for (IRInst* inst : block->insts) VisitInst(inst);
@@ -136,7 +110,7 @@ class Simplifier {
         enter(visit.block->domChildren[visit.child++]);
         continue;
       }
-      while (valueLog_.size() > visit.values) values_.Remove(valueLog_.PopBack());
+      values_.Truncate(visit.values);
       while (factLog_.size() > visit.facts) {
         const FactChange change = factLog_.PopBack();
         facts_.SetPair(change.fact, change.previous);
@@ -156,10 +130,9 @@ class Simplifier {
     cfg_->dbgMap.CopyEntries(inst->id, by->id, true);
     inst->Remove();
   }
-  void ReplaceEverywhere() {                     // phis name what comes later, too
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts)
-        for (int32_t i = 1; i <= inst->srcCount; ++i) inst->SetParm(i, Current(inst->GetParm(i)));
+  void ReplaceSources(IRInst* inst) {
+    for (int32_t i = 1; i <= inst->srcCount; ++i)
+      if (IRInst* by = Current(inst->GetParm(i)); by != inst->GetParm(i)) inst->SetParm(i, by);
   }
 
   // ---- What conditions tell
@@ -334,7 +307,8 @@ class Simplifier {
   // ---- One instruction
 
   void VisitInst(IRInst* inst) {
-    for (int32_t i = 1; i <= inst->srcCount; ++i) inst->SetParm(i, Current(inst->GetParm(i)));
+    ReplaceSources(inst);
+    if (inst->opcode() == IrPhi || inst->opcode() == IrCalleeDef) joins_.PushBack(inst);
     if (inst->opcode() == IrPhi) return VisitPhi(inst);
     for (int32_t i = 1; i <= inst->srcCount; ++i)
       if (inst->GetParm(i)) ReadThrough(inst, i);
@@ -351,9 +325,7 @@ class Simplifier {
     }
     NoteFloatKinds(inst);
     if (!IsPure(inst) || inst->opInfo->isMove()) return;
-    if (IRInst* equal = values_.Find(inst)) return Replace(inst, equal);
-    values_.Insert(inst);
-    valueLog_.PushBack(inst);
+    if (IRInst* equal = values_.FindOrInsert(inst)) Replace(inst, equal);
   }
 
   void VisitPhi(IRInst* phi) {
@@ -828,9 +800,7 @@ class Simplifier {
       inst->SetSrcSwizzle(2, SwizzleSelect(kIdentitySwizzle, 1));
       inst->SetSrcIntConst(2, value);
       access->block->InsertBefore(access, inst);
-      if (IRInst* equal = values_.Find(inst)) return inst->Remove(), equal;
-      values_.Insert(inst);
-      valueLog_.PushBack(inst);
+      if (IRInst* equal = values_.FindOrInsert(inst)) return inst->Remove(), equal;
       return inst;
     };
     IRInst* address = make(IrLshlInt, shift->GetParm(1), ChannelOf(shift->GetOperand(1)->swizzle, inner), left - right);
@@ -858,7 +828,8 @@ class Simplifier {
           if (inst->opcode() != IrPhi) break;
           Replace(inst, Current(inst->GetParm(1)));
         }
-    ReplaceEverywhere();
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) ReplaceSources(inst);
     cfg_->CleanUpBlocks();
     cfg_->BuildDominators();
     return true;
@@ -868,8 +839,8 @@ class Simplifier {
   Arena* arena_;
   IrEvaluator evaluator_;
   Vector<IRInst*> replacements_;                 // by instruction: what took its place
-  HashTable<IRInst*, ValueTraits> values_;       // computed by what dominates the current block
-  Vector<IRInst*> valueLog_;
+  ValueTable values_;                            // computed by what dominates the current block
+  Vector<IRInst*> joins_;                        // phis and results of calls: these name what comes later, too
   HashMap<Fact, FactValue, FactTraits> facts_;   // channels whose value the conditions passed tell
   Vector<FactChange> factLog_;
   Vector<Decision> decided_;

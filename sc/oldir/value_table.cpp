@@ -1,0 +1,63 @@
+#include "sc/oldir/value_table.h"
+
+#include "sc/core/hash_table.h"
+
+namespace sc {
+namespace {
+
+struct Key {
+  uint32_t hash, youngest;
+};
+
+Key KeyOf(const IRInst* inst) {
+  Key key = {inst->opcode() * 31 + inst->GetDstMask(), 0};
+  for (int32_t i = 1; i <= inst->srcCount; ++i) {
+    const IRInstOperand* source = inst->GetOperand(i);
+    const uint32_t id = source->parm() ? source->parm()->id : 0;
+    key.hash = HashInt(key.hash ^ id) + source->swizzle + source->flags;
+    if (id > key.youngest) key.youngest = id;
+  }
+  return key;
+}
+
+bool ComputesSame(const IRInst* a, const IRInst* b) {
+  if (a->opInfo != b->opInfo || a->GetDstMask() != b->GetDstMask() || a->srcCount != b->srcCount ||
+      a->resultFlags != b->resultFlags || a->outputShift != b->outputShift ||
+      a->HasPrevValueOperand() != b->HasPrevValueOperand() || memcmp(a->opData, b->opData, sizeof a->opData) ||
+      memcmp(a->resultModifiers, b->resultModifiers, sizeof a->resultModifiers))
+    return false;
+  for (int32_t i = 1; i <= a->srcCount; ++i)
+    if (!SameOperand(*a->GetOperand(i), *b->GetOperand(i))) return false;
+  return true;
+}
+
+}  // namespace
+
+IRInst* ValueTable::FindOrInsert(IRInst* inst) {
+  if (order_.size() >= entries_.size() / 4 * 3) Double();
+  const Key key = KeyOf(inst);
+  const uint32_t last = entries_.size() - 1;
+  uint32_t hash = key.hash, place = key.youngest + (hash & 7);
+  for (uint32_t window = 8;;) {
+    Entry& entry = entries_[place & last];
+    if (!entry.inst) {
+      entry = {inst, key.hash};
+      order_.PushBack(place & last);
+      return nullptr;
+    }
+    if (entry.hash == key.hash && ComputesSame(entry.inst, inst)) return entry.inst;
+    if (window <= last) hash = HashInt(hash), place = key.youngest + (hash & ((window *= 4) - 1));
+    else ++place;
+  }
+}
+
+void ValueTable::Double() {
+  const Vector<Entry> entries = entries_;
+  const Vector<uint32_t> order = order_;
+  entries_ = Vector<Entry>(entries.arena());
+  order_ = Vector<uint32_t>(entries.arena());
+  entries_.Resize(2 * entries.size());
+  for (uint32_t place : order) FindOrInsert(entries[place].inst);
+}
+
+}  // namespace sc
