@@ -34,29 +34,33 @@ bool ComputesSame(const IRInst* a, const IRInst* b) {
 }  // namespace
 
 IRInst* ValueTable::FindOrInsert(IRInst* inst) {
-  if (order_.size() >= entries_.size() / 4 * 3) Double();
+  if (order_.size() >= count_ / 4 * 3) Grow();
   const Key key = KeyOf(inst);
-  const uint32_t last = entries_.size() - 1;
-  uint32_t hash = key.hash, place = key.youngest + (hash & 7);
-  for (uint32_t window = 8;;) {
-    Entry& entry = entries_[place & last];
+  uint32_t hash = key.hash, window = 8;
+  auto choose = [&] { return (2 * key.youngest + (hash & (window - 1))) % count_; };
+  for (uint32_t place = choose();;) {
+    Entry& entry = entries_[place];
     if (!entry.inst) {
       entry = {inst, key.hash};
-      order_.PushBack(place & last);
+      order_.PushBack(place);
       return nullptr;
     }
     if (entry.hash == key.hash && ComputesSame(entry.inst, inst)) return entry.inst;
-    if (window <= last) hash = HashInt(hash), place = key.youngest + (hash & ((window *= 4) - 1));
-    else ++place;
+    if (window < count_) {
+      window *= 4;
+      hash = HashInt(hash);
+      place = choose();
+    } else {                                         // the last resort: all places in turn
+      place = (place + 1) % count_;
+    }
   }
 }
 
-void ValueTable::Double() {
-  const Vector<Entry> entries = entries_;
+void ValueTable::Grow() {
+  const Entry* entries = entries_;
   const Vector<uint32_t> order = order_;
-  entries_ = Vector<Entry>(entries.arena());
-  order_ = Vector<uint32_t>(entries.arena());
-  entries_.Resize(2 * entries.size());
+  Allocate(2 * count_);
+  order_ = Vector<uint32_t>(arena_);
   for (uint32_t place : order) FindOrInsert(entries[place].inst);
 }
 

@@ -15,11 +15,7 @@ inline bool SameOperand(const IRInstOperand& a, const IRInstOperand& b) {
 
 class ValueTable {
  public:
-  ValueTable(Arena* arena, uint32_t expected) : entries_(arena), order_(arena) {
-    uint32_t places = 64;
-    while (places < expected) places *= 2;
-    entries_.Resize(places);
-  }
+  ValueTable(Arena* arena, uint32_t instCount) : arena_(arena), order_(arena) { Allocate(2 * instCount + 64); }
 
   // The one that computes the same. Null: there was none, now it is this one.
   IRInst* FindOrInsert(IRInst* inst);
@@ -35,9 +31,12 @@ class ValueTable {
     IRInst* inst;                    // null: free
     uint32_t hash;
   };
-  void Double();
+  void Allocate(uint32_t count) { entries_ = arena_->MallocArray<Entry>(count_ = count); }
+  void Grow();
 
-  Vector<Entry> entries_;            // a power of two
+  Arena* arena_;
+  Entry* entries_;
+  uint32_t count_;
   Vector<uint32_t> order_;           // where they lie, in the order in which they came
 };
 
