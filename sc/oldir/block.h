@@ -27,6 +27,45 @@ class LoopHeader;
 class PostLoopFooter;
 class SubrEntryBlock;
 
+// Blocks that a block leads to, comes from or dominates. Two of them lie in the list itself: most have no more.
+class BlockList {
+ public:
+  BlockList() : near_() {}
+  BlockList(const BlockList&) = delete;
+  BlockList& operator=(const BlockList&) = delete;
+
+  uint32_t size() const { return size_; }
+  bool empty() const { return !size_; }
+  Block** begin() { return capacity_ > kNear ? far_ : near_; }
+  Block** end() { return begin() + size_; }
+  Block* const* begin() const { return capacity_ > kNear ? far_ : near_; }
+  Block* const* end() const { return begin() + size_; }
+  Block*& operator[](uint32_t i) { return assert(i < size_), begin()[i]; }
+  Block* operator[](uint32_t i) const { return assert(i < size_), begin()[i]; }
+  Block* back() const { return (*this)[size_ - 1]; }
+  int32_t IndexOf(const Block* block) const;          // -1: isn't there
+
+  void PushBack(Block* block) {
+    if (size_ == capacity_) Grow(block);
+    begin()[size_++] = block;
+  }
+  void RemoveAt(uint32_t i) {
+    assert(i < size_);
+    memmove(begin() + i, begin() + i + 1, (--size_ - i) * sizeof(Block*));
+  }
+  void Clear() { size_ = 0; }
+
+ private:
+  static constexpr uint32_t kNear = 2;
+  void Grow(const Block* neighbour);                 // in the memory that this one has
+
+  uint32_t size_ = 0, capacity_ = kNear;
+  union {
+    Block* near_[kNear];
+    Block** far_;
+  };
+};
+
 class Block : public DListNode {
  public:
   explicit Block(Compiler* owner, BlockKind blockKind = BlockKind::Simple);
@@ -34,19 +73,17 @@ class Block : public DListNode {
 
   const BlockKind kind;
   bool removed = false;
-  bool hasReturns = false;           // holds a dynamic return, until jumps are lowered
   uint32_t id;                       // unique in the compile
-  Compiler* compiler;
-  IRCFG* cfg;
   uint32_t nestingLevel = 0;         // of loops
-  int32_t line = -1, column = -1;    // where it begins in the source; -2: nowhere
-  Block* funcEntry = nullptr;        // of the function that it belongs to
+  uint32_t order = 0;                // set by IRCFG::BuildDominators: in the layout, from 1; 0: not reached
+  IRCFG* cfg;
+  BlockList succs, preds;
   DList<IRInst> insts;               // just the instructions: no markers
-  NearVector<Block*> succs, preds;
+  IRInst* firstReturn = nullptr;     // a dynamic one, until jumps are lowered
 
-  // Set by IRCFG::BuildDominators.
+  // Set by IRCFG::BuildDominators, too.
   Block* idom = nullptr;             // null: of a function's entry
-  NearVector<Block*> domChildren, domFrontier;
+  BlockList domChildren, domFrontier;
 
   template <class T>
   T* As() { return kind == T::kKind ? static_cast<T*>(this) : nullptr; }
@@ -79,12 +116,10 @@ class Block : public DListNode {
   uint32_t NumSuccessors() const { return succs.size(); }
   uint32_t NumPredecessors() const { return preds.size(); }
   bool HasPredecessor(const Block* block) const { return GetPredIndex(block) >= 0; }
-  int32_t GetSuccIndex(const Block* block) const { return succs.IndexOf(const_cast<Block*>(block)); }
-  int32_t GetPredIndex(const Block* block) const { return preds.IndexOf(const_cast<Block*>(block)); }
+  int32_t GetSuccIndex(const Block* block) const { return succs.IndexOf(block); }
+  int32_t GetPredIndex(const Block* block) const { return preds.IndexOf(block); }
   void Bypass();                     // its only predecessor then leads to its only successor
   void RemoveAndUnlink();            // out of the layout; its edges must be gone
-
-  uint32_t order = 0;                // in the layout, of those that are reached, from 1; 0: not reached
 };
 
 class EntryBlock : public Block {
@@ -117,6 +152,7 @@ class IfHeader : public Block {
   bool isCase = false;
   uint8_t ilFlags[2] = {};           // bits 19 and 20 of the IL instruction
   void SetCaseLink(IfHeader* previous) { isCase = true, previousCase = previous; }
+  void ReplacePart(const Block* old, Block* fresh) { (thenBlock == old ? thenBlock : elseBlock) = fresh; }
   // The last block of either part; the header itself without an else part.
   Block* GetThenEnd();
   Block* GetElseEnd();

@@ -46,7 +46,7 @@ void IRCFG::CleanUpBlocks() {
     Block* middle = new (blockArena) Block(compiler);
     middle->nestingLevel = (from->IsIfHeader() || from->IsLoopHeader() ? to : from)->nestingLevel;
     from->SplitEdge(to, middle);
-    if (IfHeader* header = from->As<IfHeader>()) (header->thenBlock == to ? header->thenBlock : header->elseBlock) = middle;
+    if (IfHeader* header = from->As<IfHeader>()) header->ReplacePart(to, middle);
     return middle;
   };
   for (Block* block : blocks) {
@@ -61,6 +61,12 @@ void IRCFG::CleanUpBlocks() {
     while (block->IsSimple() && block->succs.size() == 1) {
       Block* next = block->succs[0];
       if (!next->IsSimple() || next->preds.size() != 1 || next->succs.empty() || next == block) break;
+      if (block->insts.IsEmpty() && NextInList(block) == next && block->preds.size() == 1) {   // no instruction moves
+        if (IfHeader* header = block->preds[0]->As<IfHeader>()) header->ReplacePart(block, next);
+        block->Bypass();
+        block->RemoveAndUnlink();
+        break;
+      }
       for (IRInst* inst : next->insts) inst->block = block;
       block->insts.AppendList(next->insts);
       next->Bypass();

@@ -202,6 +202,8 @@ class IRInst : public DListNode {
   // Channels of source i's register that are read for the destination's channels `flags`.
   uint32_t GetReadRegChannels(uint32_t i, uint32_t dstFlags) const;
 
+  bool IsDynamicReturn() const { return opcode() == IrDynamicReturn || opcode() == IrDynamicReturnSwitch; }
+
   // ---- Compares
   void SetCompareCode(uint32_t code) { opData[0] = code; }   // of IrCmp1D, IrCmp1S, IrCmp2
   // 0 = 1 ≠ 2 > 3 ≥ 4 < 5 ≤ of floats, 6 zero, 7 not zero, 8 = 9 ≠ 10 > 11 ≥ 12 < 13 ≤ signed, 14 > 15 ≥ 16 < 17 ≤

@@ -32,7 +32,11 @@ VRegInfo* IRCFG::NewTemp() { return vregs->Create(regtype::R, NewTempNumber()); 
 void IRCFG::AppendInst(IRInst* inst, Block* block) {
   if (block->IsBreak() || block->IsContinue()) return;
   block->Append(inst);
-  if (inst->opcode() == IrDynamicReturn || inst->opcode() == IrDynamicReturnSwitch) block->hasReturns = hasReturns = true;
+  if (inst->IsDynamicReturn()) {
+    hasReturns = true;
+    leavesSwitches |= inst->opcode() == IrDynamicReturnSwitch;
+    if (!block->firstReturn) block->firstReturn = inst;
+  }
   if (inst->DstType() == regtype::R && inst->dst().regNum() >= 0)
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c)) dbgMap.AddEntry(inst->id, 4, inst->dst().regNum(), c, inst->line * 4);

@@ -77,7 +77,8 @@ class IRCFG {
   Vector<SubrEntryBlock*> subroutines;
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself
   Vector<ContinueBlock*> continues;
-  bool hasReturns = false;           // dynamic ones, which AppendInst notices
+  bool hasReturns = false;           // dynamic ones, which AppendInst notices …
+  bool leavesSwitches = false;       // … and those among them that lead to a switch's end
   bool hasJumps = false;             // breaks, continues, functions that end in place of their calls: Block notices
 
   // ---- Making code

@@ -74,8 +74,7 @@ class JumpLowering {
       Block* block = order_[i];
       if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
         ends.At(end->number) = NewTarget(block, depths[i]);
-      if (!block->hasReturns) continue;
-      for (const IRInst* inst : block->insts)
+      for (const IRInst* inst = block->firstReturn; inst; inst = NextInList(inst))
         if (inst->opcode() == IrDynamicReturn) {
           const uint32_t number = inst->opData[0];
           Target* end = number < ends.size() ? ends[number] : nullptr;
@@ -352,31 +351,28 @@ class JumpLowering {
   }
 
   void Returns(Block* block) {
-    if (!block->hasReturns) return;
-    for (IRInst* inst : block->insts) {
-      if (inst->opcode() != IrDynamicReturn && inst->opcode() != IrDynamicReturnSwitch) continue;
-      Target* target = inst->opcode() == IrDynamicReturn ? returns_->Lookup(inst->id) : EndOfSwitch();
-      Block* rest = nullptr;
-      if (IRInst* next = NextInList(inst)) {
-        rest = cfg_->NewBlockAfter(block);
-        rest->nestingLevel = block->nestingLevel;
-        rest->hasReturns = true;
-        while (next) {
-          IRInst* following = NextInList(next);
-          next->Unlink();
-          rest->insts.Append(next);
-          next->block = rest;
-          next = following;
-        }
-        while (!block->succs.empty()) block->succs[0]->ReplacePredecessor(block, rest);
-        Block::AddEdge(block, rest);
+    IRInst* inst = block->firstReturn;
+    if (!inst) return;
+    Target* target = inst->opcode() == IrDynamicReturn ? returns_->Lookup(inst->id) : EndOfSwitch();
+    Block* rest = nullptr;
+    if (IRInst* next = NextInList(inst)) {
+      rest = cfg_->NewBlockAfter(block);
+      rest->nestingLevel = block->nestingLevel;
+      while (next) {
+        IRInst* following = NextInList(next);
+        next->Unlink();
+        rest->insts.Append(next);
+        next->block = rest;
+        if (next->IsDynamicReturn() && !rest->firstReturn) rest->firstReturn = next;
+        next = following;
       }
-      inst->Remove();
-      SetFlag(target, 1, block);
-      Taken(target);
-      if (rest) Walk(rest);
-      return;
+      while (!block->succs.empty()) block->succs[0]->ReplacePredecessor(block, rest);
+      Block::AddEdge(block, rest);
     }
+    inst->Remove();
+    SetFlag(target, 1, block);
+    Taken(target);
+    if (rest) Walk(rest);
   }
 
   IRCFG* cfg_;
@@ -392,13 +388,12 @@ class JumpLowering {
 class SwitchExits {
  public:
   explicit SwitchExits(IRCFG* cfg) : edges_(cfg->compiler->passArena()) {
-    if (!cfg->hasReturns) return;
+    if (!cfg->leavesSwitches) return;
     Vector<const IfHeader*> open(cfg->compiler->passArena());
     for (Block* block : cfg->blocks) {
       if (const IfHeader* header = block->As<IfHeader>()) open.PushBack(header);
       if (block->IsIfFooter()) open.PopBack();
-      if (!block->hasReturns) continue;
-      for (const IRInst* inst : block->insts) {
+      for (const IRInst* inst = block->firstReturn; inst; inst = NextInList(inst)) {
         if (inst->opcode() != IrDynamicReturnSwitch) continue;
         uint32_t i = open.size();
         while (i && !open[i - 1]->isCase) --i;
@@ -425,9 +420,8 @@ class SwitchExits {
 // A loop that nothing repeats, left by one break at its body's end, is its body.
 bool RemoveOneTripLoops(IRCFG* cfg) {
   bool removed = false;
-  for (Block* block : cfg->blocks) {
-    LoopHeader* loop = block->As<LoopHeader>();
-    if (!loop || !loop->isWhile || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
+  for (LoopHeader* loop : cfg->loops) {
+    if (loop->removed || !loop->isWhile || !loop->footer->preds.empty() || loop->succs.size() != 2) continue;
     Block *exit = loop->succs[1], *end = nullptr;
     uint32_t breaks = 0;
     for (Block* pred : loop->postFooter->preds)
@@ -446,7 +440,7 @@ bool RemoveOneTripLoops(IRCFG* cfg) {
 
 void LowerJumps(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
-  if (cfg->hasJumps)
+  if (!cfg->loops.empty())
     for (Block* block : cfg->blocks) {                 // what stands behind a jump in the text isn't reached from there
       if (!block->IsContinue() && !block->IsBreak()) continue;
       const LoopHeader* loop = block->IsBreak() ? block->As<BreakBlock>()->loop : block->As<ContinueBlock>()->loop;

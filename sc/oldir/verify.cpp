@@ -58,12 +58,12 @@ class Verifier {
 
   void Edges(const Block* block) {
     if (block->removed) Report(block, "was removed");
-    for (const Vector<Block*>* list : {&block->succs, &block->preds})
+    for (const BlockList* list : {&block->succs, &block->preds})
       for (uint32_t i = 0; i < list->size(); ++i) {
         const Block* other = (*list)[i];
         const bool forth = list == &block->succs;
         if (!inLayout_.count(other)) Report(block, "an edge to a block that isn't there");
-        else if ((forth ? other->preds : other->succs).IndexOf(const_cast<Block*>(block)) < 0)
+        else if ((forth ? other->preds : other->succs).IndexOf(block) < 0)
           Report(block, (forth ? "isn't a predecessor of its successor b" : "isn't a successor of its predecessor b") +
                             std::to_string(other->id));
         if (list->IndexOf((*list)[i]) != int32_t(i)) Report(block, "an edge twice");

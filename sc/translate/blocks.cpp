@@ -25,7 +25,6 @@ void IRTranslator::MakeBlocks() {
   Vector<Open> open(compiler->passArena());
   for (Block* old : ir->blocks) {
     SCBlock* fresh = cfg->NewBlock();
-    fresh->origin = {old->column, old->line};
     blocks_.At(old->id) = fresh;
     if (old->IsBreak() || old->IsContinue())
       for (uint32_t i = open.size(); i-- > 0 && !open[i].header->IsLoopHeader();) open[i].leavesLoop = true;
