@@ -99,20 +99,30 @@ void Replace(Edges& list, SCBlock* old, SCBlock* now) {
 }
 }  // namespace
 
-void SCBlock::AddEdge(SCBlock* to) { Add(succs, to, to->preds, this); }
+void SCBlock::AddEdge(SCBlock* to) {
+  Add(succs, to, to->preds, this);
+  cfg->hasDominators = false;
+}
 void SCBlock::AddExtraEdge(SCBlock* to) { Add(extraSuccs, to, to->extraPreds, this); }
 
 void SCBlock::RemoveEdge(SCBlock* to) {
   Drop(succs, to);
   Drop(to->preds, this);
+  cfg->hasDominators = false;
 }
 void SCBlock::RemoveExtraEdge(SCBlock* to) {
   Drop(extraSuccs, to);
   Drop(to->extraPreds, this);
 }
 
-void SCBlock::ReplacePred(SCBlock* old, SCBlock* now) { Replace(preds, old, now); }
-void SCBlock::ReplaceSucc(SCBlock* old, SCBlock* now) { Replace(succs, old, now); }
+void SCBlock::ReplacePred(SCBlock* old, SCBlock* now) {
+  Replace(preds, old, now);
+  cfg->hasDominators = false;
+}
+void SCBlock::ReplaceSucc(SCBlock* old, SCBlock* now) {
+  Replace(succs, old, now);
+  cfg->hasDominators = false;
+}
 void SCBlock::ReplaceExtraPred(SCBlock* old, SCBlock* now) { Replace(extraPreds, old, now); }
 
 void SCBlock::MoveEdgeSource(SCBlock* old, SCBlock* now) {
@@ -193,6 +203,7 @@ void AddBetween(Tree tree, SCBlock* parent, SCBlock* child, SCBlock* block) {
 }  // namespace
 
 SCBlock* SCBlock::SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
+  const bool keepsDominators = from->cfg->hasDominators && to->preds.size() == 1;
   SCBlock* block = afterFrom ? from->cfg->NewBlockAfter(from) : from->cfg->NewBlockBefore(to);
   block->origin = from->origin;
   block->preds.PushBack(from);
@@ -201,6 +212,7 @@ SCBlock* SCBlock::SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   to->ReplacePred(from, block);
   AddBetween(&SCBlock::dom, from, to, block);
   AddBetween(&SCBlock::postDom, to, from, block);
+  from->cfg->hasDominators = keepsDominators;
   return block;
 }
 

@@ -66,6 +66,7 @@ class SCCFG {
     NeedsScratch = 1 << 7,              // even if nothing is spilled
   };
   uint8_t pipelineFlags = 0;
+  bool hasDominators = false;           // the blocks' dom links hold: no edge has changed since
   bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none
 
   uint32_t blockCount = 0;              // the next new block's id; ids have gaps
@@ -118,7 +119,7 @@ class SCCFG {
   uint32_t CountPostOrderBlocks(bool extraEdges, Vector<SCBlock*>& out, bool loopsAsUnit);
 
   // ---- Dominators
-  void RebuildDominatorsAndLoops();     // the blocks' dom links
+  void RebuildDominatorsAndLoops();     // the blocks' dom links, unless they hold
   // The new immediate dominator of a block that lost an edge; null when nothing leads there.
   SCBlock* FindCommonDominator(const SCBlock* block) const;
   // Into an empty list, by block id: the blocks where its dominance ends, in layout order, or null. A loop

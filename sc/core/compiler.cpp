@@ -160,6 +160,7 @@ void Compiler::ResetState() {
   shaderInfo = nullptr;
   shaderInterface = nullptr;
   hasRegisters = false;
+  isClean = false;
   scheduler = nullptr;
   nextInstId = 0;
   for (int32_t& next : nextRegister) next = 0;

@@ -129,6 +129,7 @@ class Compiler {
   void CreateShaderInfo();
   SCInterface* shaderInterface = nullptr;
   bool hasRegisters = false;                     // code names hardware registers
+  bool isClean = false;                          // no instruction has changed since CleanupPhis had nothing left to do
   SCScheduler* scheduler = nullptr;
 
   // ---- Kept from compile to compile

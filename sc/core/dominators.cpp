@@ -158,7 +158,10 @@ SCBlock* SCLoopNest::NearestCommonDominator(SCBlock* a, SCBlock* b) const {
 
 // ---- On the graph -------------------------------------------------------------------------------------
 
-void SCCFG::RebuildDominatorsAndLoops() { SCDominator(this).Compute(); }
+void SCCFG::RebuildDominatorsAndLoops() {
+  if (!hasDominators) SCDominator(this).Compute();
+  hasDominators = true;
+}
 
 SCBlock* SCCFG::FindCommonDominator(const SCBlock* block) const {
   SCBlock* common = nullptr;

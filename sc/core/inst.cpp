@@ -66,6 +66,7 @@ SCInst::SCInst(Arena* a, uint32_t op, uint32_t instId)
 
 SCInst* SCInst::CreateWithId(Arena* arena, uint32_t opcode, uint32_t id) {
   const ClassRow& row = kClasses[uint32_t(SCOpcodeTable::Get(opcode).kind)];
+  arena->owner()->isClean = false;
   return row.create ? row.create(arena, opcode, id) : nullptr;
 }
 
@@ -166,6 +167,7 @@ bool SCInst::MustStay() const {
 void SCInst::Remove() {
   flags |= SCFlagRemoved;
   Unlink();
+  compiler()->isClean = false;
 }
 
 void SCInst::MoveAfter(SCInst* anchor) {
@@ -186,6 +188,7 @@ SCOperand*& SCInst::DstSlot(uint32_t i) {
 }
 
 void SCInst::SetDst(uint32_t i, SCOperand* operand) {
+  compiler()->isClean = false;
   bool shared = operand->def && operand->def->kind == SCInstKind::OperandTable;
   if (operand->def && !shared) {
     InlineVector<SCOperand*, 1>& old = operand->def->dsts_;
@@ -226,6 +229,7 @@ uint32_t SCInst::GetDstSize(uint32_t i) const {
 // ---- Sources ------------------------------------------------------------------------------------------
 
 SCSource& SCInst::SrcSlot(uint32_t i) {
+  compiler()->isClean = false;
   if (i >= srcs_.size()) srcs_.Resize(i + 1, arena);
   return srcs_[i];
 }
@@ -301,6 +305,7 @@ void SCInst::RemoveSrc(uint32_t i) {
       *mask = (*mask & below) | (*mask >> 1 & ~below);
   }
   srcs_.RemoveAt(i);
+  compiler()->isClean = false;
 }
 
 void SCInst::SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size) {

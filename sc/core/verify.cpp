@@ -193,6 +193,11 @@ class Verifier {
         }
       }
     }
+    for (uint32_t n = 1; n < order.size() && cfg_->hasDominators; ++n) {
+      const BlockInfo& info = blocks_[order[n]];
+      const SCBlock* dominator = info.dominator == n ? nullptr : blocks_[order[info.dominator]].block;
+      if (info.block->dom.parent != dominator) Report(info.block, "has a link to another dominator");
+    }
     // Intervals of the tree, so that a test takes two comparisons. Children have higher numbers than parents.
     std::vector<uint32_t> size(order.size(), 1), next(order.size());
     for (uint32_t n = order.size(); n-- > 1;)

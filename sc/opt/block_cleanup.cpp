@@ -39,6 +39,7 @@ bool MergeNextBlock(SCBlock* block) {
       (BeginsWithBarrier(block) || BeginsWithBarrier(next)))
     return false;
 
+  const bool hadDominators = block->cfg->hasDominators;
   for (SCInst* inst : next->insts) inst->block = block;
   block->insts.AppendList(next->insts);
   block->succs.Clear();
@@ -53,6 +54,7 @@ bool MergeNextBlock(SCBlock* block) {
   if (FuncRegion* callee = next->callee) block->SetCalleeRegion(callee, callee->GetCallingBlockIndex(next));
   block->dom.child = next->dom.child;
   for (SCBlock* child = block->dom.child; child; child = child->dom.sibling) child->dom.parent = block;
+  block->cfg->hasDominators = hadDominators;
   if (next->IsLoopLatch()) static_cast<WhileLoop*>(next->region)->latch = block;
   next->Unlink();
   return true;

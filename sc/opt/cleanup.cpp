@@ -20,7 +20,7 @@ class Cleanup {
     PropagateAll();
     MarkLive();
     Sweep();
-    SimplifyPhis();
+    cfg_->compiler->isClean = !SimplifyPhis();
   }
 
  private:
@@ -98,8 +98,9 @@ class Cleanup {
     }
   }
 
-  // Phis of one value go; their readers read that value, which may make other phis needless.
-  void SimplifyPhis() {
+  // Phis of one value go; their readers read that value, which may make other phis needless. Whether there were any.
+  bool SimplifyPhis() {
+    bool changed = false;
     while (!phis_.empty()) {
       SCInst* phi = phis_.PopBack();
       PhiUses* uses = UsesOf(phi);
@@ -112,7 +113,9 @@ class Cleanup {
         for (uint32_t r = 0; r < uses->readers.size(); ++r) ReadInstead(uses->readers[r], phi, phi->src(k));
       uses->readers.Clear();
       phi->Remove();
+      changed = true;
     }
+    return changed;
   }
 
   // Behind a loop, each lane has the scalar's value of the round in which it left.
@@ -148,7 +151,9 @@ class Cleanup {
 
 }  // namespace
 
-void CleanupPhis(Compiler* compiler) { Cleanup(compiler->cfg).Run(); }
+void CleanupPhis(Compiler* compiler) {
+  if (!compiler->isClean) Cleanup(compiler->cfg).Run();
+}
 
 void FoldIfBranchConditions(Compiler* compiler) {
   auto isImm = [](const SCInst* inst, uint32_t i, uint32_t value) {

@@ -25,7 +25,6 @@
 // A lane mask, or another scalar, that is computed in a loop has the last iteration's value behind it, but a lane wants
 // the value of its own last iteration. Such values leave the loop in a vector register.
 #include "sc/core/build.h"
-#include "sc/core/dominators.h"
 #include "sc/core/use_map.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
@@ -144,8 +143,6 @@ class LaneControl {
       for (SCInst* inst : block->insts) MakeConcrete(inst);
       JumpToSuccessor(block);
     }
-    cfg_->RebuildDominatorsAndLoops();
-    SCDominatorSeq(cfg_).Compute();
   }
 
  private:
@@ -300,6 +297,8 @@ class LaneControl {
     if (other == region->exit) {
       elseBlock = WayTo(header, other, region);
       if (elseBlock == other) elseBlock = nullptr;
+    } else if (!other->HasInsts() && other->preds.size() == 1 && SCBlock::HasEdge(other, region->exit)) {
+      elseBlock = other;
     } else {
       elseBlock = SCBlock::SplitEdge(header, other, false);
       elseBlock->region = region;
@@ -315,7 +314,8 @@ class LaneControl {
     FallInto(block);
     block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
     KeepToLoopsLanes(open.region, block, block->GetLastInst());
-    SkipIfEmpty(block, open.region->exit);
+    // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch.
+    if (!SCBlock::HasEdge(block, open.region->exit)) SkipIfEmpty(block, open.region->exit);
   }
 
   void EndIf(SCBlock* join) {
