@@ -35,6 +35,7 @@ class FloatModes {
         atStart_(compiler->passArena()), atEnd_(compiler->passArena()) {}
 
   void Run() {
+    if (SuitsAll()) return;
     const SCCFG* cfg = compiler_->cfg;
     compiler_->cfg->CountPostOrderBlocks(false, order_, false);
     atStart_.Resize(cfg->blockCount);
@@ -62,6 +63,19 @@ class FloatModes {
   }
 
  private:
+  // Whether every instruction can run in the mode that the program starts with.
+  bool SuitsAll() const {
+    for (const SCBlock* block : compiler_->cfg->blocks)
+      for (const SCInst* inst : block->insts) {
+        const SCInstVectorAlu* alu = inst->AsVectorAlu();
+        if (!alu || !IsSensitive(alu)) continue;
+        Mode mode = program_;
+        Apply(alu, mode);
+        if (!Equal(mode, program_)) return false;
+      }
+    return true;
+  }
+
   enum Knowledge : uint32_t { Unreached, Known, Unknown };
   struct State {
     Knowledge is;

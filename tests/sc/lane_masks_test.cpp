@@ -88,6 +88,7 @@ end
   EXPECT_FALSE(contains(alike, "exec'") || contains(alike, "EXECZ")) << alike;
   for (const char* part : {"p1 = S_MOV_B64 exec ", "exec'1 = S_AND_B64 p1, p0", "S_CBRANCH_EXECZ"})
     EXPECT_TRUE(contains(apart, part)) << apart;
+  EXPECT_EQ(apart.find("EXECZ"), apart.rfind("EXECZ")) << "there is no else to skip\n" << apart;
   EXPECT_LT(apart.rfind(" = PHI"), apart.rfind("exec'3 = S_MOV_B64 p1")) << apart;
 }
 
