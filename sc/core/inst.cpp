@@ -308,6 +308,13 @@ void SCInst::RemoveSrc(uint32_t i) {
   compiler()->isClean = false;
 }
 
+void SCInst::SwapSrcs(uint32_t i, uint32_t j) {
+  std::swap(srcs_[i], srcs_[j]);
+  if (SCInstVectorAlu* alu = AsVectorAlu())
+    for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
+      if ((*mask >> i ^ *mask >> j) & 1) *mask ^= 1u << i | 1u << j;
+}
+
 void SCInst::SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size) {
   SCOperand* operand = OwnedSrc(i);
   operand->kind = kind::Imm;

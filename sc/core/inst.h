@@ -158,6 +158,7 @@ class SCInst : public DListNode {
   void SetSrcSize(uint32_t i, uint32_t size) { srcs_[i].size = size; }
   void SetSrcSublocField(uint32_t i, uint32_t subloc) { srcs_[i].subloc = subloc; }
   void RemoveSrc(uint32_t i);                    // later ones move down with their modifiers
+  void SwapSrcs(uint32_t i, uint32_t j);         // … and these change places
 
   void SetSrcImm(uint32_t i, uint32_t value) { SetSrcImmSized(i, value, 4); }
   void SetSrcImm16(uint32_t i, uint16_t value) { SetSrcImmSized(i, value, 2); }

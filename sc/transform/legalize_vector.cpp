@@ -143,10 +143,7 @@ bool SCLegalizer::ExchangeSources(SCInstVectorAlu* inst) const {
       return false;
     inst->SetOpcode(reversed);
   }
-  SCInst* old = SCInst::Create(compiler->passArena(), V_MOV_B64);
-  old->CopySrcFrom(0, 0, inst);
-  inst->CopySrcFrom(0, 1, inst);
-  inst->CopySrcFrom(1, 0, old);
+  inst->SwapSrcs(0, 1);
   return true;
 }
 
@@ -224,15 +221,23 @@ void SCLegalizer::FoldSign(SCInstVectorAlu* inst) {
   }
 }
 
-// Both subtractions with a borrow are of classes of their own, so the reversed one is a new instruction.
+// Another operation on the same two sources, perhaps exchanged. A new instruction would lie elsewhere in memory than its
+// neighbours, and each later walk over the program would wait for it.
+void SCLegalizer::ChangeOperation(SCInstVectorAlu* inst, uint32_t opcode, bool exchange) {
+  static_assert(sizeof(SCInstVectorOp2) == sizeof(SCInstVectorAlu) &&
+                sizeof(SCInstVectorOp3WithTwoOperands) == sizeof(SCInstVectorAlu));
+  inst->SetOpcode(opcode);
+  inst->kind = inst->row().kind;
+  assert(inst->Is<SCInstVectorOp2>() || inst->Is<SCInstVectorOp3WithTwoOperands>());
+  if (exchange) inst->SwapSrcs(0, 1);
+  inst->Accept(this);
+}
+
+// Both subtractions with a borrow are of classes of their own.
 bool SCLegalizer::ReverseSubtraction(SCInstVectorAlu* inst) {
   if ((inst->opcode != V_SUB_CO_U32 && inst->opcode != V_SUBREV_CO_U32) || !IsVector(inst, 0) || IsVector(inst, 1))
     return false;
-  SCInst* made = Build(compiler, inst->opcode == V_SUB_CO_U32 ? V_SUBREV_CO_U32 : V_SUB_CO_U32, SrcOf(inst, 1),
-                       SrcOf(inst, 0), FlagsFrom{inst});
-  for (uint32_t i = 0, count = inst->GetNumDsts(); i < count; ++i) made->SetDst(i, inst->GetDst(i));
-  made->AsVectorAlu()->clamp = inst->clamp;
-  ReplaceInPlace(inst, made);
+  ChangeOperation(inst, inst->opcode == V_SUB_CO_U32 ? V_SUBREV_CO_U32 : V_SUB_CO_U32, true);
   return true;
 }
 
@@ -285,7 +290,8 @@ bool SCLegalizer::ReplaceMissing(SCInstVectorAlu* inst) {
     if (opcode == op::Absent || opcode == inst->opcode) return false;  // the encoder names it
     if (reversed && ReplacementOf(opcode, target) == op::Absent && !target->HasHardwareOpcode(opcode, false))
       return false;
-    ReplaceInPlace(inst, Build(compiler, opcode, To(inst), SrcOf(inst, reversed), SrcOf(inst, !reversed)));
+    inst->outputModifier = 0;  // integers aren't scaled
+    ChangeOperation(inst, opcode, reversed);
     return true;
   }
   Replace(inst, last);

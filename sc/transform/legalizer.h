@@ -108,6 +108,7 @@ class SCLegalizer : public SCInstVisitor {
   bool CanSelectParts(const SCInstVectorAlu* inst) const;
   bool HasShortForm(const SCInst* inst) const;
   bool ExchangeSources(SCInstVectorAlu* inst) const;
+  void ChangeOperation(SCInstVectorAlu* inst, uint32_t opcode, bool exchange);
   bool ReverseSubtraction(SCInstVectorAlu* inst);
   static void FoldSign(SCInstVectorAlu* inst);
   void ExtendResult(SCInstVectorAlu* inst);
