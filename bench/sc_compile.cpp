@@ -26,7 +26,7 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
   const std::vector<uint32_t> il = translate(program(count, shape, alive));
   double best = 1e12;
   uint32_t error = 0;
-  for (int i = 0; i < (getenv("REPS") ? atoi(getenv("REPS")) : count > 10000 ? 3 : 5) && !error; ++i) {
+  for (int i = 0; i < (count > 10000 ? 3 : 5) && !error; ++i) {
     std::vector<SCShaderDescription> description(1);
     std::vector<UserDataElement> elements(64);
     SCShaderDescription& stage = description[0];
@@ -48,7 +48,7 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
     const SCCreateInfo info = client();
     bytes = 0;
     const auto start = std::chrono::steady_clock::now();
-    sc::Compiler compiler(info, getenv("FAM") ? atoi(getenv("FAM")) : 4);
+    sc::Compiler compiler(info, 4);
     compiler.CreateChip();
     error = compiler.Compile(&output, &source);
     best = std::min(best, since(start));
@@ -61,9 +61,8 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main() {
   keepMemory();
-  if (argc > 3) return measure(atoi(argv[2]), argv[1], atoi(argv[3])), 0;
   for (uint32_t alive : {0, 500})
     for (const char* shape : {"in a row", "ifs", "loops"})
       for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, shape, alive);
