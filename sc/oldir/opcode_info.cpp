@@ -93,7 +93,10 @@ OpcodeInfo::OpcodeInfo(uint32_t number, Compiler* owner)
 
 OpcodeInfo* GetOpcodeInfo(Compiler* compiler, uint32_t opcode) {
   OpcodeInfo*& info = compiler->oldIr->opcodeInfos[opcode];
-  if (!info && kTable.rows[opcode].name) info = new (OldIrArena(compiler)) OpcodeInfo(opcode, compiler);
+  if (!info && kTable.rows[opcode].name) {
+    info = new (OldIrArena(compiler)) OpcodeInfo(opcode, compiler);
+    compiler->oldIr->packs |= info->HasHw(IrHwPacks);
+  }
   return info;
 }
 

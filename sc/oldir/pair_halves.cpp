@@ -11,6 +11,7 @@ namespace sc {
 
 void PairHalves(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
+  if (!cfg->packs) return;
   for (Block* block : cfg->blocks)
     for (IRInst* inst : block->insts) {
       const uint32_t mask = inst->GetDstMask();

@@ -32,7 +32,7 @@ class ValueBuilder {
  public:
   explicit ValueBuilder(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), functions_(arena_),
-        functionAt_(arena_), siteOf_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_),
+        functionAt_(arena_), siteOf_(arena_), writes_(arena_), lastWrite_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_),
         phis_(arena_), isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
@@ -78,17 +78,27 @@ class ValueBuilder {
   // … and which registers some block reads before it writes them, unless their only definition dominates it closely: it
   // then holds what that one gives.
   void CompleteSources() {
-    Vector<uint32_t> written(arena_);                // by register: the last block that wrote it, as id + 1
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts) {
         VRegInfo* dst = inst->WritesDst() ? inst->dst().reg() : nullptr;
         if (dst) AddPreviousValue(inst, dst);
         for (int32_t i = 1; i <= inst->srcCount; ++i)
           if (const VRegInfo* reg = inst->GetOperand(i)->reg())
-            if (written.At(reg->serial) != block->id + 1 && !HasOneSource(reg, block)) isGlobal_.At(reg->serial) = 1;
-        if (dst) written.At(dst->serial) = block->id + 1;
+            if (!Writes(block, reg) && !HasOneSource(reg, block)) isGlobal_.At(reg->serial) = 1;
+        if (dst && !Writes(block, dst)) AddWrite(block, dst);
       }
     isGlobal_.Resize(cfg_->vregs->all().size());
+    lastWrite_.Resize(cfg_->vregs->all().size());
+  }
+
+  // Whether the block that was last walked has written the register.
+  bool Writes(const Block* block, const VRegInfo* reg) {
+    const uint32_t last = lastWrite_.At(reg->serial);
+    return last && writes_[last - 1].block == block;
+  }
+  void AddWrite(Block* block, const VRegInfo* reg) {
+    writes_.PushBack({block, lastWrite_.At(reg->serial)});
+    lastWrite_[reg->serial] = writes_.size();
   }
 
   static bool HasOneSource(const VRegInfo* reg, const Block* block) {
@@ -153,7 +163,7 @@ class ValueBuilder {
       for (Shared& shared : f->shared) {
         isGlobal_[shared.reg->serial] = 1;
         shared.phi = AddPhi(f->entry, shared.reg);
-        shared.reg->defs.PushBack(shared.phi);
+        AddWrite(f->entry, shared.reg);
         for (CallBlock* call : f->entry->callSites) {
           if (!shared.isWritten) break;
           IRInst* result = cfg_->NewInst(IrCalleeDef);
@@ -163,7 +173,7 @@ class ValueBuilder {
           result->operand(1);
           result->line = -2;
           call->Append(result);
-          shared.reg->defs.PushBack(result);
+          AddWrite(call, shared.reg);
           shared.results->PushBack(result);
         }
       }
@@ -184,8 +194,7 @@ class ValueBuilder {
         isQueued[block->id] = stamp;
         queue.PushBack(block);
       };
-      for (const IRInst* def : reg->defs)
-        if (def->IsValid()) enqueue(def->block);
+      for (uint32_t i = lastWrite_[reg->serial]; i; i = writes_[i - 1].previous) enqueue(writes_[i - 1].block);
       for (uint32_t i = 0; i < queue.size(); ++i)
         for (Block* join : queue[i]->domFrontier) {
           if (hasPhi[join->id] == stamp) continue;
@@ -347,6 +356,12 @@ class ValueBuilder {
   Vector<Function*> functions_;
   Vector<Function*> functionAt_;     // by its entry's id
   Vector<uint32_t> siteOf_;          // by a calling block's id: its place among the calls of its callee
+  struct Write {
+    Block* block;
+    uint32_t previous;               // of the same register: its place, from 1
+  };
+  Vector<Write> writes_;             // one for each register that a block writes
+  Vector<uint32_t> lastWrite_;       // by register
   Vector<uint8_t> isGlobal_;         // by register: read in a block that hasn't written it
   Vector<IRInst*> current_;          // by register: its value on the walk's way
   Vector<Change> log_;
