@@ -71,7 +71,7 @@ class Block : public DListNode {
   explicit Block(Compiler* owner, BlockKind blockKind = BlockKind::Simple);
   Block(const Block&) = delete;
 
-  const BlockKind kind;
+  BlockKind kind;
   bool removed = false;
   uint32_t id;                       // unique in the compile
   uint32_t nestingLevel = 0;         // of loops
@@ -94,6 +94,7 @@ class Block : public DListNode {
 #include "sc/oldir/block_kinds.def"
 #undef IR_BLOCK_KIND
   const char* GetKindName() const;
+  void BecomePlain() { kind = BlockKind::Simple; }   // the construct that it was a part of goes
   void SetNestingLevel(uint32_t level);   // an if's header: of its partners, too
 
   // ---- Instructions. They take the current source position, or their neighbour's.

@@ -20,12 +20,14 @@ class Liveness {
 
   void Run() {
     live_.Resize(cfg_->compiler->nextInstId);
-    // From the program's end, most readers come before what they read. Loops and calls need a second look.
+    // From the program's end, readers come before what they read. Only loops and calls need a second look.
+    const bool isFinal = cfg_->loops.empty() && cfg_->subroutines.empty();
     for (Block* block = cfg_->blocks.Last(); block; block = PrevInList(block))
       for (IRInst* inst = block->GetLastInst(); inst; inst = PrevInList(inst)) {
         uint32_t& live = live_[inst->id];
         if (MustStay(inst)) live |= WrittenFlags(inst->GetDstMask()) | kMarked;
         if (live) Visit(inst);
+        else if (isFinal) inst->Remove();
         live |= kPassed;
       }
     while (!queue_.empty()) Visit(queue_.PopBack());

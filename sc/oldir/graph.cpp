@@ -24,10 +24,11 @@ void IRCFG::RemoveUnreachableBlocks() {
   for (Block* block : blocks) {
     // Partners stay: an if whose parts both end in jumps keeps its footer, a loop that nobody repeats its own.
     if (seen[block->id] || block == exitBlock) continue;
-    const bool isPartner = (block->IsIfFooter() && seen[block->As<IfFooter>()->header->id]) ||
-                           (block->IsLoopFooter() && seen[block->As<LoopFooter>()->header->id]) ||
-                           (block->IsPostLoopFooter() && seen[block->As<PostLoopFooter>()->header->id]) ||
-                           (block->IsSubrExit() && seen[block->As<SubrExitBlock>()->entry->id]);
+    auto stays = [&seen](const Block* header) { return seen[header->id] && !header->IsSimple(); };
+    const bool isPartner = (block->IsIfFooter() && stays(block->As<IfFooter>()->header)) ||
+                           (block->IsLoopFooter() && stays(block->As<LoopFooter>()->header)) ||
+                           (block->IsPostLoopFooter() && stays(block->As<PostLoopFooter>()->header)) ||
+                           (block->IsSubrExit() && stays(block->As<SubrExitBlock>()->entry));
     while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
     if (isPartner) continue;
     for (IRInst* inst : block->insts) {
@@ -73,26 +74,6 @@ void IRCFG::CleanUpBlocks() {
       next->RemoveAndUnlink();
     }
   }
-}
-
-Block* IRCFG::MakePlain(Block* block) {
-  Block* plain = new (blockArena) Block(compiler);
-  plain->nestingLevel = block->nestingLevel;
-  InsertBlockBefore(block, plain);
-  for (IRInst* inst : block->insts) inst->block = plain;
-  plain->insts.AppendList(block->insts);
-  for (Block* pred : block->preds) {
-    pred->succs[pred->GetSuccIndex(block)] = plain;
-    plain->preds.PushBack(pred);
-  }
-  for (Block* succ : block->succs) {
-    succ->preds[succ->GetPredIndex(block)] = plain;
-    plain->succs.PushBack(succ);
-  }
-  block->preds.Clear();
-  block->succs.Clear();
-  block->RemoveAndUnlink();
-  return plain;
 }
 
 // ---- Dominators. Only a loop's footer leads back in the layout, to the header that dominates it: what dominates a block is

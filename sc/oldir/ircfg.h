@@ -119,7 +119,6 @@ class IRCFG {
   void RemoveUnreachableBlocks();
   // Joins blocks in a row. Behind each footer and in front of each header stands a plain block.
   void CleanUpBlocks();
-  Block* MakePlain(Block* block);    // what takes its place: a header or footer whose construct goes
   void BuildDominators();
 
 

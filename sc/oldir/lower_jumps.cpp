@@ -280,7 +280,7 @@ class JumpLowering {
       // The level goes on, and the guards that were closed stood there for jumps to farther places, too.
       for (Target* jump : *Top().taken)
         if (Top().kind != Level::LoopBody || jump->depth >= Top().depth) AddTo(Top().fresh, jump);
-      cfg_->MakePlain(block);
+      block->BecomePlain();
       return;
     }
     if (!block->insts.IsEmpty() || !block->IsSimple()) OpenGuards(block);
@@ -339,14 +339,11 @@ class JumpLowering {
 
   // The jump's block becomes a plain one that sets the flag and goes on.
   void ReplaceJump(Block* block, Target* target) {
-    Block* plain = new (cfg_->blockArena) Block(cfg_->compiler);
-    Place(plain, block, block->nestingLevel);
+    block->BecomePlain();
     while (!block->succs.empty()) Block::RemoveEdge(block, block->succs[0]);
-    while (!block->preds.empty()) block->preds[0]->ReplaceSuccessor(block, plain);
-    Block* next = NextInList(static_cast<Block*>(block));
-    if (next && next->preds.empty() && next->IsSimple()) Block::AddEdge(plain, next);   // code behind a jump
-    block->RemoveAndUnlink();
-    SetFlag(target, 1, plain);
+    Block* next = NextInList(block);
+    if (next && next->preds.empty() && next->IsSimple()) Block::AddEdge(block, next);   // code behind a jump
+    SetFlag(target, 1, block);
     Taken(target);
   }
 
@@ -430,7 +427,7 @@ bool RemoveOneTripLoops(IRCFG* cfg) {
     Block::RemoveEdge(loop, exit);
     loop->start->dst().reg()->RemoveDef(loop->start);
     loop->start->Remove();
-    for (Block* part : {static_cast<Block*>(loop), end, static_cast<Block*>(loop->postFooter)}) cfg->MakePlain(part);
+    for (Block* part : {static_cast<Block*>(loop), end, static_cast<Block*>(loop->postFooter)}) part->BecomePlain();
     removed = true;
   }
   return removed;

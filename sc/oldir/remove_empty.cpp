@@ -51,8 +51,8 @@ void RemoveEmptyConstructs(Compiler* compiler) {
       block = next;
     }
     header->condition->Remove();
-    cfg->MakePlain(header);
-    cfg->MakePlain(footer);
+    header->BecomePlain();
+    footer->BecomePlain();
     changed = true;
   }
   if (changed) cfg->CleanUpBlocks();

@@ -817,11 +817,11 @@ class Simplifier {
       IfHeader* header = decision.header;
       Block::RemoveEdge(header, decision.holds ? header->elseBlock : header->thenBlock);
       header->condition->Remove();
-      cfg_->MakePlain(header);
+      header->BecomePlain();
     }
     cfg_->RemoveUnreachableBlocks();
     for (const Decision& decision : decided_)
-      if (!decision.header->footer->removed) cfg_->MakePlain(decision.header->footer);
+      if (!decision.header->footer->removed) decision.header->footer->BecomePlain();
     for (Block* block : cfg_->blocks)
       if (block->preds.size() == 1)
         for (IRInst* inst : block->insts) {
