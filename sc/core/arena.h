@@ -109,7 +109,7 @@ class Vector {
   }
 
   void PushBack(T value) {
-    if (size_ == capacity_) Reserve(size_ + 1);
+    if (size_ == capacity_) Grow(size_ + 1);
     data_[size_++] = value;
   }
 
@@ -141,25 +141,30 @@ class Vector {
 
   // New elements are zero.
   void Resize(uint32_t size) {
-    if (size > capacity_) Reserve(size);
+    if (size > capacity_) Grow(size);
     if (size > size_) memset(static_cast<void*>(data_ + size_), 0, (size - size_) * sizeof(T));
     size_ = size;
   }
 
+  // Room for exactly so many, for who knows their number.
   void Reserve(uint32_t count) {
     if (count <= capacity_) return;
-    uint32_t capacity = capacity_;
-    while (capacity < count) capacity = capacity > UINT32_MAX / 2 ? UINT32_MAX : capacity * 2;
-    T* data = arena_->MallocArray<T>(capacity);
+    T* data = arena_->MallocArray<T>(count);
     memcpy(static_cast<void*>(data), data_, size_ * sizeof(T));
     data_ = data;
-    capacity_ = capacity;
+    capacity_ = count;
   }
 
  protected:
   Vector(Arena* arena, T* firstTwo) : data_(firstTwo), arena_(arena) {}
 
  private:
+  void Grow(uint32_t count) {
+    uint32_t capacity = capacity_;
+    while (capacity < count) capacity = capacity > UINT32_MAX / 2 ? UINT32_MAX : capacity * 2;
+    Reserve(capacity);
+  }
+
   uint32_t capacity_ = 2;
   uint32_t size_ = 0;
   T* data_;

@@ -12,7 +12,9 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
     : vector(isVector),
       budget(std::min(registers, kMostRegisters)),
       values(arena),
-      madeIn(arena),
+      blocks(arena),
+      instructions(arena),
+      operands(arena),
       aliveAtStart(arena),
       always(arena),
       kept(arena),
@@ -34,7 +36,14 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),
       order_(compiler->passArena()),
-      moves_(compiler->passArena()) {}
+      ways_(compiler->passArena()),
+      edges_(compiler->passArena()),
+      phis_(compiler->passArena()),
+      moves_(compiler->passArena()) {
+  const bool repeats = compiler->IsSwitchOn(Switch::Xnack);
+  scalar_.followsClauses = repeats;
+  vector_.followsClauses = repeats && compiler->targetInfo->GetExtraRegisterLevel() == 1;
+}
 
 void SCRegisterAllocator::Run() {
   Prepare();
@@ -57,11 +66,12 @@ void SCRegisterAllocator::Allocate(Class& c) {
   constexpr uint32_t kFewest = 4;  // for what one instruction needs at once
   for (uint32_t limit = c.budget;;) {
     workArena()->Recycle();
-    NumberValues(c);
+    if (!codeIsRead_) ReadCode();
     FindLifetimes(c);
     if (Assign(c)) return;
     if (!c.vector && inMain_ && !std::exchange(inputsMove_, true)) {
       CopyInputs(c);
+      codeIsRead_ = false;
       continue;
     }
     // Private memory must be set up for it when the program begins. With calls, it is.
@@ -73,6 +83,7 @@ void SCRegisterAllocator::Allocate(Class& c) {
     if (limit <= kFewest) Fail();
     --limit;
     Spill(c, limit);
+    codeIsRead_ = false;
   }
 }
 
@@ -82,7 +93,7 @@ void SCRegisterAllocator::Commit(Class& c) {
     SCOperand* value = c.values[reg].value;
     value->kind = c.vector ? kind::Vgpr : kind::Sgpr;
     value->reg = std::max<int32_t>(c.values[reg].assigned, 0);
-    reg += Dwords(value);
+    reg += c.values[reg].count;
   }
 }
 

@@ -2,6 +2,7 @@
 //
 //     Prepare         values become virtual registers; where the hardware wants a source and a result in one register,
 //                     a copy gives it one that may be overwritten
+//     ReadCode        one walk through the program writes down, in short form, what all others ask of it
 //     FindLifetimes   which values are alive where blocks begin
 //     Assign          one walk over the blocks, in an order in which definitions come before uses: each value takes the
 //                     first free registers that suit it, and leaves them behind its last reader
@@ -48,31 +49,66 @@ class SCRegisterAllocator {
   // A virtual register: one dword of a value. The value's operand names its first one while allocation runs.
   struct VirtualRegister {
     SCOperand* value;
-    int16_t assigned;  // the hardware register, or kNone
+    uint16_t count;            // of the value's dwords
+    int16_t assigned = kNone;  // the hardware register
     // In a value's first dword:
-    int16_t wanted;     // a register that would save a move, or kNone
-    uint16_t offset;    // where the whole value goes …
-    bool isInput;       // it has its register when the program starts
-    bool crossesCall;   // alive behind a call, and before it
-    SCOperand* partOf;  // … in the result of a merge or phi; or null
+    int16_t wanted = kNone;      // a register that would save a move
+    uint16_t offset = 0;         // where the whole value goes …
+    uint32_t partOf = kNoValue;  // … in the result of a merge or phi
+    bool isInput = false;        // it has its register when the program starts
+    bool crossesCall = false;    // alive behind a call, and before it
+  };
+  static constexpr uint32_t kNoValue = ~0u;
+
+  // ---- The program, as a class of registers sees it (code.cpp)
+  struct Operand {  // virtual registers in a row, that an instruction writes or reads
+    uint32_t first;
+    uint16_t count;
+    int16_t place;  // of a source: where it stands in the result, which may replace it; or one of these:
+    enum : int16_t {
+      Apart = -1,
+      Same = -2,  // the result must replace it
+      Held = -3,  // results are written before it is read
+    };
+  };
+  struct Instruction {
+    SCInst* inst;
+    uint32_t operands;  // its results, then its sources. A phi has one for each way into its block
+    uint16_t sources, results;
+  };
+  struct Block {
+    uint32_t phis, code, end;     // its instructions
+    uint32_t firstMade, endMade;  // the registers of its own values
+  };
+  struct Edge {
+    uint32_t to;    // a block's id
+    uint32_t from;  // which way into it
+  };
+  struct Ways {  // out of a block: its edges
+    uint32_t first, extra, end;
   };
 
   struct Class {
     Class(bool isVector, uint32_t registers, Arena* arena);
     bool vector;
-    uint32_t budget;  // registers that may be given out: those below
+    bool followsClauses;  // of memory accesses: what they read stays until the last one is done
+    uint32_t budget;      // registers that may be given out: those below
+    struct {              // about so many there will be: to let large arrays grow takes long
+      uint32_t values, instructions, operands;
+    } expected = {};
     Vector<VirtualRegister> values;
-    struct Range {
-      uint32_t first, end;
-    };
-    Vector<Range> madeIn;                    // by block id: the registers of its own values
-    Vector<RegisterList> aliveAtStart;       // by block id
-    Vector<uint32_t> always;                 // may be read before they are written: theirs for the whole program
-    Vector<uint32_t> kept;                   // needed until the program ends: spilled values are found with them
-    BitVector* used;                         // at any time, in the function that has its turn
+    Vector<Block> blocks;              // by id
+    Vector<Instruction> instructions;  // that have operands of the class
+    Vector<Operand> operands;          // theirs
+    const Operand* ResultsOf(const Instruction& inst) const { return operands.begin() + inst.operands; }
+    const Operand* SourcesOf(const Instruction& inst) const { return ResultsOf(inst) + inst.results; }
+    Vector<RegisterList> aliveAtStart;  // by block id
+    Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
+    Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
+    BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
-    BitVector* overwritten;                  // by the calls of that function
-    BitVector* fixed;                        // that the code itself names, but for inputs
+    BitVector* overwritten;  // by the calls of that function
+    BitVector* fixed;        // that the code itself names, but for inputs
   };
   static constexpr uint32_t kMostRegisters = 256;
 
@@ -96,7 +132,33 @@ class SCRegisterAllocator {
   void KeepNamedRegisters(const SCInst* inst);
   void FindInputs();
   void CopyInputs(Class& c);
-  void NumberValues(Class& c);
+
+  // ---- What the walks below go through (code.cpp)
+  void CountOperands(const SCInst* inst);
+  void ReadCode();
+  void ReadBlock(const SCBlock* block);
+  void ReadInstruction(SCInst* inst);
+  void ReadPhi(SCInst* phi);
+  struct Phi {
+    const SCInst* inst;
+    Class* c;
+    uint32_t sources;  // among the class's operands
+  };
+  void ReadPhiSources(const Phi& phi);
+  void AddResult(Class& c, SCOperand* value);
+  void NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset);
+
+  // Where a block ends: each block behind it, and each operand that a phi there gets on this way.
+  template <class Leave, class Read>
+  void ForEachWay(const Class& c, uint32_t block, Leave leave, Read read) const {
+    const Ways& ways = ways_[block];
+    for (uint32_t i = ways.first; i < ways.extra; ++i) {
+      const Block& to = c.blocks[edges_[i].to];
+      leave(edges_[i].to);
+      for (uint32_t phi = to.phis; phi < to.code; ++phi) read(c.SourcesOf(c.instructions[phi])[edges_[i].from]);
+    }
+    for (uint32_t i = ways.extra; i < ways.end && !c.vector; ++i) leave(edges_[i].to);
+  }
 
   // ---- Calls (calls.cpp)
   void FindFunctions();
@@ -176,6 +238,10 @@ class SCRegisterAllocator {
   uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them
   Vector<SCInst*> spillLanes_;    // the markers of those vector registers
   Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
+  bool codeIsRead_ = false;  // and hasn't changed
+  Vector<Ways> ways_;        // by block id
+  Vector<Edge> edges_;
+  Vector<Phi> phis_;
   Vector<Move> moves_;      // that happen at once
 };
 

@@ -13,29 +13,6 @@ namespace sc {
 
 using namespace op;
 
-namespace {
-
-// Results of the class are written before all sources are read.
-bool WritesEarly(const SCInst* inst, bool vectors) {
-  switch (inst->opcode) {
-    case DIV_STEP:
-    case S_ADD_U64:
-    case S_SUB_U64:
-    case V_QSAD_PK_U16_U8:
-    case V_MQSAD_PK_U16_U8:
-    case V_MQSAD_U32_U8:
-    case INDEXED_READ_DIVERGENT:
-    case INDEXED_READ_UNIFORM:
-    case INDEXED_WRITE_DIVERGENT:
-    case INDEXED_WRITE_UNIFORM:
-    case LANE_ID:
-    case ACTIVE_LANE_INDEX: return true;
-    default: return !vectors && inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
-  }
-}
-
-}  // namespace
-
 class SCRegisterAllocator::Walk {
  public:
   Walk(SCRegisterAllocator* allocator, Class* c, bool spreads)
@@ -51,8 +28,6 @@ class SCRegisterAllocator::Walk {
         held_(arena()),
         notes_(arena()) {
     alive_.SetUniverse(c_.values.size());
-    const Compiler* compiler = allocator->compiler_;
-    followsClauses_ = compiler->IsSwitchOn(Switch::Xnack) && (!c->vector || compiler->targetInfo->GetExtraRegisterLevel() == 1);
   }
 
   bool Run() {
@@ -66,7 +41,8 @@ class SCRegisterAllocator::Walk {
     taken_->Assign(*always_);
     if (allocator_->inMain_) TakeInputs();
     for (uint32_t reg : c_.always) {
-      if (c_.values[reg].assigned == kNone && !Give(c_.values[reg].value, nullptr)) return false;
+      const SCOperand* value = c_.values[reg].value;
+      if (!Give({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart}, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
     }
     const Vector<SCBlock*>& order = allocator_->order_;
@@ -88,81 +64,73 @@ class SCRegisterAllocator::Walk {
   };
 
   Arena* arena() const { return allocator_->workArena(); }
-  void FindEnds(SCBlock* block) {
+  template <class F>
+  static void ForEachRegister(const Operand& operand, F visit) {
+    for (uint32_t reg = operand.first, end = reg + operand.count; reg < end; ++reg) visit(reg);
+  }
+
+  void FindEnds(uint32_t block) {
     alive_.Clear();
-    auto leave = [this](const SCBlock* to) { alive_.InsertAll(c_.aliveAtStart[to->id]); };
-    for (const SCBlock* to : block->succs) {
-      leave(to);
-      const int32_t from = to->GetPredIndex(block);
-      for (const SCInst* phi : to->insts) {
-        if (!phi->IsPhi()) break;
-        ForEachRegister(phi->src(from), [this](uint32_t reg) { alive_.Insert(reg); });
-      }
-    }
-    if (!c_.vector)
-      for (const SCBlock* to : block->extraSuccs) leave(to);
+    auto insert = [this](uint32_t reg) { alive_.Insert(reg); };
+    allocator_->ForEachWay(
+        c_, block, [this](uint32_t to) { alive_.InsertAll(c_.aliveAtStart[to]); },
+        [&](const Operand& read) { ForEachRegister(read, insert); });
     for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
       for (uint32_t reg : *registers) alive_.Insert(reg);
 
     ends_.Clear();
-    for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
+    for (uint32_t i = c_.blocks[block].end; i-- > c_.blocks[block].code;) {
+      const Instruction& inst = c_.instructions[i];
+      const Operand* operand = c_.ResultsOf(inst);
       const uint32_t before = ends_.size();
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (allocator_->ClassOf(inst->GetDst(i)) == &c_)
-          for (uint32_t d = 0; d < Dwords(inst->GetDst(i)); ++d) {
-            const uint32_t reg = inst->GetDst(i)->reg + d;
-            if (alive_.Contains(reg)) alive_.Remove(reg);
-            else ends_.PushBack({reg, true});
-          }
-      const bool early = WritesEarly(inst, c_.vector) || ClauseOf(inst) != Clause::None;
-      const int32_t shared = GetSharedSrcIndex(inst);
-      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
-        ForEachRegister(inst->src(i), [&](uint32_t reg) {
+      for (uint32_t left = inst.results; left > 0; --left, ++operand)
+        ForEachRegister(*operand, [this](uint32_t reg) {
+          if (alive_.Contains(reg)) alive_.Remove(reg);
+          else ends_.PushBack({reg, true});
+        });
+      const bool inClause = ClauseOf(inst.inst) != Clause::None;
+      for (uint32_t left = inst.sources; left > 0; --left, ++operand)
+        ForEachRegister(*operand, [&](uint32_t reg) {
           if (alive_.Contains(reg)) return;
           alive_.Insert(reg);
-          ends_.PushBack({reg, early && int32_t(i) != shared});
+          ends_.PushBack({reg, operand->place == Operand::Held || (inClause && operand->place != Operand::Same)});
         });
       ends_.PushBack({ends_.size() - before, false});
     }
   }
 
-  template <class F>
-  void ForEachRegister(const SCSource& source, F visit) const {
-    if (allocator_->ClassOf(source.opnd) != &c_) return;
-    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg) visit(reg);
-  }
-
   bool VisitBlock(SCBlock* block) {
-    FindEnds(block);
+    const Block& code = c_.blocks[block->id];
+    if (code.phis == code.end) return true;
+    FindEnds(block->id);
     taken_->Assign(*always_);
     c_.aliveAtStart[block->id].ForEach([this](uint32_t reg) {
       if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
     });
     if (block == cfg_->GetMainEntryBlock()) TakeInputs();
 
-    for (SCInst* phi : block->insts) {
-      if (!phi->IsPhi()) break;
-      SCOperand* value = phi->GetDst();
-      if (allocator_->ClassOf(value) != &c_) continue;
+    for (uint32_t i = code.phis; i < code.code; ++i) {
+      const Instruction& phi = c_.instructions[i];
       bool read = false;
-      for (uint32_t d = 0; d < Dwords(value); ++d) read |= alive_.Contains(value->reg + d);
-      if (read && !Give(value, phi)) return false;
+      if (phi.results) ForEachRegister(*c_.ResultsOf(phi), [&](uint32_t reg) { read |= alive_.Contains(reg); });
+      if (read && !Give(*c_.ResultsOf(phi), &phi)) return false;
     }
-    for (SCInst* inst : block->insts) {
-      if (inst->IsPhi()) continue;
+    for (uint32_t i = code.code; i < code.end; ++i) {
+      const Instruction& inst = c_.instructions[i];
       const uint32_t count = ends_.PopBack().reg, first = ends_.size() - count;
-      if (followsClauses_) FollowClause(inst);
-      for (uint32_t i = first; i < ends_.size(); ++i)
-        if (!ends_[i].late) Release(ends_[i].reg);
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-        if (allocator_->ClassOf(inst->GetDst(i)) == &c_ && !Give(inst->GetDst(i), inst)) {
+      if (c_.followsClauses) FollowClause(inst.inst);
+      for (uint32_t e = first; e < ends_.size(); ++e)
+        if (!ends_[e].late) Release(ends_[e].reg);
+      const Operand* results = c_.ResultsOf(inst);
+      for (uint32_t r = 0; r < inst.results; ++r)
+        if (!Give(results[r], &inst)) {
           if (held_.empty()) return false;
-          EndClause(inst);  // a new one begins here
-          BeginClause(inst, ClauseOf(inst));
-          if (!Give(inst->GetDst(i), inst)) return false;
+          EndClause(inst.inst);  // a new one begins here
+          BeginClause(inst.inst, ClauseOf(inst.inst));
+          if (!Give(results[r], &inst)) return false;
         }
-      for (uint32_t i = first; i < ends_.size(); ++i)
-        if (ends_[i].late) clause_ == Clause::None ? Release(ends_[i].reg) : held_.PushBack(ends_[i].reg);
+      for (uint32_t e = first; e < ends_.size(); ++e)
+        if (ends_[e].late) clause_ == Clause::None ? Release(ends_[e].reg) : held_.PushBack(ends_[e].reg);
       ends_.Truncate(first);
     }
     EndClause(nullptr, block);
@@ -172,7 +140,7 @@ class SCRegisterAllocator::Walk {
   // ---- Clauses of memory accesses: notes tell where they begin and end
 
   Clause ClauseOf(const SCInst* inst) const {
-    const Clause clause = followsClauses_ ? GetClause(inst) : Clause::None;
+    const Clause clause = c_.followsClauses ? GetClause(inst) : Clause::None;
     return (clause == Clause::VectorAccess || clause == Clause::VectorAtomic) == c_.vector ? clause : Clause::None;
   }
   void FollowClause(SCInst* inst) {
@@ -207,15 +175,13 @@ class SCRegisterAllocator::Walk {
 
   // ---- One value
 
-  bool Give(SCOperand* value, const SCInst* def) {
-    VirtualRegister& v = c_.values[value->reg];
-    if (v.assigned != kNone) return true;  // an input, or one that always has its register
-    const uint32_t count = Dwords(value);
-    const int32_t first = Choose(value, def, count);
+  // `def`: defines it, unless it always has its register.
+  bool Give(const Operand& value, const Instruction* def) {
+    if (c_.values[value.first].assigned != kNone) return true;  // an input, or one that always has its register
+    const int32_t first = Choose(value, def);
     if (first < 0) return false;
-    Take(first, count);
-    for (uint32_t d = 0; d < count; ++d) c_.values[value->reg + d].assigned = first + d;
-    if (def && (def->IsPhi() || def->opcode == MERGE)) WantSources(def, first);
+    Take(first, value.count);
+    for (uint32_t d = 0; d < value.count; ++d) c_.values[value.first + d].assigned = first + d;
     return true;
   }
 
@@ -231,39 +197,35 @@ class SCRegisterAllocator::Walk {
            barred->IsRangeClear(first, count);
   }
 
-  int32_t Choose(const SCOperand* value, const SCInst* def, uint32_t count) {
-    if (def && value == def->GetDst())
-      if (const int32_t shared = GetSharedSrcIndex(def); shared >= 0)
-        return c_.values[def->GetSrc(shared)->reg].assigned;
-    VirtualRegister& v = c_.values[value->reg];
+  // Where the value will be copied to, once that is known.
+  int32_t Wanted(VirtualRegister& v) {
+    if (v.partOf != kNoValue && c_.values[v.partOf].assigned != kNone)
+      v.wanted = c_.values[v.partOf].assigned + v.offset;
+    return v.wanted;
+  }
+
+  int32_t Choose(const Operand& value, const Instruction* def) {
+    const Operand* sources = def ? c_.SourcesOf(*def) : nullptr;
+    const uint32_t count = value.count, sourceCount = def ? def->sources : 0;
+    for (uint32_t i = 0; i < sourceCount && &value == c_.ResultsOf(*def); ++i)
+      if (sources[i].place == Operand::Same) return c_.values[sources[i].first].assigned;
+
+    VirtualRegister& v = c_.values[value.first];
     const BitVector* barred = Barred(v);
-    if (Suits(barred, v.wanted, count)) return v.wanted;
-    if (def && IsCopy(def)) {
-      int32_t offset = 0;
-      for (const SCSource& source : def->srcs()) {
-        if (allocator_->ClassOf(source.opnd) == &c_ && !(spreads_ && c_.values[source.opnd->reg].isInput)) {
-          const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
-          if (from != kNone && Suits(barred, from - offset, count)) return from - offset;
-        }
-        if (def->opcode == MERGE) offset += Dwords(source);
-      }
+    if (Suits(barred, Wanted(v), count)) return v.wanted;
+    for (uint32_t i = 0; i < sourceCount; ++i) {
+      if (sources[i].place < 0 || !sources[i].count) continue;
+      const VirtualRegister& source = c_.values[sources[i].first];
+      const int32_t place = source.assigned - sources[i].place;
+      if (source.assigned != kNone && !(spreads_ && source.isInput) && Suits(barred, place, count)) return place;
     }
-    if (const int32_t preferred = def ? GetPreferredSrcIndex(def) : -1; preferred >= 0) {
-      const SCSource& source = def->src(preferred);
-      if (allocator_->ClassOf(source.opnd) == &c_) {
-        const int32_t from = c_.values[source.opnd->reg + source.subloc / 4].assigned;
-        if (Suits(barred, from, count)) return from;
-      }
-    }
-    if (v.partOf) {  // all parts of a merge in a row, from the first one on
-      VirtualRegister& whole = c_.values[v.partOf->reg];
-      const uint32_t size = Dwords(v.partOf);
-      if (whole.assigned == kNone && whole.wanted == kNone && size > count) {
-        whole.wanted = Find(Barred(whole), size);
+    if (v.partOf != kNoValue && c_.values[v.partOf].assigned == kNone) {
+      VirtualRegister& whole = c_.values[v.partOf];  // all parts of a merge in a row, from the first one on
+      if (Wanted(whole) == kNone && whole.count > count) {
+        whole.wanted = Find(Barred(whole), whole.count);
         barred = Barred(v);
       }
-      const int32_t place = whole.assigned != kNone ? whole.assigned : whole.wanted;
-      if (place != kNone && Suits(barred, place + v.offset, count)) return place + v.offset;
+      if (whole.wanted != kNone && Suits(barred, whole.wanted + v.offset, count)) return whole.wanted + v.offset;
     }
     return Find(barred, count);
   }
@@ -276,19 +238,6 @@ class SCRegisterAllocator::Walk {
     return kNone;
   }
 
-  static bool IsCopy(const SCInst* inst) {
-    return inst->IsPhi() || inst->opcode == MERGE || inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32 ||
-           inst->opcode == S_MOV_B64;
-  }
-
-  void WantSources(const SCInst* inst, int32_t first) {
-    for (const SCSource& source : inst->srcs()) {
-      if (allocator_->ClassOf(source.opnd) != &c_) continue;
-      VirtualRegister& v = c_.values[source.opnd->reg];
-      if (v.partOf == inst->GetDst() && v.assigned == kNone) v.wanted = first + v.offset;
-    }
-  }
-
   SCRegisterAllocator* allocator_;
   Class& c_;
   SCCFG* cfg_;
@@ -296,8 +245,7 @@ class SCRegisterAllocator::Walk {
   RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
   BitVector *taken_, *always_;
-  BitVector* takenByCalls_;  // those, too: what a value that crosses one can't have
-  bool followsClauses_;
+  BitVector* takenByCalls_;       // those, too: what a value that crosses one can't have
   Clause clause_ = Clause::None;  // that the instruction is in
   Vector<uint32_t> held_;         // what its accesses have read for the last time
   struct Note {

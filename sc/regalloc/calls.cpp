@@ -154,6 +154,7 @@ void SCRegisterAllocator::Enter(Function* function, Class& c) {
   else cfg_->CollectPostOrder(true, function->region->entry, function->region->exit, order_, false);
   if (functions_.size() == 1) return;
 
+  codeIsRead_ = false;
   left_ = std::min(c.budget / 2, function->depth * kLeftToCallers[c.vector]);
   c.budget -= left_;
   c.overwritten->ClearAll();

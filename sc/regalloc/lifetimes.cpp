@@ -12,10 +12,8 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   Arena* arena = workArena();
   RegisterSet alive(arena);
   alive.SetUniverse(c.values.size());
-  auto read = [&](const SCSource& source) {
-    if (ClassOf(source.opnd) != &c) return;
-    for (uint32_t reg = source.opnd->reg + source.subloc / 4, end = reg + Dwords(source); reg < end; ++reg)
-      alive.Insert(reg);
+  auto read = [&](const Operand& operand) {
+    for (uint32_t d = 0; d < operand.count; ++d) alive.Insert(operand.first + d);
   };
 
   // Vector values may be spilled later.
@@ -27,11 +25,15 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
 
   Vector<RegisterList> reads(arena);  // of others' values; by block id
   reads.Resize(cfg_->blockCount);
-  for (SCBlock* block : *blocks_) {
-    for (SCInst* inst : block->insts)
-      for (uint32_t i = 0; !inst->IsPhi() && i < inst->GetSrcCount(); ++i) read(inst->src(i));
+  for (const SCBlock* block : order_) {
+    const Block& own = c.blocks[block->id];
+    for (uint32_t i = own.code; i < own.end; ++i) {
+      const Operand* source = c.SourcesOf(c.instructions[i]);
+      for (uint32_t left = c.instructions[i].sources; left > 0; --left, ++source)
+        if (source->first < own.firstMade) read(*source);
+    }
     for (uint32_t reg : c.kept) alive.Insert(reg);
-    alive.RemoveRange(c.madeIn[block->id].first, c.madeIn[block->id].end);
+    alive.RemoveRange(own.firstMade, own.endMade);
     alive.StoreTo(&reads[block->id], arena);
     alive.Clear();
   }
@@ -44,20 +46,12 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   for (bool first = true, again = true; again; first = false) {
     again = false;
     for (SCBlock* block : order_) {
-      auto leave = [&](const SCBlock* to) {
-        again |= first && !done[to->id];
-        alive.InsertAll(c.aliveAtStart[to->id]);
+      auto leave = [&](uint32_t to) {
+        again |= first && !done[to];
+        alive.InsertAll(c.aliveAtStart[to]);
       };
-      for (const SCBlock* to : block->succs) {
-        leave(to);
-        for (const SCInst* phi : to->insts) {
-          if (!phi->IsPhi()) break;
-          read(phi->src(to->GetPredIndex(block)));
-        }
-      }
-      if (!c.vector)
-        for (const SCBlock* to : block->extraSuccs) leave(to);
-      alive.RemoveRange(c.madeIn[block->id].first, c.madeIn[block->id].end);
+      ForEachWay(c, block->id, leave, read);
+      alive.RemoveRange(c.blocks[block->id].firstMade, c.blocks[block->id].endMade);
       alive.InsertAll(reads[block->id]);
       if (alive.StoreTo(&c.aliveAtStart[block->id], arena)) again |= !first;
       alive.Clear();

@@ -22,6 +22,7 @@ void SCRegisterAllocator::Prepare() {
             fixedNumbers_.At(dst->reg) = 1;
           }
         }
+      CountOperands(inst);
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
       // A value that nobody has defined needs a register only while it is read.
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
@@ -53,6 +54,7 @@ void SCRegisterAllocator::ShareRegister(SCInst* inst) {
   inst->block->InsertBefore(inst, whole);
   inst->SetSrc(i, whole->GetDst());
   inst->SetSrcSize(i, source.size);
+  CountOperands(whole);
 }
 
 // ---- M0
@@ -209,42 +211,6 @@ void SCRegisterAllocator::CopyInputs(Class& c) {
   SCInst*& offset = cfg_->known.scratchOffset;
   if (offset && ClassOf(offset->GetDst()) == &c && c.values[offset->GetDst()->reg].isInput)
     offset = copyOf(offset->GetDst());
-}
-
-void SCRegisterAllocator::NumberValues(Class& c) {
-  c.values.Clear();
-  c.madeIn.Resize(cfg_->blockCount);
-  if (c.vector) c.values.Reserve(instructions_ / 2);
-  Vector<SCInst*> copies(workArena());
-  for (SCBlock* block : *blocks_) {
-    c.madeIn[block->id].first = c.values.size();
-    for (SCInst* inst : block->insts) {
-      if ((inst->opcode == MERGE || inst->IsPhi()) && ClassOf(inst->GetDst()) == &c) copies.PushBack(inst);
-      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
-        SCOperand* value = inst->GetDst(i);
-        if (ClassOf(value) != &c) continue;
-        value->reg = c.values.size();
-        for (uint32_t d = 0; d < Dwords(value); ++d) c.values.PushBack({value, kNone, kNone, 0, false, false, nullptr});
-      }
-    }
-    c.madeIn[block->id].end = c.values.size();
-  }
-  for (const Input& input : inputs_)
-    for (uint32_t d = 0; inMain_ && ClassOf(input.value) == &c && d < Dwords(input.value); ++d) {
-      c.values[input.value->reg + d].assigned = input.reg + d;
-      c.values[input.value->reg + d].isInput = true;
-    }
-  // Who reads a value as a whole, to put it somewhere else.
-  for (SCInst* inst : copies) {
-    uint32_t offset = 0;
-    for (const SCSource& source : inst->srcs()) {
-      if (ClassOf(source.opnd) == &c && !source.subloc && Dwords(source) == Dwords(source.opnd)) {
-        VirtualRegister& value = c.values[source.opnd->reg];
-        if (!value.partOf) value.partOf = inst->GetDst(), value.offset = offset;
-      }
-      if (!inst->IsPhi()) offset += Dwords(source);
-    }
-  }
 }
 
 }  // namespace sc

@@ -1,0 +1,180 @@
+// The program in short form.
+//
+// Instructions lie scattered in memory, and whoever walks through a large program waits for them. Allocation asks the
+// same of them again and again, so one walk writes it down for both classes, block by block, in the order in which
+// definitions come before uses:
+//
+//     v7 = V_MAD_U32_U24 s3, v5, 1000      →      vector: {v7, v5}, scalar: {s3}
+//
+// In the same walk, values get their virtual registers.
+#include <initializer_list>
+
+#include "sc/regalloc/allocator.h"
+#include "sc/regalloc/constraints.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+// Results of the class are written before all sources are read.
+bool WritesEarly(const SCInst* inst, bool vectors) {
+  switch (inst->opcode) {
+    case DIV_STEP:
+    case S_ADD_U64:
+    case S_SUB_U64:
+    case V_QSAD_PK_U16_U8:
+    case V_MQSAD_PK_U16_U8:
+    case V_MQSAD_U32_U8:
+    case INDEXED_READ_DIVERGENT:
+    case INDEXED_READ_UNIFORM:
+    case INDEXED_WRITE_DIVERGENT:
+    case INDEXED_WRITE_UNIFORM:
+    case LANE_ID:
+    case ACTIVE_LANE_INDEX: return true;
+    default: return !vectors && inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
+  }
+}
+
+bool IsCopy(const SCInst* inst) {
+  return inst->opcode == MERGE || inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32 || inst->opcode == S_MOV_B64;
+}
+
+}  // namespace
+
+void SCRegisterAllocator::CountOperands(const SCInst* inst) {
+  uint32_t operands[2] = {};
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (Class* c = ClassOf(inst->GetDst(i))) c->expected.values += Dwords(inst->GetDst(i)), ++operands[c->vector];
+  for (const SCSource& source : inst->srcs())
+    if (const Class* c = ClassOf(source.opnd)) ++operands[c->vector];
+  for (Class* c : {&scalar_, &vector_}) {
+    c->expected.instructions += operands[c->vector] > 0;
+    c->expected.operands += operands[c->vector];
+  }
+}
+
+void SCRegisterAllocator::ReadCode() {
+  for (Class* c : {&scalar_, &vector_}) {
+    c->values.Clear();
+    c->values.Reserve(c->expected.values);
+    c->instructions.Clear();
+    c->instructions.Reserve(c->expected.instructions);
+    c->operands.Clear();
+    c->operands.Reserve(c->expected.operands);
+    c->blocks.Resize(cfg_->blockCount);
+  }
+  phis_.Clear();
+  edges_.Clear();
+  ways_.Resize(cfg_->blockCount);
+  for (uint32_t i = order_.size(); i-- > 0;) ReadBlock(order_[i]);
+  if (order_.size() < blocks_->size()) {  // some never run
+    Vector<uint8_t> isRead(workArena());
+    isRead.Resize(cfg_->blockCount);
+    for (const SCBlock* block : order_) isRead[block->id] = true;
+    for (const SCBlock* block : *blocks_)
+      if (!isRead[block->id]) ReadBlock(block);
+  }
+  for (const Phi& phi : phis_) ReadPhiSources(phi);
+  for (const Input& input : inputs_)
+    for (uint32_t d = 0; inMain_ && ClassOf(input.value) && d < Dwords(input.value); ++d) {
+      VirtualRegister& v = ClassOf(input.value)->values[input.value->reg + d];
+      v.assigned = input.reg + d;
+      v.isInput = true;
+    }
+  codeIsRead_ = true;
+}
+
+void SCRegisterAllocator::ReadBlock(const SCBlock* block) {
+  Ways& ways = ways_[block->id];
+  ways.first = edges_.size();
+  for (const SCBlock* to : block->succs) edges_.PushBack({to->id, uint32_t(to->GetPredIndex(block))});
+  ways.extra = edges_.size();
+  for (const SCBlock* to : block->extraSuccs) edges_.PushBack({to->id, 0});
+  ways.end = edges_.size();
+
+  for (Class* c : {&scalar_, &vector_}) {
+    Block& own = c->blocks[block->id];
+    own.phis = own.code = c->instructions.size();
+    own.firstMade = c->values.size();
+  }
+  for (SCInst* inst : block->insts) inst->IsPhi() ? ReadPhi(inst) : ReadInstruction(inst);
+  for (Class* c : {&scalar_, &vector_}) {
+    c->blocks[block->id].end = c->instructions.size();
+    c->blocks[block->id].endMade = c->values.size();
+  }
+}
+
+void SCRegisterAllocator::AddResult(Class& c, SCOperand* value) {
+  value->reg = c.values.size();
+  c.operands.PushBack({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart});
+  for (uint32_t d = 0; d < Dwords(value); ++d) c.values.PushBack({value, uint16_t(Dwords(value))});
+}
+
+// Reads it as a whole, to put it there.
+void SCRegisterAllocator::NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset) {
+  if (ClassOf(whole) != &c || source.subloc || Dwords(source) != Dwords(source.opnd)) return;
+  VirtualRegister& value = c.values[source.opnd->reg];
+  if (uint32_t(whole->reg) < value.partOf) value.partOf = whole->reg, value.offset = offset;
+}
+
+void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
+  const uint32_t first[2] = {scalar_.operands.size(), vector_.operands.size()};
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (Class* c = ClassOf(inst->GetDst(i))) AddResult(*c, inst->GetDst(i));
+  const uint32_t sources[2] = {scalar_.operands.size(), vector_.operands.size()};
+  const bool isCopy = IsCopy(inst), isMerge = inst->opcode == MERGE;
+  const bool writesEarly[2] = {WritesEarly(inst, false), WritesEarly(inst, true)};
+  const int32_t shared = GetSharedSrcIndex(inst), preferred = GetPreferredSrcIndex(inst);
+  int32_t i = 0, offset = 0;
+  for (const SCSource& source : inst->srcs()) {
+    if (Class* c = ClassOf(source.opnd)) {
+      const int32_t place = i == shared              ? Operand::Same
+                            : writesEarly[c->vector] ? Operand::Held
+                            : isCopy                 ? offset
+                            : i == preferred         ? 0
+                                                     : Operand::Apart;
+      c->operands.PushBack({source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), int16_t(place)});
+      if (isMerge) NotePart(*c, source, inst->GetDst(), offset);
+    }
+    if (isMerge) offset += Dwords(source);
+    ++i;
+  }
+  for (Class* c : {&scalar_, &vector_}) {
+    const uint32_t begin = first[c->vector], end = c->operands.size();
+    if (begin == end && !c->followsClauses) continue;
+    c->instructions.PushBack({inst, begin, uint16_t(end - sources[c->vector]), uint16_t(sources[c->vector] - begin)});
+  }
+}
+
+// What it reads may get its register later.
+void SCRegisterAllocator::ReadPhi(SCInst* phi) {
+  bool isIn[2] = {};
+  if (const Class* c = ClassOf(phi->GetDst())) isIn[c->vector] = true;
+  for (const SCSource& source : phi->srcs())
+    if (const Class* c = ClassOf(source.opnd)) isIn[c->vector] = true;
+  for (Class* c : {&scalar_, &vector_}) {
+    if (!isIn[c->vector]) continue;
+    const uint32_t first = c->operands.size();
+    if (ClassOf(phi->GetDst()) == c) AddResult(*c, phi->GetDst());
+    const uint32_t sources = c->operands.size();
+    c->operands.Resize(sources + phi->GetSrcCount());
+    phis_.PushBack({phi, c, sources});
+    c->instructions.PushBack({phi, first, uint16_t(phi->GetSrcCount()), uint16_t(sources - first)});
+    c->blocks[phi->block->id].code = c->instructions.size();
+  }
+}
+
+void SCRegisterAllocator::ReadPhiSources(const Phi& phi) {
+  uint32_t i = phi.sources;
+  for (const SCSource& source : phi.inst->srcs()) {
+    if (ClassOf(source.opnd) == phi.c) {
+      phi.c->operands[i] = {source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), 0};
+      NotePart(*phi.c, source, phi.inst->GetDst(), 0);
+    }
+    ++i;
+  }
+}
+
+}  // namespace sc
