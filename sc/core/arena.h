@@ -155,9 +155,6 @@ class Vector {
     capacity_ = count;
   }
 
- protected:
-  Vector(Arena* arena, T* firstTwo) : data_(firstTwo), arena_(arena) {}
-
  private:
   void Grow(uint32_t count) {
     uint32_t capacity = capacity_;
@@ -169,19 +166,6 @@ class Vector {
   uint32_t size_ = 0;
   T* data_;
   Arena* arena_;
-};
-
-// One whose first two elements lie in it, for lists that many objects have and few fill: a walk over the objects stays
-// with them.
-template <class T>
-class NearVector : public Vector<T> {
- public:
-  explicit NearVector(Arena* arena) : Vector<T>(arena, firstTwo_) {}
-  NearVector(const NearVector&) = delete;
-  NearVector& operator=(const NearVector&) = delete;
-
- private:
-  T firstTwo_[2] = {};
 };
 
 // Lets the standard containers draw from an arena: std::unordered_map<K, V, H, E, ArenaAllocator<…>>.

@@ -6,15 +6,10 @@
 
 namespace sc {
 
-SCBlock::SCBlock(SCCFG* graph)
-    : cfg(graph),
-      id(graph->blockCount),
-      succs(graph->compiler->blockArena()),
-      preds(graph->compiler->blockArena()),
-      extraSuccs(graph->compiler->blockArena()),
-      extraPreds(graph->compiler->blockArena()) {}
+SCBlock::SCBlock(SCCFG* graph) : cfg(graph), id(graph->blockCount) {}
 
 Compiler* SCBlock::compiler() const { return cfg->compiler; }
+Arena* SCBlock::arena() const { return cfg->compiler->blockArena(); }
 
 // ---- Placing an instruction ---------------------------------------------------------------------------
 
@@ -82,7 +77,7 @@ void SCBlock::RenameSources(const SCOperandMap& operandMap) {
 // ---- Edges --------------------------------------------------------------------------------------------
 
 namespace {
-using Edges = Vector<SCBlock*>;
+using Edges = BlockList<SCBlock>;
 
 void Add(Edges& succs, SCBlock* to, Edges& preds, SCBlock* from) {
   if (preds.IndexOf(from) >= 0) return;
@@ -158,22 +153,26 @@ void SCBlock::SwapPredsUnlessDominated(const SCBlock* dom, SCBlock*& x, SCBlock*
 
 // ---- Dominators ---------------------------------------------------------------------------------------
 
-namespace {
-using Tree = SCBlock::TreeLinks SCBlock::*;
+SCBlock::TreeLinks& SCBlock::Links(Tree tree) {
+  if (tree == Dom) return dom;
+  if (!otherTrees) otherTrees = arena()->MallocArray<TreeLinks>(2);
+  return otherTrees[tree - PostDom];
+}
 
-void AddChild(Tree tree, SCBlock* parent, SCBlock* child) {
-  (child->*tree).parent = parent;
+namespace {
+void AddChild(SCBlock::Tree tree, SCBlock* parent, SCBlock* child) {
+  child->Links(tree).parent = parent;
   if (!parent) return;
-  (child->*tree).sibling = nullptr;
-  SCBlock** last = &(parent->*tree).child;
-  while (*last) last = &(*last->*tree).sibling;
+  child->Links(tree).sibling = nullptr;
+  SCBlock** last = &parent->Links(tree).child;
+  while (*last) last = &(*last)->Links(tree).sibling;
   *last = child;
 }
 }  // namespace
 
-void SCBlock::AddDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::dom, parent, child); }
-void SCBlock::AddPostDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::postDom, parent, child); }
-void SCBlock::AddSeqDomChild(SCBlock* parent, SCBlock* child) { AddChild(&SCBlock::seqDom, parent, child); }
+void SCBlock::AddDomChild(SCBlock* parent, SCBlock* child) { AddChild(Dom, parent, child); }
+void SCBlock::AddPostDomChild(SCBlock* parent, SCBlock* child) { AddChild(PostDom, parent, child); }
+void SCBlock::AddSeqDomChild(SCBlock* parent, SCBlock* child) { AddChild(SeqDom, parent, child); }
 
 void SCBlock::RemoveDomChild(SCBlock* child) {
   for (SCBlock** at = &dom.child; *at; at = &(*at)->dom.sibling)
@@ -187,16 +186,17 @@ void SCBlock::RemoveDomChild(SCBlock* child) {
 
 namespace {
 // `block` goes on the tree's link between two blocks, if there is one.
-void AddBetween(Tree tree, SCBlock* parent, SCBlock* child, SCBlock* block) {
-  SCBlock::TreeLinks &links = block->*tree, &below = child->*tree;
+void AddBetween(SCBlock::Tree tree, SCBlock* parent, SCBlock* child, SCBlock* block) {
+  if (tree != SCBlock::Dom && !(parent->otherTrees && child->otherTrees)) return;
+  SCBlock::TreeLinks& below = child->Links(tree);
   if (below.parent != parent) {
-    if (below.parent && (parent->*tree).parent) AddChild(tree, parent, block);
+    if (below.parent && parent->Links(tree).parent) AddChild(tree, parent, block);
     return;
   }
-  SCBlock** at = &(parent->*tree).child;
-  while (*at != child) at = &(*at->*tree).sibling;
+  SCBlock** at = &parent->Links(tree).child;
+  while (*at != child) at = &(*at)->Links(tree).sibling;
   *at = block;
-  links = {parent, child, below.sibling};
+  block->Links(tree) = {parent, child, below.sibling};
   below.parent = block;
   below.sibling = nullptr;
 }
@@ -210,8 +210,8 @@ SCBlock* SCBlock::SplitEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   block->succs.PushBack(to);
   from->ReplaceSucc(to, block);
   to->ReplacePred(from, block);
-  AddBetween(&SCBlock::dom, from, to, block);
-  AddBetween(&SCBlock::postDom, to, from, block);
+  AddBetween(Dom, from, to, block);
+  AddBetween(PostDom, to, from, block);
   from->cfg->hasDominators = keepsDominators;
   return block;
 }

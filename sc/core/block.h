@@ -5,6 +5,7 @@
 // and who adds or removes a predecessor adds or removes the phis' sources.
 #pragma once
 
+#include "sc/core/block_list.h"
 #include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
 
@@ -33,7 +34,9 @@ class SCBlock : public DListNode {   // in the graph's layout
  public:
   explicit SCBlock(SCCFG* cfg);      // SCCFG::NewBlock and its like also place it
 
-  // A place in a dominator tree. Children stand in the order in which they were added.
+  // A place in one of the three dominator trees (sc/core/dominators.h). Children stand in the order in which they were
+  // added.
+  enum Tree : uint8_t { Dom, PostDom, SeqDom };
   struct TreeLinks {
     SCBlock* parent = nullptr;       // the immediate dominator
     SCBlock* child = nullptr;        // the first one
@@ -44,17 +47,20 @@ class SCBlock : public DListNode {   // in the graph's layout
   uint32_t id;                       // unique in the graph, never reused
   uint32_t flags = 0;                // SCBlockFlag
   DList<SCInst> insts;               // phis first
-  NearVector<SCBlock*> succs, preds;
+  BlockList<SCBlock> succs, preds;
   // Further edges, for walks in the order in which waves run the blocks.
-  NearVector<SCBlock*> extraSuccs, extraPreds;
+  BlockList<SCBlock> extraSuccs, extraPreds;
   CFRegion* region = nullptr;        // the innermost one that contains the block
   FuncRegion* callee = nullptr;      // the function that the block calls
   SCOrigin origin;
-  TreeLinks dom, postDom, seqDom;    // valid after their computation, until an edit that doesn't keep them
+  TreeLinks dom;                     // valid after its computation, until an edit that doesn't keep it
+  TreeLinks* otherTrees = nullptr;   // PostDom and SeqDom, likewise; null until one of them is computed
   int32_t visitStamp = -1;           // visited in the current walk when it equals the graph's
   bool ifHeaderMark = false;         // the branch depends on a sample and on a pixel input
 
   Compiler* compiler() const;
+  Arena* arena() const;
+  TreeLinks& Links(Tree tree);
 
   // ---- Placing an instruction. It becomes live, and this block's.
   void Append(SCInst* inst);
@@ -79,10 +85,10 @@ class SCBlock : public DListNode {   // in the graph's layout
   SCBlock* GetPredecessor(int32_t i) const { return At(preds, i); }
   SCBlock* GetExtraSuccessor(int32_t i) const { return At(extraSuccs, i); }
   SCBlock* GetExtraPredecessor(int32_t i) const { return At(extraPreds, i); }
-  int32_t GetPredIndex(const SCBlock* block) const { return preds.IndexOf(const_cast<SCBlock*>(block)); }
-  int32_t GetSuccIndex(const SCBlock* block) const { return succs.IndexOf(const_cast<SCBlock*>(block)); }
-  int32_t GetExtraPredIndex(const SCBlock* block) const { return extraPreds.IndexOf(const_cast<SCBlock*>(block)); }
-  int32_t GetExtraSuccIndex(const SCBlock* block) const { return extraSuccs.IndexOf(const_cast<SCBlock*>(block)); }
+  int32_t GetPredIndex(const SCBlock* block) const { return preds.IndexOf(block); }
+  int32_t GetSuccIndex(const SCBlock* block) const { return succs.IndexOf(block); }
+  int32_t GetExtraPredIndex(const SCBlock* block) const { return extraPreds.IndexOf(block); }
+  int32_t GetExtraSuccIndex(const SCBlock* block) const { return extraSuccs.IndexOf(block); }
   static bool HasEdge(const SCBlock* from, const SCBlock* to) { return to->GetPredIndex(from) >= 0; }
   static bool HasExtraEdge(const SCBlock* from, const SCBlock* to) { return to->GetExtraPredIndex(from) >= 0; }
 
@@ -145,7 +151,7 @@ class SCBlock : public DListNode {   // in the graph's layout
   SCBlock* GetNextBlock() const { return NextInList(this); }   // in the layout
 
  private:
-  static SCBlock* At(const Vector<SCBlock*>& list, int32_t i) {
+  static SCBlock* At(const BlockList<SCBlock>& list, int32_t i) {
     return uint32_t(i) < list.size() ? list[i] : nullptr;
   }
 };

@@ -139,7 +139,7 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
   enter(start);
   while (!stack.empty()) {
     const Step step = stack.back();
-    const Vector<SCBlock*>&succs = step.block->succs, &extra = step.block->extraSuccs;
+    const BlockList<SCBlock>&succs = step.block->succs, &extra = step.block->extraSuccs;
     if (step.block != stop) {
       const uint32_t top = stack.size() - 1, count = succs.size() + (extraEdges ? extra.size() : 0);
       auto to = [&](uint32_t i) { return i < succs.size() ? succs[i] : extra[i - succs.size()]; };

@@ -6,7 +6,7 @@ namespace sc {
 
 // ---- The trees ----------------------------------------------------------------------------------------
 
-SCDominatorBase::SCDominatorBase(SCCFG* cfg, Tree tree)
+SCDominatorBase::SCDominatorBase(SCCFG* cfg, SCBlock::Tree tree)
     : cfg_(cfg),
       tree_(tree),
       numbers_(cfg->compiler->passArena()),
@@ -30,7 +30,7 @@ void SCDominatorBase::Number(Vector<uint32_t>& parent) {
   vertex_.PushBack(nullptr);
   parent.PushBack(0);
   for (FuncRegion* function : cfg_->functions) {
-    SCBlock* root = tree_ == PostDom ? function->exit : function->entry;
+    SCBlock* root = tree_ == SCBlock::PostDom ? function->exit : function->entry;
     if (numbers_[root->id]) continue;
     enter(root, 0);
     while (!stack.empty()) {

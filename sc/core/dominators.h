@@ -1,8 +1,8 @@
 // Which block must be passed to reach another: three trees, stored in the blocks.
 //
-//     SCDominator(cfg).Compute();        block->dom       along successors, from each function's entry
-//     SCPostDominator(cfg).Compute();    block->postDom   along predecessors, from each function's exit
-//     SCDominatorSeq(cfg).Compute();     block->seqDom    as dom, over the ordinary and then the extra edges
+//     SCDominator(cfg).Compute();        Dom       along successors, from each function's entry
+//     SCPostDominator(cfg).Compute();    PostDom   along predecessors, from each function's exit
+//     SCDominatorSeq(cfg).Compute();     SeqDom    as Dom, over the ordinary and then the extra edges
 //
 // A diamond h → t, f → j is numbered h 1, t 2, j 3, f 4, and h's children are t, j, f: children follow the
 // order of the depth-first walk. Compute clears the tree's old links first.
@@ -23,33 +23,30 @@ class SCDominatorBase {
   const Vector<SCBlock*>& GetPostOrder() const { return postOrder_; }   // as the walk left them
 
  protected:
-  enum Tree { Dom, PostDom, SeqDom };
-  SCDominatorBase(SCCFG* cfg, Tree tree);
+  SCDominatorBase(SCCFG* cfg, SCBlock::Tree tree);
 
  private:
   struct Edges {                  // two lists as one; the second may be null
-    const Vector<SCBlock*>* first;
-    const Vector<SCBlock*>* second;
+    const BlockList<SCBlock>* first;
+    const BlockList<SCBlock>* second;
     uint32_t size() const { return first->size() + (second ? second->size() : 0); }
     SCBlock* operator[](uint32_t i) const {
       return i < first->size() ? (*first)[i] : (*second)[i - first->size()];
     }
   };
   Edges Out(const SCBlock* block) const {
-    return tree_ == PostDom ? Edges{&block->preds, nullptr}
-                            : Edges{&block->succs, tree_ == SeqDom ? &block->extraSuccs : nullptr};
+    return tree_ == SCBlock::PostDom ? Edges{&block->preds, nullptr}
+                            : Edges{&block->succs, tree_ == SCBlock::SeqDom ? &block->extraSuccs : nullptr};
   }
   Edges In(const SCBlock* block) const {
-    return tree_ == PostDom ? Edges{&block->succs, nullptr}
-                            : Edges{&block->preds, tree_ == SeqDom ? &block->extraPreds : nullptr};
+    return tree_ == SCBlock::PostDom ? Edges{&block->succs, nullptr}
+                            : Edges{&block->preds, tree_ == SCBlock::SeqDom ? &block->extraPreds : nullptr};
   }
-  SCBlock::TreeLinks& Links(SCBlock* block) const {
-    return tree_ == Dom ? block->dom : tree_ == PostDom ? block->postDom : block->seqDom;
-  }
+  SCBlock::TreeLinks& Links(SCBlock* block) const { return block->Links(tree_); }
   void Number(Vector<uint32_t>& parent);
 
   SCCFG* cfg_;
-  Tree tree_;
+  SCBlock::Tree tree_;
   Vector<uint32_t> numbers_;      // by block id
   Vector<SCBlock*> vertex_;       // by number; entry 0 is null
   Vector<SCBlock*> postOrder_;
@@ -57,15 +54,15 @@ class SCDominatorBase {
 
 class SCDominator : public SCDominatorBase {
  public:
-  explicit SCDominator(SCCFG* cfg) : SCDominatorBase(cfg, Dom) {}
+  explicit SCDominator(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::Dom) {}
 };
 class SCPostDominator : public SCDominatorBase {
  public:
-  explicit SCPostDominator(SCCFG* cfg) : SCDominatorBase(cfg, PostDom) {}
+  explicit SCPostDominator(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::PostDom) {}
 };
 class SCDominatorSeq : public SCDominatorBase {
  public:
-  explicit SCDominatorSeq(SCCFG* cfg) : SCDominatorBase(cfg, SeqDom) {}
+  explicit SCDominatorSeq(SCCFG* cfg) : SCDominatorBase(cfg, SCBlock::SeqDom) {}
 };
 
 // Answers in constant time what the links answer by walking. Built over the (post-)dominator tree as it
@@ -86,7 +83,7 @@ class SCLoopNest {
   SCBlock* NearestCommonDominator(SCBlock* a, SCBlock* b) const;
 
  private:
-  const SCBlock::TreeLinks& Links(const SCBlock* block) const { return post_ ? block->postDom : block->dom; }
+  const SCBlock::TreeLinks& Links(SCBlock* block) const { return block->Links(post_ ? SCBlock::PostDom : SCBlock::Dom); }
   uint32_t Shallower(uint32_t a, uint32_t b) const {
     return depth_[order_[b]->id] < depth_[order_[a]->id] ? b : a;
   }

@@ -198,7 +198,7 @@ class Printer {
     if (region->IsFunc()) {
       const FuncRegion* function = static_cast<const FuncRegion*>(region);
       if (function->functionNumber != -1) Add(out, " number %d", function->functionNumber);
-      if (!function->callingBlocks.empty()) BlockList(out, " callers ", function->callingBlocks);
+      if (!function->callingBlocks.empty()) Blocks(out, " callers ", function->callingBlocks);
     }
     if (region->IsJumpTable()) {
       out += " slots";
@@ -208,7 +208,8 @@ class Printer {
     out += "\n";
   }
 
-  void BlockList(std::string& out, const char* before, const Vector<SCBlock*>& list) {
+  template <class List>
+  void Blocks(std::string& out, const char* before, const List& list) {
     for (const SCBlock* block : list) {
       Add(out, "%sb%u", before, block->id);
       before = ", ";
@@ -218,12 +219,12 @@ class Printer {
   void Block(std::string& out, const SCBlock* block) {
     Add(out, "\nb%u", block->id);
     if (block->region) out += " in " + regionNames_[block->region];
-    if (!block->preds.empty()) BlockList(out, " from ", block->preds);
+    if (!block->preds.empty()) Blocks(out, " from ", block->preds);
     if (block->flags) Add(out, " flags 0x%x", block->flags);
     out += ":\n";
     for (const SCInst* inst : block->insts) out += "  " + Inst(inst) + "\n";
-    if (!block->succs.empty()) BlockList(out, "  -> ", block->succs), out += "\n";
-    if (!block->extraSuccs.empty()) BlockList(out, "  => ", block->extraSuccs), out += "\n";
+    if (!block->succs.empty()) Blocks(out, "  -> ", block->succs), out += "\n";
+    if (!block->extraSuccs.empty()) Blocks(out, "  => ", block->extraSuccs), out += "\n";
   }
 
   void Known(std::string& out) {

@@ -61,7 +61,7 @@ class Verifier {
   }
 
   void Edges(const SCBlock* block) {
-    struct Pair { const Vector<SCBlock*>& mine; NearVector<SCBlock*> SCBlock::*theirs; const char* name; };
+    struct Pair { const BlockList<SCBlock>& mine; BlockList<SCBlock> SCBlock::*theirs; const char* name; };
     const Pair pairs[] = {{block->succs, &SCBlock::preds, "successor"},
                           {block->preds, &SCBlock::succs, "predecessor"},
                           {block->extraSuccs, &SCBlock::extraPreds, "extra successor"},

@@ -4,22 +4,11 @@
 
 namespace sc {
 
-int32_t BlockList::IndexOf(const Block* block) const {
-  for (uint32_t i = 0; i < size_; ++i)
-    if ((*this)[i] == block) return i;
-  return -1;
-}
-
-void BlockList::Grow(const Block* neighbour) {
-  Block** blocks = neighbour->cfg->blockArena->MallocArray<Block*>(2 * capacity_);
-  memcpy(blocks, begin(), size_ * sizeof(Block*));
-  far_ = blocks;
-  capacity_ *= 2;
-}
-
 Block::Block(Compiler* owner, BlockKind blockKind) : kind(blockKind), id(owner->oldIr->nextBlockId++), cfg(owner->oldIr) {
   cfg->hasJumps |= IsBreak() || IsContinue() || IsInlineFuncEnd();
 }
+
+Arena* Block::arena() const { return cfg->blockArena; }
 
 const char* Block::GetKindName() const {
   static constexpr const char* kNames[] = {

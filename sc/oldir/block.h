@@ -8,6 +8,7 @@
 // condition; the then part runs when it holds.
 #pragma once
 
+#include "sc/core/block_list.h"
 #include "sc/oldir/inst.h"
 
 namespace sc {
@@ -27,45 +28,6 @@ class LoopHeader;
 class PostLoopFooter;
 class SubrEntryBlock;
 
-// Blocks that a block leads to, comes from or dominates. Two of them lie in the list itself: most have no more.
-class BlockList {
- public:
-  BlockList() : near_() {}
-  BlockList(const BlockList&) = delete;
-  BlockList& operator=(const BlockList&) = delete;
-
-  uint32_t size() const { return size_; }
-  bool empty() const { return !size_; }
-  Block** begin() { return capacity_ > kNear ? far_ : near_; }
-  Block** end() { return begin() + size_; }
-  Block* const* begin() const { return capacity_ > kNear ? far_ : near_; }
-  Block* const* end() const { return begin() + size_; }
-  Block*& operator[](uint32_t i) { return assert(i < size_), begin()[i]; }
-  Block* operator[](uint32_t i) const { return assert(i < size_), begin()[i]; }
-  Block* back() const { return (*this)[size_ - 1]; }
-  int32_t IndexOf(const Block* block) const;          // -1: isn't there
-
-  void PushBack(Block* block) {
-    if (size_ == capacity_) Grow(block);
-    begin()[size_++] = block;
-  }
-  void RemoveAt(uint32_t i) {
-    assert(i < size_);
-    memmove(begin() + i, begin() + i + 1, (--size_ - i) * sizeof(Block*));
-  }
-  void Clear() { size_ = 0; }
-
- private:
-  static constexpr uint32_t kNear = 2;
-  void Grow(const Block* neighbour);                 // in the memory that this one has
-
-  uint32_t size_ = 0, capacity_ = kNear;
-  union {
-    Block* near_[kNear];
-    Block** far_;
-  };
-};
-
 class Block : public DListNode {
  public:
   explicit Block(Compiler* owner, BlockKind blockKind = BlockKind::Simple);
@@ -77,13 +39,13 @@ class Block : public DListNode {
   uint32_t nestingLevel = 0;         // of loops
   uint32_t order = 0;                // set by IRCFG::BuildDominators: in the layout, from 1; 0: not reached
   IRCFG* cfg;
-  BlockList succs, preds;
+  BlockList<Block> succs, preds;
   DList<IRInst> insts;               // just the instructions: no markers
   IRInst* firstReturn = nullptr;     // a dynamic one, until jumps are lowered
 
   // Set by IRCFG::BuildDominators, too.
   Block* idom = nullptr;             // null: of a function's entry
-  BlockList domChildren, domFrontier;
+  BlockList<Block> domChildren, domFrontier;
 
   template <class T>
   T* As() { return kind == T::kKind ? static_cast<T*>(this) : nullptr; }
@@ -95,6 +57,7 @@ class Block : public DListNode {
 #undef IR_BLOCK_KIND
   const char* GetKindName() const;
   void BecomePlain() { kind = BlockKind::Simple; }   // the construct that it was a part of goes
+  Arena* arena() const;
   void SetNestingLevel(uint32_t level);   // an if's header: of its partners, too
 
   // ---- Instructions. They take the current source position, or their neighbour's.

@@ -132,7 +132,7 @@ class Printer {
     Add(out, "%s%d", ILRegTypeTable::Get(operand.regType()).name, operand.regNum());
     return out;
   }
-  static void List(std::string& out, const char* before, const BlockList& list) {
+  static void List(std::string& out, const char* before, const BlockList<Block>& list) {
     for (const Block* block : list) Add(out, "%sb%u", before, block->id), before = ", ";
   }
   static bool IsWrittenInPlace(const IRInst* inst) {

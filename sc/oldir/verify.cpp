@@ -58,7 +58,7 @@ class Verifier {
 
   void Edges(const Block* block) {
     if (block->removed) Report(block, "was removed");
-    for (const BlockList* list : {&block->succs, &block->preds})
+    for (const BlockList<Block>* list : {&block->succs, &block->preds})
       for (uint32_t i = 0; i < list->size(); ++i) {
         const Block* other = (*list)[i];
         const bool forth = list == &block->succs;

@@ -155,7 +155,7 @@ void RemoveEmptyLoops(Compiler* compiler) {
     SCBlock* header = headers.PopBack();
     WhileLoop* loop = static_cast<WhileLoop*>(header->region);
     SCBlock *latch = loop->latch, *exit = loop->exit;
-    auto isOnly = [header](const Vector<SCBlock*>& list) { return list.size() == 1 && list[0] == header; };
+    auto isOnly = [header](const BlockList<SCBlock>& list) { return list.size() == 1 && list[0] == header; };
     if (header->HasInsts() || header->succs.size() != 2 || header->preds.size() != 2 || latch->HasInsts() ||
         !isOnly(latch->preds) || !isOnly(latch->succs) || !SCBlock::HasEdge(header, exit))
       continue;

@@ -30,7 +30,8 @@ struct Graph : testing::Test {
     return nullptr;
   }
   SCInst* First(uint32_t id) { return B(id)->GetFirstInst(); }
-  std::string Ids(const Vector<SCBlock*>& list) {
+  template <class Blocks>
+  std::string Ids(const Blocks& list) {
     std::string out;
     for (SCBlock* block : list) out += (out.empty() ? "" : " ") + std::to_string(block->id);
     return out;
@@ -131,7 +132,7 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
       };
       for (Tree tree : {Dom, PostDom, SeqDom}) {
         auto links = [&](SCBlock* b) {
-          return tree == Dom ? b->dom : tree == PostDom ? b->postDom : b->seqDom;
+          return b->Links(SCBlock::Tree(tree));
         };
         SCLoopNest nest(cfg, tree == PostDom);
         nest.Build();
