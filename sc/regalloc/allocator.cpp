@@ -16,6 +16,7 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       instructions(arena),
       operands(arena),
       aliveAtStart(arena),
+      entries(arena),
       always(arena),
       kept(arena),
       used(BitVector::Create(kMostRegisters, arena)),

@@ -37,9 +37,13 @@ class SCRegisterAllocator {
   static constexpr int16_t kNone = -1;
 
   struct Function {
-    explicit Function(FuncRegion* function, Arena* arena) : region(function), blocks(arena), callees(arena) {}
+    explicit Function(FuncRegion* function, Arena* arena)
+        : region(function), blocks(arena), order(arena), copies(arena), joins(arena), callees(arena) {}
     FuncRegion* region;
     Vector<SCBlock*> blocks;     // as laid out
+    Vector<SCBlock*> order;      // post order: definitions stand behind their uses
+    Vector<SCInst*> copies;      // merges and calls
+    Vector<SCBlock*> joins;      // blocks with phis
     Vector<Function*> callees;
     uint32_t depth = 0;          // calls around it, at most
     BitVector* overwrites[2];    // what a call of it does to registers, by class
@@ -103,10 +107,12 @@ class SCRegisterAllocator {
     const Operand* ResultsOf(const Instruction& inst) const { return operands.begin() + inst.operands; }
     const Operand* SourcesOf(const Instruction& inst) const { return ResultsOf(inst) + inst.results; }
     Vector<RegisterList> aliveAtStart;  // by block id
+    Vector<uint32_t> entries;           // blocks that no way leads to
     Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
     BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
+    int32_t spare = -1;      // that moves in a circle pass through
     BitVector* overwritten;  // by the calls of that function
     BitVector* fixed;        // that the code itself names, but for inputs
   };
@@ -136,7 +142,7 @@ class SCRegisterAllocator {
   // ---- What the walks below go through (code.cpp)
   void CountOperands(const SCInst* inst);
   void ReadCode();
-  void ReadBlock(const SCBlock* block);
+  void ReadBlock(SCBlock* block);
   void ReadInstruction(SCInst* inst);
   void ReadPhi(SCInst* phi);
   struct Phi {
@@ -198,7 +204,7 @@ class SCRegisterAllocator {
   void LowerCopies();
   void Report();
   void LowerMerge(SCInst* merge);
-  void LowerPhis(SCBlock* block);
+  void LowerPhis(SCBlock* join);
   struct Move {
     SCOperand to;     // one register
     SCOperand* from;  // a register, some special one, or a constant …
@@ -207,7 +213,7 @@ class SCRegisterAllocator {
   };
   void AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source);
   void EmitMoves(SCBlock* block, SCInst* before);
-  int32_t FindSpare(const Class& c) const;
+  int32_t TakeSpare(Class& c);
   void BreakCycle(SCBlock* block, SCInst* before, Move& first);
   SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);
 
@@ -230,15 +236,15 @@ class SCRegisterAllocator {
   Vector<SCOperand*> branchPairs_;
   uint32_t instructions_ = 0;  // before anything is spilled
   Vector<Function*> functions_;  // called ones first
-  const Vector<SCBlock*>* blocks_ = nullptr;  // of the function that has its turn, as laid out
+  Function* function_ = nullptr;  // that has its turn
   bool inMain_ = true;
   uint32_t left_ = 0;  // registers, to its callers
   uint32_t spillPlaces_[2] = {};  // given out: lanes for scalar values, dwords of private memory …
   uint32_t firstSpillDword_;      // … from here on
   uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them
   Vector<SCInst*> spillLanes_;    // the markers of those vector registers
-  Vector<SCBlock*> order_;  // post order: definitions stand behind their uses
   bool codeIsRead_ = false;  // and hasn't changed
+  Vector<uint32_t> order_;   // blocks by id, definitions before uses. Those that never run are missing
   Vector<Ways> ways_;        // by block id
   Vector<Edge> edges_;
   Vector<Phi> phis_;

@@ -18,7 +18,6 @@ class SCRegisterAllocator::Walk {
   Walk(SCRegisterAllocator* allocator, Class* c, bool spreads)
       : allocator_(allocator),
         c_(*c),
-        cfg_(allocator->cfg_),
         spreads_(spreads),
         alive_(arena()),
         ends_(arena()),
@@ -28,6 +27,7 @@ class SCRegisterAllocator::Walk {
         held_(arena()),
         notes_(arena()) {
     alive_.SetUniverse(c_.values.size());
+    if (const SCBlock* entry = allocator->cfg_->GetMainEntryBlock()) entry_ = entry->id;
   }
 
   bool Run() {
@@ -45,9 +45,8 @@ class SCRegisterAllocator::Walk {
       if (!Give({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart}, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
     }
-    const Vector<SCBlock*>& order = allocator_->order_;
-    for (uint32_t i = order.size(); i-- > 0;)
-      if (!VisitBlock(order[i])) return false;
+    for (uint32_t block : allocator_->order_)
+      if (!VisitBlock(block)) return false;
     for (const Note& note : notes_) {
       SCInst* inst = SCInst::Create(allocator_->compiler_, NOTE);
       inst->As<SCInstInternalNote>()->noteKind = note.kind;
@@ -99,15 +98,15 @@ class SCRegisterAllocator::Walk {
     }
   }
 
-  bool VisitBlock(SCBlock* block) {
-    const Block& code = c_.blocks[block->id];
+  bool VisitBlock(uint32_t block) {
+    const Block& code = c_.blocks[block];
     if (code.phis == code.end) return true;
-    FindEnds(block->id);
+    FindEnds(block);
     taken_->Assign(*always_);
-    c_.aliveAtStart[block->id].ForEach([this](uint32_t reg) {
+    c_.aliveAtStart[block].ForEach([this](uint32_t reg) {
       if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
     });
-    if (block == cfg_->GetMainEntryBlock()) TakeInputs();
+    if (block == entry_) TakeInputs();
 
     for (uint32_t i = code.phis; i < code.code; ++i) {
       const Instruction& phi = c_.instructions[i];
@@ -133,7 +132,7 @@ class SCRegisterAllocator::Walk {
         if (ends_[e].late) clause_ == Clause::None ? Release(ends_[e].reg) : held_.PushBack(ends_[e].reg);
       ends_.Truncate(first);
     }
-    EndClause(nullptr, block);
+    EndClause(nullptr);
     return true;
   }
 
@@ -153,8 +152,9 @@ class SCRegisterAllocator::Walk {
     clause_ = clause;
     if (clause != Clause::None) notes_.PushBack({c_.vector ? 2u : 4u, inst->block, inst});
   }
-  void EndClause(SCInst* before, SCBlock* block = nullptr) {
-    if (clause_ != Clause::None) notes_.PushBack({c_.vector ? 3u : 5u, before ? before->block : block, before});
+  void EndClause(SCInst* before) {  // or behind the last one
+    if (clause_ != Clause::None)
+      notes_.PushBack({c_.vector ? 3u : 5u, before ? before->block : notes_.back().block, before});
     clause_ = Clause::None;
     for (uint32_t reg : held_) Release(reg);
     held_.Clear();
@@ -240,8 +240,8 @@ class SCRegisterAllocator::Walk {
 
   SCRegisterAllocator* allocator_;
   Class& c_;
-  SCCFG* cfg_;
   bool spreads_;
+  uint32_t entry_ = ~0u;  // the main function's
   RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
   BitVector *taken_, *always_;

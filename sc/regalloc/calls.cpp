@@ -46,6 +46,7 @@ void SCRegisterAllocator::FindFunctions() {
   if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
     Function* all = new (arena) Function(cfg_->functions.First(), arena);
     for (SCBlock* block : cfg_->blocks) all->blocks.PushBack(block);
+    cfg_->CountPostOrderBlocks(true, all->order, false);
     functions_.PushBack(all);
     return;
   }
@@ -63,6 +64,9 @@ void SCRegisterAllocator::FindFunctions() {
     // So that what belongs behind a call can stand there.
     if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
   }
+
+  for (Function* function : all)
+    cfg_->CollectPostOrder(true, function->region->entry, function->region->exit, function->order, false);
 
   struct Step {
     Function* function;
@@ -147,11 +151,8 @@ void SCRegisterAllocator::Share(SCOperand* value) {
 // ---- One function after the other
 
 void SCRegisterAllocator::Enter(Function* function, Class& c) {
-  blocks_ = &function->blocks;
+  function_ = function;
   inMain_ = !function->region || function->region->isMain;
-  order_.Clear();
-  if (functions_.size() == 1) cfg_->CountPostOrderBlocks(true, order_, false);
-  else cfg_->CollectPostOrder(true, function->region->entry, function->region->exit, order_, false);
   if (functions_.size() == 1) return;
 
   codeIsRead_ = false;
@@ -163,7 +164,7 @@ void SCRegisterAllocator::Enter(Function* function, Class& c) {
     c.overwritten->OrWith(*callee->overwrites[c.vector]);
     spillPlaces_[c.vector] = std::max(spillPlaces_[c.vector], callee->spillEnd[c.vector]);
   }
-  for (SCBlock* block : *blocks_)
+  for (SCBlock* block : function_->blocks)
     for (SCInst* inst : block->insts) {
       if (inst->opcode != CALL) continue;
       if (c.vector) PassInMemory(inst);
@@ -237,7 +238,7 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
   auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
   auto leave = [&](const SCBlock* to) { alive.InsertAll(c.aliveAtStart[to->id]); };
   for (uint32_t reg : c.always) cross(reg);
-  for (SCBlock* block : *blocks_) {
+  for (SCBlock* block : function_->blocks) {
     bool calls = false;
     for (const SCInst* inst : block->insts) calls |= inst->opcode == CALL;
     if (!calls) continue;
@@ -260,7 +261,7 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
     alive.Clear();
   }
   // What is changed in place already stands where the result will.
-  for (SCBlock* block : *blocks_)
+  for (SCBlock* block : function_->blocks)
     for (SCInst* inst : block->insts) {
       const int32_t shared = GetSharedSrcIndex(inst);
       if (shared >= 0 && ClassOf(inst->GetDst()) == &c && c.values[inst->GetDst()->reg].crossesCall)

@@ -64,16 +64,26 @@ void SCRegisterAllocator::ReadCode() {
     c->operands.Clear();
     c->operands.Reserve(c->expected.operands);
     c->blocks.Resize(cfg_->blockCount);
+    c->entries.Clear();
   }
+  order_.Clear();
+  function_->copies.Clear();
+  function_->joins.Clear();
   phis_.Clear();
   edges_.Clear();
   ways_.Resize(cfg_->blockCount);
-  for (uint32_t i = order_.size(); i-- > 0;) ReadBlock(order_[i]);
-  if (order_.size() < blocks_->size()) {  // some never run
+  for (uint32_t i = function_->order.size(); i-- > 0;) {
+    SCBlock* block = function_->order[i];
+    order_.PushBack(block->id);
+    for (Class* c : {&scalar_, &vector_})
+      if (block->preds.empty() && (c->vector || block->extraPreds.empty())) c->entries.PushBack(block->id);
+    ReadBlock(block);
+  }
+  if (order_.size() < function_->blocks.size()) {  // some never run
     Vector<uint8_t> isRead(workArena());
     isRead.Resize(cfg_->blockCount);
-    for (const SCBlock* block : order_) isRead[block->id] = true;
-    for (const SCBlock* block : *blocks_)
+    for (uint32_t block : order_) isRead[block] = true;
+    for (SCBlock* block : function_->blocks)
       if (!isRead[block->id]) ReadBlock(block);
   }
   for (const Phi& phi : phis_) ReadPhiSources(phi);
@@ -86,7 +96,7 @@ void SCRegisterAllocator::ReadCode() {
   codeIsRead_ = true;
 }
 
-void SCRegisterAllocator::ReadBlock(const SCBlock* block) {
+void SCRegisterAllocator::ReadBlock(SCBlock* block) {
   Ways& ways = ways_[block->id];
   ways.first = edges_.size();
   for (const SCBlock* to : block->succs) edges_.PushBack({to->id, uint32_t(to->GetPredIndex(block))});
@@ -99,6 +109,7 @@ void SCRegisterAllocator::ReadBlock(const SCBlock* block) {
     own.phis = own.code = c->instructions.size();
     own.firstMade = c->values.size();
   }
+  if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi()) function_->joins.PushBack(block);
   for (SCInst* inst : block->insts) inst->IsPhi() ? ReadPhi(inst) : ReadInstruction(inst);
   for (Class* c : {&scalar_, &vector_}) {
     c->blocks[block->id].end = c->instructions.size();
@@ -125,6 +136,7 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
     if (Class* c = ClassOf(inst->GetDst(i))) AddResult(*c, inst->GetDst(i));
   const uint32_t sources[2] = {scalar_.operands.size(), vector_.operands.size()};
   const bool isCopy = IsCopy(inst), isMerge = inst->opcode == MERGE;
+  if (isMerge || inst->opcode == CALL) function_->copies.PushBack(inst);
   const bool writesEarly[2] = {WritesEarly(inst, false), WritesEarly(inst, true)};
   const int32_t shared = GetSharedSrcIndex(inst), preferred = GetPreferredSrcIndex(inst);
   int32_t i = 0, offset = 0;

@@ -46,11 +46,10 @@ bool SameRegister(const SCOperand& a, const SCOperand* b, uint32_t dword) {
 }  // namespace
 
 void SCRegisterAllocator::LowerCopies() {
-  for (SCBlock* block : cfg_->blocks) {
-    for (SCInst* inst : block->insts)
-      if (inst->opcode == MERGE) LowerMerge(inst);
-      else if (inst->opcode == CALL) LowerCall(inst);
-    LowerPhis(block);
+  for (const Function* function : functions_) {
+    for (SCInst* inst : function->copies)
+      if (inst->IsLive()) inst->opcode == CALL ? LowerCall(inst) : LowerMerge(inst);
+    for (SCBlock* join : function->joins) LowerPhis(join);
   }
 }
 
@@ -77,17 +76,16 @@ void SCRegisterAllocator::LowerMerge(SCInst* merge) {
   EmitMoves(merge->block, merge);
 }
 
-void SCRegisterAllocator::LowerPhis(SCBlock* block) {
-  for (SCBlock* to : block->succs) {
+void SCRegisterAllocator::LowerPhis(SCBlock* join) {
+  for (uint32_t from = 0; from < join->preds.size(); ++from) {
     moves_.Clear();
-    const int32_t from = to->GetPredIndex(block);
-    for (SCInst* phi : to->insts) {
+    for (SCInst* phi : join->insts) {
       if (!phi->IsPhi()) break;
       const SCOperand* value = phi->GetDst();
       if (value && (value->kind == kind::Vgpr || value->kind == kind::Sgpr) && phi->src(from).opnd != value)
         AddMoves(value, 0, phi->src(from));
     }
-    EmitMoves(block, block->GetBranchInst());
+    if (!moves_.empty()) EmitMoves(join->preds[from], join->preds[from]->GetBranchInst());
   }
 }
 
@@ -129,15 +127,18 @@ void SCRegisterAllocator::EmitMoves(SCBlock* block, SCInst* before) {
   }
 }
 
-// A register that nobody uses, or -1. With many vector registers, one more must not cost a wave.
-int32_t SCRegisterAllocator::FindSpare(const Class& c) const {
+// A register that no value uses, or -1. One serves all cycles. Where many are in use, it must not cost a wave.
+int32_t SCRegisterAllocator::TakeSpare(Class& c) {
   constexpr int32_t kMany = 64;
+  if (c.spare >= 0) return c.spare;
   const int32_t spare = c.usedByAll->FindClearRange(0, 1);
   if (spare < 0 || uint32_t(spare) >= c.budget) return -1;
   const SCTargetInfo* target = compiler_->targetInfo;
   const bool costsWave = c.vector && spare > kMany && c.usedByAll->FindNext(spare) < 0 &&
                          target->WavesForVgprs(spare + 1) < target->WavesForVgprs(spare);
-  return costsWave ? -1 : spare;
+  if (costsWave) return -1;
+  c.usedByAll->SetBit(spare);
+  return c.spare = spare;
 }
 
 // Of a cycle, `first` is done, or reads a spare register.
@@ -147,9 +148,8 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Register target = {first.to.kind, 4, first.to.reg};
   const Register source = {first.from->kind, 4, first.from->reg + int32_t(first.dword)};
   const bool swaps = vector && compiler_->targetInfo->HasHardwareOpcode(V_SWAP_B32, false);
-  const int32_t spare = swaps ? -1 : FindSpare(c);
+  const int32_t spare = swaps ? -1 : TakeSpare(c);
   if (spare >= 0) {
-    c.usedByAll->SetBit(spare);
     SCInst* move = Build(compiler_, vector ? V_MOV_B32 : S_MOV_B32, Register{first.to.kind, 4, spare},
                          Part(first.from, 4 * first.dword, 4));
     Place(block, before, move);
@@ -164,9 +164,8 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Part b(reader->from, 4 * reader->dword, 4);
   SCInst* last;
   if (!vector && NeedsScc(before)) {  // nothing that computes: the way leads through a lane
-    const int32_t lanes = FindSpare(vector_);
+    const int32_t lanes = TakeSpare(vector_);
     if (lanes < 0) Fail();
-    vector_.usedByAll->SetBit(lanes);
     SCInst* kept =
         Place(block, before, Build(compiler_, V_WRITELANE_B32, Register{kind::Vgpr, 4, lanes}, a, 0));
     last = Place(block, before, Build(compiler_, S_MOV_B32, source, b));

@@ -25,8 +25,8 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
 
   Vector<RegisterList> reads(arena);  // of others' values; by block id
   reads.Resize(cfg_->blockCount);
-  for (const SCBlock* block : order_) {
-    const Block& own = c.blocks[block->id];
+  for (uint32_t block : order_) {
+    const Block& own = c.blocks[block];
     for (uint32_t i = own.code; i < own.end; ++i) {
       const Operand* source = c.SourcesOf(c.instructions[i]);
       for (uint32_t left = c.instructions[i].sources; left > 0; --left, ++source)
@@ -34,7 +34,7 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     }
     for (uint32_t reg : c.kept) alive.Insert(reg);
     alive.RemoveRange(own.firstMade, own.endMade);
-    alive.StoreTo(&reads[block->id], arena);
+    alive.StoreTo(&reads[block], arena);
     alive.Clear();
   }
 
@@ -45,22 +45,21 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
   done.Resize(cfg_->blockCount);
   for (bool first = true, again = true; again; first = false) {
     again = false;
-    for (SCBlock* block : order_) {
+    for (uint32_t i = order_.size(); i-- > 0;) {
+      const uint32_t block = order_[i];
       auto leave = [&](uint32_t to) {
         again |= first && !done[to];
         alive.InsertAll(c.aliveAtStart[to]);
       };
-      ForEachWay(c, block->id, leave, read);
-      alive.RemoveRange(c.blocks[block->id].firstMade, c.blocks[block->id].endMade);
-      alive.InsertAll(reads[block->id]);
-      if (alive.StoreTo(&c.aliveAtStart[block->id], arena)) again |= !first;
+      ForEachWay(c, block, leave, read);
+      alive.RemoveRange(c.blocks[block].firstMade, c.blocks[block].endMade);
+      alive.InsertAll(reads[block]);
+      if (alive.StoreTo(&c.aliveAtStart[block], arena)) again |= !first;
       alive.Clear();
-      done[block->id] = 1;
+      done[block] = 1;
     }
   }
-  for (const SCBlock* block : order_)
-    if (block->preds.empty() && (c.vector || block->extraPreds.empty()))
-      c.aliveAtStart[block->id].ForEach([&](uint32_t reg) { c.always.PushBack(reg); });
+  for (uint32_t entry : c.entries) c.aliveAtStart[entry].ForEach([&](uint32_t reg) { c.always.PushBack(reg); });
   if (c.overwritten->FindNext(0) >= 0) FindCrossings(c);
 }
 

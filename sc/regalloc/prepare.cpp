@@ -203,7 +203,7 @@ void SCRegisterAllocator::CopyInputs(Class& c) {
     }
     return copy;
   };
-  for (SCBlock* block : *blocks_)
+  for (SCBlock* block : function_->blocks)
     for (SCInst* inst : block->insts)
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         if (SCOperand* source = inst->GetSrc(i); ClassOf(source) == &c && source->def && c.values[source->reg].isInput)

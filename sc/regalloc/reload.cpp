@@ -46,7 +46,7 @@ bool BeginsWithoutLanes(const SCBlock* block) {
 
 // Counts them for each register, then writes them down.
 void SCRegisterAllocator::Spiller::FindReads() {
-  const Vector<SCBlock*>& order = allocator_->order_;
+  const Vector<SCBlock*>& order = allocator_->function_->order;
   for (const bool writes : {false, true}) {
     uint32_t position = 1;
     auto read = [&](const SCSource& source) {
@@ -91,7 +91,7 @@ void SCRegisterAllocator::Spiller::FindReads() {
 }
 
 void SCRegisterAllocator::Spiller::MeasureLoops() {
-  for (const SCBlock* block : allocator_->order_) {
+  for (const SCBlock* block : allocator_->function_->order) {
     const WhileLoop* loop = InnermostLoop(block->region);
     if (!loop) continue;
     VisitBackward(block);
@@ -515,7 +515,7 @@ void SCRegisterAllocator::Spiller::ChoosePlaces() {
   for (uint32_t reg = 0; reg < lives_.size(); ++reg)
     if (const Reads& reads = readsOf_[reg]; reads.first < reads.end) lives_[reg].end = 2 * readsAt_[reads.end - 1];
   alive_.Clear();
-  for (const SCBlock* block : allocator_->order_) {  // the last one first
+  for (const SCBlock* block : allocator_->function_->order) {  // the last one first
     const uint32_t end = 2 * blocks_[block->id].end - 1;
     auto leave = [&](const SCBlock* to) {
       alive_.InsertNew(c_.aliveAtStart[to->id],

@@ -58,7 +58,7 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
 
 void SCRegisterAllocator::Spiller::Run() {
   CountCosts();
-  for (SCBlock* block : allocator_->order_) VisitBackward(block);
+  for (SCBlock* block : allocator_->function_->order) VisitBackward(block);
   pressed_.ForEach([this](uint32_t reg) {
     const SCOperand* value = c_.values[reg].value;
     if (!ValueOf(value).stays && !value->def->IsPhi()) SpillValue(value);
@@ -66,13 +66,13 @@ void SCRegisterAllocator::Spiller::Run() {
   measures_ = true;
   FindReads();
   MeasureLoops();
-  const Vector<SCBlock*>& order = allocator_->order_;
+  const Vector<SCBlock*>& order = allocator_->function_->order;
   for (uint32_t i = order.size(); i-- > 0;) Rewrite(order[i]);
-  for (SCBlock* block : *allocator_->blocks_)
+  for (SCBlock* block : allocator_->function_->blocks)
     if (!copiesBehind_[block->id]) Rewrite(block);  // it never runs
   StoreSpilledValues();
   ChoosePlaces();
-  for (SCBlock* block : *allocator_->blocks_)
+  for (SCBlock* block : allocator_->function_->blocks)
     for (SCInst* phi : block->insts)
       if (phi->IsPhi() && IsSpilled(phi->GetDst())) phi->Remove();
   // Parameters that stay in memory: nothing defines them.
@@ -97,7 +97,7 @@ bool IsConstant(const SCInst* inst) {
 }  // namespace
 
 void SCRegisterAllocator::Spiller::CountCosts() {
-  for (SCBlock* block : *allocator_->blocks_) {
+  for (SCBlock* block : allocator_->function_->blocks) {
     float cost = 1;
     for (uint32_t depth = block->GetLoopValue(); depth > 0 && cost < 1e9f; --depth) cost *= 8;
     for (SCInst* inst : block->insts) {
