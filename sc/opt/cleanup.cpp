@@ -13,13 +13,14 @@ class Cleanup {
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
         live_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
+        worklist_(arena_),
         uses_(arena_),
         phis_(arena_) {}
 
   void Run() {
     PropagateAll();
     MarkLive();
-    Sweep();
+    if (liveCount_ < count_) Sweep();
     cfg_->compiler->isClean = !SimplifyPhis();
   }
 
@@ -47,26 +48,28 @@ class Cleanup {
       for (SCInst* inst : block->insts) {
         for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) inst->PropagateSource(i);
         inst->FoldImmediateCompose();
+        ++count_;
+        if (inst->MustStay()) Keep(inst);
       }
+  }
+
+  void Keep(SCInst* inst) {
+    if (live_->TestBit(inst->id)) return;
+    live_->SetBit(inst->id);
+    ++liveCount_;
+    worklist_.PushBack(inst);
+    if (inst->IsPhi()) List(inst);
   }
 
   // From the instructions that must stay, through everything that they read.
   void MarkLive() {
-    Vector<SCInst*> worklist(arena_);
-    for (SCBlock* block : cfg_->blocks)
-      for (SCInst* inst : block->insts) {
-        if (!inst->MustStay()) continue;
-        live_->SetBit(inst->id);
-        worklist.PushBack(inst);
-      }
-    while (!worklist.empty()) {
-      SCInst* inst = worklist.PopBack();
+    while (!worklist_.empty()) {
+      SCInst* inst = worklist_.PopBack();
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
         inst->PropagateSource(i);   // definitions that stand further down are done by now
         SCInst* def = inst->GetSrcDefInst(i);
         if (!def) continue;
-        if (!live_->TestBit(def->id)) worklist.PushBack(def);
-        live_->SetBit(def->id);
+        Keep(def);
         if (def->IsPhi()) UsesOf(def)->readers.PushBack(inst);
       }
     }
@@ -75,10 +78,7 @@ class Cleanup {
   void Sweep() {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        if (live_->TestBit(inst->id)) {
-          if (inst->IsPhi()) List(inst);
-          continue;
-        }
+        if (live_->TestBit(inst->id)) continue;
         inst->Remove();
         if (inst->opcode == op::INPUT_REGISTER) RemovedInput(static_cast<SCInstInternalOp0*>(inst));
       }
@@ -144,7 +144,9 @@ class Cleanup {
 
   SCCFG* cfg_;
   Arena* arena_;
+  uint32_t count_ = 0, liveCount_ = 0;
   BitVector* live_;             // by instruction id
+  Vector<SCInst*> worklist_;    // live ones whose sources must be looked at
   Vector<PhiUses*> uses_;       // by the phi's id
   Vector<SCInst*> phis_;        // to be looked at
 };

@@ -136,13 +136,13 @@ class LaneControl {
     if (compiler_->stage() != SCStageCS) compiler_->MissingStep("lane masks of graphics stages");
     PrepareEntry();
     for (SCBlock* block : cfg_->blocks) {
-      MaskMemoryAccesses(block);
+      for (SCInst* inst : block->insts) {
+        if (inst->GetLaneMaskSrcIndex() >= 0) MaskMemoryAccess(inst);
+        MakeConcrete(inst);
+      }
       Visit(block);
     }
-    for (SCBlock* block : cfg_->blocks) {
-      for (SCInst* inst : block->insts) MakeConcrete(inst);
-      JumpToSuccessor(block);
-    }
+    for (SCBlock* block : cfg_->blocks) JumpToSuccessor(block);
   }
 
  private:
@@ -225,32 +225,30 @@ class LaneControl {
     return rest;
   }
 
-  void MaskMemoryAccesses(SCBlock* block) {
-    for (SCInst* inst : block->insts) {
-      const int32_t mask = inst->GetLaneMaskSrcIndex();
-      if (mask < 0) continue;
-      SCInst* kept = KeptPart(inst);
-      SCInst* saved = Build(compiler_, op::S_AND_SAVEEXEC_B64, MaskTemp(), Exec(), SrcOf(inst, mask), exec());
-      block->InsertBefore(inst, saved);
-      SCInst* restore = SetExec(saved);
-      block->InsertAfter(inst, restore);
-      if (inst->IsLoad() && inst->GetDst()) {
-        // The other lanes read zeros, and have what the load leaves of its register.
-        const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
-        SCInst* result = Build(compiler_, op::MERGE, To(inst));
-        build::Add(inst, VectorTemp(dwords));
-        block->InsertAfter(restore, result);
-        for (uint32_t i = 0; i < dwords; ++i) {
-          SCInst* select =
-              Build(compiler_, op::V_CNDMASK_B32, VectorTemp(), 0, Part(inst, 4 * i, 4), SrcOf(inst, mask));
-          if (kept) select->SetSrc(0, kept->GetDst());
-          block->InsertBefore(result, select);
-          result->SetSrc(i, select->GetDst());
-        }
+  void MaskMemoryAccess(SCInst* inst) {
+    SCBlock* block = inst->block;
+    const int32_t mask = inst->GetLaneMaskSrcIndex();
+    SCInst* kept = KeptPart(inst);
+    SCInst* saved = Build(compiler_, op::S_AND_SAVEEXEC_B64, MaskTemp(), Exec(), SrcOf(inst, mask), exec());
+    block->InsertBefore(inst, saved);
+    SCInst* restore = SetExec(saved);
+    block->InsertAfter(inst, restore);
+    if (inst->IsLoad() && inst->GetDst()) {
+      // The other lanes read zeros, and have what the load leaves of its register.
+      const uint32_t dwords = (inst->GetDst()->size + 3) / 4;
+      SCInst* result = Build(compiler_, op::MERGE, To(inst));
+      build::Add(inst, VectorTemp(dwords));
+      block->InsertAfter(restore, result);
+      for (uint32_t i = 0; i < dwords; ++i) {
+        SCInst* select =
+            Build(compiler_, op::V_CNDMASK_B32, VectorTemp(), 0, Part(inst, 4 * i, 4), SrcOf(inst, mask));
+        if (kept) select->SetSrc(0, kept->GetDst());
+        block->InsertBefore(result, select);
+        result->SetSrc(i, select->GetDst());
       }
-      inst->RemoveSrc(mask);
-      inst->flags &= ~SCFlagMasked;
     }
+    inst->RemoveSrc(mask);
+    inst->flags &= ~SCFlagMasked;
   }
 
   // ---- Blocks in the order in which they are laid out
