@@ -14,15 +14,12 @@ SCAssembler::SCAssembler(Compiler* c)
 
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
-  for (SCBlock* block : blocks)
-    for (SCInst* inst : block->insts) inst->emitMarks = 0;
   CallFetchShader();
   InsertExportMask();
-  for (SCBlock* block : blocks) OrderMemory(block);
   InsertWaits(compiler);
   if (compiler->IsSwitchOn(Switch::RangeCheckVectorMemory))
     for (SCBlock* block : blocks) CheckRanges(block);
-  Prepare();
+  blockData_.Resize(compiler->cfg->blockCount);
   emitter_->SetWords(&words_);
   // A pixel shader may begin with a branch to its last instruction, for waves without lanes.
   const bool skips = compiler->IsSwitchOn(Switch::BranchAtStart) && compiler->stage() == SCStagePS;
@@ -69,34 +66,6 @@ void SCAssembler::CallFetchShader() {
 
 // ---- Estimates
 
-void SCAssembler::Prepare() {
-  for (SCBlock* block : compiler->cfg->blocks) {
-    BlockData* data = new (compiler->passArena()) BlockData(compiler->passArena());
-    blockData_.At(block->id) = data;
-    for (SCInst* inst : block->insts) {
-      if (!IsEncoded(inst)) continue;
-      if (TakesTwoWords(inst)) inst->emitMarks |= MarkTwoWords;
-      data->words += inst->emitMarks & MarkTwoWords ? 2 : 1;
-      if (const SCInstImage* image = inst->As<SCInstImage>()) KeepSpareRegisters(image);
-
-      // Relative moves in a row share the index mode.
-      SCInst* before = inst->GetPrevInst();
-      auto moves = [this](const SCInst* i) {
-        return i && (i->opcode == V_MOVRELD_B32 || i->opcode == V_MOVRELS_B32) &&
-               !target->HasHardwareOpcode(i->opcode, false);
-      };
-      if (!moves(inst) || !moves(before)) continue;
-      before->emitMarks |= MarkIndexModeStays;
-      if (inst->opcode == before->opcode && SameSource(inst, 1, before, 1)) inst->emitMarks |= MarkIndexModeOn;
-    }
-  }
-  for (SCBlock* block : compiler->cfg->blocks) {
-    if (!block->IsLoopHeader()) continue;
-    for (const CFRegion* around = block->region->parent; around; around = around->parent)
-      if (around->IsWhileLoop()) DataOf(around->entry)->hasInnerLoop = true;
-  }
-}
-
 // Some chips touch registers behind the 16-bit data of these.
 void SCAssembler::KeepSpareRegisters(const SCInstImage* image) {
   if (!(image->imageFlags & SCInstImage::D16)) return;
@@ -120,6 +89,13 @@ bool SCAssembler::TakesTwoWords(const SCInst* inst) const {
          inst->TestSrcOperand(0);
 }
 
+uint32_t SCAssembler::EstimateWords(const SCBlock* block) const {
+  uint32_t words = 0;
+  for (const SCInst* inst : block->insts)
+    if (IsEncoded(inst)) words += TakesTwoWords(inst) ? 2 : 1;
+  return words;
+}
+
 // Markers, and moves of a register to itself, have no code.
 bool SCAssembler::IsEncoded(const SCInst* inst) const {
   if (inst->opcode == FENCE) return inst->As<SCInstInternalMisc>()->waits;
@@ -133,7 +109,7 @@ void SCAssembler::MarkLongRuns(SCBlock* block) {
   uint32_t length = 0;
   for (SCInst* inst : block->insts) {
     if (!IsEncoded(inst)) continue;
-    if (!(inst->emitMarks & MarkTwoWords)) length = 0;
+    if (!TakesTwoWords(inst)) length = 0;
     else if (++length == 1) first = inst;
     else if (length == kLongRun + 1) first->emitMarks |= MarkAlign;
   }
@@ -141,27 +117,30 @@ void SCAssembler::MarkLongRuns(SCBlock* block) {
 
 // ---- Encoding
 
-// Short loops begin with a fetched line, long ones not at its very end. As if all branches so far were short.
+// Short loops begin with a fetched line, long ones not at its very end. As if all branches so far were short. Of loops in
+// each other, only the innermost counts.
 void SCAssembler::AlignLoop(SCBlock* header) {
   constexpr uint32_t kLine = 8;
+  for (SCBlock* block = header->GetNextBlock(); block && block != header->region->exit; block = block->GetNextBlock())
+    if (block->IsLoopHeader()) return;
   uint32_t body = 0;
   for (SCBlock* block = header->GetSuccessor(0); block && !body; block = block->GetNextBlock())
-    body = DataOf(block)->words;
+    body = EstimateWords(block);
   uint32_t past = (emitter_->endIndex + longWords_) % kLine;
   if (past == 0 || (body >= 32 && past <= 4)) return;
   for (; past < kLine; ++past) emitter_->EncodeNops(1);
 }
 
 void SCAssembler::EncodeBlock(SCBlock* block) {
-  BlockData* data = DataOf(block);
+  BlockData& data = DataOf(block);
   block_ = block;
-  if (block->IsLoopHeader() && !data->hasInnerLoop && emitter_->endIndex) AlignLoop(block);
-  data->first = emitter_->endIndex;
-  auto count = [this, data](int32_t sign) {      // moves count as two
+  if (block->IsLoopHeader() && emitter_->endIndex) AlignLoop(block);
+  data.first = data.address = emitter_->endIndex;
+  auto count = [this, &data](int32_t sign) {      // moves count as two
     const ShaderStats* n = info->stats;
     if (!n) return;
-    data->arithmetic += sign * (n->uNumVALUInst + n->uNumSALUInst + n->uNumMovInst);
-    data->memory += sign * (n->uNumVMemInst + n->uNumSMemInst);
+    data.arithmetic += sign * (n->uNumVALUInst + n->uNumSALUInst + n->uNumMovInst);
+    data.memory += sign * (n->uNumVMemInst + n->uNumSMemInst);
   };
   count(-1);
   if (target->AlignsLongInstructionRuns()) MarkLongRuns(block);
@@ -171,14 +150,14 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     bool clause, scalarClause, memory, scalarMemory;
   } before = {};
   bool open = false, scalarOpen = false, afterBarrier = false;
-  hazards_.BeginBlock(&data->hazardReaders);
-  for (SCBlock* from : block->extraPreds) hazards_.Take(DataOf(from)->openHazards);
+  hazards_.BeginBlock(&data.hazards);
+  for (SCBlock* from : block->extraPreds) hazards_.TakeWrites(DataOf(from).hazards);
   for (SCBlock* from : block->preds) {
-    const BlockData* end = DataOf(from);
-    hazards_.Take(end->openHazards);
-    afterBarrier |= end->endsWithBarrier;
+    const BlockData& end = DataOf(from);
+    hazards_.TakeWrites(end.hazards);
+    afterBarrier |= end.endsWithBarrier;
     if (!before.clause && !before.scalarClause)
-      before.clause = end->endsInClause, before.scalarClause = end->endsInScalarClause;
+      before.clause = end.endsInClause, before.scalarClause = end.endsInScalarClause;
   }
 
   for (SCInst* inst : block->insts) {
@@ -203,7 +182,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
         missing = std::max(missing, hazards_.Missing(Hazard::StoreData, result, 0, result->size));
     SCBlock* to = GetJumpTarget(inst);
     if (inst->opcode == CALL || inst->opcode == RETURN) missing = std::max(missing, hazards_.MissingForAll());
-    else if (to) missing = std::max(missing, hazards_.MissingFor(DataOf(to)->hazardReaders));
+    else if (to) missing = std::max(missing, hazards_.MissingForReaders(DataOf(to).hazards));
     Pause(missing);
     if (!target->IsOpcodeAvailable(inst->opcode)) compiler->FatalError(SCFatalUnsupportedInst);
     if ((inst->emitMarks & MarkAlign) && (emitter_->endIndex + longWords_) % 2) Pause(1);
@@ -223,16 +202,16 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     emitter_->ClearLiteral();
   }
   count(1);
-  hazards_.EndBlock(data->openHazards);
-  data->endsInClause = before.clause;
-  data->endsInScalarClause = before.scalarClause;
-  data->endsWithBarrier = afterBarrier;
+  hazards_.EndBlock();
+  data.endsInClause = before.clause;
+  data.endsInScalarClause = before.scalarClause;
+  data.endsWithBarrier = afterBarrier;
 }
 
 void SCAssembler::SkipProgram() {
   constexpr uint32_t kTooFar = 39;
   const SCBlock* next = compiler->cfg->GetMainExitBlock()->GetNextBlock();
-  uint32_t end = next ? DataOf(next)->address : info->codeLength / 4;
+  uint32_t end = next ? DataOf(next).address : info->codeLength / 4;
   if (end - 1 > 32767) compiler->FatalError(kTooFar);
   info->code[0] |= end - 2;                      // counted from the word behind the branch
 }

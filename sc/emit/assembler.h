@@ -32,21 +32,18 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
 
  private:
   struct BlockData {
-    explicit BlockData(Arena* arena) : hazardReaders(arena), openHazards(arena) {}
-    Vector<HazardAtEdge> hazardReaders, openHazards;
-    uint32_t words = 0;              // an estimate
-    uint32_t arithmetic = 0, memory = 0;   // instructions
-    uint32_t first = 0;              // its place in the stream …
-    uint32_t address = 0;            // … and in the program, in words
-    bool hasInnerLoop = false;       // heads a loop around another one
-    bool endsInClause = false, endsInScalarClause = false, endsWithBarrier = false;
+    HazardsAtEdges hazards;
+    uint32_t arithmetic, memory;     // instructions
+    uint32_t first;                  // its place in the stream …
+    uint32_t address;                // … and in the program, in words
+    bool endsInClause, endsInScalarClause, endsWithBarrier;
   };
-  BlockData* DataOf(const SCBlock* block) const { return blockData_[block->id]; }
+  BlockData& DataOf(const SCBlock* block) { return blockData_[block->id]; }
 
   // A place of one word in the stream that depends on where a block lies.
   struct Jump {
     SCInst* inst;
-    SCBlock* target;
+    uint32_t target;                 // the block's id
     uint32_t at;
     uint32_t words;                  // that it takes in the program
     uint32_t address;
@@ -55,9 +52,9 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
 
   // ---- The run (assembler.cpp)
   void CallFetchShader();
-  void Prepare();
   void KeepSpareRegisters(const SCInstImage* image);
   bool TakesTwoWords(const SCInst* inst) const;
+  uint32_t EstimateWords(const SCBlock* block) const;
   void MarkLongRuns(SCBlock* block);
   void EncodeBlock(SCBlock* block);
   void AlignLoop(SCBlock* header);
@@ -73,6 +70,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void AddShortCut(hw::Inst branch, SCBlock* to);
   void Layout();
   uint32_t PlaceBlocks();
+  bool LengthenJumps();
   void WriteProgram(uint32_t* code);
   void WriteLongJump(const Jump& jump);
 
@@ -131,6 +129,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   void VisitVectorAluDPP(SCInstVectorAluDPP* inst) override;
   void VisitVectorInterp(SCInstVectorInterp* inst) override;
   void EncodeTwoSources(const SCInstVectorAlu* inst);
+  bool NeedsIndexMode(const SCInst* inst) const;
   void EncodeRelativeMove(const SCInst* inst);
   void EncodeLane(const SCInstVectorAlu* inst, uint32_t vdst, uint32_t src0);
   void EncodeLong(hw::Inst hwInst, const SCInstVectorAlu* inst, uint32_t vdst, uint32_t sources, uint32_t halves = 0);
@@ -197,7 +196,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   SCHazards hazards_;
   Vector<uint32_t> words_;           // of all blocks, with one word for each jump
   Vector<Jump> jumps_;               // in order
-  Vector<BlockData*> blockData_;     // by block id
+  Vector<BlockData> blockData_;      // by block id
   uint32_t longWords_ = 0;           // further words of jumps that are never short, so far
   SCBlock* block_ = nullptr;         // being encoded
 };

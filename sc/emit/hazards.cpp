@@ -21,7 +21,7 @@ bool IsNumbered(const SCOperand* operand) { return operand->kind == kind::Vgpr |
 
 }  // namespace
 
-SCHazards::SCHazards(const SCTargetInfo* target, Arena* arena) : writes_(arena) {
+SCHazards::SCHazards(const SCTargetInfo* target, Arena* arena) : atEdges_(arena), writes_(arena) {
   auto set = [&](Hazard hazard, int32_t cycles) {
     depths_[uint32_t(hazard)] = cycles / target->GetCyclesPerWaitState();
   };
@@ -71,37 +71,47 @@ uint32_t SCHazards::Longest(Hazard hazard, uint32_t first, uint32_t count) const
 
 uint32_t SCHazards::Read(Hazard hazard, uint32_t first, uint32_t count) {
   if (uint32_t before = now_ - begin_; before < depths_[uint32_t(hazard)])
-    readers_->PushBack({hazard, uint8_t(before), uint16_t(first), uint16_t(count)});
+    AddReader({hazard, uint8_t(before), uint16_t(first), uint16_t(count)});
   return Longest(hazard, first, count);
 }
 
-void SCHazards::BeginBlock(Vector<HazardAtEdge>* readers) {
+void SCHazards::AddReader(AtEdge reader) {
+  atEdges_.PushBack(reader);
+  block_->writes = block_->end = atEdges_.size();
+}
+
+void SCHazards::BeginBlock(HazardsAtEdges* block) {
   writes_.Clear();
   begin_ = now_;
-  readers_ = readers;
+  block_ = block;
+  block->readers = block->writes = block->end = atEdges_.size();
 }
 
-void SCHazards::Take(const Vector<HazardAtEdge>& writes) {
-  for (const HazardAtEdge& write : writes)
+void SCHazards::TakeWrites(const HazardsAtEdges& before) {
+  for (uint32_t i = before.writes; i < before.end; ++i) {
+    const AtEdge& write = atEdges_[i];
     writes_.PushBack({write.hazard, write.first, write.count, now_ + write.distance});
+  }
 }
 
-uint32_t SCHazards::MissingFor(const Vector<HazardAtEdge>& readers) const {
+uint32_t SCHazards::MissingForReaders(const HazardsAtEdges& target) const {
   uint32_t missing = 0;
-  for (const HazardAtEdge& reader : readers) {
+  for (uint32_t i = target.readers; i < target.writes; ++i) {
+    const AtEdge& reader = atEdges_[i];
     uint32_t passed = reader.distance + 1, all = Longest(reader.hazard, reader.first, reader.count);    // 1: the jump
     if (all > passed) missing = std::max(missing, all - passed);
   }
   return missing;
 }
 
-void SCHazards::EndBlock(Vector<HazardAtEdge>& writes) {
-  DropClosed();
-  for (const Record& write : writes_)
-    writes.PushBack({write.hazard, uint8_t(write.until - now_), write.first, write.count});
+void SCHazards::EndBlock() {
   // Of a short block, the readers in the blocks behind it count too: they may read anything.
   if (now_ - begin_ < *std::max_element(depths_, std::end(depths_)))
-    readers_->PushBack({Hazard::Count, uint8_t(now_ - begin_), 0, 0});
+    AddReader({Hazard::Count, uint8_t(now_ - begin_), 0, 0});
+  DropClosed();
+  for (const Record& write : writes_)
+    atEdges_.PushBack({write.hazard, uint8_t(write.until - now_), write.first, write.count});
+  block_->end = atEdges_.size();
 }
 
 }  // namespace sc

@@ -24,12 +24,9 @@ enum class Hazard : uint8_t {
   Count              // all of them
 };
 
-// At a block's end: a write, and the instructions that are missing until it closes.
-// At a block's begin: a reader, and the instructions before it.
-struct HazardAtEdge {
-  Hazard hazard;
-  uint8_t distance;
-  uint16_t first, count;     // registers
+// What the blocks around one must know of it: places in one list of all blocks.
+struct HazardsAtEdges {
+  uint32_t readers, writes, end;     // its first readers; the writes that are open behind it
 };
 
 class SCHazards {
@@ -51,11 +48,11 @@ class SCHazards {
   uint32_t MissingForVcc() { return Read(Hazard::Vcc, 0, 1); }
 
   // From block to block. A jump to a block that is encoded already must itself wait for that block's first readers.
-  void BeginBlock(Vector<HazardAtEdge>* readers);
-  void Take(const Vector<HazardAtEdge>& writes);
-  uint32_t MissingFor(const Vector<HazardAtEdge>& readers) const;
+  void BeginBlock(HazardsAtEdges* block);
+  void TakeWrites(const HazardsAtEdges& before);
+  uint32_t MissingForReaders(const HazardsAtEdges& target) const;
   uint32_t MissingForAll() const { return Longest(Hazard::Count, 0, 0); }
-  void EndBlock(Vector<HazardAtEdge>& writes);
+  void EndBlock();
 
  private:
   struct Record {
@@ -63,14 +60,21 @@ class SCHazards {
     uint16_t first, count;
     uint32_t until;
   };
+  struct AtEdge {
+    Hazard hazard;
+    uint8_t distance;          // of a reader: the instructions before it; of a write: those missing until it closes
+    uint16_t first, count;     // registers
+  };
   void Open(Hazard hazard, uint32_t first, uint32_t count);
   void DropClosed();
+  void AddReader(AtEdge reader);
   uint32_t Longest(Hazard hazard, uint32_t first, uint32_t count) const;
   uint32_t Read(Hazard hazard, uint32_t first, uint32_t count);
 
   uint8_t depths_[uint32_t(Hazard::Count)];
   uint32_t now_ = 0, begin_ = 0;
-  Vector<HazardAtEdge>* readers_ = nullptr;
+  HazardsAtEdges* block_ = nullptr;
+  Vector<AtEdge> atEdges_;
   Vector<Record> writes_;     // mostly closed ones; swept now and then
 };
 

@@ -55,7 +55,7 @@ void SCAssembler::AddJump(SCInst* inst, SCBlock* to) {
       emitter_->EncodeSOP2(hw::s_and_b64, mask, mask, EncodeScalarSrc(inst, 3));
     emitter_->EncodeSOP2(hw::s_andn2_b64, mask, mask, EncodeScalarSrc(inst, 2));
   }
-  Jump jump = {inst, to, emitter_->endIndex, 1, 0, false};
+  Jump jump = {inst, to->id, emitter_->endIndex, 1, emitter_->endIndex, false};
   switch (opcode) {
     case BREAK: case CONTINUE: emitter_->EncodeSOPP(hw::s_cbranch_scc0, 0); break;
     case S_CBRANCH_FORK: emitter_->EncodeSOPK(hw::s_cbranch_fork, EncodeScalarSrc(inst, 0), 0); break;
@@ -74,7 +74,7 @@ void SCAssembler::AddJump(SCInst* inst, SCBlock* to) {
 }
 
 void SCAssembler::AddShortCut(hw::Inst branch, SCBlock* to) {
-  jumps_.PushBack({nullptr, to, emitter_->endIndex, 1, 0, true});
+  jumps_.PushBack({nullptr, to->id, emitter_->endIndex, 1, emitter_->endIndex, true});
   emitter_->EncodeSOPP(branch, 0);
 }
 
@@ -86,29 +86,33 @@ uint32_t SCAssembler::PlaceBlocks() {
     for (; jump != jumps_.end() && jump->at < end; more += jump++->words - 1) jump->address = jump->at + more;
   };
   for (SCBlock* block : compiler->cfg->blocks) {
-    passJumps(DataOf(block)->first);
-    DataOf(block)->address = DataOf(block)->first + more;
+    BlockData& data = DataOf(block);
+    passJumps(data.first);
+    data.address = data.first + more;
   }
   passJumps(words_.size());
   return words_.size() + more;
 }
 
-void SCAssembler::Layout() {
-  uint32_t size;
-  for (bool changed = true; changed;) {
-    size = PlaceBlocks();
-    changed = false;
-    for (Jump& jump : jumps_) {
-      if (jump.words > 1 || jump.mayFallThrough) continue;
-      int32_t distance = DataOf(jump.target)->address - jump.address - 1;
-      bool reaches = distance == int16_t(distance);
-      if (jump.inst->opcode == S_CBRANCH_FORK && distance < 0 && compiler->IsSwitchOn(Switch::ForkWorkaround))
-        reaches = false;
-      if (reaches) continue;
-      jump.words = LongJumpWords(jump.inst->opcode);
-      changed = true;
-    }
+// Whether some target was out of reach.
+bool SCAssembler::LengthenJumps() {
+  bool changed = false;
+  for (Jump& jump : jumps_) {
+    if (jump.words > 1 || jump.mayFallThrough) continue;
+    const int32_t distance = blockData_[jump.target].address - jump.address - 1;
+    if (distance == int16_t(distance) && !(distance < 0 && compiler->IsSwitchOn(Switch::ForkWorkaround) &&
+                                           jump.inst->opcode == S_CBRANCH_FORK))
+      continue;
+    jump.words = LongJumpWords(jump.inst->opcode);
+    changed = true;
   }
+  return changed;
+}
+
+void SCAssembler::Layout() {
+  // Addresses are those in the stream until a jump takes more than its word there.
+  uint32_t size = longWords_ ? PlaceBlocks() : words_.size();
+  while (LengthenJumps()) size = PlaceBlocks();
   info->code = info->RequestCode(size * 4);
   info->codeLength = size * 4;
   WriteProgram(info->code);
@@ -127,7 +131,7 @@ void SCAssembler::WriteProgram(uint32_t* code) {
     if (jump.words > 1) {
       WriteLongJump(jump);
     } else {
-      int32_t distance = DataOf(jump.target)->address - jump.address - 1;
+      int32_t distance = blockData_[jump.target].address - jump.address - 1;
       if (jump.mayFallThrough && (distance < 0 || distance > 32766)) distance = 0;   // never back: the end may be here
       *emitter_->rawOutput++ = (words_[jump.at] & 0xFFFF0000) | (distance & 0xFFFF);
     }
@@ -151,7 +155,7 @@ void SCAssembler::WriteLongJump(const Jump& jump) {
     emitter_->EncodeNops(1);
   }
   emitter_->EncodeSOP1(hw::s_getpc_b64, pair, 0);
-  int32_t distance = DataOf(jump.target)->address - (jump.address + (emitter_->rawOutput - start));
+  int32_t distance = blockData_[jump.target].address - (jump.address + (emitter_->rawOutput - start));
   uint32_t bytes = 4 * (distance < 0 ? -distance : distance), literal = 255;
   emitter_->SetLiteral(bytes);
   emitter_->EncodeSOP2(distance < 0 ? hw::s_sub_u32 : hw::s_add_u32, pair, pair, literal);

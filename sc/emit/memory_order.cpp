@@ -94,18 +94,15 @@ void OrderVectorMemory(SCInstHsaMem* inst, bool relaxedWaits) {
 
 }  // namespace
 
-void OrderMemory(SCBlock* block) {
-  bool relaxedWaits = block->compiler()->IsSwitchOn(Switch::WaitAfterRelease);
-  for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
-    next = inst->GetNextInst();
-    if (const SCInstScalarMemAtomic* atomic = inst->As<SCInstScalarMemAtomic>())
-      if (atomic->memoryOrder >= Release && atomic->memoryScope == 3) inst->emitMarks |= MarkWaitVector;
-    SCInstHsaMem* access = inst->As<SCInstHsaMem>();
-    if (!access || !access->memoryOrder || !access->memoryScope) continue;
-    if (inst->opcode == op::FENCE) OrderFence(access);
-    else if (inst->IsDataShare()) OrderDataShare(access, relaxedWaits);
-    else if (inst->IsBuffer() || inst->IsFlatBase()) OrderVectorMemory(access, relaxedWaits);
-  }
+void OrderMemory(SCInst* inst) {
+  if (const SCInstScalarMemAtomic* atomic = inst->As<SCInstScalarMemAtomic>())
+    if (atomic->memoryOrder >= Release && atomic->memoryScope == 3) inst->emitMarks |= MarkWaitVector;
+  SCInstHsaMem* access = inst->As<SCInstHsaMem>();
+  if (!access || !access->memoryOrder || !access->memoryScope) return;
+  const bool relaxedWaits = inst->compiler()->IsSwitchOn(Switch::WaitAfterRelease);
+  if (inst->opcode == op::FENCE) OrderFence(access);
+  else if (inst->IsDataShare()) OrderDataShare(access, relaxedWaits);
+  else if (inst->IsBuffer() || inst->IsFlatBase()) OrderVectorMemory(access, relaxedWaits);
 }
 
 }  // namespace sc

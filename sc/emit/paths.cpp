@@ -32,8 +32,8 @@ void SCAssembler::CountPaths() {
     }
     Way way = ways.PopBack();
     const bool endless = way.end->IsLoopHeader();
-    way.arithmetic = endless ? kEndless : std::min(way.arithmetic + DataOf(way.end)->arithmetic, kEndless);
-    way.memory = endless ? kEndless : std::min(way.memory + DataOf(way.end)->memory, kEndless);
+    way.arithmetic = endless ? kEndless : std::min(way.arithmetic + DataOf(way.end).arithmetic, kEndless);
+    way.memory = endless ? kEndless : std::min(way.memory + DataOf(way.end).memory, kEndless);
     if (way.end != exit && !endless) {
       for (const SCBlock* next : way.end->succs) ways.PushBack({next, way.arithmetic, way.memory});
       continue;

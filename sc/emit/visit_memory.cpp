@@ -225,6 +225,7 @@ void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
 // ---- Images: source 0 address; see SCInstImage
 
 void SCAssembler::VisitImage(SCInstImage* inst) {
+  KeepSpareRegisters(inst);
   PauseForScalars(inst);
   bool samples = inst->GetSamplerSrcIndex() >= 0;
   bool writes = inst->IsStore() || inst->IsAtomic(), queries = inst->Is<SCInstImageMisc>();

@@ -198,11 +198,20 @@ void SCAssembler::VisitVectorOp1(SCInstVectorOp1* inst) {
 }
 
 // Newer chips have a mode for it: while it is on, an index is added to the numbers of sources or results.
+bool SCAssembler::NeedsIndexMode(const SCInst* inst) const {
+  return (inst->opcode == V_MOVRELD_B32 || inst->opcode == V_MOVRELS_B32) &&
+         !target->HasHardwareOpcode(inst->opcode, false);
+}
+
+// Moves in a row leave it on.
 void SCAssembler::EncodeRelativeMove(const SCInst* inst) {
+  const SCInst *before = inst->GetPrevInst(), *next = inst->GetNextInst();
+  const bool isOn = before && NeedsIndexMode(before) && before->opcode == inst->opcode && SameSource(inst, 1, before, 1);
+  const bool stays = next && NeedsIndexMode(next);
   uint32_t mode = inst->opcode == V_MOVRELS_B32 ? 1 : 8;
-  if (!(inst->emitMarks & MarkIndexModeOn)) emitter_->EncodeSOPC(hw::s_set_gpr_idx_on, EncodeScalarSrc(inst, 1), mode);
+  if (!isOn) emitter_->EncodeSOPC(hw::s_set_gpr_idx_on, EncodeScalarSrc(inst, 1), mode);
   emitter_->EncodeVOP1(hw::v_mov_b32, EncodeVectorDst(inst), EncodeSrc(inst, 0));
-  if (!(inst->emitMarks & MarkIndexModeStays)) emitter_->EncodeSOPP(hw::s_set_gpr_idx_off, 0);
+  if (!stays) emitter_->EncodeSOPP(hw::s_set_gpr_idx_off, 0);
 }
 
 // ---- Two sources

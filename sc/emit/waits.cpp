@@ -45,29 +45,36 @@ struct Pending {
   uint16_t age;
 };
 
+struct List {                    // places in one list of all blocks
+  uint32_t first, end;
+};
+
 struct BlockState {
-  explicit BlockState(Arena* arena) : atStart(arena), atEnd(arena), atKills(arena) {}
-  Vector<Pending> atStart;       // kept from the third visit on
-  Vector<Pending> atEnd;
-  Vector<Pending> atKills;       // where lanes may leave for the program's end
-  uint32_t visits = 0;
-  bool dirty = true;
+  List atStart;                  // kept from the third visit on
+  List atEnd;
+  List atKills;                  // where lanes may leave for the program's end
+  uint32_t visits;
+  bool dirty;
 };
 
 class WaitPass {
  public:
   explicit WaitPass(Compiler* compiler)
-      : compiler_(compiler), target_(compiler->targetInfo), cfg_(compiler->cfg), arena_(compiler->passArena()),
-        used_(arena_), spare_(arena_), states_(arena_) {}
+      : compiler_(compiler), target_(compiler->targetInfo), cfg_(compiler->cfg), used_(compiler->passArena()),
+        spare_(compiler->passArena()), lists_(compiler->passArena()), states_(compiler->passArena()) {}
   void Run();
 
  private:
   void MarkBranchConditions();
   bool MayLoseCondition(const SCInst* branch) const;
-  BlockState* StateOf(const SCBlock* block) const { return states_[block->id]; }
+  BlockState& StateOf(const SCBlock* block) { return states_[block->id]; }
   void VisitBlock(SCBlock* block);
+  void VisitAgain(const SCBlock* block) {
+    again_ |= StateOf(block).visits > 0;
+    StateOf(block).dirty = true;
+  }
   void Enter(SCBlock* block);
-  bool Leave(BlockState* state);
+  bool Leave(BlockState& state);
 
   // ---- The table
   void Stamp(uint32_t place, int32_t stamp) {
@@ -90,8 +97,9 @@ class WaitPass {
     for (uint32_t place = first; place < end; ++place) n += IsPending(place);
     return n;
   }
-  void Merge(const Vector<Pending>& from, bool otherLanes = false);
-  void Save(Vector<Pending>& to) const;
+  void Merge(List from, bool otherLanes = false);
+  List NewList() const { return {lists_.size(), lists_.size()}; }
+  void Save(List& newest);
   // Calls visit(place) for the registers of an operand.
   template <class F>
   void ForRegisters(Counter c, const SCOperand* operand, uint32_t subloc, uint32_t size, F visit) const;
@@ -117,16 +125,17 @@ class WaitPass {
   Compiler* compiler_;
   const SCTargetInfo* target_;
   SCCFG* cfg_;
-  Arena* arena_;
 
   static constexpr int32_t kStart = 256, kNone = 0x7FFFFFFF;   // stamps of a block begin behind kStart
   int32_t stamps_[Places] = {};
   int32_t newest_[Counters], over_[Counters];      // the last stamp given, and the last one known to be over
   int32_t left_[Counters];                         // what the next wait may leave under way
   bool unknown_ = false;                           // a function begins: anything may be under way
+  bool again_ = false;                             // a block has to be visited once more
   Vector<uint16_t> used_;                          // places with a stamp
   Vector<SCInst*> spare_;                          // waits taken out
-  Vector<BlockState*> states_;                     // by block id
+  Vector<Pending> lists_;
+  Vector<BlockState> states_;                      // by block id
 };
 
 // ---- Blocks
@@ -156,26 +165,24 @@ bool WaitPass::MayLoseCondition(const SCInst* branch) const {
 
 void WaitPass::Run() {
   if (compiler_->IsSwitchOn(Switch::VcczWorkaround)) MarkBranchConditions();
-  for (SCBlock* block : cfg_->blocks) states_.At(block->id) = new (arena_) BlockState(arena_);
+  states_.Resize(cfg_->blockCount);
   // In layout order most blocks come behind their predecessors; loops bring a block up again when they change what is
   // under way at its start.
-  for (bool again = true; again;) {
-    again = false;
-    for (SCBlock* block : cfg_->blocks) {
-      if (!StateOf(block)->dirty) continue;
-      VisitBlock(block);
-      again = true;
-    }
-  }
+  do {
+    again_ = false;
+    for (SCBlock* block : cfg_->blocks)
+      if (StateOf(block).dirty || !StateOf(block).visits) VisitBlock(block);
+  } while (again_);
 }
 
 void WaitPass::VisitBlock(SCBlock* block) {
-  BlockState* state = StateOf(block);
-  state->dirty = false;
-  ++state->visits;
-  state->atKills.Clear();
+  BlockState& state = StateOf(block);
+  state.dirty = false;
+  ++state.visits;
+  state.atKills = NewList();
   Enter(block);
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+    if (state.visits == 1) OrderMemory(inst);
     next = inst->GetNextInst();
     if (inst->opcode == op::S_WAITCNT) {
       inst->Remove();
@@ -189,8 +196,8 @@ void WaitPass::VisitBlock(SCBlock* block) {
         (inst->opcode == op::S_BARRIER || (inst->opcode == op::FENCE && misc->waits)))
       for (Counter c : {VectorMemory, ScalarAndLds, Exports}) SetOver(c);
     if (inst->IsKill()) {
-      Save(state->atKills);
-      if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) StateOf(exit)->dirty = true;
+      Save(state.atKills);
+      if (SCBlock* exit = cfg_->GetMainExitBlock(); exit && exit != block) VisitAgain(exit);
     }
     if (inst->IsVccBranch() && compiler_->IsSwitchOn(Switch::VcczWorkaround) && MayLoseCondition(inst)) {
       SCInst* again = SCInst::Create(compiler_, op::S_MOV_B64);
@@ -201,16 +208,18 @@ void WaitPass::VisitBlock(SCBlock* block) {
       next = again;
       continue;
     }
-    CollectWaits(inst);
-    PlaceWait(inst);
+    if (!used_.empty() || unknown_) {
+      CollectWaits(inst);
+      PlaceWait(inst);
+    }
     Record(inst);
     if (SkipsByDescriptor(inst)) SetOver(VectorMemory);
     if (inst->IsGlobalWaveSync() && target_->NeedsGwsRetryLoop())
       for (Counter c : {VectorMemory, ScalarAndLds, Exports}) SetOver(c);
   }
   if (!Leave(state)) return;
-  for (SCBlock* next : block->succs) StateOf(next)->dirty = true;
-  for (SCBlock* next : block->extraSuccs) StateOf(next)->dirty = true;
+  for (SCBlock* next : block->succs) VisitAgain(next);
+  for (SCBlock* next : block->extraSuccs) VisitAgain(next);
 }
 
 void WaitPass::Enter(SCBlock* block) {
@@ -219,41 +228,45 @@ void WaitPass::Enter(SCBlock* block) {
   for (Counter c : {VectorMemory, ScalarAndLds, Exports}) newest_[c] = kStart, over_[c] = 0;
   unknown_ = block->IsFuncEntry() && !block->IsMainEntry();
   if (unknown_) return;
-  for (SCBlock* before : block->preds) Merge(StateOf(before)->atEnd);
-  for (SCBlock* before : block->extraPreds) Merge(StateOf(before)->atEnd, true);
+  for (SCBlock* before : block->preds) Merge(StateOf(before).atEnd);
+  for (SCBlock* before : block->extraPreds) Merge(StateOf(before).atEnd, true);
   if (block->IsMainExit())
-    for (SCBlock* other : cfg_->blocks) Merge(StateOf(other)->atKills);
+    for (const BlockState& other : states_) Merge(other.atKills);
   // Nothing is taken back any more, so that the visits come to an end.
-  BlockState* state = StateOf(block);
-  if (state->visits < 3) return;
-  Merge(state->atStart);
-  state->atStart.Clear();
-  Save(state->atStart);
+  BlockState& state = StateOf(block);
+  if (state.visits < 3) return;
+  Merge(state.atStart);
+  state.atStart = NewList();
+  Save(state.atStart);
 }
 
 // Whether something else is under way now than after the last visit.
-bool WaitPass::Leave(BlockState* state) {
+bool WaitPass::Leave(BlockState& state) {
   uint32_t count = 0;
   for (uint16_t place : used_) count += IsPending(place);
-  bool changed = count != state->atEnd.size();
-  for (const Pending& old : state->atEnd) changed |= !IsPending(old.place) || AgeOf(old.place) != old.age;
+  bool changed = count != state.atEnd.end - state.atEnd.first;
+  for (uint32_t i = state.atEnd.first; i < state.atEnd.end; ++i)
+    changed |= !IsPending(lists_[i].place) || AgeOf(lists_[i].place) != lists_[i].age;
   if (!changed) return false;
-  state->atEnd.Clear();
-  Save(state->atEnd);
+  state.atEnd = NewList();
+  Save(state.atEnd);
   return true;
 }
 
 // Behind an extra edge, other lanes run: they have their own parts of vector registers.
-void WaitPass::Merge(const Vector<Pending>& from, bool otherLanes) {
-  for (const Pending& p : from)
+void WaitPass::Merge(List from, bool otherLanes) {
+  for (uint32_t i = from.first; i < from.end; ++i) {
+    const Pending& p = lists_[i];
     if (!otherLanes || p.place == ColorExport || p.place == GdsData || p.place == ScalarAccess ||
         p.place >= ScalarRegisters)
       Stamp(p.place, kStart - p.age);
+  }
 }
 
-void WaitPass::Save(Vector<Pending>& to) const {
+void WaitPass::Save(List& newest) {
   for (uint16_t place : used_)
-    if (IsPending(place)) to.PushBack({place, uint16_t(AgeOf(place))});
+    if (IsPending(place)) lists_.PushBack({place, uint16_t(AgeOf(place))});
+  newest.end = lists_.size();
 }
 
 // ---- Waits

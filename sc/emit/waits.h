@@ -22,14 +22,11 @@ enum SCInstMark : uint8_t {
   MarkWaitScalarAndLds = 1 << 1,   // … for this counter
   MarkWaitVector = 1 << 2,
   MarkWaitScalarLoads = 1 << 7,    // … for it, when scalar loads are among what it counts
-  MarkTwoWords = 1 << 3,        // its code probably takes two words
-  MarkAlign = 1 << 4,           // starts a long run of those
-  MarkIndexModeOn = 1 << 5,     // relative moves: the instruction before has left the index mode on
-  MarkIndexModeStays = 1 << 6,  // … this one does
+  MarkAlign = 1 << 4,           // starts a long run of instructions of two words
 };
 
-// Turns the order that memory accesses ask for into marks, cache bits and cache invalidations.
-void OrderMemory(SCBlock* block);
+// Turns the order that a memory access asks for into marks, cache bits and, behind it, cache invalidations.
+void OrderMemory(SCInst* inst);
 
 void InsertWaits(Compiler* compiler);
 
