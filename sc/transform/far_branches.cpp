@@ -23,8 +23,8 @@ void FindFarBranches(Compiler* compiler) {
   }
   if (size < reach) return;
   for (SCBlock* block : compiler->cfg->blocks)
-    for (SCInst* inst : block->insts) {
-      if (!inst->IsControlFlow() || inst->GetDst()) continue;
+    for (SCInst* inst = block->GetLastInst(); inst && inst->IsControlFlow(); inst = inst->GetPrevInst()) {
+      if (inst->GetDst()) continue;
       for (const SCSource& source : inst->srcs()) {
         if (!source.opnd || source.opnd->kind != kind::Block) continue;
         const int32_t distance = starts[source.opnd->block->id] - ends[block->id];
