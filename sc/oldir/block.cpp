@@ -133,6 +133,7 @@ void Block::Bypass() {
 void Block::RemoveAndUnlink() {
   assert(preds.empty() && succs.empty());
   removed = true;
+  ++cfg->removedBlocks;
   if (CallBlock* call = As<CallBlock>()) {
     const int32_t place = call->callee->callSites.IndexOf(call);
     if (place >= 0) call->callee->callSites.RemoveAt(place);

@@ -40,8 +40,8 @@ class Block : public DListNode {
   uint32_t order = 0;                // set by IRCFG::BuildDominators: in the layout, from 1; 0: not reached
   IRCFG* cfg;
   BlockList<Block> succs, preds;
-  DList<IRInst> insts;               // just the instructions: no markers
   IRInst* firstReturn = nullptr;     // a dynamic one, until jumps are lowered
+  DList<IRInst> insts;               // just the instructions: no markers
 
   // Set by IRCFG::BuildDominators, too.
   Block* idom = nullptr;             // null: of a function's entry

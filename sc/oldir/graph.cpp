@@ -20,6 +20,7 @@ void IRCFG::RemoveUnreachableBlocks() {
     for (Block* succ : reached[i]->succs) visit(succ);
     if (const CallBlock* call = reached[i]->As<CallBlock>()) visit(call->callee);
   }
+  if (reached.size() == nextBlockId - removedBlocks) return;
 
   for (Block* block : blocks) {
     // Partners stay: an if whose parts both end in jumps keeps its footer, a loop that nobody repeats its own.

@@ -60,6 +60,7 @@ class IRCFG {
   bool packs = false;                // some of them can compute several narrow values at once
 
   uint32_t nextBlockId = 0;
+  uint32_t removedBlocks = 0;
   uint32_t tempCount = 0;
 
   // ---- What IL declares

@@ -32,8 +32,6 @@ class JumpLowering {
         jumps_(arena_) {}
 
   void Run() {
-    for (Block* block = entry_; block != exit_; block = NextInList(block)) order_.PushBack(block);
-    order_.PushBack(exit_);
     FindTargets();
     Push(Level::Function, nullptr);
     for (Block* block : order_)
@@ -60,20 +58,25 @@ class JumpLowering {
 
   // A dynamic return goes to the next end of a function with its number.
   void FindTargets() {
-    Vector<uint32_t> depths(arena_);                 // by place in order_
+    struct Place {
+      Block* block;
+      uint32_t depth;
+    };
+    Vector<Place> places(arena_);                    // with returns or the end of a function
     uint32_t depth = 0;
-    for (const Block* block : order_) {
+    for (Block* block = entry_;; block = NextInList(block)) {
+      order_.PushBack(block);
       if (block->IsIfFooter() || block->IsPostLoopFooter()) --depth;
-      depths.PushBack(depth);
+      if (block->IsInlineFuncEnd() || block->firstReturn) places.PushBack({block, depth});
       if (block->IsIfHeader() || block->IsLoopHeader()) ++depth;
+      if (block == exit_) break;
     }
     returns_ = new (arena_) HashMap<uint32_t, Target*, IntTraits>(arena_, 16);
     Vector<Target*> ends(arena_);                    // by number
     Target* exit = NewTarget(exit_, 0);
-    for (uint32_t i = order_.size(); i-- > 0;) {
-      Block* block = order_[i];
-      if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
-        ends.At(end->number) = NewTarget(block, depths[i]);
+    while (!places.empty()) {
+      const auto [block, depth] = places.PopBack();
+      if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>()) ends.At(end->number) = NewTarget(block, depth);
       for (const IRInst* inst = block->firstReturn; inst; inst = NextInList(inst))
         if (inst->opcode() == IrDynamicReturn) {
           const uint32_t number = inst->opData[0];
