@@ -16,7 +16,7 @@ void Arena::Destroy(Compiler* owner, Arena*& slot) {
   slot = nullptr;
 }
 
-void Arena::NewChunk(uint32_t size) {
+void Arena::NewChunk(uint32_t size, bool fill) {
   uint32_t rounded = Aligned(size);
   uint32_t payload = rounded > chunkSize_ ? rounded : chunkSize_;
   if (rounded < size || payload > INT32_MAX) owner_->FatalError(SCFatalMemory);
@@ -26,7 +26,7 @@ void Arena::NewChunk(uint32_t size) {
     chunk = static_cast<Chunk*>(owner_->Alloc(total));
     chunk->size = total;
   }
-  memset(chunk + 1, 0, total - sizeof(Chunk));
+  if (fill || rounded <= chunkSize_) memset(chunk + 1, 0, total - sizeof(Chunk));
   chunk->next = chunks_;
   chunks_ = chunk;
   current_ = reinterpret_cast<char*>(chunk + 1);

@@ -32,18 +32,19 @@ class Arena {
   static Arena* Create(Compiler* owner);
   static void Destroy(Compiler* owner, Arena*& slot);   // leaves null in the slot
 
-  // Zero-filled, aligned for pointers, never null: a client without memory ends the compile.
-  void* Malloc(uint32_t size) {
+  // Zero-filled, aligned for pointers, never null: a client without memory ends the compile. Without `fill`, what is so
+  // large that it has a chunk for itself is as the client gave it.
+  void* Malloc(uint32_t size, bool fill = true) {
     uint32_t rounded = Aligned(size);
-    if (rounded < size || rounded > uint32_t(end_ - current_)) NewChunk(size);
+    if (rounded < size || rounded > uint32_t(end_ - current_)) NewChunk(size, fill);
     void* block = current_;
     current_ += rounded;
     return block;
   }
 
   template <class T>
-  T* MallocArray(uint32_t count) {
-    return static_cast<T*>(Malloc(count <= UINT32_MAX / sizeof(T) ? count * sizeof(T) : UINT32_MAX));
+  T* MallocArray(uint32_t count, bool fill = true) {
+    return static_cast<T*>(Malloc(count <= UINT32_MAX / sizeof(T) ? count * sizeof(T) : UINT32_MAX, fill));
   }
 
   // Gives all chunks back. The arena stays usable.
@@ -64,7 +65,7 @@ class Arena {
 
   Chunk* TakeSpare(uint32_t total);
   static uint32_t Aligned(uint32_t size) { return (size + alignof(void*) - 1) & -uint32_t(alignof(void*)); }
-  void NewChunk(uint32_t size);
+  void NewChunk(uint32_t size, bool fill);
 
   Compiler* owner_;
   Chunk* chunks_ = nullptr;
@@ -149,7 +150,7 @@ class Vector {
   // Room for exactly so many, for who knows their number.
   void Reserve(uint32_t count) {
     if (count <= capacity_) return;
-    T* data = arena_->MallocArray<T>(count);
+    T* data = arena_->MallocArray<T>(count, false);
     memcpy(static_cast<void*>(data), data_, size_ * sizeof(T));
     data_ = data;
     capacity_ = count;
