@@ -20,16 +20,7 @@ class Liveness {
 
   void Run() {
     live_.Resize(cfg_->compiler->nextInstId);
-    // From the program's end, readers come before what they read. Only loops and calls need a second look.
-    const bool isFinal = cfg_->loops.empty() && cfg_->subroutines.empty();
-    for (Block* block = cfg_->blocks.Last(); block; block = PrevInList(block))
-      for (IRInst* inst = block->GetLastInst(); inst; inst = PrevInList(inst)) {
-        uint32_t& live = live_[inst->id];
-        if (MustStay(inst)) live |= WrittenFlags(inst->GetDstMask()) | kMarked;
-        if (live) Visit(inst);
-        else if (isFinal) inst->Remove();
-        live |= kPassed;
-      }
+    WalkBack();
     while (!queue_.empty()) Visit(queue_.PopBack());
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
@@ -42,6 +33,31 @@ class Liveness {
   // In the flags of a result:
   static constexpr uint32_t kMarked = 2;   // the instruction is needed, whatever is read of it
   static constexpr uint32_t kPassed = 4;   // the way from the end has passed it
+
+  // From the program's end, and from a function's where it is called last, readers come before what they read. Only loops and
+  // further calls need a second look.
+  void WalkBack() {
+    const bool isFinal = cfg_->loops.empty() && cfg_->subroutines.empty();
+    Vector<uint8_t> isEntered(cfg_->compiler->passArena());   // functions, by number of their first block
+    Vector<Block*> callers(cfg_->compiler->passArena());      // where the walk goes on above a function
+    for (Block* block = cfg_->exitBlock; block;) {
+      for (IRInst* inst = block->GetLastInst(); inst; inst = PrevInList(inst)) {
+        uint32_t& live = live_[inst->id];
+        if (MustStay(inst)) live |= WrittenFlags(inst->GetDstMask()) | kMarked;
+        if (live) Visit(inst);
+        else if (isFinal) inst->Remove();
+        live |= kPassed;
+      }
+      const CallBlock* call = block->As<CallBlock>();
+      if (call && !isEntered.At(call->callee->id)) {
+        isEntered[call->callee->id] = 1;
+        callers.PushBack(PrevInList(block));
+        block = call->callee->exit;
+      } else {
+        block = block->IsSubrEntry() ? callers.PopBack() : PrevInList(block);
+      }
+    }
+  }
 
   // Whether it does more than to compute a value. Local and global data share are read by other threads.
   static bool MustStay(const IRInst* inst) {
