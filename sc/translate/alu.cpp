@@ -196,11 +196,10 @@ void IRTranslator::CompareToFloat(IRInst* inst) {
   }
 }
 
-// ---- Phis. What comes from later blocks isn't known yet: all sources are set at the end.
+// ---- Phis. Of a loop's header, sources come from later blocks: they are set at the end.
 
 void IRTranslator::Phi(IRInst* inst) {
   if (inst->block->IsSubrEntry()) return;    // a parameter: BeginFunction
-  phis_.PushBack(inst);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* phi = New(op::PHI, inst);
@@ -209,21 +208,20 @@ void IRTranslator::Phi(IRInst* inst) {
       NewResult(phi, inst, c);
     } else {
       NewState(phi, inst);
-      return;
+      break;
     }
   }
+  if (inst->block->IsLoopHeader()) loopPhis_.PushBack(inst);
+  else FinishPhi(inst);
 }
 
-void IRTranslator::FinishPhis() {
-  for (IRInst* inst : phis_)
-    for (uint32_t c = 0; c < 4; ++c) {
-      if (!inst->WritesChannel(c)) continue;
-      SCInst* phi = ResultOf({inst, c}).opnd->def;
-      if (phi->GetSrcCount()) break;         // one state for all channels
-      for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) {
-        SetSource(phi, i - 1, inst, i, c);
-      }
-    }
+void IRTranslator::FinishPhi(IRInst* inst) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* phi = ResultOf({inst, c}).opnd->def;
+    if (phi->GetSrcCount()) break;           // one state for all channels
+    for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) SetSource(phi, i - 1, inst, i, c);
+  }
 }
 
 // ---- Lanes

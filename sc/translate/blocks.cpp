@@ -23,9 +23,10 @@ void IRTranslator::MakeBlocks() {
     bool leavesLoop;         // an if with a break or continue inside
   };
   Vector<Open> open(compiler->passArena());
+  blocks_.Resize(ir->nextBlockId);
   for (Block* old : ir->blocks) {
     SCBlock* fresh = cfg->NewBlock();
-    blocks_.At(old->id) = fresh;
+    blocks_[old->id] = fresh;
     if (old->IsBreak() || old->IsContinue())
       for (uint32_t i = open.size(); i-- > 0 && !open[i].header->IsLoopHeader();) open[i].leavesLoop = true;
     if (Opens(old)) open.PushBack({old, false});
@@ -59,31 +60,30 @@ void IRTranslator::MakeBlocks() {
   if (!open.empty()) compiler->FatalError(SCFatalProgram);
 }
 
-void IRTranslator::MakeEdges() {
-  Vector<CFRegion*> open(compiler->passArena());
-  for (Block* old : ir->blocks) {
-    SCBlock* fresh = BlockOf(old);
-    for (Block* pred : old->preds) BlockOf(pred)->AddEdge(fresh);
-    if (Opens(old)) {
-      if (!open.empty()) fresh->region->parent = open.back();
-      if (fresh->region->IsWhileLoop()) {
-        WhileLoop* loop = static_cast<WhileLoop*>(fresh->region);
-        loop->depth = loop->parent->GetLoopValue() + 1;
-      }
-      open.PushBack(fresh->region);
-    } else if (Closes(old)) {
-      open.PopBack();
-    } else if (!fresh->region) {
-      fresh->region = open.back();
+// Goes on to the next block, and joins it to those before it.
+void IRTranslator::Enter(const Block* old) {
+  block = BlockOf(old);
+  for (const Block* pred : old->preds) BlockOf(pred)->AddEdge(block);
+  if (Opens(old)) {
+    if (!regions_.empty()) block->region->parent = regions_.back();
+    if (block->region->IsWhileLoop()) {
+      WhileLoop* loop = static_cast<WhileLoop*>(block->region);
+      loop->depth = loop->parent->GetLoopValue() + 1;
     }
+    regions_.PushBack(block->region);
+  } else if (Closes(old)) {
+    regions_.PopBack();
+  } else if (!block->region) {
+    block->region = regions_.back();
   }
 }
 
 // The old IR leads from an endless loop's header to what follows the loop, so that it is reached at all. If there is a
 // real way out, that edge goes.
 void IRTranslator::DropFakeExits() {
-  for (SCBlock* block : cfg->blocks) {
-    if (!block->IsLoopHeader() || block->GetBranchInst() || block->succs.size() < 2) continue;
+  for (const LoopHeader* loop : ir->loops) {
+    SCBlock* block = BlockOf(loop);
+    if (!block || !block->IsLoopHeader() || block->GetBranchInst() || block->succs.size() < 2) continue;
     SCBlock* way = block->succs[1];
     SCBlock* exit = block->region->exit;
     if (exit->preds.size() < 2 || way->HasInsts() || way->succs.size() != 1 || way->succs[0] != exit) continue;

@@ -98,7 +98,8 @@ IRTranslator::IRTranslator(Compiler* c)
       interface(new (c->compileArena()) SCInterface(c)),
       results_(c->passArena()),
       blocks_(c->passArena()),
-      phis_(c->passArena()),
+      regions_(c->passArena()),
+      loopPhis_(c->passArena()),
       maskValues_(c->passArena(), 64),
       callSites_(c->passArena()),
       resultOf_(c->passArena(), 16),
@@ -110,12 +111,11 @@ void IRTranslator::Run() {
   if (compiler->stage() != SCStageCS) compiler->MissingStep("translation of graphics stages");
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   MakeBlocks();
-  MakeEdges();
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();
   DefineScratch();
   for (Block* old : ir->blocks) {
-    block = BlockOf(old);
+    Enter(old);
     if (const SubrEntryBlock* function = old->As<SubrEntryBlock>()) BeginFunction(function);
     if (CallBlock* call = old->As<CallBlock>()) Call(call);
     for (IRInst* inst : old->insts) {
@@ -127,7 +127,7 @@ void IRTranslator::Run() {
     if (IfHeader* header = old->As<IfHeader>()) Branch(header);
     if (const SubrExitBlock* exit = old->As<SubrExitBlock>()) EndFunction(exit);
   }
-  FinishPhis();
+  for (IRInst* phi : loopPhis_) FinishPhi(phi);
   DropFakeExits();
   NumberLiveIns();
   cfg->RebuildDominatorsAndLoops();

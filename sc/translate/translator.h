@@ -113,10 +113,10 @@ class IRTranslator {
 
   // ---- blocks.cpp
   void MakeBlocks();
-  void MakeEdges();
+  void Enter(const Block* old);
   void DropFakeExits();
   void Branch(IfHeader* header);
-  void FinishPhis();
+  void FinishPhi(IRInst* inst);
 
   // ---- calls.cpp
   bool IsResult(const IRInst* result, const Definition& value) const;
@@ -179,7 +179,8 @@ class IRTranslator {
 
   Vector<SCSource*> results_;        // by the old instruction's id: four channels
   Vector<SCBlock*> blocks_;          // by the old block's id
-  Vector<IRInst*> phis_;             // their sources come last
+  Vector<CFRegion*> regions_;        // around the block
+  Vector<IRInst*> loopPhis_;         // their sources come last
   HashMap<SCOperand*, SCOperand*, IdTraits> maskValues_;   // lane masks as vector values: -1 or 0
   SCInst* undefined_ = nullptr;
   Vector<uint32_t> callSites_;       // by the old calling block's id: its place among the calls of its function
