@@ -15,10 +15,6 @@ bool IsFixed(uint8_t written) { return written == 'f' || written == 'U'; }
 
 }  // namespace
 
-uint32_t ComposeSwizzle(uint32_t a, uint32_t s) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) < 4 ? ChannelOf(a, ChannelOf(s, c)) : ChannelOf(s, c); });
-}
-
 int32_t FirstUsedChannel(uint32_t mask) {
   for (int32_t c = 0; c < 4; ++c)
     if (IsWritten(mask, c)) return c;
@@ -58,47 +54,6 @@ uint32_t FillUnusedSelectors(uint32_t s) {
   const int32_t first = FirstUsedSelector(s);
   if (first < 0) return s;
   return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) == 4 ? first : ChannelOf(s, c); });
-}
-
-uint32_t IdentitySwizzleForMask(uint32_t mask) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(mask, c) == 'w' ? c : 4; });
-}
-
-uint32_t MaskFromSwizzle(uint32_t s) { return MaskFromFlags(SelectedChannelFlags(s)); }
-
-uint32_t SelectedChannelFlags(uint32_t s) {
-  uint32_t flags = 0;
-  for (uint32_t c = 0; c < 4; ++c)
-    if (ChannelOf(s, c) < 4) flags |= 1u << 8 * ChannelOf(s, c);
-  return flags;
-}
-
-uint32_t SelectorFlags(uint32_t s) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(s, c) < 4; });
-}
-
-uint32_t MaskFromFlags(uint32_t f) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? 'w' : 'D'; });
-}
-
-uint32_t FlagsFromMask(uint32_t mask) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(mask, c) == 'w'; });
-}
-
-uint32_t WrittenFlags(uint32_t mask) {
-  return ForEachChannel([=](uint32_t c) { return IsWritten(mask, c); });
-}
-
-uint32_t SelectWhereUnwritten(uint32_t mask, uint32_t f) {
-  return ForEachChannel([=](uint32_t c) { return IsWritten(mask, c) ? 0 : ChannelOf(f, c); });
-}
-
-uint32_t MaskSelect(uint32_t mask, uint32_t f) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? ChannelOf(mask, c) : 'D'; });
-}
-
-uint32_t SwizzleSelect(uint32_t s, uint32_t f) {
-  return ForEachChannel([=](uint32_t c) { return ChannelOf(f, c) ? ChannelOf(s, c) : 4; });
 }
 
 uint32_t MaskOffUnwritten(uint32_t a, uint32_t b) {

@@ -28,8 +28,19 @@ constexpr uint32_t Replicate(uint8_t value) { return value * kAllChannels; }
 constexpr bool IsWritten(uint32_t mask, uint32_t c) { return ChannelOf(mask, c) != 'D'; }
 constexpr uint32_t SingleChannelMask(uint32_t c) { return WithChannel(kWriteNone, c, 'w'); }
 
+// All channels at once: these are asked for each operand of each instruction.
+constexpr uint32_t SameChannels(uint32_t a, uint32_t b) {   // flags. No byte has its highest bit.
+  return ~(((a ^ b) + 0x7F7F7F7F) >> 7) & kAllChannels;
+}
+constexpr uint32_t Choose(uint32_t f, uint32_t set, uint32_t other) { return (set & f * 0xFF) | (other & ~(f * 0xFF)); }
+
 // What swizzle s reads of a value that was itself selected by a.
-uint32_t ComposeSwizzle(uint32_t a, uint32_t s);
+constexpr uint32_t ComposeSwizzle(uint32_t a, uint32_t s) {
+  const uint64_t selectors = uint64_t(4) << 32 | a;
+  uint32_t composed = 0;
+  for (uint32_t c = 0; c < 4; ++c) composed |= uint32_t(uint8_t(selectors >> 8 * ChannelOf(s, c))) << 8 * c;
+  return composed;
+}
 
 int32_t FirstUsedChannel(uint32_t mask);            // the first channel written, or -1
 int32_t LastWrittenChannel(uint32_t mask);
@@ -40,16 +51,25 @@ bool IsIdentityOrUnusedSwizzle(uint32_t s);
 bool SwizzlesCompatible(uint32_t a, uint32_t b);    // equal where both are in use
 uint32_t FillUnusedSelectors(uint32_t s);           // unused channels read what the first one in use reads
 
-uint32_t IdentitySwizzleForMask(uint32_t mask);
-uint32_t MaskFromSwizzle(uint32_t s);               // the channels that a swizzle reads, as a mask …
-uint32_t SelectedChannelFlags(uint32_t s);          // … and as flags
-uint32_t SelectorFlags(uint32_t s);                 // the channels that read something
-uint32_t MaskFromFlags(uint32_t f);
-uint32_t FlagsFromMask(uint32_t mask);              // where it has 'w' …
-uint32_t WrittenFlags(uint32_t mask);               // … and where it hasn't 'D'
-uint32_t SelectWhereUnwritten(uint32_t mask, uint32_t f);
-uint32_t MaskSelect(uint32_t mask, uint32_t f);     // the mask where the flags are set
-uint32_t SwizzleSelect(uint32_t s, uint32_t f);
+constexpr uint32_t FlagsFromMask(uint32_t mask) { return SameChannels(mask, kWriteAll); }   // where it has 'w' …
+constexpr uint32_t WrittenFlags(uint32_t mask) {    // … and where it hasn't 'D'
+  return SameChannels(mask, kWriteNone) ^ kAllChannels;
+}
+constexpr uint32_t MaskFromFlags(uint32_t f) { return Choose(f, kWriteAll, kWriteNone); }
+constexpr uint32_t SelectorFlags(uint32_t s) { return ~s >> 2 & kAllChannels; }   // the channels that read something
+constexpr uint32_t SelectedChannelFlags(uint32_t s) {   // the channels that a swizzle reads …
+  uint64_t flags = 0;
+  for (uint32_t c = 0; c < 4; ++c) flags |= uint64_t(1) << 8 * ChannelOf(s, c);
+  return uint32_t(flags);
+}
+constexpr uint32_t MaskFromSwizzle(uint32_t s) { return MaskFromFlags(SelectedChannelFlags(s)); }   // … as a mask
+constexpr uint32_t IdentitySwizzleForMask(uint32_t mask) {
+  return Choose(FlagsFromMask(mask), kIdentitySwizzle, kUnusedSwizzle);
+}
+// What has its flag set; the other channels aren't written, or read nothing.
+constexpr uint32_t MaskSelect(uint32_t mask, uint32_t f) { return Choose(f, mask, kWriteNone); }
+constexpr uint32_t SwizzleSelect(uint32_t s, uint32_t f) { return Choose(f, s, kUnusedSwizzle); }
+constexpr uint32_t SelectWhereUnwritten(uint32_t mask, uint32_t f) { return f & ~WrittenFlags(mask); }
 
 // In these, channels of a that hold 'f' or 'U' stay.
 uint32_t MaskOffUnwritten(uint32_t a, uint32_t b);  // a ∩ b

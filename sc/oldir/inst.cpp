@@ -228,13 +228,6 @@ uint32_t IRInst::CountDstChannels() const {
   return count;
 }
 
-bool IRInst::HasValueDst() const { return ILRegTypeTable::Get(DstType()).flags & ILRegTypeTable::IsValue; }
-
-bool IRInst::IsValueInst() const {
-  return WritesDst() && DstType() < regtype::Count && HasValueDst() && !(flags & IrFlagNoValue) &&
-         opcode() != IrUndefined;
-}
-
 uint32_t IRInst::GetReadRegChannels(uint32_t i, uint32_t dstFlags) const {
   const uint32_t used = GetSrcChannelUsage(i, MaskSelect(GetDstMask(), dstFlags));
   return SelectedChannelFlags(SwizzleSelect(GetOperand(i)->swizzle, used));
@@ -252,8 +245,9 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
   if (HasPrevValueOperand() && int32_t(i) == srcCount)
     return opInfo->isAlu() || IsValueInst() ? SelectorFlags(GetOperand(i)->swizzle) : kAllChannels;
   if (type == regtype::SMB || type == regtype::TPL) return X;
-  const bool isResource = int32_t(i) == opInfo->ResourceOperandIndex(this) ||
-                          int32_t(i) == opInfo->SamplerOperandIndex(this);
+  auto isResource = [this, i] {
+    return int32_t(i) == opInfo->ResourceOperandIndex(this) || int32_t(i) == opInfo->SamplerOperandIndex(this);
+  };
   if (resultFlags & (IrResultDescriptor | IrResultSamplerDescriptor)) return kAllChannels;
   const uint32_t resourceChannels = resultFlags & IrResultRegResource ? X | Y : X;
   uint32_t category = opInfo->GetCategory();
@@ -272,10 +266,10 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
     case 7: return i == 1 ? WrittenFlags(GetDstMask()) : kAllChannels;
     case 9:
       if (opInfo->isDerivative()) return written;
-      if (isResource) return resourceChannels;
+      if (isResource()) return resourceChannels;
       return kAllChannels;                           // coordinates: as many as the image has, at most these
     case 11:
-      if (isResource) return resourceChannels;
+      if (isResource()) return resourceChannels;
       return opcode() == IrLdSrvStructBufferEK || opcode() == IrLdSrvStructBufferEKExt ? X | Y : X;
     case 13: return i == 2 ? X : kAllChannels;
     case 14: return i == 1 ? written : i == 2 ? X : kAllChannels;
@@ -286,7 +280,7 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
     case 18: return opcode() == IrFence && opData[0] ? (i == 1 ? X | Y | Z : X) : kAllChannels;
     case 19:
     case 20:
-      if (isResource) return resourceChannels;
+      if (isResource()) return resourceChannels;
       if (i == 2 && opData[6] == ILResource::Structured) return X | Y;
       if (i == 2 && opData[6] == ILResource::Raw) return opData[10] & (IrUavStructured | IrUavWideAddress) ? X | Y : X;
       return kAllChannels;

@@ -194,9 +194,14 @@ class IRInst : public DListNode {
   bool WritesChannel(uint32_t c) const { return IsWritten(GetDstMask(), c); }
   bool WritesPartially() const;
   uint32_t CountDstChannels() const;
-  bool HasValueDst() const;                 // its destination is a value, not a memory's state or the like
+  bool HasValueDst() const {                // its destination is a value, not a memory's state or the like
+    return ILRegTypeTable::Get(DstType()).flags & ILRegTypeTable::IsValue;
+  }
   // Writes a register like any other: not memory, not an output, not undefined.
-  bool IsValueInst() const;
+  bool IsValueInst() const {
+    return WritesDst() && DstType() < regtype::Count && HasValueDst() && !(flags & IrFlagNoValue) &&
+           opcode() != IrUndefined;
+  }
   // Channels (flags) of source i's swizzle that count when the channels of `mask` are wanted.
   uint32_t GetSrcChannelUsage(uint32_t i, uint32_t mask) const;
   // Channels of source i's register that are read for the destination's channels `flags`.

@@ -86,7 +86,8 @@ constexpr Table kTable = MakeTable();
 }  // namespace
 
 OpcodeInfo::OpcodeInfo(uint32_t number, Compiler* owner)
-    : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category) {
+    : row(&kTable.rows[number]), compiler(owner), opcode(number), category(row->category), hwClass_(row->hwClass),
+      machineOpcode_(row->machineOpcode), hwAttributes_(row->hwAttributes) {
   const IrFlags& common = kBaseFlags[uint32_t(row->base)];
   for (int i = 0; i < 2; ++i) flags_[i] = (common.set[i] | row->flags.set[i]) & ~row->flags.clear[i];
 }
@@ -108,9 +109,6 @@ int32_t FindIrOpcode(const char* name) {
 
 const char* OpcodeInfo::name() const { return row->name; }
 IrBase OpcodeInfo::base() const { return row->base; }
-uint32_t OpcodeInfo::hwAttributes() const { return row->hwAttributes; }
-uint32_t OpcodeInfo::hwClass() const { return row->hwClass; }
-uint32_t OpcodeInfo::machineOpcode() const { return row->machineOpcode; }
 uint32_t OpcodeInfo::alternateOpcode() const { return row->alternateOpcode; }
 uint32_t OpcodeInfo::ChosenOpcode() const {
   const bool preferred = HasHw(IrHwPrefersAlternate) && compiler->targetInfo->IsOpcodeAvailable(alternateOpcode());

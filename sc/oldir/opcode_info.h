@@ -81,10 +81,10 @@ class OpcodeInfo {
   // ---- The row's columns
   const char* name() const;          // "IrAddFloat"
   IrBase base() const;
-  uint32_t hwAttributes() const;
+  uint32_t hwAttributes() const { return hwAttributes_; }
   bool HasHw(uint32_t attributes) const { return hwAttributes() & attributes; }
-  uint32_t hwClass() const;
-  uint32_t machineOpcode() const;    // op::NONE: no one; op::Absent: only the alternate
+  uint32_t hwClass() const { return hwClass_; }
+  uint32_t machineOpcode() const { return machineOpcode_; }   // op::NONE: no one; op::Absent: only the alternate
   uint32_t alternateOpcode() const;
   uint32_t ChosenOpcode() const;     // the machine opcode, or on chips that have it the alternate that is preferred
   uint32_t waveOperation() const;    // of wave reductions and scans: 0 minimum … 6 exclusive or
@@ -106,6 +106,10 @@ class OpcodeInfo {
   bool CanScaleResult(int32_t shift) const;   // multiply it by 2 to this power
 
  private:
+  // What is asked most of the row lies here, too.
+  uint8_t hwClass_;
+  uint16_t machineOpcode_;
+  uint32_t hwAttributes_;
   uint64_t flags_[2];
 };
 

@@ -7,16 +7,6 @@ namespace sc {
 
 // ---- The types
 
-const ILRegTypeTable& ILRegTypeTable::Get(uint32_t type) {
-  static constexpr ILRegTypeTable kTypes[] = {
-#define IR_REG_TYPE(number, name, kind, flags, extra, ilType) {#name, VRegKind::kind, flags, extra, ilType},
-#include "sc/oldir/reg_types.def"
-#undef IR_REG_TYPE
-  };
-  assert(type < regtype::Count);
-  return kTypes[type];
-}
-
 int32_t ILRegTypeTable::FromILType(uint32_t ilType, uint32_t stage) {
   static constexpr int16_t kMaps[][4] = {
 #define IR_IL_REG_TYPE(il, pixel, vertex, geometry, hull) {pixel, vertex, geometry, hull},

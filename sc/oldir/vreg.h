@@ -37,10 +37,17 @@ struct ILRegTypeTable {
   int8_t ilType;                     // -1: IL has none
 
   enum Flag : uint16_t { IsValue = 1 << 0 };
-  static const ILRegTypeTable& Get(uint32_t type);
+  static inline const ILRegTypeTable& Get(uint32_t type);
   // Of an IL token's register type in a stage's program; -1: it has no such registers.
   static int32_t FromILType(uint32_t ilType, uint32_t stage);
 };
+
+inline constexpr ILRegTypeTable kRegTypes[] = {
+#define IR_REG_TYPE(number, name, kind, flags, extra, ilType) {#name, VRegKind::kind, flags, extra, ilType},
+#include "sc/oldir/reg_types.def"
+#undef IR_REG_TYPE
+};
+const ILRegTypeTable& ILRegTypeTable::Get(uint32_t type) { return assert(type < regtype::Count), kRegTypes[type]; }
 
 class VRegInfo {
  public:
