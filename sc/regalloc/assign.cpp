@@ -21,12 +21,15 @@ class SCRegisterAllocator::Walk {
         spreads_(spreads),
         alive_(arena()),
         ends_(arena()),
+        atStart_(arena()),
+        takenAtStart_(BitVector::Create(kMostRegisters, arena())),
         taken_(BitVector::Create(kMostRegisters, arena())),
         always_(BitVector::Create(kMostRegisters, arena())),
         takenByCalls_(BitVector::Create(kMostRegisters, arena())),
         held_(arena()),
         notes_(arena()) {
     alive_.SetUniverse(c_.values.size());
+    atStart_.SetUniverse(c_.values.size());
     if (const SCBlock* entry = allocator->cfg_->GetMainEntryBlock()) entry_ = entry->id;
   }
 
@@ -45,6 +48,7 @@ class SCRegisterAllocator::Walk {
       if (!Give({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart}, nullptr)) return false;
       always_->SetBit(c_.values[reg].assigned);
     }
+    takenAtStart_->Assign(*always_);
     for (uint32_t block : allocator_->order_)
       if (!VisitBlock(block)) return false;
     for (const Note& note : notes_) {
@@ -102,10 +106,17 @@ class SCRegisterAllocator::Walk {
     const Block& code = c_.blocks[block];
     if (code.phis == code.end) return true;
     FindEnds(block);
-    taken_->Assign(*always_);
-    c_.aliveAtStart[block].ForEach([this](uint32_t reg) {
-      if (c_.values[reg].assigned != kNone) taken_->SetBit(c_.values[reg].assigned);
-    });
+    // Most of them were alive at the start of the block before, too.
+    auto leave = [this](uint32_t reg) {
+      if (!always_->TestBit(c_.values[reg].assigned)) takenAtStart_->ClearBit(c_.values[reg].assigned);
+    };
+    auto enter = [this](uint32_t reg) {
+      if (c_.values[reg].assigned == kNone) return false;
+      takenAtStart_->SetBit(c_.values[reg].assigned);
+      return true;
+    };
+    atStart_.Become(c_.aliveAtStart[block], leave, enter);
+    taken_->Assign(*takenAtStart_);
     if (block == entry_) TakeInputs();
 
     for (uint32_t i = code.phis; i < code.code; ++i) {
@@ -244,6 +255,8 @@ class SCRegisterAllocator::Walk {
   uint32_t entry_ = ~0u;  // the main function's
   RegisterSet alive_;  // at the place that the walk backward has reached
   Vector<End> ends_;  // of the block, last instruction first
+  RegisterSet atStart_;      // alive where the block begins, and assigned
+  BitVector* takenAtStart_;  // their registers, and those of `always_`
   BitVector *taken_, *always_;
   BitVector* takenByCalls_;       // those, too: what a value that crosses one can't have
   Clause clause_ = Clause::None;  // that the instruction is in

@@ -81,6 +81,32 @@ class RegisterSet {
         RegisterWord{word.index, more}.ForEach(visit);
       }
   }
+  // Takes out all that the others haven't, and visits it; then puts in what this set lacks, if `come` says so.
+  template <class Go, class Come>
+  void Become(const RegisterList& others, Go go, Come come) {
+    constexpr uint8_t kStays = 2;
+    auto keep = [&](uint32_t word, uint64_t bits) {
+      if (const uint64_t gone = bits_[word] & ~bits) RegisterWord{word, gone}.ForEach(go);
+      bits_[word] &= bits;
+    };
+    for (const RegisterWord& word : others) {
+      WordAt(word.index);
+      keep(word.index, word.bits);
+      isListed_[word.index] = kStays;
+    }
+    uint32_t left = 0;
+    for (uint32_t word : listed_) {
+      if (isListed_[word] == kStays) listed_[left++] = word;
+      else keep(word, 0);
+      isListed_[word] = isListed_[word] == kStays;
+    }
+    listed_.Truncate(left);
+    for (const RegisterWord& word : others)
+      if (const uint64_t more = word.bits & ~bits_[word.index])
+        RegisterWord{word.index, more}.ForEach([&](uint32_t reg) {
+          if (come(reg)) Insert(reg);
+        });
+  }
   void InsertAll(const RegisterSet& others) {
     for (uint32_t word : others.listed_)
       if (others.bits_[word]) WordAt(word) |= others.bits_[word];
