@@ -49,9 +49,7 @@ class RegisterSet {
     return count;
   }
   void RemoveRange(uint32_t first, uint32_t end) {
-    for (uint32_t word : listed_) {
-      const uint32_t start = 64 * word;
-      if (start + 64 <= first || start >= end) continue;
+    for (uint32_t word = first / 64, start = 64 * word; start < end; ++word, start += 64) {
       uint64_t removed = ~uint64_t(0);
       if (first > start) removed &= ~uint64_t(0) << (first - start);
       if (end < start + 64) removed &= ~(~uint64_t(0) << (end - start));

@@ -498,10 +498,11 @@ void SCRegisterAllocator::Spiller::TransferFrom(uint32_t i, SCBlock* from) {
 
 // What is loaded somewhere, right behind its definition.
 void SCRegisterAllocator::Spiller::StoreSpilledValues() {
-  for (uint32_t first = 0; first < c_.values.size(); first += Dwords(c_.values[first].value)) {
+  for (uint32_t first = 0; first < c_.values.size(); first += c_.values[first].count) {
+    if (!spilled_.Contains(first)) continue;
     SCOperand* value = c_.values[first].value;
     SCInst* def = value->def;
-    if (!spilled_.Contains(first) || def->IsPhi() || def->opcode == FUNCTION_ENTRY) continue;
+    if (def->IsPhi() || def->opcode == FUNCTION_ENTRY) continue;
     SCInst* behind = def->GetNextInst();  // markers stand together
     while (def->IsPhiOrMarker() && behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
     for (uint32_t d = 0; d < Dwords(value); ++d)
@@ -524,8 +525,8 @@ void SCRegisterAllocator::Spiller::ChoosePlaces() {
     for (const SCBlock* to : block->succs) leave(to);
     if (!c_.vector)
       for (const SCBlock* to : block->extraSuccs) leave(to);
-    for (const SCInst* phi : block->insts) {
-      if (!phi->IsPhi()) break;
+    for (uint32_t i = c_.blocks[block->id].phis; i < c_.blocks[block->id].code; ++i) {
+      const SCInst* phi = c_.instructions[i].inst;
       if (!IsSpilled(phi->GetDst())) continue;
       Span span = {kNever, 0};
       for (const SCBlock* from : block->preds) {

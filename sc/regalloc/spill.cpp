@@ -72,8 +72,8 @@ void SCRegisterAllocator::Spiller::Run() {
     if (!copiesBehind_[block->id]) Rewrite(block);  // it never runs
   StoreSpilledValues();
   ChoosePlaces();
-  for (SCBlock* block : allocator_->function_->blocks)
-    for (SCInst* phi : block->insts)
+  for (SCBlock* join : allocator_->function_->joins)
+    for (SCInst* phi : join->insts)
       if (phi->IsPhi() && IsSpilled(phi->GetDst())) phi->Remove();
   // Parameters that stay in memory: nothing defines them.
   for (SCOperand* parameter : parameters_) SCInst::Create(compiler_, UNDEFINED)->SetDst(0, parameter);
