@@ -132,6 +132,7 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
     SCBlock* block;
     uint32_t next;   // edges before it lead to visited blocks
   };
+  constexpr uint32_t kAllVisited = ~0u;  // then the block itself isn't looked at again
   NewStamp();
   Vector<Step> stack(compiler->passArena());
   auto enter = [&](SCBlock* block) { return Visit(block) && (stack.PushBack({block, 0}), true); };
@@ -139,6 +140,11 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
   enter(start);
   while (!stack.empty()) {
     const Step step = stack.back();
+    if (step.next == kAllVisited) {
+      out.PushBack(step.block);
+      stack.PopBack();
+      continue;
+    }
     const BlockList<SCBlock>&succs = step.block->succs, &extra = step.block->extraSuccs;
     if (step.block != stop) {
       const uint32_t top = stack.size() - 1, count = succs.size() + (extraEdges ? extra.size() : 0);
@@ -151,8 +157,10 @@ uint32_t SCCFG::CollectPostOrder(bool extraEdges, SCBlock* start, SCBlock* stop,
               to(i) != step.block->region->exit && to(i)->IsInRegion(step.block->region) && enter(to(i));
       uint32_t next = step.next;
       while (next < count && !enter(to(next))) ++next;
-      stack[top].next = next;
-      if (next < count || entered) continue;
+      if (next < count || entered) {
+        stack[top].next = next + 1 < count ? next + 1 : kAllVisited;
+        continue;
+      }
     }
     out.PushBack(step.block);
     stack.PopBack();

@@ -129,8 +129,8 @@ class SCRegisterAllocator {
   // ---- Before (prepare.cpp)
   void Prepare();
   void PlaceM0();
-  void SplitEdgesToPhis();
-  void KeepBranchPair();
+  void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);
+  void KeepBranchPair(const Vector<SCInst*>& branches);
   void ShareRegister(SCInst* inst);
   Class* ClassOfNamed(const SCOperand* operand);
   bool IsInput(const SCInst* inst) const;

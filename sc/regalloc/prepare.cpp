@@ -10,7 +10,10 @@ using namespace op;
 
 void SCRegisterAllocator::Prepare() {
   bool usesM0 = false;
-  for (SCBlock* block : cfg_->blocks)
+  Vector<SCBlock*> joins(compiler_->passArena());
+  Vector<SCInst*> branches(compiler_->passArena());
+  for (SCBlock* block : cfg_->blocks) {
+    if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
     for (SCInst* inst : block->insts) {
       ++instructions_;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
@@ -35,10 +38,12 @@ void SCRegisterAllocator::Prepare() {
       ShareRegister(inst);
       KeepNamedRegisters(inst);
     }
+    if (SCInst* branch = block->GetBranchInst(); branch && branch->opcode != CALL) branches.PushBack(branch);
+  }
   for (int16_t used : fixedNumbers_) vector_.budget -= used;
   if (usesM0) PlaceM0();
-  SplitEdgesToPhis();
-  KeepBranchPair();
+  for (SCBlock* join : joins) SplitEdgesTo(join, branches);
+  KeepBranchPair(branches);
   FindInputs();
 }
 
@@ -110,34 +115,30 @@ void SCRegisterAllocator::PlaceM0() {
 // The moves to a phi stand at the end of the block that the value comes from. When that block may also go elsewhere,
 // they need a block of their own: behind it, if that is the way without a jump, else behind the program's end.
 
-void SCRegisterAllocator::SplitEdgesToPhis() {
-  Vector<SCBlock*> joins(compiler_->passArena());
-  for (SCBlock* block : cfg_->blocks)
-    if (SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
-  for (SCBlock* join : joins)
-    for (uint32_t p = 0; p < join->preds.size(); ++p) {
-      SCBlock* from = join->preds[p];
-      if (from->succs.size() < 2) continue;
-      SCInst* branch = from->GetBranchInst();
-      int32_t target = -1;
-      for (uint32_t i = 0; branch && i < branch->GetSrcCount(); ++i)
-        if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
-      SCBlock* between = SCBlock::SplitEdge(from, join, true);
-      between->region = from->region;
-      if (target < 0) continue;
-      branch->SetSrcBlock(target, between);
-      cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
-      between->Append(Build(compiler_, S_BRANCH, join));
-    }
+void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches) {
+  for (uint32_t p = 0; p < join->preds.size(); ++p) {
+    SCBlock* from = join->preds[p];
+    if (from->succs.size() < 2) continue;
+    SCInst* branch = from->GetBranchInst();
+    int32_t target = -1;
+    for (uint32_t i = 0; branch && i < branch->GetSrcCount(); ++i)
+      if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
+    SCBlock* between = SCBlock::SplitEdge(from, join, true);
+    between->region = from->region;
+    if (target < 0) continue;
+    branch->SetSrcBlock(target, between);
+    cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
+    branches.PushBack(Build(compiler_, S_BRANCH, join));
+    between->Append(branches.back());
+  }
 }
 
 // A branch whose target may be out of reach computes its address in a pair of registers. Nobody reads them behind it, so
 // one pair serves all branches; with many instructions, all of them, since spilling makes the program longer.
-void SCRegisterAllocator::KeepBranchPair() {
+void SCRegisterAllocator::KeepBranchPair(const Vector<SCInst*>& branches) {
   constexpr uint32_t kShort = 1000;  // so few instructions stay in reach, whatever is spilled
-  for (SCBlock* block : cfg_->blocks) {
-    SCInst* branch = block->GetBranchInst();
-    if (!branch || branch->opcode == CALL || (!branch->GetDst() && instructions_ <= kShort)) continue;
+  for (SCInst* branch : branches) {
+    if (!branch->GetDst() && instructions_ <= kShort) continue;
     bool jumps = false;
     for (const SCSource& source : branch->srcs()) jumps |= source.opnd && source.opnd->kind == kind::Block;
     if (jumps) branchPairs_.PushBack(branch->SetDstRegSized(0, kind::Sgpr, 0, 8));
