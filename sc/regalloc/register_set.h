@@ -9,7 +9,7 @@
 
 namespace sc {
 
-struct RegisterWord {
+struct __attribute__((packed, aligned(4))) RegisterWord {
   uint32_t index;  // of the register 64 * index, the first bit's
   uint64_t bits;
 

@@ -19,29 +19,6 @@ const WhileLoop* InnermostLoop(const CFRegion* region) {
   return static_cast<const WhileLoop*>(region);
 }
 
-// What an instruction does to the lanes that run.
-enum class LanesNow { Same, Fewer, OfTheBlock, All };
-
-LanesNow LanesBehind(const SCInst* inst) {
-  bool writesExec = false;
-  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) writesExec |= inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec;
-  if (!writesExec) return LanesNow::Same;
-  switch (inst->opcode) {
-    case S_AND_B64:
-    case S_AND_SAVEEXEC_B64: return LanesNow::Fewer;
-    case S_ANDN2_B64: return inst->GetSrc(1)->kind == kind::Exec ? LanesNow::OfTheBlock : LanesNow::Fewer;  // else; break
-    case S_MOV_B64: return LanesNow::OfTheBlock;
-    default: return LanesNow::All;
-  }
-}
-
-// Whether lanes that belong to the block are off where it begins.
-bool BeginsWithoutLanes(const SCBlock* block) {
-  for (const SCInst* inst : block->insts)
-    if (const LanesNow lanes = LanesBehind(inst); lanes != LanesNow::Same) return lanes == LanesNow::OfTheBlock;
-  return false;
-}
-
 }  // namespace
 
 // Counts them for each register, then writes them down.
@@ -189,11 +166,11 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
 void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   const SCBlock* before = std::exchange(block_, block);
   position_ = blocks_[block->id].begin - 1;
-  lacksLanes_ = c_.vector && BeginsWithoutLanes(block);
 
   const WhileLoop* loop = InnermostLoop(block->region);
   bool knowsAll = true, changesLoop = false;
-  bool isNew = false;  // anything may have changed since the end of the block before
+  bool isBehind = true;  // the copies are those at the end of the block before …
+  bool loses = false;    // … some of which aren't needed on this way
   copies_ = nullptr;
   uint32_t ways = 0;
   auto come = [&](const SCBlock* from) {
@@ -204,11 +181,12 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
     }
     const bool isLast = !--waysOut_[from->id];  // nobody asks for its copies again
     changesLoop |= InnermostLoop(from->region) != loop;
-    isNew |= from != before || !isLast || changesLoop;
+    loses |= from != before || !isLast || changesLoop;
     if (!ways++) {
+      isBehind = from == before;
       copies_ = isLast ? copies : NewList();
       if (!isLast) copies_->Resize(copies->size()), std::copy(copies->begin(), copies->end(), copies_->begin());
-      for (uint32_t i = 0; i < copies_->size() && isNew; ++i) copyOf_[(*copies_)[i].reg] = i;
+      for (uint32_t i = 0; i < copies_->size() && !isBehind; ++i) copyOf_[(*copies_)[i].reg] = i;
       return;
     }
     ++now_;  // a copy that all ways so far have was used at the last one
@@ -217,7 +195,9 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
         if (ways == 2 || other->usedAt == now_ - 1) other->usedAt = now_;
     if (isLast) spareLists_.PushBack(copies);
   };
-  for (const SCBlock* from : block->preds) come(from);
+  if (before && block->GetPredIndex(before) >= 0) come(before);
+  for (const SCBlock* from : block->preds)
+    if (from != before) come(from);
   if (!c_.vector)
     for (const SCBlock* from : block->extraPreds) come(from);
   if (!copies_) copies_ = NewList();
@@ -225,7 +205,7 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   behind_.Clear();
   behind_.InsertAll(c_.aliveAtStart[block->id]);
   const uint32_t onAllWays = now_;
-  for (uint32_t i = copies_->size(); (isNew || !knowsAll) && i-- > 0;) {
+  for (uint32_t i = copies_->size(); (loses || !knowsAll) && i-- > 0;) {
     Copy& copy = (*copies_)[i];
     if (copy.loop && !block->IsInRegion(copy.loop)) copy.loop = nullptr;
     if (!behind_.Contains(copy.reg) || (ways > 1 && copy.usedAt != onAllWays) || (!knowsAll && !copy.loop))
@@ -237,7 +217,7 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   for (const SCBlock* to : block->succs) behind_.InsertAll(c_.aliveAtStart[to->id]);
   if (!c_.vector)
     for (const SCBlock* to : block->extraSuccs) behind_.InsertAll(c_.aliveAtStart[to->id]);
-  for (uint32_t i = 0; isNew && i < copies_->size(); ++i)
+  for (uint32_t i = 0; (!isBehind || ways > 1 || changesLoop) && i < copies_->size(); ++i)
     if (Copy& copy = (*copies_)[i]; changesLoop || copy.nextRead <= position_) copy.nextRead = NextRead(copy.reg);
 }
 
@@ -249,12 +229,34 @@ SCRegisterAllocator::Spiller::CopyList* SCRegisterAllocator::Spiller::NewList() 
 
 // Some blocks begin while lanes are off that belong to them, and end when some are off already. What is loaded there
 // serves those lanes alone. Definitions themselves are no loads.
-void SCRegisterAllocator::Spiller::FollowLanes(const SCInst* inst) {
-  const LanesNow lanes = c_.vector ? LanesBehind(inst) : LanesNow::Same;
-  if (lanes == LanesNow::Same) return;
-  lacksLanes_ = lanes == LanesNow::Fewer;
+SCRegisterAllocator::Spiller::Lanes SCRegisterAllocator::Spiller::LanesBehind(const SCInst* inst) {
+  bool writesExec = false;
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    writesExec |= inst->GetDst(i) && inst->GetDst(i)->kind == kind::Exec;
+  if (!writesExec) return Lanes::Same;
+  switch (inst->opcode) {
+    case S_AND_B64:
+    case S_AND_SAVEEXEC_B64: return Lanes::Fewer;
+    case S_ANDN2_B64: return inst->GetSrc(1)->kind == kind::Exec ? Lanes::OfTheBlock : Lanes::Fewer;  // else; break
+    case S_MOV_B64: return Lanes::OfTheBlock;
+    default: return Lanes::All;
+  }
+}
+
+void SCRegisterAllocator::Spiller::FindLanes() {
+  lacksLanes_ = false;
+  for (Step& step : steps_) {  // the first one decides
+    if (!c_.vector || !step.inst) continue;
+    step.lanes = LanesBehind(step.inst);
+    if (step.lanes != Lanes::Same) lacksLanes_ = step.lanes == Lanes::OfTheBlock;
+  }
+}
+
+void SCRegisterAllocator::Spiller::FollowLanes(Lanes lanes) {
+  if (lanes == Lanes::Same) return;
+  lacksLanes_ = lanes == Lanes::Fewer;
   for (uint32_t i = copies_->size(); !lacksLanes_ && i-- > 0;)
-    if (const Copy& copy = (*copies_)[i]; (copy.lacksLanes || lanes == LanesNow::All) && !IsValue(copy.value))
+    if (const Copy& copy = (*copies_)[i]; (copy.lacksLanes || lanes == Lanes::All) && !IsValue(copy.value))
       Forget(copy.reg);
 }
 
@@ -329,7 +331,7 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
     LeaveInMemory(inst, inst->block->GetFuncRegion()->frame);
     return;
   }
-  Step step = {inst, 0, 0, 0};
+  Step step = {inst};
   if (steps_.back().inst == inst) step = steps_.PopBack();
   used_ = 0;
   for (const SCSource& source : inst->srcs()) MarkUses(source);
@@ -350,7 +352,7 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
       if (copy->nextRead == kNever && !copy->loop) Forget(reg);
     }
   MakeRoomForCopies(step.roomBehind, true);
-  FollowLanes(inst);
+  FollowLanes(step.lanes);
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
     SCOperand* dst = inst->GetDst(i);
     for (uint32_t d = 0; IsSpilled(dst) && d < Dwords(dst); ++d)
@@ -360,6 +362,7 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
 
 void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   VisitBackward(block);
+  FindLanes();
   Enter(block);
   for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();

@@ -61,11 +61,13 @@ class SCRegisterAllocator::Spiller {
   // ---- What is left for spilled values (reload.cpp)
   static constexpr uint32_t kNever = ~0u;
   static constexpr uint32_t kLeavesLoop = 1u << 17;  // more distance to reads behind a loop's end
-  struct Step {           // an instruction, or a block's end
-    const SCInst* inst;   // null: the end
-    int32_t room;         // for copies that it doesn't read itself …
-    int32_t roomBehind;   // … and for all that are there behind it
-    int32_t sources;      // spilled dwords that it reads
+  enum class Lanes : uint8_t { Same, Fewer, OfTheBlock, All };
+  struct Step {                 // an instruction, or a block's end
+    const SCInst* inst;         // null: the end
+    int32_t room = 0;           // for copies that it doesn't read itself …
+    int32_t roomBehind = 0;     // … and for all that are there behind it
+    int32_t sources = 0;        // spilled dwords that it reads
+    Lanes lanes = Lanes::Same;  // that run behind it
   };
   // Positions count instructions in the order in which we rewrite them, and each block's end, where phis are read.
   struct Reads {  // of a spilled dword: a part of readsAt_
@@ -102,7 +104,9 @@ class SCRegisterAllocator::Spiller {
   void RewriteInstruction(SCInst* inst);
   void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
-  void FollowLanes(const SCInst* inst);
+  static Lanes LanesBehind(const SCInst* inst);
+  void FindLanes();
+  void FollowLanes(Lanes lanes);
   void ChangeMask(SCInst* jump, uint32_t reg);
   void LoadForLoop(SCBlock* block);
   void LeaveInMemory(SCInst* inst, SCCallFrame* frame);
