@@ -12,6 +12,7 @@ IRInst* IRInst::Create(Compiler* compiler, uint32_t opcode) {
   IRInst* inst = new (OldIrArena(compiler)) IRInst(compiler->nextInstId++, GetOpcodeInfo(compiler, opcode));
   inst->operand(0).swizzle = kWriteAll;
   inst->opInfo->InitInst(inst);
+  inst->NoteAccess();
   return inst;
 }
 
@@ -30,7 +31,12 @@ IRInst* IRInst::Clone() const {
   copy->operands_.Resize(operands_.size(), arena());
   std::copy(operands_.begin(), operands_.end(), copy->operands_.begin());
   compiler()->oldIr->dbgMap.CopyEntries(id, copy->id, false);
+  copy->NoteAccess();
   return copy;
+}
+
+void IRInst::NoteAccess() {
+  if (!opInfo->isAlu() || opInfo->isGds()) compiler()->oldIr->accesses.PushBack(this);
 }
 
 void IRInst::Remove() {

@@ -239,6 +239,7 @@ class IRInst : public DListNode {
  private:
   explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}
   Arena* arena() const;
+  void NoteAccess();
   IRInstOperand& AddOperands(uint32_t last);
 };
 

@@ -7,7 +7,7 @@ namespace sc {
 IRCFG::IRCFG(Compiler* owner)
     : compiler(owner), arena(OldIrArena(owner)), blockArena(owner->EnsureArena(Compiler::kOldIrBlockArena)),
       dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), subroutines(arena),
-      loops(arena), continues(arena), tempIndexUsed(arena), tempIndexSizes(arena),
+      loops(arena), continues(arena), accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena),
       tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);

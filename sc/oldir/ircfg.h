@@ -79,6 +79,7 @@ class IRCFG {
   Vector<SubrEntryBlock*> subroutines;
   Vector<LoopHeader*> loops;         // every LoopHeader adds itself
   Vector<ContinueBlock*> continues;
+  Vector<IRInst*> accesses;          // all that may read inputs or memory; some of them may be gone
   bool hasReturns = false;           // dynamic ones, which AppendInst notices …
   bool leavesSwitches = false;       // … and those among them that lead to a switch's end
   bool hasJumps = false;             // breaks, continues, functions that end in place of their calls: Block notices

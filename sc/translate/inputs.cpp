@@ -73,45 +73,45 @@ void IRTranslator::RecordConstants(IRInst* inst) {
   }
 }
 
-// Every element of user data that the code will load.
+// Every element of user data that the code will load. Few instructions can, so we ask only these.
 void IRTranslator::FindNeeds() {
-  for (Block* old : ir->blocks)
-    for (IRInst* inst : old->insts) {
-      if (inst->opcode() == IrLoadTemp && inst->resultFlags & IrResultUserData)
-        interface->Need(UserDataOf(inst).kind, UserDataOf(inst).id, inst->CountDstChannels());
-      uint32_t number;
-      if (inst->opcode() == IrCbLoad && !IsConstBuffer(inst->GetParm(1))) {
-        if (inst->GetSrcLiteral(1, 0, &number)) interface->Need(SCElementKind::ConstBuffer, number, 4);
-        else interface->NeedTable(SCElementKind::ConstBuffer);
-      } else if (inst->opcode() == IrCbLoad) {
-        const int32_t buffer = inst->GetParm(1)->dst().regNum();
-        uint32_t row = 0;
-        if (buffer >= kDescriptorHalves) {
-          const SCElementKind kind = KindOfHalf(buffer);
-          if (inst->GetSrcLiteral(2, 0, &row)) interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
-          else interface->NeedTable(kind);
-        } else if (buffer != kResourceTable && buffer != kSamplerTable) {
-          interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
-          if (buffer < 128) SCShaderInfo::Reads::Mark(compiler->shaderInfo->reads.constBuffers, buffer);
-        } else if (!inst->GetSrcLiteral(2, 0, &row)) {
-          compiler->FatalError(SCFatalProgram);
-        } else if (buffer == kSamplerTable) {
-          interface->Need(SCElementKind::Sampler, row, 4);
-        } else {
-          interface->Need(SCElementKind::Resource, row, 8);
-        }
+  for (IRInst* inst : ir->accesses) {
+    if (!inst->IsValid() || !inst->block || !BlockOf(inst->block)) continue;
+    if (inst->opcode() == IrLoadTemp && inst->resultFlags & IrResultUserData)
+      interface->Need(UserDataOf(inst).kind, UserDataOf(inst).id, inst->CountDstChannels());
+    uint32_t number;
+    if (inst->opcode() == IrCbLoad && !IsConstBuffer(inst->GetParm(1))) {
+      if (inst->GetSrcLiteral(1, 0, &number)) interface->Need(SCElementKind::ConstBuffer, number, 4);
+      else interface->NeedTable(SCElementKind::ConstBuffer);
+    } else if (inst->opcode() == IrCbLoad) {
+      const int32_t buffer = inst->GetParm(1)->dst().regNum();
+      uint32_t row = 0;
+      if (buffer >= kDescriptorHalves) {
+        const SCElementKind kind = KindOfHalf(buffer);
+        if (inst->GetSrcLiteral(2, 0, &row)) interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
+        else interface->NeedTable(kind);
+      } else if (buffer != kResourceTable && buffer != kSamplerTable) {
+        interface->Need(SCElementKind::ConstBuffer, ConstBufferId(buffer), 4);
+        if (buffer < 128) SCShaderInfo::Reads::Mark(compiler->shaderInfo->reads.constBuffers, buffer);
+      } else if (!inst->GetSrcLiteral(2, 0, &row)) {
+        compiler->FatalError(SCFatalProgram);
+      } else if (buffer == kSamplerTable) {
+        interface->Need(SCElementKind::Sampler, row, 4);
+      } else {
+        interface->Need(SCElementKind::Resource, row, 8);
       }
-      if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
-      else if (inst->IsUavOp() && !IsPrivateUav(inst))
-        interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
-      if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
-      if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
-      if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
-        interface->NeedTable(SCElementKind::Resource);
-      if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
-      if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
-        interface->Need(GdsRangeKind(inst), 0, 1);
     }
+    if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);
+    else if (inst->IsUavOp() && !IsPrivateUav(inst))
+      interface->Need(SCElementKind::Uav, inst->GetMemIndex(), IsImageUav(inst) ? 8 : 4);
+    if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
+    if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
+    if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
+      interface->NeedTable(SCElementKind::Resource);
+    if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
+    if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
+      interface->Need(GdsRangeKind(inst), 0, 1);
+  }
 }
 
 void IRTranslator::DescribeProgram() {
