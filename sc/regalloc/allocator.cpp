@@ -33,6 +33,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       fixedVectors_(compiler->passArena()),
       fixedNumbers_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
+      blocks_(compiler->passArena()),
       functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),

@@ -40,7 +40,7 @@ class SCRegisterAllocator {
     explicit Function(FuncRegion* function, Arena* arena)
         : region(function), blocks(arena), order(arena), copies(arena), joins(arena), callees(arena) {}
     FuncRegion* region;
-    Vector<SCBlock*> blocks;     // as laid out
+    Vector<SCBlock*> blocks;
     Vector<SCBlock*> order;      // post order: definitions stand behind their uses
     Vector<SCInst*> copies;      // merges and calls
     Vector<SCBlock*> joins;      // blocks with phis
@@ -235,6 +235,7 @@ class SCRegisterAllocator {
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
   Vector<SCOperand*> branchPairs_;
   uint32_t instructions_ = 0;  // before anything is spilled
+  Vector<SCBlock*> blocks_;
   Vector<Function*> functions_;  // called ones first
   Function* function_ = nullptr;  // that has its turn
   bool inMain_ = true;

@@ -45,7 +45,7 @@ void SCRegisterAllocator::FindFunctions() {
   Arena* arena = compiler_->passArena();
   if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
     Function* all = new (arena) Function(cfg_->functions.First(), arena);
-    for (SCBlock* block : cfg_->blocks) all->blocks.PushBack(block);
+    all->blocks = blocks_;
     cfg_->CountPostOrderBlocks(true, all->order, false);
     functions_.PushBack(all);
     return;

@@ -13,6 +13,7 @@ void SCRegisterAllocator::Prepare() {
   Vector<SCBlock*> joins(compiler_->passArena());
   Vector<SCInst*> branches(compiler_->passArena());
   for (SCBlock* block : cfg_->blocks) {
+    blocks_.PushBack(block);
     if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
     for (SCInst* inst : block->insts) {
       ++instructions_;
@@ -125,6 +126,7 @@ void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches)
       if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
     SCBlock* between = SCBlock::SplitEdge(from, join, true);
     between->region = from->region;
+    blocks_.PushBack(between);
     if (target < 0) continue;
     branch->SetSrcBlock(target, between);
     cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
