@@ -90,6 +90,7 @@ class SCRegisterAllocator {
   };
   struct Ways {  // out of a block: its edges
     uint32_t first, extra, end;
+    SCBlock* block;
   };
 
   struct Class {
@@ -129,6 +130,7 @@ class SCRegisterAllocator {
   // ---- Before (prepare.cpp)
   void Prepare();
   void PlaceM0();
+  void AddBlock(SCBlock* block);
   void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);
   void KeepBranchPair(const Vector<SCInst*>& branches);
   void ShareRegister(SCInst* inst);
@@ -168,6 +170,7 @@ class SCRegisterAllocator {
 
   // ---- Calls (calls.cpp)
   void FindFunctions();
+  void FindOrder(Function* function);
   void ShareValues();
   void Share(SCOperand* value);
   void Enter(Function* function, Class& c);

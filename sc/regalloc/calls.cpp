@@ -46,7 +46,7 @@ void SCRegisterAllocator::FindFunctions() {
   if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
     Function* all = new (arena) Function(cfg_->functions.First(), arena);
     all->blocks = blocks_;
-    cfg_->CountPostOrderBlocks(true, all->order, false);
+    if (all->region) FindOrder(all);
     functions_.PushBack(all);
     return;
   }
@@ -65,8 +65,7 @@ void SCRegisterAllocator::FindFunctions() {
     if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
   }
 
-  for (Function* function : all)
-    cfg_->CollectPostOrder(true, function->region->entry, function->region->exit, function->order, false);
+  for (Function* function : all) FindOrder(function);
 
   struct Step {
     Function* function;
@@ -88,6 +87,26 @@ void SCRegisterAllocator::FindFunctions() {
     }
   for (uint32_t i = functions_.size(); i-- > 0;)
     for (Function* callee : functions_[i]->callees) callee->depth = std::max(callee->depth, functions_[i]->depth + 1);
+}
+
+void SCRegisterAllocator::FindOrder(Function* function) {
+  struct Step {
+    uint32_t block, next;  // edge
+  };
+  Vector<Step> path(compiler_->passArena());
+  Vector<uint8_t> seen(compiler_->passArena());
+  seen.Resize(cfg_->blockCount);
+  auto enter = [&](uint32_t block) {
+    if (seen[block]) return;
+    seen[block] = 1;
+    path.PushBack({block, ways_[block].first});
+  };
+  for (enter(function->region->entry->id); !path.empty();) {
+    Step& step = path.back();
+    const Ways& ways = ways_[step.block];
+    if (step.next < ways.end && ways.block != function->region->exit) enter(edges_[step.next++].to);
+    else function->order.PushBack(ways.block), path.PopBack();
+  }
 }
 
 // ---- Values of the whole program

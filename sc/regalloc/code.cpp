@@ -70,8 +70,6 @@ void SCRegisterAllocator::ReadCode() {
   function_->copies.Clear();
   function_->joins.Clear();
   phis_.Clear();
-  edges_.Clear();
-  ways_.Resize(cfg_->blockCount);
   for (uint32_t i = function_->order.size(); i-- > 0;) {
     SCBlock* block = function_->order[i];
     order_.PushBack(block->id);
@@ -97,13 +95,6 @@ void SCRegisterAllocator::ReadCode() {
 }
 
 void SCRegisterAllocator::ReadBlock(SCBlock* block) {
-  Ways& ways = ways_[block->id];
-  ways.first = edges_.size();
-  for (const SCBlock* to : block->succs) edges_.PushBack({to->id, uint32_t(to->GetPredIndex(block))});
-  ways.extra = edges_.size();
-  for (const SCBlock* to : block->extraSuccs) edges_.PushBack({to->id, 0});
-  ways.end = edges_.size();
-
   for (Class* c : {&scalar_, &vector_}) {
     Block& own = c->blocks[block->id];
     own.phis = own.code = c->instructions.size();

@@ -13,7 +13,6 @@ void SCRegisterAllocator::Prepare() {
   Vector<SCBlock*> joins(compiler_->passArena());
   Vector<SCInst*> branches(compiler_->passArena());
   for (SCBlock* block : cfg_->blocks) {
-    blocks_.PushBack(block);
     if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
     for (SCInst* inst : block->insts) {
       ++instructions_;
@@ -40,6 +39,7 @@ void SCRegisterAllocator::Prepare() {
       KeepNamedRegisters(inst);
     }
     if (SCInst* branch = block->GetBranchInst(); branch && branch->opcode != CALL) branches.PushBack(branch);
+    AddBlock(block);
   }
   for (int16_t used : fixedNumbers_) vector_.budget -= used;
   if (usesM0) PlaceM0();
@@ -116,6 +116,17 @@ void SCRegisterAllocator::PlaceM0() {
 // The moves to a phi stand at the end of the block that the value comes from. When that block may also go elsewhere,
 // they need a block of their own: behind it, if that is the way without a jump, else behind the program's end.
 
+void SCRegisterAllocator::AddBlock(SCBlock* block) {
+  blocks_.PushBack(block);
+  Ways& ways = ways_.At(block->id);
+  ways.first = edges_.size();
+  for (const SCBlock* to : block->succs) edges_.PushBack({to->id, uint32_t(to->GetPredIndex(block))});
+  ways.extra = edges_.size();
+  for (const SCBlock* to : block->extraSuccs) edges_.PushBack({to->id, 0});
+  ways.end = edges_.size();
+  ways.block = block;
+}
+
 void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches) {
   for (uint32_t p = 0; p < join->preds.size(); ++p) {
     SCBlock* from = join->preds[p];
@@ -126,7 +137,8 @@ void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches)
       if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
     SCBlock* between = SCBlock::SplitEdge(from, join, true);
     between->region = from->region;
-    blocks_.PushBack(between);
+    AddBlock(between);
+    edges_[ways_[from->id].first + from->GetSuccIndex(between)] = {between->id, 0};
     if (target < 0) continue;
     branch->SetSrcBlock(target, between);
     cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
