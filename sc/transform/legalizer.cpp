@@ -199,6 +199,7 @@ void SCLegalizer::LegalizeVectorAluSrcs(SCInst* inst, bool longForm) {
     else if (inst->src(i).size == 8) MaterializeImm64InSgprs(inst, i);
     else CopySrcToSgpr(inst, i);
   }
+  if (registers() + literals() <= limit) return;
   // Registers that hold inputs go first: they may well be needed in vector registers again.
   for (bool inputs : {true, false})
     for (uint32_t i = count; i-- > 0 && registers() + literals() > limit && registers() > 0;) {
