@@ -43,6 +43,16 @@ struct DListNode {
 };
 
 // T derives from DListNode. Head and tail are nodes that are no members; only their outer links are null.
+// Asks for the memory that a walk will come to. Processors do that by themselves only where a walk touches each line, so
+// lists of large objects that lie in order have a ReadAhead of their own.
+inline void ReadAhead(const DListNode*) {}
+
+template <int32_t distance, class T>   // in members; negative: for walks towards the front
+void FetchAhead(const T* member) {
+  for (uint32_t line = 0; line < sizeof(T); line += 64)
+    __builtin_prefetch(reinterpret_cast<const char*>(member) + distance * int32_t(sizeof(T)) + line);
+}
+
 template <class T>
 class DList {
  public:
@@ -82,7 +92,7 @@ class DList {
   class Iterator {
    public:
     explicit Iterator(DListNode* node) : node_(node) {}
-    T* operator*() const { return static_cast<T*>(node_); }
+    T* operator*() const { return ReadAhead(static_cast<T*>(node_)), static_cast<T*>(node_); }
     Iterator& operator++() { return node_ = node_->next, *this; }
     bool operator!=(const Iterator& other) const { return node_ != other.node_; }
 

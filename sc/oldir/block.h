@@ -86,6 +86,8 @@ class Block : public DListNode {
   void RemoveAndUnlink();            // out of the layout; its edges must be gone
 };
 
+inline void ReadAhead(const Block* block) { FetchAhead<16>(block); }
+
 class EntryBlock : public Block {
  public:
   static constexpr BlockKind kKind = BlockKind::Entry;

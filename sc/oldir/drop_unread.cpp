@@ -41,7 +41,9 @@ class Liveness {
     Vector<uint8_t> isEntered(cfg_->compiler->passArena());   // functions, by number of their first block
     Vector<Block*> callers(cfg_->compiler->passArena());      // where the walk goes on above a function
     for (Block* block = cfg_->exitBlock; block;) {
+      FetchAhead<-16>(block);
       for (IRInst* inst = block->GetLastInst(); inst; inst = PrevInList(inst)) {
+        FetchAhead<-40>(inst);
         uint32_t& live = live_[inst->id];
         if (MustStay(inst)) live |= WrittenFlags(inst->GetDstMask()) | kMarked;
         if (live) Visit(inst);

@@ -17,6 +17,7 @@ void IRCFG::RemoveUnreachableBlocks() {
   };
   visit(entryBlock);
   for (uint32_t i = 0; i < reached.size(); ++i) {    // first come, first served: about as they lie in memory
+    ReadAhead(reached[i]);
     for (Block* succ : reached[i]->succs) visit(succ);
     if (const CallBlock* call = reached[i]->As<CallBlock>()) visit(call->callee);
   }

@@ -243,6 +243,8 @@ class IRInst : public DListNode {
   IRInstOperand& AddOperands(uint32_t last);
 };
 
+inline void ReadAhead(const IRInst* inst) { FetchAhead<40>(inst); }
+
 // k when the float is 2 to the power k from -3 to 3, else 0; and whether it is.
 int32_t FloatToScaleShift(uint32_t bits);
 bool IsPowerOfTwoScale(uint32_t bits);

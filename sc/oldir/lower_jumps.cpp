@@ -65,6 +65,7 @@ class JumpLowering {
     Vector<Place> places(arena_);                    // with returns or the end of a function
     uint32_t depth = 0;
     for (Block* block = entry_;; block = NextInList(block)) {
+      ReadAhead(block);
       order_.PushBack(block);
       if (block->IsIfFooter() || block->IsPostLoopFooter()) --depth;
       if (block->IsInlineFuncEnd() || block->firstReturn) places.PushBack({block, depth});

@@ -98,6 +98,7 @@ class Simplifier {
     };
     Vector<Visit> stack(arena_);
     auto enter = [&](Block* block) {
+      ReadAhead(block);
       stack.PushBack({block, 0, values_.size(), factLog_.size()});
       if (block->preds.size() == 1)
         if (const IfHeader* header = block->preds[0]->As<IfHeader>()) AssumeCondition(header, block == header->thenBlock);

@@ -186,9 +186,10 @@ class ValueBuilder {
     hasPhi.Resize(cfg_->nextBlockId);
     isQueued.Resize(cfg_->nextBlockId);
     Vector<Block*> queue(arena_);
-    for (VRegInfo* reg : cfg_->vregs->all()) {
-      if (!isGlobal_[reg->serial]) continue;
-      const uint32_t stamp = reg->serial + 1;
+    for (uint32_t serial = 0; serial < isGlobal_.size(); ++serial) {
+      if (!isGlobal_[serial]) continue;
+      VRegInfo* reg = cfg_->vregs->all()[serial];
+      const uint32_t stamp = serial + 1;
       auto enqueue = [&](Block* block) {
         if (isQueued[block->id] == stamp) return;
         isQueued[block->id] = stamp;
@@ -278,6 +279,7 @@ class ValueBuilder {
     };
     Vector<Visit> stack(arena_);
     auto enter = [&](Block* block) {
+      ReadAhead(block);
       stack.PushBack({block, 0, log_.size()});
       Number(block);
     };
