@@ -37,9 +37,9 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),
-      order_(compiler->passArena()),
       ways_(compiler->passArena()),
       edges_(compiler->passArena()),
+      order_(compiler->passArena()),
       phis_(compiler->passArena()),
       moves_(compiler->passArena()) {
   const bool repeats = compiler->IsSwitchOn(Switch::Xnack);

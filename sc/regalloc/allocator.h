@@ -41,7 +41,7 @@ class SCRegisterAllocator {
         : region(function), blocks(arena), order(arena), copies(arena), joins(arena), callees(arena) {}
     FuncRegion* region;
     Vector<SCBlock*> blocks;
-    Vector<SCBlock*> order;      // post order: definitions stand behind their uses
+    Vector<SCBlock*> order;      // those that run, in post order: definitions stand behind their uses
     Vector<SCInst*> copies;      // merges and calls
     Vector<SCBlock*> joins;      // blocks with phis
     Vector<Function*> callees;
@@ -113,7 +113,7 @@ class SCRegisterAllocator {
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
     BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
-    int32_t spare = -1;      // that moves in a circle pass through
+    int32_t spare = -1;      // a register that moves in a circle pass through
     BitVector* overwritten;  // by the calls of that function
     BitVector* fixed;        // that the code itself names, but for inputs
   };
@@ -237,9 +237,9 @@ class SCRegisterAllocator {
   Vector<SCOperand*> fixedVectors_;
   Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
   Vector<SCOperand*> branchPairs_;
-  uint32_t instructions_ = 0;  // before anything is spilled
-  Vector<SCBlock*> blocks_;
-  Vector<Function*> functions_;  // called ones first
+  uint32_t instructions_ = 0;     // before anything is spilled
+  Vector<SCBlock*> blocks_;       // of the program
+  Vector<Function*> functions_;   // called ones first
   Function* function_ = nullptr;  // that has its turn
   bool inMain_ = true;
   uint32_t left_ = 0;  // registers, to its callers
@@ -247,12 +247,12 @@ class SCRegisterAllocator {
   uint32_t firstSpillDword_;      // … from here on
   uint32_t mostSpillPlaces_ = 0;  // dwords: functions that don't call each other share them
   Vector<SCInst*> spillLanes_;    // the markers of those vector registers
-  bool codeIsRead_ = false;  // and hasn't changed
-  Vector<uint32_t> order_;   // blocks by id, definitions before uses. Those that never run are missing
-  Vector<Ways> ways_;        // by block id
+  Vector<Ways> ways_;             // by block id
   Vector<Edge> edges_;
+  bool codeIsRead_ = false;       // that function's, and it hasn't changed since
+  Vector<uint32_t> order_;        // its blocks by id, definitions before uses. Those that never run are missing
   Vector<Phi> phis_;
-  Vector<Move> moves_;      // that happen at once
+  Vector<Move> moves_;            // that happen at once
 };
 
 void AllocateRegisters(Compiler* compiler);

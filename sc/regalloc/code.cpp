@@ -114,7 +114,7 @@ void SCRegisterAllocator::AddResult(Class& c, SCOperand* value) {
   for (uint32_t d = 0; d < Dwords(value); ++d) c.values.PushBack({value, uint16_t(Dwords(value))});
 }
 
-// Reads it as a whole, to put it there.
+// A copy that reads all of a value. Of several, the first one says where the value should be.
 void SCRegisterAllocator::NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset) {
   if (ClassOf(whole) != &c || source.subloc || Dwords(source) != Dwords(source.opnd)) return;
   VirtualRegister& value = c.values[source.opnd->reg];
@@ -151,7 +151,7 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
   }
 }
 
-// What it reads may get its register later.
+// What it reads may be defined further down: its sources are filled in behind all others.
 void SCRegisterAllocator::ReadPhi(SCInst* phi) {
   bool isIn[2] = {};
   if (const Class* c = ClassOf(phi->GetDst())) isIn[c->vector] = true;

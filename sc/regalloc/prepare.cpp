@@ -116,6 +116,7 @@ void SCRegisterAllocator::PlaceM0() {
 // The moves to a phi stand at the end of the block that the value comes from. When that block may also go elsewhere,
 // they need a block of their own: behind it, if that is the way without a jump, else behind the program's end.
 
+// Writes down where it leads: blocks lie far apart in memory, too.
 void SCRegisterAllocator::AddBlock(SCBlock* block) {
   blocks_.PushBack(block);
   Ways& ways = ways_.At(block->id);
