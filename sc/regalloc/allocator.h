@@ -152,7 +152,7 @@ class SCRegisterAllocator {
     Class* c;
     uint32_t sources;  // among the class's operands
   };
-  void ReadPhiSources(const Phi& phi);
+  bool ReadSources(const Phi& phi);
   void AddResult(Class& c, SCOperand* value);
   void NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset);
 
@@ -251,7 +251,7 @@ class SCRegisterAllocator {
   Vector<Edge> edges_;
   bool codeIsRead_ = false;       // that function's, and it hasn't changed since
   Vector<uint32_t> order_;        // its blocks by id, definitions before uses. Those that never run are missing
-  Vector<Phi> phis_;
+  Vector<Phi> phis_;              // some of whose sources are still to be read
   Vector<Move> moves_;            // that happen at once
 };
 

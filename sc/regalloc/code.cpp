@@ -84,7 +84,7 @@ void SCRegisterAllocator::ReadCode() {
     for (SCBlock* block : function_->blocks)
       if (!isRead[block->id]) ReadBlock(block);
   }
-  for (const Phi& phi : phis_) ReadPhiSources(phi);
+  for (const Phi& phi : phis_) ReadSources(phi);
   for (const Input& input : inputs_)
     for (uint32_t d = 0; inMain_ && ClassOf(input.value) && d < Dwords(input.value); ++d) {
       VirtualRegister& v = ClassOf(input.value)->values[input.value->reg + d];
@@ -151,7 +151,6 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
   }
 }
 
-// What it reads may be defined further down: its sources are filled in behind all others.
 void SCRegisterAllocator::ReadPhi(SCInst* phi) {
   bool isIn[2] = {};
   if (const Class* c = ClassOf(phi->GetDst())) isIn[c->vector] = true;
@@ -163,21 +162,28 @@ void SCRegisterAllocator::ReadPhi(SCInst* phi) {
     if (ClassOf(phi->GetDst()) == c) AddResult(*c, phi->GetDst());
     const uint32_t sources = c->operands.size();
     c->operands.Resize(sources + phi->GetSrcCount());
-    phis_.PushBack({phi, c, sources});
+    if (!ReadSources({phi, c, sources})) phis_.PushBack({phi, c, sources});
     c->instructions.PushBack({phi, first, uint16_t(phi->GetSrcCount()), uint16_t(sources - first)});
     c->blocks[phi->block->id].code = c->instructions.size();
   }
 }
 
-void SCRegisterAllocator::ReadPhiSources(const Phi& phi) {
+// Whether all are known: in loops, some are defined further down.
+bool SCRegisterAllocator::ReadSources(const Phi& phi) {
+  bool isComplete = true;
   uint32_t i = phi.sources;
   for (const SCSource& source : phi.inst->srcs()) {
-    if (ClassOf(source.opnd) == phi.c) {
-      phi.c->operands[i] = {source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), 0};
+    Operand& read = phi.c->operands[i++];
+    if (ClassOf(source.opnd) != phi.c) continue;
+    const uint32_t first = source.opnd->reg;
+    if (first < phi.c->values.size() && phi.c->values[first].value == source.opnd) {
+      read = {first + source.subloc / 4, uint16_t(Dwords(source)), 0};
       NotePart(*phi.c, source, phi.inst->GetDst(), 0);
+    } else {
+      isComplete = false;
     }
-    ++i;
   }
+  return isComplete;
 }
 
 }  // namespace sc
