@@ -42,9 +42,8 @@ struct DListNode {
   }
 };
 
-// T derives from DListNode. Head and tail are nodes that are no members; only their outer links are null.
-// Asks for the memory that a walk will come to. Processors do that by themselves only where a walk touches each line, so
-// lists of large objects that lie in order have a ReadAhead of their own.
+// Asks for the memory that a walk will come to. Processors do that by themselves only where a walk touches each line:
+// large objects that lie in order have a ReadAhead of their own.
 inline void ReadAhead(const DListNode*) {}
 
 template <int32_t distance, class T>   // in members; negative: for walks towards the front
@@ -53,6 +52,7 @@ void FetchAhead(const T* member) {
     __builtin_prefetch(reinterpret_cast<const char*>(member) + distance * int32_t(sizeof(T)) + line);
 }
 
+// T derives from DListNode. Head and tail are nodes that are no members; only their outer links are null.
 template <class T>
 class DList {
  public:

@@ -4,7 +4,8 @@
 
 namespace sc {
 
-Block::Block(Compiler* owner, BlockKind blockKind) : kind(blockKind), id(owner->oldIr->nextBlockId++), cfg(owner->oldIr) {
+Block::Block(Compiler* owner, BlockKind blockKind)
+    : kind(blockKind), id(owner->oldIr->nextBlockId++), cfg(owner->oldIr) {
   cfg->hasJumps |= IsBreak() || IsContinue() || IsInlineFuncEnd();
 }
 

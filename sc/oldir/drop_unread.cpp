@@ -34,8 +34,8 @@ class Liveness {
   static constexpr uint32_t kMarked = 2;   // the instruction is needed, whatever is read of it
   static constexpr uint32_t kPassed = 4;   // the way from the end has passed it
 
-  // From the program's end, and from a function's where it is called last, readers come before what they read. Only loops and
-  // further calls need a second look.
+  // From the program's end, and from a function's where it is called last, readers come before what they read. Only
+  // loops and further calls need a second look.
   void WalkBack() {
     const bool isFinal = cfg_->loops.empty() && cfg_->subroutines.empty();
     Vector<uint8_t> isEntered(cfg_->compiler->passArena());   // functions, by number of their first block

@@ -64,7 +64,8 @@ void IRCFG::CleanUpBlocks() {
     while (block->IsSimple() && block->succs.size() == 1) {
       Block* next = block->succs[0];
       if (!next->IsSimple() || next->preds.size() != 1 || next->succs.empty() || next == block) break;
-      if (block->insts.IsEmpty() && NextInList(block) == next && block->preds.size() == 1) {   // no instruction moves
+      if (block->insts.IsEmpty() && NextInList(block) == next && block->preds.size() == 1 &&
+          !block->preds[0]->IsJumpTableHeader()) {     // so no instruction moves
         if (IfHeader* header = block->preds[0]->As<IfHeader>()) header->ReplacePart(block, next);
         block->Bypass();
         block->RemoveAndUnlink();

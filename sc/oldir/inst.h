@@ -24,8 +24,8 @@ class IRCFG;
 
 constexpr uint32_t kUnsetRegType = 128;
 
-// It names nothing, a register by type and number, the register itself, or a source's definition. Small, since a program
-// is walked often and operands are most of it.
+// It names nothing, a register by type and number, the register itself, or a source's definition. Small, since a
+// program is walked often and operands are most of it.
 class IRInstOperand {
  public:
   uint32_t swizzle = kIdentitySwizzle;   // of a source; a destination has its write mask here

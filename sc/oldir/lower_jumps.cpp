@@ -77,7 +77,8 @@ class JumpLowering {
     Target* exit = NewTarget(exit_, 0);
     while (!places.empty()) {
       const auto [block, depth] = places.PopBack();
-      if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>()) ends.At(end->number) = NewTarget(block, depth);
+      if (const InlineFuncEndBlock* end = block->As<InlineFuncEndBlock>())
+        ends.At(end->number) = NewTarget(block, depth);
       for (const IRInst* inst = block->firstReturn; inst; inst = NextInList(inst))
         if (inst->opcode() == IrDynamicReturn) {
           const uint32_t number = inst->opData[0];

@@ -58,8 +58,8 @@ class Simplifier {
  public:
   explicit Simplifier(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
-        values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), factLog_(arena_), decided_(arena_), floats_(arena_),
-        flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
+        values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), factLog_(arena_),
+        decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);

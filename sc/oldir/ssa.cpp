@@ -31,9 +31,9 @@ namespace {
 class ValueBuilder {
  public:
   explicit ValueBuilder(IRCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), functions_(arena_),
-        functionAt_(arena_), siteOf_(arena_), writes_(arena_), lastWrite_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_),
-        phis_(arena_), isRead_(arena_), readPhis_(arena_) {}
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), functions_(arena_), functionAt_(arena_), siteOf_(arena_),
+        writes_(arena_), lastWrite_(arena_), isGlobal_(arena_), current_(arena_), log_(arena_), phis_(arena_),
+        isRead_(arena_), readPhis_(arena_) {}
 
   void Run() {
     DefineUnwritten();

@@ -1,8 +1,8 @@
 // Instructions that compute a value, found by what they compute it from.
 //
-// A large program's values fit into no cache, so where one lies matters: near the youngest value that it reads, since code
-// mostly reads what was computed just before. There the hash chooses one of a few places; where all that many others read
-// the same value, each further try chooses among four times as many.
+// A large program's values fit into no cache, so where one lies matters: near the youngest value that it reads, since
+// code mostly reads what was computed just before. There the hash chooses one of a few places. While that one is taken,
+// as where many read the same value, the next try chooses among four times as many.
 #pragma once
 
 #include "sc/oldir/inst.h"
