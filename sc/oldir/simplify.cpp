@@ -58,8 +58,8 @@ class Simplifier {
  public:
   explicit Simplifier(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
-        values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), factLog_(arena_),
-        decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
+        values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), hasFacts_(arena_),
+        factLog_(arena_), decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);
@@ -138,7 +138,10 @@ class Simplifier {
 
   // ---- What conditions tell
 
-  void NoteFact(const Fact& fact, const FactValue& value) { factLog_.PushBack({fact, facts_.SetPair(fact, value)}); }
+  void NoteFact(const Fact& fact, const FactValue& value) {
+    factLog_.PushBack({fact, facts_.SetPair(fact, value)});
+    hasFacts_.At(fact.inst->id) = 1;
+  }
   void Assume(const IRInst* inst, uint32_t channel, uint32_t value, bool equals = true) {
     NoteFact({inst, channel}, {value, equals ? FactValue::Equals : FactValue::Differs});
     if (inst->opcode() == IrPhi) AssumeWay(inst, channel, value, equals);
@@ -167,7 +170,7 @@ class Simplifier {
     --conclusions_;
   }
   FactValue Learnt(const IRInst* inst, uint32_t channel) const {
-    return facts_.size() ? facts_.Lookup({inst, channel}) : FactValue();
+    return inst->id < hasFacts_.size() && hasFacts_[inst->id] ? facts_.Lookup({inst, channel}) : FactValue();
   }
 
   // Channel `channel` of the definition isn't zero, or is. Both parts of an "and" hold if it does.
@@ -843,6 +846,7 @@ class Simplifier {
   ValueTable values_;                            // computed by what dominates the current block
   Vector<IRInst*> joins_;                        // phis and results of calls: these name what comes later, too
   HashMap<Fact, FactValue, FactTraits> facts_;   // channels whose value the conditions passed tell
+  Vector<uint8_t> hasFacts_;                     // by instruction: whether they ever told something of it; most never
   Vector<FactChange> factLog_;
   Vector<Decision> decided_;
   uint32_t conclusions_ = 0;
