@@ -103,15 +103,15 @@ constexpr Op kHalfOps[] = {
 
 class Program {
  public:
-  explicit Program(uint32_t seed, uint32_t registers = kRegisters) : random_(seed), registers_(registers) {
+  explicit Program(uint32_t seed, uint32_t registers = kRegisters) : random_(seed), registers_(registers), variant_(seed / 11 % 3) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
   }
 
   // With `reads`, what all depends on is kValues, read from cb1[1]: no one can compute it beforehand. `buffer`: where it lies
-  // in the UAV. In a group of several work-items, each adds its number to the registers' first values and has a part of its
-  // own in the buffer, of result() + 1 dwords, and in local memory. In the end it stores there its neighbour's r0.x, too.
+  // in the UAV. In a group of several work-items, each adds its number to the first values of some registers and has a part of
+  // its own in the buffer, of result() + 1 dwords, and in local memory. In the end it stores there its neighbour's r0.x, too.
   std::string Text(bool reads, uint32_t buffer = 0, uint32_t groupSize = 1) {
     const std::string group = std::to_string(groupSize);
     text_ = "il_cs_2_0\ndcl_num_thread_per_group " + group + "\ndcl_raw_uav_id(0)\ndcl_lds_id(1) " +
@@ -123,7 +123,8 @@ class Program {
       Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
     Line("mov r24.x, " + Number(buffer) + "\nmov r24._y, l0.x");     // places of buffer and local memory
     if (groupSize > 1) {
-      for (uint32_t i = 0; i < registers_; ++i) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
+      for (uint32_t i = 0; i < registers_; ++i)
+        if (Differs(i)) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
       Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (result() + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
     }
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
@@ -151,7 +152,7 @@ class Program {
     static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
     static constexpr uint32_t k[4] = {1, 2, 0, 3};
     for (uint32_t i = 0; i < registers_; ++i)
-      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + workItem;
+      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + (Differs(i) ? workItem : 0);
     Run(main_, m);
     *ends = m.left;
     return {m.memory, m.memory + result()};
@@ -162,6 +163,8 @@ class Program {
     uint32_t depth;
     bool inLoop, inSwitch, isMain;
   };
+  // Whether work-items begin with different values there.
+  bool Differs(uint32_t i) const { return variant_ == 0 || (variant_ == 1 ? i % 2 : i == 1); }
   uint32_t Random(uint32_t below) { return random_() % below; }
 
   // ---- Making
@@ -391,7 +394,7 @@ class Program {
   }
 
   std::mt19937 random_;
-  uint32_t registers_;
+  uint32_t registers_, variant_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;
