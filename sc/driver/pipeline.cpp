@@ -110,8 +110,6 @@ void missing(Compiler* c) { c->MissingStep(c->step); }   // code would be wrong:
 
 // ---- Small steps
 
-void FindDominators(Compiler* c) { c->cfg->RebuildDominatorsAndLoops(); }
-
 // Translation builds the program in a new arena: what the old IR left in the compile arena can then go.
 void BeginMachineCode(Compiler* c) {
   c->arenas[Compiler::kTranslationArena] = c->arenas[Compiler::kCompileArena];
@@ -158,7 +156,6 @@ const PipelineStep kNumberValues[] = {
     {"cut blocks that never run",              numbersValues,                        false, leftOut},
     {"move code to where it runs least",       on<Switch::MoveCode>,                 false, leftOut},
     {"reuse values of dominators",             on<Switch::ReuseFromDominators>,      false, leftOut},
-    {"find dominators",                        on<Switch::RemoveFakeLoopExits>,      false, FindDominators},
     {"remove exits that no loop takes",        on<Switch::RemoveFakeLoopExits>,      false, RemoveFakeLoopExits},
     {"remove dead code and needless phis",     all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true,  CleanupPhis},
     {"merge blocks in a row",                  always,                               false, MergeBlocks},

@@ -58,7 +58,6 @@ class Cleanup {
     live_->SetBit(inst->id);
     ++liveCount_;
     worklist_.PushBack(inst);
-    if (inst->IsPhi()) List(inst);
   }
 
   // From the instructions that must stay, through everything that they read.
@@ -72,6 +71,7 @@ class Cleanup {
         Keep(def);
         if (def->IsPhi()) UsesOf(def)->readers.PushBack(inst);
       }
+      if (inst->IsPhi() && inst->GetUniquePhiSource() >= 0) List(inst);
     }
   }
 

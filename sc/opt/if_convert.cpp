@@ -192,6 +192,8 @@ void IfConvert(Compiler* compiler) {
     const SCInst* branch = block->region->entry->GetBranchInst();
     if (branch && (branch->opcode == op::IF_FALSE || branch->opcode == op::IF_TRUE)) candidates.PushBack(block->region);
   }
+  if (candidates.empty()) return;
+  compiler->cfg->RebuildDominatorsAndLoops();
   Definer definer(compiler);
   for (CFRegion* region : candidates) {
     const If it(region);

@@ -130,7 +130,6 @@ void IRTranslator::Run() {
   for (IRInst* phi : loopPhis_) FinishPhi(phi);
   DropFakeExits();
   NumberLiveIns();
-  cfg->RebuildDominatorsAndLoops();
 }
 
 void TranslateOldIr(Compiler* compiler) { IRTranslator(compiler).Run(); }

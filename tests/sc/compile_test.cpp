@@ -135,7 +135,7 @@ TEST(Compile, AttemptsAndWhatTheyLeave) {
 TEST(Compile, NeedsAWaveSize) {
   TableClient client(11);
   client.Create();
-  client.compiler()->pipeline = FindStep("find dominators");   // any list that doesn't run
+  client.compiler()->pipeline = FindStep("merge blocks in a row");   // any list that doesn't run
   client.description.waveSize = 0;
   EXPECT_EQ(4u, client.Compile());
   client.Destroy();
