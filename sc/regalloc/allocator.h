@@ -154,6 +154,10 @@ class SCRegisterAllocator {
   };
   bool ReadSources(const Phi& phi);
   void AddResult(Class& c, SCOperand* value);
+  // Whether the walk has come by the value's definition.
+  static bool IsRead(const Class& c, const SCOperand* value) {
+    return uint32_t(value->reg) < c.values.size() && c.values[value->reg].value == value;
+  }
   void NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset);
 
   // Where a block ends: each block behind it, and each operand that a phi there gets on this way.

@@ -139,7 +139,7 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
                             : i == preferred         ? 0
                                                      : Operand::Apart;
       c->operands.PushBack({source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), int16_t(place)});
-      if (isMerge) NotePart(*c, source, inst->GetDst(), offset);
+      if (isMerge && IsRead(*c, source.opnd)) NotePart(*c, source, inst->GetDst(), offset);
     }
     if (isMerge) offset += Dwords(source);
     ++i;
@@ -175,9 +175,8 @@ bool SCRegisterAllocator::ReadSources(const Phi& phi) {
   for (const SCSource& source : phi.inst->srcs()) {
     Operand& read = phi.c->operands[i++];
     if (ClassOf(source.opnd) != phi.c) continue;
-    const uint32_t first = source.opnd->reg;
-    if (first < phi.c->values.size() && phi.c->values[first].value == source.opnd) {
-      read = {first + source.subloc / 4, uint16_t(Dwords(source)), 0};
+    if (IsRead(*phi.c, source.opnd)) {
+      read = {source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), 0};
       NotePart(*phi.c, source, phi.inst->GetDst(), 0);
     } else {
       isComplete = false;
