@@ -56,13 +56,14 @@ void SCRegisterAllocator::CountOperands(const SCInst* inst) {
 }
 
 void SCRegisterAllocator::ReadCode() {
+  constexpr uint32_t kInputs = 128;  // that have become values since they were counted: dwords, at most
   for (Class* c : {&scalar_, &vector_}) {
     c->values.Clear();
-    c->values.Reserve(c->expected.values);
+    c->values.Reserve(c->expected.values + kInputs);
     c->instructions.Clear();
-    c->instructions.Reserve(c->expected.instructions);
+    c->instructions.Reserve(c->expected.instructions + kInputs);
     c->operands.Clear();
-    c->operands.Reserve(c->expected.operands);
+    c->operands.Reserve(c->expected.operands + 2 * kInputs);
     c->blocks.Resize(cfg_->blockCount);
     c->entries.Clear();
   }
