@@ -1,6 +1,6 @@
 // Machine-level graphs: what building, walking and releasing costs an instruction, and that it costs large
 // programs no more than small ones.
-#include "sc/core/cfg.h"
+#include "sc/core/dominators.h"
 #include "sc/core/ssa.h"
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
@@ -105,7 +105,7 @@ int main() {
             for (uint32_t s = 0; s < inst->GetSrcCount(); ++s) sum += inst->GetSrc(s)->reg;
       });
       if (run < 3) {
-        lap(2, [&] { cfg->RebuildDominatorsAndLoops(); });
+        lap(2, [&] { SCDominator(cfg).Compute(); });
         lap(3, [&] { SCUseMap(compiler, compiler->passArena()).Rebuild(); });
         lap(4, [&] { CleanupPhis(compiler); });
         lap(5, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });

@@ -1,5 +1,4 @@
-// The old IR, from IL to translation: time and memory an IL instruction. The work for one doesn't grow with the program;
-// time does where the program no longer fits into the processor's caches.
+// The old IR, from IL to translation: time and memory an IL instruction, which must not grow with the program.
 #include <cstring>
 
 #include "sc/driver/pipeline.h"

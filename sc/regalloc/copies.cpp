@@ -55,12 +55,13 @@ void SCRegisterAllocator::LowerCopies() {
 
 void SCRegisterAllocator::AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source) {
   SCOperand* from = source.opnd;
-  if (!from || (!from->IsConstant() && from->def && from->def->opcode == UNDEFINED)) return;
-  for (uint32_t i = 0; i < Dwords(source); ++i) {
+  for (uint32_t i = 0; from && i < Dwords(source); ++i) {
     Move move = {*to, from, source.subloc / 4 + i};
     move.to.reg += dword + i;
     move.to.size = 4;
-    if (!SameRegister(move.to, from, move.dword)) moves_.PushBack(move);
+    if (SameRegister(move.to, from, move.dword)) continue;
+    if (!from->IsConstant() && from->def && from->def->opcode == UNDEFINED) return;
+    moves_.PushBack(move);
   }
 }
 
