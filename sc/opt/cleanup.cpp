@@ -65,7 +65,7 @@ class Cleanup {
     while (!worklist_.empty()) {
       SCInst* inst = worklist_.PopBack();
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-        inst->PropagateSource(i);   // definitions that stand further down are done by now
+        if (inst->IsPhi()) inst->PropagateSource(i);   // definitions that stand further down are done by now
         SCInst* def = inst->GetSrcDefInst(i);
         if (!def) continue;
         Keep(def);
