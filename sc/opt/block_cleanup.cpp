@@ -1,8 +1,5 @@
 // Blocks, edges and loops that no longer do anything.
 #include "sc/opt/passes.h"
-
-#include <utility>
-
 #include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
 
@@ -128,7 +125,6 @@ bool RemoveUnreachableBlocks(SCCFG* cfg, const BitVector* reachable) {
 // ---- Loops --------------------------------------------------------------------------------------------
 
 void RemoveFakeLoopExits(Compiler* compiler) {
-  bool knowsDominators = false;   // from the first exit on, which are then kept right
   for (SCBlock* header : compiler->cfg->blocks) {
     if (!header->IsLoopHeader()) continue;
     const SCInst* branch = header->GetBranchInst();
@@ -139,7 +135,7 @@ void RemoveFakeLoopExits(Compiler* compiler) {
     SCBlock* last = way == exit ? header : way;
     if (!SCBlock::HasEdge(last, exit) || (way != exit && (way->preds.size() != 1 || way->succs.size() != 1)))
       continue;
-    if (!std::exchange(knowsDominators, true)) compiler->cfg->RebuildDominatorsAndLoops();
+    compiler->cfg->RebuildDominatorsAndLoops();
     RemovePhiSources(exit, exit->GetPredIndex(last));
     header->RemoveEdge(way);
     if (way != exit) {
@@ -149,6 +145,7 @@ void RemoveFakeLoopExits(Compiler* compiler) {
     }
     header->RemoveDomChild(exit);
     SCBlock::AddDomChild(compiler->cfg->FindCommonDominator(exit), exit);
+    compiler->cfg->hasDominators = true;
   }
 }
 

@@ -6,9 +6,6 @@
 // What the first join's phis hold is known on each side of the second if: its code reads the value itself. The phis
 // move to the second join, for those who read them there and behind.
 #include "sc/opt/passes.h"
-
-#include <utility>
-
 #include "sc/core/inst_classes.h"
 
 namespace sc {
@@ -171,16 +168,16 @@ CFRegion* NextIf(const If& one) {
   }
 }
 
-// Merging keeps the dominators right, once they are known.
-bool MergeWithNext(CFRegion* region, bool hasMerged, Vector<SCInst*>& phis, bool& knowsDominators) {
+bool MergeWithNext(CFRegion* region, bool hasMerged, Vector<SCInst*>& phis) {
   const If one(region);
   CFRegion* next = NextIf(one);
   if (!next) return false;
   Pair pair(region, next);
   if (!pair.AskTheSame()) return false;
-  if (!std::exchange(knowsDominators, true)) one.header->cfg->RebuildDominatorsAndLoops();
+  one.header->cfg->RebuildDominatorsAndLoops();
   if (!If(next).IsRegular() || !(hasMerged || one.IsRegular())) return false;
   pair.Merge(phis, hasMerged);
+  one.header->cfg->hasDominators = true;
   return true;
 }
 
@@ -191,11 +188,10 @@ void MergeSameConditionIfs(Compiler* compiler) {
   for (SCBlock* block : compiler->cfg->blocks)
     if (block->IsIfHeader() && block->region->IsIfThenElse()) ifs.PushBack(block->region);
   Vector<SCInst*> phis(compiler->passArena());
-  bool knowsDominators = false;
   for (CFRegion* region : ifs) {   // outer ones first: that can bring inner ones together
     if (!region->entry || region->flag || region->keepBranch) continue;   // merged already, or to be left alone
     phis.Clear();
-    for (bool hasMerged = false; MergeWithNext(region, hasMerged, phis, knowsDominators);) hasMerged = true;
+    for (bool hasMerged = false; MergeWithNext(region, hasMerged, phis);) hasMerged = true;
     while (!phis.empty()) region->exit->Prepend(phis.PopBack());
   }
 }

@@ -113,7 +113,8 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
       SCPostDominator(cfg).Compute();
       SCDominatorSeq(cfg).Compute();
 
-      enum Tree { Dom, PostDom, SeqDom };
+      using Tree = SCBlock::Tree;
+      constexpr Tree Dom = SCBlock::Dom, PostDom = SCBlock::PostDom, SeqDom = SCBlock::SeqDom;
       auto reach = [&](Tree tree, SCBlock* without) {
         std::vector<bool> seen(size);
         std::vector<SCBlock*> stack;
@@ -131,9 +132,7 @@ TEST_F(Graph, DominatorsOfRandomGraphs) {
         return seen;
       };
       for (Tree tree : {Dom, PostDom, SeqDom}) {
-        auto links = [&](SCBlock* b) {
-          return b->Links(SCBlock::Tree(tree));
-        };
+        auto links = [&](SCBlock* b) { return b->Links(tree); };
         SCLoopNest nest(cfg, tree == PostDom);
         nest.Build();
         nest.BuildRangeMinimum();
