@@ -140,6 +140,7 @@ void IRInst::ChangeOpcode(uint32_t opcode) {
     for (int32_t j = srcCount; j > i + 1; --j) operands_[j] = operands_[j - 1];
     operands_[i + 1] = IRInstOperand();
   }
+  NoteAccess();
 }
 
 void IRInst::ConvertToMove(uint32_t i) {
