@@ -71,6 +71,10 @@ struct FieldValue {
 template <class Class, class Field, class Value>
 FieldValue<Class, Field, Value> Set(Field Class::*field, Value value) { return {field, value}; }
 
+struct FlagsFrom {       // the passes' own, too, but for the highest five bits
+  const SCInst* inst;
+};
+
 // ---- How each becomes part of an instruction
 
 namespace build {
@@ -106,6 +110,10 @@ inline void Add(SCInst* inst, SCCondition condition) {
   if (SCInstVectorOpc* vector = inst->As<SCInstVectorOpc>()) vector->condition = condition;
   else if (SCInstScalarOpc* scalar = inst->As<SCInstScalarOpc>()) scalar->condition = condition;
   else inst->AsInternalCF()->condition = condition;
+}
+inline void Add(SCInst* inst, const FlagsFrom& from) {
+  constexpr uint32_t kCopied = (1u << 27) - 1;
+  inst->flags = (inst->flags & ~kCopied) | (from.inst->flags & kCopied);
 }
 
 }  // namespace build
