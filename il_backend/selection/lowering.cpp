@@ -249,6 +249,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
 
   // Lanes.
   set(Custom, {ISD::INSERT_VECTOR_ELT, ISD::EXTRACT_VECTOR_ELT, ISD::INSERT_SUBVECTOR}, kVectors);
+  set(Legal, {ISD::CONCAT_VECTORS}, {MVT::v4i32, MVT::v4f32});   // LLVM would join by way of parts, for ever
 
   // Memory holds bytes, shorts and words; a float is loaded like an integer.
   set(Custom, {ISD::LOAD, ISD::STORE}, kAll);

@@ -14,3 +14,15 @@ KERNEL(char)
 KERNEL(short)
 KERNEL(int)
 KERNEL(float)
+
+// Two vectors become one, and one becomes two.
+// RUN: for t in host gpus; do %run -t $t -o -w -k joined %s i32[]:1,2,3,4; done | FileCheck --check-prefix JOINED %s
+// JOINED-COUNT-2: i32[]:2,0,4,0
+kernel void joined(global int* p) {
+  long2 x = (long2)(p[0], p[1]);
+  x += x;
+  p[0] = x.x;
+  p[1] = x.x >> 32;
+  p[2] = x.y;
+  p[3] = x.y >> 32;
+}
