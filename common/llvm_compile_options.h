@@ -17,8 +17,9 @@ struct LlvmCompileOptions {
   std::string* logText = nullptr;                       // where passes write their warnings; null with -w
   const std::set<std::string>* runtimeNames = nullptr;  // functions that JIT code may call
   bool gpuTarget = false;
-  bool optimizing = false;  // -O is not 0
-  bool linked = false;      // the built-in library is linked in
+  bool optimizing = false;       // -O is not 0
+  bool linked = false;           // the built-in library is linked in, or about to be
+  bool mayCallLibrary = false;   // calls of its functions may still be added
   uint32_t targetFamilyId = 0;
   bool liveness = true;
   bool printLiveness = false;

@@ -1,5 +1,7 @@
 #include "common/targets.h"
 
+#include <cstring>
+
 namespace {
 
 #define ROW(row, family, chip, codeGen, familyId, revision, features, a, b, hwFamily, variant) \
@@ -53,6 +55,12 @@ const ChipInfo& chipInfoOf(const TargetInfo& target) {
   // The terminator has a valid number but no names.
   if (!isValidTarget(target) || !kArchitectures[target.arch].chips[target.chip].chip) return kX86Chips[0];
   return kArchitectures[target.arch].chips[target.chip];
+}
+
+bool hasFastFma32(const ChipInfo& chip) {
+  for (const char* fast : {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"})
+    if (!strcmp(chip.chip, fast)) return true;
+  return false;
 }
 
 std::string codeGenName(const TargetInfo& target) {

@@ -91,7 +91,7 @@ void ZORLibCalls::setUseNativeList(StringRef list) {
 // replace: native_sqrt calls sqrt, and would call itself.
 Function* ZORLibCalls::getFunction(Module& module, const Descriptor& function) const {
   const bool mayDeclare =
-      function.prefix == LibFuncPrefix::Hsail || (options && (options->optimizing || !options->linked));
+      function.prefix == LibFuncPrefix::Hsail || (options && options->mayCallLibrary);
   Function* result = mayDeclare ? getOrInsertLibFunction(module, function) : nullptr;
   return result && result->isDeclaration() ? result : nullptr;
 }

@@ -35,7 +35,8 @@ namespace {
 
 class CodeGenPhase final : public LlvmCompilerPhase {
  public:
-  using LlvmCompilerPhase::LlvmCompilerPhase;
+  CodeGenPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
+      : LlvmCompilerPhase(compiler, binary, logCallback, LibraryIs::Linked) {}
   bool codegen(llvm::Module* program);  // the result is `text`
 
  private:
@@ -354,7 +355,6 @@ bool CodeGenPhase::generateCode() {
 bool CodeGenPhase::codegen(llvm::Module* program) {
   const uint64_t start = host::timerNow();
   module = program;
-  if (!isHsailTarget(binary->target)) compileOptions.linked = true;
   const bool done = generateCode();
   if (options->values.time)
     appendBuildLog(compiler,

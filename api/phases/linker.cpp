@@ -30,9 +30,6 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-bool hasFastFma32(const ChipInfo& c) {
-  return isOneOf(c.chip, {"Kelderm", "Tobberly", "Deverel", "Jandrel", "Quessel"});
-}
 bool isQelOrLater(const ChipInfo& c) { return isOneOf(c.family, {"EK", "FN", "GV", "KS", "QL", "HT"}); }
 
 const struct {
@@ -51,12 +48,6 @@ const struct {
      [](const ChipInfo& c) { return isOneOf(c.chip, {"Tobberly"}) || isOneOf(c.family, {"ZV"}); }},
     {"__zoril_is_qel", isQelOrLater},
     {"__zoril_is_hestelplus", [](const ChipInfo& c) { return isOneOf(c.family, {"HT"}); }},
-};
-
-// Functions that x86 code may call although the program doesn't name them.
-const std::set<std::string> kRuntimeNames = {
-    "__zorrt_div_i64", "__zorrt_div_u64",        "__zorrt_mod_i64",
-    "__zorrt_mod_u64", "__zorrt_cvt_f64_to_u64", "__zorrt_cvt_f32_to_u64",
 };
 
 // The operating system in the triple of a module for this library says nothing about the module.
@@ -155,36 +146,14 @@ bool LinkerPhase::linkLibrary(const builtins::LibrarySet& set, Modules generated
   return linked || fail(error + "\nInternal Error: linking libraries failed!\n");
 }
 
-void LinkerPhase::fillCompileOptions() {
-  const OptionValues& v = options->values;
-  LlvmCompileOptions& o = compileOptions;
-  o.gpuTarget = isGpuTarget(binary->target);
-  o.finiteMathOnly = v.clFiniteMathOnly;
-  o.noSignedZeros = v.clNoSignedZeros;
-  o.fastRelaxedMath = v.clFastRelaxedMath;
-  o.unsafeMath = v.clUnsafeMathOptimizations;
-  o.linked = true;
-  o.simplifyLibCalls = v.slc;
-  o.optimizing = v.O != '0';
-  o.correctlyRoundedDivSqrt = v.clFp32CorrectlyRoundedDivideSqrt;
-  if (v.fuseNative) o.fuseNative = v.fuseNative;
-  o.denormsAreZero = v.clDenormsAreZero;
-  o.uniformWorkGroupSize = v.clUniformWorkGroupSize;
-  o.fastFma32 = hasFastFma32(chipInfoOf(binary->target));
-}
-
 bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& inputs) {
   OptionValues& values = options->values;
   const uint64_t start = host::timerNow();
   module = program;
   fixModuleTriple(*module, binary->target);
   if (!adjustTargetToModule()) return fail("Internal Error: failed to link modules correctlty.\n");
+  fillCompileOptions();  // the target may be another one now
   if (!suitsTarget(*module)) return false;
-
-  compileOptions.runtimeNames = values.useJit ? &kRuntimeNames : nullptr;
-  const bool useDefault = isGpuTarget(binary->target) && !options->isGiven(Option::unrollThreshold);
-  compileOptions.effectiveUnrollThreshold = useDefault ? 500 : values.unrollThreshold;
-
   if (!linkInputModules(inputs)) return fail("Internal Error: failed to link modules correctlty.\n");
   if (values.createLibrary) return true;  // its calls of built-in functions stay open
 
@@ -195,7 +164,6 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   if (!prelinkModule(*module, library->triple, library->dataLayout)) return false;
 
   const uint64_t prelinked = host::timerNow();
-  fillCompileOptions();
   simplifyLibraryCalls(*module, compileOptions);
   std::string error;
   Modules generated;

@@ -9,7 +9,8 @@
 
 class LinkerPhase final : public LlvmCompilerPhase {
  public:
-  using LlvmCompilerPhase::LlvmCompilerPhase;
+  LinkerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
+      : LlvmCompilerPhase(compiler, binary, logCallback, LibraryIs::BeingLinked) {}
   using Modules = std::vector<std::unique_ptr<llvm::Module>>;
 
   // Makes `program` the phase's module and links `inputs` and the built-in library into it. Consumes the
@@ -24,7 +25,6 @@ class LinkerPhase final : public LlvmCompilerPhase {
   bool suitsTarget(const llvm::Module& input);
   bool linkInputModules(const std::vector<llvm::Module*>& inputs);
   bool linkLibrary(const builtins::LibrarySet& set, Modules generated);
-  void fillCompileOptions();
   void defineDeviceQueryFunctions();
   void dropUnusedDeviceQueryFunctions();
   bool fail(std::string_view message) {

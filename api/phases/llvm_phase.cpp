@@ -3,16 +3,35 @@
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
 
-#include <algorithm>
-
 #include "api/read_module.h"
 
-LlvmCompilerPhase::LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
-    : CompilerPhase(compiler, binary, logCallback) {
+namespace {
+
+// Functions that x86 code may call although the program doesn't name them.
+const std::set<std::string> kRuntimeNames = {
+    "__zorrt_div_i64", "__zorrt_div_u64",        "__zorrt_mod_i64",
+    "__zorrt_mod_u64", "__zorrt_cvt_f64_to_u64", "__zorrt_cvt_f32_to_u64",
+};
+
+}  // namespace
+
+LlvmCompilerPhase::LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback,
+                                     LibraryIs library)
+    : CompilerPhase(compiler, binary, logCallback), library(library) {
+  fillCompileOptions();
+}
+
+void LlvmCompilerPhase::fillCompileOptions() {
+  const TargetInfo& target = binary->target;
   const OptionValues& v = options->values;
   LlvmCompileOptions& o = compileOptions;
   o.logText = v.w ? nullptr : &log;
-  o.targetFamilyId = chipTargetFamily(binary->target);
+  o.runtimeNames = v.useJit ? &kRuntimeNames : nullptr;
+  o.gpuTarget = isGpuTarget(target);
+  o.optimizing = v.O != '0';
+  o.linked = library != LibraryIs::Missing;
+  o.mayCallLibrary = library != LibraryIs::Linked;
+  o.targetFamilyId = chipTargetFamily(target);
   o.liveness = v.liveness;
   o.simplifyLibCalls = v.slc;
   o.fdivToFmul = v.fdiv2fmul;
@@ -24,14 +43,20 @@ LlvmCompilerPhase::LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* bin
   o.unrollThreshold = v.unrollThreshold;
   o.unrollCount = v.unrollCount;
   o.unrollAllowPartial = v.unrollAllowPartial;
+  o.effectiveUnrollThreshold =
+      o.gpuTarget && !options->isGiven(Option::unrollThreshold) ? 500 : uint32_t(v.unrollThreshold);
   o.memCombineMaxVecGen = v.memcombineMaxVecGen;
   o.srThreshold = v.srt;
-  if (isHsailTarget(binary->target)) return;
+  o.uniformWorkGroupSize = v.clUniformWorkGroupSize;
+  o.correctlyRoundedDivSqrt = v.clFp32CorrectlyRoundedDivideSqrt;
+  o.denormsAreZero = v.clDenormsAreZero;
+  o.fastFma32 = hasFastFma32(chipInfoOf(target));
+  o.fuseNative = v.fuseNative ? v.fuseNative : "";
+  if (isHsailTarget(target)) return;
   o.printLiveness = v.prtOptLiveness;
   o.mem2reg = v.mem2reg;
   o.useJit = v.useJit;
   o.aaForBarrier = v.aaForBarrier;
-  o.effectiveUnrollThreshold = 500;
   o.argPromotionMaxElements = v.apt;
   o.defaultResourceId = v.defResId;
 }

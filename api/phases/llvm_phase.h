@@ -25,10 +25,13 @@ class LLVMContext;
 class Module;
 }  // namespace llvm
 
+// How far the built-in library is when a phase works on the program.
+enum class LibraryIs { Missing, BeingLinked, Linked };
+
 class LlvmCompilerPhase : public CompilerPhase {
  public:
-  // Fills compileOptions from the binary's build options.
-  LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback);
+  LlvmCompilerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback,
+                    LibraryIs library = LibraryIs::Missing);
   ~LlvmCompilerPhase() override;  // the context forgets compileOptions
 
   // From here on LLVM passes find compileOptions through the context.
@@ -45,7 +48,12 @@ class LlvmCompilerPhase : public CompilerPhase {
   llvm::LLVMContext* context = nullptr;
   LlvmCompileOptions compileOptions;
 
+ protected:
+  // From the binary's target and build options. A phase that changes these calls it again.
+  void fillCompileOptions();
+
  private:
+  const LibraryIs library;
   LlvmOptions llvmOptions;
 };
 

@@ -23,16 +23,14 @@ unsigned pipelineLevel(char o) {
 
 class OptimizerPhase final : public LlvmCompilerPhase {
  public:
-  using LlvmCompilerPhase::LlvmCompilerPhase;
+  OptimizerPhase(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc logCallback)
+      : LlvmCompilerPhase(compiler, binary, logCallback, LibraryIs::Linked) {}
   void optimize(llvm::Module* program);
 };
 
 void OptimizerPhase::optimize(llvm::Module* program) {
   module = program;
-  const bool gpu = isGpuTarget(binary->target);
-  compileOptions.gpuTarget = gpu;
-  compileOptions.linked = true;
-  if (!gpu) exportKernelNature(*module);
+  if (!compileOptions.gpuTarget) exportKernelNature(*module);
 
   const uint64_t start = host::timerNow();
   const OptionValues& values = options->values;
