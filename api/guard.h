@@ -1,6 +1,8 @@
-// How exported functions end: no exception crosses the C interface, and failures reach the build log.
+// How exported functions begin and end: how the host's thread computes with floats says nothing about a program that it
+// compiles, no exception crosses the C interface, and failures reach the build log.
 #pragma once
 
+#include <cfenv>
 #include <new>
 #include <type_traits>
 
@@ -16,10 +18,25 @@ inline VtcError errorOfCurrentException() {
   }
 }
 
+// Rounding to the nearest, no traps, small numbers kept; the thread's own state comes back at the end.
+class DefaultFloats {
+ public:
+  DefaultFloats() {
+    fegetenv(&threads);
+    fesetenv(FE_DFL_ENV);
+  }
+  ~DefaultFloats() { fesetenv(&threads); }
+  DefaultFloats(const DefaultFloats&) = delete;
+
+ private:
+  fenv_t threads;
+};
+
 // Exported functions run their work through one of these two.
 template <class Work>
 VtcError guarded(Work work) {
   static_assert(std::is_same_v<decltype(work()), VtcError>);
+  const DefaultFloats floats;
   try {
     return work();
   } catch (...) {
@@ -30,6 +47,7 @@ VtcError guarded(Work work) {
 // For functions that return a pointer or a value: null or zero when the work throws.
 template <class Work>
 auto guarded(VtcError* err, Work work) -> decltype(work()) {
+  const DefaultFloats floats;
   try {
     return work();
   } catch (...) {
