@@ -51,6 +51,21 @@ void end() {
   }
 }
 
+// A fault whose signal the thread blocks, as workers often block all, ends the process without asking any handler.
+class LetThrough {
+ public:
+  LetThrough() {
+    sigset_t faults;
+    sigemptyset(&faults);
+    for (int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE}) sigaddset(&faults, signal);
+    pthread_sigmask(SIG_UNBLOCK, &faults, &before);
+  }
+  ~LetThrough() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+
+ private:
+  sigset_t before;
+};
+
 // A thread that has used up its stack needs another one for the signal handler.
 class SignalStack {
  public:
@@ -83,6 +98,7 @@ bool survives(const std::function<void()>& work) {
       end();
     }
   } scope;
+  const LetThrough signals;
   if (sigsetjmp(here, /*savesigs=*/1)) return false;
   wayOut = &here;
   work();
