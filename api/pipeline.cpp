@@ -47,5 +47,8 @@ VtcError runPipeline(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFunc 
     context.release();
     appendBuildLog(compiler, "LLVM ERROR: " + fatal.message);
     return run.failure;
+  } catch (...) {  // no memory, found out anywhere
+    context.release();
+    throw;
   }
 }

@@ -50,8 +50,7 @@ struct ScDriver::Callbacks {
   static void* allocateCode(void* client, uint32_t size, void* slot) {
     const uint32_t rounded = (size + kCodeAlignment - 1) / kCodeAlignment * kCodeAlignment;
     void* code = rounded >= size ? aligned_alloc(kCodeAlignment, rounded) : nullptr;
-    if (code) driver(client).memory.emplace(memset(code, 0, rounded), ::free);
-    return *static_cast<void**>(slot) = code;
+    return *static_cast<void**>(slot) = driver(client).keep(code, rounded, ::free);
   }
 
   static uint32_t print(void* client, const char*, const char* format, va_list arguments) {
@@ -143,8 +142,18 @@ void ScDriver::createCompiler() {
 // ---- Memory
 
 void* ScDriver::allocateZeroed(uint32_t size) {
-  void* block = allocFuncOf(compiler)(size);
-  if (block) memory.emplace(memset(block, 0, size), freeFuncOf(compiler));
+  return keep(allocFuncOf(compiler)(size), size, freeFuncOf(compiler));
+}
+
+void* ScDriver::keep(void* fresh, uint32_t size, VtcFreeFunc freeBlock) {
+  std::unique_ptr<void, VtcFreeFunc> block(fresh, freeBlock);
+  if (block) memory.emplace(memset(fresh, 0, size), freeBlock);
+  return block.release();
+}
+
+void* ScDriver::allocateOrFail(uint32_t size) {
+  void* block = allocateZeroed(size);
+  if (!block) throw std::bad_alloc();
   return block;
 }
 

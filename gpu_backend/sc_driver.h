@@ -57,7 +57,8 @@ class ScDriver {
   // With all options and records ready. Keeps a null handle: the compile then says why.
   void createCompiler();
   void setOption(SCOption option, bool value) { sc.SCSetOptionBit(source.u32SCOptions, option, value); }
-  void* allocateZeroed(uint32_t size);
+  void* allocateZeroed(uint32_t size);  // null: there is no memory
+  void* allocateOrFail(uint32_t size);
   // The output record's addresses have places of two words, whatever the word size.
   void* addressAt(unsigned word) const {
     return reinterpret_cast<const SCWidePointer<void>*>(&outputWords[word])->ptr;
@@ -81,6 +82,7 @@ class ScDriver {
   struct Callbacks;
   void dropAddresses(std::vector<uint32_t>& record) const;
   void releaseResults();
+  void* keep(void* block, uint32_t size, VtcFreeFunc freeBlock);  // zeroed; null stays null
   void release(void* block);
 
   const std::vector<Block>& blocks;

@@ -145,7 +145,7 @@ void QelScDriver::describeShader() {
   d.bufferIds[5] = 18;
   d.bufferIds[6] = 17;
   d.userElementCapacity = kUserElements;
-  d.userElements = static_cast<UserDataElement*>(allocateZeroed(kUserElements * sizeof(UserDataElement)));
+  d.userElements = static_cast<UserDataElement*>(allocateOrFail(kUserElements * sizeof(UserDataElement)));
 }
 
 bool QelScDriver::compile(const IlTokens& il) {
@@ -207,7 +207,7 @@ class LegacyScDriver : public ScDriver {
     for (int i = 0; i < 3; i++) output.internalConstCapacity[i] = output.definedConstCapacity[i] = 256;
     for (const Block& block : kBlocks)
       if (block.capacity)
-        setAddress(block.addressWord, allocateZeroed(block.capacity));
+        setAddress(block.addressWord, allocateOrFail(block.capacity));
     outputWords[3] = 128;
   }
 
