@@ -162,7 +162,7 @@ VtcError vtcWriteToFile(BinaryHandle* binary, const char* path) {
   size_t size;
   if (VtcError error = vtcWriteToMem(binary, &image, &size)) return error;
   VtcError error =
-      guarded([&]() -> VtcError { return host::writeFile(path, image, size) ? VTC_SUCCESS : VTC_SYS_ERROR; });
+      guarded([&]() -> VtcError { return host::replaceFile(path, image, size) ? VTC_SUCCESS : VTC_SYS_ERROR; });
   freeFuncOf(binary)(image);
   return error;
 }

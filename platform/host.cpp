@@ -13,6 +13,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <optional>
+#include <set>
 
 namespace host {
 namespace {
@@ -35,33 +37,108 @@ const std::string ownDirectory = [] {
 }();
 
 // The directory of this process's temporary files. Only its user can enter it, so nobody else can put a
-// file or a link in the way of a name that we are about to use. It goes when the library is unloaded.
+// file or a link in the way of a name that we are about to use.
 class TemporaryDirectory {
  public:
-  ~TemporaryDirectory() {
-    if (owner_ == getpid()) rmdir(path_.c_str());
-  }
-
   // With its final slash; empty when none can be made. Made anew after a fork, and when a clean-up of the
   // machine's temporary files has taken it.
   std::string get() {
     std::lock_guard lock(mutex_);
+    enter();
     struct stat s;
-    if (owner_ != getpid() || lstat(path_.c_str(), &s) || !S_ISDIR(s.st_mode) || s.st_uid != geteuid()) {
+    if (ended_) return {};
+    if (path_.empty() || lstat(path_.c_str(), &s) || !S_ISDIR(s.st_mode) || s.st_uid != geteuid()) {
       const char* parent = secure_getenv("TMPDIR");
       path_ = std::string(parent && *parent == '/' ? parent : "/tmp") + "/vtc-XXXXXX";
-      owner_ = mkdtemp(path_.data()) ? getpid() : 0;
+      if (!mkdtemp(path_.data())) path_.clear();
     }
-    return owner_ ? path_ + '/' : std::string();
+    return path_.empty() ? path_ : path_ + '/';
+  }
+
+  void add(const TemporaryFile& file) {
+    std::lock_guard lock(mutex_);
+    enter();
+    files_.insert(&file);
+  }
+  void remove(const TemporaryFile& file) {
+    std::lock_guard lock(mutex_);
+    files_.erase(&file);
+  }
+
+  // With the files of threads that still compile. They get no new ones.
+  void end() {
+    if (process_ != getpid()) return;  // the lock may be another process's, which has forked this one
+    std::lock_guard lock(mutex_);
+    ended_ = true;
+    for (int tries = 0; tries < 10; ++tries) {
+      for (const TemporaryFile* file : files_)
+        if (!file->keep) removeFile(file->path);
+      if (path_.empty() || rmdir(path_.c_str()) == 0) return;
+    }
   }
 
  private:
+  // What a fork has copied belongs to the other process.
+  void enter() {
+    if (process_ == getpid()) return;
+    process_ = getpid();
+    path_.clear();
+    files_.clear();
+  }
+
   std::mutex mutex_;
+  std::atomic<pid_t> process_ = 0;
   std::string path_;
-  pid_t owner_ = 0;
+  std::set<const TemporaryFile*> files_;
+  bool ended_ = false;
 };
 
-TemporaryDirectory temporaryDirectory;
+// Never destroyed: threads may use it until the process is gone.
+TemporaryDirectory& temporaryDirectory = *new TemporaryDirectory;
+
+__attribute__((destructor)) void endTemporaryDirectory() { temporaryDirectory.end(); }
+
+// Half a file would be taken for a whole one: one that can't be written whole is left empty.
+bool writeAndClose(int file, const void* data, size_t size) {
+  const char* next = static_cast<const char*>(data);
+  while (size) {
+    const ssize_t written = write(file, next, size);
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) break;
+    next += written;
+    size -= written;
+  }
+  if (size) (void)!ftruncate(file, 0);
+  return close(file) == 0 && size == 0;
+}
+
+// A file beside the old one, which takes its place when it is whole. Nothing: the old one must be written in place, for
+// it is a link or no file, or what replaces it would belong to somebody else.
+std::optional<bool> writeNewFile(const std::string& path, const void* data, size_t size) {
+  struct stat old, created;
+  const bool replaces = lstat(path.c_str(), &old) == 0;
+  if (replaces && (!S_ISREG(old.st_mode) || old.st_nlink > 1)) return {};
+  if (replaces && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS)) return false;  // renaming wouldn't ask
+
+  const std::string start = path.substr(0, path.rfind('/') + 1) + ".vtc-" + std::to_string(getpid()) + "-";
+  std::string name;
+  int file;
+  do {
+    name = start + std::to_string(temporaryNames++);
+    file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  } while (file < 0 && errno == EEXIST);
+  if (file < 0 && (errno == EACCES || errno == EPERM)) return {};  // the folder takes no new ones
+  if (file < 0) return false;
+
+  const TemporaryFile removed(name);  // has another name when all went well
+  const bool hasRights = !replaces || (fstat(file, &created) == 0 &&
+                                       ((created.st_uid == old.st_uid && created.st_gid == old.st_gid) ||
+                                        fchown(file, old.st_uid, old.st_gid) == 0) &&
+                                       fchmod(file, old.st_mode & 07777) == 0);
+  if (!writeAndClose(file, data, size)) return false;
+  if (!hasRights || rename(name.c_str(), path.c_str())) return {};
+  return true;
+}
 
 }  // namespace
 
@@ -106,6 +183,13 @@ std::string temporaryBasePath() {
   return directory + "OCL" + std::to_string(getpid()) + "T" + std::to_string(temporaryNames++);
 }
 
+TemporaryFile::TemporaryFile(std::string path) : path(std::move(path)) { temporaryDirectory.add(*this); }
+
+TemporaryFile::~TemporaryFile() {
+  temporaryDirectory.remove(*this);
+  if (!keep) removeFile(path);
+}
+
 void removeFile(const std::string& path) { unlink(path.c_str()); }
 
 bool readFile(const std::string& path, std::string& content) {
@@ -127,21 +211,17 @@ bool readFile(const std::string& path, std::string& content) {
 }
 
 bool writeFile(const std::string& path, const void* data, size_t size) {
-  int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
   if (file < 0) return false;
-  const char* next = static_cast<const char*>(data);
-  while (size) {
-    ssize_t written = write(file, next, size);
-    if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) break;
-    next += written;
-    size -= written;
-  }
+  if (writeAndClose(file, data, size)) return true;
   struct stat s;
-  const bool isFile = fstat(file, &s) == 0 && S_ISREG(s.st_mode);
-  if (close(file) == 0 && size == 0) return true;
-  if (isFile) unlink(path.c_str());  // half a file would be taken for a whole one
+  if (lstat(path.c_str(), &s) == 0 && S_ISREG(s.st_mode)) unlink(path.c_str());
   return false;
+}
+
+bool replaceFile(const std::string& path, const void* data, size_t size) {
+  const std::optional<bool> written = writeNewFile(path, data, size);
+  return written ? *written : writeFile(path, data, size);
 }
 
 }  // namespace host

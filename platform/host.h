@@ -19,12 +19,10 @@ uint64_t timerNow();  // nanoseconds
 std::string temporaryBasePath();
 void removeFile(const std::string& path);  // a missing file is fine
 
-// Removes its file at the end of a scope.
+// Removes its file at the end of a scope, or of the process.
 struct TemporaryFile {
-  explicit TemporaryFile(std::string path) : path(std::move(path)) {}
-  ~TemporaryFile() {
-    if (!keep) removeFile(path);
-  }
+  explicit TemporaryFile(std::string path);
+  ~TemporaryFile();
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
@@ -34,5 +32,8 @@ struct TemporaryFile {
 
 bool readFile(const std::string& path, std::string& content);
 bool writeFile(const std::string& path, const void* data, size_t size);  // failed: no file stays
+// Readers find the old content or the new one, never a part. Failed: the old one stays, where the file is no link and
+// its folder takes new files.
+bool replaceFile(const std::string& path, const void* data, size_t size);
 
 }  // namespace host
