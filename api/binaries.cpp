@@ -9,6 +9,7 @@
 #include "binary/binary_container.h"
 #include "binary/dump.h"
 #include "common/build_options.h"
+#include "common/targets.h"
 #include "platform/host.h"
 
 namespace {
@@ -17,10 +18,7 @@ constexpr uint32_t kFullOptions = sizeof(BinaryOptions),
                    kShortOptions = kSizeWithoutCallbacks<BinaryOptions>;
 constexpr size_t kElfClassByte = 4, kByteOrderByte = 5;  // in an ELF image
 
-bool wantsElf64(const TargetInfo* target) {
-  return target && (target->arch == VTC_ARCH_X86_64 || target->arch == VTC_ARCH_HSAIL64 ||
-                    target->arch == VTC_ARCH_ZORIL64);
-}
+bool wantsElf64(const TargetInfo* target) { return target && isWideTarget(*target); }
 
 bool soundOptions(const BinaryOptions& options, const TargetInfo* target) {
   auto oneOrTwo = [](uint32_t value) { return value == 1 || value == 2; };

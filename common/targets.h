@@ -46,4 +46,7 @@ inline bool isZorilTarget(const TargetInfo& t) {
 inline bool isHsailTarget(const TargetInfo& t) {
   return t.arch == VTC_ARCH_HSAIL || t.arch == VTC_ARCH_HSAIL64;
 }
+inline bool isWideTarget(const TargetInfo& t) {  // its pointers have 64 bits
+  return t.arch == VTC_ARCH_X86_64 || t.arch == VTC_ARCH_ZORIL64 || t.arch == VTC_ARCH_HSAIL64;
+}
 inline bool isGpuTarget(const TargetInfo& t) { return isZorilTarget(t) || isHsailTarget(t); }

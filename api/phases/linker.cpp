@@ -100,19 +100,24 @@ bool LinkerPhase::adjustTargetToModule() {
   return true;
 }
 
-// x86 code can be made of a module for the same processor, or for none. Types and calls in others follow another
-// system's rules, so the code would run and do the wrong thing.
+// A module whose pointers have another size than the target's would read registers that nobody wrote. x86 code can be made
+// only of one for the same processor: types and calls in others follow another system's rules, so the code would run and
+// do the wrong thing. Modules that name no target suit all.
 bool LinkerPhase::suitsTarget(const llvm::Module& input) {
-  if (!isX86Target(binary->target)) return true;
   const llvm::Triple triple(input.getTargetTriple());
-  const auto arch = triple.getArch();
-  const bool isWide = binary->target.arch == VTC_ARCH_X86_64;
   const llvm::StringRef name = triple.getArchName();
-  if (name.empty() || name == "unknown" || arch == (isWide ? llvm::Triple::x86_64 : llvm::Triple::x86) ||
-      arch == (isWide ? llvm::Triple::spir64 : llvm::Triple::spir))
-    return true;
-  return fail("Error: the program is for " + name.str() + ", not for " +
-              kArchitectures[binary->target.arch].name + ".\n");
+  const auto arch = triple.getArch();
+  const bool isWide = isWideTarget(binary->target);
+  bool suits = name.empty() || name == "unknown" || arch == (isWide ? llvm::Triple::spir64 : llvm::Triple::spir);
+  if (isX86Target(binary->target)) {
+    suits |= arch == (isWide ? llvm::Triple::x86_64 : llvm::Triple::x86);
+  } else if (name.startswith("zoril")) {
+    suits |= name.endswith("64") == isWide;  // LLVM doesn't know it
+  } else {
+    suits |= arch == llvm::Triple::UnknownArch || triple.isArch64Bit() == isWide;
+  }
+  return suits || fail("Error: the program is for " + name.str() + ", not for " +
+                       kArchitectures[binary->target.arch].name + ".\n");
 }
 
 // ---- Linking
