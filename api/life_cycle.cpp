@@ -65,6 +65,7 @@ CompilerHandle* vtcCompilerInit(const CompilerOptions* options, VtcError* err) {
 
 VtcError vtcCompilerFini(CompilerHandle* compiler) {
   if (!compiler) return VTC_INVALID_ARG;
+  if (compiler->structSize != sizeof(CompilerHandle)) return VTC_INVALID_COMPILER;
   return guarded([&]() -> VtcError {
     compiler->clLoader.fini(compiler->initResult);
     release(compiler);
