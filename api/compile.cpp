@@ -231,9 +231,7 @@ VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle
   const TargetInfo& target = binary->target;
   BuildOptions& options = buildOptionsOf(binary);
 
-  std::string full = text ? text : "";
-  if (isZorilTarget(target) && !isLink) full += " -Wb,-enable-tail-merge=0";
-  const bool parsed = parseBuildOptions(full.c_str(), options, isLink);
+  const bool parsed = parseBuildOptions(text, options, isLink);
   appendBuildLog(compiler, options.messages);
   if (!parsed) return VTC_INVALID_OPTION;
 

@@ -57,13 +57,9 @@ struct Naming {
   }
   // The first row whose section, prefix and suffix fit.
   const SymbolKindInfo* classify(std::string_view sectionName, std::string_view name) const {
-    for (const SymbolKindInfo& row : *this) {
-      const std::string_view prefix = row.prefix, suffix = row.suffix;
-      if (section(row) != VTC_SEC_COUNT && sectionName == kSectionKinds[section(row)].name &&
-          name.size() >= prefix.size() + suffix.size() && name.substr(0, prefix.size()) == prefix &&
-          name.substr(name.size() - suffix.size()) == suffix)
+    for (const SymbolKindInfo& row : *this)
+      if (section(row) != VTC_SEC_COUNT && sectionName == kSectionKinds[section(row)].name && row.names(name))
         return &row;
-    }
     return nullptr;
   }
 };

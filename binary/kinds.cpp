@@ -105,6 +105,12 @@ const char* const kLegacyChips[kLegacyChipCount] = {
     "hestel02", "hestel03", "hestel04", "hestel05", "hestel06", "hestel07", "ivrel00", "ivrel01",
 };
 
+bool SymbolKindInfo::names(std::string_view symbol) const {
+  const std::string_view start = prefix, end = suffix;
+  return symbol.size() >= start.size() + end.size() && symbol.substr(0, start.size()) == start &&
+         symbol.substr(symbol.size() - end.size()) == end;
+}
+
 const SymbolKindInfo* findSymbolKind(VtcSymbolKind kind) {
   for (const SymbolKindInfo& row : kSymbolKinds)
     if (row.kind == kind) return &row;

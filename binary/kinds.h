@@ -24,6 +24,7 @@ struct SymbolKindInfo {
   VtcSectionKind x86Section;
 
   std::string nameFor(std::string_view kernel) const { return prefix + std::string(kernel) + suffix; }
+  bool names(std::string_view symbol) const;  // it is nameFor something
 };
 
 extern const SectionKindInfo kSectionKinds[VTC_SEC_COUNT];

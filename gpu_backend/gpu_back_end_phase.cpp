@@ -48,6 +48,8 @@ std::string withLineNumbers(std::string_view text) {
 int GpuBackEndPhase::assemble(std::string_view programText) {
   const std::unique_ptr<ILProgram> program = parseZorilProgram(std::string(programText));
   if (program->parseError) return !fail("Error reading the IL text: " + program->parseErrorMessage + ".\n");
+  const bool isOneOfMany = options->values.useDebugil && options->values.justKernel;  // the others stay
+  if (options->madeTargetText && !isOneOfMany) dropLastBuild();
   if (!storeProgram(*program)) return 1;
 
   const std::unique_ptr<ScDriver> driver = createScDriver(*this);
@@ -58,8 +60,7 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
   for (uint32_t i = 0; i < program->kernelCount(); i++) kernels[program->getKernelName(i)] = i;
   for (const auto& [function, index] : kernels) {
     const std::string kernel(kernelNameFromFunctionName(function));
-    if (options->values.useDebugil && options->values.justKernel && kernel != options->values.justKernel)
-      continue;
+    if (isOneOfMany && kernel != options->values.justKernel) continue;
 
     const KernelMetadata metadata = program->getKernelMetadata(index);
     const std::string ilText = program->getKernelStr(index);
@@ -78,6 +79,19 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
       return !fail("Error in compiling IL file for " + kernel + ".\n");
   }
   return 0;
+}
+
+// The new program may have other kernels, and less to say of them.
+void GpuBackEndPhase::dropLastBuild() {
+  if (!binary->container) return;
+  for (VtcSymbolKind kind : {VTC_SYM_KERNEL_METADATA, VTC_SYM_GLOBAL, VTC_SYM_ISA_METADATA, VTC_SYM_ISA_BINARY,
+                             VTC_SYM_ISA_TEXT, VTC_SYM_ZORIL_TEXT, VTC_SYM_DEBUGIL_TEXT, VTC_SYM_DEBUGIL_BINARY}) {
+    const SymbolKindInfo& row = *findSymbolKind(kind);
+    for (const std::string& name : binary->container->listSymbolNames(row.gpuSection))
+      if (row.names(name)) compiler->clLoader.removeSymbol(compiler, binary, row.gpuSection, name.c_str());
+  }
+  for (VtcSectionKind kind = VTC_SEC_DEBUG_INFO; kind <= VTC_SEC_DEBUG_FRAME; kind++)
+    binary->container->removeSection(kind);
 }
 
 // What belongs to no kernel: debug sections, debug IL, constant data.

@@ -30,6 +30,7 @@ class GpuBackEndPhase final : public BackEndPhase {
   std::string disassembleIsa(const void* isa, size_t size);  // empty: no image of this chip's
 
  private:
+  void dropLastBuild();
   bool storeProgram(ILProgram& program);
   bool assembleKernel(const std::string& ilText, const std::string& kernel, ScDriver& driver);
   bool compileIlBinary(const IlTokens& il, const std::string& kernel, ScDriver& driver);
