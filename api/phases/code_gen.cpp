@@ -29,6 +29,7 @@
 #include "api/phases/object_text.h"
 #include "api/slots.h"
 #include "builtins/builtins.h"
+#include "il_backend/zoril_target.h"
 #include "platform/host.h"
 
 namespace {
@@ -297,6 +298,10 @@ void CodeGenPhase::warnOfUndefined(std::string_view object) {
 }
 
 bool CodeGenPhase::emitIl(llvm::TargetMachine& machine) {
+  const std::vector<std::string> missing = missingFunctions(*module);
+  for (const std::string& name : missing) log += name + " is called but not defined.\n";
+  if (!missing.empty()) return false;
+
   StringStream stream(text);
   llvm::legacy::PassManager passes;
   machine.Options.MCOptions.AsmVerbose = false;
