@@ -8,6 +8,7 @@
 #include <llvm/IR/Module.h>
 #include <llvm/Support/SourceMgr.h>
 
+#include "api/debug_info_circles.h"
 #include "api/llvm_process.h"
 
 namespace {
@@ -82,6 +83,9 @@ llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context) {
   const llvm::StringRef bytes(data.data(), data.size());
   const bool isBitcode = llvm::identify_magic(bytes) == llvm::file_magic::bitcode;
   llvm::Module* module = nullptr;
-  runOnForeignModule([&] { module = isBitcode ? readBitcode(bytes, context) : readAssembly(data, context); });
+  runOnForeignModule([&] {
+    module = isBitcode ? readBitcode(bytes, context) : readAssembly(data, context);
+    if (module) dropCircularDebugInfo(*module);
+  });
   return module;
 }
