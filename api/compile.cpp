@@ -171,6 +171,7 @@ VtcError runPhases(PipelineRun& run, VtcBinaryType from, VtcBinaryType to, std::
     if (!hasFlag(run.binary, VTC_BIF_KEEP_LLVMIR))
       compiler.clLoader.removeSection(run.compiler, run.binary, VTC_SEC_LLVMIR);
   }
+  run.binary->buildOptions->madeTargetText = runs(3);
   if (!error && runs(4))
     error = run.phase(compiler.backEndLoader, VTC_CODEGEN_FAILURE, [&](void* phase, VtcError* err) {
       *err = compiler.backEndLoader.assemble(phase, input.data(), input.size());

@@ -2,9 +2,10 @@
 //
 // The front end is a compiler with a command line of its own, so source travels through files:
 //
-//     vuz --emit=llvmbc --opencl=1.2 -D__ZOR__=1 … --error_output "/tmp/…/7.log"  "/tmp/…/7.cl"
+//     vuz --error_output "/tmp/…/7.log" --emit=llvmbc --opencl=1.2 -D__ZOR__=1 …  "/tmp/…/7.cl"
 //
-// It gives bitcode, which also goes into the binary; its diagnostics go into the build log.
+// It gives bitcode, which also goes into the binary; its diagnostics go into the build log. The file for these comes
+// first, for what is wrong with an option behind it shall be told there, too.
 
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
@@ -65,7 +66,7 @@ int OCLFrontend::compile(std::string_view source) {
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     std::lock_guard lock(frontEndLock);
     return tav2llvmCompile(
-        common + " --error_output \"" + errorPath + "\" " + mode + " \"" + sourceFile.path + "\" ", output);
+        "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output);
   };
   host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);
@@ -101,12 +102,12 @@ std::string OCLFrontend::languageLevel() {
   return "--opencl=1.2 ";
 }
 
-// The command line up to the names of the files.
+// What stands on the command line between the names of the files.
 std::string OCLFrontend::commonOptions() {
   const OptionValues& v = options->values;
   const ChipInfo& chip = chipInfoOf(binary->target);
 
-  std::string line = "vuz --emit=llvmbc " + languageLevel();
+  std::string line = "--emit=llvmbc " + languageLevel();
   if (hasFlag(binary, VTC_BIF_HAS_IMAGES) || v.imageSupport) line += "-D__IMAGE_SUPPORT__=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFmaf) line += "-DFP_FAST_FMAF=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFma) line += "-DFP_FAST_FMA=1 ";

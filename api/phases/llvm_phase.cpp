@@ -75,11 +75,6 @@ llvm::Module* LlvmCompilerPhase::loadIR(std::string_view text) { return readModu
 std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   std::vector<const char*> words = binary->buildOptions->llvmArgv;
   if (!words.empty()) words.erase(words.begin());  // the program's name
-  // The driver adds this for GPUs, whose back end doesn't merge tails anyway.
-  if (isGpuTarget(binary->target))
-    words.erase(std::remove_if(words.begin(), words.end(),
-                               [](std::string_view word) { return word == "-enable-tail-merge=0"; }),
-                words.end());
   return words;
 }
 

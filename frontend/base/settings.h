@@ -72,7 +72,6 @@ struct settings {
   const char* output_name = nullptr;   // of the module, or of the preprocessed text
   const char* raw_listing_name = nullptr;
   const char* xref_name = nullptr;
-  const char* error_output_name = nullptr;
   const char* tav_base_dir = "";
   const char* import_dir = nullptr;    // of #import
   const char* incl_suffixes = "::stdh:";

@@ -81,6 +81,10 @@ void check_device_macro(const char* text) {
   if (name == "__Nethery__") set_max_work_group_size(device_small_gpu);
 }
 
+FILE* open_listing(const char* name, message_id kind) {
+  return name ? open_output_file_or_report(name, false, false, as_command_line_error, kind) : nullptr;
+}
+
 bool is_64_bit_target(uint32_t kind) { return kind == 2 || kind == 4 || kind == 6; }
 
 } // namespace
@@ -183,6 +187,11 @@ void include_directory(option_id id, bool, const char* text) {
 void macro(option_id id, bool, const char* text) {
   job.macros.push_back({text, id == option_undefine_macro});
   if (id == option_define_macro) check_device_macro(text);
+}
+
+// Opened at once, so that it also gets what is wrong with the options behind it. The first one counts.
+void error_output(option_id, bool, const char* text) {
+  if (diag.error_output_file == stderr) diag.error_output_file = open_listing(text, msg_word_error);
 }
 
 void preinclude(option_id id, bool, const char* text) {
@@ -372,10 +381,6 @@ static void name_module_file() {
     command_line.module_file_name = derive_file_name(source, kEmitKinds[opt.emit_kind].suffix);
 }
 
-static FILE* open_listing(const char* name, message_id kind) {
-  return name ? open_output_file_or_report(name, false, false, as_command_line_error, kind) : nullptr;
-}
-
 void process_command_line(int argc, const char* const* argv) {
   error_position = command_line_position;
   set_max_work_group_size(device_gpu);
@@ -401,7 +406,6 @@ void process_command_line(int argc, const char* const* argv) {
 
   job.raw_listing_file = open_listing(opt.raw_listing_name, msg_file_raw_listing);
   job.xref_file = open_listing(opt.xref_name, msg_file_cross_reference);
-  if (FILE* errors = open_listing(opt.error_output_name, msg_word_error)) diag.error_output_file = errors;
 }
 
 } // namespace fe
