@@ -5,7 +5,7 @@
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
-#include "sc/opt/passes.h"
+#include "sc/opt/values/passes.h"
 #include "shader_compiler.h"
 
 using namespace sc;

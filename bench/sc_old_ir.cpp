@@ -1,7 +1,7 @@
 // The old IR, from IL to translation: time and memory an IL instruction, which must not grow with the program.
 #include <cstring>
 
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "shader_compiler.h"
 
 namespace {

@@ -65,6 +65,13 @@ bool SCBlock::EndsWithFork() const {
   return branch && branch->opcode == op::S_CBRANCH_FORK;
 }
 
+void SCBlock::RemovePhiSources(int32_t i) {
+  for (SCInst* phi : insts) {
+    if (!phi->IsPhi()) break;
+    phi->RemoveSrc(i);
+  }
+}
+
 void SCBlock::RenameSources(const SCOperandMap& operandMap) {
   for (SCInst* inst : insts)
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {

@@ -147,8 +147,10 @@ class SCBlock : public DListNode {   // in the graph's layout
   // A copy with new registers, not yet in the layout. Adds to the maps.
   SCBlock* Clone(SCBlockMap& blockMap, SCOperandMap& operandMap) const;
   void RenameSources(const SCOperandMap& operandMap);
+  void RemovePhiSources(int32_t i);    // of the edge from predecessor i, which goes
 
   SCBlock* GetNextBlock() const { return NextInList(this); }   // in the layout
+  bool MergeNextBlock();               // it becomes part of this one, if nothing is in between
 
  private:
   static SCBlock* At(const BlockList<SCBlock>& list, int32_t i) {

@@ -17,6 +17,7 @@
 
 namespace sc {
 
+class BitVector;
 class InstList;
 class ObjectDescriptor;
 class SCCallFrame;
@@ -110,6 +111,9 @@ class SCCFG {
   // Copies of blocks, with their regions, between `at` and its successor. The maps take old → new.
   void CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* first, SCBlock* last,
                    SCBlockMap& blockMap, SCOperandMap& operandMap);
+
+  // Blocks whose bit isn't set never run: they go. Whether there were any.
+  bool RemoveUnreachableBlocks(const BitVector* reachable);
 
   // ---- Walks
   // Appends the blocks that `start` reaches, each after all that it reaches; `stop` ends the walk and is

@@ -3,7 +3,7 @@
 #include <stdarg.h>
 
 #include "sc/core/retry.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"
 

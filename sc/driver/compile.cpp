@@ -11,7 +11,7 @@
 
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/interface/chip_ids.h"
 #include "sc/target/hw_limits.h"
 #include "sc/target/target_info.h"

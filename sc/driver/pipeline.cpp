@@ -7,7 +7,7 @@
 //
 // The list stands at the end. In it, on<Switch::IfConversion> asks an internal switch: the optimisation level or one of
 // the client's options turns it on (sc/core/switches.def).
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 
 #include <string.h>
 
@@ -17,12 +17,16 @@
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
 #include "sc/emit/assembler.h"
+#include "sc/expand/expander.h"
 #include "sc/oldir/passes.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
-#include "sc/expand/expander.h"
-#include "sc/opt/passes.h"
+#include "sc/opt/ifs/passes.h"
+#include "sc/opt/loops/passes.h"
+#include "sc/opt/private/passes.h"
+#include "sc/opt/values/passes.h"
 #include "sc/regalloc/allocator.h"
+#include "sc/stages/passes.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
 #include "sc/translate/translator.h"

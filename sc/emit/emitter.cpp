@@ -5,14 +5,6 @@
 
 namespace sc {
 
-bool HasShortVop2(uint32_t family, hw::Inst inst) {
-  const HwInstRow& row = kHwInsts[inst];
-  int32_t number = row.Number(family);
-  if (number < 0 || (row.format != HwFormat::VOP2 && row.format != HwFormat::VOP3)) return false;
-  uint32_t longNumber = HwLongNumber(family, row.format, number);
-  return longNumber >= 256 && longNumber < 320;
-}
-
 HwCode SCEmitter::Begin(hw::Inst inst, HwFormat format) const {
   const HwInstRow& row = kHwInsts[inst];
   int32_t number = row.Number(family());

@@ -130,7 +130,4 @@ class SCEmitter {
   uint32_t literal_ = 0;
 };
 
-// Whether an instruction has a two-source short form on that chip, whatever its row's format is.
-bool HasShortVop2(uint32_t family, hw::Inst inst);
-
 }  // namespace sc

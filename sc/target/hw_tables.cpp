@@ -239,6 +239,14 @@ uint32_t HwLongNumber(uint32_t family, HwFormat format, uint32_t number) {
   return LongNumber(family >= 4, format, number);
 }
 
+bool HasShortVop2(uint32_t family, hw::Inst inst) {
+  const HwInstRow& row = kHwInsts[inst];
+  int32_t number = row.Number(family);
+  if (number < 0 || (row.format != HwFormat::VOP2 && row.format != HwFormat::VOP3)) return false;
+  uint32_t longNumber = HwLongNumber(family, row.format, number);
+  return longNumber >= 256 && longNumber < 320;
+}
+
 namespace {
 
 // The first format that a word can have by its highest 9 bits, where nearly all formats differ.

@@ -154,6 +154,9 @@ hw::Inst SelectHwInst(uint32_t opcode, uint32_t form = form::Plain);
 // Numbers of the short vector formats in the long one. VOP3 itself stays as it is.
 uint32_t HwLongNumber(uint32_t family, HwFormat format, uint32_t number);
 
+// Whether an instruction has a two-source short form on that chip, whatever its row's format is.
+bool HasShortVop2(uint32_t family, hw::Inst inst);
+
 struct HwDecoded {
   hw::Inst inst = hw::none;    // none: no instruction has the number
   HwFormat format = HwFormat::Count;   // as written. Count: no format has the word

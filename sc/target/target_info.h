@@ -8,7 +8,7 @@
 //     registers.cpp        register budgets and waves
 //     stage_values.cpp     registers that a stage starts with, and the hardware registers that set it up
 //     prologue.cpp         definitions of those registers
-//     factories.cpp        the objects of the chip's passes
+//     ../driver/factories.cpp   the objects of the chip's passes
 #pragma once
 
 #include "sc/core/hash_table.h"
@@ -24,13 +24,10 @@ enum : uint32_t { Deverel = 1, Ilkmar, Jandrel, Orbeck, Pellow, Galvor1, Hestel 
 
 class InstList;
 class SCAssembler;
-class SCCleanCFExec;
 class SCEmitListener;
 class SCEmitter;
-class SCHandleLargeBranch;
 class SCLegalizer;
 class SCLiveInList;
-class SCWaveCFGen;
 
 // The constant answers, for whoever has no target object at hand.
 class SCTargetConstants {
@@ -274,9 +271,6 @@ class SCTargetInfo : public SCTargetConstants {
   SCEmitter* CreateEmitter(SCEmitListener* listener);
   SCAssembler* CreateAssembler();
   SCLegalizer* CreateLegalizer();
-  SCWaveCFGen* CreateWaveCFGen();
-  SCCleanCFExec* CreateCleanCFExec(bool late);
-  SCHandleLargeBranch* CreateHandleLargeBranch();
   SCScheduler* CreateRegisterLimits(bool postAllocation);
 
  private:

@@ -1,5 +1,5 @@
 // Vector arithmetic: which form an instruction takes, and what stands for one that the chip lacks.
-#include "sc/emit/emitter.h"
+#include "sc/target/hw_tables.h"
 #include "sc/transform/legalizer.h"
 
 namespace sc {

@@ -16,8 +16,4 @@ void FindFarBranches(Compiler* compiler);             // branches that may not r
 void SetFloatModes(Compiler* compiler);               // writes of the mode register, where instructions differ
 void AllocateVcc(Compiler* compiler);                 // lane masks that fit between two writes of VCC live there
 
-// An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
-// new instruction, or null when nothing was done.
-SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
-
 }  // namespace sc

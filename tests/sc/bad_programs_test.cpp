@@ -3,7 +3,7 @@
 
 #include "sc/compile_il.h"
 #include "sc/decode/instruction.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/oldir/verify.h"

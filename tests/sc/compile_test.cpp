@@ -6,7 +6,7 @@
 #include "sc/compute_shader.h"
 #include "sc/core/retry.h"
 #include "sc/core/verify.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/regalloc/budget.h"
 #include "sc/table_client.h"
 

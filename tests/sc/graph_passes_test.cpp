@@ -10,7 +10,12 @@
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 #include "sc/grown_graph.h"
-#include "sc/opt/passes.h"
+#include "sc/opt/halves/passes.h"
+#include "sc/opt/ifs/passes.h"
+#include "sc/opt/loops/passes.h"
+#include "sc/opt/private/passes.h"
+#include "sc/opt/values/passes.h"
+#include "sc/stages/passes.h"
 #include "sc/transform/passes.h"
 
 using namespace sc;
@@ -1011,7 +1016,7 @@ TEST(GraphPasses, RandomProgramsDoTheSame) {
           BitVector* reachable = BitVector::Create(cfg->blockCount, shader.compiler.passArena());
           for (SCBlock* block : cfg->blocks)
             if (lane.visited.count(block)) reachable->SetBit(block->id);
-          RemoveUnreachableBlocks(cfg, reachable);
+          cfg->RemoveUnreachableBlocks(reachable);
         });
       } else {
         check("CreateWaterfallLoop", [&] {

@@ -3,7 +3,7 @@
 
 #include "sc/core/cfg.h"
 #include "sc/core/ssa.h"
-#include "sc/opt/passes.h"
+#include "sc/opt/values/passes.h"
 
 namespace sctest {
 

@@ -1,7 +1,7 @@
 // IL programs that can't be, or hardly can: what a compile answers, and that it ends.
 #include <chrono>
 
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/oldir/passes.h"

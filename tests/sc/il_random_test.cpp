@@ -1,7 +1,7 @@
 // Random IL programs, run in the old IR after each of its steps, and as machine code.
 #include "sc/old_ir.h"
 #include "sc/core/inst_classes.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/old_ir_runner.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"

@@ -5,7 +5,7 @@
 
 #include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/il_translation.h"
 #include "sc/oldir/passes.h"
 #include "sc/target/target_info.h"

@@ -1,6 +1,6 @@
 // What the driver learns about a compute shader.
 #include "sc/compute_shader.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/target/target_info.h"
 
 using namespace sc;

@@ -1,6 +1,6 @@
 // Values get registers: the allocator's code does what the same code does when each value has a register of its own.
 #include "sc/compute_shader.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
 #include "sc/random_program.h"

@@ -8,7 +8,8 @@
 #include "sc/core/text.h"
 #include "sc/core/use_map.h"
 #include "sc/core/verify.h"
-#include "sc/opt/passes.h"
+#include "sc/opt/ifs/passes.h"
+#include "sc/opt/values/passes.h"
 #include "sc/test_client.h"
 #include "sc/transform/passes.h"
 

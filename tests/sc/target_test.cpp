@@ -1,7 +1,7 @@
 // What the chip families answer, as tables: one column a family where they differ.
 #include "sc/core/inst_classes.h"
 #include "sc/core/text.h"
-#include "sc/emit/scheduler.h"
+#include "sc/opt/order/scheduler.h"
 #include "sc/target/live_ins.h"
 #include "sc/target/target_info.h"
 #include "sc/test_client.h"

@@ -11,7 +11,7 @@
 #include <sstream>
 
 #include "sc/compute_shader.h"
-#include "sc/driver/pipeline.h"
+#include "sc/core/pipeline.h"
 
 int main(int argc, char** argv) {
   static const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};

@@ -1,4 +1,4 @@
-#include "sc/emit/scheduler.h"
+#include "sc/opt/order/scheduler.h"
 
 #include "sc/target/target_info.h"
 

@@ -1,8 +1,6 @@
-// The target object itself, and the objects that passes get from it.
-//
-// Where the pass isn't built yet, the compile ends with its name.
+// The target object itself, and the objects that passes get from it. They know the target, it doesn't know them.
 #include "sc/emit/assembler.h"
-#include "sc/emit/scheduler.h"
+#include "sc/opt/order/scheduler.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/legalizer.h"
 
@@ -29,8 +27,5 @@ SCEmitter* SCTargetInfo::CreateEmitter(SCEmitListener* listener) {
 
 SCAssembler* SCTargetInfo::CreateAssembler() { return new (compiler_->compileArena()) SCAssembler(compiler_); }
 SCLegalizer* SCTargetInfo::CreateLegalizer() { return new (compiler_->passArena()) SCLegalizer(compiler_); }
-SCWaveCFGen* SCTargetInfo::CreateWaveCFGen() { compiler_->MissingStep("control flow of waves"); }
-SCCleanCFExec* SCTargetInfo::CreateCleanCFExec(bool) { compiler_->MissingStep("clean-up of lane masks"); }
-SCHandleLargeBranch* SCTargetInfo::CreateHandleLargeBranch() { compiler_->MissingStep("large branches"); }
 
 }  // namespace sc

@@ -4,7 +4,7 @@
 //     a[0] = 7; a[3] = 9; x = a[i]      →      x = *(label + 4 * i)      label: 7, 0, 0, 9
 //
 // The stores stay, for whoever else reads the array; the clean-up takes them when nobody does.
-#include "sc/opt/passes.h"
+#include "sc/opt/private/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/object_descriptor.h"
 #include "sc/target/target_info.h"

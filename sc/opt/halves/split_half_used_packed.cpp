@@ -1,6 +1,6 @@
-#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/use_map.h"
+#include "sc/opt/halves/passes.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

@@ -1,7 +1,7 @@
 // Outputs that must come out the same in every program that computes them alike: their instructions are marked, and
 // rewriting leaves marked ones as they are. Translation marks the outputs; this follows them back to all that their
 // values come from, and to the branches that decide whether that runs.
-#include "sc/opt/passes.h"
+#include "sc/stages/passes.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 

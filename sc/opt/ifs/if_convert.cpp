@@ -5,7 +5,7 @@
 //     use a                         a  = p ? a0 : a1
 //
 // Inner ifs come first, so that an if around them may become short enough in its turn.
-#include "sc/opt/passes.h"
+#include "sc/opt/ifs/passes.h"
 #include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
@@ -176,10 +176,10 @@ void Flatten(const If& it, Definer* definer) {
   }
   for (SCBlock *block = it.header, *next; block; block = next) {
     next = block == it.join || block->succs.empty() ? nullptr : block->succs[0];
-    if (block->preds.size() == 1) MergeNextBlock(block->preds[0]);
+    if (block->preds.size() == 1) block->preds[0]->MergeNextBlock();
   }
   SCBlock* behind = it.join->GetSuccessor(0);
-  if (behind && behind->preds.size() == 1) MergeNextBlock(behind->preds[0]);
+  if (behind && behind->preds.size() == 1) behind->preds[0]->MergeNextBlock();
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 //
 // What the first join's phis hold is known on each side of the second if: its code reads the value itself. The phis
 // move to the second join, for those who read them there and behind.
-#include "sc/opt/passes.h"
+#include "sc/opt/ifs/passes.h"
 #include "sc/core/inst_classes.h"
 
 namespace sc {

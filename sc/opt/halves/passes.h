@@ -1,0 +1,14 @@
+// Arithmetic on both halves of registers.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+class SCUseMap;
+
+// An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
+// new instruction, or null when nothing was done.
+SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
+
+}  // namespace sc

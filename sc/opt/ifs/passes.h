@@ -1,0 +1,14 @@
+// Steps that leave fewer blocks and branches. Each is a row of the list in
+// sc/driver/pipeline.cpp; the comment of a step's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void FoldIfBranchConditions(Compiler* compiler);    // a branch on (c ? ~0 : 0) != 0 tests c
+void IfConvert(Compiler* compiler);                 // short ifs become selects
+void MergeBlocks(Compiler* compiler);               // blocks in a row become one
+void MergeSameConditionIfs(Compiler* compiler);     // two ifs in a row on the same condition become one
+
+}  // namespace sc

@@ -1,0 +1,12 @@
+// Steps that make loops cheaper. Each is a row of the list in
+// sc/driver/pipeline.cpp; the comment of a step's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void RemoveEmptyLoops(Compiler* compiler);
+void RemoveFakeLoopExits(Compiler* compiler);       // edges that a header has for the structure's sake alone
+
+}  // namespace sc

@@ -1,0 +1,11 @@
+// Steps that compute values fewer times, or not at all. Each is a row of the list in
+// sc/driver/pipeline.cpp; the comment of a step's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value
+
+}  // namespace sc

@@ -1,0 +1,11 @@
+// Steps that only programs of graphics stages need. Each is a row of the list in
+// sc/driver/pipeline.cpp; the comment of a step's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are computed from is marked, too
+
+}  // namespace sc
