@@ -178,10 +178,26 @@ std::string Executor::Run(uint32_t steps) {
       }
       running |= w.atBarrier;
     }
-    for (Wave& w : waves) w.atBarrier = false;
+    uint64_t last = 0;                                 // comes to the barrier
+    for (const Wave& w : waves) last = std::max(last, w.atBarrier ? w.counts.alone : 0);
+    for (Wave& w : waves)
+      if (w.atBarrier) w.atBarrier = false, w.counts.alone = last;
     order_.PassBarrier();
   }
   return "";
+}
+
+Executor::Counts& Executor::Counts::operator+=(const Counts& other) {
+  instructions += other.instructions;
+  memory += other.memory, local += other.local, scalar += other.scalar, privateMemory += other.privateMemory;
+  issued += other.issued, alone += other.alone;
+  return *this;
+}
+
+Executor::Counts Executor::Total() const {
+  Counts total;
+  for (const Wave& w : waves) total += w.counts;
+  return total;
 }
 
 SCFloatModes Executor::ModesOf(const Wave& w) const {
@@ -212,6 +228,11 @@ void Executor::Step(Wave& w) {
     default: if (!w.skipsVectors) RunVectorUnit(w, inst);
   }
   ++w.now;
+  const uint32_t opcode = inst.row->opcode;
+  const uint64_t cycles = opcode == NONE ? 4 : std::max<uint64_t>(4, SCOpcodeTable::Get(opcode).latency);
+  ++w.counts.instructions;
+  w.counts.issued += cycles;
+  w.counts.alone += cycles;
 }
 
 void Executor::RunVectorUnit(Wave& w, const Inst& inst) {
@@ -324,7 +345,8 @@ void Executor::Touch(Wave& w, const void* at, uint32_t bytes, OrderOfWaves::Kind
     Fail("another wave uses the same memory, with no barrier or no wait between");
 }
 
-void Executor::Begin(Wave& w, uint32_t counter, Access access) {
+void Executor::Begin(Wave& w, uint32_t counter, uint32_t cycles, Access access) {
+  access.arrives = w.counts.alone + cycles;
   access.touches.swap(touches_);
   access.lanes = Exec(w);
   for (uint16_t reg : access.writes) ++w.owed[reg], w.owner[reg] = counter;
@@ -337,6 +359,7 @@ void Executor::Begin(Wave& w, uint32_t counter, Access access) {
 void Executor::End(Wave& w, uint32_t counter) {
   Access access = std::move(w.counters[counter].front());
   w.counters[counter].pop_front();
+  w.counts.alone = std::max(w.counts.alone, access.arrives);
   for (uint16_t reg : access.writes) --w.owed[reg];
   for (uint16_t reg : access.reads) --w.needed[reg];
   if (access.finish) access.finish();
@@ -358,10 +381,13 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
   bool taken = false;
   switch (inst.code.inst) {
     case hw::s_nop: w.now += simm16 & 15; return;
-    case hw::s_endpgm:
+    case hw::s_endpgm: {
+      const uint64_t end = w.counts.alone;             // nobody waits for the last stores
       for (uint32_t c = 0; c < 3; ++c) WaitFor(w, c, 0);
+      w.counts.alone = end;
       w.ended = true;
       return;
+    }
     case hw::s_waitcnt:
       WaitFor(w, 0, HwGet(family_, fld::WAITS_vmcnt, simm16) | HwGet(family_, fld::WAITS_vmcnt_hi, simm16) << 4);
       WaitFor(w, 1, HwGet(family_, fld::WAITS_lgkmcnt, simm16));
@@ -491,8 +517,8 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
            offset = Field(inst, fld::SMEM_offset);
   if (inst.code.inst == hw::s_memtime || inst.code.inst == hw::s_memrealtime) {
     CheckWrite(w, kScalar + sdata, 2);
-    return Begin(w, 1, {[&w, sdata] { w.scalar[sdata] = w.now, w.scalar[sdata + 1] = 0; },
-                        {uint16_t(kScalar + sdata), uint16_t(kScalar + sdata + 1)}, {}, true});
+    return Begin(w, 1, kScalarCycles, {[&w, sdata] { w.scalar[sdata] = w.now, w.scalar[sdata + 1] = 0; },
+                                       {uint16_t(kScalar + sdata), uint16_t(kScalar + sdata + 1)}, {}, true});
   }
   if (!row.sources[0]) return;                 // caches
   bool buffer = row.sources[0] == 4;
@@ -507,7 +533,8 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   uint64_t base = w.scalar[sbase] | uint64_t(w.scalar[sbase + 1] & 0xFFFF) << 32;
   uint64_t address = (base + (buffer ? uint64_t(offset) : uint64_t(int64_t(int32_t(offset))))) & ~uint64_t(3);
 
-  uint32_t dwords = row.store ? row.sources[1] : row.atomic ? row.result : row.result;
+  uint32_t dwords = row.store ? row.sources[1] : row.result, cycles = kScalarCycles + std::max(dwords, 4u) - 4;
+  ++w.counts.scalar;
   uint64_t end = buffer ? w.scalar[sbase + 2] : 0;
   const uint32_t stride = w.scalar[sbase + 1] >> 16 & 0x3FFF;
   if (buffer && stride && !target_->UsesByteRecordCount()) end *= stride;
@@ -527,7 +554,7 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
     if (at) memcpy(at, &w.scalar[sdata], dwords * 4);
     Access access = {nullptr, {}, {}, true};
     for (uint32_t i = 0; i < dwords; ++i) access.reads.push_back(kScalar + sdata + i);
-    return Begin(w, 1, std::move(access));
+    return Begin(w, 1, cycles, std::move(access));
   }
   std::vector<uint32_t> data(dwords);
   if (row.atomic) {
@@ -535,14 +562,14 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
     uint64_t value = w.scalar[sdata] | (dwords == 2 ? uint64_t(w.scalar[sdata + 1]) << 32 : 0), old64 = 0;
     if (at) old64 = ApplyAtomic(row, at, dwords * 4, value, 0);
     memcpy(data.data(), &old64, dwords * 4);
-    if (!Field(inst, fld::SMEM_glc)) return Begin(w, 1, {nullptr, {}, {}, true});
+    if (!Field(inst, fld::SMEM_glc)) return Begin(w, 1, cycles, {nullptr, {}, {}, true});
   } else if (at) {
     memcpy(data.data(), at, dwords * 4);
   }
   CheckWrite(w, kScalar + sdata, dwords);
   Access access = {[&w, sdata, data] { memcpy(&w.scalar[sdata], data.data(), data.size() * 4); }, {}, {}, true};
   for (uint32_t i = 0; i < dwords; ++i) access.writes.push_back(kScalar + sdata + i);
-  Begin(w, 1, std::move(access));
+  Begin(w, 1, cycles, std::move(access));
 }
 
 // ---- The vector unit
@@ -976,7 +1003,7 @@ struct Executor::MemoryWork {
   uint32_t& Word(uint32_t i, uint32_t lane) { return results[i * kLanes + lane]; }
 };
 
-void Executor::BeginLoad(Wave& w, uint32_t counter, MemoryWork work) {
+void Executor::BeginLoad(Wave& w, uint32_t counter, uint32_t cycles, MemoryWork work) {
   Access access = {nullptr, {}, {}, false};
   access.stores = std::move(work.stores);
   for (uint32_t i = 0; i < work.dwords; ++i) access.writes.push_back(work.vdst + i);
@@ -985,7 +1012,7 @@ void Executor::BeginLoad(Wave& w, uint32_t counter, MemoryWork work) {
       for (uint32_t i = 0; i < results.size(); ++i)
         if (exec >> i % kLanes & 1) w.vector[vdst + i / kLanes][i % kLanes] = results[i];
     };
-  Begin(w, counter, std::move(access));
+  Begin(w, counter, cycles, std::move(access));
 }
 
 // ---- Data share
@@ -1009,13 +1036,15 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   for (uint32_t lane = 0; lane < kLanes; ++lane)
     if (work.exec >> lane & 1 && !ExchangeLane(w, &work, lane)) ShareLane(w, &work, lane);
 
-  BeginLoad(w, 1, std::move(work));
+  const uint32_t code = inst.code.inst;                // what only passes values between lanes touches no memory
+  w.counts.local += code != hw::ds_swizzle_b32 && code != hw::ds_permute_b32 && code != hw::ds_bpermute_b32;
+  BeginLoad(w, 1, global ? kGlobalShareCycles : kLocalCycles, std::move(work));
   if (!global) return;
   Access reads = {nullptr, {}, {}, false};             // its sources are read late
   if (row.sources[0]) reads.reads.push_back(addr);
   for (uint32_t i = 0; i < 2; ++i)
     for (uint32_t d = 0; d < row.sources[1 + i]; ++d) reads.reads.push_back(data[i] + d);
-  Begin(w, 2, std::move(reads));
+  Begin(w, 2, 0, std::move(reads));
 }
 
 uint8_t* Executor::ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind) {
@@ -1113,7 +1142,7 @@ uint64_t PrivatePlace(uint64_t offset, uint32_t lane) {
 void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   if (row.noData || (row.opcode != NONE && SCOpcodeTable::Get(row.opcode).kind == SCInstKind::MemBufOther))
-    return Begin(w, 0, {});
+    return Begin(w, 0, kMemoryCycles, {});
   const HwFormat format = inst.code.format;
   const bool typed = format == HwFormat::MTBUF, buffer = typed || format == HwFormat::MUBUF;
   MemoryWork work = {inst};
@@ -1135,13 +1164,14 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
 
   Access perhapsLds = {nullptr, {}, {}, false};
   for (uint32_t i = 0; i < work.dwords; ++i) perhapsLds.writes.push_back(work.vdst + i);
-  BeginLoad(w, 0, std::move(work));
+  ++(work.scattered ? w.counts.privateMemory : w.counts.memory);
+  BeginLoad(w, 0, kMemoryCycles, std::move(work));
   // An address may mean the LDS: the result is there when both counters say so.
-  if (format == HwFormat::FLAT) Begin(w, 1, std::move(perhapsLds));
+  if (format == HwFormat::FLAT) Begin(w, 1, kMemoryCycles, std::move(perhapsLds));
   if (buffer && (row.store || row.atomic) && target_->StoresUseExportCounter()) {
     Access reads = {nullptr, {}, {}, false};
     for (uint32_t i = 0; i < stored; ++i) reads.reads.push_back(data + i);
-    Begin(w, 2, std::move(reads));
+    Begin(w, 2, 0, std::move(reads));
   }
   const bool soon = row.atomic && (format == HwFormat::MUBUF || format == HwFormat::FLAT);
   if (stored > (soon ? 1 : 2))
@@ -1255,12 +1285,13 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     for (uint32_t i = 0; i < 4 && !row.store; ++i)
       if (channels >> i & 1) work.Word(next++, lane) = texel[i];
   }
-  BeginLoad(w, 0, std::move(work));
+  ++w.counts.memory;
+  BeginLoad(w, 0, kMemoryCycles, std::move(work));
   if (!row.store) return;
   if (target_->StoresUseExportCounter()) {
     Access reads = {nullptr, {}, {}, false};
     for (uint32_t i = 0; i < dwords; ++i) reads.reads.push_back(data + i);
-    Begin(w, 2, std::move(reads));
+    Begin(w, 2, 0, std::move(reads));
   }
   if (dwords > 2)
     for (uint32_t i = 0; i < dwords; ++i) w.storeRead[data + i] = w.now;

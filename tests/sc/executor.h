@@ -55,6 +55,17 @@ class Executor {
   static constexpr uint32_t kLanes = 64;
   static constexpr uint32_t kNothing = 0xBADC0DE5;     // what no one has written
 
+  // What a wave did, and for how long. An instruction takes the cycles of its opcode, at least four; what a load brings
+  // comes later (kMemoryCycles and its like). Whoever waits for it stands still until it is there.
+  struct Counts {
+    uint64_t instructions = 0;
+    uint64_t memory = 0, local = 0, scalar = 0, privateMemory = 0;   // accesses; atomics and images count as memory
+    uint64_t issued = 0, alone = 0;                    // cycles: without those of standing still, and with them
+    Counts& operator+=(const Counts& other);
+  };
+  Counts Total() const;                                // of all waves
+  static constexpr uint32_t kMemoryCycles = 320, kLocalCycles = 24, kGlobalShareCycles = 52, kScalarCycles = 20;
+
   // Something under way in one of the counters.
   struct Access {
     std::function<void()> finish;
@@ -63,6 +74,7 @@ class Executor {
     OrderOfWaves::Accesses touches;
     std::vector<std::pair<const uint8_t*, uint32_t>> stores;   // what it changes in memory: places and bytes
     uint64_t lanes = 0;                                // that it works for
+    uint64_t arrives = 0;                              // in cycles of the wave
   };
   struct Wave {
     uint32_t scalar[128] = {};                         // by the codes of operands: registers, VCC, M0, EXEC
@@ -75,6 +87,7 @@ class Executor {
     uint32_t pc = 0;
     uint32_t mode = 0xF0 | 1 << 9;                     // rounding, denormals, IEEE
     bool ended = false, atBarrier = false;
+    Counts counts;
 
     std::deque<Access> counters[3];                    // vector memory, scalar memory and LDS, exports
     uint8_t owed[384] = {}, needed[384] = {};          // by how many accesses
@@ -124,7 +137,7 @@ class Executor {
   // ---- Accesses under way
   // Notes that one instruction of the wave reads or writes the bytes at a place of this process.
   void Touch(Wave& w, const void* at, uint32_t bytes, OrderOfWaves::Kind kind);
-  void Begin(Wave& w, uint32_t counter, Access access);
+  void Begin(Wave& w, uint32_t counter, uint32_t cycles, Access access);   // cycles: until it has ended
   void End(Wave& w, uint32_t counter);
   void WaitFor(Wave& w, uint32_t counter, uint32_t left);
 
@@ -151,7 +164,7 @@ class Executor {
   void FindBufferAddresses(Wave& w, MemoryWork* work);
   void FindAddresses(Wave& w, MemoryWork* work);
   void AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t data);
-  void BeginLoad(Wave& w, uint32_t counter, MemoryWork work);
+  void BeginLoad(Wave& w, uint32_t counter, uint32_t cycles, MemoryWork work);
   bool Evaluate(const sc::SCOperation& operation, sc::SCValue* value) const;
   uint32_t LaneOf(const Inst& inst, uint32_t lane, bool* exists) const;
 

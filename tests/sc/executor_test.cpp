@@ -65,6 +65,27 @@ TEST(Executor, LoadsAndStores) {
 }
 
 // On approximate functions too.
+TEST(Executor, Counts) {
+  const std::string load = "  v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n", add = "  v[1] = V_ADD_CO_U32 v[1], 1\n";
+  const struct {
+    std::string text;
+    uint64_t instructions, issued, alone;
+  } cases[] = {{load + add, 4, 16, 332},                                // load, wait, add, end
+               {load + "  v[2] = V_MUL_LO_U32 v[0], v[0]\n" + add, 5, 32, 332},   // in the time of the load
+               {"  BUFFER_STORE_DWORD v[0], 0, v[0], s[8]:16\n", 2, 8, 8}};       // nobody waits for a last store
+  for (const auto& c : cases) {
+    Executor run(4, Assemble(4, c.text + "  S_ENDPGM"));
+    GiveBuffer(run, 256);
+    for (uint32_t i = 0; i < 64; ++i) run.waves[0].vector[0][i] = 4 * i;
+    EXPECT_EQ("", run.Run());
+    const Executor::Counts counts = run.Total();
+    EXPECT_EQ(c.instructions, counts.instructions) << c.text;
+    EXPECT_EQ(c.issued, counts.issued) << c.text;
+    EXPECT_EQ(c.alone, counts.alone) << c.text;
+    EXPECT_EQ(1u, counts.memory);
+  }
+}
+
 TEST(Executor, ModifiersClampsAndScales) {
   const struct { uint32_t family; const char* code; uint32_t x, result; } cases[] = {
       {1, "V_RCP_F32 -v[0]", 0x40400000, 0xBEAAAAAB},                        // 3: -1/3
