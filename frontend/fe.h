@@ -34,6 +34,8 @@
 //                   source_file.h               from a source position to file and line
 //                   text.h display.h            types, names, constants and expressions as text; the whole IL
 //                   walk.h copy.h needed.h      traversing expressions, copying them; removing what nobody needs
+//                   fields.def tree_walk.h      the pointers in all records; traversing the whole IL by them
+//                   verify.h                    is the IL sound? All tests ask
 //   types/          type_test.h                 is it an integer, a pointer to ...
 //                   type_compare.h              identical, compatible, composite
 //                   qualifiers.h                const, address spaces

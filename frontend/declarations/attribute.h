@@ -18,8 +18,6 @@ enum attribute_placement : uint8_t {
   apl_array = 8, apl_function = 9, apl_after_declarator = 10, apl_specifier = 12, apl_label = 13
 };
 
-enum attribute_arg_kind : uint8_t { aak_none, aak_token, aak_name, aak_constant, aak_type };
-
 il_attribute* scan_attributes(attribute_placement placement);          // all groups at the current token
 void append_attributes(il_attribute*& list, il_attribute* more);
 il_attribute* copy_attribute_list(const il_attribute* list);

@@ -14,6 +14,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
+#include "frontend/il/verify.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
@@ -124,9 +125,11 @@ void process_translation_unit(const char* file_name) {
 }
 
 static void finish_il(il_scope* file_scope) {
+  check_il(il_form::parsed);
   if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
   if (opt.inlining && !opt.no_code_gen) expand_inline_calls(file_scope);
   if (opt.remove_unneeded_entities) remove_unneeded_entities(file_scope);
+  check_il(is_cplusplus() ? il_form::parsed : il_form::lowered);           // nothing lowers C++ yet
 }
 
 void fe_wrapup() {

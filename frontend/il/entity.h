@@ -315,11 +315,12 @@ struct il_attribute {
   source_position position, end_position;
   bool is_ignored : 1;
 };
+enum attribute_arg_kind : uint8_t { aak_none, aak_token, aak_name, aak_constant, aak_type };
 struct il_attribute_arg {
   il_attribute_arg* next;
-  uint8_t kind;
+  attribute_arg_kind kind;
   source_position position, end_position;
-  union { const char* name; il_constant* constant; il_type* type; il_expr_node* expr; };
+  union { const char* name; il_constant* constant; il_type* type; };
 };
 struct il_attribute_group { source_position position, end_position; };
 
@@ -351,7 +352,7 @@ struct il_pragma {
   const char* text;
   il_entry_kind entity_kind;         // what it applies to
   void* entity;
-  union { uint8_t byte_value; uint32_t value; il_type* type; il_constant* constant; };
+  union { uint8_t byte_value; uint32_t value; il_constant* constant; };
 };
 
 // Records of the Microsoft dialect and of lambdas. OpenCL C never makes them.

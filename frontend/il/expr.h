@@ -92,7 +92,7 @@ enum expr_node_kind : uint8_t {
 };
 
 enum expr_operator_kind : uint8_t {
-#define FE_OPERATOR(value, name, symbol) eok_##name = value,
+#define FE_OPERATOR(value, name, symbol, operands, language) eok_##name = value,
 #include "frontend/il/operators.def"
 #undef FE_OPERATOR
   eok_last                           // not set yet
@@ -151,7 +151,7 @@ struct il_expr_node {
       il_type* type_operand;
       il_expr_node* expr_operand;
     };
-    struct { bool pack_is_template; void* pack; };
+    struct { il_entry_kind pack_kind; void* pack; }; // enk_sizeof_pack: a template, type or expression
     il_statement* statement;         // enk_statement: a statement expression
     struct { enum builtin_operation_kind builtin_operation_kind; il_expr_node* builtin_operands; };
     struct { uint32_t param_num, levels_up; }; // enk_param_ref: param_num 0 is `this`

@@ -451,7 +451,7 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
 
 const char* expr_operator_symbol(expr_operator_kind op) {
   static constexpr const char* kSymbols[] = {
-#define FE_OPERATOR(value, name, symbol) symbol,
+#define FE_OPERATOR(value, name, symbol, operands, language) symbol,
 #include "frontend/il/operators.def"
 #undef FE_OPERATOR
   };
@@ -626,7 +626,7 @@ void dynamic_init_to_text(const il_dynamic_init* init, text_output_control& out)
 
 void print_expr_operator_kind_name(uint8_t op) {
   static constexpr const char* kNames[] = {
-#define FE_OPERATOR(value, name, symbol) "eok_" #name,
+#define FE_OPERATOR(value, name, symbol, operands, language) "eok_" #name,
 #include "frontend/il/operators.def"
 #undef FE_OPERATOR
   };

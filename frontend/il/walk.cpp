@@ -48,12 +48,11 @@ operand_pair base_of_lvalue(const il_expr_node* node) {
   switch (node->op) {
     case eok_indirect: case eok_class_rvalue_adjust: case eok_unbox: case eok_unbox_lvalue: case eok_base_class_cast:
     case eok_parens: case eok_dot_field: case eok_points_to_field: case eok_pm_field: case eok_pm_points_to_field:
-    case eok_cli_subscript:
+    case eok_subscript: case eok_cli_subscript:
       return {first};
     case eok_ref_cast: case eok_lvalue_adjust: return {have_same_type(node->type, first->type) ? first : nullptr};
     case eok_gnu_min: case eok_gnu_max: return {first, first->next};
     case eok_comma: case eok_dot_static: case eok_points_to_static: return {first->next};
-    case eok_subscript: return {node->operands_reversed ? first->next : first};
     case eok_question: return {first->next, first->next->next};
     default: return {node->is_cplusplus_operation ? first : nullptr};
   }
@@ -62,7 +61,8 @@ operand_pair base_of_lvalue(const il_expr_node* node) {
 operand_pair base_of_address(const il_expr_node* node) {
   il_expr_node* first = node->operands;
   switch (node->op) {
-    case eok_address_of: case eok_base_class_cast: case eok_parens: case eok_psubtract: return {first};
+    case eok_address_of: case eok_base_class_cast: case eok_parens: case eok_padd: case eok_psubtract:
+      return {first};
     case eok_cast: {
       bool both_point = is_ptr_or_ref_type(node->type) && is_ptr_or_ref_type(first->type);
       if (!both_point) return {};
@@ -71,7 +71,6 @@ operand_pair base_of_address(const il_expr_node* node) {
                   : nullptr};
     }
     case eok_array_to_pointer: return {first->is_lvalue ? first : nullptr};
-    case eok_padd: return {node->operands_reversed ? first->next : first};
     case eok_comma: case eok_dot_static: case eok_points_to_static: return {first->next};
     default: return {};
   }

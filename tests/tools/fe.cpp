@@ -6,6 +6,8 @@
 // fe --builtins [options]     lists the built-in functions: name, external name, type
 // fe --il [options] file      prints the program as the translator gets it, a line for each statement
 // fe --il-tree [options] file ... and a line for each node of an expression, with its type
+//
+// A program whose intermediate language isn't sound is an internal error: the result is 4.
 #include <cstdlib>
 #include <cstring>
 #include <vector>
