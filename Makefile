@@ -20,6 +20,10 @@ demo: all
 test: all
 	@ctest --test-dir $(BUILD) --output-on-failure -j $(JOBS)
 
+# What changed since its tests last passed, with few random cases.
+quick: setup
+	@tools/quick.sh $(BUILD)
+
 bench: all
 	@tools/bench.sh $(BUILD)
 

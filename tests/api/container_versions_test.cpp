@@ -7,6 +7,7 @@
 
 #include "api/fixture.h"
 #include "gpu_backend/sc_image_maker.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -86,9 +87,9 @@ TEST(ContainerVersions, UpgradeRewritesGpuKernels) {
 TEST(ContainerVersions, DamagedOlderImages) {
   Compiler compiler;
   const std::string image = olderGpuImage(compiler);
-  std::mt19937 random(1);
-  for (int round = 0; round < 3000; ++round) {
-    std::vector<char> damaged(image.begin(), image.end() - (round % 3 ? 0 : random() % image.size()));
+  for (uint32_t seed : RandomCases(3000)) {
+    std::mt19937 random(seed);
+    std::vector<char> damaged(image.begin(), image.end() - (seed % 3 ? 0 : random() % image.size()));
     for (int changes = 1 + random() % 4; changes; --changes) damaged[random() % damaged.size()] = random();
     VtcError error;
     Binary binary(vtcReadFromMem(damaged.data(), damaged.size(), &error));

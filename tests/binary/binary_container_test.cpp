@@ -1,4 +1,5 @@
 #include "binary/binary_container.h"
+#include "random_cases.h"
 
 #include <elf.h>
 #include <gtest/gtest.h>
@@ -241,7 +242,6 @@ void exercise(BinaryContainer& container) {
 }  // namespace
 
 TEST(BinaryContainer, RefusesOrRepairsDamagedImages) {
-  std::mt19937 random(1);
   for (Form form : kForms) {
     BinaryContainer original(form.elfClass, form.byteOrder, malloc, free);
     const std::string image = write(fill(original));
@@ -253,7 +253,8 @@ TEST(BinaryContainer, RefusesOrRepairsDamagedImages) {
       return read;
     };
     for (size_t size = 0; size < image.size(); ++size) EXPECT_FALSE(tryImage(image.substr(0, size))) << size;
-    for (int round = 0; round < 20000; ++round) {
+    for (uint32_t seed : RandomCases(20000)) {
+      std::mt19937 random(seed);
       std::string damaged = image;
       for (int changes = 1 + random() % 4; changes; --changes) {
         // Half of the changes hit the headers and tables, where they matter most.
@@ -264,7 +265,8 @@ TEST(BinaryContainer, RefusesOrRepairsDamagedImages) {
       tryImage(damaged);
     }
     std::string noise(300, 0);
-    for (int round = 0; round < 1000; ++round) {
+    for (uint32_t seed : RandomCases(1000)) {
+      std::mt19937 random(seed);
       for (char& c : noise) c = random();
       noise.replace(0, 7, image, 0, 7);
       tryImage(noise);

@@ -10,6 +10,7 @@
 
 #include "expression_reader.h"
 #include "frontend/types/type_test.h"
+#include "random_cases.h"
 
 using namespace fe;
 
@@ -83,9 +84,10 @@ TEST(ConstantExpressions, AreThoseOfClang) {
   struct Folded { std::string type, text; bool is_float; int type_code; uint64_t bits, mask; };
   std::vector<Folded> folded;
   std::vector<std::string> expressions;
-  Generator generator(1);
+  const RandomCases cases(4000);
+  Generator generator(cases.first());
   ExpressionReader reader({"-Dcl_khr_fp64=1"});
-  for (int i = 0; i < 4000; ++i) {
+  for (uint32_t i = 0; i < cases.count(); ++i) {
     std::string expression = generator.expression(1 + i % 4);
     reader.read(expression);
     if (reader.op.kind != ok_constant || !reader.messages.empty()) continue;
@@ -97,7 +99,7 @@ TEST(ConstantExpressions, AreThoseOfClang) {
                       is_float ? bits_of(constant.float_value) : uint64_t(constant.integer_value),
                       type->size == 8 || is_float ? ~0ull : (1ull << type->size * 8) - 1});
   }
-  EXPECT_GT(folded.size(), 1000u);
+  EXPECT_GT(folded.size(), cases.count() / 4);
 
   std::map<std::string, std::string> expected = ask_clang(expressions);
   int failed = 0;

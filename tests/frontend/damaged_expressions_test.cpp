@@ -6,6 +6,7 @@
 #include <random>
 
 #include "frontend/driver/run.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -39,11 +40,12 @@ std::string damaged(std::mt19937& random) {
 }
 
 TEST(DamagedExpressions, NextStatementIsRead) {
-  std::mt19937 random(getenv("SEED") ? atoi(getenv("SEED")) : 1);
-  const int statements = getenv("SEED") ? 20000 : 1500;
+  const RandomCases programs(75);                       // of 20 statements each
   std::string name = "/tmp/damaged_" + std::to_string(getpid()) + ".cl", file_option = "--error_output=" + name + ".txt";
-  int missed = 0;
-  for (int done = 0; done < statements; done += 20) {
+  uint32_t missed = 0;
+  std::string all;
+  for (uint32_t seed : programs) {
+    std::mt19937 random(seed);
     std::vector<std::string> texts;
     {
       std::ofstream source(name);
@@ -61,10 +63,10 @@ TEST(DamagedExpressions, NextStatementIsRead) {
     for (int i = 0; i < 20; ++i) {
       if (messages.find("identifier \"marker" + std::to_string(i) + "\" is undefined") != std::string::npos) continue;
       ++missed;
-      if (getenv("SHOW")) printf("%s\n", texts[i].c_str());
+      all += texts[i] + "\n";
     }
   }
-  EXPECT_LE(missed, statements / 100);
+  EXPECT_LE(missed, 1 + programs.count() / 5) << all;
   unlink(name.c_str());
   unlink((name + ".txt").c_str());
 }

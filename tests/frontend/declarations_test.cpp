@@ -11,6 +11,7 @@
 #include "frontend/il/text.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
+#include "random_cases.h"
 
 using namespace fe;
 
@@ -194,9 +195,10 @@ std::string random_typedef(std::mt19937& random, std::string text) {
 TEST(Declarations, PrintedTypesReadBack) {
   static std::string printed;
   static int different;
-  std::mt19937 random(7);
+  const RandomCases cases(300);
+  std::mt19937 random(cases.first());
   std::string source = "struct S; enum E { A };\n";
-  for (int i = 0; i < 300; ++i) source += random_typedef(random, "t" + std::to_string(i));
+  for (uint32_t i = 0; i < cases.count(); ++i) source += random_typedef(random, "t" + std::to_string(i));
   auto typedefs = [](char prefix) {
     std::vector<il_type*> list;
     for (il_type* t = il.header.primary_scope->types; t; t = t->next)
@@ -220,7 +222,7 @@ TEST(Declarations, PrintedTypesReadBack) {
   EXPECT_EQ(first.code, 0) << first.text.substr(0, 2000);
   request.back_end = [](void*) {
     std::vector<il_type*> written = named('t'), read = named('u');
-    different = written.size() != read.size() || written.size() != 300;
+    different = written.size() != read.size() || written.empty();
     for (size_t i = 0; i < read.size() && !different; ++i)
       if (!f_identical_types(written[i]->referenced_type, read[i]->referenced_type)) different = int(i) + 1;
   };

@@ -9,6 +9,7 @@
 #include "frontend/il/expr.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
+#include "random_cases.h"
 
 using namespace fe;
 
@@ -98,10 +99,10 @@ void drop_zeros_at_end(std::vector<uint64_t>& numbers) {
 }
 
 TEST(Layouts, AreThoseOfClang) {
-  constexpr int kCount = 400;
+  const RandomCases cases(400);
   static Numbers mine;
   mine.clear();
-  std::string source = Generator(3).structures(kCount);
+  std::string source = Generator(cases.first()).structures(cases.count());
   run_request request;
   request.back_end = [](void*) {
     for (il_variable* v = il.header.primary_scope->variables; v; v = v->next)
@@ -112,7 +113,7 @@ TEST(Layouts, AreThoseOfClang) {
   Outcome outcome = compile(source, {"--no_warnings"}, request);
   ASSERT_EQ(outcome.code, 0) << outcome.text.substr(0, 2000);
   Numbers expected = ask_clang(source);
-  ASSERT_EQ(mine.size(), size_t(kCount));
+  ASSERT_EQ(mine.size(), cases.count());
   for (auto& [name, numbers] : mine) {
     drop_zeros_at_end(numbers);
     drop_zeros_at_end(expected[name]);

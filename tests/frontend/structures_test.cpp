@@ -2,6 +2,7 @@
 #include <random>
 
 #include "frontend/compiled.h"
+#include "random_cases.h"
 
 TEST(Structures, Messages) {
   check({
@@ -109,9 +110,8 @@ TEST(Structures, DamagedPrograms) {
       "{",          "}",     "(",         ")",      "[",     "]",    ",",   ";",     "=",
       ".",          "...",   ":",         "struct", "union", "T",    "int", "1",     "__attribute__((",
       "aligned(8)", "\"x\"", "(float4)(", "[2] =",  ".in",   "enum", "*",   "sizeof"};
-  const char* seed = getenv("SEED");
-  std::mt19937 random(seed ? atoi(seed) : 11);
-  for (int i = seed ? 20000 : 400; i > 0; --i) {
+  for (uint32_t seed : RandomCases(400)) {
+    std::mt19937 random(seed);
     std::string damaged = program;
     for (int changes = 1 + random() % 4; changes > 0; --changes) {
       size_t at = random() % damaged.size(), length = random() % 12;

@@ -1,4 +1,5 @@
 #include "gpu_backend/il_program.h"
+#include "random_cases.h"
 
 #include <gtest/gtest.h>
 
@@ -285,9 +286,9 @@ TEST(ILProgram, DumpsMetadataAsItWasWritten) {
 
 TEST(ILProgram, SurvivesDamagedText) {
   testing::internal::CaptureStderr();
-  std::mt19937 random(7);
   const std::string text = kProgram;
-  for (int round = 0; round < 3000; round++) {
+  for (uint32_t seed : RandomCases(3000)) {
+    std::mt19937 random(seed);
     std::string damaged = text.substr(0, random() % (text.size() + 1));
     for (int i = random() % 4; i-- && !damaged.empty();) {
       const size_t at = random() % damaged.size(), length = random() % 20;

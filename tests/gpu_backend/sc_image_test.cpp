@@ -8,6 +8,7 @@
 #include "common/targets.h"
 #include "gpu_backend/legacy_isa.h"
 #include "gpu_backend/sc_image_maker.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -59,7 +60,6 @@ TEST(ScImage, ReadsEachEncodingsOwnParts) {
 TEST(ScImage, DamagedImagesAreRefusedOrReadable) {
   const std::string image = makeScImage({{26, 4, {{0x80001000, 2}}, "first"}, {41, 4, {{0x80001042, 7}}, "second"}});
   const TargetInfo target = zorilChip(110, 1);
-  std::mt19937 random(1);
   auto tryImage = [&](const std::string& bytes) {
     const std::vector<char> exact(bytes.begin(), bytes.end());  // ends where the image ends
     ScImageReader reader;
@@ -68,7 +68,8 @@ TEST(ScImage, DamagedImagesAreRefusedOrReadable) {
     return read;
   };
   for (size_t size = 0; size < image.size(); size += 7) EXPECT_FALSE(tryImage(image.substr(0, size))) << size;
-  for (int round = 0; round < 20000; ++round) {
+  for (uint32_t seed : RandomCases(20000)) {
+    std::mt19937 random(seed);
     std::string damaged = image;
     for (int changes = 1 + random() % 4; changes; --changes) {
       size_t at = random() % 2 ? random() % 120 : damaged.size() - 1 - random() % 500;

@@ -1,5 +1,6 @@
 // Jumps as ifs and loops: a run visits the same blocks in the same order.
 #include "il_backend/cfg/structure.h"
+#include "random_cases.h"
 
 #include <gtest/gtest.h>
 
@@ -83,7 +84,8 @@ std::vector<int32_t> RunSteps(const std::vector<FlowStep>& steps, uint32_t seed,
 
 TEST(StructureFlow, RandomGraphs) {
   uint32_t structured = 0;
-  for (uint32_t seed = 1; seed <= 20000; ++seed) {
+  const RandomCases cases(20000);
+  for (uint32_t seed : cases) {
     std::mt19937 random(seed);
     const int32_t count = 2 + random() % 12;
     std::vector<FlowBlock> blocks(count);
@@ -101,7 +103,7 @@ TEST(StructureFlow, RandomGraphs) {
     for (uint32_t run = 0; run < 4; ++run)
       ASSERT_EQ(RunBlocks(blocks, run, 200), RunSteps(steps, run, 200)) << seed;
   }
-  EXPECT_LT(10000u, structured);
+  if (cases.areMany()) { EXPECT_LT(cases.count() / 2, structured); }
 }
 
 std::string Shape(const std::vector<FlowBlock>& blocks) {

@@ -1,6 +1,7 @@
 // Damaged IL, instructions that no compute program has, and memory that runs out: an error, and everything is given back.
 #include <random>
 
+#include "random_cases.h"
 #include "sc/compile_il.h"
 #include "sc/decode/instruction.h"
 #include "sc/core/pipeline.h"
@@ -98,10 +99,10 @@ TEST(BadPrograms, MemoryRunsOut) {
 TEST(BadPrograms, DamagedWords) {
   std::vector<std::vector<uint32_t>> programs = {Words()};
   for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
-  std::mt19937 random(5);
-  const uint32_t count = getenv("N") ? atoi(getenv("N")) : 3000;
+  const RandomCases cases(3000);
   uint32_t compiled = 0;
-  for (uint32_t i = 0; i < count; ++i) {
+  for (uint32_t i : cases) {
+    std::mt19937 random(i);
     std::vector<uint32_t> damaged = programs[random() % 2 ? 0 : random() % programs.size()];
     for (uint32_t k = 1 + random() % 2; k; --k) {
       uint32_t& word = damaged[2 + random() % (damaged.size() - 2)];
@@ -115,11 +116,10 @@ TEST(BadPrograms, DamagedWords) {
     IlCompile compile;
     compile.verifies = false;
     if (i % 3 == 0) compile.SetOption(SCOption_KEEP_CALLS);
-    if (getenv("SHOW")) fprintf(stderr, "%u\n", i);
     compiled += compile.Run(1 + i % 7, damaged, i % 2 * 2) == 0;
     EXPECT_EQ(0, compile.client.live) << i;
   }
-  EXPECT_GT(compiled, count / 10);
+  if (cases.areMany()) { EXPECT_GT(compiled, cases.count() / 10); }
 }
 
 // Old IR that no IL gives, but that is well-formed: other opcodes, sources, channels, literals, resources.
@@ -177,7 +177,7 @@ void ChangeOldIr(sc::Compiler* compiler) {
 TEST(BadPrograms, ChangedOldIr) {
   std::vector<std::vector<uint32_t>> programs = {Words()};
   for (uint32_t seed = 1; seed < 8; ++seed) programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
-  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 500;
+  const RandomCases cases(500);
   uint32_t compiled = 0;
   for (const char* place : {"drop what nobody reads", "translate"}) {
     std::vector<sc::PipelineStep> steps;
@@ -186,11 +186,10 @@ TEST(BadPrograms, ChangedOldIr) {
       steps.push_back(*step);
     }
     steps.push_back({});
-    for (uint32_t i = first; i < first + count; ++i) {
+    for (uint32_t i : cases) {
       oldIrRandom.seed(i);
       IlCompile compile;
       compile.pipeline = steps.data();
-      if (getenv("SHOW")) fprintf(stderr, "%s %u\n", place, i);
       const uint32_t error = compile.Run(1 + i % 7, programs[i / 7 % programs.size()], i % 2 * 2);
       compiled += !error;
       const bool isMissing = compile.client.printed.find("has no step") != std::string::npos;   // of graphics
@@ -198,7 +197,7 @@ TEST(BadPrograms, ChangedOldIr) {
       EXPECT_EQ(0, compile.client.live) << i;
     }
   }
-  EXPECT_GT(compiled, count);
+  if (cases.areMany()) { EXPECT_GT(compiled, cases.count()); }
 }
 
 // Clients that describe a stage in ways that make no sense, or lay out the user data so.
@@ -206,9 +205,9 @@ TEST(BadPrograms, OddClients) {
   std::vector<std::vector<uint32_t>> programs;
   for (uint32_t seed = 1; seed < 8; ++seed)
     programs.push_back(IlTranslation(random_il::Program(seed, 20).Text(true)).words);
-  const uint32_t first = getenv("FIRST") ? atoi(getenv("FIRST")) : 0, count = getenv("N") ? atoi(getenv("N")) : 300;
+  const RandomCases cases(300);
   uint32_t compiled = 0;
-  for (uint32_t i = first; i < first + count; ++i) {
+  for (uint32_t i : cases) {
     std::mt19937 random(i);
     const auto any = [&](uint32_t n) { return uint32_t(random() % n); };
     IlCompile compile;
@@ -242,7 +241,7 @@ TEST(BadPrograms, OddClients) {
         << i << ", " << compile.step << ": " << compile.client.printed;
     EXPECT_EQ(0, compile.client.live) << i;
   }
-  EXPECT_GT(compiled, count / 3);
+  if (cases.areMany()) { EXPECT_GT(compiled, cases.count() / 3); }
 }
 
 // Wherever a program ends, it ends in an error or compiles.

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "random_cases.h"
 #include "tools/gpu_kernel.h"
 
 namespace {
@@ -74,10 +75,10 @@ std::string RunProgram(uint32_t family, const std::string& text, const std::vect
 }  // namespace
 
 TEST(Branches, BecomeConstructs) {
-  std::mt19937 random(3);
   uint32_t right = 0, tangled = 0;
-  const uint32_t programs = getenv("N") ? atoi(getenv("N")) : 150;
-  for (uint32_t i = 0; i < programs; ++i) {
+  const RandomCases programs(150);
+  for (uint32_t seed : programs) {
+    std::mt19937 random(seed);
     const std::vector<Block> blocks = MakeProgram(random);
     const std::string text = Say(blocks);
     std::vector<uint32_t> values;
@@ -87,7 +88,7 @@ TEST(Branches, BecomeConstructs) {
       expected += (lane ? "," : "") + std::to_string(Walk(blocks, values.back()));
     }
     try {
-      EXPECT_EQ(expected, RunProgram(1 + i % 7, text, values)) << text;
+      EXPECT_EQ(expected, RunProgram(1 + seed % 7, text, values)) << text;
       ++right;
     } catch (const std::exception& problem) {
       EXPECT_EQ(std::string("Can't recognize type of region\n"
@@ -96,5 +97,5 @@ TEST(Branches, BecomeConstructs) {
     }
     if (HasFailure()) return;
   }
-  EXPECT_GT(right, 2 * tangled);     // a loop with two ways in can't be said with ifs and loops
+  if (programs.areMany()) { EXPECT_GT(right, 2 * tangled); }     // a loop with two ways in can't be said with ifs and loops
 }

@@ -1,6 +1,7 @@
 // Divisions of integers, expanded, made legal and run: what C gives, and where C says nothing, the nearest number.
 #include <random>
 
+#include "random_cases.h"
 #include "sc/one_operation.h"
 
 using sctest::OneOperation;
@@ -76,8 +77,9 @@ struct Numbers {
 };
 
 TEST(Divisions, ByVariables) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    Numbers number(family);
+  for (uint32_t seed : RandomCases(7)) {
+    const uint32_t family = 1 + seed % 7;
+    Numbers number(seed);
     auto check = [&](const Operation& o, uint32_t count) {
       std::vector<uint64_t> x(count), y(count);
       for (uint32_t i = 0; i < count; ++i) {
@@ -95,8 +97,9 @@ TEST(Divisions, ByVariables) {
 }
 
 TEST(Divisions, ByConstants) {
-  for (uint32_t family : {1, 4, 7}) {
-    Numbers number(family);
+  for (uint32_t seed : RandomCases(3)) {
+    const uint32_t family = 1 + seed % 3 * 3;
+    Numbers number(seed);
     auto check = [&](const Operation& o, uint64_t d, uint32_t count) {
       std::vector<uint64_t> x = {0, d - 1, d, ~uint64_t(0), uint64_t(1) << (o.bits - 1)};
       while (x.size() < count) x.push_back(number());

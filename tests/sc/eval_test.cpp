@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <random>
 
+#include "random_cases.h"
 #include "sc/core/text.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
@@ -49,9 +50,10 @@ double Root(double a) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_set_sd(a), _mm_set_
 template <class F, class Host, class HostBits>
 void CompareWithHost(uint32_t pairs) {
   const int hostModes[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
-  std::mt19937_64 random(7);
+  const RandomCases cases(pairs);
+  std::mt19937_64 random(cases.first());
   uint32_t wrong = 0;
-  for (uint32_t i = 0; i < pairs && wrong < 10; ++i) {
+  for (uint32_t i = 0; i < cases.count() && wrong < 10; ++i) {
     uint64_t a = AnyFloat<F>(random), b = AnyFloat<F>(random), c = AnyFloat<F>(random);
     uint32_t mode = i % 4;
     FloatRules rules;
@@ -333,7 +335,8 @@ TEST(Evaluate, Integers) {
       default: return x;
     }
   };
-  std::mt19937_64 random(1);
+  const RandomCases cases(3000);
+  std::mt19937_64 random(cases.first());
   const uint64_t edges[] = {0,
                             1,
                             2,
@@ -355,7 +358,7 @@ TEST(Evaluate, Integers) {
   };
   for (const auto& c : kIntegers)
     for (uint32_t opcode : c.opcodes)
-      for (uint32_t i = 0; i < 3000; ++i) {
+      for (uint32_t i = 0; i < cases.count(); ++i) {
         SCOperation o = {opcode, {any(), any(), any()}};
         const bool scalar = SCOpcodeTable::Get(opcode).name[0] == 'S';
         o.clamp = !scalar && i % 2;

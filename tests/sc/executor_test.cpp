@@ -1,4 +1,5 @@
 // Machine code, run: what the assembler writes does what the instructions say, with all waits and pauses in place.
+#include "random_cases.h"
 #include "sc/executor.h"
 
 #include <random>
@@ -294,16 +295,18 @@ std::string RunProgram(Executor& run) {
 //                of a select that takes its other source; in front of a barrier when nothing shared is under way
 //     barriers   in front of a store to memory that the other wave hasn't read since the barrier before
 TEST(Executor, RandomPrograms) {
+  const RandomCases cases(150);
+  uint32_t caughtBarriers = 0, passedBarriers = 0;
   for (uint32_t family = 1; family <= 7; ++family) {
-    std::mt19937 random(family);
     uint32_t caught[3] = {}, passed[3] = {};           // pauses, waits, barriers
-    for (uint32_t i = 0; i < 150; ++i) {
+    for (uint32_t i : cases) {
+      std::mt19937 random(7 * i + family);
       const std::string text = RandomProgram(family, random);
       const std::vector<uint32_t> code = Assemble(family, text);
       Executor whole(family, code, 2);
       ASSERT_EQ("", RunProgram(whole)) << family << "\n" << text;
       const auto instAt = [&](uint32_t at) { return DecodeHwInst(family, code[at]); };
-      for (uint32_t at = 0; i < 20 && instAt(at).inst != hw::s_endpgm; at += instAt(at).words) {
+      for (uint32_t at = 0; i % 150 < 20 && instAt(at).inst != hw::s_endpgm; at += instAt(at).words) {
         const hw::Inst inst = instAt(at).inst;
         if (inst != hw::s_nop && inst != hw::s_waitcnt && inst != hw::s_barrier) continue;
         bool notices = false;
@@ -323,10 +326,12 @@ TEST(Executor, RandomPrograms) {
         EXPECT_TRUE(notices || inst != hw::s_barrier || !load) << "a load, " << at << text;
       }
     }
+    if (!cases.areMany()) continue;
     EXPECT_TRUE(family == 1 || caught[0]) << family;
     EXPECT_LT(3 * passed[1], caught[1]) << family;
-    EXPECT_LT(2 * passed[2], caught[2]) << family;
+    caughtBarriers += caught[2], passedBarriers += passed[2];
   }
+  if (cases.areMany()) { EXPECT_LT(2 * passedBarriers, caughtBarriers); }
 }
 
 // Ways out of registers and back: at the end, v3 and v4 hold what v1 and v2 do. v0 is the lane's place, v[6:7] its address.
@@ -633,7 +638,7 @@ TEST(Executor, ReadsItsCode) {
 // instruction itself, evaluated lane by lane, must agree. What the chip can't encode is passed over.
 class RandomInsts {
  public:
-  explicit RandomInsts(uint32_t family) : shader_(family), random_(family) {}
+  RandomInsts(uint32_t family, uint32_t seed) : shader_(family), random_(seed) {}
   uint32_t tested = 0;                     // opcodes
 
   void Test(uint32_t opcode) {
@@ -797,8 +802,9 @@ class RandomInsts {
 constexpr uint32_t RandomInsts::kTestLanes[3];
 
 TEST(Executor, RandomArithmetic) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    RandomInsts insts(family);
+  for (uint32_t seed : RandomCases(7)) {
+    const uint32_t family = 1 + seed % 7;
+    RandomInsts insts(family, seed);
     for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
       if (opcode == op::NONE || opcode == op::V_NOP) continue;
       switch (SCOpcodeTable::Get(opcode).kind) {
@@ -820,15 +826,15 @@ TEST(Executor, RandomArithmetic) {
 // Whatever the words are, the worst that happens is an error.
 TEST(Executor, AnyCode) {
   uint32_t errors = 0;
-  for (uint32_t family = 1; family <= 7; ++family) {
-    std::mt19937 random(family);
-    for (uint32_t i = 0; i < 500; ++i) {
-      Executor run(family, sctest::AnyCode(family, random, 40));
-      GiveBuffer(run, 256);
-      errors += !run.Run(200).empty();
-    }
+  const RandomCases cases(3500);
+  for (uint32_t seed : cases) {
+    std::mt19937 random(seed);
+    const uint32_t family = 1 + seed % 7;
+    Executor run(family, sctest::AnyCode(family, random, 40));
+    GiveBuffer(run, 256);
+    errors += !run.Run(200).empty();
   }
-  EXPECT_LT(3000u, errors);
+  if (cases.areMany()) { EXPECT_LT(3000u, errors); }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Random arithmetic on floats that rules are wary of: no step may change a bit, and machine code must give the same.
 #include <random>
 
+#include "random_cases.h"
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
@@ -97,8 +98,7 @@ std::vector<uint32_t> Execute(IRCFG* cfg, const std::vector<uint32_t>& memory, s
 }  // namespace
 
 TEST(IlPrograms, RandomFloats) {
-  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 400;
-  for (uint32_t seed = first; seed < first + programs; ++seed) {
+  for (uint32_t seed : RandomCases(400)) {
     const Program program(seed, 0);
     sctest::OldIr ir(1 + seed % 7);
     ir.SetLevel(2);
@@ -119,8 +119,7 @@ TEST(IlPrograms, RandomFloats) {
 
 TEST(IlPrograms, RandomFloatsOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
-  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 140;
-  for (uint32_t seed = first; seed < first + programs; ++seed) {
+  for (uint32_t seed : RandomCases(140)) {
     const Program program(seed, kFirstBuffer);
     std::vector<uint32_t> results[2];
     for (int optimises = 0; optimises < 2; ++optimises) {

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "random_cases.h"
 #include "sc/one_operation.h"
 
 namespace {
@@ -80,9 +81,10 @@ const Function kFunctions[] = {
 };
 
 TEST(Functions, OfFloats) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t seed : RandomCases(7))
     for (const Function& f : kFunctions) {
-      std::mt19937 random(family);
+      const uint32_t family = 1 + seed % 7;
+      std::mt19937 random(seed);
       std::vector<std::vector<uint64_t>> values(f.sources.size(), std::vector<uint64_t>(64));
       for (uint32_t i = 0; i < f.sources.size(); ++i)
         for (uint32_t lane = 0; lane < 64; ++lane) {
@@ -219,10 +221,11 @@ TEST(Functions, ClampedIntegers) {
       {"V_MAD_I32_I8 %0, %1, %2", 7, {1, 1, 4}, 32, true, more},
       {"V_MAD_U32_U8 %0, %1, %2", 7, {1, 1, 4}, 32, false, more},
   };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t seed : RandomCases(7))
     for (const ClampedInteger& c : cases) {
+      const uint32_t family = 1 + seed % 7;
       if (family < c.firstFamily) continue;
-      std::mt19937_64 random(family);
+      std::mt19937_64 random(seed);
       std::vector<std::vector<uint64_t>> values(c.sources.size(), std::vector<uint64_t>(64));
       std::vector<uint64_t> expected;
       for (uint32_t lane = 0; lane < 64; ++lane) {

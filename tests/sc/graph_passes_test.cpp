@@ -2,6 +2,7 @@
 #include <map>
 #include <random>
 
+#include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/core/bitset.h"
 #include "sc/core/dominators.h"
@@ -990,7 +991,8 @@ const struct {
 
 TEST(GraphPasses, RandomProgramsDoTheSame) {
   std::map<std::string, uint32_t> changes;
-  for (uint32_t seed = 0; seed < 400; ++seed) {
+  const RandomCases cases(400);
+  for (uint32_t seed : cases) {
     sctest::ComputeShader shader(7);
     RandomProgram program(&shader.compiler, seed);
     SCCFG* cfg = program.cfg;
@@ -1031,7 +1033,7 @@ TEST(GraphPasses, RandomProgramsDoTheSame) {
     for (uint32_t round = 0; round < 2; ++round)   // then also between masks that are in VCC already
       check("AllocateVcc", [&] { AllocateVcc(&shader.compiler); });
   }
-  for (auto& [pass, count] : changes) EXPECT_LT(20u, count) << pass;
+  for (auto& [pass, count] : changes) EXPECT_TRUE(!cases.areMany() || count > 20) << pass;
 }
 
 }  // namespace

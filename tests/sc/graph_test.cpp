@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "random_cases.h"
 #include "sc/core/dominators.h"
 #include "sc/core/text.h"
 #include "sc/core/verify.h"
@@ -95,9 +96,10 @@ TEST_F(Graph, DominatorsOfADiamond) {
 
 // Against plain definitions: a dominates b when b can't be reached around a.
 TEST_F(Graph, DominatorsOfRandomGraphs) {
-  std::mt19937 random(1);
-  for (uint32_t size : {1, 2, 3, 5, 8, 12, 30, 60, 100, 2000}) {
-    for (uint32_t round = 0; round < (size < 100 ? 30 : 1); ++round) {
+  for (uint32_t seed : RandomCases(30)) {
+    std::mt19937 random(seed);
+    for (uint32_t size : {1, 2, 3, 5, 8, 12, 30, 60, 100, 2000}) {
+      if (size >= 100 && seed % 30) continue;
       cfg = new (compiler.compileArena()) SCCFG(&compiler);
       std::vector<SCBlock*> blocks;
       for (uint32_t i = 0; i < size; ++i) blocks.push_back(cfg->NewBlock());

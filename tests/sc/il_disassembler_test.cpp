@@ -6,6 +6,7 @@
 
 #include "il_lines.h"
 #include "il_translation.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -174,8 +175,8 @@ TEST(IlDisassembler, SurvivesDamagedStreams) {
   for (const IlLine& line : makeIlLines())
     if (line.modifier.empty()) text += line.text + "\n";
   const std::vector<uint32_t> good = IlTranslation(text + "end\n").words;
-  std::mt19937 random(5);
-  for (int round = 0; round < 2000; ++round) {
+  for (uint32_t seed : RandomCases(2000)) {
+    std::mt19937 random(seed);
     const size_t start = random() % good.size();
     std::vector<uint32_t> words = {0, 0x30200};
     words.insert(words.end(), good.begin() + start,

@@ -1,6 +1,7 @@
 // IL programs that can't be, or hardly can: what a compile answers, and that it ends.
 #include <chrono>
 
+#include "random_cases.h"
 #include "sc/core/pipeline.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
@@ -105,8 +106,8 @@ TEST(IlInput, LargePrograms) {
 
 // Whatever the stream holds, nothing is read behind its end and all memory returns.
 TEST(IlInput, RandomStreams) {
-  std::mt19937 random(1);
-  for (uint32_t seed = 0; seed < 1500; ++seed) {
+  for (uint32_t seed : RandomCases(1500)) {
+    std::mt19937 random(seed);
     const IlTranslation good(random_il::Program(seed % 50).Text(false));
     std::vector<uint32_t> words = good.words;
     if (seed % 3) words.resize(3 + random() % (words.size() - 3));

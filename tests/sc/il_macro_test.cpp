@@ -5,6 +5,7 @@
 #include <random>
 
 #include "il_translation.h"
+#include "random_cases.h"
 
 namespace {
 
@@ -132,8 +133,8 @@ TEST(IlMacros, SurviveDamagedStreams) {
       translate(kAdd + kOutlined + kMain +
                 "dcl_raw_uav_id(1)\nmcall(1)(r2),(r0, r1.x)\nmcall(2)(r0),(x1[r1.x+1])\ncall 5\nendmain\n"
                 "func 5\nuav_raw_load_id(1) r0, r1\nret\nendfunc\nend\n");
-  std::mt19937 random(3);
-  for (int round = 0; round < 20000; round++) {
+  for (uint32_t seed : RandomCases(20000)) {
+    std::mt19937 random(seed);
     std::vector<uint32_t> words(good.begin(), good.begin() + random() % (good.size() + 1));
     for (int i = random() % 4; i-- && !words.empty();) {
       uint32_t& word = words[random() % words.size()];

@@ -1,4 +1,5 @@
 // Random IL programs, run in the old IR after each of its steps, and as machine code.
+#include "random_cases.h"
 #include "sc/old_ir.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/pipeline.h"
@@ -33,12 +34,11 @@ std::vector<uint32_t> RunOldIr(IRCFG* cfg, std::string* error) {
 
 // Every second program takes its registers' first values from a buffer: of the others, simplification can compute a lot.
 TEST(IlPrograms, Random) {
-  for (uint32_t seed = 0, done = 0; done < 300; ++seed) {
+  for (uint32_t seed : RandomCases(400)) {
     random_il::Program program(seed);
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
     if (!ends) continue;
-    ++done;
     const std::string text = program.Text(seed % 2);
     for (uint32_t variant = 0; variant < 4; ++variant) {
       const uint32_t level = variant & 2;
@@ -63,7 +63,7 @@ TEST(IlPrograms, Random) {
 
 TEST(IlPrograms, RandomOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
-  for (uint32_t seed = 0; seed < 70; ++seed) {
+  for (uint32_t seed : RandomCases(70)) {
     random_il::Program program(seed);
     bool ends;
     const std::vector<uint32_t> expected = program.Compute(&ends);
@@ -90,8 +90,7 @@ TEST(IlPrograms, RandomOnGpus) {
 // times. Many programs have more values than registers.
 TEST(IlPrograms, RandomOnManyLanes) {
   constexpr uint32_t kFirstBuffer = 0x1000;
-  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 60;
-  for (uint32_t seed = first; seed < first + programs; ++seed) {
+  for (uint32_t seed : RandomCases(60)) {
     constexpr uint32_t kGroups[] = {100, 64, 256, 100, 34}, kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
     random_il::Program program(seed, kRegisters[seed % 4]);
     const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;

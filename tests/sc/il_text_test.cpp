@@ -1,5 +1,6 @@
 // IL text becomes exactly the tokens that the compiler reads.
 #include <gtest/gtest.h>
+#include "random_cases.h"
 #include "sc/il/layout.h"
 #include "sc/il_lines.h"
 #include "sc/il_translation.h"
@@ -251,10 +252,11 @@ TEST(IlText, RandomText) {
 #define XLT_WORD(mode, text, ...) pieces.push_back(text);
 #include "sc/il/fixed_words.def"
 #undef XLT_WORD
-  uint32_t seed = 1;
-  auto random = [&](size_t below) { return size_t((seed = seed * 1664525 + 1013904223) >> 8) % below; };
   int good = 0;
-  for (int round = 0; round < 20000; ++round) {
+  const RandomCases cases(20000);
+  for (uint32_t seed : cases) {
+    std::mt19937 generator(seed);
+    auto random = [&](size_t below) { return size_t(generator() % below); };
     std::string text;
     for (size_t count = 1 + random(12); count; --count) text += pieces[random(random(3) ? pieces.size() : 43)];
     if (random(4) == 0) text.resize(random(text.size() + 1));
@@ -269,7 +271,7 @@ TEST(IlText, RandomText) {
     while (at && at < end) at = *at == 0 && end - at > 1 ? at + 2 : sc::il::SkipInstruction(at, end, arena);
     EXPECT_EQ(at, end) << text << "\n" << hexWords(t.words);
   }
-  EXPECT_GT(good, 200);
+  if (cases.areMany()) { EXPECT_GT(good, 200); }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // Branches of single lanes become masks: random programs, whose lanes part in ifs and loops and leave them at different
 // times, must give each lane what it would get alone.
+#include "random_cases.h"
 #include "sc/compile_il.h"
 #include "sc/core/verify.h"
 #include "sc/executor.h"
@@ -93,7 +94,7 @@ end
 }
 
 TEST(LaneMasks, EachLaneGetsWhatItWouldGetAlone) {
-  for (uint32_t seed = 0; seed < 400; ++seed) {
+  for (uint32_t seed : RandomCases(400)) {
     const uint32_t family = 1 + seed % 7;
     sctest::ComputeShader shader(family);
     RandomProgram program(&shader.compiler, seed, 1 + seed % 8);

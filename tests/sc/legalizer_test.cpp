@@ -4,6 +4,7 @@
 #include <random>
 #include <set>
 
+#include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/executor.h"
 #include "sc/own_registers.h"
@@ -335,8 +336,7 @@ bool IsTested(uint32_t family, uint32_t opcode) {
 }
 
 TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
-  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 7;
-  for (uint32_t seed = first; seed < first + programs; ++seed) {
+  for (uint32_t seed : RandomCases(7)) {
     const uint32_t family = 1 + seed % 7;
     uint32_t opcode = 0, tested = 0;
     while (opcode < kOpcodeCount) {
@@ -354,8 +354,9 @@ TEST(Legalizer, RandomVectorInstructionsGiveWhatTheEvaluatorGives) {
 // Scalar instructions with constants and registers of any kind, against the evaluator.
 TEST(Legalizer, RandomScalarInstructionsGiveWhatTheEvaluatorGives) {
   constexpr uint32_t kInputs = 8;
-  for (uint32_t family = 1; family <= 7; ++family) {
-    std::mt19937 random(family);
+  for (uint32_t seed : RandomCases(7)) {
+    const uint32_t family = 1 + seed % 7;
+    std::mt19937 random(seed);
     uint32_t opcode = 0, tested = 0;
     while (opcode < kOpcodeCount) {
       ComputeShader shader(family);

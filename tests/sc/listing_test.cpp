@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "random_cases.h"
 #include "sc/any_code.h"
 #include "sc/compute_shader.h"
 #include "sc/interface/export_table.h"
@@ -260,10 +261,10 @@ TEST(Listing, OfStages) {
 // Any words at all, on all chips at once.
 TEST(Listing, RandomWords) {
   auto list = [](uint32_t family) {
-    std::mt19937 random(family);
     std::string all;
-    for (uint32_t i = 0; i < 400; ++i) {
-      all += List(family, sctest::AnyCode(family, random, 1 + random() % 40), (i & 1) * tk4_linear_sweep);
+    for (uint32_t seed : RandomCases(400)) {
+      std::mt19937 random(seed);
+      all += List(family, sctest::AnyCode(family, random, 1 + random() % 40), (seed & 1) * tk4_linear_sweep);
     }
     return all;
   };

@@ -8,6 +8,7 @@
 #include <map>
 #include <random>
 
+#include "random_cases.h"
 #include "sc/eval/evaluate.h"
 #include "sc/oldir/opcode_info.h"
 #include "sc/one_operation.h"
@@ -558,11 +559,13 @@ std::vector<Form> FormsOf(uint32_t opcode, bool clamps, std::mt19937_64& random)
 }
 
 TEST(Operations, AllOnAllFamilies) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t seed : RandomCases(7)) {
+    const uint32_t family = 1 + seed % 7;
     for (const auto& [opcode, clamps] : OpcodesOf(family)) {
-      std::mt19937_64 random(opcode);
+      std::mt19937_64 random(seed / 7 << 16 | opcode);
       for (const Form& form : FormsOf(opcode, clamps, random)) Check(family, form, random);
     }
+  }
 }
 
 // Vectors of halves, each in a register of its own. The first two of these numbers repeat.

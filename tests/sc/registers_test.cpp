@@ -1,4 +1,5 @@
 // Values get registers: the allocator's code does what the same code does when each value has a register of its own.
+#include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/core/pipeline.h"
 #include "sc/executor.h"
@@ -61,9 +62,8 @@ TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
 
 // Every fourth program also gets no more registers than it needs: then none is free where values change places.
 TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
-  const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 0, programs = getenv("N") ? atoi(getenv("N")) : 400;
   uint32_t vectors = 0, scalars = 0;  // that are needed; 0: all are there
-  for (uint32_t seed = first; seed < first + programs;) {
+  for (uint32_t seed : RandomCases(400)) do {
     const uint32_t family = 1 + seed % 7;
     ComputeShader shader(family);
     sctest::RandomProgram program(&shader.compiler, seed, 1 + seed % 8, true);
@@ -92,8 +92,7 @@ TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
     const bool again = seed % 4 == 0 && !scalars;
     vectors = again ? info->numVgprs : 0;
     scalars = again ? info->numSgprs : 0;
-    seed += !again;
-  }
+  } while (scalars);
 }
 
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.

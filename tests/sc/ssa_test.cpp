@@ -1,4 +1,5 @@
 // The use map, single assignment, and the clean-up after it.
+#include "random_cases.h"
 #include "sc/core/ssa.h"
 
 #include <map>
@@ -234,7 +235,7 @@ TEST_F(Clean, StraightCode) {
 
 // Random chains of copies: whatever the clean-up makes of them, the last instructions read the same values.
 struct Copies {
-  std::mt19937 random{1};
+  std::mt19937 random;
   std::map<const SCOperand*, uint64_t> values;
 
   uint32_t Pick(uint32_t count) { return random() % count; }
@@ -291,7 +292,9 @@ struct Copies {
 
 TEST_F(Clean, RandomCopies) {
   Copies copies;
-  for (int round = 0; round < 5000 && !HasFailure(); ++round) {
+  for (uint32_t seed : RandomCases(5000)) {
+    if (HasFailure()) break;
+    copies.random.seed(seed);
     cfg = compiler.cfg = new (compiler.compileArena()) SCCFG(&compiler);
     SCBlock* block = cfg->NewBlock();
     FuncRegion* function = new (compiler.compileArena()) FuncRegion(cfg, block, block);
@@ -367,7 +370,7 @@ TEST_F(Clean, RandomCopies) {
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) after.push_back(copies.Read(inst, i));
     }
     EXPECT_EQ(before, after) << text << PrintCFG(cfg);
-    if (round % 1000 == 999) compiler.passArena()->ReleaseAll();
+    if (seed % 1000 == 999) compiler.passArena()->ReleaseAll();
   }
 }
 

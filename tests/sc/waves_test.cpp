@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "random_cases.h"
 #include "sc/eval/float.h"
 #include "sc/one_operation.h"
 
@@ -65,7 +66,7 @@ TEST(Waves, ReductionsAndScans) {
             const uint32_t bytes = kind.bits == 64 ? 8 : 4;
             sctest::OneOperation wave(family, code, {bytes}, bytes);
             if (byDpp) wave.compiler()->switches.SetSwitch(sc::Switch::DppReductions);
-            std::mt19937_64 random(operation);
+            std::mt19937_64 random(8 * RandomCases(1).first() + operation);
             std::vector<uint64_t> values(64);
             for (uint64_t& x : values) {
               x = random();

@@ -4,7 +4,7 @@
     ; RUN: %run %s i32[]:1,2,3 | FileCheck %s
     ; CHECK: i32[]:2,4,6
 
-    run_cases.py BUILD [FILE or DIRECTORY...]      only those; else all of tests/
+    run_cases.py BUILD [FILE or DIRECTORY...]      only those; else those that CASES names; else all of tests/
 
 %s is the file itself, %t a name for a temporary file, and %fe, %ir, %run, ... are the tools in the build directory.
 A case passes when all its RUN lines end with 0. What a failed one printed is shown."""
@@ -49,10 +49,11 @@ def run(file):
     return None
 
 
-places = [pathlib.Path(p).resolve() for p in sys.argv[2:]] or [tests]
+chosen = os.environ.get("CASES", "").split()
+places = [pathlib.Path(p).resolve() for p in sys.argv[2:] or chosen or [tests]]
 files = [f for p in places for f in ([p] if p.is_file() else sorted(p.rglob("*")))
          if f.suffix in SUFFIXES and f.is_file() and commands(f)]
 with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
     failures = [text for text in pool.map(run, files) if text]
 print("\n".join(failures + [f"{len(files) - len(failures)} of {len(files)} cases pass"]))
-sys.exit(bool(failures) or not files)
+sys.exit(bool(failures) or not (files or chosen))

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <random>
 
+#include "random_cases.h"
 #include "translator/compile.h"
 
 namespace {
@@ -117,9 +118,10 @@ template <class T> bool same_numbers(const char* a, const char* b) {   // every 
 
 TEST(RandomExpressions, ComputeWhatClangComputes) {
   if (sizeof(void*) == 4) GTEST_SKIP() << "the reference is 64-bit code";
-  Generator generator(1);
+  const RandomCases cases(400);
+  Generator generator(cases.first());
   std::vector<Expression> expressions;
-  for (int i = 0; i < 400; ++i) {
+  for (uint32_t i = 0; i < cases.count(); ++i) {
     uint32_t element = generator.pick(10);
     int depth = 1 + i % 4, width = i % 3 ? 1 : 2 << generator.pick(2);
     std::string type = kTypes[element] + (width == 1 ? "" : std::to_string(width));
