@@ -102,6 +102,7 @@ void CompilerSwitches::SetupStageSwitches(const uint32_t* options) {
     for (int i = 0; i < e.offCount; ++i) set.Clear(e.off[i]);
     if (e.mode >= 0) ifConversionMode = e.mode;
   }
+  set.Add(always);
 }
 
 }  // namespace sc

@@ -22,6 +22,9 @@ class SwitchSet {
   bool Test(Switch s) const { return words_[uint32_t(s) / 64] >> (uint32_t(s) % 64) & 1; }
   void Set(Switch s) { words_[uint32_t(s) / 64] |= uint64_t(1) << (uint32_t(s) % 64); }
   void Clear(Switch s) { words_[uint32_t(s) / 64] &= ~(uint64_t(1) << (uint32_t(s) % 64)); }
+  void Add(const SwitchSet& other) {
+    for (int i = 0; i < 4; ++i) words_[i] |= other.words_[i];
+  }
 
  private:
   uint64_t words_[4] = {};
@@ -44,6 +47,7 @@ class CompilerSwitches {
   // Builds the current stage's set anew from the seven words of client options.
   void SetupStageSwitches(const uint32_t* options);
 
+  SwitchSet always;                // on from the start, whatever level and options say: for who tries a switch
   uint32_t currentStage;           // SCStage; the set that the operations above work on
   uint32_t optimisationLevel = 2;  // of the stage set up last
   // 0 never or guaranteed, 1 by estimate, 2 by another estimate, 3 always. Only ConvertIfs tells "never"

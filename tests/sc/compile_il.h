@@ -2,6 +2,7 @@
 #pragma once
 
 #include "sc/core/retry.h"
+#include "sc/switch_names.h"
 #include "sc/test_client.h"
 
 namespace sctest {
@@ -15,6 +16,7 @@ struct IlCompile {
   std::string step;                  // where it ended
   uint32_t restarts = 0;
   const char* printAfter = nullptr;
+  NamedSwitches named;               // on for the whole compile
   const sc::PipelineStep* pipeline = nullptr;  // in place of the usual one
 
   IlCompile() {
@@ -40,12 +42,14 @@ struct IlCompile {
   uint32_t Run(uint32_t family, const std::vector<uint32_t>& il, uint32_t level) {
     source.il = il.data();
     source.ilSize = 4 * il.size();
+    for (size_t i = 0; i < std::size(named.options); ++i) source.u32SCOptions[i] |= named.options[i];
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << level;
     const SCCreateInfo info = client.Info();
     sc::Compiler compiler(info, family);
     if (!compiler.errorCode) compiler.CreateChip();
     if (compiler.errorCode) return compiler.errorCode;
     compiler.verifySteps = verifies;
+    compiler.switches.always = named.switches;
     compiler.printAfter = printAfter;
     if (pipeline) compiler.pipeline = pipeline;
     const uint32_t error = compiler.Compile(&output, &source);

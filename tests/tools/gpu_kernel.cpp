@@ -5,6 +5,7 @@
 
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
+#include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
 
 namespace {
@@ -52,10 +53,12 @@ uint32_t GpuKernel::familyOf(const std::string& chip) {
   return 0;
 }
 
-GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options)
-    : GpuKernel(family, wordsOf(ilText), options) {}
+GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
+                     const sctest::NamedSwitches& switches)
+    : GpuKernel(family, wordsOf(ilText), options, switches) {}
 
-GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options)
+GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
+                     const sctest::NamedSwitches& switches)
     : family_(family) {
   const auto valueOf = [&options](const std::string& name, uint32_t otherwise) -> uint32_t {
     const size_t at = options.rfind(name);
@@ -63,6 +66,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   };
   const uint32_t level = valueOf("-O", 2);
   sctest::IlCompile compile;
+  compile.named = switches;
   compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
   compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
   // The library sets these for every kernel.
@@ -85,6 +89,12 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   elements_ = std::move(compile.elements);
   output_ = compile.output;
   restarts_ = compile.restarts;
+}
+
+std::string GpuKernel::listing() const {
+  const sc::tk4_code code = {code_.data(), uint32_t(code_.size()), 0};
+  return sc::tk4_disasm(sc::tk4_context(family_), code, "main", sc::tk4_no_type, nullptr,
+                        sc::tk4_no_header | sc::tk4_no_words);
 }
 
 std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records, uint32_t stride) const {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "sc/executor.h"
+#include "sc/switch_names.h"
 #include "tools/arguments.h"
 
 // Where a program looks for what it works with. Without metadata, arguments lie in cb1, a row each.
@@ -38,8 +39,10 @@ class GpuKernel {
   // The families' names: deverel … hestel. 0: none.
   static uint32_t familyOf(const std::string& chip);
 
-  GpuKernel(uint32_t family, const std::string& ilText, const std::string& options);   // throws what is wrong
-  GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options);
+  GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
+            const sctest::NamedSwitches& switches = {});   // throws what is wrong
+  GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
+            const sctest::NamedSwitches& switches = {});
   // Buffers keep what the program leaves in them. Sizes are in work-items.
   void run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
            const std::array<uint32_t, 3>& local);
@@ -49,6 +52,7 @@ class GpuKernel {
   std::string printfBuffer;                      // as the program left it
 
   const std::vector<uint32_t>& code() const { return code_; }
+  std::string listing() const;
   const SCShaderOutputCS& output() const { return output_; }
   uint32_t restarts() const { return restarts_; }   // of the compile
 

@@ -40,17 +40,20 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] FILE ARG...\n"
+    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] FILE ARG...\n"
     "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
     "all of them\n"
     "  -w  on a GPU, pointers have 64 bits\n"
     "  -k  the kernel; not needed when there is only one\n"
     "  -g  the number of work-items; -l  the size of a group\n"
+    "  -x  on a GPU: turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
+    "  -v  on a GPU: lists the machine code first\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256 or f32image2d[4,3]:0\n";
 
 struct Request {
   std::string chip = "host", kernel, options, file;
-  bool widePointers = false;
+  bool widePointers = false, listsCode = false;
+  sctest::NamedSwitches switches;
   size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1};
   std::vector<Argument> arguments;
 };
@@ -62,13 +65,17 @@ void readSize(const char* text, size_t (&size)[3]) {
 
 Request readCommandLine(int argc, char** argv) {
   Request request;
-  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:x:v")) != -1;) switch (option) {
       case 't': request.chip = optarg; break;
       case 'w': request.widePointers = true; break;
       case 'k': request.kernel = optarg; break;
       case 'g': readSize(optarg, request.globalSize); break;
       case 'l': readSize(optarg, request.localSize); break;
       case 'o': request.options = optarg; break;
+      case 'v': request.listsCode = true; break;
+      case 'x':
+        if (!request.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
+        break;
       default: throw std::runtime_error(kUsage);
     }
   if (optind == argc) throw std::runtime_error(kUsage);
@@ -242,7 +249,8 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& requ
   const auto allocate = [](void*, uint32_t size) { return calloc(1, size); };
   shaderCompiler.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &expanded);
   if (expanded.status) throw std::runtime_error("the kernel's macros can't be expanded");
-  GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), request.options);
+  GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), request.options,
+                   request.switches);
   free(expanded.il);
 
   for (const KernelArgMetadata& argument : metadata.args) {
@@ -280,8 +288,9 @@ std::string runOnGpu(uint32_t family, Request& request) {
   };
   const std::string text = ilTextOf(family, request);
   std::vector<PrintfMetadata> formats;
-  GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options)
+  GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options, request.switches)
                                                           : kernelOf(family, text, request, formats);
+  if (request.listsCode) fputs(kernel.listing().c_str(), stdout);
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
   return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, formats);
 }

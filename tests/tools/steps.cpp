@@ -1,7 +1,8 @@
-// steps [-c CHIP] [-l LEVEL] [-s STEP]... FILE
+// steps [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... FILE
 //
 // Reads machine-level code, runs these steps of the shader compiler's pipeline on it (by the names that they have in
-// sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. A `;` begins a comment:
+// sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. -x turns on an option of
+// sc/interface/options.def or a switch of sc/core/switches.def. A `;` begins a comment:
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
 #include <string.h>
@@ -11,12 +12,14 @@
 #include <sstream>
 
 #include "sc/compute_shader.h"
+#include "sc/switch_names.h"
 #include "sc/core/pipeline.h"
 
 int main(int argc, char** argv) {
   static const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
   uint32_t family = 7, level = 2;
   std::vector<sc::PipelineStep> steps;
+  sctest::NamedSwitches switches;
   const char* file = nullptr;
   auto fail = [](const std::string& what) {
     std::cerr << "steps: " << what << "\n";
@@ -34,6 +37,8 @@ int main(int argc, char** argv) {
       if (++family > 7) fail("no such chip: " + std::string(argv[i]));
     } else if (option == "-l") {
       level = atoi(argv[i]);
+    } else if (option == "-x") {
+      if (!switches.TurnOn(argv[i])) fail("no such option or switch: " + std::string(argv[i]));
     } else if (option == "-s") {
       const sc::PipelineStep* step = sc::FindStep(argv[i]);
       if (!step) fail("no such step: " + std::string(argv[i]));
@@ -50,7 +55,9 @@ int main(int argc, char** argv) {
   text << in.rdbuf();
 
   sctest::ComputeShader shader(family);
-  shader.input.u32SCOptions[0] = 1u << level;
+  std::copy(std::begin(switches.options), std::end(switches.options), shader.input.u32SCOptions);
+  shader.input.u32SCOptions[0] |= 1u << level;
+  shader.compiler.switches.always = switches.switches;
   shader.compiler.switches.SetupStageSwitches(shader.input.u32SCOptions);
   std::string error;
   sc::SCCFG* cfg = sc::ReadCFG(&shader.compiler, text.str(), &error);
