@@ -93,7 +93,8 @@ class T2lBuilder {
   // --- Operators. `type` is that of the operands (of a shift, of the left one).
 
   llvm::Value* binary(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right, const fe::il_type* type);
-  llvm::Value* complexProduct(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);  // or quotient
+  llvm::Value* complexProduct(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);  // or plain quotient
+  llvm::Value* complexQuotient(llvm::Value* left, llvm::Value* right);
   // Operators of an imaginary and a real number. Null: `op` is none of them.
   llvm::Value* imaginaryOperation(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);
   llvm::Value* negate(llvm::Value* value);

@@ -28,8 +28,16 @@ llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
   llvm::SmallVector<llvm::Value*, 8> values;
   llvm::Value* hiddenResult = nullptr;
   if (isPassedIndirectly(type->return_type)) values.push_back(hiddenResult = function.createAlloca(type->return_type));
+  // Where the call stands in front of an old-style definition, the arguments are promoted, and the parameters aren't.
+  const il_routine_type_supplement& prototype = *type->routine_supplement;
+  const il_param_type* oldStyleParameter = prototype.is_prototyped ? nullptr : prototype.param_types;
   for (const il_expr_node* a = arguments; a; a = a->next) {
     llvm::Value* value = argumentValue(a);
+    if (oldStyleParameter) {
+      if (is_arithmetic_type(a->type) && is_arithmetic_type(oldStyleParameter->type))
+        value = builder.convertValue(value, a->type, oldStyleParameter->type);
+      oldStyleParameter = oldStyleParameter->next;
+    }
     const unsigned index = values.size();
     values.push_back(index < functionType->getNumParams() ? builder.fitPointer(value, functionType->getParamType(index))
                                                           : value);

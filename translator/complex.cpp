@@ -47,6 +47,40 @@ llvm::Value* T2lBuilder::complexProduct(expr_operator_kind op, llvm::Value* left
   return makeComplex(irBuilder.CreateFDiv(real, square, "tmp"), irBuilder.CreateFDiv(imaginary, square, "tmp"));
 }
 
+// The squares and sums of a quotient leave a float's range long before the quotient does. So both numbers are brought
+// close to 1 by powers of two, which changes no digit, and the quotient is brought back: in two steps of the same
+// direction, for the power may be twice as large as a float's.
+llvm::Value* T2lBuilder::complexQuotient(llvm::Value* left, llvm::Value* right) {
+  llvm::Type* partType = left->getType()->getScalarType();
+  const unsigned digits = partType->getFPMantissaWidth() - 1, width = partType->getScalarSizeInBits();
+  llvm::Type* bits = irBuilder.getIntNTy(width);
+  const auto number = [&](uint64_t value) { return llvm::ConstantInt::get(bits, value); };
+  const uint64_t mask = (uint64_t(1) << (width - 1 - digits)) - 1, one = mask / 2;  // of exponents; that of 1
+  const auto larger = [&](llvm::Value* x, llvm::Value* y) {
+    return irBuilder.CreateSelect(irBuilder.CreateICmpSGT(x, y), x, y, "exponent");
+  };
+  const auto times = [&](llvm::Value* value, llvm::Value* exponent) {
+    llvm::Value* power = irBuilder.CreateBitCast(irBuilder.CreateShl(exponent, digits), partType, "power");
+    return irBuilder.CreateFMul(value, splatToVector(power, value->getType()), "scaled");
+  };
+  const auto bringToOne = [&](llvm::Value*& value) {
+    llvm::Value* parts = irBuilder.CreateBitCast(value, llvm::FixedVectorType::get(bits, 2));
+    const auto exponentOf = [&](uint64_t i) {
+      return irBuilder.CreateAnd(irBuilder.CreateLShr(irBuilder.CreateExtractElement(parts, i), digits), mask);
+    };
+    llvm::Value* exponent = irBuilder.CreateSub(number(2 * one), larger(exponentOf(0), exponentOf(1)));
+    exponent = larger(exponent, number(1));
+    value = times(value, exponent);
+    return exponent;
+  };
+  llvm::Value* change = bringToOne(right);
+  change = irBuilder.CreateSub(change, bringToOne(left));
+  llvm::Value* half = irBuilder.CreateAShr(change, 1);
+  llvm::Value* quotient = complexProduct(eok_divide, left, right);
+  quotient = times(quotient, irBuilder.CreateAdd(half, number(one)));
+  return times(quotient, irBuilder.CreateAdd(irBuilder.CreateSub(change, half), number(one)));
+}
+
 llvm::Value* T2lBuilder::imaginaryOperation(expr_operator_kind op, llvm::Value* left, llvm::Value* right) {
   switch (op) {
     case eok_jmultiply: return irBuilder.CreateFNeg(irBuilder.CreateFMul(left, right, "tmp"), "tmp");

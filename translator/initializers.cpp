@@ -76,10 +76,19 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
                                                                   0, c.index + i, "ptr");
       }
       part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
-      if (c.element->kind == ck_aggregate && isPassedIndirectly(partType))
+      if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) {
         storeDynamicParts(part, partType, c.element);
-      else
-        initialize(part, partType, c.element);
+        continue;
+      }
+      if (c.element->kind == ck_dynamic_init) {  // [0 ... 3] = n++ counts once
+        const auto [first, isFirst] = function.firstPlaces.try_emplace(c.element->dynamic_init, part);
+        if (!isFirst) {
+          const ExprValue source = first->second;
+          builder.assign(part, builder.loadValue(source, partType), partType, source.alignment);
+          continue;
+        }
+      }
+      initialize(part, partType, c.element);
     }
   }
 }

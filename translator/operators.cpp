@@ -58,7 +58,8 @@ expr_operator_kind plainOperatorOf(expr_operator_kind compound) {
 
 llvm::Value* T2lBuilder::binary(expr_operator_kind op, llvm::Value* left, llvm::Value* right, const il_type* type) {
   if (op == eok_shiftl || op == eok_shiftr) return shift(op, left, right, type);
-  if (is_complex_type(type) && (op == eok_multiply || op == eok_divide)) return complexProduct(op, left, right);
+  if (is_complex_type(type) && op == eok_multiply) return complexProduct(op, left, right);
+  if (is_complex_type(type) && op == eok_divide) return complexQuotient(left, right);
   if (left->getType()->isVectorTy() && !right->getType()->isVectorTy()) right = splatToVector(right, left->getType());
   if (right->getType()->isVectorTy() && !left->getType()->isVectorTy()) left = splatToVector(left, right->getType());
 

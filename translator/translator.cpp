@@ -36,9 +36,15 @@ void T2lTranslator::translateScope(il_scope* scope) {
 
 // --- Global variables
 
-static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak) {
+static bool isDefined(const il_variable* variable) {
+  return variable->storage_class != sc_extern || variable->init_kind != initk_none;
+}
+static bool isDefined(const il_routine* routine) { return routine->is_defined; }
+
+static llvm::GlobalValue::LinkageTypes linkageOf(storage_class storage, bool isWeak, bool isDefined = true) {
   if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
-  return isWeak ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalLinkage;
+  if (!isWeak) return llvm::GlobalValue::ExternalLinkage;
+  return isDefined ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalWeakLinkage;
 }
 
 // 1 hidden, 2 protected, 3 internal, 4 default, 0 not given
@@ -68,10 +74,19 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   if (globals.count(variable)) return;
 
   llvm::Type* type = typeConverter.getLLVMType(variable->type);
+  // An asm name can make two variables of the source the same one.
+  llvm::GlobalValue* sameName =
+      variable->storage_class == sc_static ? nullptr : module.getNamedValue(variableName(variable));
+  if (sameName && (!isDefined(variable) || !sameName->isDeclaration())) {
+    globals[variable] = llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(
+        sameName, llvm::PointerType::get(type, variableAddressSpace(variable->type)));
+    return;
+  }
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
-        module, valueType, false, linkageOf(variable->storage_class, variable->is_weak), nullptr,
-        variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
+        module, valueType, false, linkageOf(variable->storage_class, variable->is_weak, isDefined(variable)),
+        nullptr, variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal,
+        variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));
     applyVisibility(variable->visibility, global);
     if (variable->section_name) global->setSection(variable->section_name);
@@ -98,13 +113,16 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   }
   if (!hasInitializer && variable->storage_class == sc_unspecified)
     global->setLinkage(llvm::GlobalValue::CommonLinkage);
+  if (sameName) {
+    for (auto& known : globals)
+      if (known.second->stripPointerCasts() == sameName)
+        known.second = llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(global, known.second->getType());
+    sameName->replaceAllUsesWith(llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(global, sameName->getType()));
+    global->takeName(sameName);
+    sameName->eraseFromParent();
+  }
   debugInfo.declareGlobal(variable, global);
 }
-
-static bool isDefined(const il_variable* variable) {
-  return variable->storage_class != sc_extern || variable->init_kind != initk_none;
-}
-static bool isDefined(const il_routine* routine) { return routine->is_defined; }
 
 // An alias is a second name of what this module defines; a weak reference is just the thing itself, wherever that is.
 template <class Entity>
@@ -163,7 +181,8 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
   llvm::FunctionType* type = typeConverter.functionType(routine->type);
   const ValueNames names(context, true);
   auto* function =
-      llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak), routine->name, module);
+      llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak, isDefined(routine)),
+                             routine->name, module);
   setFunctionAttributes(routine, function, isKernel);
   return function;
 }

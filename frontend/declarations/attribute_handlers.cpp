@@ -216,6 +216,20 @@ void set_mode(attribute_use& use) {
 
 void set_vector_size(attribute_use& use) {
   il_type* element = skip_typerefs(use.type);
+  if (element->kind == tk_array || element->kind == tk_routine) {        // the elements, or the result, are vectors
+    il_type* whole = element;
+    use.type = whole->kind == tk_array ? whole->element_type : whole->return_type;
+    set_vector_size(use);
+    if (is_error_type(use.type)) return;
+    if (whole->kind == tk_array) {
+      use.type = rebuild_array_type(whole, use.type);
+    } else {
+      whole = make_routine_type_copy(whole, false);
+      whole->return_type = use.type;
+      use.type = whole;
+    }
+    return;
+  }
   auto fail = [&](message_id m) {
     refuse(sev_error, m, use);
     use.type = error_type();

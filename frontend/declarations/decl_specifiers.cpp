@@ -425,9 +425,11 @@ class specifier_scanner {
   }
 
   void build_type() {
-    state_.has_type_specifier = basic_ != bt_none || sign_ || length_ || complex_ != tok_error;
+    const bool has_words = sign_ || length_ || complex_ != tok_error;
+    state_.has_type_specifier = basic_ != bt_none || has_words;
     if (complex_ != tok_error) check_complex();
     if (!is_invalid_ && basic_ != bt_built) state_.specifier_type = type_of_words();
+    else if (has_words && !is_invalid_ && !is_error_type(state_.specifier_type)) bad_combination();
     if (is_invalid_) {
       state_.specifier_type = error_type();
       had_error_ = true;

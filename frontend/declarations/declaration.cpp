@@ -135,7 +135,7 @@ bool check_declaration_without_declarator(decl_parse_state& state) {
 uint32_t specifier_options(const decl_parse_state& state) {
   uint32_t options = dso_storage_class | dso_type | dso_stop_after_definition | dso_gnu_attributes;
   if (opt.standard_attributes_enabled) options |= dso_std_attributes;
-  if (state.is_kr_parameter) return options;
+  if (state.is_kr_parameter) return options | dso_parameter;
   options |= dso_tag_alone;
   if (state.is_file_scope || opt.c99_mode) options |= dso_inline;
   if (state.is_file_scope) options |= dso_may_be_empty;

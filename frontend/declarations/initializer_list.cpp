@@ -30,6 +30,7 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -254,7 +255,7 @@ class initializer_scanner {
   il_constant* take_value(operand& op, il_type*& type) {
     if (is_string_for(op, type)) return take_string(op, type);
     if (is_array_type(type)) return op.kind == ok_constant ? copy_constant(&op.constant) : error_value();
-    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type);
+    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type);
     bool is_valid = fills_vector ? conversion_possible(op, type, msg_bad_initializer_type)
                                  : prep_initializer_operand(op, type, msg_bad_initializer_type);
     if (fills_vector && is_valid) convert_operand_to_type(op, skip_typerefs(type)->element_type);
@@ -440,11 +441,16 @@ class initializer_scanner {
     operand op;
     scan_assignment_expr(op);
     bool is_first = levels.size() == 1 && top.is_untouched();
-    if (is_first &&
-        (is_string_for(op, type) || (is_vector_type(type) && is_vector_type(op.type) && op.kind != ok_error)))
+    if (is_first && (is_string_for(op, type) || is_whole_vector(op, type)))
       return take_value(op, type);     // {"abc"}, {(float4)(0)}
     place_value(levels, op);
     return nullptr;
+  }
+
+  // {a, b} with two vectors of two is one of four.
+  static bool is_whole_vector(const operand& op, const il_type* type) {
+    return op.kind != ok_error && is_vector_type(type) && is_vector_type(op.type) &&
+           !(gives_components(op, type) && skip_typerefs(op.type)->element_count < skip_typerefs(type)->element_count);
   }
 
   void place_value(std::vector<level>& levels, operand& op) {
@@ -462,9 +468,15 @@ class initializer_scanner {
         return;
       }
     }
-    il_type* type = levels.back().element_type();
+    level& top = levels.back();
+    if (gives_components(op, top.type())) {
+      convert_operand_value(op);
+      add_components_of(top, op);
+      return;
+    }
+    il_type* type = top.element_type();
     il_constant* value = take_value(op, type);
-    levels.back().store(value);
+    top.store(value);
   }
 
   // struct { int n; int a[]; } s = { 2, { 1, 2 } };
@@ -491,6 +503,10 @@ class initializer_scanner {
     const level& whole = levels.front();
     if (whole.is_unbounded()) {
       il_type* array = make_array_type(whole.type()->element_type, whole.used());
+      if (!whole.used() && is_gnu_mode()) {              // int a[] = {};
+        array->bound_was_written = true;
+        set_type_size(array);
+      }
       type = type_with_qualifiers_of(array, type);
     }
     return whole.finish(type);
@@ -606,8 +622,20 @@ class initializer_scanner {
 
   // --- Vector literals ---
 
-  void add_components_of(level& vector, operand& part) {
+  static bool gives_components(const operand& part, const il_type* vector) {
+    return part.kind != ok_error && is_vector_type(vector) && is_vector_type(part.type) &&
+           f_identical_types(rvalue_type_of(skip_typerefs(part.type)->element_type),
+                             rvalue_type_of(skip_typerefs(vector)->element_type));
+  }
+
+  // False: there are too many, which was reported.
+  bool add_components_of(level& vector, operand& part) {
     uint32_t count = skip_typerefs(part.type)->element_count;
+    if (count > vector.limit() - vector.used()) {
+      error_on_operand(msg_too_many_initializer_values, part);
+      had_error_ = true;
+      return false;
+    }
     il_type* type = vector.element_type();
     if (part.kind == ok_constant) {
       level parts(part.type);
@@ -619,7 +647,7 @@ class initializer_scanner {
         else make_zero_constant_of_type(type, value = alloc_constant(ck_error));
         vector.store(value);
       }
-      return;
+      return true;
     }
     for (uint32_t i = 0; i < count && !vector.is_full(); ++i) {
       operand source = part;
@@ -632,6 +660,7 @@ class initializer_scanner {
       set_operand_positions(component, source.start_position, source.end_position);
       vector.store(make_dynamic(component));
     }
+    return true;
   }
 
   bool constant_required_;
@@ -659,18 +688,11 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
     convert_operand_value(part);
     ++parts;
     last_is_scalar = !is_vector_type(part.type);
-    bool has_components = part.kind != ok_error && is_vector_type(part.type) &&
-                          f_identical_types(rvalue_type_of(skip_typerefs(part.type)->element_type),
-                                            rvalue_type_of(vector.element_type()));
-    if (!has_components) {
+    if (gives_components(part, type)) {
+      excess = !add_components_of(vector, part);
+    } else {
       il_type* element_type = vector.element_type();
       vector.store(take_value(part, element_type));
-    } else if (skip_typerefs(part.type)->element_count > vector.limit() - vector.used()) {
-      excess = true;
-      error_on_operand(msg_too_many_initializer_values, part);
-      had_error_ = true;
-    } else {
-      add_components_of(vector, part);
     }
   } while (match_token(tok_comma));
   --stop_count(tok_comma);

@@ -62,7 +62,8 @@ void check_main_declaration(decl_parse_state& state, const locator& name) {
 
 void settle_storage_class(decl_parse_state& state, const locator& name, bool is_definition) {
   storage_class& storage = state.effective_storage_class;
-  if (opt.opencl_level && opt.opencl_level < kOpenCL12 && !opt.relax && storage == sc_static) {
+  const bool has_static = opt.opencl_level >= kOpenCL12 || opt.relax;
+  if (opt.opencl_level && storage == sc_static && (!has_static || state.is_kernel)) {   // the host calls kernels
     warning_at(msg_opencl_sema_storageclass_rout, name.position);
     storage = sc_unspecified;
   }
@@ -85,44 +86,17 @@ bool types_agree(const il_routine* routine, il_type* type) {
   return f_types_are_compatible(routine->type, type, cf_accept_error | cf_unqualified_return);
 }
 
-// The declaration joins the built-in functions of its name, or takes the place of the one with its parameters.
-symbol* enter_beside_builtins(decl_parse_state& state, locator& name) {
-  il_type* type = state.declared_type;
-  locator all = name;
-  symbol* existing = file_scope_id_lookup(all);          // completes the set
-  symbol* member = existing->kind == sk_overloaded_function ? existing->overloads : existing;
-  for (symbol* next; member; member = next) {
-    next = existing->kind == sk_overloaded_function ? member->next_in_scope : nullptr;
-    if (!equivalent_param_type_lists(member->routine->type, type, 0, nullptr)) continue;
-    if (!is_builtin(member)) {
-      if (types_agree(member->routine, type)) return member;
-      error_at(msg_not_compatible_with_previous_decl, name.position, member);
-      name = error_locator();
-      return nullptr;
-    }
-    warning_at(msg_builtin_function_hidden, name.position, member);
-    if (existing->kind == sk_overloaded_function && existing->overloads->next_in_scope) {
-      remove_from_overload_list(member, existing);
-      break;
-    }
-    remove_symbol(existing);
-    return nullptr;
-  }
-  if (!member) warning_at(msg_decl_overloads_builtin, name.position, existing);
-  symbol* set;
-  symbol* added = add_overload_of(sk_routine, name, existing, set);
-  added->routine = nullptr;
-  return added;
-}
-
 struct earlier_routine {
   symbol* declared = nullptr;          // the symbol to use; null: a new one
   bool is_conflict = false;            // the new one stands alone
 };
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
-  if (found->kind == sk_overloaded_function || is_builtin(found))
-    return {enter_beside_builtins(state, name), false};
+  if (found->kind == sk_overloaded_function || is_builtin(found)) {      // hides them all, whatever their parameters
+    warning_at(msg_builtin_function_hidden, name.position, found);
+    remove_symbol(found);
+    return {};
+  }
   if (found->kind != sk_routine || !found->routine) {
     error_at(msg_not_compatible_with_previous_decl, name.position, found);
     return {nullptr, true};

@@ -155,11 +155,7 @@ class enum_scanner {
   enum_scanner(il_type* type, decl_parse_state& state) : type_(type), state_(state) {}
 
   void scan() {                        // at the "{"
-    // The enumerators are integers of a type of their own, which knows the enumeration.
-    constant_type_ = alloc_type(tk_integer);
-    constant_type_->integer_kind = ik_int;
-    constant_type_->enum_type = type_;
-    set_type_size(constant_type_);
+    constant_type_ = make_constant_type(ik_int);
     get_token();
     ++stop_count(tok_rbrace);
     ++stop_count(tok_comma);
@@ -181,6 +177,15 @@ class enum_scanner {
   }
 
  private:
+  // The enumerators are integers of types of their own, which know the enumeration.
+  il_type* make_constant_type(integer_kind kind) const {
+    il_type* type = alloc_type(tk_integer);
+    type->integer_kind = kind;
+    type->enum_type = type_;
+    set_type_size(type);
+    return type;
+  }
+
   void scan_enumerator() {
     locator name = lex.curr_token_locator;
     name.symbol = nullptr;
@@ -200,7 +205,7 @@ class enum_scanner {
     il_constant* constant = copy_constant(&value_);
     switch_to_il_region(saved);
     if (constant->kind == ck_integer) {
-      constant->type = constant_type_;
+      if (value_fits(ik_int)) constant->type = constant_type_;           // others keep their own until all are known
       note_range(*constant);
     }
     s->constant = constant;
@@ -262,10 +267,11 @@ class enum_scanner {
       for (integer_kind k : kWide)
         if (kind == ik_none && all_fit(k)) kind = k;
     if (kind == ik_none) kind = ik_int;
-    // The constants keep the signed type; the enumeration itself is unsigned when no value is negative.
-    constant_type_->integer_kind = kind;
-    constant_type_->size = 0;
-    set_type_size(constant_type_);
+    // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.
+    il_type* wide = nullptr;
+    for (il_constant* constant = type_->enumerators; constant; constant = constant->next)
+      if (constant->kind == ck_integer && constant->type != constant_type_)
+        constant->type = wide ? wide : wide = make_constant_type(kind);
     if (takes_wide_values() && has_range_) {
       static constexpr integer_kind kUnsigned[] = {ik_unsigned_char, ik_unsigned_char, ik_unsigned_char, ik_unsigned_short,
                                                    ik_unsigned_short, ik_unsigned_int, ik_unsigned_int, ik_unsigned_long,

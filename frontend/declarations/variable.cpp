@@ -99,10 +99,12 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
       state.is_new_entity = true;
     }
   }
+  bool was_defined = false;
   if (!variable) {
     variable = make_variable(state.declared_type, storage, place.linkage != lk_none ? 0 : scopes.decl_scope_index);
     state.is_new_entity = true;
   } else if (!state.is_new_entity) {
+    was_defined = variable->storage_class != sc_extern;
     variable->type = state.declared_type;
     reconcile_storage_class(variable->storage_class, storage, place.linkage, name.position);
   }
@@ -113,7 +115,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   state.symbol = s;
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   attach_decl_attributes(state);
-  if (state.asm_name) apply_gnu_asm_name(variable, state, !state.is_new_entity);
+  if (state.asm_name) apply_gnu_asm_name(variable, state, was_defined);
   set_default_visibility(variable->visibility, false);
   check_type_for_deprecated_use(variable->type, name.position);
   if (is_definition || state.is_new_entity) record_decl_positions(variable, state.positions);

@@ -19,6 +19,7 @@
 #include "frontend/overloading/overload.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/promotion.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -60,13 +61,18 @@ void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
   if (!printf_argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
 }
 
-// An old-style definition promised nothing, but its parameters are known.
-void check_unprototyped_argument(const operand& argument, il_type* parameter) {
-  if (argument.kind == ok_error || f_types_are_compatible(argument.type, parameter, cf_accept_error | cf_ignore_qualifiers))
-    return;
-  if (operand_is_null_constant(argument) && is_pointer_type(parameter)) return;
-  int sev = interchangeable_types(argument.type, parameter) ? sev_remark : sev_warning;
-  diag_in_expr_at(sev, msg_arg_incompatible_with_formal_param, argument.start_position);
+// An old-style definition promised nothing, but its parameters are known. An argument is passed in its promoted type,
+// and the function makes a float or char of it again: here it becomes one at once.
+void convert_old_style_argument(operand& argument, il_type* parameter) {
+  convert_operand_value(argument);
+  if (argument.kind == ok_error) return;
+  bool is_null = is_pointer_type(parameter) && operand_is_null_constant(argument);
+  il_type *given = type_after_default_argument_promotion(argument.type),
+          *taken = type_after_default_argument_promotion(parameter);
+  if (!is_null && !f_types_are_compatible(given, taken, cf_accept_error | cf_ignore_qualifiers))
+    diag_in_expr_at(interchangeable_types(given, taken) ? sev_remark : sev_warning,
+                    msg_arg_incompatible_with_formal_param, argument.start_position);
+  if (is_null || (is_arithmetic_type(given) && is_arithmetic_type(taken))) convert_operand_to_type(argument, parameter);
 }
 
 void convert_argument(operand& argument, const il_param_type& param) {
@@ -126,8 +132,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
         diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_many_args, argument.start_position);
         is_reported = true;
       }
-      convert_ellipsis_argument(routine, argument);
-      if (param) check_unprototyped_argument(argument, param->type);
+      if (param) convert_old_style_argument(argument, param->type);
+      else convert_ellipsis_argument(routine, argument);
     }
     if (param) param = param->next;
   }

@@ -161,6 +161,11 @@ void scan_field_selection_operator(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   bool through_pointer = lex.curr_token == tok_arrow;
   refuses_selection(op, at);
+  if (through_pointer && op.kind != ok_error && (is_pointer_type(op.type) || is_array_type(op.type)) &&
+      is_vector_type(skip_typerefs_base_type(op.type))) {
+    convert_operand_value(op);
+    if (op.kind != ok_error) dereference_operand(op);
+  }
   if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, at);
   convert_operand_value(op, through_pointer ? 0u : vcf_keep_lvalue);
   select_member(op, through_pointer, nullptr);

@@ -85,8 +85,8 @@ static bool fold_pow_builtin(const il_constant* base, const il_constant* exponen
     overflow |= status.overflow;
     if (!(n >>= 1)) break;
   }
-  value = fp_convert(value, skip_typerefs(result_type)->float_kind, overflow);
-  if (overflow) return false;
+  value = fp_convert(value, skip_typerefs(result_type)->float_kind, status);
+  if (overflow || status.overflow) return false;
   init_constant(result, ck_float);
   result->type = result_type;
   result->float_value = value;

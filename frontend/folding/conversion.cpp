@@ -35,16 +35,14 @@ void retype(il_constant* constant, il_type* new_type, il_expr_node* expr) {
 
 uint32_t bits_of(const il_type* type) { return uint32_t(skip_typerefs(type)->size) * target.bits_per_char; }
 
-void convert_int_to_float(const il_constant* source, il_constant* result, fold_status& status) {
+void convert_int_to_float(const il_constant* source, il_constant* result) {
   const il_type* type = skip_typerefs(result->type);
-  bool overflow = false;
   double value = is_signed_integer_constant(source)
-                     ? signed_int64_to_fp(type->float_kind, source->integer_value, overflow)
-                     : unsigned_int64_to_fp(type->float_kind, uint64_t(source->integer_value), overflow);
+                     ? signed_int64_to_fp(type->float_kind, source->integer_value)
+                     : unsigned_int64_to_fp(type->float_kind, uint64_t(source->integer_value));
   set_constant_kind(result, type->kind == tk_float ? ck_float : type->kind == tk_imaginary ? ck_imaginary : ck_complex);
   if (type->kind == tk_float) result->float_value = value;
   if (type->kind == tk_complex) result->complex_value->real = value;
-  if (overflow) status.fail(msg_int_does_not_fit_float);
 }
 
 // The two parts of any floating value.
@@ -57,8 +55,14 @@ il_internal_complex_value parts_of(const il_constant* constant) {
 void convert_float_to_float(const il_constant* source, il_constant* result, fold_status& status) {
   const il_type* type = skip_typerefs(result->type);
   auto [real, imag] = parts_of(source);
-  bool overflow = false;
-  auto convert = [&](double value) { return fp_convert(value, type->float_kind, overflow); };
+  bool overflow = false, underflow = false;
+  auto convert = [&](double value) {
+    fp_status range;
+    value = fp_convert(value, type->float_kind, range);
+    overflow |= range.overflow;
+    underflow |= range.underflow;
+    return value;
+  };
   switch (type->kind) {
     case tk_float:
       set_constant_kind(result, ck_float);
@@ -73,7 +77,7 @@ void convert_float_to_float(const il_constant* source, il_constant* result, fold
       *result->complex_value = {convert(real), convert(imag)};
       break;
   }
-  if (overflow) status.fail(msg_float_does_not_fit_float);
+  if (overflow || underflow) status.fail(msg_float_does_not_fit_float, overflow ? sev_error : sev_warning);
 }
 
 void convert_float_to_int(const il_constant* source, il_constant* result, bool value_required, fold_status& status) {
@@ -115,7 +119,7 @@ void convert_by_kind(const il_constant* source, il_constant* result, uint32_t fl
     case tk_integer:
       if (to == tk_integer) return convert_int_to_int(source, result, implicit, status);
       if (source->kind == ck_label_difference && to != tk_pointer) break;
-      if (to_float) return convert_int_to_float(source, result, status);
+      if (to_float) return convert_int_to_float(source, result);
       if (to == tk_pointer) return convert_int_to_pointer(source, result, implicit, status);
       break;
     case tk_float: case tk_imaginary: case tk_complex:

@@ -1,5 +1,7 @@
 // Unary and binary operators on constants. Integers are 64-bit words, cut to the width of the result's
 // type at the end; floating values are rounded to their kind after each step.
+#include <cmath>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/folding/fold_status.h"
@@ -175,13 +177,14 @@ bool is_floating_zero_division(double divisor) { return opt.microsoft_mode && di
 // Computes in steps, and remembers the troubles of them all.
 struct float_calculator {
   float_kind kind;
-  bool overflow = false, not_finite = false;
+  bool overflow = false, underflow = false, not_finite = false;
   using operation = double (*)(float_kind, double, double, fp_status&);
 
   double step(operation op, double a, double b) {
     fp_status status;
     double value = op(kind, a, b, status);
     overflow |= status.overflow;
+    underflow |= status.underflow;
     not_finite |= status.not_finite;
     return value;
   }
@@ -196,8 +199,12 @@ struct float_calculator {
     not_finite |= status.not_finite;
     return value;
   }
+  double narrow(double value) {
+    not_finite |= fp_is_not_finite(value);
+    return step([](float_kind kind, double a, double, fp_status& s) { return fp_convert(a, kind, s); }, value, 0);
+  }
   void finish(message_id message, fold_status& status) const {
-    if (overflow) status.fail(message);
+    if (overflow || underflow) status.fail(message, overflow ? sev_error : sev_warning);
     status.inexact |= not_finite;
   }
 };
@@ -233,6 +240,15 @@ void fold_imaginary(expr_operator_kind op, const il_constant* left, const il_con
   calculate.finish(msg_complex_overflow, status);
 }
 
+// Divides both parts by a power of two, so that their squares stay in range. Gives its exponent.
+int bring_to_one(double& a, double& b) {
+  int exponent;
+  std::frexp(std::fmax(std::fabs(a), std::fabs(b)), &exponent);
+  a = std::ldexp(a, -exponent);
+  b = std::ldexp(b, -exponent);
+  return exponent;
+}
+
 void fold_complex_arithmetic(expr_operator_kind op, const il_constant* left, const il_constant* right,
                              il_constant* result, fold_status& status) {
   auto [a, b] = *left->complex_value;
@@ -247,10 +263,11 @@ void fold_complex_arithmetic(expr_operator_kind op, const il_constant* left, con
       value.imag = f.add(f.multiply(a, d), f.multiply(b, c));
       break;
     default: {
-      double square = f.add(f.multiply(c, c), f.multiply(d, d));
-      if (is_floating_zero_division(square)) return status.fail(msg_division_by_zero);
-      value.real = f.divide(f.add(f.multiply(a, c), f.multiply(b, d)), square);
-      value.imag = f.divide(f.subtract(f.multiply(b, c), f.multiply(a, d)), square);
+      if (is_floating_zero_division(c) && is_floating_zero_division(d)) return status.fail(msg_division_by_zero);
+      const int change = bring_to_one(a, b) - bring_to_one(c, d);
+      const double square = c * c + d * d;
+      value.real = f.narrow(std::ldexp((a * c + b * d) / square, change));
+      value.imag = f.narrow(std::ldexp((b * c - a * d) / square, change));
     }
   }
   set_constant_kind(result, ck_complex);

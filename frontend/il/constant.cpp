@@ -375,8 +375,9 @@ void make_label_address_constant(il_label* label, il_constant* constant) {
 il_constant* make_complex_constant(float_kind kind, const char* real_text, const char* imaginary_text) {
   il_constant* constant = alloc_constant(ck_complex);
   constant->type = complex_type(kind);
-  decimal_string_to_float(kind, real_text, constant->complex_value->real);
-  decimal_string_to_float(kind, imaginary_text, constant->complex_value->imag);
+  fp_status ignored;
+  decimal_string_to_float(kind, real_text, constant->complex_value->real, ignored);
+  decimal_string_to_float(kind, imaginary_text, constant->complex_value->imag, ignored);
   return constant;
 }
 

@@ -39,6 +39,12 @@ struct pp_token {
 
 struct macro_def;
 
+struct line_change {
+  const char* at;
+  uint32_t seq;
+  uint16_t columns;
+};  // from here on: line `seq`, this many columns behind
+
 struct text_layer {
   const char* resume;                  // where reading goes on in the text below
   symbol* macro;                       // being expanded; null for arguments and other texts
@@ -48,13 +54,8 @@ struct text_layer {
   std::string text;                    // of an expansion; keeps its memory for the next one
   std::vector<const char*> pastes;     // where ## joined two operands: a token that starts there wasn't joined
   size_t next_paste;
+  std::vector<line_change> lines;      // of an argument: where the macros stood that it names
 };
-
-struct line_change {
-  const char* at;
-  uint32_t seq;
-  uint16_t columns;
-};  // from here on: line `seq`, this many columns behind
 
 struct input_stack_entry;
 
@@ -87,7 +88,7 @@ struct scan_state {
 
   // The invocation in the source that is being expanded.
   source_position invocation_position{};
-  uint32_t invocation_last_seq = 0;    // line of its last token
+  uint32_t line_seq = 0;               // what __LINE__ is: the line of its last token, or of the macro in an argument
   bool recursion_reported = false;
   size_t produced_text = 0;            // bytes, nested invocations included
   uint32_t argument_depth = 0;         // arguments being expanded inside each other

@@ -41,7 +41,7 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
   auto too_large = [&](int sev) { diag_at(sev, msg_integer_too_large, position_of(t)); };
   if (in_if_expression && (c99_features() || is_gnu_mode())) {
     if (n.overflow) too_large(sev_error);
-    return n.is_unsigned || (!n.is_decimal && !fits(n, ik_long_long)) ? ik_unsigned_long_long : ik_long_long;
+    return n.is_unsigned || !fits(n, ik_long_long) ? ik_unsigned_long_long : ik_long_long;
   }
   if (n.sized_kind != ik_none) {
     if (n.overflow || !fits(n, n.sized_kind)) too_large(sev_warning);
@@ -135,13 +135,15 @@ void convert_floating_constant(pp_token& t, const char* value_end, const char* p
   std::string text(t.start, value_end);
   double value = 0;
   bool inexact = false;
+  fp_status status;
   bool in_range = is_hex ? hex_string_to_float(kind, text.c_str(), value, inexact)
-                         : decimal_string_to_float(kind, text.c_str(), value);
+                         : decimal_string_to_float(kind, text.c_str(), value, status);
   if (!in_range) {
     error_at(msg_float_constant_out_of_range, position_of(t));
     return set_error_constant(&constant);
   }
   if (inexact) warning_at(msg_float_not_exact, position_of(t));
+  if (status.underflow) warning_at(msg_float_constant_out_of_range, position_of(t));
   set_constant_kind(&constant, is_imaginary ? ck_imaginary : ck_float);
   constant.type = is_imaginary ? imaginary_type(kind) : float_type(kind);
   constant.float_value = value;

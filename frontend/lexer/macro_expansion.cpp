@@ -29,7 +29,8 @@ constexpr size_t kMaxProducedText = 64 << 20;            // by one invocation in
 struct macro_argument {
   std::string raw;                     // both end with mark_end
   std::string expanded;
-  bool may_expand = false;             // names a macro
+  struct macro_place { size_t at; uint32_t seq; };
+  std::vector<macro_place> macros;     // those that it names, and their lines
 };
 
 size_t text_length(const std::string& text) { return text.size() - 2; }
@@ -51,6 +52,15 @@ void count_text(size_t bytes) {
 }
 
 bool names_macro(const pp_token& t) { return t.kind == tok_identifier && find_macro_symbol(t.header); }
+
+// The line for a __LINE__ that the macro's name becomes. Arguments may go over several.
+uint32_t line_of(const pp_token& name) {
+  if (!name.from_macro) return position_of(name).seq;
+  const std::vector<line_change>& lines = scan.layers[scan.depth - 1].lines;
+  auto found = std::lower_bound(lines.begin(), lines.end(), name.start,
+                                [](const line_change& change, const char* place) { return change.at < place; });
+  return found != lines.end() && found->at == name.start ? found->seq : scan.line_seq;
+}
 
 // Reads "(...)" behind a function-like macro's name.
 void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
@@ -78,11 +88,10 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
       }
       if (t.kind == tok_lparen) ++nesting;
       if (t.kind == tok_comma && nesting == 0 && !takes_commas) break;
-      if (names_macro(t)) {
-        argument.may_expand = true;
-        t.is_inert |= find_macro_symbol(t.header)->macro->active != 0 && !opt.old_style_preprocessing;
-      }
+      const bool is_macro = names_macro(t);
+      if (is_macro) t.is_inert |= find_macro_symbol(t.header)->macro->active != 0 && !opt.old_style_preprocessing;
       append_token(argument.raw, t, previous_end);
+      if (is_macro) argument.macros.push_back({argument.raw.size() - (t.end - t.start), line_of(t)});
     }
     if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode &&
         t.kind != tok_end_of_source)
@@ -90,7 +99,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     count_text(argument.raw.size());
     append_mark(argument.raw, mark_end);
   }
-  scan.invocation_last_seq = lex.curr_seq_number;
+  if (!t.from_macro) scan.line_seq = position_of(t).seq;
 
   // f() has one empty argument, or none.
   if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
@@ -108,19 +117,22 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
 }
 
 void expand_argument(macro_argument& argument) {
-  if (!argument.may_expand) {
+  if (argument.macros.empty()) {
     argument.expanded = argument.raw;
     return;
   }
   if (++scan.argument_depth > kMaxArgumentDepth) catastrophe_here(msg_program_too_complicated);
   text_layer& layer = push_layer(nullptr);
   layer.stops = true;
+  for (const auto& macro : argument.macros) layer.lines.push_back({argument.raw.c_str() + macro.at, macro.seq, 0});
   start_layer(layer, argument.raw.c_str());
+  const uint32_t last_line = scan.line_seq;
   const char* previous_end = nullptr;
   pp_token t;
   for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t))
     append_token(argument.expanded, t, previous_end);
   pop_layer();
+  scan.line_seq = last_line;
   --scan.argument_depth;
   count_text(argument.expanded.size());
   append_mark(argument.expanded, mark_end);
@@ -213,14 +225,13 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
 std::string quoted(const char* text) { return '"' + printable_string(text, escape_unprintable | escape_quotes) + '"'; }
 
 // The text of a macro that is computed. False: it stays an identifier.
-bool special_text(const macro_def& def, const pp_token& name, std::string& text) {
+bool special_text(const macro_def& def, std::string& text) {
   const char *file, *full_name;
   uint32_t line;
   bool at_end;
   switch (def.special) {
     case sm_line:
-      conv_seq_to_file_and_line(scan.depth ? scan.invocation_last_seq : position_of(name).seq, file, full_name, line,
-                                at_end);
+      conv_seq_to_file_and_line(scan.line_seq, file, full_name, line, at_end);
       text = std::to_string(line);
       return true;
     case sm_file:
@@ -284,16 +295,16 @@ bool expand_macro(symbol* macro, pp_token& name) {
   if (def.special == sm_defined || (!def.is_object_like && !next_is_paren()))
     return false;  // #if reads `defined` itself
   bool from_source = !scan.depth;
+  scan.line_seq = line_of(name);
   if (from_source) {
     scan.invocation_position = position_of(name);
-    scan.invocation_last_seq = scan.invocation_position.seq;
     scan.produced_text = 0;
     scan.recursion_reported = false;
     output_until(name.start, false);
   }
   if (def.special) {
     std::string text;
-    if (!special_text(def, name, text)) {
+    if (!special_text(def, text)) {
       if (from_source) resume_output_at(name.start);
       return false;
     }

@@ -98,6 +98,7 @@ text_layer& push_layer(symbol* macro) {
   layer.origin = null_source_position;
   layer.text.clear();
   layer.pastes.clear();
+  layer.lines.clear();
   layer.next_paste = 0;
   return layer;
 }
@@ -180,6 +181,7 @@ static const char* join_line(const char* start, const char* newline, const char*
   line.clear();
   for (;;) {
     const char* from = start;
+    const size_t first = line.size();
     for (const char* p = start; trigraphs && p + 2 < newline; ++p) {
       const char* meant = p[0] == '?' && p[1] == '?' && p[2] ? strchr(kTrigraphs, p[2]) : nullptr;
       if (!meant) continue;
@@ -197,8 +199,8 @@ static const char* join_line(const char* start, const char* newline, const char*
     }
     line.append(from, newline);
     size_t end = line.size();
-    while (end > 0 && is_blank(line[end - 1])) --end;
-    if (!end || line[end - 1] != '\\') break;
+    while (end > first && is_blank(line[end - 1])) --end;
+    if (end == first || line[end - 1] != '\\') break;
     if (end < line.size()) {
       const char* backslash = newline - (line.size() - end) - 1;
       if (*backslash == '/') backslash -= 2;              // of a trigraph
@@ -494,6 +496,7 @@ void next_raw_token(pp_token& t) {
           p = end;
         } else {
           ++p;                                            // a lone quote
+          if (scan.skipping_conditional_group) p = scan.line_end;        // prose: don't read src/*.c
           t.kind = tok_error;
         }
         break;

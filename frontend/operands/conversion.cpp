@@ -296,8 +296,9 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
 
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
   if (!conversion_possible(op, type, failure)) return false;
-  // A scalar becomes an element of the vector first, then the vector is filled with it.
-  if (is_vector_type(type) && !is_vector_type(op.type))
+  // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
+  // all ones in a vector.
+  if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))
     convert_operand_to_type(op, skip_typerefs(type)->element_type);
   if (!is_class_type(type)) convert_operand_to_type(op, type);
   return op.kind != ok_error;

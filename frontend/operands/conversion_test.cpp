@@ -58,6 +58,8 @@ bool address_space_converts(const il_type* source, const il_type* destination) {
     return code == as_private ? as_none : code;
   };
   address_space_code s = space_of(source), d = space_of(destination);
+  constexpr uint32_t kOpenCL20 = 4;    // there, no address space means any but constant memory
+  if (opt.opencl_level >= kOpenCL20 && d == as_none && (s == as_global || s == as_local)) return true;
   return s == d || address_space_included_in(address_space_qualifier(d), address_space_qualifier(s));
 }
 
@@ -76,6 +78,18 @@ bool qualification_conversion_possible(il_type* source, il_type* destination, bo
     all_const &= (d & tq_const) != 0;
   }
   return f_types_are_compatible(source, destination, cf_accept_error | cf_ignore_qualifiers);
+}
+
+// What a pointer behind a pointer points to. Only where all memory is one may its address space change.
+static bool inner_address_spaces_agree(const il_type* from, const il_type* to) {
+  if (opt.cpu_target || !opt.named_address_spaces) return true;
+  while (is_pointer_type(from) && is_pointer_type(to)) {
+    from = skip_typerefs(from)->pointed_type;
+    to = skip_typerefs(to)->pointed_type;
+    address_space_code a = address_space_of(type_qualifiers(from, false)), b = address_space_of(type_qualifiers(to, false));
+    if (a != b && (a == as_private ? as_none : a) != (b == as_private ? as_none : b)) return false;
+  }
+  return true;
 }
 
 static bool pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
@@ -110,7 +124,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     return false;
   }
 
-  if (!address_space_converts(from, to)) return false;
+  if (!address_space_converts(from, to) || !inner_address_spaces_agree(from, to)) return false;
   if (!ignore_qualifiers && !qualifiers_are_settled) {
     type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;

@@ -279,7 +279,8 @@ void statement(bool is_dependent, bool extension_seen) {
     switch (lex.curr_token) {
       case tok_identifier:
         if (next_token() != tok_colon) break;
-        labeled_statement();
+        if (curr_token_is_identifier_named("default")) default_label();  // no keyword in Microsoft mode
+        else labeled_statement();
         continue;
       case tok_case: case_label(); continue;
       case tok_default: default_label(); continue;

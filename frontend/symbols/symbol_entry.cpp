@@ -337,15 +337,6 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
   return existing;
 }
 
-void remove_from_overload_list(symbol* member, symbol* overloaded) {
-  for (symbol** link = &overloaded->overloads; *link; link = &(*link)->next_in_scope)
-    if (*link == member) {
-      *link = member->next_in_scope;
-      member->next_in_scope = nullptr;
-      return;
-    }
-}
-
 // --- Finding by kind ---
 
 symbol* find_macro_symbol(const symbol_header* header) {

@@ -35,35 +35,31 @@ const locale_t kPlainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
 
 double finish(float_kind kind, double result, double a, double b, fp_status& status) {
   status = {};
-  result = host_double_to_fp(result, kind, status.overflow);
+  result = host_double_to_fp(result, kind, status);
   status.not_finite = !std::isfinite(a) || !std::isfinite(b);
   return result;
 }
 
 } // namespace
 
-double host_double_to_fp(double value, float_kind kind, bool& overflow) {
+double host_double_to_fp(double value, float_kind kind, fp_status& status) {
   if (kind != fk_float || !std::isfinite(value)) return value;
   float rounded = float(value);
   if (std::isinf(rounded) && !accepts_infinity()) {
-    overflow = true;
+    status.overflow = true;
     return 0;
   }
-  if (rounded == 0 && value != 0) overflow = true;
+  status.underflow |= rounded == 0 && value != 0;
   return rounded;
 }
 
-bool decimal_string_to_float(float_kind kind, const char* text, double& out) {
-  double value = strtod_l(text, nullptr, kPlainLocale);
+bool decimal_string_to_float(float_kind kind, const char* text, double& out, fp_status& status) {
+  out = kind == fk_float ? strtof_l(text, nullptr, kPlainLocale) : strtod_l(text, nullptr, kPlainLocale);
   char first_digit = text[strspn(text, "0.")];
-  bool out_of_range = std::isinf(value) || (value == 0 && first_digit >= '1' && first_digit <= '9');
-  if (out_of_range && !accepts_infinity() && !(value == 0 && opt.microsoft_mode)) {
-    out = 0;
-    return false;
-  }
-  bool overflow = false;
-  out = host_double_to_fp(value, kind, overflow);
-  return !overflow;
+  status.underflow = out == 0 && first_digit >= '1' && first_digit <= '9';
+  status.overflow = std::isinf(out) && !accepts_infinity();
+  if (status.overflow) out = 0;
+  return !status.overflow;
 }
 
 // A hexadecimal literal is exact up to the rounding to its kind, so it is rounded once, from all of its
@@ -111,7 +107,7 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
   int64_t dropped = 64 - width + (is_subnormal ? min_exponent - top : 0);
   if (dropped > 64) {                  // less than half of the smallest value
     inexact = true;
-    return accepts_infinity();
+    return true;
   }
   uint64_t kept = dropped == 64 ? 0 : mantissa >> dropped;
   uint64_t rest = dropped == 64 ? mantissa : mantissa << (64 - dropped);
@@ -124,7 +120,7 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
     return accepts_infinity();
   }
   out = value;
-  return !(is_subnormal && inexact) || accepts_infinity();
+  return true;
 }
 
 double fp_add(float_kind kind, double a, double b, fp_status& status) { return finish(kind, a + b, a, b, status); }
@@ -138,9 +134,9 @@ double fp_divide(float_kind kind, double a, double b, fp_status& status) {
   return result;
 }
 
-double fp_convert(double value, float_kind to, bool& overflow) {
-  overflow = false;
-  return host_double_to_fp(value, to, overflow);
+double fp_convert(double value, float_kind to, fp_status& status) {
+  status = {};
+  return host_double_to_fp(value, to, status);
 }
 
 int fp_compare(double a, double b, bool& unordered) {
@@ -148,12 +144,8 @@ int fp_compare(double a, double b, bool& unordered) {
   return a < b ? -1 : a > b;
 }
 
-double signed_int64_to_fp(float_kind kind, int64_t value, bool& overflow) {
-  return fp_convert(double(value), kind, overflow);
-}
-double unsigned_int64_to_fp(float_kind kind, uint64_t value, bool& overflow) {
-  return fp_convert(double(value), kind, overflow);
-}
+double signed_int64_to_fp(float_kind kind, int64_t value) { return kind == fk_float ? float(value) : double(value); }
+double unsigned_int64_to_fp(float_kind kind, uint64_t value) { return kind == fk_float ? float(value) : double(value); }
 
 bool fp_to_signed_int64(double value, int64_t& out) {
   bool fits = value >= -0x1p63 && value < 0x1p63;

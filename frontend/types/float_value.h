@@ -7,14 +7,15 @@
 namespace fe {
 
 struct fp_status {
-  bool overflow = false;               // or underflow to zero
+  bool overflow = false;
+  bool underflow = false;              // to zero
   bool not_finite = false;             // an operand was, or a division by zero
 };
 
-double host_double_to_fp(double value, float_kind kind, bool& overflow); // rounds; leaves 0 on overflow
+double host_double_to_fp(double value, float_kind kind, fp_status& status); // rounds; leaves 0 on overflow
 
-// Literals. `text` has no suffix; false: out of range.
-bool decimal_string_to_float(float_kind kind, const char* text, double& out);
+// Literals. `text` has no suffix; false: too large.
+bool decimal_string_to_float(float_kind kind, const char* text, double& out, fp_status& status);
 bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& inexact);
 
 double fp_add(float_kind kind, double a, double b, fp_status& status);
@@ -22,11 +23,11 @@ double fp_subtract(float_kind kind, double a, double b, fp_status& status);
 double fp_multiply(float_kind kind, double a, double b, fp_status& status);
 double fp_divide(float_kind kind, double a, double b, fp_status& status);
 double fp_negate(float_kind kind, double a, fp_status& status);
-double fp_convert(double value, float_kind to, bool& overflow);
+double fp_convert(double value, float_kind to, fp_status& status);
 int fp_compare(double a, double b, bool& unordered);     // -1, 0, 1
 
-double signed_int64_to_fp(float_kind kind, int64_t value, bool& overflow);
-double unsigned_int64_to_fp(float_kind kind, uint64_t value, bool& overflow);
+double signed_int64_to_fp(float_kind kind, int64_t value); // always in range
+double unsigned_int64_to_fp(float_kind kind, uint64_t value);
 bool fp_to_signed_int64(double value, int64_t& out);     // truncates; false: not representable
 bool fp_to_unsigned_int64(double value, uint64_t& out);
 int64_t fp_to_saturated_integer(double value, integer_kind kind);

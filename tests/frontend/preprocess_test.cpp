@@ -75,6 +75,11 @@ TEST_F(Preprocess, Text) {
     {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if #machine(x86)\nb\n#endif", "a\n"},
     {"#if 8 >> 0 == 8 && 1 << 63 >> 63 == -1 && 1 << 64 == 0 && 8 >> 64 == 0 && -8 >> 64 == -1\na\n#endif", "a\n"},
     {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
+    {"#if 18446744073709551615 > 0 && 9223372036854775808 > 0\na\n#endif", "a\n"},
+    {"#if 0\ndon't read src/*.c\n#endif\na", "a\n"},
+    {"a // C:\\\\\n\nb", "a \nb\n"},                       // the second backslash joins an empty line
+    {"#define two(a, b) a b __LINE__\n#define line __LINE__\n#define one(a) a\ntwo(__LINE__,\none(line one(\n__LINE__)\n)) __LINE__",
+     "4 5 6 7 7\n"},
     {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
     {"", ""},
   };

@@ -152,8 +152,6 @@ TEST_F(Scopes, OverloadSetsTakeTheirFirstMembersPlace) {
   symbol* same;
   add_overload_of(sk_routine, third, set, same);
   EXPECT_EQ(same, set);
-  remove_from_overload_list(g, set);
-  EXPECT_EQ(set->overloads->next_in_scope, f);
 }
 
 TEST_F(Scopes, ExternDeclarationsOutliveTheirBlock) {

@@ -85,12 +85,13 @@ static const LiteralCase kLiterals[] = {
     {"3.4028236e38", fk_float, nullptr, nullptr},
     {"1e39", fk_float, nullptr, nullptr},
     {"1e-45", fk_float, "00000001", "1.401298464e-45"},                 // the smallest float
-    {"1e-50", fk_float, nullptr, nullptr},
+    {"1e-50", fk_float, "00000000", "0.0"},
+    {"1.00000017881393432617187499", fk_float, "3f800001", "1.000000119"}, // a double would lie on the tie
     {"1.1754942e-38", fk_float, "007fffff", "1.175494211e-38"},         // the largest subnormal
     {"1.7976931348623157e308", fk_double, "7fefffffffffffff", "1.797693134862315708e+308"},
     {"1e309", fk_double, nullptr, nullptr},
     {"4.9406564584124654e-324", fk_double, "0000000000000001", "4.940656458412465442e-324"},
-    {"1e-400", fk_double, nullptr, nullptr},
+    {"1e-400", fk_double, "0000000000000000", "0.0"},
     {"0.0e-400", fk_double, "0000000000000000", "0.0"},
     {"0e999999999999", fk_double, "0000000000000000", "0.0"},
     {"0x1p0", fk_double, "3ff0000000000000", "1.0"},
@@ -114,9 +115,10 @@ TEST_F(FrontEnd, FloatingLiterals) {
   for (const LiteralCase& c : kLiterals) {
     double value = 0;
     bool inexact;
+    fp_status status;
     bool is_hex = c.text[0] == '0' && c.text[1] == 'x';
-    bool fits =
-        is_hex ? hex_string_to_float(c.kind, c.text, value, inexact) : decimal_string_to_float(c.kind, c.text, value);
+    bool fits = is_hex ? hex_string_to_float(c.kind, c.text, value, inexact)
+                       : decimal_string_to_float(c.kind, c.text, value, status);
     EXPECT_EQ(fits, c.bits != nullptr) << c.text;
     if (!c.bits || !fits) continue;
     EXPECT_STREQ(fp_value_to_hex_text(c.kind, value), c.bits) << c.text;
@@ -124,11 +126,14 @@ TEST_F(FrontEnd, FloatingLiterals) {
   }
   opt.gnu_c_mode = true;                 // there, too large is infinite
   double value;
-  EXPECT_TRUE(decimal_string_to_float(fk_float, "1e39", value));
+  fp_status status;
+  EXPECT_TRUE(decimal_string_to_float(fk_float, "1e39", value, status));
   EXPECT_STREQ(fp_value_to_text(fk_float, value), "+Infinity");
-  EXPECT_TRUE(decimal_string_to_float(fk_double, "1e-400", value));
-  EXPECT_EQ(value, 0);
-  EXPECT_FALSE(decimal_string_to_float(fk_float, "1e-50", value));
+  for (float_kind kind : {fk_double, fk_float}) {
+    EXPECT_TRUE(decimal_string_to_float(kind, "1e-400", value, status));
+    EXPECT_EQ(value, 0);
+    EXPECT_TRUE(status.underflow);
+  }
 }
 
 TEST_F(FrontEnd, FloatingArithmetic) {
