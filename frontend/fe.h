@@ -84,9 +84,10 @@
 // State. Three lifetimes, never mixed (state.h):
 //   process   constant tables, and the three values that outlive a run (`process`)
 //   run       one struct a module with default values: `opt`, `diag`, `regions`, `symbols`, ...
-//             They are members of one RunState; every run begins with a fresh one.
+//             They are members of one run_state; every run begins with a fresh one.
 //   unit      what belongs to the translation unit being read: `lex`, `scopes`, `il`, ...
-//             Members of one UnitState, which is switched whole.
+//             Members of one unit_state, which is switched whole.
+// Run and unit belong to the thread that compiles, so threads compile side by side.
 // A module's header declares its struct and the name under which it is used (`lex.curr_token`).
 // No function-local statics, no file-scope pointers: they would dangle in the next run. A fatal error
 // leaves the run by an exception that only the run's guard catches, so destructors run.
@@ -99,6 +100,10 @@
 #include <cassert>
 #include <cstddef>
 #include <cstdint>
+
+// Stands before the names of state that is used all the time: they are reached as fast as a global variable. Each takes
+// 8 of the 512 bytes that the C library keeps for all libraries that a program loads later, so they stay few.
+#define FE_BUSY [[gnu::tls_model("initial-exec")]]
 
 namespace fe {
 

@@ -11,7 +11,7 @@
 namespace fe {
 
 struct nesting_state { const char* stack_start = nullptr; };           // of a run
-extern nesting_state& nesting;
+extern thread_local nesting_state& nesting;
 
 class nesting_level {
  public:

@@ -2,6 +2,7 @@
 #include "frontend/state.h"
 
 #include <cstdlib>
+#include <memory>
 #include <new>
 
 #include "frontend/base/file_name.h"
@@ -59,7 +60,7 @@ struct run_state {
   work_group_state work_groups;
   KernelInfoRegistry kernelInfos;
   nesting_state nesting;
-} run;
+};
 
 struct unit_state {
   lex_state lex;
@@ -88,7 +89,15 @@ struct unit_state {
   class_state classes;
   template_state templates;
   lowering_state lowering;
-} unit;
+};
+
+struct thread_state {
+  run_state run;
+  unit_state unit;
+};
+
+// On the heap: with so much static thread-local memory a program couldn't load the library while it runs.
+thread_local const std::unique_ptr<thread_state> state = std::make_unique<thread_state>();
 
 template <class T> void renew(T& object) {
   object.~T();
@@ -99,51 +108,51 @@ template <class T> void renew(T& object) {
 
 process_state process;
 
-region_state& regions = run.regions;
-settings& opt = run.opt;
-run_job& job = run.job;
-command_line_state& command_line = run.command_line;
-host_file_state& host_files = run.host_files;
-file_name_state& file_names = run.file_names;
-work_group_state& work_groups = run.work_groups;
-KernelInfoRegistry& kernelInfos = run.kernelInfos;
-nesting_state& nesting = run.nesting;
-trace_state& trace = run.trace;
-target_description& target = run.target;
-diag_state& diag = run.diag;
-source_position& error_position = run.diag.error_position;
-symbol_state& symbols = run.symbols;
+thread_local region_state& regions = state->run.regions;
+thread_local settings& opt = state->run.opt;
+thread_local run_job& job = state->run.job;
+thread_local command_line_state& command_line = state->run.command_line;
+thread_local host_file_state& host_files = state->run.host_files;
+thread_local file_name_state& file_names = state->run.file_names;
+thread_local work_group_state& work_groups = state->run.work_groups;
+thread_local KernelInfoRegistry& kernelInfos = state->run.kernelInfos;
+thread_local nesting_state& nesting = state->run.nesting;
+thread_local trace_state& trace = state->run.trace;
+thread_local target_description& target = state->run.target;
+thread_local diag_state& diag = state->run.diag;
+thread_local source_position& error_position = state->run.diag.error_position;
+thread_local symbol_state& symbols = state->run.symbols;
 
-lex_state& lex = unit.lex;
-scan_state& scan = unit.scan;
-input_stack_state& input_stack = unit.input_stack;
-macro_state& macros = unit.macros;
-directive_state& directives = unit.directives;
-pp_output_state& pp_output = unit.pp_output;
-opencl_extension_state& extensions = unit.extensions;
-il_state& il = unit.il;
-scope_stack_state& scopes = unit.scopes;
-expr_stack_state& exprs = unit.exprs;
-type_cache& cached_types = unit.cached_types;
-constant_table& shared_constants = unit.shared_constants;
-source_file_state& source_files = unit.source_files;
-opencl_type_state& opencl_types = unit.opencl_types;
-opencl_builtin_state& opencl_builtins = unit.opencl_builtins;
-attribute_state& attributes = unit.attributes;
-declarator_state& declarators = unit.declarators;
-statement_state& statements = unit.statements;
-kernel_variable_state& kernel_variables = unit.kernel_variables;
-pack_state& packing = unit.packing;
-expression_state& expressions = unit.expressions;
-folding_state& folds = unit.folds;
-overloading_state& overloading = unit.overloading;
-class_state& classes = unit.classes;
-template_state& templates = unit.templates;
-lowering_state& lowering = unit.lowering;
+thread_local lex_state& lex = state->unit.lex;
+thread_local scan_state& scan = state->unit.scan;
+thread_local input_stack_state& input_stack = state->unit.input_stack;
+thread_local macro_state& macros = state->unit.macros;
+thread_local directive_state& directives = state->unit.directives;
+thread_local pp_output_state& pp_output = state->unit.pp_output;
+thread_local opencl_extension_state& extensions = state->unit.extensions;
+thread_local il_state& il = state->unit.il;
+thread_local scope_stack_state& scopes = state->unit.scopes;
+thread_local expr_stack_state& exprs = state->unit.exprs;
+thread_local type_cache& cached_types = state->unit.cached_types;
+thread_local constant_table& shared_constants = state->unit.shared_constants;
+thread_local source_file_state& source_files = state->unit.source_files;
+thread_local opencl_type_state& opencl_types = state->unit.opencl_types;
+thread_local opencl_builtin_state& opencl_builtins = state->unit.opencl_builtins;
+thread_local attribute_state& attributes = state->unit.attributes;
+thread_local declarator_state& declarators = state->unit.declarators;
+thread_local statement_state& statements = state->unit.statements;
+thread_local kernel_variable_state& kernel_variables = state->unit.kernel_variables;
+thread_local pack_state& packing = state->unit.packing;
+thread_local expression_state& expressions = state->unit.expressions;
+thread_local folding_state& folds = state->unit.folds;
+thread_local overloading_state& overloading = state->unit.overloading;
+thread_local class_state& classes = state->unit.classes;
+thread_local template_state& templates = state->unit.templates;
+thread_local lowering_state& lowering = state->unit.lowering;
 
 void reset_run_state(const run_request& request) {
-  renew(unit);
-  renew(run);
+  renew(state->unit);
+  renew(state->run);
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
   opt.spir_mode = request.spir_mode;
   opt.force_disable_spir = request.force_disable_spir;

@@ -2,17 +2,21 @@
 //
 // A module that needs state declares a struct with default values in its own header, with the name it
 // is used by. state.cpp gets a member of run_state or unit_state, and the name:
-//     struct lex_state { token_kind curr_token = tok_error; ... };   extern lex_state& lex;
-//     struct unit_state { lex_state lex; ... } unit;                 lex_state& lex = unit.lex;
+//     struct lex_state { token_kind curr_token = tok_error; ... };   extern thread_local lex_state& lex;
+//     struct unit_state { lex_state lex; ... };                      thread_local lex_state& lex = state->unit.lex;
+// Each thread has a state of its own, from its first reset_run_state() until it ends; before that, the names lead
+// nowhere.
 #pragma once
+#include <atomic>
+
 #include "frontend/fe.h"
 
 namespace fe {
 
-struct process_state {                 // kept from run to run
-  bool spir_sizet_mode = false;        // size_t and ptrdiff_t are opaque SPIR types
-  bool db_ocl_predef = false;          // trace the declaration of built-ins too
-  bool warnings_as_errors_announced = false;
+struct process_state {                 // kept from run to run, shared by all threads
+  std::atomic<bool> spir_sizet_mode{false};      // size_t and ptrdiff_t are opaque SPIR types
+  std::atomic<bool> db_ocl_predef{false};        // trace the declaration of built-ins too
+  std::atomic<bool> warnings_as_errors_announced{false};
 };
 extern process_state process;
 

@@ -1,8 +1,6 @@
 #include "translator/compile.h"
 
-#include <cstdio>
 #include <cstdlib>
-#include <mutex>
 
 #include "frontend/driver/run.h"
 #include "translator/module_generator.h"
@@ -60,9 +58,6 @@ std::vector<std::string> splitCommandLine(const std::string& text) {
 }
 
 int tav2llvmCompile(const std::string& optionText, std::string& module) {
-  static std::mutex oneAtATime;  // the front end's state belongs to the process
-  std::lock_guard<std::mutex> lock(oneAtATime);
-
   const tav2llvm::OclOption options(optionText);
   const std::vector<std::string> words = splitCommandLine(options.frontEndCommandLine);
   std::vector<const char*> arguments;
@@ -72,7 +67,5 @@ int tav2llvmCompile(const std::string& optionText, std::string& module) {
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
   request.back_end = [](void* client) { tav2llvmGenerateModule(*static_cast<std::string*>(client)); };
   request.client = &module;
-  const int status = fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);
-  fflush(nullptr);
-  return status;
+  return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);
 }

@@ -6,8 +6,8 @@
 #include <vector>
 
 // Runs the front end on a command line and appends the module's text or bitcode to `module`. 0: success; 2: the source
-// has errors, which the file named by --error_output lists; 4: the run ended early. One compile at a time runs in a
-// process; others wait.
+// has errors, which the file named by --error_output lists; 4: the run ended early. Threads
+// compile side by side.
 int tav2llvmCompile(const std::string& optionText, std::string& module);
 
 // The options of a compile. Those of OpenCL may be given once more between two markers, for readers of the module:

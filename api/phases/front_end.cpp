@@ -11,8 +11,6 @@
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
 
-#include <mutex>
-
 #include "api/phases/llvm_phase.h"
 #include "api/seams.h"
 #include "api/slots.h"
@@ -20,8 +18,6 @@
 #include "translator/compile.h"
 
 namespace {
-
-std::mutex frontEndLock;  // it has one state for the process, so it reads one source at a time
 
 const char* architectureOptions(VtcArch arch) {
   switch (arch) {
@@ -64,7 +60,6 @@ int OCLFrontend::compile(std::string_view source) {
 
   const std::string common = commonOptions();
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
-    std::lock_guard lock(frontEndLock);
     return tav2llvmCompile(
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output);
   };

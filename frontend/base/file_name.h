@@ -48,6 +48,6 @@ struct file_name_state {
   file_name_state() = default;
   file_name_state(const file_name_state&) = delete;
 };
-extern file_name_state& file_names;
+extern thread_local file_name_state& file_names;
 
 } // namespace fe

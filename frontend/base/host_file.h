@@ -47,6 +47,6 @@ struct host_file_state {
   host_file_state(const host_file_state&) = delete;
   ~host_file_state();
 };
-extern host_file_state& host_files;
+extern thread_local host_file_state& host_files;
 
 } // namespace fe

@@ -25,9 +25,9 @@ struct run_job {
   run_job(const run_job&) = delete;
   ~run_job() {
     for (FILE* file : {raw_listing_file, xref_file, pp_output_file})
-      if (file && file != stdout) fclose(file);
+      if (file) file == stdout ? fflush(file) : fclose(file);
   }
 };
-extern run_job& job;
+extern thread_local run_job& job;
 
 } // namespace fe

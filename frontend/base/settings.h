@@ -217,7 +217,7 @@ struct settings {
   bool short_enums = false;
   bool no_token_separators_in_pp_output = false;
 };
-extern settings& opt;
+FE_BUSY extern thread_local settings& opt;
 
 inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
 inline bool is_gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }

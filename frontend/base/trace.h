@@ -32,7 +32,7 @@ struct trace_state {
   struct entry { const char* name; int32_t saved_level; bool printed; };
   std::vector<entry> debug_trace_stack;
 };
-extern trace_state& trace;
+FE_BUSY extern thread_local trace_state& trace;
 
 void debug_enter(int32_t level, const char* name);
 void debug_exit();

@@ -6,6 +6,6 @@ namespace fe {
 
 struct class_state {                   // of a translation unit
 };
-extern class_state& classes;
+extern thread_local class_state& classes;
 
 } // namespace fe

@@ -29,6 +29,6 @@ param_id* find_param_id(const declarator_params& params, const symbol_header* he
 void free_param_ids(declarator_params& params);
 
 struct declarator_state { param_id* avail_param_ids = nullptr; };  // of a translation unit
-extern declarator_state& declarators;
+extern thread_local declarator_state& declarators;
 
 } // namespace fe

@@ -10,7 +10,7 @@ struct pack_state {                    // of a translation unit
   uint8_t alignment = 0;               // bytes; 0: none set
   std::vector<entry> stack;            // push and pop
 };
-extern pack_state& packing;
+extern thread_local pack_state& packing;
 
 bool is_valid_pack_alignment(int64_t value);             // a power of two up to 128
 uint8_t effective_pack_alignment();                      // set by a pragma or on the command line; 0: natural alignment

@@ -16,7 +16,7 @@ struct attribute_state {               // of a translation unit
   struct alias { source_corresp* entity; il_entry_kind kind; const char* target; source_position position; };
   std::vector<alias> aliases;          // whose targets are looked up at the end
 };
-extern attribute_state& attributes;
+extern thread_local attribute_state& attributes;
 
 void set_pending_attributes(il_attribute* list);
 bool take_pending_attributes(uint8_t location, il_attribute*& list); // false: read tokens

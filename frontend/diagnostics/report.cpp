@@ -196,8 +196,8 @@ bool passes_filters(message_id m, const source_position& at, int& sev) {
   sev = effective_severity(m, sev);
   if (opt.warnings_are_errors && sev == sev_warning) {
     sev = sev_soft_error;
-    if (!process.warnings_as_errors_announced) fputs("Warnings being treated as errors\n", diag.error_output_file);
-    process.warnings_as_errors_announced = true;
+    if (!process.warnings_as_errors_announced.exchange(true))
+      fputs("Warnings being treated as errors\n", diag.error_output_file);
   }
   int lowest = diag.min_reported_severity;
   if (sev >= lowest) {

@@ -44,7 +44,7 @@ struct command_line_state {
   int option_index = 1;                // next element to read
   const char* option_cursor = nullptr; // next letter of a cluster
 };
-extern command_line_state& command_line;
+extern thread_local command_line_state& command_line;
 
 inline bool given(option_id id) { return command_line.given[id]; }
 bool& setting_of(option_id id);        // of an option that only sets one

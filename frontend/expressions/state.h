@@ -6,6 +6,6 @@ namespace fe {
 
 struct expression_state {              // of a translation unit
 };
-extern expression_state& expressions;
+extern thread_local expression_state& expressions;
 
 } // namespace fe

@@ -6,6 +6,6 @@ namespace fe {
 
 struct folding_state {                 // of a translation unit
 };
-extern folding_state& folds;
+extern thread_local folding_state& folds;
 
 } // namespace fe

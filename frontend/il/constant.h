@@ -15,7 +15,7 @@ struct constant_table {                // of a translation unit
   uint32_t num_searches = 0, num_compares = 0;
   std::vector<il_constant**> avail_function_tables;
 };
-extern constant_table& shared_constants;
+extern thread_local constant_table& shared_constants;
 
 il_constant* shareable_constant(const il_constant* constant);
 il_constant* share_constant_keeping_expr(il_constant* constant); // the shared one takes over `expr`

@@ -20,7 +20,7 @@ struct source_file_state {             // of a translation unit
   int32_t cached_line_offset = 0;
   bool cached_is_physical = false;
 };
-extern source_file_state& source_files;
+extern thread_local source_file_state& source_files;
 
 struct source_file_flags { bool is_pseudo_file, is_never_primary, is_system_header; }; // as in il_source_file
 

@@ -40,7 +40,7 @@ struct directive_state {               // of a translation unit
   bool rest_was_reported = false;      // say nothing of extra text
   bool in_map_region = false;          // between "#pragma start_map_region" and its end
 };
-extern directive_state& directives;
+extern thread_local directive_state& directives;
 
 void pp_directive(const source_position& at);            // the "#" was read; leaves the cursor at the line's end
 std::string rest_of_directive();                         // the text of its line, a blank for a comment

@@ -57,7 +57,7 @@ struct macro_state {                   // of a translation unit
   int stdc_value = 1;
   const char* command_line_text = nullptr; // definition being processed
 };
-extern macro_state& macros;
+extern thread_local macro_state& macros;
 
 // `name` was just read. True: its expansion comes next. False: it stays an identifier.
 bool expand_macro(symbol* macro, pp_token& name);

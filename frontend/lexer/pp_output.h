@@ -31,7 +31,7 @@ struct pp_output_state {
   bool was_expanded = false;           // `expanded` differs from the line by more than comments
   std::string expanded;
 };
-extern pp_output_state& pp_output;
+extern thread_local pp_output_state& pp_output;
 
 // The scanner tells where it is. All do nothing while no text is wanted.
 void begin_output_line(const char* file_line, const char* file_line_end);

@@ -6,6 +6,6 @@ namespace fe {
 
 struct lowering_state {                // of a translation unit
 };
-extern lowering_state& lowering;
+extern thread_local lowering_state& lowering;
 
 } // namespace fe

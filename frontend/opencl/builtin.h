@@ -27,7 +27,7 @@ struct opencl_builtin_state {          // of a translation unit
   // Without overloads: the functions that a name can mean which is declared for any arguments.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
 };
-extern opencl_builtin_state& opencl_builtins;
+extern thread_local opencl_builtin_state& opencl_builtins;
 
 void declare_gnu_builtins();           // of GNU C and the host's processor, in every dialect
 void declare_opencl_shufflevector();   // with the latter

@@ -32,7 +32,7 @@ struct opencl_extension_state {        // of a translation unit
   bool image_support = false;
   uint32_t spir_fp_contract = 1;       // of the pragma FP_CONTRACT
 };
-extern opencl_extension_state& extensions;
+extern thread_local opencl_extension_state& extensions;
 
 inline bool extension_is_enabled(opencl_extension e) { return extensions.rows[e].enabled; }
 bool double_is_enabled();

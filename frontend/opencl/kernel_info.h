@@ -36,7 +36,7 @@ struct KernelInfoRegistry {            // of a run
   std::set<std::string> kernelNames;
   std::map<std::string, KernelInfo> infos;
 };
-extern KernelInfoRegistry& kernelInfos;
+extern thread_local KernelInfoRegistry& kernelInfos;
 
 // The parser's side.
 void registerFunction(const il_routine* kernel);

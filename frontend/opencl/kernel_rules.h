@@ -37,6 +37,6 @@ il_type* move_kernel_variable(locator& name, il_type*& type, storage_class stora
 void bind_kernel_variable(il_variable* variable, il_type* object_type); // makes the object, once the variable exists
 
 struct kernel_variable_state { std::unordered_set<std::string> names; };  // of the objects of a translation unit
-extern kernel_variable_state& kernel_variables;
+extern thread_local kernel_variable_state& kernel_variables;
 
 } // namespace fe

@@ -25,7 +25,7 @@ struct opencl_type_state {             // of a translation unit
   // What the program's pipes hold besides scalars and vectors: those without pipe functions yet, and the others.
   std::vector<il_type*> new_packet_types, packet_types;
 };
-extern opencl_type_state& opencl_types;
+extern thread_local opencl_type_state& opencl_types;
 
 struct opencl_image_row {
   const char *name, *short_name;

@@ -6,6 +6,6 @@ namespace fe {
 
 struct overloading_state {             // of a translation unit
 };
-extern overloading_state& overloading;
+extern thread_local overloading_state& overloading;
 
 } // namespace fe

@@ -72,7 +72,7 @@ struct statement_state {               // of a translation unit
   // Initialised variables of the blocks inside open switches, in source order.
   std::vector<bypassed_initialization> switch_initializations;
 };
-extern statement_state& statements;
+extern thread_local statement_state& statements;
 
 enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_expression };
 

@@ -6,6 +6,6 @@ namespace fe {
 
 struct template_state {                // of a translation unit
 };
-extern template_state& templates;
+extern thread_local template_state& templates;
 
 } // namespace fe
