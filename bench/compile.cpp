@@ -1,6 +1,7 @@
-// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text.
+// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text; and what
+// several threads get done side by side, from LLVM IR and from OpenCL C.
 //
-// Each side runs in a process of its own, so that peak memory is its own too. The time is the best of
+// Beside LLVM, each side runs in a process of its own, so that peak memory is its own too. The time is the best of
 // several compiles, after one that pays for start-up.
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/LegacyPassManager.h>
@@ -18,10 +19,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <functional>
+#include <fstream>
+#include <iterator>
 #include <string>
 #include <thread>
 #include <vector>
@@ -60,17 +63,23 @@ std::string makeModule(unsigned kernels) {
 constexpr bool k64Bit = sizeof(void*) == 8;
 constexpr const char* kTriple = k64Bit ? "x86_64-pc-linux-gnu" : "i686-pc-windows-gnu-elf";
 
-void compileWithLibrary(const std::string& text) {
+void compile(const std::string& text, VtcSectionKind section, VtcBinaryType from, VtcBinaryType to) {
   static thread_local CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
   TargetInfo target = vtcGetTargetInfo(k64Bit ? "x86-64" : "x86", "Generic", nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
-  vtcInsertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR);
-  if (vtcCompile(compiler, binary, "-O2", VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA, nullptr)) {
+  vtcInsertSection(compiler, binary, text.data(), text.size(), section);
+  if (vtcCompile(compiler, binary, "-O2", from, to, nullptr)) {
     fputs(vtcGetCompilerLog(compiler), stderr);
     _exit(1);
   }
   vtcBinaryFini(binary);
 }
+
+void compileWithLibrary(const std::string& text) {
+  compile(text, VTC_SEC_LLVMIR, VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA);
+}
+void compileOpenCL(const std::string& text) { compile(text, VTC_SEC_SOURCE, VTC_TYPE_OPENCL, VTC_TYPE_ISA); }
+void readOpenCL(const std::string& text) { compile(text, VTC_SEC_SOURCE, VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY); }
 
 void compileWithLlvm(const std::string& text) {
   static const llvm::Target* target = [] {
@@ -111,16 +120,16 @@ struct Cost {
   double megabytes;
 };
 
-// The time of `compiles` compiles that so many threads share.
-double withThreads(unsigned threads, int compiles, const std::string& text) {
+// The milliseconds that so many threads take for `compiles` compiles.
+double withThreads(unsigned threads, int compiles, void (*compile)(const std::string&), const std::string& text) {
   std::atomic<int> left{compiles};
   std::vector<std::thread> workers;
   std::atomic<unsigned> ready{0};
   for (unsigned i = 0; i < threads; ++i)
     workers.emplace_back([&] {
-      compileWithLibrary(text);
+      compile(text);
       for (++ready; ready <= threads;) std::this_thread::yield();  // start together
-      while (left-- > 0) compileWithLibrary(text);
+      while (left-- > 0) compile(text);
     });
   while (ready < threads) std::this_thread::yield();
   const auto start = std::chrono::steady_clock::now();
@@ -166,7 +175,23 @@ int main() {
            ours.milliseconds / llvm.milliseconds, ours.megabytes, llvm.megabytes);
   }
 
-  const std::string text = makeModule(20);
-  const double one = withThreads(1, 40, text), four = withThreads(4, 40, text);
-  printf("40 compiles of 20 kernels: %.0f ms in one thread, %.0f ms in four: 1/%.1f\n", one, four, one / four);
+  std::ifstream file(TEN_KERNELS);
+  const std::string kernels{std::istreambuf_iterator<char>(file), {}};
+  constexpr unsigned kThreads[] = {1, 2, 4, 8};
+  printf("\n%-24s", "milliseconds a compile");
+  for (const unsigned threads : kThreads) printf("%3u thread%s", threads, threads > 1 ? "s" : " ");
+  puts("");
+  for (const auto& [name, compile, text, compiles] :
+       {std::tuple("20 kernels of LLVM IR", &compileWithLibrary, makeModule(20), 16),
+        std::tuple("11 kernels of OpenCL C", &compileOpenCL, kernels, 16),
+        std::tuple("  up to LLVM IR", &readOpenCL, kernels, 80)}) {
+    double best[std::size(kThreads)];
+    std::fill(std::begin(best), std::end(best), 1e9);
+    for (int turn = 0; turn < 3; ++turn)
+      for (size_t i = 0; i < std::size(kThreads); ++i)
+        best[i] = std::min(best[i], withThreads(kThreads[i], compiles, compile, text) / compiles);
+    printf("%-24s", name);
+    for (const double time : best) printf("%11.2f", time);
+    puts("");
+  }
 }
