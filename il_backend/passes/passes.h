@@ -23,6 +23,6 @@ FunctionPass* createZORILPrintfConvert();
 FunctionPass* createZORILByValueCopies();
 // What is known of a kernel's group size goes into its code.
 FunctionPass* createZORILPeepholeOpt();
-// What LLVM would compute wrongly on integers such as i24 and i33.
-FunctionPass* createZORILOddWidths();
+// What LLVM's legaliser gets wrong.
+FunctionPass* createZORILOddTypes();
 }  // namespace llvm

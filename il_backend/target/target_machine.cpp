@@ -80,7 +80,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILByValueCopies());
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILPeepholeOpt());
-    addPass(createZORILOddWidths());
+    addPass(createZORILOddTypes());
     return false;
   }
   bool addInstSelector() override {

@@ -13,7 +13,7 @@ import sys
 import tempfile
 
 INTS = ["i8", "i16", "i24", "i32", "i33", "i48", "i64"]
-INT_VECTORS = ["<%d x %s>" % (n, t) for t in ("i8", "i16", "i32", "i64") for n in (2, 3, 4, 8)]
+INT_VECTORS = ["<%d x %s>" % (n, t) for t in ("i8", "i16", "i32", "i64") for n in (2, 3, 4, 8, 16)]
 FLOATS = ["float", "double"]
 FLOAT_VECTORS = ["<%d x %s>" % (n, t) for t in FLOATS for n in (2, 3, 4, 8)]
 ALL_INTS, ALL_FLOATS = INTS + INT_VECTORS, FLOATS + FLOAT_VECTORS
@@ -64,6 +64,15 @@ def cases():
                                             (code, t, like(t, "i1"), t, t))
         for op in ("smin", "smax", "umin", "umax", "sadd.sat", "uadd.sat", "ssub.sat", "usub.sat"):
             yield op, t, 2, t, "%%r = call %s @llvm.%s.%s(%s %%a, %s %%b)" % (t, op, suffix(t), t, t)
+        for op in ("sshl.sat", "ushl.sat"):
+            yield op, t, 2, t, ("%%n = urem %s %%b, %s\n%%r = call %s @llvm.%s.%s(%s %%a, %s %%n)" %
+                                (t, splat(t, bits(t)), t, op, suffix(t), t, t))
+        for op in ("smul.fix.sat", "umul.fix.sat", "smul.fix", "umul.fix"):
+            yield op, t, 2, t, "%%r = call %s @llvm.%s.%s(%s %%a, %s %%b, i32 3)" % (t, op, suffix(t), t, t)
+        if t.startswith("<"):
+            element = parts(t)[1]
+            for op in ("add", "mul", "and", "or", "xor", "smin", "smax", "umin", "umax"):
+                yield "reduce." + op, t, 1, element, "%%r = call %s @llvm.vector.reduce.%s.%s(%s %%a)" % (element, op, suffix(t), t)
         for op in ("fshl", "fshr"):
             yield op, t, 3, t, "%%r = call %s @llvm.%s.%s(%s %%a, %s %%b, %s %%c)" % (t, op, suffix(t), t, t, t)
         for op in ("sadd", "uadd", "ssub", "usub", "smul", "umul"):
@@ -72,6 +81,19 @@ def cases():
                 "%%p = call %s @llvm.%s.with.overflow.%s(%s %%a, %s %%b)\n%%v = extractvalue %s %%p, 0\n"
                 "%%o = extractvalue %s %%p, 1\n%%x = xor %s %%v, %s\n%%r = select %s %%o, %s %%x, %s %%v" %
                 (pair, op, suffix(t), t, t, pair, pair, t, splat(t, 5), like(t, "i1"), t, t))
+            # One flag at a time.
+            count = parts(t)[0]
+            if count > 1:
+                lines, last = [], "zeroinitializer"
+                for lane in range(count):
+                    lines.append("%%f%d = extractelement %s %%o, i32 %d\n%%z%d = zext i1 %%f%d to i32\n"
+                                 "%%r%s = insertelement %s %s, i32 %%z%d, i32 %d" %
+                                 (lane, like(t, "i1"), lane, lane, lane, lane if lane < count - 1 else "", like(t, "i32"),
+                                  last, lane, lane))
+                    last = "%%r%d" % lane
+                yield op + ".with.overflow.flags", t, 2, like(t, "i32"), (
+                    "%%p = call %s @llvm.%s.with.overflow.%s(%s %%a, %s %%b)\n%%o = extractvalue %s %%p, 1\n%s" %
+                    (pair, op, suffix(t), t, t, pair, "\n".join(lines)))
         for op in ("ctpop", "bitreverse") + (("bswap",) if bits(t) % 16 == 0 else ()):
             yield op, t, 1, t, "%%r = call %s @llvm.%s.%s(%s %%a)" % (t, op, suffix(t), t)
         for op in ("ctlz", "cttz", "abs"):
@@ -162,7 +184,7 @@ class Program:
                     (name, space, base, offset, name, space, name, t, space))
         for i, (name, t, count, result, code) in enumerate(self.chosen):
             for declaration in re.findall(r"call (.*?) (@llvm[\w.]+)\((.*)\)", code):
-                types = re.sub(r" (%\w+|false)", "", declaration[2])
+                types = re.sub(r" (%\w+|false|3)", "", declaration[2])
                 declarations[declaration[1]] = "declare %s %s(%s)" % (declaration[0], declaration[1], types)
             for k in range(self.rounds):
                 tag, at = "v%d.%d." % (i, k), (i * self.rounds + k)

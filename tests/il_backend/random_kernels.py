@@ -1,12 +1,15 @@
 #!/usr/bin/env python3
-"""Random OpenCL C kernels, which clang turns into LLVM IR, on GPUs; the library compiles the same source for the host:
+"""Random OpenCL C kernels on GPUs, as clang or the library itself makes LLVM IR of them; the library compiles the same
+source for the host:
 
     random_kernels.py BUILD/run 1-100     the kernels of these seeds; those that differ stay in /tmp
     random_kernels.py SEED                prints one
 
-Their work-items take different ways, have arrays in local memory that they share behind barriers, read tables in constant
-memory and count in global memory. Float division is left out: OpenCL lets it differ.
+Groups of several waves, in up to three dimensions, share arrays in local memory and a buffer in global memory. What one
+work-item writes others read behind a barrier, which also stands in loops and ifs that all of them take. Between barriers
+work-items take different ways. Float division is left out: OpenCL lets it differ.
 """
+import math
 import pathlib
 import random
 import re
@@ -15,18 +18,24 @@ import sys
 import tempfile
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent.parent / "translator"))
-from random_programs import INTEGERS, Program  # noqa: E402
+from random_programs import BITS, INTEGERS, Program, run_limited  # noqa: E402
 
 FAMILIES = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
-ITEMS, GROUP, OUTPUTS = 16, 8, 300
+GROUPS = [(65,), (100,), (128,), (256,), (33, 2), (16, 8), (8, 32), (7, 19), (5, 5, 5), (8, 4, 4), (4, 8, 8), (2, 3, 11)]
+LOCAL_BYTES = 24000          # of 32768: atomics and the caller's array need some, too
 TYPE_NAMES = {"uchar": "u8", "short": "i16", "int": "i32", "uint": "u32", "long": "i64", "ulong": "u64"}
 
 
 class Kernel(Program):
     def __init__(self, seed):
         self.built_ins = {}      # the library's name: result, name in OpenCL C, parameters
-        self.shared = []         # (name, type, elements of each work-item)
+        self.shared = []         # (name, type, elements of each work-item, components that are integers)
+        self.common = []         # what all work-items of a group agree on
         self.in_kernel = False
+        choices = random.Random(-seed)
+        self.group = choices.choice(GROUPS)
+        self.size = math.prod(self.group)
+        self.groups = choices.choice([1, 1, 2])
         super().__init__(seed)
         # clang calls the library's functions by their own names.
         head = ["#ifdef __clang__"]
@@ -59,17 +68,25 @@ class Kernel(Program):
         return super().floating(kind, depth).replace(" / ", " * ")
 
     def own_element(self):
-        name, _, count = self.pick(self.shared)
-        return f"{name}[lid * {count} + {self.integer('uint', 0)} % {count}]"
+        name, _, count, parts = self.pick(self.shared)
+        return f"{name}[lid * {count} + {self.integer('uint', 0)} % {count}]{self.pick(parts)}"
 
     def change(self, level):
         if self.shared and self.chance(0.2):
             self.write(f"{self.own_element()} = {self.integer('int', 2)};", level)
         elif self.in_kernel and self.chance(0.06):
-            self.write(self.pick([f"atomic_add(&sum, {self.integer('int', 1)});", "atomic_inc(total + 1);",
-                                  f"atomic_xor(total, {self.integer('uint', 1)});"]), level)
+            self.count(level)
         else:
             super().change(level)
+
+    def count(self, level):
+        """An atomic operation: each place has one of its own, so that their order doesn't matter."""
+        array = self.pick(["sums", "total"])
+        operations = ["atomic_add({0}, {1})", "atomic_xor({0} + 1, {1})", "atomic_min({0} + 2, {1})", "atomic_max({0} + 3, {1})",
+                      "atomic_or({0} + 4, {1})", "atomic_and({0} + 5, {1})", "atomic_add({0} + 6, 3 * atomic_inc({0} + 7))",
+                      "atomic_sub({0}, {1})"]
+        kind = "int" if array == "sums" else "uint"
+        self.write(self.pick(operations).format(array, self.integer(kind, 1)) + ";", level)
 
     def function(self, name):
         begin = len(self.lines)
@@ -77,36 +94,135 @@ class Kernel(Program):
         if self.chance(0.5):
             self.lines[begin] = self.lines[begin].replace("static inline", "__attribute__((noinline)) static")
 
+    # ---- What a group does together
+
+    def choose_arrays(self):
+        """Arrays of scalars, vectors and structs in local memory."""
+        room = LOCAL_BYTES
+        for i in range(self.random.randrange(1, 5)):
+            kind = self.pick(INTEGERS)
+            width = self.pick([1, 1, 1, 2, 3, 4, 8])
+            type_, parts, bytes_ = kind, [""], BITS[kind] // 8 * (4 if width == 3 else width)
+            if width > 1:
+                type_, parts = f"{kind}{width}", [f".s{k}" for k in range(width)]
+            elif self.chance(0.2):
+                type_, parts, bytes_ = "struct S", [f".{member}" for member, _ in self.members], 8 * len(self.members) + 8
+            count = min(self.random.randrange(1, 5), room // (bytes_ * self.size))
+            if count:
+                room -= count * bytes_ * self.size
+                self.shared.append((f"s{i}", type_, count, parts))
+
+    def helpers(self):
+        """Functions that get local pointers. One has barriers."""
+        scalars = [entry for entry in self.shared if entry[1] in BITS]
+        for name, kind, _, _ in scalars:
+            attribute = self.pick(["", "__attribute__((noinline)) "])
+            self.write(f"{attribute}static {kind} own_{name}(local {kind}* p, uint n, uint i) {{ {kind} old = p[i % n]; "
+                       f"if (i & 1) p[i / 2 % n] = (ulong)old * 3 + i; return (ulong)p[n - 1] + old; }}", 0)
+            attribute = self.pick(["", "__attribute__((noinline)) "])
+            self.write(f"{attribute}static {kind} other_{name}(local {kind}* p, uint i) {{ barrier(CLK_LOCAL_MEM_FENCE); "
+                       f"{kind} found = p[i]; barrier(CLK_LOCAL_MEM_FENCE); return found; }}", 0)
+        return scalars
+
+    def other_item(self):
+        return self.pick([f"({self.size - 1} - lid)", f"((lid + {self.random.randrange(self.size)}) % {self.size})",
+                          f"(lid * {self.random.randrange(100)} % {self.size})"])
+
+    def exchange(self, level, scalars):
+        """Each work-item reads what others wrote."""
+        form = self.random.random()
+        if scalars and form < 0.2:
+            name, kind, count, _ = self.pick(scalars)
+            return self.declare_scalar(kind, f"other_{name}({name}, {self.other_item()} * {count})", level)
+        if scalars and form < 0.3:
+            name, kind, count, _ = self.pick(scalars)
+            return self.declare_scalar(kind, f"own_{name}({name} + lid * {count}, {count}, {self.integer('uint', 1)})", level)
+        is_global = self.chance(0.3)
+        if is_global:
+            self.write(f"board[item] = {self.integer('int', 1)};", level)
+        fence = "CLK_LOCAL_MEM_FENCE" + " | CLK_GLOBAL_MEM_FENCE" * is_global
+        self.write(f"barrier({fence});", level)
+        found = len(self.variables)
+        for name, _, count, parts in self.random.sample(self.shared, self.random.randrange(1, len(self.shared) + 1)):
+            place = f"{self.other_item()} * {count} + {self.random.randrange(count)}"
+            self.declare_scalar(self.pick(INTEGERS), f"{name}[{place}]{self.pick(parts)}", level)
+        if is_global:
+            self.declare_scalar("int", f"board[item - lid + {self.other_item()}]", level)
+        if self.chance(0.3):
+            name, _, count, parts = self.pick(self.shared)
+            self.declare_scalar("int", f"{name}[{self.random.randrange(self.size * count)}]{self.pick(parts)}", level)
+            self.common.append(self.variables.pop()[0])      # nobody changes it
+        self.write(f"barrier({fence});", level)
+        for name, _, _, _ in self.variables[found:]:
+            target, _, kind, _ = self.random.choice([v for v in self.variables[:found] if v[1] == "scalar"])
+            way = f"if ({self.integer('int', 1)}) " if self.chance(0.5) else ""
+            self.write(f"{way}{target} = ({kind})((ulong){target} * 5 + {name});", level)
+
+    def together(self, level, depth, scalars):
+        common = lambda: f"({self.pick(self.common)} >> {self.random.randrange(4)})"
+        form = self.random.random() if depth else 1
+        known = len(self.variables), len(self.common)
+
+        def block():
+            for _ in range(self.random.randrange(1, 4)):
+                self.together(level + 1, depth - 1, scalars)
+            del self.variables[known[0]:], self.common[known[1]:]
+        if form < 0.2:
+            self.write(f"if ({common()} & 1) {{", level)
+            block()
+            if self.chance(0.5):
+                self.write("} else {", level)
+                block()
+            self.write("}", level)
+        elif form < 0.45:
+            counter = self.new_name()
+            self.write(f"for (uint {counter} = 0; {counter} < 1 + ({common()} & 3); ++{counter}) {{", level)
+            self.common.append(counter)
+            if self.chance(0.3):
+                self.write(f"if (({common()} & 7) == 5) {self.pick(['break', 'continue'])};", level + 1)
+            block()
+            self.write("}", level)
+        elif form < 0.7 or not depth:
+            self.exchange(level, scalars)
+        else:
+            for _ in range(self.random.randrange(1, 5)):
+                self.statement(level, 2)
+
     def kernel(self):
         self.variables, self.in_kernel = [], True
-        barrier = lambda: self.write("barrier(CLK_LOCAL_MEM_FENCE);", 1)
-        self.write("kernel void k(global ulong* out, global const int* in, global uint* total, local char* extra) {", 0)
-        self.write(f"const int lid = get_local_id(0); in += 4 * get_global_id(0); out += {OUTPUTS} * get_global_id(0);", 1)
-        shared = [(f"s{i}", self.pick(INTEGERS), self.random.randrange(1, 5)) for i in range(self.random.randrange(1, 4))]
-        for name, kind, count in shared:
-            self.write(f"local {kind} {name}[{count * GROUP}];", 1)
-        self.shared = shared + [("extra", "char", 3)]
-        self.write("local int sum; if (!lid) sum = 5;", 1)
-        for name, _, count in self.shared:
-            self.write(f"for (int i = 0; i < {count}; ++i) {name}[lid * {count} + i] = (uint)in[i & 3] + i;", 1)
-        barrier()
+        self.choose_arrays()
+        scalars = self.helpers()
+        own = self.shared
+        self.shared = self.shared + [("extra", "char", 3, [""])]
+        self.write("kernel void k(global ulong* out, global const int* in, global uint* total, global int* board, "
+                   "local char* extra, int same) {", 0)
+        x, y = (self.group + (1, 1))[:2]
+        self.write(f"const uint lid = get_local_id(0) + {x} * (get_local_id(1) + {y} * get_local_id(2));", 1)
+        self.write(f"const uint item = lid + {self.size} * (get_global_id(0) / {x}); in += 4 * item;", 1)
+        start = len(self.lines)
+        for name, type_, count, _ in own:
+            self.write(f"local {type_} {name}[{count * self.size}];", 1)
+        self.write("local int sums[8]; if (lid < 8) sums[lid] = lid;", 1)
+        for name, _, count, parts in self.shared:
+            body = " ".join(f"{name}[lid * {count} + i]{part} = (uint)in[{k} + i & 3] + i;" for k, part in enumerate(parts))
+            self.write(f"for (int i = 0; i < {count}; ++i) {{ {body} }}", 1)
+        self.write("barrier(CLK_LOCAL_MEM_FENCE);", 1)
+        self.common = ["same", "table[3]"]
         for i in range(4):
-            self.declare_scalar(self.pick(INTEGERS), f"in[{i}]")
-        for _ in range(self.random.randrange(1, 3)):
-            for _ in range(self.random.randrange(4, 12)):
-                self.statement(1, 3)
-            barrier()
-            for name, kind, count in self.shared:
-                self.declare_scalar(kind, f"{name}[({GROUP - 1} - lid) * {count} + {self.random.randrange(count)}]")
-            barrier()
-        self.write("*out++ = sum;", 1)
-        for value in self.values()[:OUTPUTS - 1]:
+            self.declare_scalar(self.pick(INTEGERS), f"in[{i}]", 1)
+        for _ in range(self.random.randrange(3, 9)):
+            self.together(1, 2, scalars)
+        self.write("barrier(CLK_LOCAL_MEM_FENCE);", 1)
+        values = [f"sums[{i}]" for i in range(8)] + self.values()
+        for value in values:
             self.write(f"*out++ = {value};", 1)
         self.write("}", 0)
+        self.outputs = len(values)
+        self.lines.insert(start, f"  out += {self.outputs} * item;")
 
-    def declare_scalar(self, kind, value):
+    def declare_scalar(self, kind, value, level):
         name = self.new_name()
-        self.write(f"{kind} {name} = ({kind}){value};", 1)
+        self.write(f"{kind} {name} = ({kind}){value};", level)
         self.variables.append((name, "scalar", kind, 1))
 
 
@@ -150,25 +266,34 @@ def llvm_ir(source, level, is_wide):
 
 def differs(run, seed):
     choices = random.Random(seed)
-    inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1, 42, 99], k=4 * ITEMS)
-    arguments = [f"u64[{ITEMS * OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs)), "u32[2]:0", f"local:{3 * GROUP}"]
-    level, is_wide = choices.choice(["-O0", "-O3"]), choices.random() < 0.5
+    kernel = Kernel(seed)
+    items = kernel.size * kernel.groups
+    inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1, 42, 99], k=4 * items)
+    arguments = [f"u64[{items * kernel.outputs}]:0", "i32[]:" + ",".join(map(str, inputs)), "u32[8]:0", f"i32[{items}]:0",
+                 f"local:{3 * kernel.size}", f"i32:{choices.getrandbits(31)}"]
+    local = kernel.group
+    sizes = ["-g", ",".join(map(str, (local[0] * kernel.groups, *local[1:]))), "-l", ",".join(map(str, local))]
+    level, is_wide, is_own = choices.choice(["-O0", "-O3"]), choices.random() < 0.5, choices.random() < 0.5
     with tempfile.TemporaryDirectory() as directory:
         source, ir = pathlib.Path(directory) / "kernel.cl", pathlib.Path(directory) / "kernel.ll"
-        source.write_text("\n".join(Kernel(seed).lines) + "\n")
-        ir.write_text(llvm_ir(source, level, is_wide))
-        start = lambda *options: subprocess.run([*run, *options, "-g", str(ITEMS), "-l", str(GROUP)] + [
-            source if "-t" not in options else ir, *arguments], capture_output=True, text=True)
-        host = start("-o", "-w -Dcl_khr_fp64=1")
-        gpu_options = ["-t", choices.choice(FAMILIES), "-o", choices.choice(["-O0", "-O3"])] + ["-w"] * is_wide
-        gpu = start(*gpu_options)
+        source.write_text("\n".join(kernel.lines) + "\n")
+        if not is_own:
+            ir.write_text(llvm_ir(source, level, is_wide))
+        start = lambda file, *options: run_limited([*run, *options, *sizes, file, *arguments])
+        host = start(source, "-o", "-w -Dcl_khr_fp64=1")
+        gpu_level = choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        gpu_options = ["-t", choices.choice(FAMILIES), "-o", f"{gpu_level} -w -Dcl_khr_fp64=1"] + ["-w"] * is_wide
+        gpu = start(source if is_own else ir, *gpu_options)
         if not host.returncode and host.stdout == gpu.stdout:
             return False
         kept = pathlib.Path(tempfile.gettempdir()) / f"random-kernel-{seed}"
         kept.with_suffix(".cl").write_text(source.read_text())
-        kept.with_suffix(".ll").write_text(ir.read_text())
-        print(f"seed {seed}, clang {level}, {' '.join(gpu_options)}: {kept}.ll gives other results than the host\n"
-              f"{host.stderr[-1000:]}{gpu.stderr[-1000:]}")
+        if not is_own:
+            kept.with_suffix(".ll").write_text(ir.read_text())
+        problem = "gives other results than the host" if gpu.returncode >= 0 else f"ends with signal {-gpu.returncode}"
+        made = "" if is_own else f", clang {level}"
+        print(f"seed {seed}{made}, {' '.join(gpu_options + sizes)}: {kept}{'.cl' if is_own else '.ll'} {problem}\n"
+              f"{host.stderr[-1000:]}{gpu.stderr[-1000:]}", flush=True)
         return True
 
 

@@ -191,8 +191,12 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       row[0] = placeImage(i, a, place(a.data.get(), a.size), at);
     }
     addresses.push_back(row[0]);
-    if (a.kind == Argument::Number) setConstants(at.buffer, at.offset, a.data.get(), a.size);
-    else if (a.kind != Argument::Image) setConstants(at.buffer, at.offset, row.data(), layout.widePointers ? 8 : 4);
+    // Of vectors of bytes and shorts, four lanes lie in a row.
+    const size_t step = a.kind == Argument::Number && a.width < 4 && (a.lanes == 8 || a.lanes == 16) ? 4 * a.width : a.size;
+    for (size_t from = 0; a.kind == Argument::Number && from < a.size; from += step)
+      setConstants(at.buffer, at.offset + from / step * 16, a.data.get() + from, step);
+    if (a.kind != Argument::Number && a.kind != Argument::Image)
+      setConstants(at.buffer, at.offset, row.data(), layout.widePointers ? 8 : 4);
   }
   for (const auto& [id, sampler] : layout.samplers)
     samplers_[id] = sampler.argument ? arguments.at(*sampler.argument).bits() : sampler.value;

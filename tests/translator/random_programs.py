@@ -2,6 +2,7 @@
 """Random OpenCL C programs without undefined behaviour, run by build/run and compared with what clang makes of them:
 
     random_programs.py BUILD/run 1-100         the programs of these seeds; those that differ stay in /tmp
+    random_programs.py BUILD/run gpus 1-100    on a GPU each, of any family and at any level
     random_programs.py SEED                    prints one
 
 A program has variables of all kinds; statements change them, and at the end the kernel writes out every one. Signed
@@ -10,6 +11,7 @@ numbers are added, multiplied and shifted as unsigned ones, divisors are never 0
 import ctypes
 import pathlib
 import random
+import resource
 import subprocess
 import sys
 import tempfile
@@ -19,6 +21,13 @@ INTEGERS = list(BITS)
 FLOATS = ["float", "double"]
 WIDTHS = [2, 3, 4, 8, 16]
 OUTPUTS = 600
+GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+SECONDS = 20          # of the processor, for a compile and a run: whatever takes longer hangs
+
+
+def run_limited(command):
+    limit = lambda: resource.setrlimit(resource.RLIMIT_CPU, (SECONDS, SECONDS))
+    return subprocess.run(command, capture_output=True, text=True, errors="replace", preexec_fn=limit)
 
 
 def unsigned(kind):
@@ -37,6 +46,11 @@ class Program:
         self.members = self.fields + [(f"n.{name}", kind) for name, kind in inner]
         declare = lambda fields: " ".join(f"{kind} {name};" for name, kind in fields)
         self.lines += ["#pragma OPENCL EXTENSION cl_khr_fp64 : enable",
+                       "#ifdef __clang__",      # which has no library here
+                       "#define CONVERT(T, x) __builtin_convertvector(x, T)",
+                       "#else",
+                       "#define CONVERT(T, x) convert_##T(x)",
+                       "#endif",
                        "union U { ulong i; short s[4]; char b[8]; };",
                        f"struct N {{ {declare(inner)} }};",
                        f"struct S {{ {declare(self.fields)} struct N n; }};",
@@ -112,6 +126,33 @@ class Program:
     def swizzle(self, vector, count):
         return f"{vector[0]}.s" + "".join(f"{self.random.randrange(vector[3]):x}" for _ in range(count))
 
+    def pieces(self, kind, count):
+        """Vectors and scalars that fill so many lanes."""
+        while count:
+            width = self.pick([n for n in [1, 1] + WIDTHS if n <= count])
+            yield self.vector(kind, width, 0) if width > 1 else self.integer(kind, 0)
+            count -= width
+
+    def reshaped(self, kind, count):
+        """Lanes of other vectors, by all the ways there are to name them."""
+        same_kind = self.variable("vector", kind)
+        any_vector = self.variable("vector", None, count)
+        twice = self.variable("vector", kind, 2 * count)
+        same_size = [v for v in self.variables if v[1] == "vector" and v[3] != 3 != count and
+                     v[3] * BITS[v[2]] == count * BITS[kind]]
+        choices = [f"({kind}{count})({', '.join(self.pieces(kind, count))})"] * 2
+        if same_kind:
+            choices += [self.swizzle(same_kind, count)] * 2
+            if same_kind[3] <= 4 >= count:
+                choices.append(f"{same_kind[0]}.{''.join(self.random.choices('xyzw'[:same_kind[3]], k=count))}")
+        if any_vector:
+            choices.append(f"CONVERT({kind}{count}, {any_vector[0]})")
+        if twice:
+            choices += [f"{twice[0]}.{half}" for half in ("lo", "hi", "odd", "even")]
+        if same_size:
+            choices.append(f"as_{kind}{count}({self.pick(same_size)[0]})")
+        return self.pick(choices)
+
     def vector(self, kind, count, depth):
         known = self.variable("vector", kind, count)
         if depth <= 0:
@@ -121,7 +162,9 @@ class Program:
             return f"({kind}{count})({', '.join(elements)})"
         same = lambda: self.vector(kind, count, depth - 1)
         is_unsigned = kind.startswith("u")
-        form = self.random.randrange(8)
+        form = self.random.randrange(11)
+        if form > 7:
+            return self.reshaped(kind, count)
         if form < 3:
             return f"({same()} {self.pick('+-*' if is_unsigned else '&|^')} {same()})"
         if form == 3:
@@ -290,19 +333,24 @@ def clangs_result(source, inputs, scratch):
     return "u64[]:" + ",".join(map(str, outputs))
 
 
-def differs(run, seed):
-    inputs = random.Random(seed).choices([0, 1, -1, 7, -123456789, 2**31 - 1], k=4)
+def differs(run, seed, on_gpu):
+    choices = random.Random(seed)
+    inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1], k=4)
+    runs = [["-o", f"{level} -w -Dcl_khr_fp64=1"] for level in ["-O0", "-O3"]]
+    if on_gpu:
+        level = choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        runs = [["-t", choices.choice(GPUS), "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
     with tempfile.TemporaryDirectory() as directory:
         source = pathlib.Path(directory) / "program.cl"
         source.write_text("\n".join(Program(seed).lines) + "\n")
         expected = clangs_result(source, inputs, pathlib.Path(directory))
-        for level in ["-O0", "-O3"]:
-            done = subprocess.run(run + ["-o", f"{level} -w -Dcl_khr_fp64=1", source, f"u64[{OUTPUTS}]:0",
-                                         "i32[]:" + ",".join(map(str, inputs))], capture_output=True, text=True)
+        for options in runs:
+            done = run_limited(run + options + [source, f"u64[{OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs))])
             if done.stdout.split("\n")[0] != expected:
                 kept = pathlib.Path(tempfile.gettempdir()) / f"random-program-{seed}.cl"
                 kept.write_text(source.read_text())
-                print(f"seed {seed}, {level}: {kept} gives other results\n{done.stderr[-1000:]}")
+                problem = "gives other results" if done.returncode >= 0 else f"ends with signal {-done.returncode}"
+                print(f"seed {seed}, {' '.join(options)}: {kept} {problem}\n{done.stderr[-1000:]}", flush=True)
                 return True
     return False
 
@@ -312,5 +360,6 @@ if __name__ == "__main__":
         print("\n".join(Program(int(sys.argv[1])).lines))
     else:
         *run, seeds = sys.argv[1:]  # the tool may have an emulator in front
+        on_gpu = run[-1] == "gpus" and bool(run.pop())
         first, last = map(int, seeds.split("-"))
-        sys.exit(any([differs(run, seed) for seed in range(first, last + 1)]))
+        sys.exit(any([differs(run, seed, on_gpu) for seed in range(first, last + 1)]))

@@ -44,3 +44,10 @@ kernel void vectors(global char3* a, global short4* b, global double2* d, global
 __attribute__((reqd_work_group_size(4, 2, 1))) kernel void group(global int* y) {
   y[0] = get_local_size(0) * 100 + get_local_size(1) * 10 + get_local_size(y[0] + 2);
 }
+
+// RUN: for t in host gpus; do %run -o -Dcl_khr_fp64=1 -t $t -k narrow %s i16x8:1,2,3,4,5,6,7,8 i8x16:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,-16 i32[4]:0; \
+// RUN: done | FileCheck --check-prefix NARROW %s
+// NARROW-COUNT-2: i32[]:4,8,6,-16
+kernel void narrow(short8 v, char16 c, global int* out) {
+  out[0] = v.s3; out[1] = v.s7; out[2] = c.s5; out[3] = c.sf;
+}

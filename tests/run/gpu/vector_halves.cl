@@ -26,3 +26,16 @@ kernel void joined(global int* p) {
   p[2] = x.y;
   p[3] = x.y >> 32;
 }
+
+// Shorts become a vector of another length.
+// RUN: for t in host gpus; do %run -t $t -o -w -k threes %s i32[]:1,2,3,4,1,6 i32[3]:0; done | grep -v ,6 \
+// RUN:   | FileCheck --check-prefix THREES %s
+// THREES-COUNT-2: i32[]:4,3,2
+kernel void threes(global int2* r, global int* o) {
+  ushort3 a = 7;
+  if (r[2].x) {
+    a.yz = convert_ushort2(r[0]);
+    a.yx = convert_ushort2(r[1]);
+  }
+  o[0] = a.x, o[1] = a.y, o[2] = a.z;
+}
