@@ -53,6 +53,8 @@
 //   folding/        fold.h                      computing what is constant
 //   expressions/    expression.h operators.def  the parser: one scanner for each operator
 //                   full_expression.h           expressions as statements and declarations ask for them
+//   names/          qualified_name.h            names of several tokens: A::B, operator+
+//                   namespace.h                 (C++)
 //   overloading/                                which of several functions a call means
 //   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
 //                   pending_attributes.h        initialisers; what is known while a declaration is being read
@@ -62,7 +64,7 @@
 //   statements/                                 blocks, loops, jumps
 //   classes/        class_definition.h          the members of structures and unions
 //                   class_layout.h              where they lie
-//   templates/                                  (C++)
+//   templates/      template_declaration.h      (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
@@ -94,8 +96,12 @@
 //
 // Not built yet. C and OpenCL branches are written whole. A C++ or Microsoft branch, or a call into a
 // module that doesn't exist yet, is one marked call at its place:
-//     if (opt.source_dialect == dialect_cplusplus) return not_supported("using-directives");
-// It reports an error there and goes on. `grep -rn not_supported` finds what is left to do.
+//     case tok_mutable: return not_supported("mutable");
+// It reports an error there, skips the construct and goes on without another message. `grep -rn not_supported` finds
+// what is left to do. Whoever builds a construct replaces its mark by a call into names/, classes/, overloading/ or
+// templates/. The mark is a row of expressions/operators.def for expressions, else a `case`: for specifiers in
+// declarations/decl_specifiers.cpp, for declarations in declaration.cpp, for statements in statements/statement.cpp,
+// for members in classes/class_definition.cpp.
 #pragma once
 #include <cassert>
 #include <cstddef>

@@ -220,6 +220,7 @@ struct settings {
 FE_BUSY extern thread_local settings& opt;
 
 inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
+inline bool declarations_mix_with_statements() { return opt.c99_mode || is_cplusplus(); }
 inline bool is_gnu_mode() { return opt.gnu_c_mode || opt.gnu_cplusplus_mode; }
 
 } // namespace fe

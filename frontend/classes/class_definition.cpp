@@ -26,11 +26,13 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/namespace.h"
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
@@ -60,13 +62,13 @@ class member_scanner {
       }
       if (lex.curr_token_sequence_number == first) get_token();        // whatever it is, it was reported
     }
-    if (!has_named_member_) diag_here(strict_or(sev_warning), msg_no_named_members);
+    if (!has_named_member_ && !is_cplusplus()) diag_here(strict_or(sev_warning), msg_no_named_members);
     finish_flexible_array();
   }
 
  private:
   void scan_empty_body() {
-    if (opt.gnu_c_mode) return;
+    if (opt.gnu_c_mode || is_cplusplus()) return;
     error_here(msg_exp_declaration);
     il_field* field = alloc_field();
     field->type = error_type();
@@ -74,13 +76,59 @@ class member_scanner {
   }
 
   void append(il_field* field) {
+    field->access = access_;
     (last_ ? last_->next : class_->first_field) = field;
     last_ = field;
+  }
+
+  // --- What only C++ has ---
+
+  bool scan_cplusplus_member() {       // false: it may be a field
+    switch (lex.curr_token) {
+      case tok_public: access_ = ak_public; return end_access_specifier();
+      case tok_protected: access_ = ak_protected; return end_access_specifier();
+      case tok_private: access_ = ak_private; return end_access_specifier();
+      case tok_using: using_declaration(); return true;
+      case tok_template: template_declaration(); return true;
+      case tok_tilde: return skip_member("destructors");
+      case tok_identifier:
+        if (lex.curr_token_locator.header != class_->symbol->header || next_token() != tok_lparen) return false;
+        return skip_member("constructors");
+      default: return false;
+    }
+  }
+
+  static bool end_access_specifier() {
+    get_token();
+    return required_token(tok_colon, msg_exp_colon), true;
+  }
+
+  static bool skip_member(const char* what) {
+    not_supported(what);
+    skip_declaration();
+    return true;
+  }
+
+  // In C++, a name without a type is left, so that its uses are silent.
+  bool skip_unbuilt_declarator(decl_parse_state& state, locator& name) {
+    if (!is_cplusplus()) return false;
+    const char* what = is_function_type(state.declared_type)         ? "member functions"
+                     : state.written_storage_class == sc_static  ? "static data members"
+                     : state.written_storage_class == sc_typedef ? "typedefs in classes"
+                                                                 : nullptr;
+    if (!what) return false;
+    if (!name.is_error) not_supported(what);
+    state.declared_type = error_type();
+    state.written_storage_class = sc_unspecified;
+    declare_member(state, name);
+    skip_declaration();
+    return true;
   }
 
   // --- One declaration: specifiers, then declarators ---
 
   void scan_member() {
+    if (is_cplusplus() && scan_cplusplus_member()) return;
     decl_parse_state state{};
     state.start = error_position = lex.curr_token_position;
     state.is_extension = is_gnu_mode() && match_token(tok_extension);
@@ -95,14 +143,18 @@ class member_scanner {
         dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
     decl_specifiers(options, state);
-    if (lex.curr_token == tok_semicolon || state.stopped_after_definition) scan_without_declarator(state);
-    else scan_declarators(state);
+    bool is_whole = state.is_not_built;
+    if (is_whole) skip_declaration();
+    else if (lex.curr_token == tok_semicolon || state.stopped_after_definition) scan_without_declarator(state);
+    else is_whole = scan_declarators(state);
     --stop_count(tok_semicolon);
+    if (is_whole) return;
     if (lex.curr_token == tok_rbrace) diag_here(strict_or(sev_warning), msg_exp_semicolon);
     else required_token(tok_semicolon, msg_exp_semicolon);
   }
 
-  void scan_declarators(decl_parse_state& state) {
+  // True: the ";" was read, too.
+  bool scan_declarators(decl_parse_state& state) {
     decl_parse_state after_specifiers = state;
     for (bool first = true;; first = false) {
       if (!first) {
@@ -118,13 +170,15 @@ class member_scanner {
         declarator(dlo_name | dlo_field | dlo_nonconstant_bound, state, &name, nullptr);
         --stop_count(tok_colon);
       }
-      declare_member(state, name);
+      bool is_skipped = skip_unbuilt_declarator(state, name);
+      if (!is_skipped) declare_member(state, name);
       --stop_count(tok_comma);
+      if (is_skipped) return true;
       if (opencl_image_access_kind(after_specifiers.specifier_type)) {   // reported once for the declaration
         error_at(msg_opencl_sema_struct_image, state.specifiers_start);
         after_specifiers.specifier_type = after_specifiers.declared_type = error_type();
       }
-      if (!match_token(tok_comma)) return;
+      if (!match_token(tok_comma)) return false;
     }
   }
 
@@ -326,6 +380,7 @@ class member_scanner {
     bool is_anonymous = state.written_storage_class == sc_unspecified && state.defines_type &&
                         is_class_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed;
     if (is_anonymous) return declare_anonymous_member(state);
+    if (is_cplusplus() && state.declares_something) return;
     if (state.leading_attributes) warning_at(msg_unattached_attributes_ignored, state.start);
     else diag_at(strict_or(sev_warning), msg_useless_decl, state.start);
     process_curr_construct_pragmas(nullptr, iek_none, nullptr);
@@ -376,6 +431,7 @@ class member_scanner {
 
   il_type* class_;
   il_field* last_ = nullptr;
+  access_kind access_ = class_->kind == tk_class ? ak_private : ak_public;
   bool has_named_member_ = false;
   bool has_flexible_array_ = false;    // the last field is an array of unknown size
   source_position flexible_array_position_{};

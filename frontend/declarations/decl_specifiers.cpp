@@ -9,6 +9,7 @@
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/statements/statement.h"
@@ -47,7 +48,7 @@ basic_type basic_type_of(token_kind kind) {
 bool begins_type(token_kind kind) {
   switch (kind) {
     case tok_short: case tok_long: case tok_signed: case tok_unsigned: case tok_complex: case tok_imaginary:
-    case tok_struct: case tok_union: case tok_enum: case tok_typeof:
+    case tok_struct: case tok_union: case tok_enum: case tok_class: case tok_typeof: case tok_typename: case tok_decltype:
       return true;
     default:
       return basic_type_of(kind) != bt_none;
@@ -77,6 +78,7 @@ class specifier_scanner {
     token_kind token = lex.curr_token;
     switch (token) {
       case tok_auto: case tok_extern: case tok_static: case tok_register: case tok_typedef:
+        if (token == tok_auto && !opt.auto_storage) return scan_auto_type();
         scan_storage_class();
         return consume();
       case tok_const: return qualifier(tq_const);
@@ -98,10 +100,14 @@ class specifier_scanner {
       case tok_short: case tok_long: scan_length(token); return consume();
       case tok_signed: case tok_unsigned: scan_sign(token); return consume();
       case tok_complex: case tok_imaginary: scan_complex(token); return consume();
-      case tok_struct: case tok_union: case tok_enum: return scan_tag(token);
+      case tok_struct: case tok_union: case tok_enum: case tok_class: return scan_tag(token);
       case tok_typeof: return scan_typeof();
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
-      case tok_identifier: return scan_identifier();
+      case tok_identifier: case tok_colon_colon: case tok_operator:
+        join_name();
+        return lex.curr_token == tok_identifier && scan_identifier();
+      case tok_virtual: case tok_explicit: case tok_friend: case tok_mutable: return not_built(token);
+      case tok_typename: case tok_decltype: return scan_dependent_type(token);
       default: break;
     }
     basic_type basic = basic_type_of(token);
@@ -128,6 +134,29 @@ class specifier_scanner {
   void fail(message_id m) {
     error_here(m);
     had_error_ = true;
+  }
+
+  bool not_built(token_kind token) {
+    if (!state_.is_not_built) not_supported(token_kind_names[token]);
+    state_.is_not_built = had_error_ = true;
+    return consume();
+  }
+
+  // The variable's initialiser gives the type. What it couldn't say either was reported there.
+  bool scan_auto_type() {
+    state_.has_auto_type = true;
+    if (type_is_allowed()) set_type(error_type());
+    return consume();
+  }
+
+  // "typename T::x", "decltype(e)"
+  bool scan_dependent_type(token_kind token) {
+    not_supported(token_kind_names[token]);
+    get_token();
+    if (lex.curr_token == tok_lparen) flush_until_matching_token();
+    else join_name();
+    if (type_is_allowed()) set_type(error_type());
+    return consume();
   }
 
   void bad_combination() {
@@ -296,6 +325,7 @@ class specifier_scanner {
   bool scan_identifier() {
     if (address_space_code code = curr_token_address_space()) return address_space(code);
     if (options_ & dso_qualifiers_only || basic_ != bt_none) return false;
+    if (lex.curr_token_locator.is_error) return scan_wrong_name();
     if ((sign_ || length_) && !typedef_may_be_modified()) return false;
     symbol* found = curr_token_type_symbol();
     if (!found) return scan_unknown_identifier();
@@ -334,6 +364,14 @@ class specifier_scanner {
     if (opt.report_gnu_extensions && is_gnu_mode())
       warning_at(msg_typedef_modification_is_nonstandard, state_.specifiers_start);
     return true;
+  }
+
+  // A name that was reported: a type when a declarator follows, else what is being declared.
+  bool scan_wrong_name() {
+    token_kind next = next_token();
+    if (next != tok_identifier && next != tok_star && next != tok_amp) return false;
+    set_type(error_type());
+    return consume();
   }
 
   // A name that is no type: what is being declared, unless a declarator follows it.
@@ -574,7 +612,7 @@ address_space_code curr_token_address_space() {
 symbol* curr_token_type_symbol() {
   if (lex.curr_token != tok_identifier || lex.curr_token_locator.is_error) return nullptr;
   symbol* s = visible_symbol(lex.curr_token_locator.header);
-  return s && s->kind == sk_type ? s : nullptr;
+  return s && is_type_name_kind(s->kind) ? s : nullptr;
 }
 
 bool curr_token_is_type_qualifier() {

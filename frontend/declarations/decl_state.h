@@ -36,6 +36,8 @@ struct decl_parse_state {
   bool stopped_after_definition : 1;   // dso_stop_after_definition
   bool is_empty : 1;                   // no specifier at all, no attributes either
   bool has_specifier_error : 1;
+  bool has_auto_type : 1;
+  bool is_not_built : 1;               // reported: the rest of the declaration is skipped
   // What the context says:
   bool is_file_scope : 1;
   bool is_kr_parameter : 1;            // between an old-style declarator and its body

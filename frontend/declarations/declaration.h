@@ -16,6 +16,7 @@ void parse_translation_unit_declarations();              // all of the source
 void declaration(bool is_file_scope, bool extension_seen = false, declarator_params* kr_params = nullptr);
 
 void static_assert_declaration();                        // _Static_assert(condition, "why"), without its ";"
+void skip_declaration();                                 // to its ";" or behind its body
 
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows
 // counts too: its declaration says what is wrong.

@@ -16,6 +16,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/lookup.h"
@@ -67,7 +68,10 @@ class declarator_scanner {
   void level(bool is_nested) {
     nesting_level guard;
     size_t first_pointer = pointers_.size();
-    while (lex.curr_token == tok_star) scan_pointer();
+    while (lex.curr_token == tok_star || is_reference_operator()) {
+      if (lex.curr_token == tok_star) scan_pointer();
+      else scan_reference();
+    }
 
     bool parameters_opened = false;
     if (lex.curr_token == tok_lparen) {
@@ -106,6 +110,7 @@ class declarator_scanner {
   }
 
   void scan_name() {
+    join_name();
     if (lex.curr_token != tok_identifier) {
       error_here_and_flush_tokens(msg_exp_identifier);
       if (name_) *name_ = error_locator();
@@ -138,6 +143,19 @@ class declarator_scanner {
     }
     if (lex.curr_token == tok_attribute) pointer.attributes = scan_attributes(apl_pointer);
     pointers_.push_back(pointer);
+  }
+
+  static bool is_reference_operator() {
+    return is_cplusplus() && (lex.curr_token == tok_amp || (lex.curr_token == tok_and_and && opt.rvalue_refs));
+  }
+
+  void scan_reference() {
+    not_supported("references");
+    derivation reference{};
+    reference.type = error_type();
+    pointers_.push_back(reference);
+    state_.positions.declarator.end = lex.curr_token_end_position;
+    get_token();
   }
 
   // --- Arrays ---
@@ -249,7 +267,7 @@ class declarator_scanner {
     supplement.linkage = lk_c;
     bool scope_pushed = false;
     if (lex.curr_token == tok_rparen) {
-      // f(): nothing is said of the parameters
+      supplement.is_prototyped = is_cplusplus();         // in C, f() says nothing of the parameters
     } else if (lex.curr_token == tok_ellipsis && opt.svr4_mode) {
       get_token();
       supplement.has_ellipsis = supplement.is_prototyped = true;
@@ -271,6 +289,14 @@ class declarator_scanner {
     required_token(tok_rparen, msg_exp_rparen);
     if (scope_pushed) pop_scope();
     error_position = saved;
+    if (lex.curr_token == tok_throw) scan_exception_specification();
+  }
+
+  void scan_exception_specification() {
+    not_supported("exception specifications");
+    get_token();
+    if (lex.curr_token == tok_lparen) flush_until_matching_token();
+    match_token(tok_rparen);
   }
 
   void scan_identifier_list(declarator_params& params, bool body_may_follow) {
@@ -479,7 +505,8 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
 
 void refuse_parameter_initializer() {
   if (lex.curr_token != tok_assign) return;
-  error_here(msg_initializer_in_param);
+  if (is_cplusplus()) not_supported("default arguments");
+  else error_here(msg_initializer_in_param);
   get_token();
   flush_tokens();
 }
@@ -497,6 +524,8 @@ bool check_restrict_allowed(const il_type* type, const source_position& position
 
 bool token_begins_declarator(bool abstract) {
   token_kind token = lex.curr_token;
+  if (is_cplusplus() && (token == tok_amp || token == tok_and_and || token == tok_operator || token == tok_colon_colon))
+    return true;
   return token == tok_identifier || token == tok_star || token == tok_lparen || (abstract && token == tok_lbracket);
 }
 

@@ -43,7 +43,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
 
   result.linkage = storage == sc_static ? lk_internal : lk_c;
   symbol* found = visible_symbol(name.header);
-  if (found && found->scope_number == scopes.stack[result.depth].number) result.earlier = found;
+  if (found && !is_tag_kind(found->kind) && found->scope_number == scopes.stack[result.depth].number) result.earlier = found;
   symbol* earlier = result.earlier && is_same_category(result.earlier, is_routine)
                         ? result.earlier : declaration_with_linkage(name.header, is_routine);
   if (earlier && is_routine) {

@@ -109,6 +109,10 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     return {nullptr, true};
   }
   if (types_agree(routine, state.declared_type)) return {found, false};
+  if (is_cplusplus() && !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr)) {
+    not_supported("overloaded functions");
+    return {nullptr, true};
+  }
   bool loses_prototype = opt.gnu_c_mode && skip_typerefs(routine->type)->routine_supplement->is_prototyped &&
                          !skip_typerefs(state.declared_type)->routine_supplement->is_prototyped;
   if (loses_prototype) {

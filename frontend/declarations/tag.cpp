@@ -3,11 +3,13 @@
 //     struct S;             declares a tag here, whatever S is outside
 //     struct S *p;          refers to a visible S, or declares one
 //     struct S { ... };     declares, or completes the one that this scope declared
+#include "frontend/classes/base_class.h"
 #include "frontend/classes/class_definition.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
 #include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/folding/fold.h"
@@ -77,6 +79,15 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
   list = nullptr;
 }
 
+// `struct S : B { ... }`, `enum E : char { ... }`
+void scan_tag_base(symbol_kind kind, uint32_t options) {
+  if (!is_cplusplus() || options & dso_no_body || lex.curr_token != tok_colon) return;
+  if (kind != sk_enum) return scan_base_specifiers();
+  not_supported("types of enumerations");
+  get_token();
+  specifier_only_type();
+}
+
 } // namespace
 
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag) {
@@ -84,6 +95,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.name = lex.curr_token_locator;
   tag.name.symbol = nullptr;
   get_token();
+  scan_tag_base(kind, options);
   tag.has_body = lex.curr_token == tok_lbrace && !(options & dso_no_body);
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
@@ -106,8 +118,8 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
-  bool is_union = lex.curr_token == tok_union;
-  symbol_kind kind = is_union ? sk_union : sk_class_or_struct;
+  type_kind written = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
+  symbol_kind kind = written == tk_union ? sk_union : sk_class_or_struct;
   get_token();
   scan_head_attributes(state);
 
@@ -131,12 +143,13 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     type = found->type;
     if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
-    type = alloc_type(is_union ? tk_union : tk_struct);
+    type = alloc_type(written);
     type->is_incomplete = true;
     enter_tag(type, kind, tag, start);
   }
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   if (tag.has_body) {
+    type->kind = written;              // `class S;` may become `struct S { ... };`
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;

@@ -26,6 +26,7 @@ namespace {
 
 // The same typedef again: fine, if remarkable.
 bool is_repeated(const symbol* earlier, const locator& name, il_type* type) {
+  if (earlier && is_tag_kind(earlier->kind)) return earlier->type == type; // typedef struct S { ... } S;
   if (!earlier || earlier->kind != sk_type || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number)
     return false;
   bool identical = f_identical_types(earlier->type, type);

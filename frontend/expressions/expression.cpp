@@ -2,6 +2,7 @@
 
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
@@ -15,14 +16,17 @@ struct infix_row { expr_scanner* scanner = nullptr; precedence level = prec_none
 enum grouping : bool { left, right };
 
 struct operator_tables {
-  expr_scanner* prefix[tok_last] = {};
+  expr_scanner *prefix[tok_last] = {}, *cplusplus_prefix[tok_last] = {};
   infix_row infix[tok_last];
 
   constexpr operator_tables() {
+    for (int trait = tok_has_assign; trait <= tok_is_value_class; ++trait) cplusplus_prefix[trait] = scan_unbuilt_operand;
 #define FE_PREFIX(token, scanner) prefix[tok_##token] = scanner;
+#define FE_CPLUSPLUS(token, scanner) cplusplus_prefix[tok_##token] = scanner;
 #define FE_INFIX(token, level, grouping, scanner) infix[tok_##token] = {scanner, prec_##level, grouping};
 #include "frontend/expressions/operators.def"
 #undef FE_PREFIX
+#undef FE_CPLUSPLUS
 #undef FE_INFIX
   }
 };
@@ -82,7 +86,9 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
   ref_entry* outer_references = exprs.pending_ref_entries;
   exprs.pending_ref_entries = nullptr;
 
-  if (expr_scanner* scan_operand = operators.prefix[lex.curr_token]) {
+  expr_scanner* scan_operand = operators.prefix[lex.curr_token];
+  if (!scan_operand && is_cplusplus()) scan_operand = operators.cplusplus_prefix[lex.curr_token];
+  if (scan_operand) {
     scan_operand(result, flags);
   } else {
     error_here_and_flush_tokens(msg_exp_primary_expr);
@@ -102,6 +108,34 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
   ref_entry** last = &exprs.pending_ref_entries;
   while (*last) last = &(*last)->next_pending;
   *last = outer_references;
+}
+
+// --- C++ ---
+
+// An operator that isn't built, in front of its operand or behind it: skipped with all that may belong to it.
+static void skip_unbuilt(const char* what, operand& op) {
+  not_supported(what);
+  get_token();
+  flush_tokens();
+  init_error_operand(op);
+}
+
+void scan_unbuilt_operand(operand& op, uint32_t) { skip_unbuilt(token_kind_names[lex.curr_token], op); }
+
+void scan_functional_cast(operand& op, uint32_t) { skip_unbuilt("functional casts", op); }
+
+void scan_lambda(operand& op, uint32_t) {
+  if (opt.lambdas) return skip_unbuilt("closures", op);
+  error_here_and_flush_tokens(msg_exp_primary_expr);
+  init_error_operand(op);
+}
+
+// ::f(), ::new int, operator+(a, b)
+void scan_name_or_allocation(operand& op, uint32_t flags) {
+  join_name();
+  if (lex.curr_token == tok_identifier) return scan_identifier(op, flags);
+  get_token();
+  scan_unbuilt_operand(op, flags);
 }
 
 // --- Constants ---

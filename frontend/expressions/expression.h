@@ -18,6 +18,7 @@ namespace fe {
 enum precedence : uint8_t {            // how tightly operators bind
   prec_none, prec_comma, prec_assignment, prec_conditional, prec_logical_or, prec_logical_and, prec_or, prec_xor,
   prec_and, prec_minmax, prec_equality, prec_relational, prec_shift, prec_additive, prec_multiplicative,
+  prec_ptr_to_member,
   prec_unary = 17,                     // reads the operand of a prefix operator
   prec_postfix
 };
@@ -34,9 +35,11 @@ inline void scan_assignment_expr(operand& result) { scan_expr(result, prec_assig
 
 using expr_scanner = void(operand& op, uint32_t flags);
 #define FE_PREFIX(token, scanner) expr_scanner scanner;
+#define FE_CPLUSPLUS(token, scanner) expr_scanner scanner;
 #define FE_INFIX(token, level, grouping, scanner) expr_scanner scanner;
 #include "frontend/expressions/operators.def"
 #undef FE_PREFIX
+#undef FE_CPLUSPLUS
 #undef FE_INFIX
 
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator

@@ -1,5 +1,6 @@
 #include "frontend/expressions/full_expression.h"
 
+#include "frontend/declarations/declaration.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -79,10 +80,18 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
   return node;
 }
 
+// In C++ a condition can declare a variable: if (int n = f())
+static void scan_condition(operand& op) {
+  if (!is_cplusplus() || !token_starts_declaration(false)) return scan_expr(op);
+  not_supported("declarations in conditions");
+  flush_tokens();
+  init_error_operand(op);
+}
+
 il_expr_node* scan_boolean_controlling_expression() {
   full_expr_context context(ek_normal);
   operand op;
-  scan_expr(op);
+  scan_condition(op);
   convert_condition_to_bool(op);
   if (op.kind != ok_error && is_vector_type(op.type)) error_on_operand(msg_expr_not_arithmetic_enum_or_pointer, op);
   return finish_full_expression(op);
@@ -91,7 +100,7 @@ il_expr_node* scan_boolean_controlling_expression() {
 il_expr_node* scan_integer_expression() {
   full_expr_context context(ek_normal);
   operand op;
-  scan_expr(op);
+  scan_condition(op);
   convert_operand_value(op);
   if (require_integral_operand(op)) promote_operand(op);
   return finish_full_expression(op);

@@ -152,6 +152,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     error_in_expr_at(m, name_position);
     return convert_operand_to_error(op);
   }
+  if (member->field->access != ak_public) not_supported("members that aren't public");
   record_symbol_reference(su_reference, member, name_position, true);
   select_field(op, member->field, through_pointer);
   set_operand_positions(op, start, end, &at);

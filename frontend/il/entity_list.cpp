@@ -69,7 +69,6 @@ il_scope* il_scope_for_scope_stack_entry(int32_t depth) {
     switch_to_il_region(saved);
     add_nested_scope(scope, depth - 1);
     scope->parent = il_scope_for_scope_stack_entry(depth - 1);
-    if (is_cplusplus()) not_supported("lifetimes of objects in blocks");
   } else {
     return nullptr;
   }
@@ -258,7 +257,7 @@ void create_function_orphaned_list_headers(il_scope* function_scope) {
 }
 
 void turn_class_definition_into_declaration(il_type* class_type) {
-  if (is_cplusplus()) not_supported("removing member functions");
+  if (class_type->class_supplement->class_scope->routines) not_supported("removing member functions");
   reset_class_type_to_declaration(class_type);
 }
 

@@ -346,9 +346,8 @@ il_type* type_without_param_qualifiers(il_type* type) {
 
 // --- Routine types ---
 
-void set_routine_calling_method_flag(il_type* type, const source_position& position) {
-  if (is_cplusplus() && is_class_type(skip_typerefs(type)->return_type)) not_supported("functions that return a class");
-}
+// Of functions that return a class with a copy constructor. Constructors aren't read yet.
+void set_routine_calling_method_flag(il_type*, const source_position&) {}
 
 il_param_type* make_param_type(il_type* type, const source_position& position) {
   il_param_type* param = alloc_param_type(type);

@@ -94,8 +94,10 @@ const char* opencl_extension_name(opencl_extension e) { return kExtensions[e].na
 uint32_t opencl_extension_core_level(opencl_extension e) { return kExtensions[e].core_level; }
 
 void opencl_environment_init() {
-  define("true", "1");
-  define("false", "0");
+  if (!is_cplusplus()) {               // there they are keywords
+    define("true", "1");
+    define("false", "0");
+  }
 #define FE_OPENCL_MACRO(name, value) define(name, value);
 #define FE_DOUBLE_MACRO(name, value)
 #include "frontend/opencl/environment.def"

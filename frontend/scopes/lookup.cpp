@@ -13,12 +13,16 @@ namespace {
 constexpr uint8_t kTags = 1, kOrdinary = 2;              // of symbol_kind_name_space
 
 struct lookup_state {
-  uint32_t options;
-  uint8_t name_space;
+  explicit lookup_state(uint32_t options)
+      : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
+    if (options & lo_tag && !is_tag_kind(s->kind)) return false;
     return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
   }
+
+  uint32_t options;
+  uint8_t name_space;                  // C++ has its tags among the ordinary names
 };
 
 symbol* first_accepted(symbol* s, const lookup_state& state) {
@@ -81,7 +85,7 @@ symbol* final_symbol(locator& name) {
   if (s->kind == sk_routine && s->lazy_builtin_pending) {
     s->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(s);
-    name.symbol = s = file_scope_symbol(name.header, {0, kOrdinary});  // the set that it became a member of
+    name.symbol = s = file_scope_symbol(name.header, lookup_state(0));  // the set that it became a member of
   }
   return s;
 }
@@ -90,9 +94,8 @@ symbol* final_symbol(locator& name) {
 
 symbol* normal_id_lookup(locator& name, uint32_t options) {
   traced t(4, "normal_id_lookup");
-  if (is_cplusplus()) not_supported("name look-up in C++");
   if (!name.symbol && !name.is_error) {
-    lookup_state state{options, options & lo_tag ? kTags : kOrdinary};
+    lookup_state state(options);
     bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && name.header->inactive_symbols;
     name.symbol = slow ? scope_stack_lookup(name.header, state) : first_accepted(name.header->symbols, state);
     if (!name.symbol && opt.source_dialect == dialect_c && !(options & (lo_invisible | lo_no_fallback)))
@@ -107,14 +110,14 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
 }
 
 symbol* visible_symbol(const symbol_header* header) {
-  lookup_state state{0, kOrdinary};
+  lookup_state state(0);
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
   return slow ? scope_stack_lookup(header, state) : first_accepted(header->symbols, state);
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {
   if (!name.symbol && !name.is_error)
-    name.symbol = file_scope_symbol(name.header, {options, options & lo_tag ? kTags : kOrdinary});
+    name.symbol = file_scope_symbol(name.header, lookup_state(options));
   if (trace.debug_level >= 4)
     fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name,
             name.symbol ? "found" : "not found");

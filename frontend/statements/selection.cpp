@@ -61,7 +61,7 @@ void scan_loop_body(loop_reachability& reach) {
 
 il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
   il_statement* before = open_statement_scope();
-  if (kind >= ssk_while && opt.c99_mode) scopes.top().is_loop = true;
+  if (kind >= ssk_while && declarations_mix_with_statements()) scopes.top().is_loop = true;
   il_statement* s = add_statement_at_stmt_pos(statement, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
   push_stmt_stack(kind, s);
@@ -156,7 +156,7 @@ void for_statement() {
   ++stop_count(tok_rparen);
   ++stop_count(tok_semicolon);
   curr_construct().in_for_init = true;
-  if (opt.c99_mode && token_starts_declaration(true)) {
+  if (declarations_mix_with_statements() && token_starts_declaration(true)) {
     declaration_statement(false);      // and its ";"
   } else {
     if (lex.curr_token != tok_semicolon) expression_statement();

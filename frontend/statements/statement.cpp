@@ -168,7 +168,7 @@ void add_entity_to_decl_statement(const symbol* s) {
 // --- Scopes of statements ---
 
 il_statement* open_statement_scope() {
-  if (opt.c99_mode) {
+  if (declarations_mix_with_statements()) {
     pending_pragma* pragmas = scopes.top().construct_pragmas;          // they wait for the statement inside
     scopes.top().construct_pragmas = nullptr;
     push_scope({sck_block});
@@ -190,7 +190,7 @@ static il_statement* declaration_before_loop(il_statement* loop) {
 }
 
 void close_statement_scope(il_statement* before) {
-  if (!opt.c99_mode) return;
+  if (!declarations_mix_with_statements()) return;
   stmt_stack_entry& entry = curr_construct();
   il_statement*& first = before ? before->next : list_head(entry);
   if (il_scope* scope = scopes.top().il_scope; scope && first) {
@@ -300,6 +300,10 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_while: return while_statement();
       case tok_do: return do_statement();
       case tok_for: return for_statement();
+      case tok_try:
+        not_supported("try");
+        do skip_declaration(); while (lex.curr_token == tok_catch);
+        return;
       case tok_asm: case tok_asm_ext:
         error_here_and_flush_tokens(msg_asm_decl_not_allowed);
         required_token(tok_semicolon, msg_exp_semicolon);
@@ -308,7 +312,7 @@ void statement(bool is_dependent, bool extension_seen) {
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
     if ((is_dependent || label_seen) && token_starts_declaration(true)) {
-      if (is_dependent || !opt.c99_mode) error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
+      if (is_dependent || !declarations_mix_with_statements()) error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
       else diag_here(strict_or(sev_warning), msg_labeled_declaration);
       return declaration_statement(extension_seen);
     }
@@ -343,7 +347,7 @@ static void scan_block_items(bool is_function_body) {
     bool extension_seen = is_gnu_mode() && match_token(tok_extension);
     bool is_label = lex.curr_token == tok_identifier && next_token() == tok_colon;
     if (!is_label && token_starts_declaration(true)) {
-      if (statement_seen && !opt.c99_mode && !opt.gnu_c_mode) {
+      if (statement_seen && !declarations_mix_with_statements() && !opt.gnu_c_mode) {
         error_here(msg_declaration_after_statements);
         if (is_function_body && lex.curr_token_position.column == 1) return;   // the "}" is what is missing
       }

@@ -6,6 +6,7 @@
 // symbols/symbol_entry.h enters, finds and removes symbols in scopes; this header has the records.
 #pragma once
 #include <vector>
+#include "frontend/base/settings.h"
 #include "frontend/il/type.h"
 
 namespace fe {
@@ -28,6 +29,8 @@ const char* symbol_kind_name(symbol_kind kind);          // "static data member"
 // Two symbols of one name and scope conflict when their kinds are in the same name space: in C, tags,
 // fields, labels and macros each have their own.
 uint8_t symbol_kind_name_space(symbol_kind kind);
+inline bool is_tag_kind(symbol_kind kind) { return kind == sk_class_or_struct || kind == sk_union || kind == sk_enum; }
+inline bool is_type_name_kind(symbol_kind kind) { return kind == sk_type || (is_cplusplus() && is_tag_kind(kind)); }
 
 // The symbols declared in one scope. File, namespace and class scopes also have a table by name.
 struct scope_symbol_list {

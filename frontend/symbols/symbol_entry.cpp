@@ -88,10 +88,7 @@ bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variabl
 // Can a second symbol of this name and name space stand in the scope?
 bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
   if (existing->kind == sk_undefined) return true;
-  if (is_cplusplus()) {
-    not_supported("redeclarations in C++");
-    return true;
-  }
+  if (is_cplusplus()) return is_type_name_kind(existing->kind) != is_type_name_kind(added->kind); // int stat(struct stat *);
   bool lenient = opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
   if (lenient && is_parameter(existing) && !is_parameter(added)) {
     if (!quiet) error_at(msg_decl_hides_param, added->position, added->header->name);
@@ -112,7 +109,7 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
   for (; s && s->scope_number == scope_number; s = s->next_homonym) {
     if (symbol_kind_name_space(s->kind) != name_space || check_redeclaration(s, added, quiet)) continue;
     if (!quiet) {
-      if (s->kind == sk_type && added->kind == sk_type)
+      if (is_type_name_kind(s->kind) && is_type_name_kind(added->kind))
         error_at(msg_bad_type_name_redecl, added->position, s);
       else error_at(msg_id_already_declared, added->position, added->header->name);
     }
@@ -145,6 +142,8 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
     while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
   if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local)
     remark_at(msg_decl_hides_entity, s->position, hidden_local);
+  if (is_cplusplus() && is_tag_kind(s->kind))            // the other symbol of this name hides the tag
+    while (*place && (*place)->scope_number == entry.number) place = &(*place)->next_homonym;
   push_homonym(*place, s);
 }
 
@@ -261,12 +260,9 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
   result = name;
   result.symbol = nullptr;
   if (name.is_error) return nullptr;
-  if (is_cplusplus()) {
-    not_supported("extern declarations in blocks");
-    return nullptr;
-  }
-  // Functions declared by the front end itself match by their parameters, as they may be overloaded.
-  bool strict = type && type->kind == tk_routine && type->routine_supplement->linkage == lk_cplusplus;
+  // Functions that may be overloaded match by their parameters: those of C++, and the front end's own.
+  bool strict = type && type->kind == tk_routine &&
+                (is_cplusplus() || type->routine_supplement->linkage == lk_cplusplus);
   symbol* fallback = nullptr;
   for (symbol* s = name.header->extern_symbols; s && !result.symbol; s = s->next_homonym) {
     if (s->scope_number != symbols.file_scope_number) continue;
