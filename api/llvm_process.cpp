@@ -62,7 +62,10 @@ class FatalErrors {
 
  private:
   static void onFatalError(void* self, const char* reason, bool wantsDiagnostics) {
-    if (held) throw LlvmFatalError{reason};
+    if (held) {
+      host::unwindNextException();
+      throw LlvmFatalError{reason};
+    }
     const auto& errors = *static_cast<FatalErrors*>(self);
     if (errors.hosts) errors.hosts(errors.hostsData, reason, wantsDiagnostics);
     else llvm::errs() << "LLVM ERROR: " << reason << "\n";  // LLVM now ends the process

@@ -1,10 +1,11 @@
 #include "api/read_module.h"
 
-#include <llvm/AsmParser/Parser.h>
+#include <llvm/AsmParser/LLParser.h>
 #include <llvm/BinaryFormat/Magic.h>
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/Bitcode/LLVMBitCodes.h>
 #include <llvm/Bitstream/BitstreamReader.h>
+#include <llvm/IR/AutoUpgrade.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Support/SourceMgr.h>
 
@@ -28,6 +29,8 @@ bool done(llvm::Error error) {
   llvm::consumeError(std::move(error));
   return !failed;
 }
+
+// Both readers look for circles in debug information before LLVM checks it, which would already run in them.
 
 // Attributes name the parameter that they belong to, and LLVM makes room for all parameters up to there: for a
 // wrong number, gigabytes. Everything else that is wrong is left for the reader to tell.
@@ -67,14 +70,26 @@ llvm::Module* readBitcode(llvm::StringRef data, llvm::LLVMContext& context) {
   constexpr unsigned kMagicBits = 32, kOutside = ~0u;
   if (!done(cursor.JumpToBit(kMagicBits)) || !hasSoundAttributes(cursor, kOutside)) return nullptr;
 
-  auto loaded = llvm::parseBitcodeFile(llvm::MemoryBufferRef(data, "input.bc"), context);
-  return valueOr(std::move(loaded), std::unique_ptr<llvm::Module>()).release();
+  auto loaded = llvm::getLazyBitcodeModule(llvm::MemoryBufferRef(data, "input.bc"), context);
+  std::unique_ptr<llvm::Module> module = valueOr(std::move(loaded), std::unique_ptr<llvm::Module>());
+  if (!module) return nullptr;
+  for (llvm::Function& function : *module)
+    if (!done(function.materialize())) return nullptr;
+  dropCircularDebugInfo(*module);
+  return done(module->materializeAll()) ? module.release() : nullptr;
 }
 
 llvm::Module* readAssembly(std::string_view data, llvm::LLVMContext& context) {
-  llvm::SMDiagnostic diagnostic;
   const std::string terminated(data);  // the lexer stops at a NUL
-  return llvm::parseAssemblyString(terminated, diagnostic, context).release();
+  auto module = std::make_unique<llvm::Module>("", context);
+  llvm::SourceMgr source;
+  source.AddNewSourceBuffer(llvm::MemoryBuffer::getMemBuffer(terminated), {});
+  llvm::SMDiagnostic diagnostic;
+  llvm::LLParser parser(terminated, source, diagnostic, module.get(), nullptr, context);
+  if (parser.Run(/*UpgradeDebugInfo=*/false)) return nullptr;
+  dropCircularDebugInfo(*module);
+  llvm::UpgradeDebugInfo(*module);
+  return module.release();
 }
 
 }  // namespace
@@ -83,9 +98,6 @@ llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context) {
   const llvm::StringRef bytes(data.data(), data.size());
   const bool isBitcode = llvm::identify_magic(bytes) == llvm::file_magic::bitcode;
   llvm::Module* module = nullptr;
-  runOnForeignModule([&] {
-    module = isBitcode ? readBitcode(bytes, context) : readAssembly(data, context);
-    if (module) dropCircularDebugInfo(*module);
-  });
+  runOnForeignModule([&] { module = isBitcode ? readBitcode(bytes, context) : readAssembly(data, context); });
   return module;
 }

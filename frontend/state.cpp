@@ -99,9 +99,17 @@ struct thread_state {
 // On the heap: with so much static thread-local memory a program couldn't load the library while it runs.
 thread_local const std::unique_ptr<thread_state> state = std::make_unique<thread_state>();
 
+// Without memory for a new object there is none at all, and the next run would destroy it again: so some is kept back.
 template <class T> void renew(T& object) {
+  std::unique_ptr<char[]> reserve(new char[0x10000]);
   object.~T();
-  new (&object) T();
+  try {
+    new (&object) T();
+  } catch (const std::bad_alloc&) {
+    reserve.reset();
+    new (&object) T();
+    throw;
+  }
 }
 
 } // namespace

@@ -160,43 +160,46 @@ enum {
   VTC_SYM_LOADER_MAP = 28
 };
 
-/* ---- Queries: the first group asks about one kernel, the VTC_QUERY_HAS_ group and the kernel
- * names about the whole binary ---- */
+/* ---- Queries: the first group asks about one kernel of a GPU program, the VTC_QUERY_HAS_ group and the kernel
+ * names about the whole binary. Behind each: what the answer is. Texts have no NUL but where it is said ---- */
 
 typedef uint32_t VtcQueryType;
 enum {
-  VTC_QUERY_METADATA_VERSION = 0,
-  VTC_QUERY_DEVICE_NAME = 1,
-  VTC_QUERY_MEMORY_SIZES = 2,
-  VTC_QUERY_KERNEL_FLAGS = 3,
-  VTC_QUERY_UNIQUE_ID = 4,
-  VTC_QUERY_RESOURCE_IDS = 5,
-  VTC_QUERY_REQD_WORK_GROUP_SIZE = 6,
-  VTC_QUERY_RESERVED_SIZE = 7,
-  VTC_QUERY_ARGUMENTS = 8,
-  VTC_QUERY_PRINTF_INFO = 9,
-  VTC_QUERY_EMPTY = 10,
-  VTC_QUERY_ENQUEUES_KERNEL = 11,
-  VTC_QUERY_KERNEL_INDEX = 12,
-  VTC_QUERY_KERNEL_NAME = 13,
-  VTC_QUERY_KERNEL_NAMES = 14,
-  VTC_QUERY_HAS_LLVMIR = 15,
+  VTC_QUERY_METADATA_VERSION = 0, /* uint32_t[3] */
+  VTC_QUERY_DEVICE_NAME = 1, /* text */
+  VTC_QUERY_MEMORY_SIZES = 2, /* uint32_t[6]: bytes of local, private, region memory, in hardware and in a buffer */
+  VTC_QUERY_KERNEL_FLAGS = 3, /* uint32_t */
+  VTC_QUERY_UNIQUE_ID = 4, /* uint32_t */
+  VTC_QUERY_RESOURCE_IDS = 5, /* uint32_t[5]: of global and private memory, then 1, 1, 2 */
+  VTC_QUERY_REQD_WORK_GROUP_SIZE = 6, /* uint32_t[3]; zeros: any */
+  VTC_QUERY_RESERVED_SIZE = 7, /* uint32_t[3] */
+  VTC_QUERY_ARGUMENTS = 8, /* KernelArgRecord[] */
+  VTC_QUERY_PRINTF_INFO = 9, /* PrintfRecord[] */
+  VTC_QUERY_EMPTY = 10, /* nothing */
+  VTC_QUERY_ENQUEUES_KERNEL = 11, /* uint8_t: 0 or 1 */
+  VTC_QUERY_KERNEL_INDEX = 12, /* uint32_t */
+  VTC_QUERY_KERNEL_NAME = 13, /* text: "__OpenCL_k_kernel" */
+  VTC_QUERY_KERNEL_NAMES = 14, /* text with its NUL, a blank behind each name; an error when there are none */
+  VTC_QUERY_HAS_LLVMIR = 15, /* uint8_t: 0 or 1, like all with HAS */
   VTC_QUERY_HAS_VERSION = 16,
   VTC_QUERY_HAS_BRIG = 17,
   VTC_QUERY_HAS_HSAIL_TEXT = 18,
   VTC_QUERY_HAS_ISA = 19,
   VTC_QUERY_HAS_LOADER_MAP = 20,
   VTC_QUERY_HAS_SPIR = 21,
-  VTC_QUERY_FIXED_WORD = 22,
+  VTC_QUERY_FIXED_WORD = 22, /* uint32_t: 6 */
   VTC_QUERY_HAS_SPIRV = 23,
-  VTC_QUERY_WAVES_PER_SIMD_HINT = 24,
-  VTC_QUERY_WORK_GROUP_SIZE_HINT = 25,
-  VTC_QUERY_VEC_TYPE_HINT = 26,
+  VTC_QUERY_WAVES_PER_SIMD_HINT = 24, /* uint32_t; ~0: no hint */
+  VTC_QUERY_WORK_GROUP_SIZE_HINT = 25, /* uint32_t[3]; zeros: no hint */
+  VTC_QUERY_VEC_TYPE_HINT = 26, /* text; empty: no hint */
   VTC_QUERY_COUNT = 27
 };
 
 /* ---- Answers to VTC_QUERY_ARGUMENTS and VTC_QUERY_PRINTF_INFO: a kernel's records in order, one more of
- * zeros, then the texts that they point to. A text's length does not count its NUL ---- */
+ * zeros, then the texts that they point to. A text's length does not count its NUL.
+ *
+ * A sampler argument has two records: one of its value in its place, and behind all arguments one of kind
+ * VTC_ARG_SAMPLER with the same name. Samplers that the program defines have the second one alone. ---- */
 
 typedef uint32_t KernelArgKind;
 enum {
@@ -255,7 +258,7 @@ typedef struct KernelArgRecord {
   uint32_t nameLength;
   uint32_t typeNameLength;
   const char* name;
-  const char* typeName; /* as written in the source */
+  const char* typeName; /* in its short form: "uint", "float4*", "image2da" for an array of images */
   union {
     uint32_t words[9];
     struct {
@@ -297,11 +300,21 @@ typedef struct KernelArgRecord {
 typedef struct PrintfRecord {
   uint32_t recordSize; /* of this record: 24, or 32 with 8-byte pointers */
   uint32_t printfId;
-  uint32_t argSizeCount;
+  uint32_t argSizeCount; /* of each argument in bytes, then of the format */
   uint32_t formatLength;
   const uint32_t* argSizes; /* not aligned: read them with memcpy */
   const char* format;
 } PrintfRecord;
+
+/* ---- What a GPU program finds in memory, besides its arguments (cbIndex, cbOffset) ----
+ *
+ * Constants: the symbol "__OpenCL_N_global" in VTC_SEC_RODATA is the content of constant buffer N, that of 0
+ * lies where row 8 of constant buffer 0 says. A row has 16 bytes.
+ *
+ * printf: row 8 also has the address of a buffer, behind that of the constants, and then the size of each
+ * work-item's part of it; with addresses of 64 bits that size begins row 9. A part begins with the number of
+ * 32-bit words that the work-item wrote behind it. They are, for each call, a printfId and the arguments, which
+ * fill whole words; strings end with a NUL. */
 
 typedef uint32_t VtcArch;
 enum {
@@ -348,7 +361,7 @@ typedef struct BinaryOptions {
   uint32_t structSize; /* sizeof; less the two callbacks: the form without them */
   uint32_t elfClass;   /* 1: 32-bit, 2: 64-bit */
   uint32_t byteOrder;  /* 1: little-endian, 2: big-endian */
-  const char* label;
+  const char* label; /* stays the caller's memory, for as long as the binary lives */
   uint32_t optionWord;
   VtcAllocFunc allocFunc;
   VtcFreeFunc freeFunc;
@@ -373,7 +386,8 @@ enum {
 typedef struct BifFlags {
   uint32_t structSize; /* 24 */
   uint32_t bits[4];
-  uint32_t executableOnly; /* non-zero: every compile keeps the executable alone */
+  uint32_t executableOnly; /* non-zero: every compile keeps the executable alone. Then a GPU binary doesn't tell the
+                              names and arguments of its kernels, as without VTC_BIF_KEEP_CG (-fno-bin-cg) */
 } BifFlags;
 
 struct BinaryContainer;
@@ -536,12 +550,24 @@ typedef struct CompilerHandle {
  *
  *     __OpenCL_k_stub       void (void* arguments): runs it for the work-item that the calling thread is at
  *     __OpenCL_k_metadata   size_t: size of this record; size_t: bytes of its own local variables; size_t[3]: the
- *                           required group size, or zeros; size_t[3]: the hint for it, or zeros; then parameters
+ *                           required group size, or zeros; size_t[3]: the hint for it, or zeros; then rows
  *     __OpenCL_k_nature     exists if its work-items wait for each other
  *
  * `arguments` is a block with all arguments in order, each at the next multiple of its type's alignment (at
  * most 16), without padding at the end. A pointer to local memory is an argument like the others; the kernel's
  * own local variables lie at the start of what `localMemory` answers.
+ *
+ * A row of the metadata is {uint32_t type, space, qualifiers; const char* text}, without gaps. A parameter is a
+ * row with its name, then one of type 0 with its type's name; type 0 without a text ends all. Types tell the
+ * size:
+ *
+ *     1, 2, 3, 4   integers of 1, 2, 4 and 8 bytes     5, 6   float, double
+ *     7            a pointer or an image               38     a sampler: 4 bytes, the sum of its CLK_ constants
+ *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements
+ *     40, 42       a struct: rows for its members follow, then one of type 0
+ *
+ * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
+ * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile.
  *
  * Before it runs a kernel, the host stores the address of its VtcHost in the program's variable ___zor_host.
  * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
@@ -612,7 +638,19 @@ VTC_API uint32_t vtcCompilerVersion(const CompilerHandle* compiler, VtcError* er
 VTC_API uint32_t vtcVersionSize(uint32_t version, VtcError* err);
 VTC_API const char* vtcGetErrorString(VtcError error);
 
-/* ---- Compile, link, read the log ---- */
+/* ---- Compile, link, read the log ----
+ *
+ * A compile from source takes the source out of the binary, also when it fails, unless -fbin-source is given.
+ * What a later compile from VTC_TYPE_DEFAULT starts with is the furthest of what is left. A source with a NUL in
+ * it is an error.
+ *
+ * The log callback is called when a call fails, with the whole build log, and by vtcDisassemble with the listing.
+ * Warnings of a success are in vtcGetCompilerLog.
+ *
+ * vtcLink makes one program of the LLVM IR that the binaries hold (compile them to VTC_TYPE_LLVMIR_BINARY), in
+ * the first binary, together with the built-in functions that it calls. Compile that one from
+ * VTC_TYPE_LLVMIR_BINARY for machine code. Its options are those for floats, or -create-library and others for
+ * libraries, whose calls stay open. */
 
 VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
                             VtcBinaryType from, VtcBinaryType to, VtcLogFunc log);
@@ -624,15 +662,16 @@ VTC_API const char* vtcGetCompilerLog(CompilerHandle* compiler);
 VTC_API VtcError vtcDisassemble(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
                                 VtcLogFunc log);
 
-/* ---- Program binaries ---- */
+/* ---- Program binaries. The symbol "vtc_version_string" in VTC_SEC_COMMENT names the library that compiled one: caches
+ * compare it ---- */
 
 VTC_API BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target,
                                     const BinaryOptions* options, VtcError* err);
 VTC_API VtcError vtcBinaryFini(BinaryHandle* binary);
 VTC_API uint32_t vtcBinaryVersion(const BinaryHandle* binary);
 VTC_API BinaryHandle* vtcReadFromFile(const char* path, VtcError* err);
-VTC_API BinaryHandle* vtcReadFromMem(const void* image, size_t size, VtcError* err);
-VTC_API VtcError vtcWriteToFile(BinaryHandle* binary, const char* path);
+VTC_API BinaryHandle* vtcReadFromMem(const void* image, size_t size, VtcError* err); /* damaged: VTC_OUT_OF_MEM */
+VTC_API VtcError vtcWriteToFile(BinaryHandle* binary, const char* path); /* readers never find a part of it */
 /* The image belongs to the caller, who frees it with the binary's free callback. */
 VTC_API VtcError vtcWriteToMem(BinaryHandle* binary, void** image, size_t* size);
 VTC_API BinaryHandle* vtcCreateFromBinary(BinaryHandle* source, uint32_t version);
@@ -663,11 +702,12 @@ VTC_API VtcError vtcDbgAddArgument(CompilerHandle* compiler, BinaryHandle* binar
 VTC_API VtcError vtcDbgRemoveArgument(CompilerHandle* compiler, BinaryHandle* binary, const char* kernel,
                                       const char* name);
 
-/* With a null `out`, stores the size that the answer needs. */
+/* With a null `out`, stores the size that the answer needs; otherwise *size is the room there is, and stays. */
 VTC_API VtcError vtcQueryInfo(CompilerHandle* compiler, BinaryHandle* binary, VtcQueryType query,
                               const char* kernel, void* out, size_t* size);
 
-/* ---- Targets ---- */
+/* ---- Targets. With null names both lists give their number. vtcGetArchInfo then fills at most *count names;
+ * vtcGetDeviceInfo fills all, whatever *count says ---- */
 
 VTC_API TargetInfo vtcGetTargetInfo(const char* arch, const char* chip, VtcError* err);
 VTC_API VtcError vtcGetArchInfo(const char** names, uint32_t* count);

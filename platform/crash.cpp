@@ -1,9 +1,12 @@
 #include "platform/crash.h"
 
+#include <unwind.h>
+
 #include <csetjmp>
 #include <csignal>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 namespace host {
 namespace {
@@ -12,14 +15,17 @@ constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 constexpr int kCount = sizeof kSignals / sizeof *kSignals;
 constexpr size_t kStackSize = 64 << 10;
 
+enum { Crashed = 1, Thrown = 2 };
 thread_local sigjmp_buf* wayOut;  // of the thread's innermost call
+thread_local _Unwind_Exception* thrown;
+thread_local bool unwinds;  // the exception that comes next
 
 std::mutex mutex;
 unsigned users;
 struct sigaction before[kCount];  // the host's handlers, while there are users
 
 void onSignal(int signal, siginfo_t* info, void* context) {
-  if (wayOut) siglongjmp(*wayOut, 1);
+  if (wayOut) siglongjmp(*wayOut, Crashed);
   for (int i = 0; i < kCount; ++i) {  // somebody else's crash
     if (kSignals[i] != signal) continue;
     const struct sigaction& old = before[i];
@@ -85,7 +91,25 @@ class SignalStack {
   std::unique_ptr<char[]> memory;
 };
 
+// An exception's way is looked for before it is taken: the first search asks each frame's "personality" whether it catches.
+// That of `runWithoutUnwinding` leaves at once, when no frame further in has. So no destructor runs there.
+_Unwind_Reason_Code leave(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception* exception,
+                          _Unwind_Context*) {
+  if (!(actions & _UA_SEARCH_PHASE) || !wayOut || std::exchange(unwinds, false)) return _URC_CONTINUE_UNWIND;
+  thrown = exception;
+  siglongjmp(*wayOut, Thrown);
+}
+__attribute__((used)) _Unwind_Personality_Fn const personality asm("vtc_leave_frames") = leave;
+
+__attribute__((noinline)) void runWithoutUnwinding(const std::function<void()>& work) {
+  asm volatile(".cfi_personality 0x9b, vtc_leave_frames");  // 0x9b: what lies that far away is its address
+  work();
+  asm volatile("");  // so this frame is still there while it works
+}
+
 }  // namespace
+
+void unwindNextException() { unwinds = true; }
 
 bool survives(const std::function<void()>& work) {
   const SignalStack stack;
@@ -99,9 +123,15 @@ bool survives(const std::function<void()>& work) {
     }
   } scope;
   const LetThrough signals;
-  if (sigsetjmp(here, /*savesigs=*/1)) return false;
+  switch (sigsetjmp(here, /*savesigs=*/1)) {
+    case Crashed: return false;
+    case Thrown:
+      wayOut = scope.outer;
+      _Unwind_RaiseException(thrown);  // goes on from here
+  }
   wayOut = &here;
-  work();
+  unwinds = false;
+  runWithoutUnwinding(work);
   return true;
 }
 

@@ -3,6 +3,10 @@
 #include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/Support/raw_ostream.h>
 
+#include <memory>
+#include <new>
+#include <optional>
+
 #include "frontend/base/settings.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
@@ -41,20 +45,23 @@ std::string dataLayoutFor() {
   return layout + (opt.target_is_64bit ? "-s0:64:64-f80:128:128" : "-f80:32:32");
 }
 
-void tav2llvmGenerateModule(std::string& output) {
-  if (opt.emit_spir) return not_supported("SPIR output");
-  if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
-  llvm::LLVMContext context;
-  const il_source_file* source = primary_source_file();
-  llvm::Module module(source ? source->file_name : "", context);
-  const ValueNames names(context, opt.emit_kind == 1);  // only people read them, and they take a third of the time
-  module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
-  module.setDataLayout(dataLayoutFor());
-  try {
-    T2lTranslator(module).translateScope(il.header.primary_scope);
-  } catch (const TranslationStopped&) {
-    return;  // reported: the run fails
+namespace {
+
+struct Generation {
+  explicit Generation(const il_source_file* source) : module(source ? source->file_name : "", context) {
+    module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
+    module.setDataLayout(dataLayoutFor());
   }
+  void write(std::string& output);
+
+  llvm::LLVMContext context;
+  llvm::Module module;
+  std::optional<T2lTranslator> translator;
+};
+
+void Generation::write(std::string& output) {
+  const ValueNames names(context, opt.emit_kind == 1);  // only people read them, and they take a third of the time
+  translator.emplace(module).translateScope(il.header.primary_scope);
   if (opt.emit_kind == 1) {
     llvm::raw_string_ostream stream(output);
     return module.print(stream, nullptr);
@@ -65,4 +72,20 @@ void tav2llvmGenerateModule(std::string& output) {
   writer.writeModule(module);
   writer.writeStrtab();
   output.append(bitcode.data(), bitcode.size());
+}
+
+}  // namespace
+
+void tav2llvmGenerateModule(std::string& output) {
+  if (opt.emit_spir) return not_supported("SPIR output");
+  if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
+  auto generation = std::make_unique<Generation>(primary_source_file());
+  try {
+    generation->write(output);
+  } catch (const TranslationStopped&) {
+    return;  // reported: the run fails
+  } catch (const std::bad_alloc&) {
+    generation.release();  // LLVM may have left it half changed: nobody can take it apart
+    throw;
+  }
 }

@@ -93,24 +93,53 @@ TEST(Binaries, Files) {
   vtcDumpBinary(nullptr);
 }
 
-// A full disk: what can't be written whole is reported, and leaves no cut file.
+// What is written over keeps its rights, and links still lead to it.
+TEST(Binaries, Replacement) {
+  Compiler compiler;
+  Binary binary("x86", "Generic");
+  const std::string path = "/tmp/vtc-test-" + std::to_string(getpid()), link = path + "-link", twin = path + "-twin";
+  const auto write = [&](const char* source, const std::string& to) {
+    vtcInsertSection(compiler, binary, source, strlen(source), VTC_SEC_SOURCE);
+    EXPECT_EQ(vtcWriteToFile(binary, to.c_str()), VTC_SUCCESS);
+    return Binary(vtcReadFromFile(path.c_str(), nullptr)).section(compiler, VTC_SEC_SOURCE);
+  };
+  EXPECT_EQ(write("first", path), "first");
+  struct stat before, after;
+  chmod(path.c_str(), 0604);
+  stat(path.c_str(), &before);
+  EXPECT_EQ(write("second", path), "second");
+  stat(path.c_str(), &after);
+  EXPECT_EQ(after.st_mode & 07777, 0604u);
+  EXPECT_NE(after.st_ino, before.st_ino);  // whoever reads the old one isn't disturbed
+  symlink(path.c_str(), link.c_str());
+  EXPECT_EQ(write("by a link", link), "by a link");
+  ::link(path.c_str(), twin.c_str());
+  EXPECT_EQ(write("two names", twin), "two names");
+  for (const std::string& name : {path, link, twin}) unlink(name.c_str());
+}
+
+// A full disk: what can't be written whole is reported, leaves no cut file, and the older one where there is one.
 TEST(Binaries, FailingWrites) {
   Compiler compiler;
   Binary binary("x86", "Generic");
   const std::string source(100000, ' ');
   ASSERT_EQ(vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE), VTC_SUCCESS);
-  const std::string path = "/tmp/vtc-test-" + std::to_string(getpid());
+  const std::string path = "/tmp/vtc-test-" + std::to_string(getpid()), older = path + "-older";
+  ASSERT_EQ(vtcWriteToFile(binary, older.c_str()), VTC_SUCCESS);
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
   const rlimit small = {50000, before.rlim_max};
   const auto handler = signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &small);
   EXPECT_EQ(vtcWriteToFile(binary, path.c_str()), VTC_SYS_ERROR);
+  EXPECT_EQ(vtcWriteToFile(binary, older.c_str()), VTC_SYS_ERROR);
   EXPECT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), VTC_FRONTEND_FAILURE);
   setrlimit(RLIMIT_FSIZE, &before);
   signal(SIGXFSZ, handler);
   EXPECT_NE(access(path.c_str(), F_OK), 0);
   EXPECT_EQ(compiler.log().substr(0, 39), "Error: the source can't be written to /") << compiler.log();
+  EXPECT_EQ(Binary(vtcReadFromFile(older.c_str(), nullptr)).section(compiler, VTC_SEC_SOURCE), source);
+  unlink(older.c_str());
   EXPECT_EQ(vtcWriteToFile(binary, "/dev/full"), VTC_SYS_ERROR);
   EXPECT_EQ(access("/dev/full", F_OK), 0);
 }

@@ -100,6 +100,7 @@ TEST(Exports, ArgumentsAndHandles) {
   EXPECT_EQ(vtcVersionSize(4, &err), 0u);
   EXPECT_EQ(err, VTC_INVALID_ARG);
   EXPECT_EQ(vtcCompilerFini(nullptr), VTC_INVALID_ARG);
+  EXPECT_EQ(vtcCompilerFini(reinterpret_cast<CompilerHandle*>(binary.handle)), VTC_INVALID_COMPILER);
 
   BinaryHandle* binaries[] = {binary, nullptr, badTarget};
   EXPECT_EQ(vtcLink(compiler, binary, 2, binaries, 3, "", nullptr), VTC_INVALID_ARG);

@@ -154,6 +154,33 @@ TEST(GpuBackEnd, EveryKernelReachesTheShaderCompiler) {
 }
 
 // The library's own shader compiler lists the machine code of an image, whoever made it.
+// A program that is built again has the kernels of its new source; one kernel alone joins the others.
+TEST(GpuBackEnd, BuiltAgain) {
+  Compiler compiler;
+  Binary binary("zoril", "Deverel");
+  const struct {
+    const char *source, *options, *names;
+  } builds[] = {
+      {"constant int t[] = {1, 2}; kernel void a(global int* x) { x[0] = t[x[1]]; } kernel void b(global int* x) { x[0] = 1; }",
+       "-fbin-zoril -g", "a b "},
+      {"kernel void c(global int* x) { x[0] = 3; }", "", "c "},
+      {"kernel void d(global int* x) { x[0] = 4; }", "-use-debugil -just-kernel=d", "c d "},
+  };
+  for (const auto& build : builds) {
+    vtcInsertSection(compiler, binary, build.source, strlen(build.source), VTC_SEC_SOURCE);
+    ASSERT_EQ(vtcCompile(compiler, binary, build.options, VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+        << compiler.log();
+    char names[100];
+    size_t size = sizeof names;
+    ASSERT_EQ(vtcQueryInfo(compiler, binary, VTC_QUERY_KERNEL_NAMES, nullptr, names, &size), VTC_SUCCESS);
+    EXPECT_STREQ(names, build.names);
+    const bool isFirst = &build == builds;
+    EXPECT_EQ(binary.symbol(compiler, VTC_SEC_ISA, "__ISA_a_binary").empty(), !isFirst);
+    EXPECT_EQ(binary.symbol(compiler, VTC_SEC_INTERNAL, "__ZORIL_a_text").empty(), !isFirst);
+    EXPECT_EQ(binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_text").empty(), !isFirst);
+  }
+}
+
 TEST(GpuBackEnd, StoredMachineCodeIsListed) {
   std::vector<uint32_t> image(2936 / 4);
   image[0] = 2936;   // the record's size,

@@ -40,7 +40,7 @@ TEST(LinkPhase, TargetFollowsTheModule) {
   }
 }
 
-// x86 code is only made of programs for x86, of the same word size, or for no processor.
+// x86 code is only made of programs for x86, of the same word size, or for no processor. For GPUs the word size counts.
 TEST(LinkPhase, ProgramsForOtherProcessors) {
   const struct {
     const char *arch, *triple, *refused;  // what the program is for, when that is wrong
@@ -49,10 +49,13 @@ TEST(LinkPhase, ProgramsForOtherProcessors) {
       {"x86", "x86_64-pc-linux-gnu", "x86_64"}, {"x86", "spir64-unknown-unknown", "spir64"},
       {"x86", "i386-pc-linux-gnu", nullptr},    {"x86-64", "aarch64-linux-gnu", "aarch64"},
       {"x86-64", "x86_64-apple-macosx", nullptr},
+      {"zoril", "x86_64-pc-linux-gnu", "x86_64"}, {"zoril", "zoril64-pc-unknown-zoropencl", "zoril64"},
+      {"zoril", "i386-pc-linux-gnu", nullptr},    {"zoril64", "i386-pc-linux-gnu", "i386"},
+      {"zoril64", "x86_64-pc-linux-gnu", nullptr},
   };
   for (const auto& c : cases) {
     VtcError error;
-    const TargetInfo target = vtcGetTargetInfo(c.arch, "Generic", &error);
+    const TargetInfo target = vtcGetTargetInfo(c.arch, *c.arch == 'x' ? "Generic" : "Deverel", &error);
     if (error) continue;  // there is no x86-64 in a 32-bit process
     Compiler compiler;
     Binary binary(target);
