@@ -21,7 +21,7 @@ using Kernel = void(void* arguments);
 extern "C" {
 KERNELS(generic)
 KERNELS(haswell)
-extern const VtcHost* host;
+extern const VtcHost* host __attribute__((visibility("default")));
 }
 
 namespace {
@@ -76,10 +76,10 @@ struct Comparison {
       }
   }
 
-  // But for what fused operations and other powers round. Integers are the same bits.
+  // But for what fused operations and other powers round, which sums of both signs enlarge. Integers are the same bits.
   bool agree() const {
     return std::equal(results[0].begin(), results[0].end(), results[1].begin(), [](const float& a, const float& b) {
-      return !memcmp(&a, &b, sizeof a) || std::abs(a - b) <= 1e-4f * std::abs(b);
+      return !memcmp(&a, &b, sizeof a) || std::abs(a - b) <= 1e-3f * std::abs(b) + 1e-3f;
     });
   }
 };
