@@ -1,6 +1,7 @@
 // What floats and doubles have in common: functions that are exact, or a few operations. They work on bits where a
 // setting of the arithmetic could spoil the result.
 #include "opencl/memory.h"
+#include "opencl/per_element.h"
 
 #define MANTISSA_f32 23
 #define MANTISSA_f64 52
@@ -58,9 +59,10 @@ INLINE int bitLength(ulong x) { return 64 - __builtin_clzl(x); }
   }
 FLOAT_TYPES(HELPERS)
 
+#define PER_ELEMENT(t, c) FLOATS_PER_ELEMENT(t, UNSIGNED(t), c)
+FLOAT_TYPES(PER_ELEMENT)
+
 #define EXACT(t, c)                                                                                       \
-  CONST t __fabs_##c(t x) { return __value(magnitude(x)); }                                               \
-  CONST t __copysign_##c(t x, t y) { return withSign(x, y); }                                             \
   CONST t __rint_##c(t x) { return withSign(nearestWhole(__value(magnitude(x))), x); }                    \
   CONST t __trunc_##c(t x) { return withSign(cutFraction(__value(magnitude(x))), x); }                    \
   CONST t __round_##c(t x) {                                                                              \
@@ -75,8 +77,6 @@ FLOAT_TYPES(HELPERS)
     const t near = withSign(nearestWhole(__value(magnitude(x))), x);                                      \
     return near < x ? withSign(near + 1, x) : near;                                                       \
   }                                                                                                       \
-  CONST t __fmax_##c(t x, t y) { return x > y || y != y ? x : y; }                                        \
-  CONST t __fmin_##c(t x, t y) { return x < y || y != y ? x : y; }                                        \
   CONST t __fdim_##c(t x, t y) { return x <= y ? 0 : x - y; }                                             \
   CONST t __maxmag_##c(t x, t y) {                                                                        \
     const t a = __value(magnitude(x)), b = __value(magnitude(y));                                         \
@@ -231,17 +231,7 @@ FLOAT_TYPES(FMA)
 
 // ---- Common functions
 #define COMMON(t, c)                                                                                          \
-  CONST t __max_##c(t x, t y) { return x < y ? y : x; }                                                       \
-  CONST t __min_##c(t x, t y) { return y < x ? y : x; }                                                       \
-  CONST t __clamp_##c(t x, t low, t high) { return __fmin_##c(__fmax_##c(x, low), high); }                    \
   CONST t __sign_##c(t x) { return x != x ? 0 : x == 0 ? x : withSign(1, x); }                                \
   CONST t __degrees_##c(t x) { return x * (t)0x1.ca5dc1a63c1f8p+5; }                                          \
-  CONST t __radians_##c(t x) { return x * (t)0x1.1df46a2529d39p-6; }                                          \
-  CONST t __mix_##c(t x, t y, t a) { return x + (y - x) * a; }                                                \
-  CONST t __mad_##c(t x, t y, t z) { return x * y + z; }                                                      \
-  CONST t __step_##c(t edge, t x) { return x < edge ? 0 : 1; }                                                \
-  CONST t __smoothstep_##c(t from, t to, t x) {                                                               \
-    const t s = __clamp_##c((x - from) / (to - from), 0, 1);                                                  \
-    return s * s * (3 - 2 * s);                                                                               \
-  }
+  CONST t __radians_##c(t x) { return x * (t)0x1.1df46a2529d39p-6; }
 FLOAT_TYPES(COMMON)

@@ -1,6 +1,6 @@
 // Integer functions, element by element: 8 to 64 bits, signed and unsigned. Nothing here traps or is undefined:
 // sums wrap, shifts stay below the width.
-#include "opencl/opencl.h"
+#include "opencl/per_element.h"
 
 #define SIGN_BIT(t) (sizeof(t) * 8 - 1)
 #define LOWEST(t) ((t)((UNSIGNED(t))1 << SIGN_BIT(t)))  // of a signed type
@@ -83,9 +83,6 @@ INLINE long multiplyAddInRange(long x, long y, long z) {  // in 128 bits
   CONST t __mul_hi_##c(t x, t y) { return highHalf(x, y); }                                              \
   CONST t __mad_hi_##c(t x, t y, t z) { return (UNSIGNED(t))highHalf(x, y) + (UNSIGNED(t))z; }           \
   CONST t __mad_sat_##c(t x, t y, t z) { return multiplyAddInRange(x, y, z); }                           \
-  CONST t __max_##c(t x, t y) { return x > y ? x : y; }                                                  \
-  CONST t __min_##c(t x, t y) { return x < y ? x : y; }                                                  \
-  CONST t __clamp_##c(t x, t low, t high) { return x > high ? high : x < low ? low : x; }                \
   CONST t __clz_##c(t x) { return leadingZeros((UNSIGNED(t))x); }                                        \
   CONST t __ctz_##c(t x) { return x ? __builtin_ctzl((UNSIGNED(t))x) : SIGN_BIT(t) + 1; }                \
   CONST t __popcount_##c(t x) { return __builtin_popcountl((UNSIGNED(t))x); }                            \
@@ -95,6 +92,7 @@ INLINE long multiplyAddInRange(long x, long y, long z) {  // in 128 bits
     return u << (bits & SIGN_BIT(t)) | u >> (-(UNSIGNED(t))bits & SIGN_BIT(t));                          \
   }
 INTEGER_TYPES(INTEGER_FUNCTIONS)
+INTEGER_TYPES(INTEGERS_PER_ELEMENT)
 
 #define UPSAMPLE(t, c) \
   CONST WIDER(t) __upsample_##c(t high, UNSIGNED(t) low) { return (UNSIGNED(WIDER(t)))high << sizeof(t) * 8 | low; }

@@ -189,7 +189,7 @@ CONST float __rootn_f32(float x, int n) {
 }
 
 CONST float __sqrt_f32(float x) { return __builtin_sqrtf(x); }
-CONST float __rsqrt_f32(float x) { return 1 / __builtin_sqrt((double)x); }
+CONST float __rsqrt_f32(float x) { return 1 / __builtin_sqrtf(x); }
 CONST float __hypot_f32(float x, float y) {
   if (magnitude(x) == 0x7F800000 || magnitude(y) == 0x7F800000) return INFINITY;
   return __builtin_sqrt((double)x * x + (double)y * y);
