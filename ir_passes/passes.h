@@ -27,6 +27,7 @@ void initializeZORUseNativeCallsPass(PassRegistry&);
 void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
 
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
+llvm::FunctionPass* createShortMemoryDependencePass();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORFenceInfoAnalysisPass();
