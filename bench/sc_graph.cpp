@@ -1,9 +1,10 @@
 // Machine-level graphs: what building, walking and releasing costs an instruction, and that it costs large
 // programs no more than small ones.
+#include <random>
+
 #include "sc/core/dominators.h"
 #include "sc/core/ssa.h"
 #include "sc/core/text.h"
-#include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 #include "sc/opt/values/passes.h"
 #include "shader_compiler.h"
@@ -78,15 +79,32 @@ double restoreSsa(uint32_t count) {
   return since(start) / count;
 }
 
+double removeReaders(uint32_t count) {
+  Compiler compiler(client(), 4);
+  SCBlock* block = build(&compiler, 1)->GetMainEntryBlock();
+  SCInst* value = block->GetFirstInst();
+  std::vector<SCInst*> readers(count);
+  for (SCInst*& reader : readers) {
+    reader = SCInst::Create(&compiler, op::V_MOV_B32);
+    reader->SetSrc(0, value->GetDst());
+    block->Append(reader);
+  }
+  std::shuffle(readers.begin(), readers.end(), std::mt19937(1));
+  const auto start = std::chrono::steady_clock::now();
+  for (SCInst* reader : readers) reader->Remove();
+  const double time = since(start) / count;
+  if (value->HasReaders()) abort();
+  return time;
+}
+
 }  // namespace
 
 int main() {
-  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %8s %8s %8s %10s\n", "instructions",
-         "bytes", "ns build", "ns walk", "ns dom", "ns uses", "ns clean", "ns check", "ns print",
-         "ns release");
+  printf("Machine-level graph, an instruction\n%12s %8s %8s %8s %8s %8s %8s %8s %10s\n", "instructions", "bytes",
+         "ns build", "ns walk", "ns dom", "ns clean", "ns check", "ns print", "ns release");
   for (uint32_t count : {10000u, 100000u, 1000000u}) {
-    double best[8];
-    std::fill(best, best + 8, 1e18);
+    double best[7];
+    std::fill(best, best + 7, 1e18);
     auto lap = [&best](int i, auto&& step) {
       const auto start = std::chrono::steady_clock::now();
       step();
@@ -106,19 +124,22 @@ int main() {
       });
       if (run < 3) {
         lap(2, [&] { SCDominator(cfg).Compute(); });
-        lap(3, [&] { SCUseMap(compiler, compiler->passArena()).Rebuild(); });
-        lap(4, [&] { CleanupPhis(compiler); });
-        lap(5, [&] { if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort(); });
-        lap(6, [&] { sum += PrintCFG(cfg).size(); });
+        lap(3, [&] { CleanupPhis(compiler); });
+        lap(4, [&] {
+          if (!VerifyCFG(cfg, CodeForm::Ssa).empty()) abort();
+        });
+        lap(5, [&] { sum += PrintCFG(cfg).size(); });
       }
-      lap(7, [&] { delete compiler; });
+      lap(6, [&] { delete compiler; });
       bytes = used;
       if (!sum) abort();
     }
     printf("%12u %8.0f", count, double(bytes) / count);
-    for (int i = 0; i < 7; ++i) printf(" %8.1f", best[i] / count);
-    printf(" %10.1f\n", best[7] / count);
+    for (int i = 0; i < 6; ++i) printf(" %8.1f", best[i] / count);
+    printf(" %10.1f\n", best[6] / count);
   }
+  printf("\nReaders of one value that go, in any order\n%12s %12s\n", "readers", "ns each");
+  for (uint32_t count : {1000u, 100000u}) printf("%12u %12.1f\n", count, removeReaders(count));
   printf("\nSingle assignment\n%12s %12s\n", "variables", "ns each");
   for (uint32_t count : {1000u, 16000u, 256000u}) printf("%12u %12.1f\n", count, restoreSsa(count));
 }

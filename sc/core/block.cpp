@@ -15,8 +15,7 @@ Arena* SCBlock::arena() const { return cfg->compiler->blockArena(); }
 
 namespace {
 SCInst* Placed(SCBlock* block, SCInst* inst) {
-  inst->flags &= ~SCFlagRemoved;
-  inst->block = block;
+  inst->StandIn(block);
   return inst;
 }
 }  // namespace

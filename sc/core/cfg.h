@@ -21,7 +21,6 @@ class BitVector;
 class InstList;
 class ObjectDescriptor;
 class SCCallFrame;
-class SCUseMap;
 class ScratchGlobalObjectDescriptor;
 
 // Registers that the hardware fills, and values made from them.

@@ -90,9 +90,10 @@ SCInst* SCInst::Clone(Arena* a) const {
   copy->flags = flags;
   copy->dstByte = dstByte;
   copy->dstWidth = dstWidth;
-  // Class fields lie behind SCInst's own, without a gap.
-  memcpy(reinterpret_cast<char*>(copy) + sizeof(SCInst), reinterpret_cast<const char*>(this) + sizeof(SCInst),
-         kClasses[uint32_t(kind)].size - sizeof(SCInst));
+  // Class fields lie behind SCInst's own, the first ones perhaps in the bytes that fill up its size.
+  const char* fields = reinterpret_cast<const char*>(&srcs_ + 1);
+  memcpy(static_cast<void*>(&copy->srcs_ + 1), fields,
+         kClasses[uint32_t(kind)].size - (fields - reinterpret_cast<const char*>(this)));
   return copy;
 }
 
@@ -164,7 +165,21 @@ bool SCInst::MustStay() const {
   }
 }
 
+void SCInst::StandIn(SCBlock* in) {
+  const bool isNew = !IsReader();
+  flags &= ~SCFlagRemoved;
+  block = in;
+  if (isNew) BeginUses();
+}
+
+void SCInst::TakeOut() {
+  EndUses();
+  block = nullptr;
+  Unlink();
+}
+
 void SCInst::Remove() {
+  if (IsReader()) EndUses();
   flags |= SCFlagRemoved;
   Unlink();
   compiler()->isClean = false;
@@ -226,31 +241,82 @@ uint32_t SCInst::GetDstSize(uint32_t i) const {
   return kLaneMaskBytes;
 }
 
-// ---- Sources ------------------------------------------------------------------------------------------
+// ---- Uses ---------------------------------------------------------------------------------------------
 
-SCSource& SCInst::SrcSlot(uint32_t i) {
-  compiler()->isClean = false;
-  if (i >= srcs_.size()) srcs_.Resize(i + 1, arena);
-  return srcs_[i];
+void SCUses::Grow(Arena* arena) {
+  const uint32_t now = logCapacity_ ? logCapacity_ + 1 : 2;
+  assert(now < 27);
+  SCUse* list = arena->MallocArray<SCUse>(1u << now, false);
+  memcpy(static_cast<void*>(list), begin(), count_ * sizeof(SCUse));
+  many_ = list;
+  logCapacity_ = now;
 }
 
-SCOperand* SCInst::OwnedSrc(uint32_t i) {
-  SCSource& src = SrcSlot(i);
-  if (!src.opnd || (src.opnd->kind != kind::Imm && src.opnd->kind != kind::Block))
-    src.opnd = new (arena) SCOperand();
-  return src.opnd;
+void SCInst::BeginUse(uint32_t i) {
+  SCSource& source = srcs_[i];
+  if (source.opnd && !source.opnd->IsConstant())
+    source.place = source.opnd->uses.Add({this, i}, compiler()->compileArena());
+}
+
+void SCInst::EndUse(uint32_t i) {
+  const SCSource& source = srcs_[i];
+  if (!source.opnd || source.opnd->IsConstant()) return;
+  SCUses& uses = source.opnd->uses;
+  assert((uses[source.place] == SCUse{this, i}));
+  const SCUse last = uses.data()[--uses.count_];
+  uses.data()[source.place] = last;
+  last.inst->srcs_[last.srcIndex].place = source.place;
+}
+
+bool SCOperand::HasMoreOverlappingUsesThan(uint32_t offset, uint32_t length, uint32_t n) const {
+  uint32_t count = 0;
+  for (const SCUse& use : uses) {
+    const SCSource& source = use.inst->src(use.srcIndex);
+    count += source.subloc < offset + length && offset < uint32_t(source.subloc) + source.size;
+    if (count > n) return true;
+  }
+  return false;
+}
+
+bool SCInst::HasReaders() const {
+  for (const SCOperand* dst : dsts_)
+    if (dst && !dst->uses.empty()) return true;
+  return false;
+}
+
+// ---- Sources ------------------------------------------------------------------------------------------
+
+void SCInst::PutSrc(uint32_t i, SCOperand* operand, uint32_t size, uint32_t subloc) {
+  compiler()->isClean = false;
+  if (i >= srcs_.size()) srcs_.Resize(i + 1, arena);
+  SCSource& source = srcs_[i];
+  if (source.opnd != operand) {
+    const bool isReader = IsReader();
+    if (isReader) EndUse(i);
+    source.opnd = operand;
+    if (isReader) BeginUse(i);
+  }
+  source.size = size;
+  source.subloc = subloc;
+}
+
+SCOperand* SCInst::PutOwnedSrc(uint32_t i, uint32_t k, int32_t reg, uint32_t size) {
+  SCOperand* operand = GetSrc(i);
+  if (!operand || (operand->kind != kind::Imm && operand->kind != kind::Block)) operand = new (arena) SCOperand();
+  operand->kind = k;
+  operand->reg = reg;
+  operand->size = size;
+  PutSrc(i, operand, size);
+  return operand;
 }
 
 void SCInst::SetSrc(uint32_t i, SCOperand* operand) {
   if (operand && (operand->kind == kind::Imm || operand->kind == kind::Block)) {
-    SCOperand* copy = OwnedSrc(i);
-    copy->kind = operand->kind;
-    copy->reg = operand->reg;
-    copy->size = operand->size;
-    copy->imm = operand->imm;
-    operand = copy;
+    const uint64_t value = operand->imm;
+    PutOwnedSrc(i, operand->kind, operand->reg, operand->size)->imm = value;
+  } else {
+    PutSrc(i, operand, operand ? operand->size : 0);
   }
-  SrcSlot(i) = {operand, operand ? operand->size : uint16_t(0), 0};
 }
 
 uint32_t NarrowImmediate(uint32_t value, uint32_t extend, uint32_t subloc, uint32_t size) {
@@ -304,34 +370,30 @@ void SCInst::RemoveSrc(uint32_t i) {
     for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
       *mask = (*mask & below) | (*mask >> 1 & ~below);
   }
+  const bool isReader = IsReader();
+  for (uint32_t k = i; isReader && k < srcs_.size(); ++k) EndUse(k);
   srcs_.RemoveAt(i);
+  for (uint32_t k = i; isReader && k < srcs_.size(); ++k) BeginUse(k);
   compiler()->isClean = false;
 }
 
 void SCInst::SwapSrcs(uint32_t i, uint32_t j) {
-  std::swap(srcs_[i], srcs_[j]);
+  const SCSource first = srcs_[i], second = srcs_[j];
+  PutSrc(i, second.opnd, second.size, second.subloc);
+  PutSrc(j, first.opnd, first.size, first.subloc);
   if (SCInstVectorAlu* alu = AsVectorAlu())
     for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
       if ((*mask >> i ^ *mask >> j) & 1) *mask ^= 1u << i | 1u << j;
 }
 
 void SCInst::SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size) {
-  SCOperand* operand = OwnedSrc(i);
-  operand->kind = kind::Imm;
-  operand->reg = 0;
-  operand->size = size;
-  operand->imm = value;
-  srcs_[i] = {operand, uint16_t(size), 0};
+  PutOwnedSrc(i, kind::Imm, 0, size)->imm = value;
 }
 
 void SCInst::SetSrcBlock(uint32_t i, SCBlock* target) {
-  SCOperand* operand = OwnedSrc(i);
-  operand->kind = kind::Block;
-  operand->reg = target ? int32_t(target->id) : -1;
-  operand->size = 4;
+  SCOperand* operand = PutOwnedSrc(i, kind::Block, target ? int32_t(target->id) : -1, 4);
   operand->imm = 0;
   operand->block = target;
-  srcs_[i] = {operand, 4, 0};
 }
 
 void SCInst::SetSrcObject(uint32_t i, void* object) {
@@ -340,7 +402,7 @@ void SCInst::SetSrcObject(uint32_t i, void* object) {
   operand->reg = object ? *static_cast<const int32_t*>(object) : -1;
   operand->size = 4;
   operand->data = object;
-  SrcSlot(i) = {operand, 4, 0};
+  PutSrc(i, operand, 4);
 }
 
 void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
@@ -348,7 +410,7 @@ void SCInst::SetSrcDescriptor(uint32_t i, const ObjectDescriptor* descriptor) {
   operand->kind = kind::Descriptor;
   operand->reg = descriptor->id;
   operand->size = descriptor->size;
-  SrcSlot(i) = {operand, operand->size, 0};
+  PutSrc(i, operand, operand->size);
 }
 
 ObjectDescriptor* SCInst::GetSrcDescriptor(uint32_t i) const {
@@ -370,7 +432,7 @@ void SCInst::SetSrcConstVector(uint32_t i, void* data) {
   operand->reg = 0x03020100;   // channels x, y, z, w
   operand->size = 16;
   operand->data = data;
-  SrcSlot(i) = {operand, 16, 0};
+  PutSrc(i, operand, 16);
 }
 
 void* SCInst::GetSrcConstData(uint32_t i) const {

@@ -128,6 +128,8 @@ class SCInst : public DListNode {
   void Remove();                        // out of its block; its links stay for a walk in progress
   void MoveAfter(SCInst* anchor);       // within a block
   void MoveBefore(SCInst* anchor);
+  void StandIn(SCBlock* in);            // for SCBlock, which also links it
+  void TakeOut();                       // of its block, to be placed again
 
   // ---- Destinations
   uint32_t GetNumDsts() const { return dsts_.size(); }
@@ -140,6 +142,7 @@ class SCInst : public DListNode {
   SCOperand* SetDstRegSized(uint32_t i, uint32_t kind, int32_t reg, uint32_t size);
   SCOperand* SetDstDescriptor(uint32_t i, const ObjectDescriptor* descriptor);
   uint32_t GetDstSize(uint32_t i) const;   // the opcode's default, in bytes
+  bool HasReaders() const;                 // of any destination
 
   // ---- Sources. Setting one past the end extends the list with empty ones.
   uint32_t GetSrcCount() const { return srcs_.size(); }
@@ -353,12 +356,23 @@ class SCInst : public DListNode {
   bool Has(uint32_t traits) const { return SCTrait::ofKind[uint32_t(kind)] & traits; }
 
   SCOperand*& DstSlot(uint32_t i);            // extends the list
-  SCSource& SrcSlot(uint32_t i);
-  SCOperand* OwnedSrc(uint32_t i);            // a constant's operand that belongs to this instruction alone
+  void PutSrc(uint32_t i, SCOperand* operand, uint32_t size, uint32_t subloc = 0);   // likewise
+  // Sets a constant whose operand belongs to this instruction alone.
+  SCOperand* PutOwnedSrc(uint32_t i, uint32_t kind, int32_t reg, uint32_t size);
+
+  // Uses: each source of an instruction in a block is listed by its operand.
+  bool IsReader() const { return block && IsLive(); }
+  void BeginUse(uint32_t i);
+  void EndUse(uint32_t i);
+  void BeginUses() { for (uint32_t i = 0; i < srcs_.size(); ++i) BeginUse(i); }
+  void EndUses() { for (uint32_t i = 0; i < srcs_.size(); ++i) EndUse(i); }
   void CopyOperandsFrom(const SCInst* other);
 
   InlineVector<SCOperand*, 1> dsts_;
-  InlineVector<SCSource, 3> srcs_;            // keep last: class fields follow, without a gap
+  InlineVector<SCSource, 3> srcs_;            // keep last: class fields follow
 };
+
+// Instructions and their operands lie in the order in which they were made.
+inline void ReadAhead(const SCInst* inst) { FetchAhead<16>(inst); }
 
 }  // namespace sc

@@ -5,8 +5,6 @@
 
 namespace sc {
 
-class SCUseMap;
-
 class InstList : public Vector<SCInst*> {
  public:
   using Vector::Vector;
@@ -33,7 +31,6 @@ class InstList : public Vector<SCInst*> {
     Clear();
     return last;
   }
-  void AddUsesTo(SCUseMap* uses) const;
 };
 
 }  // namespace sc

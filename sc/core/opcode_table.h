@@ -16,11 +16,11 @@ enum : uint32_t {
 #undef SC_OPCODE
   // 310, op::NONE, is the empty value of the table's columns that name an opcode. Where a question to the
   // target has no answer, it is this one, which lies past the table:
-  Absent = 996
+  Absent
 };
 }  // namespace op
 
-constexpr uint32_t kOpcodeCount = 996;
+constexpr uint32_t kOpcodeCount = op::Absent;
 
 // The hardware instructions, by name: hw::s_add_u32. sc/target/hw_tables.h tells all about them.
 namespace hw {

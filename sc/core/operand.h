@@ -6,10 +6,15 @@
 //     v1 = V_ADD_U32 v0, 5        v1's operand: {VectorTemp 1, def → this add}
 //     v2 = V_MOV_B32 v1           source 0 is that operand: from a read to its definition in one step
 //
-// Constants (immediates, blocks) have no definition and are copied into each instruction that uses them.
+// And back: the operand knows who reads it. Instructions keep that right with each source that they set and each block
+// that they enter or leave; one that stands in no block reads nothing.
+//
+//     for (const SCUse& use : v1->uses) …   {the move, 0}
+//
+// Constants (immediates, blocks) have neither, and are copied into each instruction that uses them.
 #pragma once
 
-#include <stdint.h>
+#include "sc/core/arena.h"
 
 namespace sc {
 
@@ -80,6 +85,40 @@ constexpr uint32_t RegisterKindSize(uint32_t k) {
                                                                                                                   : 4;
 }
 
+struct __attribute__((packed, aligned(4))) SCUse {   // a source that reads a value
+  SCInst* inst;
+  uint32_t srcIndex;
+  bool operator==(const SCUse& other) const { return inst == other.inst && srcIndex == other.srcIndex; }
+};
+
+// The readers of a value. Each source knows its place here, so one of 100,000 goes as fast as an only one: the last one
+// takes its place. Their order tells nothing, but it is the same in each run. A loop that changes sources takes one
+// after the other from the front, or walks a copy.
+class SCUses {
+ public:
+  uint32_t size() const { return count_; }
+  bool empty() const { return !count_; }
+  const SCUse* begin() const { return logCapacity_ ? many_ : &one_; }
+  const SCUse* end() const { return begin() + count_; }
+  const SCUse& operator[](uint32_t i) const { return assert(i < count_), begin()[i]; }
+
+ private:
+  friend class SCInst;
+  SCUse* data() { return const_cast<SCUse*>(begin()); }
+  uint32_t Add(SCUse use, Arena* arena) {   // its place
+    if (count_ == 1u << logCapacity_) Grow(arena);
+    data()[count_] = use;
+    return count_++;
+  }
+  void Grow(Arena* arena);
+
+  uint32_t count_ : 27, logCapacity_ : 5;
+  union {
+    SCUse one_;
+    SCUse* many_ __attribute__((packed, aligned(4)));   // with room for more than one
+  };
+};
+
 struct SCOperand {
   uint8_t kind = kind::Any;
   uint16_t size = 0;                      // bytes
@@ -93,11 +132,12 @@ struct SCOperand {
     SCBlock* block;                       // Block
     void* data;                           // Object, ILRegister
   };
+  SCUses uses = {};                       // who reads this value
 
   SCOperand() : imm(0) {}
 
   bool IsImm() const { return kind == kind::Imm; }
-  // Constants are no values that a use map holds.
+  // Constants are no values, so nobody counts as their reader.
   bool IsConstant() const {
     return kind == kind::Imm || kind == kind::Block || kind == kind::Object || kind == kind::ILRegister;
   }
@@ -113,6 +153,8 @@ struct SCOperand {
     return (kind >= kind::Vgpr && kind <= kind::SpecialSgprs) || kind == kind::Mask64 ||
            (kind >= kind::FirstTargetSource && kind <= kind::LastTargetSource);
   }
+  // Whether more than n sources read some byte of [offset, offset + length).
+  bool HasMoreOverlappingUsesThan(uint32_t offset, uint32_t length, uint32_t n) const;
 };
 
 // One source of an instruction: an operand, or some bytes of it. Three of them lie in each instruction, so they are
@@ -121,6 +163,7 @@ struct __attribute__((packed, aligned(4))) SCSource {
   SCOperand* opnd;
   uint16_t size;      // bytes read
   uint16_t subloc;    // first byte
+  uint32_t place;     // among the operand's uses, while the instruction stands in a block
 };
 
 }  // namespace sc

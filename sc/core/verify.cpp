@@ -27,6 +27,9 @@ class Verifier {
       Regions(block);
       for (const SCInst* inst : block->insts) Instruction(block, inst, order++);
     }
+    if (!problems_.empty()) return problems_;
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts) Readers(inst);
     if (!problems_.empty() || form_ != CodeForm::Ssa) return problems_;
     Dominators();
     for (const SCBlock* block : cfg_->blocks) {
@@ -144,6 +147,26 @@ class Verifier {
     }
     position_.resize(inst->id >= position_.size() ? inst->id * 2 + 16 : position_.size());
     position_[inst->id] = order + 1;
+  }
+
+  // Each source is listed by its operand, and each list names sources that are there. A list is looked at where its
+  // first reader stands, and at the definition.
+  void Readers(const SCInst* inst) {
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCSource& source = inst->src(i);
+      if (!source.opnd || source.opnd->IsConstant()) continue;
+      if (source.place >= source.opnd->uses.size() ||
+          !(source.opnd->uses[source.place] == SCUse{const_cast<SCInst*>(inst), i}))
+        Report(inst, "source " + std::to_string(i) + " isn't listed by its operand");
+      else if (!source.place && !source.opnd->GetDefInst()) List(inst, source.opnd);
+    }
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i)) List(inst, inst->GetDst(i));
+  }
+  void List(const SCInst* inst, const SCOperand* operand) {
+    for (const SCUse& use : operand->uses)
+      if (use.inst->id >= position_.size() || !position_[use.inst->id] || !use.inst->IsLive())
+        return Report(inst, "an operand lists a reader that is in no block: " + PrintInst(use.inst));
   }
 
   // Immediate dominators by repeated intersection, until nothing changes.

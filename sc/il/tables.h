@@ -45,12 +45,11 @@ int xlt_find_reg_prefix(std::string_view prefix);
 
 // ---- Opcodes of the binary tokens ----
 
-constexpr uint32_t kOpcodeCount = 962;      // IL opcodes are 0..961
-
 enum IlOpcode : uint32_t {                  // IL_mov, IL_uav_raw_load, ...
 #define IL_OPCODE(value, name, ...) IL_##name = value,
 #include "sc/il/opcodes.def"
 #undef IL_OPCODE
+  kOpcodeCount
 };
 
 // Which words follow the opcode token, before the operands; layout.h reads them.

@@ -1,9 +1,8 @@
 // Minimum, maximum and their like give one of their sources as it is, on some chips denormals included, although the
 // program wants them flushed. Where whoever reads the result would notice, a multiplication by one flushes them.
-#include "sc/transform/passes.h"
 #include "sc/core/inst_classes.h"
-#include "sc/core/use_map.h"
 #include "sc/target/target_info.h"
+#include "sc/transform/passes.h"
 
 namespace sc {
 namespace {
@@ -29,15 +28,13 @@ bool FlushesSources(const SCTargetInfo* target, const SCInst* reader) {
 
 void CanonicalizeFloatResults(Compiler* compiler) {
   const SCTargetInfo* target = compiler->targetInfo;
-  SCUseMap uses(compiler, compiler->passArena());
-  uses.Rebuild();
   for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       if (!GivesSourceAsItIs(inst->opcode) || target->HonoursDenormMode(inst->opcode) ||
           inst->AsVectorAlu()->denormMode != 1)
         continue;
       bool noticed = false;
-      for (const SCUse& use : uses.EqualRange(inst->GetDst())) noticed |= !FlushesSources(target, use.inst);
+      for (const SCUse& use : inst->GetDst()->uses) noticed |= !FlushesSources(target, use.inst);
       if (!noticed) continue;
 
       SCOperand* result = inst->GetDst();
@@ -51,9 +48,7 @@ void CanonicalizeFloatResults(Compiler* compiler) {
       else flush->SetSrcImm16(1, 0x3C00);
       flush->origin = inst->origin;
       block->InsertAfter(inst, flush);
-      uses.AddInstUses(flush);
     }
-  uses.Verify();
 }
 
 }  // namespace sc

@@ -1,8 +1,7 @@
-// Accesses to a private array that would reach behind its end. What can be known now is decided now; otherwise the access
-// gets one more source, the mask of lanes that may run it.
+// Accesses to a private array that would reach behind its end. What can be known now is decided now; otherwise the
+// access gets one more source, the mask of lanes that may run it.
 #include "sc/core/build.h"
 #include "sc/core/object_descriptor.h"
-#include "sc/core/use_map.h"
 #include "sc/transform/passes.h"
 
 namespace sc {
@@ -17,8 +16,6 @@ int32_t FindState(const SCInst* inst) {
 }  // namespace
 
 void CheckScratchGlobalBounds(Compiler* compiler) {
-  SCUseMap uses(compiler, compiler->passArena());
-  uses.Rebuild();
   for (SCBlock* block : compiler->cfg->blocks)
     for (SCInst* inst : block->insts) {
       SCInstMemBuf* access = inst->As<SCInstMemBuf>();
@@ -31,12 +28,9 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
         if (end > UINT32_MAX || end > uint64_t(address.opnd->immLow) + access->immOffset) continue;
         SCOperand* result = inst->GetDst();
         if (inst->IsStore()) {   // what comes after it now comes after what was before
-          Vector<SCUse> readers(compiler->passArena());
-          if (result) uses.CopyUses(result, readers);
-          for (const SCUse& use : readers) {
+          while (result && !result->uses.empty()) {
+            const SCUse use = result->uses[0];
             use.inst->SetSrc(use.srcIndex, inst->GetSrc(state));
-            uses.RemoveUse(result, use);
-            uses.AddUse(inst->GetSrc(state), use);
           }
         } else {
           const uint32_t dwords = (result->size + 3) / 4;
@@ -45,7 +39,6 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
           for (uint32_t i = 0; i < dwords; ++i) zero->SetSrcImm(i, 0);
           block->InsertBefore(inst, zero);
         }
-        uses.RemoveInstUses(inst);
         inst->Remove();
         continue;
       }
@@ -55,15 +48,12 @@ void CheckScratchGlobalBounds(Compiler* compiler) {
         sum = address.opnd->IsScalarRegister() ? Build(compiler, op::S_ADD_U32, ScalarTemp(), start, access->immOffset)
                                                : Build(compiler, op::V_ADD_U32, VectorTemp(), start, access->immOffset);
         block->InsertBefore(inst, sum);
-        uses.AddInstUses(sum);
       }
-      SCInst* inside = Build(compiler, op::V_CMP_U32, MaskTemp(), sum ? Part(sum, 0, 4) : start, uint32_t(end), CondLess);
+      const Part place = sum ? Part(sum, 0, 4) : start;
+      SCInst* inside = Build(compiler, op::V_CMP_U32, MaskTemp(), place, uint32_t(end), CondLess);
       block->InsertBefore(inst, inside);
       inst->SetLaneMaskSrc(inside->GetDst());
-      uses.AddInstUses(inside);
-      uses.AddUseOf(inside->GetDst(), inst, inst->GetLaneMaskSrcIndex());
     }
-  uses.Verify();
 }
 
 }  // namespace sc

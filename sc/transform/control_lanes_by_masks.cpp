@@ -25,7 +25,6 @@
 // A lane mask, or another scalar, that is computed in a loop has the last iteration's value behind it, but a lane wants
 // the value of its own last iteration. Such values leave the loop in a vector register.
 #include "sc/core/build.h"
-#include "sc/core/use_map.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
 
@@ -52,7 +51,7 @@ WhileLoop* LoopAround(const SCBlock* block) {
 
 class LoopResults {
  public:
-  explicit LoopResults(Compiler* c) : compiler_(c), leavesApart_(c->passArena()) {}
+  explicit LoopResults(Compiler* c) : compiler_(c), leavesApart_(c->passArena()), readers_(c->passArena()) {}
 
   void Run() {
     Vector<SCInst*> definitions(compiler_->passArena());
@@ -60,20 +59,20 @@ class LoopResults {
       if (LoopAround(block))
         for (SCInst* inst : block->insts) definitions.PushBack(inst);
     if (definitions.empty()) return;
-    SCUseMap uses(compiler_, compiler_->passArena());
-    uses.Rebuild();
     for (SCInst* inst : definitions)
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
         SCOperand* value = inst->GetDst(i);
-        if (value && (value->kind == kind::MaskTemp || value->kind == kind::ScalarTemp)) Leave(inst, value, uses);
+        if (value && (value->kind == kind::MaskTemp || value->kind == kind::ScalarTemp)) Leave(inst, value);
       }
   }
 
  private:
-  void Leave(SCInst* definition, SCOperand* value, const SCUseMap& uses) {
+  void Leave(SCInst* definition, SCOperand* value) {
     WhileLoop* loop = LoopAround(definition->block);
     SCOperand* copy = nullptr;
-    for (const SCUse& use : uses.EqualRange(value)) {
+    readers_.Clear();   // a copy: those that leave read something else then, and the copies read the value
+    for (const SCUse& use : value->uses) readers_.PushBack(use);
+    for (const SCUse& use : readers_) {
       SCInst* reader = use.inst;
       const SCBlock* place = reader->IsPhi() ? reader->block->GetPredecessor(use.srcIndex) : reader->block;
       if (RegionAround(place)->IsAncestorOf(loop) || !LeavesApart(loop)) continue;
@@ -123,6 +122,7 @@ class LoopResults {
 
   Compiler* compiler_;
   Vector<uint8_t> leavesApart_;   // by the header's id: 0 not known, 1 no, 2 yes
+  Vector<SCUse> readers_;
 };
 
 // ---- Branches

@@ -87,11 +87,7 @@ void IRTranslator::DropFakeExits() {
     SCBlock* way = block->succs[1];
     SCBlock* exit = block->region->exit;
     if (exit->preds.size() < 2 || way->HasInsts() || way->succs.size() != 1 || way->succs[0] != exit) continue;
-    const uint32_t place = exit->GetPredIndex(way);
-    for (SCInst* phi : exit->insts) {
-      if (!phi->IsPhi()) break;
-      phi->RemoveSrc(place);
-    }
+    exit->RemovePhiSources(exit->GetPredIndex(way));
     way->RemoveEdge(exit);
     block->RemoveEdge(way);
     way->Unlink();

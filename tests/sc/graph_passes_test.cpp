@@ -8,7 +8,6 @@
 #include "sc/core/dominators.h"
 #include "sc/core/inst_list.h"
 #include "sc/core/ssa.h"
-#include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 #include "sc/grown_graph.h"
 #include "sc/opt/halves/passes.h"
@@ -240,9 +239,7 @@ void runWithArray(SCCFG* cfg) {   // of 16 bytes
   pass(cfg->compiler);
 }
 void splitHalves(SCCFG* cfg) {
-  SCUseMap uses(cfg->compiler, cfg->compiler->passArena());
-  uses.Rebuild();
-  for (SCInst* inst : cfg->GetMainEntryBlock()->insts) SplitHalfUsedPacked(inst, &uses);
+  for (SCInst* inst : cfg->GetMainEntryBlock()->insts) SplitHalfUsedPacked(inst);
 }
 void patchDescriptors(SCCFG* cfg) {
   SCInst* load = cfg->GetMainEntryBlock()->GetLastInst();

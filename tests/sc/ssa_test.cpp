@@ -7,7 +7,6 @@
 
 #include "sc/core/shader_info.h"
 #include "sc/core/text.h"
-#include "sc/core/use_map.h"
 #include "sc/core/verify.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/values/passes.h"
@@ -135,7 +134,7 @@ b1 in main:
 )"));
 }
 
-TEST_F(Ssa, UseMap) {
+TEST_F(Ssa, Uses) {
   Read(R"(func main b0 b0
 
 b0 in main:
@@ -143,27 +142,48 @@ b0 in main:
   v1 = V_ADD_U32 v0[4:4], v0[0:4]
   v2 = V_ADD_U32 v1, v0[4:4]
 )");
-  SCUseMap uses(&compiler, compiler.passArena());
-  uses.Rebuild();
   SCInst* first = cfg->GetMainEntryBlock()->GetFirstInst();
   SCInst *second = first->GetNextInst(), *last = second->GetNextInst();
   SCOperand* value = first->GetDst();
-  EXPECT_EQ(3u, uses.CountUses(value));
-  EXPECT_TRUE(uses.HasMoreUsesThan(value, 2) && !uses.HasMoreUsesThan(value, 3));
-  EXPECT_TRUE(uses.HasMoreOverlappingUsesThan(value, 6, 4, 1));
-  EXPECT_FALSE(uses.HasMoreOverlappingUsesThan(value, 6, 4, 2));
-  EXPECT_FALSE(uses.HasMoreOverlappingUsesThan(value, 8, 4, 0));
-  EXPECT_TRUE(uses.HasMoreOverlappingUsesThan(value, 0, 16, 2));
-  EXPECT_FALSE(uses.HasDstUses(last));
-  uses.RemoveInstUses(second);
-  EXPECT_EQ(1u, uses.CountUses(value));
-  uses.AddInstUses(second);
-  Vector<SCUse> list(compiler.passArena());
-  uses.CopyUses(value, list);   // in the order in which they came
-  ASSERT_EQ(3u, list.size());
-  EXPECT_TRUE((list[0] == SCUse{last, 1}) && (list[1] == SCUse{second, 0}) && (list[2] == SCUse{second, 1}));
-  uses.Clear();
-  EXPECT_FALSE(uses.HasDstUses(first));
+  EXPECT_EQ(3u, value->uses.size());
+  EXPECT_TRUE(value->HasMoreOverlappingUsesThan(6, 4, 1));
+  EXPECT_FALSE(value->HasMoreOverlappingUsesThan(6, 4, 2));
+  EXPECT_FALSE(value->HasMoreOverlappingUsesThan(8, 4, 0));
+  EXPECT_TRUE(value->HasMoreOverlappingUsesThan(0, 16, 2));
+  EXPECT_FALSE(last->HasReaders());
+
+  second->Remove();   // in no block it reads nothing, whatever its sources become
+  ASSERT_EQ(1u, value->uses.size());
+  EXPECT_TRUE((value->uses[0] == SCUse{last, 1}));
+  second->SetSrc(0, last->GetDst());
+  EXPECT_FALSE(last->HasReaders());
+  cfg->GetMainEntryBlock()->InsertAfter(last, second);
+  EXPECT_TRUE(last->HasReaders());
+  second->SwapSrcs(0, 1);
+  second->RemoveSrc(0);
+  ASSERT_EQ(1u, last->GetDst()->uses.size());
+  EXPECT_TRUE((last->GetDst()->uses[0] == SCUse{second, 0}));
+  second->TakeOut();
+  EXPECT_FALSE(last->HasReaders());
+  EXPECT_EQ(1u, value->uses.size());
+}
+
+// A checked compile finds a source that its operand doesn't list, and a reader that is gone.
+TEST_F(Ssa, BrokenUses) {
+  Read(R"(func main b0 b0
+
+b0 in main:
+  v0 = V_MOV_B32 5
+  v1 = V_ADD_U32 v0, v0
+)");
+  SCInst* add = cfg->GetMainEntryBlock()->GetLastInst();
+  SCSource& source = const_cast<SCSource&>(add->src(1));
+  source.opnd = add->GetDst();
+  EXPECT_NE(std::string::npos, VerifyCFG(cfg, CodeForm::Registers).find("isn't listed by its operand"));
+  source.opnd = add->GetSrc(0);
+  EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Registers));
+  add->Unlink();
+  EXPECT_NE(std::string::npos, VerifyCFG(cfg, CodeForm::Registers).find("a reader that is in no block"));
 }
 
 // ---- Clean-up

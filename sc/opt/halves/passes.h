@@ -5,10 +5,8 @@
 
 namespace sc {
 
-class SCUseMap;
-
 // An instruction on both halves of its registers, of whose result one half is read, becomes one on that half: the
 // new instruction, or null when nothing was done.
-SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses);
+SCInst* SplitHalfUsedPacked(SCInst* inst);
 
 }  // namespace sc

@@ -1,16 +1,15 @@
 #include "sc/core/inst_classes.h"
-#include "sc/core/use_map.h"
 #include "sc/opt/halves/passes.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
 
-SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses) {
+SCInst* SplitHalfUsedPacked(SCInst* inst) {
   Compiler* compiler = inst->compiler();
   const uint32_t halfOpcode = compiler->targetInfo->Get16BitOpcode(inst->opcode);
   if (halfOpcode == op::Absent) return nullptr;
   uint32_t bytes = 0;   // that are read
-  for (const SCUse& use : uses->EqualRange(inst->GetDst())) {
+  for (const SCUse& use : inst->GetDst()->uses) {
     const SCSource& source = use.inst->src(use.srcIndex);
     const uint32_t limit = use.inst->GetSrcSizeLimit(use.srcIndex);
     const uint32_t size = limit && limit < source.size ? limit : source.size;
@@ -25,19 +24,13 @@ SCInst* SplitHalfUsedPacked(SCInst* inst, SCUseMap* uses) {
   if (half->IsVectorAlu() && inst->IsVectorAlu()) half->CopyModifiers(inst->AsVectorAlu());
   half->origin = inst->origin;
   inst->block->InsertBefore(inst, half);
-  uses->AddInstUses(half);
 
-  Vector<SCUse> readers(compiler->passArena());
-  uses->CopyUses(inst->GetDst(), readers);
-  for (const SCUse& use : readers) {
-    SCInst* reader = use.inst;
-    const uint32_t i = use.srcIndex;
-    const SCSource source = reader->src(i);
-    uses->RemoveUse(inst->GetDst(), use);
-    reader->SetSrcFull(i, half->GetDst(), source.subloc % 2, source.size, reader->GetSrcExtend(i));
-    uses->AddUse(half->GetDst(), use);
+  while (inst->HasReaders()) {
+    const SCUse use = inst->GetDst()->uses[0];
+    const SCSource source = use.inst->src(use.srcIndex);
+    use.inst->SetSrcFull(use.srcIndex, half->GetDst(), source.subloc % 2, source.size,
+                         use.inst->GetSrcExtend(use.srcIndex));
   }
-  uses->RemoveInstUses(inst);
   half->flags |= inst->flags & SCFlagKeep;
   inst->Remove();
   return half;

@@ -66,8 +66,7 @@ class Pair {
     two_.join->SwapPredsUnlessDominated(then2, thenEnd2, elseEnd2);
 
     while (SCInst* phi = one_.join->GetFirstInst()) {
-      phi->Unlink();
-      phi->block = nullptr;
+      phi->TakeOut();
       phis.PushBack(phi);
     }
     ReadThrough(then2, 0);

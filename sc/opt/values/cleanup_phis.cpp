@@ -14,7 +14,7 @@ class Cleanup {
         arena_(cfg->compiler->passArena()),
         live_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         worklist_(arena_),
-        uses_(arena_),
+        listed_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         phis_(arena_) {}
 
   void Run() {
@@ -25,21 +25,9 @@ class Cleanup {
   }
 
  private:
-  // Who reads a phi, and whether it waits to be looked at.
-  struct PhiUses {
-    PhiUses(Arena* arena) : readers(arena) {}
-    Vector<SCInst*> readers;
-    bool listed = false;
-  };
-
-  PhiUses* UsesOf(const SCInst* phi) {
-    PhiUses*& uses = uses_.At(phi->id);
-    if (!uses) uses = new (arena_) PhiUses(arena_);
-    return uses;
-  }
   void List(SCInst* phi) {
-    if (UsesOf(phi)->listed) return;
-    UsesOf(phi)->listed = true;
+    if (listed_->TestBit(phi->id)) return;
+    listed_->SetBit(phi->id);
     phis_.PushBack(phi);
   }
 
@@ -67,9 +55,7 @@ class Cleanup {
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
         if (inst->IsPhi()) inst->PropagateSource(i);   // definitions that stand further down are done by now
         SCInst* def = inst->GetSrcDefInst(i);
-        if (!def) continue;
-        Keep(def);
-        if (def->IsPhi()) UsesOf(def)->readers.PushBack(inst);
+        if (def) Keep(def);
       }
       if (inst->IsPhi() && inst->GetUniquePhiSource() >= 0) List(inst);
     }
@@ -103,15 +89,18 @@ class Cleanup {
     bool changed = false;
     while (!phis_.empty()) {
       SCInst* phi = phis_.PopBack();
-      PhiUses* uses = UsesOf(phi);
-      uses->listed = false;
+      listed_->ClearBit(phi->id);
       int32_t k = phi->GetUniquePhiSource();
       if (k < 0) continue;
-      if (phi->GetSrcCount() == 1 && phi->GetDst()->IsVectorRegister() && phi->GetSrc(0)->IsScalarRegister())
+      if (phi->GetSrcCount() == 1 && phi->GetDst()->IsVectorRegister() && phi->GetSrc(0)->IsScalarRegister()) {
         BecomeMove(phi);
-      else
-        for (uint32_t r = 0; r < uses->readers.size(); ++r) ReadInstead(uses->readers[r], phi, phi->src(k));
-      uses->readers.Clear();
+      } else {
+        const SCUses& uses = phi->GetDst()->uses;
+        for (uint32_t own = 0; own < uses.size();) {
+          if (uses[own].inst == phi) ++own;
+          else ReadInstead(uses[own], phi->src(k));
+        }
+      }
       phi->Remove();
       changed = true;
     }
@@ -128,17 +117,13 @@ class Cleanup {
     pred->InsertBeforeBranch(move);
   }
 
-  void ReadInstead(SCInst* reader, const SCInst* phi, const SCSource& value) {
-    if (reader == phi || !reader->IsLive()) return;
-    for (uint32_t i = 0; i < reader->GetSrcCount(); ++i) {
-      const SCSource source = reader->src(i);
-      if (source.opnd != phi->GetDst()) continue;
-      reader->SetSrcFull(i, value.opnd, value.subloc + source.subloc, source.size, reader->GetSrcExtend(i));
-      reader->FoldSrcModifiersIntoImmediate(i);
-      reader->PropagateSource(i);
-      SCInst* def = reader->GetSrcDefInst(i);
-      if (def && def->IsPhi()) UsesOf(def)->readers.PushBack(reader);
-    }
+  void ReadInstead(const SCUse use, const SCSource& value) {
+    SCInst* reader = use.inst;
+    const uint32_t i = use.srcIndex;
+    const SCSource source = reader->src(i);
+    reader->SetSrcFull(i, value.opnd, value.subloc + source.subloc, source.size, reader->GetSrcExtend(i));
+    reader->FoldSrcModifiersIntoImmediate(i);
+    reader->PropagateSource(i);
     if (reader->IsPhi()) List(reader);
   }
 
@@ -147,8 +132,8 @@ class Cleanup {
   uint32_t count_ = 0, liveCount_ = 0;
   BitVector* live_;             // by instruction id
   Vector<SCInst*> worklist_;    // live ones whose sources must be looked at
-  Vector<PhiUses*> uses_;       // by the phi's id
-  Vector<SCInst*> phis_;        // to be looked at
+  BitVector* listed_;           // likewise: phis that are …
+  Vector<SCInst*> phis_;        // … to be looked at
 };
 
 }  // namespace
