@@ -370,10 +370,12 @@ void SCInst::RemoveSrc(uint32_t i) {
     for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
       *mask = (*mask & below) | (*mask >> 1 & ~below);
   }
-  const bool isReader = IsReader();
-  for (uint32_t k = i; isReader && k < srcs_.size(); ++k) EndUse(k);
+  if (IsReader()) {
+    EndUse(i);
+    for (uint32_t k = i + 1; k < srcs_.size(); ++k)
+      if (srcs_[k].opnd && !srcs_[k].opnd->IsConstant()) --srcs_[k].opnd->uses.data()[srcs_[k].place].srcIndex;
+  }
   srcs_.RemoveAt(i);
-  for (uint32_t k = i; isReader && k < srcs_.size(); ++k) BeginUse(k);
   compiler()->isClean = false;
 }
 

@@ -463,6 +463,7 @@ class Reader {
     if (Take("size")) object->size = Integer();
     if (Take("align")) object->alignment = Integer();
     if (Take("kind")) object->objectKind = Integer();
+    if (object->objectKind == ObjectDescriptor::ScratchGlobal && object != cfg_->scratch) object = Array(object);
     if (Take("at")) {
       uint64_t offset = Integer();
       Expect("in");
@@ -472,6 +473,17 @@ class Reader {
       object->Detach();
       parent->AddChild(object, offset);
     }
+  }
+  // One of the program's arrays in place of an object that has only its number yet.
+  ObjectDescriptor* Array(const ObjectDescriptor* object) {
+    auto* array = new (compiler_->compileArena()) ScratchGlobalObjectDescriptor(compiler_->compileArena(), object->id);
+    array->size = object->size;
+    array->alignment = object->alignment;
+    array->isGlobal = true;
+    array->index = cfg_->scratchGlobals.size();
+    array->stride = 1;
+    cfg_->scratchGlobals.PushBack(array);
+    return cfg_->objectDescriptors[array->id] = array;
   }
   void Known() {
     SCInst** slot = nullptr;

@@ -164,9 +164,13 @@ class Verifier {
       if (inst->GetDst(i)) List(inst, inst->GetDst(i));
   }
   void List(const SCInst* inst, const SCOperand* operand) {
-    for (const SCUse& use : operand->uses)
+    uint32_t place = 0;
+    for (const SCUse& use : operand->uses) {
       if (use.inst->id >= position_.size() || !position_[use.inst->id] || !use.inst->IsLive())
         return Report(inst, "an operand lists a reader that is in no block: " + PrintInst(use.inst));
+      if (use.inst->GetSrc(use.srcIndex) != operand || use.inst->src(use.srcIndex).place != place++)
+        return Report(inst, "an operand lists a source that doesn't read it, of " + PrintInst(use.inst));
+    }
   }
 
   // Immediate dominators by repeated intersection, until nothing changes.
