@@ -41,7 +41,8 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       edges_(compiler->passArena()),
       order_(compiler->passArena()),
       phis_(compiler->passArena()),
-      moves_(compiler->passArena()) {
+      moves_(compiler->passArena()),
+      unreadPhis_(compiler->passArena()) {
   const bool repeats = compiler->IsSwitchOn(Switch::Xnack);
   scalar_.followsClauses = repeats;
   vector_.followsClauses = repeats && compiler->targetInfo->GetExtraRegisterLevel() == 1;

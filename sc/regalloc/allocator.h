@@ -257,6 +257,7 @@ class SCRegisterAllocator {
   Vector<uint32_t> order_;        // its blocks by id, definitions before uses. Those that never run are missing
   Vector<Phi> phis_;              // some of whose sources are still to be read
   Vector<Move> moves_;            // that happen at once
+  Vector<SCInst*> unreadPhis_;    // have no registers, and so no moves
 };
 
 void AllocateRegisters(Compiler* compiler);

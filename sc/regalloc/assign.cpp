@@ -123,6 +123,7 @@ class SCRegisterAllocator::Walk {
       const Instruction& phi = c_.instructions[i];
       bool read = false;
       if (phi.results) ForEachRegister(*c_.ResultsOf(phi), [&](uint32_t reg) { read |= alive_.Contains(reg); });
+      if (phi.results && !read) allocator_->unreadPhis_.PushBack(phi.inst);
       if (read && !Give(*c_.ResultsOf(phi), &phi)) return false;
     }
     for (uint32_t i = code.code; i < code.end; ++i) {

@@ -46,6 +46,8 @@ bool SameRegister(const SCOperand& a, const SCOperand* b, uint32_t dword) {
 }  // namespace
 
 void SCRegisterAllocator::LowerCopies() {
+  for (SCInst* phi : unreadPhis_)
+    if (phi->IsLive()) phi->Remove();
   for (const Function* function : functions_) {
     for (SCInst* inst : function->copies)
       if (inst->IsLive()) inst->opcode == CALL ? LowerCall(inst) : LowerMerge(inst);
