@@ -13,6 +13,7 @@ struct PipelineStep {
   bool (*gate)(Compiler*);   // the step runs when it holds
   bool frees;                // all that the step left in the pass arena goes
   void (*run)(Compiler*);    // null: not built yet, and code is right without it
+  const PipelineStep* inner = nullptr;   // the steps of which it consists, if it does
 };
 
 extern const PipelineStep kPipeline[];
@@ -24,7 +25,8 @@ struct StepOrder {
 extern const StepOrder kStepOrder[];
 const StepOrder* FindBrokenOrder(const PipelineStep* steps);   // null: all rules hold
 
-const PipelineStep* FindStep(const char* name);                // of any list; null: there is none
+const PipelineStep* FindStep(const char* name);                // inner ones, too; null: there is none
+bool IsBuilt(const PipelineStep& step);                        // otherwise it does nothing, or ends the compile
 
 // From `step` to the list's end. With Compiler::verifySteps the graph is checked after each one.
 void RunSteps(Compiler* compiler, const PipelineStep* step);

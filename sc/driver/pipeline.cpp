@@ -215,7 +215,7 @@ const PipelineStep kPipeline[] = {
     {"unroll loops",                           unrollsLoops,                         false, leftOut},
     {"return a batch of vertices",             transformShader,                      true,  missing},
     {"set up the threads of merged stages",    mergedStage,                          false, missing},
-    {"number values",                          always,                               false, RunValueNumbering},
+    {"number values",                          always,                               false, RunValueNumbering, kNumberValues},
     {"close gaps in input registers",          no<compute>,                          true,  missing},
     {"narrow image loads",                     always,                               true,  leftOut},
     {"load and store halves",                  all<on<Switch::HalfLoads>, d16Memory>, true,  leftOut},
@@ -243,7 +243,7 @@ const PipelineStep kPipeline[] = {
     {"move invariants out of loops",           always,                               true,  leftOut},
     {"turn uniform selects to branches",       on<Switch::UniformBranches>,          true,  leftOut},
     {"merge ifs on the same condition",        always,                               false, MergeSameConditionIfs},
-    {"number values again",                    always,                               false, RunValueNumbering},
+    {"number values again",                    always,                               false, RunValueNumbering, kNumberValues},
     {"flush denormals of float results",       on<Switch::FlushMinMaxDenorms>,       true,  CanonicalizeFloatResults},
     {"pack float operations to halves",        on<Switch::PackFloatOperations>,      true,  leftOut},
     {"pair accesses to local memory",          on<Switch::CombineLds>,               false, leftOut},
@@ -314,12 +314,16 @@ const StepOrder* FindBrokenOrder(const PipelineStep* steps) {
   return nullptr;
 }
 
-const PipelineStep* FindStep(const char* name) {
-  for (const PipelineStep* list : {kPipeline, kNumberValues})
-    for (; list->name; ++list)
-      if (!strcmp(list->name, name)) return list;
+static const PipelineStep* FindStepIn(const PipelineStep* steps, const char* name) {
+  for (; steps && steps->name; ++steps) {
+    if (!strcmp(steps->name, name)) return steps;
+    if (const PipelineStep* inner = FindStepIn(steps->inner, name)) return inner;
+  }
   return nullptr;
 }
+const PipelineStep* FindStep(const char* name) { return FindStepIn(kPipeline, name); }
+
+bool IsBuilt(const PipelineStep& step) { return step.run && step.run != missing; }
 
 // What others see of a program's work. Steps may split it into more, but none lets it disappear.
 static uint32_t CountEffects(const SCCFG* cfg) {

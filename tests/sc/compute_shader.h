@@ -5,6 +5,7 @@
 #include "sc/core/shader_info.h"
 #include "sc/core/text.h"
 #include "sc/emit/assembler.h"
+#include "sc/switch_names.h"
 #include "sc/test_client.h"
 
 namespace sctest {
@@ -29,6 +30,14 @@ struct ComputeShader {
     compiler.switches.currentStage = SCStageCS;
     compiler.targetInfo = SCTargetInfo::Create(&compiler);
     compiler.shaderInfo = SCShaderInfo::Create(&compiler);
+  }
+
+  // Switches as a client's options set them.
+  void SetLevel(uint32_t level, const NamedSwitches& named = {}) {
+    std::copy(std::begin(named.options), std::end(named.options), input.u32SCOptions);
+    input.u32SCOptions[0] |= 1u << level;
+    compiler.switches.always = named.switches;
+    compiler.switches.SetupStageSwitches(input.u32SCOptions);
   }
 
   // A graph, or the instructions of its only block.

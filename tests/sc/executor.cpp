@@ -113,9 +113,10 @@ std::string GpuMemory::DifferenceTo(const GpuMemory& other) const {
     for (uint32_t i = 0; i < bytes.size(); i += 4) {
       uint32_t mine = 0, its = 0, size = std::min<uint32_t>(4, bytes.size() - i);
       memcpy(&mine, &bytes[i], size), memcpy(&its, &area->second[i], size);
+      if (mine == its) continue;
       char text[64];
       snprintf(text, sizeof text, "0x%llx: 0x%x, not 0x%x", static_cast<unsigned long long>(address + i), mine, its);
-      if (mine != its) return text;
+      return text;
     }
   }
   return "";

@@ -3,18 +3,16 @@
 #include <random>
 
 #include "random_cases.h"
-#include "sc/compute_shader.h"
 #include "sc/core/bitset.h"
 #include "sc/core/dominators.h"
-#include "sc/core/inst_list.h"
-#include "sc/core/ssa.h"
 #include "sc/core/verify.h"
-#include "sc/grown_graph.h"
+#include "sc/judge.h"
 #include "sc/opt/halves/passes.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/loops/passes.h"
 #include "sc/opt/private/passes.h"
 #include "sc/opt/values/passes.h"
+#include "sc/random_graph.h"
 #include "sc/stages/passes.h"
 #include "sc/transform/passes.h"
 
@@ -32,189 +30,6 @@ std::string Problems(SCCFG* cfg) {
     if (kept[block] != block->dom.parent) problems += "b" + std::to_string(block->id) + " has another dominator\n";
   return problems;
 }
-
-// ---- Random programs ----------------------------------------------------------------------------------
-
-// Made by the graph's own editing operations. Variables 0 to 3 change, 4 and 5 are inputs, the others count rounds.
-struct RandomProgram {
-  std::mt19937 random;
-  SCCFG* cfg;
-  Compiler* compiler;
-  std::vector<SCBlock*> places;   // where code can go
-  int32_t variables = 6;
-
-  RandomProgram(Compiler* c, uint32_t seed) : random(seed), cfg(sctest::StartGraph(c)), compiler(c) {
-    SCBlock *entry = cfg->GetMainEntryBlock(), *body = entry->succs[0], *exit = body->succs[0];
-    places.push_back(body);
-    for (uint32_t i = 0, count = 1 + Below(12); i < count; ++i) Grow();
-    for (int32_t v = 0; v < 6; ++v) entry->Append(Write(op::V_MOV_B32, v, {-int32_t(Below(9))}));
-    for (int32_t v = 0; v < 4; ++v) Store(exit, v);
-    sctest::MakeSsa(cfg, variables);
-  }
-  uint32_t Below(uint32_t n) { return random() % n; }
-
-  // Variables by number; constants as their negative.
-  SCOperand* Variable(int32_t v) {
-    SCOperand* operand = new (compiler->compileArena()) SCOperand();
-    operand->kind = kind::VectorTemp;
-    operand->reg = v;
-    operand->size = 4;
-    return operand;
-  }
-  void Read(SCInst* inst, uint32_t i, int32_t value) {
-    if (value < 0) inst->SetSrcImm(i, -value); else inst->SetSrc(i, Variable(value));
-  }
-  SCInst* Write(uint32_t opcode, int32_t v, std::initializer_list<int32_t> sources) {
-    SCInst* inst = SCInst::Create(compiler, opcode);
-    inst->SetDstReg(0, kind::VectorTemp, v);
-    uint32_t i = 0;
-    for (int32_t source : sources) Read(inst, i++, source);
-    return inst;
-  }
-  void Store(SCBlock* block, int32_t v) {
-    SCInst* store = SCInst::Create(compiler, op::BUFFER_STORE_DWORD);
-    Read(store, 0, Below(2) ? Below(4) : -int32_t(1 + Below(9)));
-    store->SetSrcImm(1, 0);
-    Read(store, 2, v);
-    block->InsertBeforeTerminators(store);
-  }
-  // Compares, and selects on them in any order; some read parts of registers.
-  void Select(SCBlock* block) {
-    SCInst* compares[3];
-    const uint32_t count = 1 + Below(3);
-    for (uint32_t i = 0; i < count; ++i)
-      block->InsertBeforeTerminators(compares[i] = Compare(Below(6), 1 + Below(6), Below(9)));
-    for (uint32_t i = 0; i < count + Below(2); ++i) {
-      SCInst* select = Write(op::V_CNDMASK_B32, Below(4), {int32_t(Below(6)), int32_t(Below(6))});
-      if (Below(4) == 0) select->SetSrcSubloc(0, select->GetSrc(0), Below(3), 2, 0);
-      select->SetSrc(2, compares[Below(count)]->GetDst());
-      block->InsertBeforeTerminators(select);
-    }
-  }
-  void Fill(SCBlock* block) {
-    for (uint32_t i = Below(4); i-- > 0;) {
-      if (Below(6) == 0) Store(block, Below(6));
-      else if (Below(5) == 0) Select(block);
-      else
-        block->InsertBeforeTerminators(Write(Below(2) ? op::V_ADD_U32 : op::V_XOR_B32, Below(4),
-                                             {int32_t(Below(6)), Below(2) ? int32_t(Below(6)) : -int32_t(Below(9))}));
-    }
-  }
-  SCInst* Compare(int32_t v, uint32_t condition, uint32_t value) {
-    SCInst* compare = SCInst::Create(compiler, op::V_CMP_U32);
-    compare->SetDstReg(0, kind::MaskTemp, compiler->NewRegister(kind::MaskTemp));
-    compare->As<SCInstVectorOpc>()->condition = condition;
-    Read(compare, 0, v);
-    compare->SetSrcImm(1, value);
-    return compare;
-  }
-  void Branch(SCBlock* header, int32_t v, uint32_t condition, uint32_t value, uint32_t opcode) {
-    SCInst* compare = Compare(v, condition, value);
-    header->Append(compare);
-    SCInst* branch = SCInst::Create(compiler, opcode);
-    branch->SetSrc(0, compare->GetDst());
-    header->Append(branch);
-  }
-
-  void Grow() {
-    SCBlock* block = places[Below(places.size())];
-    SCInst* at = block->GetFirstInst();
-    for (uint32_t i = Below(3); i-- > 0 && at;) at = at->GetNextInst();
-    if (Below(3) == 0) {
-      WhileLoop* loop = cfg->CreateWhileLoop(block, at, Below(2));
-      const int32_t counter = variables++;
-      loop->entry->preds[0]->InsertBeforeTerminators(Write(op::V_MOV_B32, counter, {-0}));
-      SCBlock* body = loop->entry->succs[0];
-      body->Append(Write(op::V_ADD_U32, counter, {counter, -1}));
-      IfWithBreak* leave = cfg->CreateIfWithBreak(loop, body, nullptr);
-      Branch(leave->entry, counter, CondGreaterEqual, 1 + Below(3), op::IF_TRUE);
-      Add(body);
-      Add(leave->entry->succs[0]);
-      Add(leave->exit);
-      return;
-    }
-    const int32_t asked = Below(3) ? 4 + Below(2) : Below(4);
-    const uint32_t condition = 1 + Below(6), value = Below(9), opcode = Below(2) ? op::IF_TRUE : op::IF_FALSE;
-    for (uint32_t i = 1 + Below(3); i-- > 0;) {   // once or more in a row
-      IfThenElse* region = cfg->CreateIfThenElse(block, at);
-      Branch(region->entry, asked, condition, value, opcode);
-      Add(region->entry->succs[0]);
-      Add(region->entry->succs[1]);
-      block = region->exit;
-      at = nullptr;
-    }
-  }
-  void Add(SCBlock* block) {
-    Fill(block);
-    places.push_back(block);
-  }
-};
-
-// What one lane does: the stores, and the blocks that it comes through.
-struct Lane {
-  std::map<const SCOperand*, uint64_t> values;
-  std::map<const SCBlock*, bool> visited;
-  std::string stores;
-
-  // There is one VCC, whoever writes it.
-  static const SCOperand* Place(const SCOperand* operand) { return operand->kind == kind::Vcc ? nullptr : operand; }
-  uint64_t Get(const SCInst* inst, uint32_t i) {
-    const SCSource& source = inst->src(i);
-    uint64_t value = source.opnd->IsImm() ? source.opnd->imm : values.at(Place(source.opnd));
-    value >>= 8 * source.subloc;
-    return source.size >= 8 ? value : value & ((uint64_t(1) << 8 * source.size) - 1);
-  }
-  static bool Holds(uint32_t condition, uint64_t a, uint64_t b) {
-    switch (condition) {
-      case CondEqual: return a == b;
-      case CondNotEqual: return a != b;
-      case CondGreater: return a > b;
-      case CondGreaterEqual: return a >= b;
-      case CondLess: return a < b;
-      default: return a <= b;
-    }
-  }
-
-  explicit Lane(SCCFG* cfg) {
-    const SCBlock *from = nullptr, *block = cfg->GetMainEntryBlock();
-    for (uint32_t steps = 0; block; ++steps) {
-      if (steps > 100000) { stores += "endless"; return; }
-      visited[block] = true;
-      std::map<const SCOperand*, uint64_t> phis;
-      uint32_t next = 0;
-      for (const SCInst* inst : block->insts) {
-        if (inst->IsPhi()) {
-          phis[inst->GetDst()] = Get(inst, block->GetPredIndex(from));
-          continue;
-        }
-        for (auto& phi : phis) values[phi.first] = phi.second;
-        phis.clear();
-        Run(inst, next);
-      }
-      for (auto& phi : phis) values[phi.first] = phi.second;
-      from = block;
-      block = block->GetSuccessor(next);
-    }
-  }
-  void Run(const SCInst* inst, uint32_t& next) {
-    uint64_t result = 0;
-    switch (inst->opcode) {
-      case op::UNDEFINED: break;
-      case op::V_MOV_B32: case op::S_MOV_B64: case op::V_READFIRSTLANE_B32: result = Get(inst, 0); break;
-      case op::V_ADD_U32: result = uint32_t(Get(inst, 0) + Get(inst, 1)); break;
-      case op::V_XOR_B32: result = Get(inst, 0) ^ Get(inst, 1); break;
-      case op::V_CMP_U32: result = Holds(inst->GetCondition(), Get(inst, 0), Get(inst, 1)); break;
-      case op::V_CNDMASK_B32: result = Get(inst, Get(inst, 2) ? 1 : 0); break;
-      case op::IF_TRUE: next = !Get(inst, 0); return;
-      case op::IF_FALSE: next = Get(inst, 0) != 0; return;
-      case op::BUFFER_STORE_DWORD:
-        stores += std::to_string(Get(inst, 0)) + "=" + std::to_string(Get(inst, 2)) + " ";
-        return;
-      default: ADD_FAILURE() << PrintInst(inst);
-    }
-    values[Place(inst->GetDst())] = result;
-  }
-};
 
 // ---- Small graphs -------------------------------------------------------------------------------------
 
@@ -986,49 +801,56 @@ const struct {
     {"CleanupPhis", CleanupPhis},
 };
 
+// What is left when the sides that never run go.
+void RemoveWhatNeverRuns(const sctest::RandomGraph& graph, SCCFG* cfg) {
+  BitVector* reachable = BitVector::Create(cfg->blockCount, cfg->compiler->passArena());
+  for (SCBlock* block : cfg->blocks) {
+    const SCBlock* at = block;
+    while (at && std::find(graph.neverRun.begin(), graph.neverRun.end(), at) == graph.neverRun.end()) at = at->dom.parent;
+    if (!at) reachable->SetBit(block->id);
+  }
+  cfg->RemoveUnreachableBlocks(reachable);
+}
+
+void LoopOverAddresses(SCCFG* cfg, std::mt19937& random) {
+  SCInst* store = nullptr;
+  for (SCBlock* block : cfg->blocks)
+    for (SCInst* inst : block->insts)
+      if (inst->opcode == op::BUFFER_STORE_DWORD && random() % 4 == 0) store = inst;
+  if (store) cfg->CreateWaterfallLoop(store, store, 0, false);
+}
+
+// In any order, again and again.
 TEST(GraphPasses, RandomProgramsDoTheSame) {
+  constexpr uint32_t kRuns = 10;
   std::map<std::string, uint32_t> changes;
   const RandomCases cases(400);
   for (uint32_t seed : cases) {
-    sctest::ComputeShader shader(7);
-    RandomProgram program(&shader.compiler, seed);
-    SCCFG* cfg = program.cfg;
-    ASSERT_EQ("", Problems(cfg)) << "program " << seed << "\n" << PrintCFG(cfg);
-    const std::string expected = Lane(cfg).stores;
-    auto check = [&](const char* pass, auto&& run) {
-      const std::string before = PrintCFG(cfg);
-      run();
-      const std::string after = PrintCFG(cfg), what = "program " + std::to_string(seed) + ", " + pass;
-      changes[pass] += before != after;
-      ASSERT_EQ("", Problems(cfg)) << what << "\n" << before << "\n-----\n" << after;
-      ASSERT_EQ(expected, Lane(cfg).stores) << what << "\n" << before << "\n-----\n" << after;
-      shader.compiler.passArena()->ReleaseAll();
+    std::string last;
+    auto outcomeOf = [&](uint32_t runs) {
+      auto make = [&](Compiler* c) {
+        const sctest::RandomGraph graph(c, seed, {1 + seed % 8});
+        ASSERT_EQ("", Problems(c->cfg)) << "program " << seed;
+        std::mt19937 random(seed);
+        for (uint32_t i = 0; i < runs; ++i) {
+          const std::string before = PrintCFG(c->cfg);
+          const uint32_t choice = random() % (std::size(kPasses) + 1);
+          if (!i) RemoveWhatNeverRuns(graph, c->cfg), last = "RemoveUnreachableBlocks";   // later, passes have moved it
+          else if (choice < std::size(kPasses)) kPasses[choice].run(c), last = kPasses[choice].name;
+          else LoopOverAddresses(c->cfg, random), last = "CreateWaterfallLoop";
+          const std::string after = PrintCFG(c->cfg);
+          changes[last] += runs == kRuns && before != after;
+          ASSERT_EQ("", Problems(c->cfg)) << "program " << seed << ", " << last << "\n" << before << "\n-----\n" << after;
+          c->passArena()->ReleaseAll();
+        }
+      };
+      return sctest::Judged(1 + seed % 7, make, sctest::StepsWith({})).Run();
     };
-    for (uint32_t i = 0; i < 10 && !HasFatalFailure(); ++i) {
-      const uint32_t choice = program.Below(std::size(kPasses) + 2);
-      if (choice < std::size(kPasses)) {
-        check(kPasses[choice].name, [&] { kPasses[choice].run(&shader.compiler); });
-      } else if (choice == std::size(kPasses)) {   // with the blocks that didn't run as those that never will
-        check("RemoveUnreachableBlocks", [&] {
-          if (program.Below(3)) return;
-          const Lane lane(cfg);
-          BitVector* reachable = BitVector::Create(cfg->blockCount, shader.compiler.passArena());
-          for (SCBlock* block : cfg->blocks)
-            if (lane.visited.count(block)) reachable->SetBit(block->id);
-          cfg->RemoveUnreachableBlocks(reachable);
-        });
-      } else {
-        check("CreateWaterfallLoop", [&] {
-          SCInst* store = nullptr;
-          for (SCBlock* block : cfg->blocks)
-            for (SCInst* inst : block->insts)
-              if (inst->opcode == op::BUFFER_STORE_DWORD && program.Below(4) == 0) store = inst;
-          if (store) cfg->CreateWaterfallLoop(store, store, 0, false);
-        });
-      }
-    }
-    for (uint32_t round = 0; round < 2; ++round)   // then also between masks that are in VCC already
-      check("AllocateVcc", [&] { AllocateVcc(&shader.compiler); });
+    const sctest::Outcome expected = outcomeOf(0);
+    ASSERT_EQ("", expected.problem) << seed;
+    if (outcomeOf(kRuns).DifferenceTo(expected).empty()) continue;
+    for (uint32_t runs = 1; runs <= kRuns; ++runs)
+      ASSERT_EQ("", outcomeOf(runs).DifferenceTo(expected)) << "program " << seed << ", " << last;
   }
   for (auto& [pass, count] : changes) EXPECT_TRUE(!cases.areMany() || count > 20) << pass;
 }

@@ -1,5 +1,6 @@
 // Random IL programs, run in the old IR after each of its steps, and as machine code.
 #include "random_cases.h"
+#include "sc/judge.h"
 #include "sc/old_ir.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/pipeline.h"
@@ -61,6 +62,41 @@ TEST(IlPrograms, Random) {
   }
 }
 
+namespace {
+
+// Compiled for a GPU and run by one group or two: nothing, or what is wrong first.
+std::string ProblemOnGpu(uint32_t family, const std::string& text, const std::string& options, uint32_t workItems,
+                         const std::vector<uint32_t>& expected, const sctest::Steps& steps) {
+  std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
+                                     Argument("u32x4:16,5,2654435769,64")};
+  try {
+    GpuKernel kernel(family, text, options, {}, steps.data());
+    kernel.run(arguments, {workItems, 1, 1}, {(workItems + 1) / 2, 1, 1});
+  } catch (const std::exception& problem) {
+    return problem.what();
+  }
+  const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+  const size_t i = std::mismatch(expected.begin(), expected.end(), words).first - expected.begin();
+  if (i == expected.size()) return "";
+  const size_t stride = expected.size() / workItems;
+  return "work-item " + std::to_string(i / stride) + ", word " + std::to_string(i % stride) + " is " +
+         std::to_string(words[i]) + ", not " + std::to_string(expected[i]);
+}
+
+// Fails with the name of the step that is to blame.
+void ExpectOnGpu(const std::string& name, uint32_t family, const std::string& text, const std::string& options,
+                 uint32_t workItems, const std::vector<uint32_t>& expected) {
+  auto problemWith = [&](const sctest::Steps& steps) {
+    return ProblemOnGpu(family, text, options, workItems, expected, steps);
+  };
+  const std::string problem = problemWith(sctest::StepsWithout({}));
+  if (problem.empty()) return;
+  ADD_FAILURE() << name << " " << options << ": " << problem << "\nbroken by "
+                << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return problemWith(steps).empty(); });
+}
+
+}  // namespace
+
 TEST(IlPrograms, RandomOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
   for (uint32_t seed : RandomCases(70)) {
@@ -71,62 +107,66 @@ TEST(IlPrograms, RandomOnGpus) {
     for (const char* level : {"-O0", "-O2", "-O2 -limit-vector-registers=24 -limit-scalar-registers=48",
                               "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls",
                               "-O2 -fsc-keep-calls -limit-vector-registers=24 -limit-scalar-registers=48",
-                              "-O2 -sc-xnack-iommu -limit-vector-registers=24"}) {
-      std::vector<Argument> arguments = {Argument("u32[40]:0"), Argument("u32x4:16,5,2654435769,64")};
-      try {
-        GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level);
-        kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
-      } catch (const std::exception& problem) {
-        ADD_FAILURE() << "seed " << seed << level << ": " << problem.what();
-        continue;
-      }
-      const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
-      EXPECT_EQ(expected, std::vector<uint32_t>(words, words + random_il::kResult)) << "seed " << seed << level;
-    }
+                              "-O2 -sc-xnack-iommu -limit-vector-registers=24"})
+      ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer), level, 1, expected);
   }
 }
 
-// Two groups of up to four waves, the last not always full. Lanes part in ifs, loops and switches, and return at different
-// times. Many programs have more values than registers.
-TEST(IlPrograms, RandomOnManyLanes) {
-  constexpr uint32_t kFirstBuffer = 0x1000;
-  for (uint32_t seed : RandomCases(60)) {
-    constexpr uint32_t kGroups[] = {100, 64, 256, 100, 34}, kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
+namespace {
+
+// A program for two groups of up to four waves, the last not always full. Lanes part in ifs, loops and switches, and return
+// at different times. Many have more values than registers.
+struct ManyLanes {
+  std::string text;
+  uint32_t workItems;
+  std::vector<uint32_t> expected;
+  bool ends = true;
+
+  explicit ManyLanes(uint32_t seed) {
+    constexpr uint32_t kFirstBuffer = 0x1000, kGroups[] = {100, 64, 256, 100, 34},
+                       kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
     random_il::Program program(seed, kRegisters[seed % 4]);
     const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;
-    std::vector<uint32_t> expected;
-    bool ends = true;
-    for (uint32_t i = 0; i < 2 * group && ends; ++i) {
+    workItems = 2 * group;
+    for (uint32_t i = 0; i < workItems && ends; ++i) {
       const std::vector<uint32_t> own = program.Compute(&ends, i);
       expected.insert(expected.end(), own.begin(), own.end());
       expected.push_back(0);
     }
-    if (!ends) continue;
-    for (uint32_t i = 0; i < 2 * group; ++i)
+    if (!ends) return;
+    for (uint32_t i = 0; i < workItems; ++i)
       expected[i * stride + program.result()] = expected[(i ^ 1) * stride + random_il::kWords];
+    text = program.Text(seed / 7 % 2, kFirstBuffer, group);
+  }
+};
+
+}  // namespace
+
+TEST(IlPrograms, RandomOnManyLanes) {
+  for (uint32_t seed : RandomCases(60)) {
+    const ManyLanes program(seed);
+    if (!program.ends) continue;
     constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", "", " -fsc-selective-inline"};
     constexpr const char* kLimits[] = {"", " -limit-vector-registers=64 -limit-scalar-registers=48",
                                        " -limit-vector-registers=24",
                                        " -limit-vector-registers=16 -limit-scalar-registers=24"};
     const uint32_t mix = seed * 2654435761u >> 8;
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] + kLimits[mix / 6 % 4];
-    const std::string name = "seed " + std::to_string(seed) + " " + options;
-    std::vector<Argument> arguments = {Argument("u32[" + std::to_string(expected.size()) + "]:0"),
-                                       Argument("u32x4:16,5,2654435769,64")};
-    try {
-      GpuKernel kernel(1 + seed % 7, program.Text(seed / 7 % 2, kFirstBuffer, group), options);
-      kernel.run(arguments, {2 * group, 1, 1}, {group, 1, 1});
-    } catch (const std::exception& problem) {
-      ADD_FAILURE() << name << ": " << problem.what();
-      continue;
-    }
-    const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
-    for (uint32_t i = 0; i < expected.size(); ++i) {
-      if (words[i] == expected[i]) continue;
-      ADD_FAILURE() << name << ": work-item " << i / stride << ", word " << i % stride << " is " << words[i] << ", not "
-                    << expected[i];
-      break;
-    }
+    ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.text, options, program.workItems, program.expected);
+  }
+}
+
+// Each program gets one of the steps that may be left out, and none of the others.
+TEST(IlPrograms, RandomWithSingleSteps) {
+  const std::vector<std::string> all = sctest::OptionalSteps(), judged = sctest::JudgedSteps(all);
+  for (uint32_t seed : RandomCases(60)) {
+    const ManyLanes program(seed);
+    if (!program.ends) continue;
+    const std::string& name = judged[seed % judged.size()];
+    sctest::StepNames leftOut(all.begin(), all.end());
+    leftOut.erase(name);
+    EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program.text, "-O2", program.workItems, program.expected,
+                               sctest::StepsWithout(leftOut))) << "seed " << seed << ", \"" << name << '"';
   }
 }
 

@@ -6,13 +6,10 @@
 #include "sc/executor.h"
 #include "sc/il_translation.h"
 #include "sc/own_registers.h"
-#include "sc/random_program.h"
+#include "sc/random_graph.h"
 #include "sc/transform/passes.h"
 
 using namespace sc;
-using sctest::kVariables;
-using sctest::Lane;
-using sctest::RandomProgram;
 
 namespace {
 
@@ -94,27 +91,20 @@ end
 }
 
 TEST(LaneMasks, EachLaneGetsWhatItWouldGetAlone) {
+  using sctest::kJudgedAddress, sctest::RandomGraph;
   for (uint32_t seed : RandomCases(400)) {
-    const uint32_t family = 1 + seed % 7;
-    sctest::ComputeShader shader(family);
-    RandomProgram program(&shader.compiler, seed, 1 + seed % 8);
-    std::string text = PrintCFG(program.cfg);
-    ASSERT_EQ("", VerifyCFG(program.cfg, CodeForm::Ssa)) << text;
-    std::vector<Lane> expected;
-    for (uint32_t lane = 0; lane < 64; ++lane) expected.emplace_back(program.cfg, lane);
-
-    ControlLanesByMasks(&shader.compiler);
-    text += "\n----\n" + PrintCFG(program.cfg);
-    ASSERT_EQ("", VerifyCFG(program.cfg, CodeForm::Ssa)) << seed << "\n" << text;
-    sctest::GiveOwnRegisters(&shader.compiler);
-    ASSERT_TRUE(shader.Assemble()) << text;
-    sctest::Executor run(family, shader.client.code);
-    for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
-    ASSERT_EQ("", run.Run()) << seed << "\n" << text;
-    for (uint32_t lane = 0; lane < 64; ++lane)
-      for (int32_t v = 1; v <= kVariables; ++v)
-        ASSERT_EQ(expected[lane].results[v], run.waves[0].vector[v][lane])
-            << "seed " << seed << ", lane " << lane << ", variable " << v << "\n" << text;
+    auto make = [seed](Compiler* c) { RandomGraph(c, seed, {1 + seed % 8, false}); };
+    const sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}));
+    sctest::Outcome together = code.Run();
+    ASSERT_EQ("", together.problem) << seed;
+    for (uint32_t lane = seed % 9; lane < 64; lane += 9) {
+      sctest::Outcome alone = code.Run(uint64_t(1) << lane);
+      ASSERT_EQ("", alone.problem) << "seed " << seed << ", lane " << lane;
+      for (uint32_t i = 0; i < RandomGraph::kLaneBytes; i += 4) {
+        const uint32_t address = kJudgedAddress + lane * RandomGraph::kLaneBytes + i;
+        ASSERT_EQ(alone.memory.Word(address), together.memory.Word(address)) << "seed " << seed << ", lane " << lane << ", byte " << i;
+      }
+    }
   }
 }
 

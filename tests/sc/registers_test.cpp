@@ -2,9 +2,11 @@
 #include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/core/pipeline.h"
+#include "sc/core/retry.h"
 #include "sc/executor.h"
+#include "sc/judge.h"
 #include "sc/own_registers.h"
-#include "sc/random_program.h"
+#include "sc/random_graph.h"
 #include "sc/regalloc/allocator.h"
 #include "sc/transform/passes.h"
 #include "sc/value_checker.h"
@@ -61,38 +63,35 @@ TEST(Registers, CodeRunsBeforeAllocationAndAfterIt) {
 }
 
 // Every fourth program also gets no more registers than it needs: then none is free where values change places.
-TEST(Registers, RandomProgramsGiveTheSameAsBefore) {
-  uint32_t vectors = 0, scalars = 0;  // that are needed; 0: all are there
-  for (uint32_t seed : RandomCases(400)) do {
-    const uint32_t family = 1 + seed % 7;
-    ComputeShader shader(family);
-    sctest::RandomProgram program(&shader.compiler, seed, 1 + seed % 8, true);
-    std::vector<sctest::Lane> expected;
-    for (uint32_t lane = 0; lane < 64; ++lane) expected.emplace_back(program.cfg, lane);
-    LegalizeOperands(&shader.compiler);
-    ControlLanesByMasks(&shader.compiler);
-    SCShaderDescription& description = shader.description[0];
-    const SCTargetInfo* target = shader.compiler.targetInfo;
-    while (scalars && target->GetSgprBudget() > scalars) --description.numSGPRsAvailable;
-    while (scalars && target->GetVgprBudget() >= vectors + 4) description.numVGPRsAvailable -= 4;
-    std::string text = PrintCFG(program.cfg);
-    AllocateRegisters(&shader.compiler);
-    text += "\n----\n" + PrintCFG(program.cfg);
-    ASSERT_EQ("", sctest::ValueChecker(program.cfg).Run()) << seed << "\n" << text;
-    ASSERT_TRUE(shader.Assemble()) << text;
-    Executor run(family, shader.client.code);
-    for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
-    ASSERT_EQ("", run.Run()) << seed << "\n" << text;
-    for (uint32_t lane = 0; lane < 64; ++lane)
-      for (int32_t v = 1; v <= sctest::kVariables; ++v)
-        ASSERT_EQ(expected[lane].results[v], run.waves[0].vector[v][lane])
-            << "seed " << seed << ", lane " << lane << ", variable " << v << "\n"
-            << text;
-    const SCShaderInfo* info = shader.compiler.shaderInfo;
-    const bool again = seed % 4 == 0 && !scalars;
-    vectors = again ? info->numVgprs : 0;
-    scalars = again ? info->numSgprs : 0;
-  } while (scalars);
+TEST(Registers, RandomProgramsFindTheirValues) {
+  sctest::Steps steps;
+  for (const PipelineStep& step : sctest::StepsWith({})) {
+    steps.push_back(step);
+    if (step.name && !strcmp(step.name, "allocate registers"))
+      steps.push_back({"check values", step.gate, false,
+                       [](Compiler* c) { ASSERT_EQ("", sctest::ValueChecker(c->cfg).Run()) << PrintCFG(c->cfg); }});
+  }
+  uint32_t restarts = 0;
+  const RandomCases cases(400);
+  for (uint32_t seed : cases) {
+    uint32_t vectors = 0, scalars = 0;  // that are needed; 0: all are there
+    auto make = [&](Compiler* c) {
+      sctest::RandomGraph(c, seed, {1 + seed % 8});
+      const SCTargetInfo* target = c->targetInfo;
+      while (scalars && target->GetSgprBudget() > scalars) --c->description()->numSGPRsAvailable;
+      while (scalars && target->GetVgprBudget() >= vectors + 4) c->description()->numVGPRsAvailable -= 4;
+    };
+    const sctest::Judged code(1 + seed % 7, make, steps);
+    const sctest::Outcome outcome = code.Run();
+    ASSERT_EQ("", outcome.problem) << seed;
+    if (seed % 4) continue;
+    vectors = code.shader.compiler.shaderInfo->numVgprs, scalars = code.shader.compiler.shaderInfo->numSgprs;
+    const sctest::Judged again(1 + seed % 7, make, steps);
+    // Now and then a wide value finds no gap, and the compile would start again with private memory.
+    if (again.shader.compiler.retry->Has(CompileRetryState::ScratchPrepared)) ++restarts;
+    else ASSERT_EQ("", again.Run().DifferenceTo(outcome)) << seed;
+  }
+  EXPECT_LE(restarts, 1 + cases.count() / 100);
 }
 
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.

@@ -54,11 +54,11 @@ uint32_t GpuKernel::familyOf(const std::string& chip) {
 }
 
 GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
-                     const sctest::NamedSwitches& switches)
-    : GpuKernel(family, wordsOf(ilText), options, switches) {}
+                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline)
+    : GpuKernel(family, wordsOf(ilText), options, switches, pipeline) {}
 
 GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
-                     const sctest::NamedSwitches& switches)
+                     const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline)
     : family_(family) {
   const auto valueOf = [&options](const std::string& name, uint32_t otherwise) -> uint32_t {
     const size_t at = options.rfind(name);
@@ -67,6 +67,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   const uint32_t level = valueOf("-O", 2);
   sctest::IlCompile compile;
   compile.named = switches;
+  compile.pipeline = pipeline;
   compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
   compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
   // The library sets these for every kernel.

@@ -39,10 +39,11 @@ class GpuKernel {
   // The families' names: deverel … hestel. 0: none.
   static uint32_t familyOf(const std::string& chip);
 
+  // Throws what is wrong. `pipeline`: steps in place of the usual ones.
   GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
-            const sctest::NamedSwitches& switches = {});   // throws what is wrong
+            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr);
   GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
-            const sctest::NamedSwitches& switches = {});
+            const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr);
   // Buffers keep what the program leaves in them. Sizes are in work-items.
   void run(std::vector<Argument>& arguments, const std::array<uint32_t, 3>& global,
            const std::array<uint32_t, 3>& local);

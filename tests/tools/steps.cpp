@@ -1,34 +1,69 @@
-// steps [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... FILE
+// steps [-r] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... FILE
 //
 // Reads machine-level code, runs these steps of the shader compiler's pipeline on it (by the names that they have in
 // sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. -x turns on an option of
 // sc/interface/options.def or a switch of sc/core/switches.def. A `;` begins a comment:
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
+//
+// With -r the code runs instead, on 64 lanes of each chip family or of the named one, with these steps and without them. Both
+// must do the same; what differs is printed, and steps ends with 1. v[0] holds the lane's number, s[8]:16 a buffer of
+// 16384 bytes. In the end that buffer counts, and the registers that the code writes by name:
+//
+//     deverel, lane 1: v[1] is 1, not 2
 #include <string.h>
 
 #include <fstream>
 #include <iostream>
 #include <sstream>
 
-#include "sc/compute_shader.h"
-#include "sc/switch_names.h"
-#include "sc/core/pipeline.h"
+#include "sc/core/text.h"
+#include "sc/judge.h"
+
+namespace {
+
+const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
+
+void fail(const std::string& what) {
+  std::cerr << "steps: " << what << "\n";
+  exit(1);
+}
+
+// With these steps and without them, from the first of them on. 1: it makes a difference.
+int judge(uint32_t onlyFamily, const std::function<void(sc::Compiler*)>& read, const sctest::StepNames& names,
+          const std::string& first, uint32_t level, const sctest::NamedSwitches& switches) {
+  int result = 0;
+  for (uint32_t family = 1; family <= 7; ++family) {
+    if (onlyFamily && family != onlyFamily) continue;
+    const auto run = [&](const sctest::StepNames& with) {
+      return sctest::Judged(family, read, sctest::StepsWith(with, first), level, switches).Run();
+    };
+    const sctest::Outcome without = run({});
+    std::vector<std::string> lines = {without.problem};
+    if (without.problem.empty()) lines = run(names).DifferencesTo(without);
+    for (const std::string& line : lines) std::cout << kChips[family - 1] << ", " << line << "\n";
+    result |= !lines.empty();
+  }
+  return result;
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
-  static const char* const kChips[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
-  uint32_t family = 7, level = 2;
-  std::vector<sc::PipelineStep> steps;
+  uint32_t family = 0, level = 2;
+  bool runs = false;
+  sctest::Steps steps;
+  sctest::StepNames names;
   sctest::NamedSwitches switches;
   const char* file = nullptr;
-  auto fail = [](const std::string& what) {
-    std::cerr << "steps: " << what << "\n";
-    exit(1);
-  };
   for (int i = 1; i < argc; ++i) {
     const std::string option = argv[i];
     if (option[0] != '-') {
       file = argv[i];
+      continue;
+    }
+    if (option == "-r") {
+      runs = true;
       continue;
     }
     if (++i == argc) fail(option + " needs a value");
@@ -42,31 +77,44 @@ int main(int argc, char** argv) {
     } else if (option == "-s") {
       const sc::PipelineStep* step = sc::FindStep(argv[i]);
       if (!step) fail("no such step: " + std::string(argv[i]));
+      names.insert(step->name);
       steps.push_back(*step);
       steps.back().gate = [](sc::Compiler*) { return true; };
     } else {
       fail("no such option: " + option);
     }
   }
+  std::string first;                    // of them, in the pipeline
+  bool allocated = false, hasRegisters = false;
+  sctest::ChosenSteps([&](const sc::PipelineStep& step) {
+    if (first.empty() && names.count(step.name)) first = step.name, hasRegisters = allocated;
+    allocated |= !strcmp(step.name, "allocate registers");
+    return false;
+  });
   steps.push_back({});
   std::ifstream in(file ? file : "");
   if (!in) fail(file ? "can't read " + std::string(file) : "no file");
   std::stringstream text;
   text << in.rdbuf();
 
-  sctest::ComputeShader shader(family);
-  std::copy(std::begin(switches.options), std::end(switches.options), shader.input.u32SCOptions);
-  shader.input.u32SCOptions[0] |= 1u << level;
-  shader.compiler.switches.always = switches.switches;
-  shader.compiler.switches.SetupStageSwitches(shader.input.u32SCOptions);
-  std::string error;
-  sc::SCCFG* cfg = sc::ReadCFG(&shader.compiler, text.str(), &error);
-  if (!cfg) fail(error);
-  cfg->RebuildDominatorsAndLoops();
+  auto read = [&](sc::Compiler* compiler) {
+    std::string error;
+    sc::SCCFG* cfg = sc::ReadCFG(compiler, text.str(), &error);
+    if (!cfg) fail(error);
+    cfg->RebuildDominatorsAndLoops();
+    compiler->hasRegisters = hasRegisters;
+  };
+  if (runs) {
+    if (std::all_of(steps.begin(), steps.end() - 1, sctest::IsNeeded)) fail("no program can do without these steps");
+    return judge(family, read, names, first, level, switches);
+  }
+  sctest::ComputeShader shader(family ? family : 7);
+  shader.SetLevel(level, switches);
+  read(&shader.compiler);
   try {
     sc::RunSteps(&shader.compiler, steps.data());
   } catch (const sc::CompileAborted&) {
     fail(shader.client.printed + "error " + std::to_string(shader.compiler.errorCode));
   }
-  std::cout << sc::PrintCFG(cfg);
+  std::cout << sc::PrintCFG(shader.compiler.cfg);
 }

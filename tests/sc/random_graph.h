@@ -1,0 +1,316 @@
+// Random machine-level programs for 64 lanes, grown with the graph's own editing operations. Lanes part in ifs and loops
+// and leave these at different times. Where none does, scalar values change, too; lane masks change anywhere. Both meet
+// in phis, as do vector values of up to 16 dwords, which are also read in parts. Some instructions read other lanes.
+//
+// Each lane has its own kLaneBytes of memory behind s[8]:16, and leaves there what its variables hold in the end.
+#pragma once
+
+#include <random>
+
+#include "sc/core/build.h"
+#include "sc/core/ssa.h"
+#include "sc/judge.h"
+#include "sc/opt/values/passes.h"
+
+namespace sctest {
+
+class RandomGraph {
+ public:
+  struct Options {
+    uint32_t constructs = 6;              // ifs and loops
+    bool readsOtherLanes = true;
+  };
+  RandomGraph(sc::Compiler* compiler, uint32_t seed, Options options)
+      : random_(seed), c_(compiler), options_(options), constructs_(options.constructs) {
+    using namespace sc;
+    StartGraph();
+    SCBlock *entry = cfg_->GetMainEntryBlock(), *body = entry->succs[0], *exit = body->succs[0];
+    SCOperand* lane = Place(entry, op::INPUT_REGISTER, Register{kind::Vgpr, 4, 0});
+    memory_ = Place(entry, op::INPUT_REGISTER, Register{kind::Sgpr, 16, 8});
+    Place(entry, op::INPUT_VALUE, State());
+    address_ = Place(entry, op::V_MUL_LO_U32, VectorTemp(), lane, kLaneBytes);
+    for (uint32_t i = 0; i < kWideVectors; ++i) wide_[i] = 1u << (1 + Below(4));
+    for (uint32_t i = 0; i < kVectors + kInputs; ++i) Place(entry, op::V_XOR_B32, Vector(i), Below(8), lane);
+    for (uint32_t i = 0; i < kScalars; ++i)          // numbers that no step knows
+      Place(entry, op::S_AND_B32, Scalar(i), Place(entry, op::S_BUFFER_LOAD_DWORD, ScalarTemp(), memory_, 4 * i, 0), 7);
+    for (uint32_t i = 0; i < kMasks; ++i) Compare(entry, Mask(i));
+    for (uint32_t i = 0; i < kWideVectors; ++i) Merge(entry, i, false);
+    Fill(body, {nullptr, true});
+    uint32_t place = 0;
+    auto store = [&](const auto& value) { Store(exit, 4 * place++, value); };
+    for (uint32_t i = 0; i < kVectors; ++i) store(Read(Vector(i)));
+    for (uint32_t i = 0; i < kScalars; ++i) store(Place(exit, op::V_MOV_B32, VectorTemp(), Read(Scalar(i))));
+    for (uint32_t i = 0; i < kMasks; ++i) store(Place(exit, op::V_CNDMASK_B32, VectorTemp(), 0, 1, Read(Mask(i))));
+    for (uint32_t i = 0; i < kWideVectors; ++i)
+      for (uint32_t d = 0; d < wide_[i]; ++d) store(Place(exit, op::V_MOV_B32, VectorTemp(), Dword(i, d)));
+    MakeSsa();
+  }
+
+  static constexpr uint32_t kLaneBytes = kJudgedBytes / 64;
+  std::vector<sc::SCBlock*> neverRun;      // they and what they dominate
+
+ private:
+  // Variables are numbered from 0 in their kind; behind the vectors that change come some that don't. Values that are
+  // written once have higher numbers.
+  static constexpr int32_t kVectors = 4, kInputs = 2, kScalars = 2, kMasks = 2, kWideVectors = 2, kMostVariables = 500;
+  using Operand = sc::SCOperand*;
+
+  struct Where {
+    sc::WhileLoop* loop;                  // that may be left there
+    bool uniform;                         // all lanes that the program has come there together, or none
+  };
+
+  uint32_t Below(uint32_t n) { return random_() % n; }
+
+  // ---- Variables
+
+  sc::Register Vector(int32_t i) const { return {sc::kind::VectorTemp, 4, i}; }
+  sc::Register Wide(int32_t i) const { return {sc::kind::VectorTemp, int32_t(4 * wide_[i]), kMostVariables - 1 - i}; }
+  sc::Register Scalar(int32_t i) const { return {sc::kind::ScalarTemp, 4, i}; }
+  sc::Register Mask(int32_t i) const { return {sc::kind::MaskTemp, 8, i}; }
+  sc::Register State() const { return {sc::kind::BufferState, 4, 0}; }
+
+  Operand Read(const sc::Register& variable) {
+    Operand operand = new (c_->compileArena()) sc::SCOperand();
+    operand->kind = variable.kind, operand->reg = variable.number, operand->size = variable.size;
+    return operand;
+  }
+  Operand AnyVector() { return Read(Vector(Below(kVectors))); }
+  sc::Part Dword(int32_t wide, uint32_t d) { return {Read(Wide(wide)), 4 * d, 4}; }
+  sc::Part AnyDword() {
+    const uint32_t i = Below(kWideVectors);
+    return Dword(i, Below(wide_[i]));
+  }
+
+  // ---- Instructions
+
+  template <class... Parts>
+  Operand Place(sc::SCBlock* block, uint32_t opcode, const Parts&... parts) {
+    sc::SCInst* inst = sc::Build(c_, opcode, parts...);
+    block->InsertBeforeBranch(inst);
+    return inst->GetDst();
+  }
+  Operand Compare(sc::SCBlock* block, const sc::Register& mask) {
+    return Place(block, sc::op::V_CMP_U32, mask, Below(12), AnyVector(), AnyCondition());
+  }
+  sc::SCCondition AnyCondition() { return sc::SCCondition(1 + Below(6)); }
+  void Store(sc::SCBlock* block, uint32_t offset, Operand value) {
+    Place(block, sc::op::BUFFER_STORE_DWORD, State(), address_, 0, value, memory_, Read(State()),
+          sc::Set(&sc::SCInstMemBuf::immOffset, offset));
+  }
+  // A wide variable from parts of others and, when it has a value, of itself.
+  void Merge(sc::SCBlock* block, int32_t i, bool defined) {
+    sc::SCInst* merge = sc::Build(c_, sc::op::MERGE, Wide(i));
+    for (uint32_t d = 0; d < wide_[i]; ++d) {
+      if (Below(4) == 0) sc::build::Add(merge, Below(100));
+      else if (defined && Below(2)) sc::build::Add(merge, AnyDword());
+      else sc::build::Add(merge, AnyVector());
+    }
+    block->InsertBeforeBranch(merge);
+  }
+
+  void Change(sc::SCBlock* block, Where where) {
+    using namespace sc;
+    const Register to = Vector(Below(kVectors));
+    switch (Below(options_.readsOtherLanes ? 18 : 13)) {
+      case 0: Merge(block, Below(kWideVectors), true); break;
+      case 1: Place(block, op::V_XOR_B32, to, AnyDword(), AnyVector()); break;
+      case 2: Place(block, op::V_XOR_B32, to, Read(Scalar(Below(kScalars))), AnyVector()); break;
+      case 3:
+        if (where.uniform) Place(block, op::S_ADD_U32, Scalar(Below(kScalars)), Read(Scalar(Below(kScalars))), Below(9));
+        break;
+      case 4: Compare(block, Mask(Below(kMasks))); break;
+      case 5:
+        Place(block, Below(2) ? op::LANEMASK_AND : op::LANEMASK_XOR, Mask(Below(kMasks)), Read(Mask(Below(kMasks))),
+              Compare(block, MaskTemp()));
+        break;
+      case 6: {                                                  // some masks at once, which can't all be in VCC
+        Operand masks[] = {Compare(block, MaskTemp()), Compare(block, MaskTemp()), Read(Mask(Below(kMasks)))};
+        for (Operand mask : masks)
+          Place(block, op::V_CNDMASK_B32, Vector(Below(kVectors)), AnyVector(), AnyVector(), mask);
+        break;
+      }
+      case 7: {                                                  // half a register
+        SCInst* sum = Build(c_, op::V_ADD_U32, to, AnyVector(), AnyVector());
+        sum->SetSrcSubloc(Below(2), AnyVector(), 2 * Below(2), 2, 1 + Below(2));
+        block->InsertBeforeBranch(sum);
+        break;
+      }
+      case 8: Store(block, 4 * (kLaneBytes / 8 + Below(4)), AnyVector()); break;
+      case 9:
+        Place(block, op::BUFFER_LOAD_DWORD, to, address_, 0, memory_, Read(State()),
+              Set(&SCInstMemBuf::immOffset, 4 * (kLaneBytes / 8 + Below(4))));
+        break;
+      case 13:
+      case 14: {
+        Operand first = Place(block, op::V_READFIRSTLANE_B32, ScalarTemp(), AnyVector());
+        Place(block, op::V_XOR_B32, to, first, AnyVector());
+        break;
+      }
+      case 15:
+      case 16: {                                                 // how many lanes below agree
+        Operand agree = Compare(block, MaskTemp());
+        Operand low = Place(block, op::V_MBCNT_LO_B32, VectorTemp(), Part(agree, 0, 4), 0);
+        Place(block, op::V_MBCNT_HI_B32, to, Part(agree, 4, 4), low);
+        break;
+      }
+      case 17:
+        if (where.uniform) Place(block, op::V_WAVE_REDUCE_U32, to, AnyVector());
+        break;
+      default: Place(block, Below(2) ? op::V_ADD_U32 : op::V_XOR_B32, to, 1 + Below(9), AnyVector());
+    }
+  }
+
+  // ---- Ifs and loops
+
+  struct Test {
+    sc::Register value;                   // a scalar, a lane's own, or a mask
+    uint32_t number;
+    sc::SCCondition condition;
+    uint32_t opcode;
+    bool NeverHolds() const {             // nothing is less than 0
+      return value.kind != sc::kind::MaskTemp && condition == sc::CondLess && !number && opcode == sc::op::IF_TRUE;
+    }
+  };
+  Test AnyTest(bool uniform) {
+    const bool scalar = uniform || Below(5) == 0;
+    const sc::Register value = scalar ? Scalar(Below(kScalars)) : Vector(Below(kVectors + kInputs));
+    if (Below(12) == 0) return {value, 0, sc::CondLess, sc::op::IF_TRUE};
+    return {scalar || Below(5) ? value : Mask(Below(kMasks)), Below(12), AnyCondition(),
+            Below(2) ? sc::op::IF_TRUE : sc::op::IF_FALSE};
+  }
+  void Branch(sc::SCBlock* header, const Test& test) {
+    using namespace sc;
+    Operand value = Read(test.value);
+    if (test.value.kind == kind::ScalarTemp) {
+      header->Append(Build(c_, op::SIF_CMP_U32, value, test.number, test.condition));
+      return;
+    }
+    if (test.value.kind == kind::VectorTemp)
+      value = Place(header, op::V_CMP_U32, MaskTemp(), value, test.number, test.condition);
+    header->Append(Build(c_, test.opcode, value));
+  }
+
+  void Fill(sc::SCBlock* block, Where where) {
+    using namespace sc;
+    for (uint32_t i = 1 + Below(3); i-- > 0;) {
+      for (uint32_t changes = 1 + Below(4); changes-- > 0;) Change(block, where);
+      if (!constructs_) continue;
+      --constructs_;
+      const uint32_t what = Below(9);
+      if (where.loop && what < 3) block = Leave(block, where);
+      else if (what < 5) block = Loop(block, where.uniform);
+      else block = If(block, where);
+    }
+    Change(block, where);
+  }
+
+  // Leaves the loop, or this round of it.
+  sc::SCBlock* Leave(sc::SCBlock* block, Where where) {
+    using namespace sc;
+    IfWithBreak* leave = cfg_->CreateIfWithBreak(where.loop, block, nullptr);
+    const SCBlock* behind = leave->exit->succs[0];
+    leave->parent = behind->region->entry == behind ? behind->region->parent : behind->region;
+    Branch(leave->entry, AnyTest(where.uniform));
+    SCBlock* then = leave->entry->succs[0];
+    Change(then, where);
+    if (Below(2)) {
+      then->RemoveEdge(where.loop->exit);
+      then->AddEdge(where.loop->latch);
+    }
+    return leave->exit;
+  }
+
+  // Up to four rounds. A loop that lanes leave one by one has a counter in each of them.
+  sc::SCBlock* Loop(sc::SCBlock* block, bool mayBeUniform) {
+    using namespace sc;
+    const bool uniform = mayBeUniform && Below(2);
+    WhileLoop* loop = cfg_->CreateWhileLoop(block, nullptr, Below(2));
+    SCBlock *before = loop->entry->preds[0], *body = loop->entry->succs[0];
+    const Register counter = uniform ? Scalar(scalars_++) : Vector(vectors_++);
+    Place(before, uniform ? op::S_MOV_B32 : op::V_MOV_B32, counter, 0);
+    Place(body, uniform ? op::S_ADD_U32 : op::V_ADD_U32, counter, Read(counter), 1);
+    IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body, nullptr);
+    const uint32_t rounds = 2 + Below(3);
+    Branch(end->entry, {counter, rounds, CondGreater, op::IF_TRUE});
+    Fill(end->exit, {loop, uniform});
+    return loop->exit;
+  }
+
+  // Once, or twice in a row on the same condition.
+  sc::SCBlock* If(sc::SCBlock* block, Where where) {
+    using namespace sc;
+    Where inner = where;
+    inner.uniform &= Below(2);
+    if (where.uniform && !inner.uniform) inner.loop = nullptr;   // all lanes leave a uniform loop at once
+    const bool leaves = inner.loop && Below(2);
+    if (!leaves) inner.loop = nullptr;
+    const Test test = AnyTest(inner.uniform);
+    for (uint32_t i = 1 + (Below(3) == 0); i-- > 0;) {
+      CFRegion* region = cfg_->CreateIfThenElse(block, nullptr);
+      if (leaves) {                                              // ifs around what leaves a loop are of another kind
+        CFRegion* around = region->parent;
+        SCBlock *header = region->entry, *join = region->exit;
+        region = new (c_->compileArena()) IfWithBreak(header, join);
+        region->parent = around;
+        header->region = join->region = header->succs[0]->region = header->succs[1]->region = region;
+      }
+      Branch(region->entry, test);
+      SCBlock *then = region->entry->succs[0], *other = region->entry->succs[1];
+      block = region->exit;
+      if (test.NeverHolds()) neverRun.push_back(then);
+      for (SCBlock* side : {then, other}) {
+        if (Below(3) == 0) Fill(side, inner);
+        else for (uint32_t changes = Below(4); changes-- > 0;) Change(side, inner);   // short enough for a select
+      }
+    }
+    return block;
+  }
+
+  // ---- The frame
+
+  // A main program of three blocks; the middle one is the entry's only successor.
+  void StartGraph() {
+    using namespace sc;
+    cfg_ = c_->cfg = new (c_->compileArena()) SCCFG(c_);
+    SCBlock *entry = cfg_->NewBlock(), *exit = cfg_->NewBlock();
+    entry->AddEdge(exit);
+    FuncRegion* main = new (c_->compileArena()) FuncRegion(cfg_, entry, exit);
+    main->isMain = true;
+    cfg_->functions.Append(main);
+    entry->region = exit->region = main;
+    cfg_->RebuildDominatorsAndLoops();
+    SCBlock::SplitEdge(entry, exit, true)->region = main;
+    for (uint32_t k : {kind::VectorTemp, kind::ScalarTemp, kind::MaskTemp}) c_->nextRegister[k] = kMostVariables;
+  }
+
+  // Variables have been written again and again: each write gets a value of its own.
+  void MakeSsa() {
+    using namespace sc;
+    SCSymbolTable table(c_);
+    auto add = [&](SCOperand* operand) {
+      if (!operand || operand->IsConstant() || operand->reg >= kMostVariables) return;
+      if (operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp ||
+          operand->kind == kind::BufferState)
+        table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
+    };
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        for (const SCSource& source : inst->srcs()) add(source.opnd);
+        add(inst->GetDst());
+      }
+    SCSSABuilder(cfg_).RunForSymbols(&table);
+    CleanupPhis(c_);
+  }
+
+  std::mt19937 random_;
+  sc::Compiler* c_;
+  sc::SCCFG* cfg_;
+  Options options_;
+  uint32_t constructs_;                   // still to make
+  Operand memory_, address_;
+  uint32_t wide_[kWideVectors];           // dwords
+  int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;   // those behind count rounds
+};
+
+}  // namespace sctest

@@ -1,0 +1,19 @@
+// Each step that may be left out, alone: random programs must do the same with it.
+#include "random_cases.h"
+#include "sc/judge.h"
+#include "sc/random_graph.h"
+
+using namespace sctest;
+
+TEST(Steps, ChangeNothingThatCodeDoes) {
+  const std::vector<std::string> names = JudgedSteps(OptionalSteps("add the spill address"));
+  for (uint32_t seed : RandomCases(300)) {
+    const uint32_t family = 1 + seed % 7;
+    auto make = [seed](sc::Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
+    const Outcome without = Judged(family, make, StepsWith({})).Run();
+    ASSERT_EQ("", without.problem) << "seed " << seed << ", without any step that may be left out";
+    for (const std::string& name : names)
+      ASSERT_EQ("", Judged(family, make, StepsWith({name})).Run().DifferenceTo(without))
+          << "seed " << seed << ", \"" << name << '"';
+  }
+}
