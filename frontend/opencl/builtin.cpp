@@ -195,16 +195,16 @@ void load_opencl_table_builtins() {
 
 // --- Conversions ---
 
-// Conversions from all types, of which the first is the one from char.
-symbol* declare_conversions(const char* name, il_type* result, size_t begin, size_t end) {
+// Those of a result's conversions whose numbers are asked for; the first is the one from char.
+symbol* declare_conversions(const char* name, il_type* result, const std::vector<il_type*>& sources, size_t begin,
+                            size_t end) {
   int32_t width = std::max(vector_type_element_count(result), 1);
-  std::vector<il_type*> sources;
-  opencl_builtin_types_for_code(bt::any, nullptr, sources);
   symbol* last = nullptr;
   size_t number = 0;
   for (il_type* source : sources) {
+    if (number >= end) break;
     if (std::max(vector_type_element_count(source), 1) != width) continue;
-    if (number >= begin && number < end) {
+    if (number >= begin) {
       std::string link_name = "__" + std::string(name) + "_" + format_opencl_type_code(source);
       il_type* type = make_routine_type(result, {source});
       last = opt.overload_builtin_mode ? opencl_make_predefine_builtin(name, link_name.c_str(), type, bfk_convert)
@@ -216,9 +216,9 @@ symbol* declare_conversions(const char* name, il_type* result, size_t begin, siz
 }
 
 void declare_opencl_conversion_functions() {
-  std::vector<il_type*> results;
-  opencl_builtin_types_for_code(bt::any, nullptr, results);
-  for (il_type* result : results) {
+  std::vector<il_type*> types;
+  opencl_builtin_types_for_code(bt::any, nullptr, types);
+  for (il_type* result : types) {
     il_type* element = is_vector_type(result) ? skip_typerefs(result)->element_type : result;
     int32_t width = vector_type_element_count(result);
     std::string type_name = opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
@@ -231,7 +231,7 @@ void declare_opencl_conversion_functions() {
       for (const char* rounding : {is_integer ? "_rte" : "_rtz", "_rtp", "_rtn", ""}) {
         std::string name = plain + rounding;
         const bool is_lazy = opt.lazy_builtin_mode && opt.overload_builtin_mode;
-        symbol* s = declare_conversions(name.c_str(), result, 0, is_lazy ? 1 : ~size_t(0));
+        symbol* s = declare_conversions(name.c_str(), result, types, 0, is_lazy ? 1 : ~size_t(0));
         s->lazy_builtin_pending = is_lazy;
       }
       define_predefined_macro(plain.c_str(), (plain + (is_integer ? "_rtz" : "_rte")).c_str(), true);
@@ -278,7 +278,9 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
   symbol* last = first;
   uint16_t kind = first->routine->builtin_function_kind;
   if (kind == bfk_convert) {
-    last = declare_conversions(first->header->name, first->routine->type->return_type, 1, ~size_t(0));
+    std::vector<il_type*> types;
+    opencl_builtin_types_for_code(bt::any, nullptr, types);
+    last = declare_conversions(first->header->name, first->routine->type->return_type, types, 1, ~size_t(0));
   } else if (auto row = opencl_builtins.lazy_rows.find(first->header); row != opencl_builtins.lazy_rows.end()) {
     const std::vector<const opencl_builtin_row*> rows = std::move(row->second);
     bool is_first = true;
