@@ -16,6 +16,6 @@ class Module;
 // Makes the targets "zoril" and "zoril64" known to LLVM; a second call changes nothing. They are found by name.
 void registerZorilTarget();
 
-// What the program calls and nobody defines. The code generator would end with a fatal error at the first, which costs all
-// memory of the compile for ever.
+// What the program calls and nobody defines. The code generator would end with a fatal error at the first, which costs
+// all memory of the compile for ever.
 std::vector<std::string> missingFunctions(const llvm::Module& module);

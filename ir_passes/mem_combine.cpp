@@ -80,7 +80,7 @@ SmallVector<int, 16> indices(unsigned from, unsigned count) {
   return result;
 }
 
-// LLVM compares addresses as sums. Where each depends on all before, i = i * 3 + x[i], the sums would grow with the program.
+// LLVM compares addresses as sums. Where each depends on all before, i = i * 3 + x[i], these would grow and grow.
 bool isSimpleSum(Value* address) {
   SmallSetVector<const Instruction*, kMostSteps> steps;
   const auto add = [&](const Value* value) {

@@ -91,8 +91,8 @@ class SignalStack {
   std::unique_ptr<char[]> memory;
 };
 
-// An exception's way is looked for before it is taken: the first search asks each frame's "personality" whether it catches.
-// That of `runWithoutUnwinding` leaves at once, when no frame further in has. So no destructor runs there.
+// An exception's way is looked for before it is taken: a search asks each frame's "personality" whether it catches.
+// That of `runWithoutUnwinding` leaves at once, when no frame further in catches it. So no destructor runs there.
 _Unwind_Reason_Code leave(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception* exception,
                           _Unwind_Context*) {
   if (!(actions & _UA_SEARCH_PHASE) || !wayOut || std::exchange(unwinds, false)) return _URC_CONTINUE_UNWIND;

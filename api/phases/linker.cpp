@@ -100,9 +100,9 @@ bool LinkerPhase::adjustTargetToModule() {
   return true;
 }
 
-// A module whose pointers have another size than the target's would read registers that nobody wrote. x86 code can be made
-// only of one for the same processor: types and calls in others follow another system's rules, so the code would run and
-// do the wrong thing. Modules that name no target suit all.
+// With pointers of another size than the target's a module would read registers that nobody wrote. x86 code can only
+// be made of one for the same processor: types and calls in others follow another system's rules, so the code would run
+// and do the wrong thing. Modules that name no target suit all.
 bool LinkerPhase::suitsTarget(const llvm::Module& input) {
   const llvm::Triple triple(input.getTargetTriple());
   const llvm::StringRef name = triple.getArchName();

@@ -161,7 +161,8 @@ TEST(GpuBackEnd, BuiltAgain) {
   const struct {
     const char *source, *options, *names;
   } builds[] = {
-      {"constant int t[] = {1, 2}; kernel void a(global int* x) { x[0] = t[x[1]]; } kernel void b(global int* x) { x[0] = 1; }",
+      {"constant int t[] = {1, 2}; kernel void a(global int* x) { x[0] = t[x[1]]; }\n"
+       "kernel void b(global int* x) { x[0] = 1; }",
        "-fbin-zoril -g", "a b "},
       {"kernel void c(global int* x) { x[0] = 3; }", "", "c "},
       {"kernel void d(global int* x) { x[0] = 4; }", "-use-debugil -just-kernel=d", "c d "},

@@ -39,7 +39,8 @@ kernel __attribute__((reqd_work_group_size(8, 1, 1))) void reverse(global int* x
 }
 
 kernel void transpose(global const int* x, global int* y) {
-  y[get_global_id(0) * get_global_size(1) + get_global_id(1)] = x[get_global_id(1) * get_global_size(0) + get_global_id(0)];
+  const size_t i = get_global_id(0), k = get_global_id(1);
+  y[i * get_global_size(1) + k] = x[k * get_global_size(0) + i];
 }
 
 kernel void count(global const uchar* x, volatile global int* counts) {

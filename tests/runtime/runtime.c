@@ -2,14 +2,13 @@
  * arguments are checked, ranges of work-items on this processor. Several processes, each with several threads, run the
  * kernels of kernels.cl with it and compile them for GPUs.
  *
- *     runtime FOLDER        with kernels.cl, which takes the cache
+ *     runtime KERNELS.cl FOLDER       the cache gets a folder in FOLDER
  */
 #define _GNU_SOURCE
 #include <pthread.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -286,7 +285,8 @@ static int launch(const Kernel* kernel, size_t width, size_t height, size_t grou
   const size_t* required = kernel->metadata->requiredGroup;
   if (width % groupWidth || (required[0] && (required[0] != groupWidth || required[1] * required[2] != 1)))
     return kWrongGroup;
-  const VtcWorkItem range = {height > 1 ? 2 : 1, {width, height, 1}, {groupWidth, 1, 1}, {width / groupWidth, height, 1}};
+  const VtcWorkItem range = {
+      height > 1 ? 2 : 1, {width, height, 1}, {groupWidth, 1, 1}, {width / groupWidth, height, 1}};
   for (size_t n = 0; n < range.groupCount[0] * range.groupCount[1]; ++n) runGroup(kernel, &range, n);
   return kGood;
 }
@@ -375,7 +375,8 @@ static void runImages(Program* program) {
   float texels[8][8][4], inverse[8][8][4], read[kItems][4], (*pr)[4] = read;
   for (int i = 0; i < kItems; ++i)
     for (int c = 0; c < 4; ++c) texels[i / 8][i % 8][c] = i / 64.0f + c;
-  VtcHostImage from = {texels, 8, 8, 1, 1, sizeof *texels, sizeof texels, kRgba, kFloat}, to = from, *pf = &from, *pt = &to;
+  VtcHostImage from = {texels, 8, 8, 1, 1, sizeof *texels, sizeof texels, kRgba, kFloat}, *pf = &from;
+  VtcHostImage to = from, *pt = &to;
   to.data = inverse;
 
   Kernel magnify = kernelOf(program, "magnify");
@@ -392,7 +393,8 @@ static void runImages(Program* program) {
 
 static void runLinked(Context* context, const char* architecture) {
   Program program = build(context, architecture, "Generic",
-                          "int next(int x); kernel void iterate(global int* x) { x[get_global_id(0)] = next(x[get_global_id(0)]); }",
+                          "int next(int x);"
+                          "kernel void iterate(global int* x) { x += get_global_id(0); *x = next(*x); }",
                           "int next(int x) { return x % 2 ? 3 * x + 1 : x / 2; }", "-O3");
   Kernel iterate = kernelOf(&program, "iterate");
   int x[4] = {1, 2, 3, 4}, *px = x;
