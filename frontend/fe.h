@@ -47,6 +47,7 @@
 //                   reference.h                 recording declarations and uses
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
+//                   member_lookup.h             names in classes, their bases and namespaces
 //   operands/       operand.h expr_stack.h      values while an expression is being read, and its context
 //                   conversion.h check.h        reading and converting them; what operators ask of them
 //                   conversion_test.h build.h   which conversions there are; operations from operands
@@ -64,6 +65,9 @@
 //   statements/                                 blocks, loops, jumps
 //   classes/        class_definition.h          the members of structures and unions
 //                   class_layout.h              where they lie
+//                   base_class.h                the bases of a class, and the ways to them
+//                   open_class.h                what a class knows while it is read, and what waits for its end
+//                   member_function.h static_member.h  members that are no fields
 //   templates/      template_declaration.h      (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels

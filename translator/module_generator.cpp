@@ -10,6 +10,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
+#include "frontend/il/verify.h"
 #include "frontend/types/target.h"
 #include "translator/translator.h"
 
@@ -78,6 +79,9 @@ void Generation::write(std::string& output) {
 
 void tav2llvmGenerateModule(std::string& output) {
   if (opt.emit_spir) return not_supported("SPIR output");
+  // Nothing lowers C++ yet.
+  if (is_cplusplus() && !find_il_fault(il_form::lowered).what.empty())
+    return not_supported("code for what only C++ has");
   if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
   auto generation = std::make_unique<Generation>(primary_source_file());
   try {

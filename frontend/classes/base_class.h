@@ -1,9 +1,15 @@
-// The bases of a class.
+// The bases of a class. Its list has a record for each object of a base that an object of the class holds, however far
+// up, and each record the ways to it:
+//
+//     struct A { }; struct B : A { }; struct C : A, B { };        C: A, A behind B, B. The two A are ambiguous
+//
+// A base that brings others stands behind them.
 #pragma once
-#include "frontend/fe.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/type.h"
 
 namespace fe {
 
-void scan_base_specifiers();           // from ":" to the "{" of the class
+void scan_base_specifiers(il_type* class_type);          // from ":" to what should be the "{" of the class
 
 } // namespace fe

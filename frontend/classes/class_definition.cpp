@@ -10,7 +10,10 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/base_class.h"
 #include "frontend/classes/class_layout.h"
+#include "frontend/classes/member_function.h"
+#include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -46,7 +49,7 @@ constexpr uint64_t kCharBits = 8;
 
 class member_scanner {
  public:
-  explicit member_scanner(il_type* class_type) : class_(class_type) {}
+  explicit member_scanner(open_class& in) : in_(in), class_(in.class_type) {}
 
   void scan_members() {                // behind the "{"
     if (lex.curr_token == tok_rbrace) return scan_empty_body();
@@ -76,18 +79,18 @@ class member_scanner {
   }
 
   void append(il_field* field) {
-    field->access = access_;
-    (last_ ? last_->next : class_->first_field) = field;
-    last_ = field;
+    field->access = in_.access;
+    (in_.last_field ? in_.last_field->next : class_->first_field) = field;
+    in_.last_field = field;
   }
 
   // --- What only C++ has ---
 
   bool scan_cplusplus_member() {       // false: it may be a field
     switch (lex.curr_token) {
-      case tok_public: access_ = ak_public; return end_access_specifier();
-      case tok_protected: access_ = ak_protected; return end_access_specifier();
-      case tok_private: access_ = ak_private; return end_access_specifier();
+      case tok_public: in_.access = ak_public; return end_access_specifier();
+      case tok_protected: in_.access = ak_protected; return end_access_specifier();
+      case tok_private: in_.access = ak_private; return end_access_specifier();
       case tok_using: using_declaration(); return true;
       case tok_template: template_declaration(); return true;
       case tok_tilde: return skip_member("destructors");
@@ -105,22 +108,6 @@ class member_scanner {
 
   static bool skip_member(const char* what) {
     not_supported(what);
-    skip_declaration();
-    return true;
-  }
-
-  // In C++, a name without a type is left, so that its uses are silent.
-  bool skip_unbuilt_declarator(decl_parse_state& state, locator& name) {
-    if (!is_cplusplus()) return false;
-    const char* what = is_function_type(state.declared_type)         ? "member functions"
-                     : state.written_storage_class == sc_static  ? "static data members"
-                     : state.written_storage_class == sc_typedef ? "typedefs in classes"
-                                                                 : nullptr;
-    if (!what) return false;
-    if (!name.is_error) not_supported(what);
-    state.declared_type = error_type();
-    state.written_storage_class = sc_unspecified;
-    declare_member(state, name);
     skip_declaration();
     return true;
   }
@@ -143,46 +130,33 @@ class member_scanner {
         dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
     decl_specifiers(options, state);
-    bool is_whole = state.is_not_built;
-    if (is_whole) skip_declaration();
-    else if (lex.curr_token == tok_semicolon || state.stopped_after_definition) scan_without_declarator(state);
-    else is_whole = scan_declarators(state);
+    bool needs_end = true;
+    if (state.is_not_built) {
+      skip_declaration();
+      needs_end = false;
+    } else if (lex.curr_token == tok_semicolon || state.stopped_after_definition) {
+      scan_without_declarator(state);
+    } else {
+      needs_end = scan_declarators(
+          dlo_name | dlo_field | dlo_nonconstant_bound, state,
+          [&](locator& name, declarator_params& params) { return declare_member(state, name, params); });
+    }
     --stop_count(tok_semicolon);
-    if (is_whole) return;
-    if (lex.curr_token == tok_rbrace) diag_here(strict_or(sev_warning), msg_exp_semicolon);
+    if (!needs_end) match_token(tok_semicolon);
+    else if (lex.curr_token == tok_rbrace) diag_here(strict_or(sev_warning), msg_exp_semicolon);
     else required_token(tok_semicolon, msg_exp_semicolon);
   }
 
-  // True: the ";" was read, too.
-  bool scan_declarators(decl_parse_state& state) {
-    decl_parse_state after_specifiers = state;
-    for (bool first = true;; first = false) {
-      if (!first) {
-        state = after_specifiers;
-        if (lex.curr_token == tok_attribute)
-          append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
-      }
-      ++stop_count(tok_comma);
-      locator name = null_locator;
-      name.position = lex.curr_token_position;
-      if (lex.curr_token != tok_colon) {
-        ++stop_count(tok_colon);
-        declarator(dlo_name | dlo_field | dlo_nonconstant_bound, state, &name, nullptr);
-        --stop_count(tok_colon);
-      }
-      bool is_skipped = skip_unbuilt_declarator(state, name);
-      if (!is_skipped) declare_member(state, name);
-      --stop_count(tok_comma);
-      if (is_skipped) return true;
-      if (opencl_image_access_kind(after_specifiers.specifier_type)) {   // reported once for the declaration
-        error_at(msg_opencl_sema_struct_image, state.specifiers_start);
-        after_specifiers.specifier_type = after_specifiers.declared_type = error_type();
-      }
-      if (!match_token(tok_comma)) return false;
-    }
+  bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
+    if (!is_cplusplus() || !name.header) declare_field(state, name);
+    else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
+    else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);
+    else if (state.written_storage_class == sc_static) declare_static_data_member(in_, state, name);
+    else declare_field(state, name);
+    return false;
   }
 
-  void declare_member(decl_parse_state& state, locator& name) {
+  void declare_field(decl_parse_state& state, locator& name) {
     check_inline_and_implicit_int(state, name);
     if (state.written_storage_class != sc_unspecified) {
       error_at(msg_bad_member_storage_class, state.storage_class_position);
@@ -297,7 +271,7 @@ class member_scanner {
   void refuse_member_behind_flexible_array() {
     if (!has_flexible_array_) return;
     error_at(msg_incomplete_type_not_allowed, flexible_array_position_);
-    last_->type = error_type();
+    in_.last_field->type = error_type();
     has_flexible_array_ = false;
   }
 
@@ -311,7 +285,7 @@ class member_scanner {
       return;
     }
     diag_at(strict_error_or(sev_error), msg_incomplete_type_not_allowed, flexible_array_position_);
-    last_->type = error_type();
+    in_.last_field->type = error_type();
     class_->has_flexible_array_member = false;
   }
 
@@ -429,9 +403,8 @@ class member_scanner {
     }
   }
 
+  open_class& in_;
   il_type* class_;
-  il_field* last_ = nullptr;
-  access_kind access_ = class_->kind == tk_class ? ak_private : ak_public;
   bool has_named_member_ = false;
   bool has_flexible_array_ = false;    // the last field is an array of unknown size
   source_position flexible_array_position_{};
@@ -443,6 +416,12 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   traced t(3, "scan_class_definition");
   nesting_level guard;
   if (!class_type->pack_alignment) class_type->pack_alignment = effective_pack_alignment();
+  if (lex.curr_token == tok_colon) scan_base_specifiers(class_type);
+  if (lex.curr_token != tok_lbrace) {
+    error_here_and_flush_tokens(msg_missing_class_definition);
+    return false;
+  }
+  open_class in(class_type);
   scope_opening opening{sck_class};
   opening.type = class_type;
   class_type->class_supplement->class_scope = push_scope(opening);
@@ -451,7 +430,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   ++stop_count(tok_rbrace);
   {
     local_packing packing(effective_pack_alignment());
-    member_scanner(class_type).scan_members();
+    member_scanner(in).scan_members();
   }
   process_curr_token_pragmas();
   state.positions.specifiers.end = lex.curr_token_end_position;
@@ -467,6 +446,8 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   do_class_layout(class_type);
   if (class_type->is_transparent_union) class_type->is_transparent_union = check_transparent_union(class_type, error_position);
   error_position = saved;
+  process_dependent_type_fixups(class_type->symbol);
+  if (!in.outer) read_waiting_tokens(in);
   return true;
 }
 

@@ -4,7 +4,8 @@
 
 namespace fe {
 
-// At the "{". Reads the members, lays them out and leaves the token behind the "}" current. False: an error.
+// At the "{", or at the ":" of its bases. Reads the members, lays them out and leaves the token behind the "}" current.
+// False: an error.
 bool scan_class_definition(il_type* class_type, decl_parse_state& state);
 
 } // namespace fe

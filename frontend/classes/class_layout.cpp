@@ -31,6 +31,7 @@ class layout {
   void run() {
     uint32_t requested = class_->has_explicit_alignment ? class_->alignment : 0;
     class_->is_empty_class = has_no_storage();
+    lay_out_bases();
     lay_out_fields();
     if (requested) apply_requested_alignment(requested);
     align(alignment_);
@@ -42,6 +43,8 @@ class layout {
 
  private:
   bool has_no_storage() const {
+    for (const il_base_class* base = class_->class_supplement->base_classes; base; base = base->next)
+      if (!base->type->is_empty_class) return false;
     if (!opt.gnu_c_mode) return !class_->first_field;
     for (il_field* field = class_->first_field; field; field = field->next)
       if (field->is_bit_field ? field->bit_size != 0 : skip_typerefs(field->type)->size != 0) return false;
@@ -74,6 +77,30 @@ class layout {
   }
 
   void raise_alignment(uint32_t alignment) { alignment_ = std::max(alignment_, alignment); }
+
+  // --- Bases: in front of the fields. What they bring with them lies where it lies in them ---
+
+  void lay_out_bases() {
+    for (il_base_class* base = class_->class_supplement->base_classes; base; base = base->next) {
+      if (!base->is_direct) continue;
+      if (base->is_virtual) return not_supported("virtual base classes");
+      uint32_t alignment = type_alignment(base->type);
+      align(alignment);
+      raise_alignment(alignment);
+      base->offset = next_.offset;
+      if (!base->type->is_empty_class) advance(base->type->size);
+    }
+    for (il_base_class* base = class_->class_supplement->base_classes; base; base = base->next)
+      if (!base->is_direct) base->offset = offset_on_way(base->derivations->path);
+  }
+
+  static uint64_t offset_on_way(const il_derivation_step* path) {
+    uint64_t offset = path->base_class->offset;
+    for (; path->next; path = path->next)
+      for (const il_base_class* b = path->base_class->type->class_supplement->base_classes; b; b = b->next)
+        if (b->is_direct && b->type == path->next->base_class->type) offset += b->offset;
+    return offset;
+  }
 
   // --- Fields ---
 

@@ -4,7 +4,10 @@
 
 namespace fe {
 
+struct open_class;
+
 struct class_state {                   // of a translation unit
+  open_class* innermost = nullptr;     // being defined (classes/open_class.h)
 };
 extern thread_local class_state& classes;
 

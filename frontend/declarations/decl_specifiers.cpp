@@ -383,7 +383,7 @@ class specifier_scanner {
       type_expected = next == tok_identifier || next == tok_star;
     }
     if (!type_expected) return false;
-    const symbol* other = visible_symbol(lex.curr_token_locator.header);
+    const symbol* other = visible_symbol(lex.curr_token_locator);
     if (!other) {
       error_here(msg_undefined_identifier, lex.curr_token_locator.header->name);
       locator name = lex.curr_token_locator;
@@ -605,13 +605,13 @@ bool apply_specifier_qualifiers(decl_parse_state& state) {
 
 address_space_code curr_token_address_space() {
   if (lex.curr_token != tok_identifier || !opt.named_address_spaces) return as_none;
-  const symbol* s = visible_symbol(lex.curr_token_locator.header);
+  const symbol* s = visible_symbol(lex.curr_token_locator);
   return s && s->kind == sk_named_address_space ? address_space_code(s->address_space_code) : as_none;
 }
 
 symbol* curr_token_type_symbol() {
   if (lex.curr_token != tok_identifier || lex.curr_token_locator.is_error) return nullptr;
-  symbol* s = visible_symbol(lex.curr_token_locator.header);
+  symbol* s = visible_symbol(lex.curr_token_locator);
   return s && is_type_name_kind(s->kind) ? s : nullptr;
 }
 

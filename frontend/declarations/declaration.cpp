@@ -12,6 +12,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/namespace.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
@@ -214,42 +215,53 @@ void scan_gnu_asm_name(decl_parse_state& state, const locator& name) {
   state.asm_name_position = at;
 }
 
-// What the specifiers said stays for the next declarator.
-void reset_declarator(decl_parse_state& state, const decl_parse_state& after_specifiers) {
-  source_range specifiers = state.positions.specifiers;
-  bool is_file_scope = state.is_file_scope;
-  state = after_specifiers;
-  state.positions.specifiers = specifiers;
-  state.is_file_scope = is_file_scope;
+// What stands at the end of a declarator. True: a function's body ended the declaration.
+bool declare(decl_parse_state& state, locator& name, declarator_params& params, declarator_params* kr_params) {
+  if (kr_params) declare_kr_parameter(state, name, *kr_params);
+  else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
+  else if (is_function_type(state.declared_type)) return declare_function(state, name, params);
+  else declare_variable(state, name);
+  return false;
 }
 
-// False: a function's body ended the declaration.
-bool scan_declarators(decl_parse_state& state, declarator_params* kr_params) {
-  uint32_t options = kr_params ? dlo_name | dlo_parameter : dlo_name;
+} // namespace
+
+bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_step& declare) {
+  const bool is_field = options & dlo_field;
   decl_parse_state after_specifiers = state;
   for (bool first = true;; first = false) {
-    if (!first) reset_declarator(state, after_specifiers);
+    if (!first) {                      // what the specifiers said stays
+      source_range specifiers = state.positions.specifiers;
+      bool is_file_scope = state.is_file_scope;
+      state = after_specifiers;
+      state.positions.specifiers = specifiers;
+      state.is_file_scope = is_file_scope;
+    }
     if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
+    const bool body_may_follow = is_field ? is_cplusplus() : state.is_file_scope;
     ++stop_count(tok_comma);
     ++stop_count(tok_assign);
-    if (state.is_file_scope) ++stop_count(tok_lbrace);
-    locator name;
+    if (is_field) ++stop_count(tok_colon);
+    if (body_may_follow) ++stop_count(tok_lbrace);
+    locator name = null_locator;
+    name.position = lex.curr_token_position;
     declarator_params params{};
-    declarator(options, state, &name, &params);
-    scan_gnu_asm_name(state, name);
+    if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
+    if (!is_field) scan_gnu_asm_name(state, name);
     if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);
-    if (after_specifiers.is_file_scope && state.is_file_scope) --stop_count(tok_lbrace);
+    if (body_may_follow) --stop_count(tok_lbrace);
+    if (is_field) --stop_count(tok_colon);
     --stop_count(tok_assign);
 
-    bool body_was_read = false;
-    if (kr_params) declare_kr_parameter(state, name, *kr_params);
-    else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
-    else if (is_function_type(state.declared_type)) body_was_read = declare_function(state, name, params);
-    else declare_variable(state, name);
+    bool body_was_read = declare(name, params);
     free_param_ids(params);
     --stop_count(tok_comma);
     if (body_was_read) return false;
+    if (is_field && opencl_image_access_kind(after_specifiers.specifier_type)) {         // said once for all of them
+      error_at(msg_opencl_sema_struct_image, state.specifiers_start);
+      after_specifiers.specifier_type = after_specifiers.declared_type = error_type();
+    }
     if (!match_token(tok_comma)) return true;
     if (name.is_error && !token_begins_declarator()) {     // a list of something else: the "{" in front of it is missing
       flush_tokens(false);
@@ -257,8 +269,6 @@ bool scan_declarators(decl_parse_state& state, declarator_params* kr_params) {
     }
   }
 }
-
-} // namespace
 
 void skip_declaration() {
   for (; lex.curr_token != tok_end_of_source && lex.curr_token != tok_rbrace; get_token()) {
@@ -319,7 +329,11 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
       --stop_count(tok_semicolon);
       return;
     }
-    needs_end = (!state.is_empty && check_declaration_without_declarator(state)) || scan_declarators(state, kr_params);
+    auto declare_one = [&](locator& name, declarator_params& params) {
+      return declare(state, name, params, kr_params);
+    };
+    needs_end = (!state.is_empty && check_declaration_without_declarator(state)) ||
+                scan_declarators(kr_params ? dlo_name | dlo_parameter : dlo_name, state, declare_one);
   }
   --stop_count(tok_semicolon);
   if (state.has_auto_type && diag.error_count == errors_before) not_supported("auto");
@@ -335,9 +349,11 @@ bool token_starts_declaration(bool named) {
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
     case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
+    case tok_namespace: case tok_using: case tok_template:
       return true;
     case tok_identifier:
-      if (const symbol* s = visible_symbol(lex.curr_token_locator.header); !s || s->kind == sk_undefined) {
+      join_name();
+      if (const symbol* s = visible_symbol(lex.curr_token_locator); !s || s->kind == sk_undefined) {
         token_kind next = named ? next_token() : tok_error;
         return next == tok_identifier || begins_type(next);
       }

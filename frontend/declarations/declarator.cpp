@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "frontend/classes/member_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -32,6 +33,7 @@ namespace {
 // One step from the name towards the specifiers' type.
 struct derivation {
   il_type* type;                       // an array or function whose element or return type is to come; null: a pointer
+  derivation_kind kind = dk_pointer;   // or a reference
   type_qualifier_set qualifiers;       // of the pointer itself
   source_position restrict_position;
   il_attribute* attributes;
@@ -118,12 +120,20 @@ class declarator_scanner {
     }
     if (name_) {
       *name_ = lex.curr_token_locator;
-      name_->symbol = nullptr;         // whatever the name means elsewhere
+      if (!name_->is_qualified) name_->symbol = nullptr; // whatever the name means elsewhere
     }
     name_position_ = lex.curr_token_position;
     state_.positions.declarator = {lex.curr_token_position, lex.curr_token_end_position};
+    if (lex.curr_token_locator.is_qualified) open_scopes_of(lex.curr_token_locator);
     get_token();
     if (lex.curr_token == tok_attribute) append_attributes(state_.trailing_attributes, scan_attributes(apl_declarator_id));
+  }
+
+  // What follows N::S::f may use the names of N and S.
+  static void open_scopes_of(const locator& name) {
+    if (name.is_error) return;
+    if (name.is_class_qualified) push_class_scopes(name.qualifier_class);
+    else if (name.symbol) push_scopes_around(symbol_il_source_corresp(underlying_symbol(name.symbol)));
   }
 
   // --- Pointers ---
@@ -150,9 +160,8 @@ class declarator_scanner {
   }
 
   void scan_reference() {
-    not_supported("references");
     derivation reference{};
-    reference.type = error_type();
+    reference.kind = lex.curr_token == tok_amp ? dk_reference : dk_rvalue_reference;
     pointers_.push_back(reference);
     state_.positions.declarator.end = lex.curr_token_end_position;
     get_token();
@@ -289,7 +298,17 @@ class declarator_scanner {
     required_token(tok_rparen, msg_exp_rparen);
     if (scope_pushed) pop_scope();
     error_position = saved;
+    if (is_cplusplus() && curr_token_is_type_qualifier()) scan_object_qualifiers(supplement);
     if (lex.curr_token == tok_throw) scan_exception_specification();
+  }
+
+  // "int f() const": of the object that a member function is called for.
+  void scan_object_qualifiers(il_routine_type_supplement& supplement) {
+    source_position at = lex.curr_token_position;
+    supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
+    if (options_ & dlo_field || (name_ && name_->is_class_qualified)) return;
+    error_at(msg_type_qualifier_not_allowed, at);
+    supplement.this_qualifiers = 0;
   }
 
   void scan_exception_specification() {
@@ -357,7 +376,7 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && token_begins_declarator(true))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
-    refuse_parameter_initializer();
+    if (!is_cplusplus()) refuse_parameter_initializer();
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
     if (!name.header && is_whole && !parameter.has_specifier_error) params.has_unnamed = true;
 
@@ -376,12 +395,27 @@ class declarator_scanner {
     *entry->decl_position_supplement = parameter.positions;
     append_attributes(parameter.leading_attributes, parameter.trailing_attributes);
     if (parameter.leading_attributes) apply_attributes(parameter.leading_attributes, entry, iek_param_type);
+    scan_default_argument(*entry);
 
     param_id* id = add_param_id(params, name, type, storage);
     id->positions = parameter.positions;
     if (constant_size && entry->name && name_ && name_->header && !name_->is_error)
       setMaxConstantSize(name_->header->name, entry->name, constant_size);
     return true;
+  }
+
+  // "int x = 1". What a member function's may name can come later in its class.
+  void scan_default_argument(il_param_type& entry) {
+    if (lex.curr_token == tok_assign) {
+      get_token();
+      entry.has_default_arg = true;
+      if (options_ & dlo_field) keep_default_argument(&entry);
+      else entry.default_arg = scan_lasting_expression(entry.type);
+      has_default_arg_ = true;
+    } else if (has_default_arg_) {
+      error_at(msg_default_arg_not_at_end, entry.position);
+      has_default_arg_ = false;
+    }
   }
 
   static bool is_param_name(const declarator_params& params, const symbol_header* header) {
@@ -425,6 +459,7 @@ class declarator_scanner {
 
   il_type* pointer_to(il_type* inner, const derivation& step) {
     if (is_error_type(inner)) return inner;
+    if (step.kind != dk_pointer) return reference_to(inner, step.kind);
     il_type* type = make_pointer_type(inner);
     type_qualifier_set qualifiers = step.qualifiers;
     if (qualifiers & tq_restrict && !check_restrict_allowed(type, step.restrict_position)) qualifiers &= ~tq_restrict;
@@ -432,6 +467,12 @@ class declarator_scanner {
     if (!is_pointer_to_image_type(type)) return type;
     error_here(msg_opencl_sema_pointer_image);
     return error_type();
+  }
+
+  il_type* reference_to(il_type* inner, derivation_kind kind) {
+    if (is_void_type(inner)) return fail(msg_reference_to_void);
+    if (is_reference_type(inner)) return fail(msg_reference_to_reference);
+    return kind == dk_reference ? reference_type(inner) : rvalue_reference_type(inner);
   }
 
   il_type* fail(message_id m) {
@@ -492,6 +533,7 @@ class declarator_scanner {
   locator* name_;
   declarator_params* params_;
   source_position name_position_{};
+  bool has_default_arg_ = false;       // the parameter before this one
   std::vector<derivation> derivations_, pointers_;       // pointers_: of the open levels, not yet in their place
 };
 
@@ -499,14 +541,15 @@ class declarator_scanner {
 
 void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params) {
   traced t(3, "declarator");
+  const int32_t depth = scopes.scope_depth;
   state.declared_type = declarator_scanner(options, state, name, params).scan();
+  pop_reopened_scopes(depth);
   if (trace.debug_level > 2) fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
 }
 
 void refuse_parameter_initializer() {
   if (lex.curr_token != tok_assign) return;
-  if (is_cplusplus()) not_supported("default arguments");
-  else error_here(msg_initializer_in_param);
+  error_here(msg_initializer_in_param);
   get_token();
   flush_tokens();
 }

@@ -89,8 +89,38 @@ void decl_parameter(param_id* id, il_param_type* entry) {
   if (il_attribute* list = copy_parameter_attributes(entry)) apply_attributes(list, variable, iek_variable);
 }
 
+// `this` points to the object that a member function is called for.
+void declare_this(il_routine* routine) {
+  const il_routine_type_supplement& supplement = *skip_typerefs(routine->type)->routine_supplement;
+  if (!supplement.this_class) return;
+  il_type* object = supplement.this_class;
+  if (supplement.this_qualifiers) object = make_qualified_type(object, supplement.this_qualifiers);
+  il_variable* variable = scopes.curr_function_il_scope->this_variable = alloc_variable(sc_auto);
+  variable->type = make_pointer_type(object);
+  variable->name = "this";
+  variable->is_this = true;
+}
+
+// The body of a member of a local class stands in the middle of another one.
+class own_statements {
+ public:
+  own_statements() : is_nested_(!statements.stack.empty()) { exchange(); }
+  ~own_statements() { exchange(); }
+
+ private:
+  void exchange() { if (is_nested_) std::swap(outer_, statements); }
+
+  bool is_nested_;
+  statement_state outer_;
+};
+
+} // namespace
+
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params) {
   traced t(3, "scan_function_body");
+  own_statements own;
+  const int32_t depth = scopes.scope_depth;
+  push_scopes_around(routine);
   mark_routine_defined(routine);
   check_return_type(routine, name_position);
   skip_typerefs(routine->type)->routine_supplement->assoc_routine = routine;
@@ -101,6 +131,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   if (params.has_unnamed) soft_error_at(msg_all_proto_params_must_be_named, name_position);
   il_param_type* entry = skip_typerefs(routine->type)->routine_supplement->param_types;
   for (param_id* id = params.ids; id && entry; id = id->next, entry = entry->next) decl_parameter(id, entry);
+  declare_this(routine);
 
   push_stop_token_set();
   {
@@ -110,10 +141,9 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   pop_scope();
   bool ended = required_token_no_advance(tok_rbrace, msg_exp_rbrace);
   pop_stop_token_set();
+  pop_reopened_scopes(depth);
   if (ended) get_token();
 }
-
-} // namespace
 
 void function_definition(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "function_definition");

@@ -37,13 +37,15 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
   redeclaration result;
   result.depth = scopes.decl_scope_index;
   const scope_stack_entry& scope = scopes.stack[result.depth];
-  bool in_file = scope.kind == sck_file, has_linkage = in_file || is_routine || storage == sc_extern;
+  bool in_file = is_namespace_kind(scope.kind), has_linkage = in_file || is_routine || storage == sc_extern;
   if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return result;
   if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : lk_c;
-  symbol* found = visible_symbol(name.header);
-  if (found && !is_tag_kind(found->kind) && found->scope_number == scopes.stack[result.depth].number) result.earlier = found;
+  result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
+  symbol* found = visible_symbol(name);
+  bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
+  if (is_declared_here && !is_tag_kind(found->kind)) result.earlier = found;
   symbol* earlier = result.earlier && is_same_category(result.earlier, is_routine)
                         ? result.earlier : declaration_with_linkage(name.header, is_routine);
   if (earlier && is_routine) {
@@ -111,7 +113,13 @@ static void keep_attribute_marks(il_type* type, const il_type* other) {
   if (!to.format_arg_param) to.format_arg_param = from.format_arg_param;
   if (!to.sentinel) to.sentinel = from.sentinel;
   const il_param_type* q = from.param_types;
-  for (il_param_type* p = to.param_types; p && q; p = p->next, q = q->next) p->is_nonnull |= q->is_nonnull;
+  for (il_param_type* p = to.param_types; p && q; p = p->next, q = q->next) {
+    p->is_nonnull |= q->is_nonnull;
+    if (!q->has_default_arg) continue;
+    if (p->has_default_arg && p->default_arg != q->default_arg) error_at(msg_default_arg_already_defined, p->position);
+    p->has_default_arg = true;
+    p->default_arg = q->default_arg;
+  }
 }
 
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {

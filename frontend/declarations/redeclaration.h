@@ -16,6 +16,7 @@ struct redeclaration {
   linkage_kind linkage = lk_none;      // lk_internal, lk_c for external linkage
   int32_t depth = -1;                  // of the scope that gets the symbol
   symbol* earlier = nullptr;           // what the same scope already declares under this name
+  bool has_extern_symbol = false;      // in a namespace, the name alone doesn't say which entity it is
 };
 
 // What an entity declared now would be. May change the storage class: a function declared static stays so.

@@ -1,6 +1,7 @@
 // Functions: their declarations, and how a later one completes an earlier one.
 #include <cstring>
 
+#include "frontend/classes/member_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -71,7 +72,7 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
     error_at(msg_bad_function_storage_class, state.storage_class_position);
     storage = sc_unspecified;
   }
-  if (!is_definition && storage == sc_static && scopes.stack[scopes.decl_scope_index].kind != sck_file) {
+  if (!is_definition && storage == sc_static && !is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
     if (opt.gnu_c_mode && opt.gnu_version >= 40000) soft_error_at(msg_block_scope_function_must_be_extern, name.position);
     else if (opt.strict_mode) diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
   }
@@ -130,7 +131,7 @@ il_routine* make_routine_entity(il_type* type, storage_class storage) {
   switch_to_il_region(saved);
   routine->type = type;
   routine->storage_class = storage;
-  add_to_routine_list(routine, 0);
+  add_to_routine_list(routine, scopes.namespace_scope_index);
   return routine;
 }
 
@@ -185,7 +186,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (!routine) {
     source_corresp* known = nullptr;
     il_type* type = state.declared_type;
-    bool shares_name = place.linkage != lk_none && !name.is_error && !earlier.is_conflict && !s->is_overload_member;
+    bool shares_name = place.has_extern_symbol && !name.is_error && !earlier.is_conflict && !s->is_overload_member;
     symbol* shared = shares_name ? find_or_enter_extern_symbol(name, type, true, known) : nullptr;
     if (known) {
       routine = static_cast<il_routine*>(known);
@@ -249,6 +250,11 @@ void decl_default_function(locator& name) {
 }
 
 bool declare_function(decl_parse_state& state, locator& name, declarator_params& params) {
+  if (name.is_operator_name && !name.is_error) {
+    not_supported("operator functions");
+    name = error_locator();
+  }
+  if (name.is_class_qualified && !name.is_error) return define_member_function(state, name, params);
   bool in_file = state.is_file_scope, is_definition = in_file;
   switch (lex.curr_token) {
     case tok_comma: case tok_semicolon: case tok_asm: case tok_end_of_source: case tok_assign: is_definition = false; break;

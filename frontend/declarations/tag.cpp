@@ -3,8 +3,8 @@
 //     struct S;             declares a tag here, whatever S is outside
 //     struct S *p;          refers to a visible S, or declares one
 //     struct S { ... };     declares, or completes the one that this scope declared
-#include "frontend/classes/base_class.h"
 #include "frontend/classes/class_definition.h"
+#include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -55,6 +55,7 @@ void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source
   }
   s->type = type;
   link_entity_to_symbol(type, s);
+  note_class_member(s);
   add_to_type_list(type, scopes.decl_scope_index);
 }
 
@@ -79,13 +80,18 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
   list = nullptr;
 }
 
-// `struct S : B { ... }`, `enum E : char { ... }`
-void scan_tag_base(symbol_kind kind, uint32_t options) {
+// `enum E : char { ... }`
+void scan_enum_type(uint32_t options) {
   if (!is_cplusplus() || options & dso_no_body || lex.curr_token != tok_colon) return;
-  if (kind != sk_enum) return scan_base_specifiers();
   not_supported("types of enumerations");
   get_token();
   specifier_only_type();
+}
+
+// "{", or the bases of a class.
+bool body_follows(symbol_kind kind, uint32_t options) {
+  if (options & dso_no_body) return false;
+  return lex.curr_token == tok_lbrace || (is_cplusplus() && kind != sk_enum && lex.curr_token == tok_colon);
 }
 
 } // namespace
@@ -95,8 +101,8 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.name = lex.curr_token_locator;
   tag.name.symbol = nullptr;
   get_token();
-  scan_tag_base(kind, options);
-  tag.has_body = lex.curr_token == tok_lbrace && !(options & dso_no_body);
+  if (kind == sk_enum) scan_enum_type(options);
+  tag.has_body = body_follows(kind, options);
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
   locator name = tag.name;
@@ -127,7 +133,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   symbol* found = nullptr;
   state.positions.specifiers.end = lex.curr_token_end_position;
   if (lex.curr_token == tok_identifier) found = scan_tag_name(kind, options, may_stand_alone, tag);
-  else if (lex.curr_token == tok_lbrace && !(options & dso_no_body)) tag.has_body = true;
+  else if (body_follows(kind, options)) tag.has_body = true;
   else return missing_tag(options);
 
   bool had_error = tag.name.is_error;
@@ -153,7 +159,6 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
-    process_dependent_type_fixups(type->symbol);
   }
   record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
   return had_error ? error_type() : type;
@@ -223,6 +228,7 @@ class enum_scanner {
     }
     s->constant = constant;
     link_entity_to_symbol(constant, s);
+    note_class_member(s);
     record_symbol_declaration(su_definition, s, name.position);
     constant->parent_scope = type_->parent_scope;
     (last_ ? last_->next : type_->enumerators) = constant;

@@ -1,6 +1,7 @@
 // Typedefs.
 #include <cstring>
 
+#include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -56,6 +57,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
     type->referenced_type = state.declared_type;
     state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
     link_entity_to_symbol(type, state.symbol);
+    note_class_member(state.symbol);
     state.is_new_entity = true;
     record_symbol_declaration(su_definition, state.symbol, name.position);
     record_decl_positions(type, state.positions);

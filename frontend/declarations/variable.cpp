@@ -1,4 +1,5 @@
 // Variables: from a declarator to the IL entity and its initialiser.
+#include "frontend/classes/static_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -29,7 +30,7 @@ namespace {
 
 constexpr uint32_t kOpenCL12 = 3;
 
-bool in_file_scope() { return scopes.stack[scopes.decl_scope_index].kind == sck_file; }
+bool in_file_scope() { return is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind); }
 
 // The storage class as the context completes or refuses it.
 void settle_storage_class(decl_parse_state& state, locator& name) {
@@ -89,7 +90,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
   bool is_redeclaration = s;
   if (!s) s = enter_symbol(sk_variable, name, place.depth, is_conflict);
-  if (place.linkage != lk_none && !name.is_error && !is_conflict) {
+  if (place.has_extern_symbol && !name.is_error && !is_conflict) {
     source_corresp* known;
     symbol* shared = find_or_enter_extern_symbol(name, state.declared_type, false, known);
     if (known && !variable) variable = static_cast<il_variable*>(known);
@@ -101,7 +102,8 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
   bool was_defined = false;
   if (!variable) {
-    variable = make_variable(state.declared_type, storage, place.linkage != lk_none ? 0 : scopes.decl_scope_index);
+    variable = make_variable(state.declared_type, storage,
+                             place.linkage != lk_none ? scopes.namespace_scope_index : scopes.decl_scope_index);
     state.is_new_entity = true;
   } else if (!state.is_new_entity) {
     was_defined = variable->storage_class != sc_extern;
@@ -147,6 +149,7 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
 } // namespace
 
 void declare_variable(decl_parse_state& state, locator& name) {
+  if (name.is_class_qualified && !name.is_error) return define_static_data_member(state, name);
   if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
     warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   check_inline_and_implicit_int(state, name);

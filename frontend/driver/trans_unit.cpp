@@ -137,7 +137,7 @@ void fe_wrapup() {
   if (!opt.spir_mode) kernelInfoEndOfUnit(il.header.primary_scope);
   if (opt.list_macros) list_macro_definitions();
   resolve_aliases();
-  if (!opt.preprocessing_only) wrapup_file_scope(il.header.primary_scope);
+  if (!opt.preprocessing_only) wrapup_file_scope();
   if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope);
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);

@@ -5,6 +5,7 @@
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
+#include "frontend/il/copy.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
@@ -115,6 +116,19 @@ void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result
   convert_operand_to_error(argument);
 }
 
+// The call evaluates what the declaration wrote.
+void append_default_argument(arg_operand_list& arguments, const il_param_type& param) {
+  operand argument;
+  if (param.default_arg) {
+    il_copy_control control;
+    make_operand_from_expr(copy_il_subtree_with_remap(param.default_arg, control), argument);
+  } else {
+    not_supported("default arguments that need each other");
+    init_error_operand(argument);
+  }
+  append_arg_operand(argument, arguments);
+}
+
 void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
                        const source_position& end) {
   if (routine && routine->builtin_function_kind == bfk_as)
@@ -137,6 +151,7 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     }
     if (param) param = param->next;
   }
+  for (; param && param->has_default_arg && !has_error; param = param->next) append_default_argument(arguments, *param);
   // A list that broke off is no short one.
   if (param && !has_error) diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
   else check_sentinel_argument(prototype, arguments, end);
@@ -191,7 +206,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   convert_arguments(arguments, type, routine, end);
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);
-  il_expr_node* function;
+  il_expr_node *function, *object = callee.object;
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);
     function->is_lvalue = false;
@@ -203,7 +218,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   free_arg_operand_list(arguments);
   il_constant value{};
   if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
-  else make_call_operand(function, type, callee);
+  else make_call_operand(function, type, callee, object);
 }
 
 // Makes `op`, whose position stays, the overload that fits the arguments.

@@ -1,6 +1,7 @@
 #include "frontend/expressions/full_expression.h"
 
 #include "frontend/declarations/declaration.h"
+#include "frontend/il/region.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -130,6 +131,21 @@ il_expr_node* scan_typed_expression(il_type* type) {
   scan_expr(op);
   prep_initializer_operand(op, type, msg_bad_initializer_type);
   return finish_full_expression(op);
+}
+
+il_expr_node* scan_lasting_expression(il_type* type) {
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_expr_node* result;
+  {
+    full_expr_context context(ek_normal);
+    operand op;
+    scan_assignment_expr(op);
+    prep_initializer_operand(op, type, msg_bad_initializer_type);
+    result = finish_full_expression(op);
+  }
+  switch_to_il_region(region);
+  return result;
 }
 
 // --- Checks ---

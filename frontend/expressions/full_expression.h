@@ -17,5 +17,6 @@ il_expr_node* scan_boolean_controlling_expression();     // of if, while, do, fo
 il_expr_node* scan_integer_expression();                 // of switch; promoted
 il_expr_node* scan_return_expression(il_type* return_type);
 il_expr_node* scan_typed_expression(il_type* type);      // converted as if assigned
+il_expr_node* scan_lasting_expression(il_type* type);    // the same up to a comma, and it stays: a default argument
 
 } // namespace fe

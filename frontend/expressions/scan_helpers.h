@@ -39,6 +39,8 @@ inline message_id message_for_runtime_operator() {
   }
 }
 
+// The member that was found, of an object or (through_pointer) of what a pointer points to.
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name);
 // ".name" and "->name" at the operator, the left operand converted already. `check` may refuse the field.
 using field_check = message_id(const il_field* field);
 void select_member(operand& op, bool through_pointer, field_check* check);

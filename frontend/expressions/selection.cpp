@@ -5,9 +5,11 @@
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/opencl/vector_selector.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -130,31 +132,117 @@ bool refuses_selection(operand& op, const source_position& at) {
 
 } // namespace
 
+// --- Members as C++ has them: of bases, too, and functions ---
+
+namespace {
+
+// The class itself, its members and their bodies may use everything.
+bool is_open(const il_type* class_type) {
+  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth)
+    if (scopes.stack[depth].assoc_type == class_type && scopes.stack[depth].kind != sck_function_prototype) return true;
+  return false;
+}
+
+void check_access(const symbol* named, const symbol* member) {
+  access_kind access =
+      named->kind == sk_projection ? named->projection_access : symbol_il_source_corresp(member)->access;
+  if (access != ak_public && !is_open(named->parent_class)) not_supported("members that aren't public");
+}
+
+// A static member needs no object.
+void drop_object(il_expr_node* object) {
+  if (walk_expr_for_side_effects(object)) not_supported("static members of an object that is computed");
+}
+
+void select_static_variable(operand& op, symbol* member, const source_range& name) {
+  drop_object(make_node_from_operand(op));
+  make_variable_operand_for_symbol(member->variable, name, reference_symbol_in_expr(member, name.start), op);
+}
+
+void select_function(operand& op, symbol* function, const source_range& name) {
+  bool needs_object = skip_typerefs(function->routine->type)->routine_supplement->this_class;
+  il_expr_node* object = make_node_from_operand(op);
+  if (!needs_object) drop_object(object);
+  else if (op.state == os_lvalue) set_reference_use(op, su_address);
+  make_routine_operand(function, name, reference_symbol_in_expr(function, name.start), op);
+  op.object = needs_object ? object : nullptr;
+}
+
+il_type* class_of_object(const operand& op, bool through_pointer) {
+  return skip_typerefs(through_pointer ? skip_typerefs(op.type)->pointed_type : op.type);
+}
+
+void convert_to_base(operand& op, const il_base_class* base, bool through_pointer) {
+  il_expr_node* node = make_node_from_operand(op);
+  if (!through_pointer && !node->is_lvalue) not_supported("bases of a value");
+  replace_operand(op, make_base_class_cast(node, base));
+}
+
+// `object` has the member when it is of the class that the name was found in, or of one behind it.
+bool convert_to_naming_class(operand& op, const il_type* naming_class, bool through_pointer) {
+  const il_type* own = class_of_object(op, through_pointer);
+  if (own == naming_class || !is_cplusplus()) return true;
+  const il_base_class* base = own->class_supplement->base_classes;
+  while (base && base->type != naming_class) base = base->next;
+  if (!base) return false;
+  if (base->is_ambiguous) error_in_expr_at(msg_ambiguous_base_class, op.start_position, base->type);
+  convert_to_base(op, base, through_pointer);
+  return true;
+}
+
+} // namespace
+
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name) {
+  symbol* member = underlying_symbol(named);
+  if (named->is_ambiguous) {
+    error_in_expr_at(msg_ambiguous_name, name.start, named);
+    return convert_operand_to_error(op);
+  }
+  if (!convert_to_naming_class(op, named->parent_class, through_pointer)) {
+    error_in_expr_at(msg_member_without_object, name.start);
+    return convert_operand_to_error(op);
+  }
+  if (named->kind == sk_projection && named->projection->base)
+    convert_to_base(op, named->projection->base, through_pointer);
+  switch (member->kind) {
+    case sk_field:
+      check_access(named, member);
+      record_symbol_reference(su_reference, member, name.start, true);
+      return select_field(op, member->field, through_pointer);
+    case sk_member_function:
+      check_access(named, member);
+      return select_function(op, member, name);
+    case sk_static_data_member:
+      check_access(named, member);
+      return select_static_variable(op, member, name);
+    default:
+      not_supported("members other than fields and functions");
+      convert_operand_to_error(op);
+  }
+}
+
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
   il_type* class_type = type_to_search(op, through_pointer);
+  join_name();
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
   locator name = lex.curr_token_locator;
-  if (!required_token(tok_identifier, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type)
+  if (!required_token(tok_identifier, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type ||
+      name.is_error)
     return convert_operand_to_error(op);
-  symbol* member = find_member(class_type, name.header);
+  if (is_cplusplus() && !name.is_qualified) class_qualified_id_lookup(name, class_type);
+  symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);
   if (!member) {
     error_in_expr_at(is_cplusplus() ? msg_not_a_member : msg_not_a_field, name_position, class_type->symbol,
                      name.header->name);
     return convert_operand_to_error(op);
   }
-  if (member->kind != sk_field) {
-    not_supported("members other than fields");
-    return convert_operand_to_error(op);
-  }
-  if (message_id m = check ? check(member->field) : message_id{}) {
+  if (message_id m = check && member->kind == sk_field ? check(member->field) : message_id{}) {
     error_in_expr_at(m, name_position);
     return convert_operand_to_error(op);
   }
-  if (member->field->access != ak_public) not_supported("members that aren't public");
-  record_symbol_reference(su_reference, member, name_position, true);
-  select_field(op, member->field, through_pointer);
+  select_found_member(op, member, through_pointer, {name_position, end});
   set_operand_positions(op, start, end, &at);
 }
 

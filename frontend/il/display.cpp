@@ -171,7 +171,14 @@ void il_display::class_type(const il_type* type) {
   if (type->is_incomplete) add(" (undefined)");
   if (type->class_supplement && type->class_supplement->anonymous_kind) add(" (anonymous)");
   add(" {");
-  if (type->class_supplement && type->class_supplement->base_classes) not_supported("displaying base classes");
+  for (const il_base_class* b = type->class_supplement ? type->class_supplement->base_classes : nullptr; b;
+       b = b->next) {
+    add(b->is_direct ? "\n  base \"" : "\n  indirect base \"")
+        .name(b->type, iek_type)
+        .add("\", offset = ")
+        .add(b->offset);
+    if (b->is_virtual) add(", virtual");
+  }
   for (const il_field* field = type->first_field; field; field = field->next) {
     add("\n  field \"").name(field, iek_field).add("\", type = ");
     this->type(field->type, true);
@@ -339,21 +346,31 @@ void il_display::locals(const il_scope* scope, int indent) {
   for (const il_variable* v = scope->variables_2; v; v = v->next) variable(v, indent);
 }
 
-void il_display::program(const il_header_record& header) {
-  const il_scope* scope = header.primary_scope;
+void il_display::program(const il_header_record& header) { declarations(header.primary_scope, 0); }
+
+void il_display::declarations(const il_scope* scope, int indent) {
   for (const il_type* t = scope->types; t; t = t->next) {
     if (!t->decl_position || !(is_tag(t) || t->kind == tk_typeref)) continue;
-    add("type ");
+    const size_t start = text.size();
+    blanks(indent).add("type ");
     if (t->kind == tk_typeref) name(t, iek_type).add(" = ").c_type(t->referenced_type);
     else type(t, t->kind == tk_integer);
     for (const il_constant* e = t->kind == tk_integer ? t->enumerators : nullptr; e; e = e->next)
       add(e == t->enumerators ? ": " : ", ").name(e, iek_constant).add(" = ").add(std::to_string(e->integer_value));
+    for (size_t end = text.find('\n', start); indent && end != std::string::npos; end = text.find('\n', end + 1))
+      text.insert(end + 1, indent, ' ');
     add("\n");
+    if (is_class_kind(t->kind) && t->class_supplement->class_scope && is_cplusplus())
+      declarations(t->class_supplement->class_scope, indent + 2);
   }
   for (const il_variable* v = scope->variables; v; v = v->next)
-    if (v->decl_position) variable(v);
+    if (v->decl_position) variable(v, indent);
   for (const il_routine* r = scope->routines; r; r = r->next)
-    if (r->decl_position && !is_builtin_routine(r)) routine(r);
+    if (r->decl_position && !is_builtin_routine(r)) routine(r, indent);
+  for (const il_namespace* n = scope->namespaces; n; n = n->next) {
+    blanks(indent).add("namespace ").name(n, iek_namespace).add("\n");
+    if (!n->is_alias) declarations(n->scope, indent + 2);
+  }
 }
 
 // --- Statements ---

@@ -58,6 +58,7 @@ class il_display {
   void routine_type(const il_type* type);
   void statement(const il_statement* statement, int indent, const char* prefix);
   void locals(const il_scope* scope, int indent);
+  void declarations(const il_scope* scope, int indent);        // with those of its classes and namespaces
 };
 
 void db_write(const il_display& display);

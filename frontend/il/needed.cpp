@@ -87,8 +87,10 @@ class marker {
       if (!types_.empty()) {
         follow_type(take(types_));
       } else if (!definitions_.empty()) {
-        for (il_field* field = take(definitions_)->first_field; field; field = field->next)
-          need_type(field->type, true);
+        il_type* type = take(definitions_);
+        for (il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+          need_type(base->type, true);
+        for (il_field* field = type->first_field; field; field = field->next) need_type(field->type, true);
       } else {
         follow_routine(take(routines_));
       }
@@ -124,6 +126,7 @@ class marker {
     if (routine->alias_target) need_routine(routine->alias_target);
     il_scope* body = function_scope_of_routine(routine);
     if (!body) return;
+    if (body->this_variable) need_variable(body->this_variable);
     for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) need_variable(parameter);
     follow_scope(body);
     if (body->statement) walk_statement_tree(body->statement, control_);
@@ -193,6 +196,7 @@ bool is_needed_by_others(const il_routine* routine) {
   if (routine->is_needed || routine->is_used || routine->is_constructor_attr || routine->is_destructor_attr)
     return true;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
+  if (is_cplusplus() && routine->is_inline) return false;
   // In C99, an inline definition is for this unit alone.
   return !routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern;
 }
@@ -203,6 +207,17 @@ bool is_needed_by_others(const il_variable* variable) {
   if (variable->is_needed || variable->is_used || variable->section_name) return true;
   if (variable->alias_target) return variable->storage_class != sc_static;
   return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
+}
+
+// Of the file, and in C++ of its namespaces and classes.
+template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit) {
+  visit(scope);
+  if (!is_cplusplus()) return;
+  for (il_namespace* space = scope->namespaces; space; space = space->next)
+    if (!space->is_alias) visit_scopes(space->scope, visit);
+  for (il_type* type = scope->types; type; type = type->next)
+    if (is_class_kind(type->kind) && type->class_supplement->class_scope)
+      visit_scopes(type->class_supplement->class_scope, visit);
 }
 
 // --- Removal ---
@@ -243,21 +258,25 @@ void mark_needed_entities(il_scope* file_scope) {
   if (trace.debug_tracing && debug_flag_is_set("needed_flags"))
     fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   marker needed;
-  for (il_variable* variable = file_scope->variables; variable; variable = variable->next)
-    if (is_needed_by_others(variable)) needed.need_variable(variable);
-  for (il_routine* routine = file_scope->routines; routine; routine = routine->next)
-    if (is_needed_by_others(routine)) needed.need_routine(routine);
+  visit_scopes(file_scope, [&](il_scope* scope) {
+    for (il_variable* variable = scope->variables; variable; variable = variable->next)
+      if (is_needed_by_others(variable)) needed.need_variable(variable);
+    for (il_routine* routine = scope->routines; routine; routine = routine->next)
+      if (is_needed_by_others(routine)) needed.need_routine(routine);
+  });
   needed.finish();
 }
 
 void remove_unneeded_entities(il_scope* file_scope) {
   traced t(3, "remove_unneeded_entities");
-  keep_needed(file_scope->variables, "variable", iek_variable, [](il_variable*) {});
-  keep_needed(file_scope->routines, "routine", iek_routine, remove_body);
-  keep_needed(file_scope->types, "type", iek_type, [](il_type*) {});
-  for (il_type* type = file_scope->types; type; type = type->next)
-    if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
-      turn_class_definition_into_declaration(type);
+  visit_scopes(file_scope, [](il_scope* scope) {
+    keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
+    keep_needed(scope->routines, "routine", iek_routine, remove_body);
+    keep_needed(scope->types, "type", iek_type, [](il_type*) {});
+    for (il_type* type = scope->types; type && !is_cplusplus(); type = type->next)
+      if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
+        turn_class_definition_into_declaration(type);
+  });
   keep_needed(il.header.types, "type", iek_type, [](il_type*) {});
 }
 

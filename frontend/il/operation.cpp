@@ -117,6 +117,19 @@ il_expr_node* make_reference_to_operation(il_expr_node* operand) {
   return implicit_operation(eok_reference_to, reference_type(operand->type), operand);
 }
 
+// Step by step, as each class knows only its own bases.
+il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* base) {
+  for (const il_derivation_step* step = base->derivations->path; step; step = step->next) {
+    bool through_pointer = is_pointer_type(object->type);
+    il_type* derived = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
+    il_type* type = type_with_qualifiers_of(step->base_class->type, derived);
+    bool is_lvalue = object->is_lvalue && !through_pointer;
+    object =
+        implicit_operation(eok_base_class_cast, through_pointer ? make_pointer_type(type) : type, object, is_lvalue);
+  }
+  return object;
+}
+
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field) {
   bool replaceable = is_operation(object, eok_address_of) ? is_class_type(object->operands->type)
                    : is_operation(object, eok_indirect) && is_pointer_type(object->operands->type);

@@ -23,6 +23,7 @@ il_expr_node* make_address_of_operation(il_expr_node* operand);
 il_expr_node* make_indirection_operation(il_expr_node* operand);
 il_expr_node* make_ref_indirection_operation(il_expr_node* operand);
 il_expr_node* make_reference_to_operation(il_expr_node* operand);
+il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* base); // of an object or a pointer to one
 il_expr_node* make_field_selection(il_expr_node* object, il_field* field);   // of an object or a pointer to one
 il_expr_node* make_field_selection_rvalue(il_expr_node* object, il_field* field);
 void insert_field_selection_level(il_expr_node* selection, il_field* member); // between the object and its field

@@ -1,57 +1,144 @@
 #include "frontend/names/qualified_name.h"
 
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
 
-// Leaves its last token current: "operator+", "operator()", "operator new[]", "operator int".
-void read_operator_name() {
-  get_token();
-  bool takes_brackets = lex.curr_token == tok_new || lex.curr_token == tok_delete;
-  if (lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket ||
-      (takes_brackets && next_token() == tok_lbracket)) {
-    if (takes_brackets) get_token();
-    get_token();
-    return;
-  }
-  bool is_conversion = token_kind_is_word(lex.curr_token) || lex.curr_token == tok_identifier;
-  while (is_conversion && !takes_brackets && next_token() != tok_lparen && next_token() != tok_end_of_source) get_token();
+// --- operator+ ---
+
+symbol_header* operator_name(const char* text) {
+  uint8_t kind = operator_kind_of_text(text);
+  return kind ? opname_symbol_header(kind) : nullptr;
 }
+
+// At "operator". Its last token becomes the current one. Null: an error, or not built.
+symbol_header* read_operator_name() {
+  get_token();
+  token_kind token = lex.curr_token;
+  bool allocates = token == tok_new || token == tok_delete;
+  if (allocates && next_token() == tok_lbracket) {
+    get_token();
+    get_token();
+    return operator_name(token == tok_new ? "new[]" : "delete[]");
+  }
+  if (token == tok_lparen || token == tok_lbracket) {
+    get_token();
+    return operator_name(token == tok_lparen ? "()" : "[]");
+  }
+  if (symbol_header* header = operator_name(token_kind_names[token])) return header;
+  not_supported("conversion functions");
+  while (next_token() != tok_lparen && next_token() != tok_end_of_source) get_token();
+  return nullptr;
+}
+
+// --- A::B::name ---
 
 bool begins_qualified_name() {
-  if (lex.curr_token == tok_identifier) return !lex.curr_token_locator.is_error && next_token() == tok_colon_colon;
+  if (lex.curr_token == tok_identifier) return !lex.curr_token_locator.is_looked_up && next_token() == tok_colon_colon;
   if (lex.curr_token != tok_colon_colon) return false;
   token_kind next = next_token();
-  return next == tok_identifier || next == tok_operator;
+  return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
 }
 
-void read_qualified_name() {
-  while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) {
-    get_token();
-    if (lex.curr_token == tok_colon_colon) get_token();
-    if (lex.curr_token == tok_tilde) get_token();
-    if (lex.curr_token == tok_operator) return read_operator_name();
+class name_reader {
+ public:
+  locator read() {                     // leaves its last token current
+    source_position start = lex.curr_token_position;
+    if (lex.curr_token == tok_colon_colon) {
+      name_.is_qualified = true;
+      get_token();
+    }
+    while (lex.curr_token == tok_identifier && next_token() == tok_colon_colon) {
+      enter(lex.curr_token_locator);
+      get_token();
+      get_token();
+      match_token(tok_template);
+    }
+    read_last();
+    if (name_.is_error || !name_.header) {
+      error_position = start;
+      name_ = error_locator();
+    }
+    name_.is_looked_up = true;
+    name_.position = start;
+    return name_;
   }
-}
+
+ private:
+  // The class or namespace A of "A::": what comes next is searched in it alone.
+  void enter(locator component) {
+    if (name_.is_error) return;
+    symbol* s = find(component, lo_qualifier);
+    name_.is_qualified = true;
+    name_.is_class_qualified = false;
+    if (s && s->kind == sk_namespace) {
+      name_.qualifier_namespace = resolve_namespace_alias(s->assoc_namespace);
+    } else if (s && is_type_name_kind(s->kind) && is_class_type(s->type)) {
+      name_.is_class_qualified = true;
+      name_.qualifier_class = skip_typerefs(s->type);
+      name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
+      if (name_.is_error) error_here(msg_incomplete_type_not_allowed);
+    } else {
+      if (!component.is_error && !(s && is_error_type(s->type))) error_here(msg_name_before_colons_not_a_scope);
+      name_.is_error = true;
+    }
+  }
+
+  symbol* find(locator& component, uint32_t options) const {
+    if (!name_.is_qualified) return normal_id_lookup(component, options);
+    if (name_.is_class_qualified) return class_qualified_id_lookup(component, name_.qualifier_class, options);
+    return namespace_qualified_id_lookup(component, name_.qualifier_namespace, options);
+  }
+
+  void read_last() {
+    if (lex.curr_token == tok_star && name_.is_class_qualified) {
+      name_.header = error_symbol_header();
+    } else if (lex.curr_token == tok_tilde) {
+      get_token();
+      name_.is_destructor_name = true;
+      name_.header = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+    } else if (lex.curr_token == tok_operator) {
+      name_.header = read_operator_name();
+      if (name_.header) name_.operator_kind = name_.header->operator_kind;
+      name_.is_operator_name = true;
+    } else if (lex.curr_token == tok_identifier) {
+      name_.header = lex.curr_token_locator.header;
+    } else if (!name_.is_error) {
+      error_here(msg_exp_identifier);
+      name_.is_error = true;
+    }
+    if (!name_.is_qualified || name_.is_error || !name_.header || name_.is_destructor_name) return;
+    locator member = null_locator;
+    member.header = name_.header;
+    find(member, 0);
+    name_.symbol = member.symbol;
+  }
+
+  locator name_ = null_locator;
+};
 
 } // namespace
 
 void join_name_tokens() {
+  if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
-  if (lex.curr_token == tok_operator) {
-    not_supported("operator functions");
-    read_operator_name();
-  } else if (begins_qualified_name()) {
-    not_supported("qualified names");
-    read_qualified_name();
-  } else {
-    return;
-  }
-  lex.curr_token = tok_identifier;
+  locator name = name_reader().read();
+  lex.curr_token = lex.curr_token == tok_star ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
-  lex.curr_token_locator = error_locator();
+  lex.curr_token_locator = name;
+}
+
+void report_missing_member(const locator& name) {
+  symbol* qualifier = name.is_class_qualified ? name.qualifier_class->symbol
+                    : name.qualifier_namespace ? name.qualifier_namespace->symbol : nullptr;
+  if (qualifier) error_at(msg_not_a_member, name.position, qualifier, name.header->name);
+  else error_at(msg_undefined_identifier, name.position, name.header->name);
 }
 
 } // namespace fe

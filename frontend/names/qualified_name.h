@@ -1,7 +1,13 @@
-// Names made of several tokens: A::B::~B, ::f, operator+. They are joined to one identifier token, whose locator
-// says everything, so that the parsers see only identifiers.
+// Names made of several tokens: A::B::~B, ::f, operator+. They are joined to one identifier token, whose locator says
+// everything, so that the parsers see only identifiers:
+//
+//     N::S::f       qualifier_class S, header "f", symbol: what S has of that name, or null
+//     ::f           is_qualified, without a qualifier: the file scope's f
+//     operator+     header "operator+"
+//     int S::*p     no name: the tokens "S::*" become one tok_ptr_to_member with S as qualifier_class
 #pragma once
 #include "frontend/base/settings.h"
+#include "frontend/symbols/symbol.h"
 
 namespace fe {
 
@@ -11,5 +17,8 @@ void join_name_tokens();
 inline void join_name() {
   if (is_cplusplus()) join_name_tokens();
 }
+
+// Says that the qualifier has nothing of this name.
+void report_missing_member(const locator& name);
 
 } // namespace fe

@@ -118,10 +118,11 @@ void convert_lvalue_to_rvalue(operand& op) {
   const il_constant* value = nullptr;
   il_constant folded{};
   bool takes_constants = in_constant || exprs.expr_stack_top->array_bound_operand;
-  if (takes_constants && is_gnu_mode() && node->kind == enk_variable && may_stand_in_constant(op.type) &&
-      (value = variable_constant_value(node->variable)))
-    warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
-  else if (fold_string_literal_subscript(node, folded)) value = &folded;
+  if (takes_constants && (is_gnu_mode() || is_cplusplus()) && node->kind == enk_variable &&
+      may_stand_in_constant(op.type))
+    value = variable_constant_value(node->variable);
+  if (value && !is_cplusplus()) warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
+  if (!value && fold_string_literal_subscript(node, folded)) value = &folded;
   if (value) {
     replace_by_constant(op, *value);
   } else if (in_constant) {
@@ -294,7 +295,30 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
   return false;
 }
 
+// A reference is the address of the operand's own object.
+static bool bind_reference(operand& op, il_type* reference) {
+  if (op.kind == ok_error) return false;
+  il_type* object = skip_typerefs(reference)->pointed_type;
+  bool loses_qualifiers = own_qualifiers(op.type) & ~own_qualifiers(object);
+  if (op.state != os_lvalue || loses_qualifiers || !f_identical_types(op.type, object, idf_ignore_qualifiers)) {
+    not_supported("references that need a conversion");
+    return convert_operand_to_error(op), false;
+  }
+  il_expr_node* node = make_node_from_operand(op);
+  il_constant address{};
+  if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(node, &address)) {
+    change_constant_type(&address, reference);
+    replace_by_constant(op, address);
+  } else {
+    replace_by_node(op, make_reference_to_operation(node));
+    op.expr->type = op.type = reference;
+  }
+  set_reference_use(op, su_address);
+  return true;
+}
+
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
+  if (is_reference_type(type)) return bind_reference(op, type);
   if (!conversion_possible(op, type, failure)) return false;
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.

@@ -5,25 +5,11 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/expr.h"
 #include "frontend/opencl/builtin.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
 namespace {
-
-constexpr uint8_t kTags = 1, kOrdinary = 2;              // of symbol_kind_name_space
-
-struct lookup_state {
-  explicit lookup_state(uint32_t options)
-      : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
-
-  bool accepts(const symbol* s) const {
-    if (options & lo_tag && !is_tag_kind(s->kind)) return false;
-    return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
-  }
-
-  uint32_t options;
-  uint8_t name_space;                  // C++ has its tags among the ordinary names
-};
 
 symbol* first_accepted(symbol* s, const lookup_state& state) {
   while (s && !state.accepts(s)) s = s->next_homonym;
@@ -61,10 +47,37 @@ symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& stat
   return nullptr;
 }
 
+bool is_open_above(int32_t scope_number, int32_t depth) {
+  int32_t i = scopes.scope_depth;
+  while (i > depth && scopes.stack[i].number != scope_number) --i;
+  return i > depth;
+}
+
+// Members of bases, and of classes and namespaces that are open again, are in no name's own list. So these scopes are
+// asked when nothing further in declares the name.
+symbol* innermost_symbol(const symbol_header* header, const lookup_state& state) {
+  symbol* s = first_accepted(header->symbols, state);
+  if (scopes.scope_depth < 0) return s;
+  for (int32_t depth = scopes.top().member_scope; depth >= 0;
+       depth = depth ? scopes.stack[depth - 1].member_scope : -1) {
+    if (s && is_open_above(s->scope_number, depth)) return s;
+    const scope_stack_entry& entry = scopes.stack[depth];
+    symbol* member = entry.assoc_type ? find_class_member(entry.assoc_type, header, state)
+                                      : find_namespace_member(entry.assoc_namespace, header, state);
+    if (member) return member;
+  }
+  return s;
+}
+
+symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
+  bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
+  return slow ? scope_stack_lookup(header, state) : innermost_symbol(header, state);
+}
+
 // A block that is closed declared the name extern: the declaration counts here too.
 symbol* out_of_scope_declaration(const locator& name, const lookup_state& state) {
   locator found;
-  if (state.name_space != kOrdinary || !find_external_symbol(name, nullptr, found) ||
+  if (state.name_space != lookup_state::kOrdinary || !find_external_symbol(name, nullptr, found) ||
       (found.symbol->extern_descr->flags & 1))
     return nullptr;
   symbol* declared = found.symbol;
@@ -94,10 +107,9 @@ symbol* final_symbol(locator& name) {
 
 symbol* normal_id_lookup(locator& name, uint32_t options) {
   traced t(4, "normal_id_lookup");
-  if (!name.symbol && !name.is_error) {
+  if (!name.symbol && !name.is_error && !name.is_qualified) {
     lookup_state state(options);
-    bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && name.header->inactive_symbols;
-    name.symbol = slow ? scope_stack_lookup(name.header, state) : first_accepted(name.header->symbols, state);
+    name.symbol = find_declaration(name.header, state);
     if (!name.symbol && opt.source_dialect == dialect_c && !(options & (lo_invisible | lo_no_fallback)))
       name.symbol = out_of_scope_declaration(name, state);
   }
@@ -109,10 +121,12 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
   return found;
 }
 
-symbol* visible_symbol(const symbol_header* header) {
-  lookup_state state(0);
-  bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
-  return slow ? scope_stack_lookup(header, state) : first_accepted(header->symbols, state);
+symbol* visible_symbol(const symbol_header* header) { return find_declaration(header, lookup_state(0)); }
+
+symbol* visible_symbol(const locator& name) {
+  if (name.is_error) return nullptr;
+  symbol* s = name.is_qualified ? name.symbol : visible_symbol(name.header);
+  return s ? underlying_symbol(s) : nullptr;
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {

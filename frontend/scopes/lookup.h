@@ -1,11 +1,13 @@
 // Which declaration a name denotes. In C the innermost visible symbol of the right name space is the first
-// in the name's own list, so a look-up rarely touches the scope stack.
+// in the name's own list, so a look-up rarely touches the scope stack. In C++ it asks the open classes on its way,
+// whose bases have members, too (scopes/member_lookup.h).
 #pragma once
 #include "frontend/scopes/scope_stack.h"
 
 namespace fe {
 
 enum lookup_option : uint32_t {
+  lo_qualifier = 0x1,                  // what may stand before "::"
   lo_tag = 0x2,                        // struct, union and enum names
   lo_no_fallback = 0x4,                // not what a closed block declared extern
   lo_invisible = 0x20                  // invisible symbols too; no fallback either
@@ -17,5 +19,6 @@ symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only w
 
 // What normal_id_lookup would find of the ordinary names declared here, without completing or reporting anything.
 symbol* visible_symbol(const symbol_header* header);
+symbol* visible_symbol(const locator& name);             // which may be qualified
 
 } // namespace fe

@@ -16,18 +16,33 @@
 namespace fe {
 namespace {
 
-bool is_cplusplus_kind(scope_kind kind) {
+bool is_unbuilt(scope_kind kind) {
   switch (kind) {
-    case sck_file: case sck_function_prototype: case sck_block: case sck_class: case sck_pragma: case sck_condition:
-    case sck_enum: case sck_function:
-      return false;
-    default:
+    case sck_template_declaration: case sck_template_instantiation: case sck_instantiation_context:
+    case sck_function_access:
       return true;
+    default:
+      return false;
   }
 }
 
+bool reopens(scope_kind kind) {        // a scope that was open before
+  return kind == sck_namespace_extension || kind == sck_namespace_reactivation || kind == sck_class_reactivation;
+}
+
 bool keeps_given_number(scope_kind kind) {
-  return kind == sck_file || kind == sck_function || kind == sck_block || kind == sck_function_prototype;
+  return kind == sck_file || kind == sck_function || kind == sck_block || kind == sck_function_prototype ||
+         reopens(kind);
+}
+
+bool leaves_function(scope_kind kind) {  // what stands in it belongs to no function around it
+  bool is_class = kind == sck_class || kind == sck_class_reactivation;
+  return is_class ? is_cplusplus() : kind == sck_namespace || kind == sck_namespace_extension;
+}
+
+bool takes_declarations(scope_kind kind) {
+  if (kind == sck_class) return is_cplusplus();          // C leaves the tags of a struct to the scope around it
+  return kind != sck_pragma && kind != sck_class_reactivation && kind != sck_namespace_reactivation;
 }
 
 // Makes the scope's region current, and its IL scope unless the kind makes one on demand.
@@ -45,6 +60,19 @@ il_scope* open_il_scope(const scope_opening& opening, scope_stack_entry& entry, 
     case sck_class: case sck_enum:
       set_curr_il_region(file_region);
       scope = alloc_scope(opening.kind, entry.number, opening.type);
+      break;
+    case sck_namespace:
+      set_curr_il_region(file_region);
+      scope = opening.assoc_namespace->scope = alloc_scope(sck_namespace, entry.number, opening.assoc_namespace);
+      scope->parent = opening.assoc_namespace->parent_scope;
+      break;
+    case sck_namespace_extension: case sck_namespace_reactivation:
+      set_curr_il_region(file_region);
+      scope = opening.assoc_namespace->scope;
+      break;
+    case sck_class_reactivation:
+      set_curr_il_region(file_region);
+      scope = opening.type->class_supplement->class_scope;
       break;
     case sck_condition:
       scope = alloc_scope(sck_condition, entry.number, nullptr);
@@ -69,7 +97,8 @@ il_scope* open_il_scope(const scope_opening& opening, scope_stack_entry& entry, 
 scope_symbol_list* own_symbol_list(const scope_opening& opening) {
   if (opening.symbol_list) return opening.symbol_list;
   if (opening.kind == sck_file) return &scopes.file_scope_symbols;
-  if (opening.kind != sck_class) return nullptr;
+  if (opening.assoc_namespace) return &opening.assoc_namespace->symbol->namespace_supplement->members;
+  if (opening.kind != sck_class && opening.kind != sck_class_reactivation) return nullptr;
   symbol* class_symbol = skip_typerefs(opening.type)->symbol;
   return class_symbol ? &class_symbol->class_supplement->members : nullptr;
 }
@@ -108,7 +137,7 @@ static void dump_lists(const il_scope* scope) {
 
 il_scope* push_scope(const scope_opening& opening) {
   traced t(3, "push_scope_full");
-  if (is_cplusplus_kind(opening.kind)) not_supported("namespaces and templates");
+  if (is_unbuilt(opening.kind)) not_supported("templates");
   scopes.stack.emplace_back();
   int32_t depth = ++scopes.scope_depth;
   scope_stack_entry& entry = scopes.top();
@@ -118,6 +147,7 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.kind = opening.kind;
   entry.region_at_push = il.curr_il_region;
   entry.assoc_type = opening.type;
+  entry.assoc_namespace = opening.assoc_namespace;
   entry.routine = opening.routine;
   entry.default_linkage = lk_c;
   entry.is_for_init = opening.is_for_init;
@@ -130,19 +160,25 @@ il_scope* push_scope(const scope_opening& opening) {
     entry.no_statement_expressions = opening.kind != sck_pragma && enclosing->no_statement_expressions;
   }
   entry.symbol_list = own_symbol_list(opening);
+  entry.last_symbol_at_push = symbol_list_of(entry).last;
   entry.position_at_push = lex.curr_token_position;
   entry.il_scope = open_il_scope(opening, entry, enclosing ? enclosing->il_region : il.file_scope_region_number);
 
   entry.saved_decl_scope_index = scopes.decl_scope_index;
   entry.saved_lookup_scope_index = entry.previous_lookup_scope = scopes.lookup_scope_index;
   scopes.lookup_scope_index = depth;
-  // A struct leaves the tags declared in it to the scope around it.
-  if (opening.kind != sck_pragma && (opening.kind != sck_class || is_cplusplus())) scopes.decl_scope_index = depth;
+  if (takes_declarations(opening.kind)) scopes.decl_scope_index = depth;
   if (opening.kind == sck_function) {
     scopes.function_scope_index = depth;
     scopes.curr_function_il_scope = entry.il_scope;
+  } else if (leaves_function(opening.kind)) {
+    scopes.function_scope_index = -1;
+    scopes.curr_function_il_scope = nullptr;
   }
-  if (opening.kind == sck_file) scopes.namespace_scope_index = depth;
+  if (opening.kind == sck_file || opening.kind == sck_namespace || opening.kind == sck_namespace_extension)
+    scopes.namespace_scope_index = depth;
+  bool has_hidden_names = is_cplusplus() && (opening.kind == sck_class || reopens(opening.kind));
+  entry.member_scope = has_hidden_names ? depth : enclosing ? enclosing->member_scope : -1;
   entry.function_scope_index = scopes.function_scope_index;
   entry.namespace_scope_index = scopes.namespace_scope_index;
   if (trace.debug_level >= 3) scope_stack_dump();
@@ -153,6 +189,31 @@ void push_file_scope(bool reopened) {
   scope_opening opening{sck_file, symbols.file_scope_number};
   opening.is_reopened_file_scope = reopened;
   push_scope(opening);
+}
+
+static void push_namespace_scopes(il_namespace* space) {
+  if (scopes.stack[scopes.namespace_scope_index].assoc_namespace == space) return;
+  push_scopes_around(space);
+  scope_opening opening{sck_namespace_reactivation, space->scope->number};
+  opening.assoc_namespace = space;
+  push_scope(opening);
+}
+
+void push_scopes_around(const source_corresp* entity) {
+  const il_scope* parent = entity->parent_scope;
+  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type);
+  if (parent && parent->kind == sck_namespace) push_namespace_scopes(parent->assoc_namespace);
+}
+
+void push_class_scopes(il_type* class_type) {
+  push_scopes_around(class_type);
+  scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
+  opening.type = class_type;
+  push_scope(opening);
+}
+
+void pop_reopened_scopes(int32_t depth) {
+  while (scopes.scope_depth > depth) pop_scope();
 }
 
 void push_existing_block_scope(il_scope* block, symbol* symbols_to_reenter) {
@@ -177,7 +238,8 @@ void pop_scope(bool check_symbols) {
       }
       symbols.file_scope_symbols_are_on_inactive_list = true;
     }
-    wrapup_scope(entry.il_scope, entry.kind, list, false, check_symbols);
+    symbol* last_known = entry.last_symbol_at_push;
+    wrapup_scope(entry.kind, last_known ? last_known->next_in_scope : list.first, false, check_symbols);
     if (entry.kind == sck_file) report_c99_inline_definitions();
   }
   if (entry.kind == sck_file) {

@@ -34,7 +34,6 @@ struct cplusplus_scope {
   bool instantiation_in_use : 1;     // by one inside it
   bool is_outermost_instantiation : 1;
   bool skip_in_lookup : 1;
-  il_namespace* assoc_namespace;
   symbol *instance_symbol, *template_symbol;
   il_template_arg* template_args;
   fe::template_info* template_info;
@@ -63,10 +62,12 @@ struct scope_stack_entry {
 
   scope_symbol_list* symbol_list;    // the unit's or class's own list; null: inline_symbols
   scope_symbol_list inline_symbols;
+  symbol* last_symbol_at_push;       // those behind it were declared since
   fe::il_scope* il_scope;            // null when made on demand
   int32_t il_region;                 // where the scope's IL is allocated
   int32_t region_at_push;
   il_type* assoc_type;               // class or enum
+  il_namespace* assoc_namespace;
   il_routine* routine;               // function scope
   il_list<fe::il_scope> pending_child_scopes; // made while there was no il_scope
   il_entity_list_entry *entities, *last_entity; // created in the scope; cut back after an unevaluated operand
@@ -74,6 +75,8 @@ struct scope_stack_entry {
   int32_t function_scope_index;      // in effect after the push
   int32_t namespace_scope_index;     // likewise
   int32_t previous_lookup_scope;     // lookup goes on there; -1: nowhere
+  int32_t member_scope;              // the innermost class or reopened namespace, perhaps itself: some of its names are
+                                     // in no name's own list. -1: none
   int32_t saved_decl_scope_index, saved_lookup_scope_index;
   pending_pragma* construct_pragmas; // for the declaration or statement being read
   il_constant** function_constants;  // shared within this function: il/constant.cpp
@@ -82,6 +85,10 @@ struct scope_stack_entry {
   param_id* params;                  // prototype scopes
   cplusplus_scope* cplusplus;        // null in C
 };
+
+inline bool is_namespace_kind(scope_kind kind) {         // what stands in it lives as long as the program
+  return kind == sck_file || kind == sck_namespace || kind == sck_namespace_extension;
+}
 
 struct scope_stack_state {           // of a translation unit
   std::deque<scope_stack_entry> stack;
@@ -112,12 +119,16 @@ struct scope_opening {
   il_type* type = nullptr;             // class, enum; the routine type of a prototype
   il_routine* routine = nullptr;       // function scope
   fe::il_scope* block = nullptr;       // an existing block's
+  il_namespace* assoc_namespace = nullptr;
   scope_symbol_list* symbol_list = nullptr; // null: the kind's own
   bool is_reopened_file_scope = false;
   bool is_for_init = false;            // holds what a for statement declares
 };
 fe::il_scope* push_scope(const scope_opening& opening);
 void push_file_scope(bool reopened = false);
+void push_scopes_around(const source_corresp* entity);   // opens the classes and namespaces that it belongs to again
+void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
+void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
 
 // Closing the top scope: its symbols are checked and leave the look-up, its IL goes to the parent's, and

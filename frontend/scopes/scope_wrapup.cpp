@@ -96,6 +96,10 @@ void check_symbol(symbol* s) {
     case sk_extern_routine: return check_extern_routine(s);
     case sk_overloaded_function:
       for (symbol* member = s->overloads; member; member = member->next_in_scope) check_symbol(member);
+      return;
+    case sk_namespace:
+      if (!s->assoc_namespace->is_alias) wrapup_scope(sck_namespace, s->namespace_supplement->members.first, true);
+      return;
     default: return;
   }
 }
@@ -107,20 +111,21 @@ bool is_c99_inline_definition(const il_routine* routine) {
 
 } // namespace
 
-void wrapup_scope(il_scope*, scope_kind kind, scope_symbol_list& list, bool end_of_unit, bool check_symbols) {
+void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_symbols) {
   traced t(3, "wrapup_scope");
-  bool is_file = kind == sck_file;
-  bool check = check_symbols && (!is_file || end_of_unit) && kind != sck_function_prototype && kind != sck_class;
-  for (symbol *s = list.first, *next; s; s = next) {
+  bool is_file_or_namespace = kind == sck_file || kind == sck_namespace || kind == sck_namespace_extension;
+  bool check =
+      check_symbols && (!is_file_or_namespace || end_of_unit) && kind != sck_function_prototype && kind != sck_class;
+  for (symbol *s = first, *next; s; s = next) {
     next = s->next_in_scope;
     if (check) check_symbol(s);
     if (end_of_unit || s->kind == sk_extern_variable || s->kind == sk_extern_routine) continue;
     unlink_symbol_from_symbol_table(s);
-    if (is_file || kind == sck_class || kind == sck_enum) add_symbol_to_inactive_list(s);
+    if (is_file_or_namespace || kind == sck_class || kind == sck_enum) add_symbol_to_inactive_list(s);
   }
 }
 
-void wrapup_file_scope(il_scope* scope) { wrapup_scope(scope, sck_file, scopes.file_scope_symbols, true); }
+void wrapup_file_scope() { wrapup_scope(sck_file, scopes.file_scope_symbols.first, true); }
 
 // The lowering of the body and the marking of what it needs belong here.
 void finish_function_body_processing(il_scope* function_scope) {

@@ -5,11 +5,10 @@
 
 namespace fe {
 
-// The file scope is wrapped up twice: when the source ends, and at the end of the unit, which is when its
-// symbols are checked.
-void wrapup_scope(il_scope* scope, scope_kind kind, scope_symbol_list& list, bool end_of_unit,
-                  bool check_symbols = true);
-void wrapup_file_scope(il_scope* scope);                 // at the end of the unit
+// `first` and the symbols behind it. The file scope and namespaces are wrapped up twice: when they end, and at the end
+// of the unit, which is when their symbols are checked.
+void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_symbols = true);
+void wrapup_file_scope();                                // at the end of the unit
 
 void finish_function_body_processing(il_scope* function_scope);
 

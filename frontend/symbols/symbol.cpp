@@ -158,16 +158,23 @@ symbol_header* unnamed_namespace_symbol_header() {
   return shared_header(symbols.unnamed_namespace_header, "<unnamed>");
 }
 
-symbol_header* opname_symbol_header(uint8_t operator_kind) {
-  static constexpr const char* kNames[] = {
-      "",
+static constexpr const char* kOperatorTexts[] = {
+    "",
 #define FE_OPERATOR_NAME(kind, text) text,
 #include "frontend/symbols/operator_names.def"
 #undef FE_OPERATOR_NAME
-  };
+};
+
+uint8_t operator_kind_of_text(const char* text) {
+  for (uint8_t kind = 1; kind < std::size(kOperatorTexts); ++kind)
+    if (!strcmp(text, kOperatorTexts[kind])) return kind;
+  return 0;
+}
+
+symbol_header* opname_symbol_header(uint8_t operator_kind) {
   symbol_header*& slot = symbols.opname_symbol_table[operator_kind];
   if (slot) return slot;
-  const char* text = kNames[operator_kind];
+  const char* text = kOperatorTexts[operator_kind];
   char name[24] = "operator";
   if (isalpha(static_cast<unsigned char>(text[0]))) strcat(name, " ");
   strcat(name, text);

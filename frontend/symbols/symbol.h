@@ -66,7 +66,7 @@ struct namespace_symbol_supplement {
   symbol* namespace_symbol;
 };
 struct extern_symbol_descr { il_type* type; void* entity; uint8_t flags; };
-struct projection_descr { symbol* projected; il_derivation_step* path; };  // path null: a direct member
+struct projection_descr { symbol* projected; const il_base_class* base; }; // base: of the class that has the projection
 struct property_set_symbol_supplement { symbol *first, *getter, *setter; };
 
 struct symbol {
@@ -163,10 +163,11 @@ struct locator {
   bool is_error : 1;
   bool is_undefined_name : 1;
   bool has_template_args : 1;        // written explicitly
+  bool is_qualified : 1;             // `symbol` is what the qualifier has, perhaps null
   bool is_class_qualified : 1;
   bool skip_use_check : 1;
   fe::symbol* symbol;                // found or made
-  union { il_type* qualifier_class; il_namespace* qualifier_namespace; };
+  union { il_type* qualifier_class; il_namespace* qualifier_namespace; }; // is_qualified; both null: the file scope
   il_template_arg* template_args;
   il_name_qualifier* name_qualifier;
   union {
@@ -191,6 +192,7 @@ void set_symbol_kind(symbol* s, symbol_kind kind);
 symbol_header* alloc_symbol_header();
 symbol* find_symbol(const char* name, uint32_t length, symbol_header*& header); // makes a missing header
 symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const symbol_header* header);
+uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
 

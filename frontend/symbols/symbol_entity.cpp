@@ -64,8 +64,8 @@ void set_parent_class_of_symbol(symbol* s, source_corresp* entity, il_type* clas
 }
 
 void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namespace* space) {
-  if (!space && scopes.scope_depth >= 1 && scopes.scope_depth <= scopes.namespace_scope_index)
-    space = scopes.top().cplusplus->assoc_namespace;
+  if (!space && scopes.decl_scope_index == scopes.namespace_scope_index && scopes.scope_depth >= 0)
+    space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   if (space) space = resolve_namespace_alias(space);
   s->is_class_member = false;
   s->parent_namespace = space;

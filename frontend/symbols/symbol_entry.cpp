@@ -204,6 +204,11 @@ symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet) {
   return copy;
 }
 
+void add_projection_to_class(symbol* s) {
+  s->scope_number = s->parent_class->class_supplement->class_scope->number;
+  add_symbol_to_scope_list(s, -1);
+}
+
 void reenter_symbol_list(symbol* first) {
   while (symbol* s = first) {
     first = s->next_in_scope;

@@ -7,20 +7,16 @@ namespace {
 TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
       {"template <class T> T f(T x) { if (x) return x; return x; }", "templates"},
-      {"namespace N { int a; void f() { a = 1; } }", "namespaces"},
+      {"namespace { int a; }", "unnamed namespaces"},
       {"using namespace N;", "using-declarations"},
-      {"int f() { return N::x + 1; }", "qualified names"},
-      {"int i, &r = i; int f() { r = 2; return r; }", "references"},
-      {"struct B { int b; }; struct D : B { int d; };", "base classes"},
-      {"struct S { int get() const { return x; } int x; }; int f(struct S s) { return s.get() + s.x; }", "member functions"},
+      {"struct B { int b; }; struct D : virtual B { int d; };", "virtual base classes"},
+      {"const int &r = 1;", "references that need a conversion"},
       {"struct S { S(int y) : x(y) { x = 2; } int x; };", "constructors"},
       {"struct S { ~S() {} };", "destructors"},
       {"struct S { virtual int f(); int x; };", "virtual"},
-      {"struct S { static int x; };", "static data members"},
       {"class C { int x; public: int y; }; int f(C c) { return c.x + c.y; }", "members that aren't public"},
       {"struct S { int x; }; S operator+(S a, S b) { a.x += b.x; return a; }", "operator functions"},
       {"int f(int); int f(float);", "overloaded functions"},
-      {"int f(int a, int b = 3) { return a + b; }", "default arguments"},
       {"int *f() { return new int; }", "new"},
       {"void f() { throw 1; }", "throw"},
       {"void f() throw (int);", "exception specifications"},
@@ -50,6 +46,58 @@ TEST(CPlusPlus, NamesOfTypes) {
       {"struct S {};\ntypedef int S;\nunion S { int a; };", "2:259 3:472"},
       {"int f() { int x = 1; x = 2; for (int i = 0; i < 3; i++) x += i; bool b = true; int y = b; return x + y; }", ""},
       {"int f() { return 1; }\nint g() { return f(1); }", "2:142"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// Names in namespaces, classes and their bases; what may stand in front of what it uses.
+TEST(CPlusPlus, NamesAndMembers) {
+  std::vector<Case> cases = {
+      {R"(namespace N { int v; int f(); }
+          namespace N { int w; int g() { return v + w + f(); } }
+          namespace M = N;
+          int N::f() { return v; }
+          int h() { return M::v + ::N::w; }
+          int N::f() { return 0; }
+          int i() { return N::x; })", "6:250 7:135"},
+      {R"(int x;
+          int x::y;
+          void f() { namespace N { } }
+          namespace A { } namespace B { }
+          namespace A = B;
+          namespace C = x;)", "2:279 3:727 5:250 6:728"},
+      {R"(struct S {
+            typedef int T; struct I { int z; };
+            int f(T x = n + 1) { return x + g; } int g; static int n; I i;
+          };
+          int S::n = 3;
+          int h(S s) { return s.f() + s.f(2) + S::n + s.i.z; })", ""},
+      {R"(struct S { typedef int T; T f(T) const; static const int n = 4; int a[n]; };
+          int S::f(T x) const { return x + a[0]; }
+          int S::f(T x) const { return x; }
+          int S::g() { return 1; }
+          int f() { return S::a[0]; })", "3:305 4:135 5:248"},
+      {R"(struct A { int x, y; }; struct B { int y; };
+          struct C : A, B { int x; int f() { return x + A::x; } };
+          int f(C c) { return c.x + c.A::x + c.B::y; }
+          int g(C c) { return c.y; }
+          int h(C c) { return c.z; }
+          struct E { int a; }; struct F : E { }; struct G : E { }; struct H : F, G { };
+          int i(H d) { return d.a; })", "4:269 5:135 7:269"},
+      {R"(struct S; struct A : S { };
+          union U { int a; }; struct B : U { };
+          struct C { }; struct D : C, C { };
+          struct E : x { };
+          union V : C { };)", "1:70 2:267 3:266 4:265 5:244"},
+      {R"(int f(int a, int b = 3) { return a + b; }
+          int g() { return f(1) + f(1, 2) + f(); }
+          void h(int a = 1, int b);)", "2:168 3:309"},
+      {R"(void f() { struct L { int g() { return x; } int x; } l; l.x = 1; l.g(); }
+          int g() { return this->x; })", "2:261"},
+      {R"(int a[2], (&r)[2] = a, &s = a[1];
+          int f(int &x) { x = r[0]; return s; }
+          int g(int x) { return f(x); })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

@@ -131,7 +131,7 @@ TEST_F(Scopes, UnusedAndUndefinedEntitiesAreReported) {
   enter_variable("global", sc_unspecified);
   said([] { pop_scope(); });
   EXPECT_EQ(diag.error_count, 1u);                       // files are checked at the end of the unit
-  said([] { wrapup_file_scope(il.header.primary_scope); });
+  said([] { wrapup_file_scope(); });
   EXPECT_EQ(diag.error_count, 2u);
   EXPECT_EQ(diag.warning_count, 3u);
 }

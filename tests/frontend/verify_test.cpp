@@ -46,7 +46,8 @@ struct program {
 };
 
 std::string fault_after(il_form form, const std::function<void(program&)>& damage) {
-  struct request { il_form form; const std::function<void(program&)>& damage; std::string fault; } client{form, damage, ""};
+  struct request { il_form form; const std::function<void(program&)>& damage; std::string fault; };
+  request client{form, damage, ""};
   run_request run;
   run.client = &client;
   run.back_end = [](void* client) {

@@ -1,0 +1,149 @@
+#include "frontend/classes/member_function.h"
+
+#include "frontend/base/trace.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/redeclaration.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+open_class::open_class(il_type* class_type)
+    : class_type(class_type), outer(scopes.top().kind == sck_class ? classes.innermost : nullptr),
+      access(class_type->kind == tk_class ? ak_private : ak_public), before_(classes.innermost) {
+  classes.innermost = this;
+}
+
+open_class::~open_class() { classes.innermost = before_; }
+
+namespace {
+
+// The function may be declared already: then it's an error, or another one of its name.
+symbol* enter_member_function(const open_class& in, il_type* type, locator& name) {
+  if (!name.is_error) {
+    symbol* known = find_class_member(in.class_type, name.header, lookup_state(0));
+    if (known && known->kind != sk_projection) {
+      bool is_function = known->kind == sk_member_function;
+      if (!is_function) error_at(msg_id_already_declared, name.position, name.header->name);
+      else if (equivalent_param_type_lists(known->routine->type, type, 0, nullptr))
+        error_at(msg_bad_member_redecl, name.position, known);
+      else not_supported("overloaded functions");
+      name = error_locator();
+    }
+  }
+  return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
+}
+
+void keep_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
+  waiting_function function{routine, at, params, {}};
+  params = {};
+  cache_token_stream_until_matching_token(function.body);
+  if (lex.curr_token == tok_rbrace) {
+    cache_curr_token(function.body);
+    get_token();
+  }
+  terminate_token_cache(function.body);
+  in.outermost().waiting_functions.push_back(function);
+}
+
+} // namespace
+
+bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
+  traced t(3, "decl_member_function");
+  il_type* type = skip_typerefs(state.declared_type);
+  bool is_static = state.written_storage_class == sc_static;
+  if (!is_static) type->routine_supplement->this_class = in.class_type;
+  symbol* s = state.symbol = enter_member_function(in, type, name);
+  il_routine* routine = s->routine = alloc_routine();
+  routine->type = type;
+  routine->storage_class = is_static ? sc_static : sc_unspecified;
+  routine->access = in.access;
+  routine->linkage = lk_cplusplus;
+  link_entity_to_symbol(routine, s);
+  set_parent_class_of_symbol(s, routine, in.class_type);
+  add_to_routine_list(routine, scopes.scope_depth);
+  bool is_definition = lex.curr_token == tok_lbrace;
+  record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
+  record_decl_positions(routine, state.positions);
+  attach_decl_attributes(state);
+  if (state.is_inline || is_definition) set_routine_inline_flag(routine, true);
+  if (is_definition) keep_body(in, routine, name.position, params);
+  return is_definition;
+}
+
+void keep_default_argument(il_param_type* param) {
+  stop_token_set stop{};
+  stop.counts[tok_comma] = stop.counts[tok_rparen] = stop.counts[tok_semicolon] = 1;
+  waiting_default_argument argument{classes.innermost->class_type, param, {}};
+  cache_token_stream(argument.tokens, stop);
+  terminate_token_cache(argument.tokens);
+  classes.innermost->outermost().waiting_arguments.push_back(argument);
+}
+
+static void skip_rest_of_cache() {
+  while (lex.curr_token != tok_end_of_source) get_token();
+  get_token();
+}
+
+void read_waiting_tokens(open_class& outermost) {
+  traced t(3, "process_deferred_class_fixups");
+  for (waiting_default_argument& argument : outermost.waiting_arguments) {
+    const int32_t depth = scopes.scope_depth;
+    push_class_scopes(argument.class_type);
+    rescan_cached_tokens(argument.tokens);
+    argument.param->default_arg = scan_lasting_expression(argument.param->type);
+    if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
+    skip_rest_of_cache();
+    pop_reopened_scopes(depth);
+  }
+  for (waiting_function& function : outermost.waiting_functions) {
+    rescan_cached_tokens(function.body);
+    scan_function_body(function.routine, function.position, function.params);
+    skip_rest_of_cache();
+    free_param_ids(function.params);
+  }
+}
+
+bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
+  traced t(3, "define_member_function");
+  bool is_definition = lex.curr_token == tok_lbrace;
+  symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
+  il_routine* routine = s && s->kind == sk_member_function ? s->routine : nullptr;
+  if (!s) {
+    report_missing_member(name);
+  } else if (!routine || !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr)) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, s);
+    routine = nullptr;
+  } else if (is_definition && routine->is_defined) {
+    error_at(msg_function_redefinition, name.position, s);
+    routine = nullptr;
+  }
+  if (!routine) {
+    if (is_definition) skip_declaration();
+    return is_definition;
+  }
+  state.symbol = s;
+  record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
+  if (!is_definition) return false;
+  // The body uses the names that the definition gives its parameters.
+  il_routine_type_supplement& defined = *skip_typerefs(state.declared_type)->routine_supplement;
+  defined.this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
+  reconcile_routine_types(routine, state.declared_type, true);
+  record_decl_positions(routine, state.positions);
+  scan_function_body(routine, name.position, params);
+  return true;
+}
+
+} // namespace fe

@@ -1,0 +1,18 @@
+// Member functions: declared in their class, defined there or outside.
+#pragma once
+#include "frontend/declarations/decl_state.h"
+
+namespace fe {
+
+struct open_class;
+
+// Declares the function, and keeps its body when one follows. True: it did, which ends the declaration.
+bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params);
+
+void keep_default_argument(il_param_type* param);        // of a function that the innermost open class declares
+void read_waiting_tokens(open_class& outermost);         // behind its "}": default arguments, then bodies
+
+// `int S::f(int x) { ... }`. True: the body was read.
+bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params);
+
+} // namespace fe

@@ -1,0 +1,94 @@
+#include "frontend/classes/static_member.h"
+
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/region.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+void note_class_member(symbol* s) {
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  if (scope.kind != sck_class || !is_cplusplus()) return;
+  source_corresp* entity = symbol_il_source_corresp(s);
+  set_parent_class_of_symbol(s, entity, scope.assoc_type);
+  entity->access = classes.innermost->access;
+}
+
+// `static const int n = 3;` is a constant wherever the class is known.
+static void scan_member_constant(il_variable* variable) {
+  get_token();
+  il_constant value{};
+  scan_integral_constant_expression(value);
+  if (value.kind != ck_integer) return;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  set_integer_constant(&value, value.integer_value, skip_typerefs(variable->type)->integer_kind);
+  variable->initializer = copy_constant(&value);
+  switch_to_il_region(region);
+  variable->init_kind = initk_static;
+  variable->has_in_class_initializer = variable->is_member_constant = true;
+}
+
+void declare_static_data_member(open_class&, decl_parse_state& state, locator& name) {
+  if (opt.opencl_level) {
+    error_at(msg_bad_member_storage_class, state.storage_class_position);
+    name = error_locator();
+  }
+  symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
+  il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
+  variable->linkage = lk_cplusplus;
+  link_entity_to_symbol(variable, s);
+  note_class_member(s);
+  record_symbol_declaration(su_declaration, s, name.position);
+  record_decl_positions(variable, state.positions);
+  attach_decl_attributes(state);
+  if (lex.curr_token != tok_assign) return;
+  bool is_constant = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
+  if (is_constant) return scan_member_constant(variable);
+  error_here(msg_member_initializer_not_allowed);
+  get_token();
+  flush_tokens();
+}
+
+void define_static_data_member(decl_parse_state& state, locator& name) {
+  symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
+  il_variable* variable = s && s->kind == sk_static_data_member ? s->variable : nullptr;
+  if (!s) {
+    report_missing_member(name);
+  } else if (!variable ||
+             !f_types_are_compatible(variable->type, state.declared_type, cf_accept_error | cf_typeof_and_bounds)) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, s);
+    variable = nullptr;
+  } else if (variable->storage_class != sc_extern) {
+    error_at(msg_already_defined, name.position, s);
+    variable = nullptr;
+  }
+  if (!variable) return flush_tokens();
+  state.symbol = s;
+  variable->storage_class = sc_unspecified;
+  variable->type = composite_type(state.declared_type, variable->type);
+  record_symbol_declaration(su_definition, s, name.position);
+  record_decl_positions(variable, state.positions);
+  if (!match_token(tok_assign)) return;
+  const int32_t depth = scopes.scope_depth;
+  push_scopes_around(variable);
+  initializer(state, name.position, false);
+  pop_reopened_scopes(depth);
+}
+
+} // namespace fe

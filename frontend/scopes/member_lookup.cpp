@@ -1,0 +1,169 @@
+#include "frontend/scopes/member_lookup.h"
+
+#include <algorithm>
+
+#include "frontend/il/entity.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// The newest symbol that counts. A tag stands back behind another declaration of its name.
+symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state) {
+  symbol* tag = nullptr;
+  for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
+    if (!state.accepts(s) || s->kind == sk_undefined) continue;
+    if (!is_tag_kind(s->kind)) return s;
+    if (!tag) tag = s;
+  }
+  return tag;
+}
+
+const scope_symbol_list& members_of(const il_type* class_type) { return class_type->symbol->class_supplement->members; }
+
+// --- Inherited names ---
+
+// A declaration that a name may mean, and the way to it: direct base by direct base, each in its class's own list.
+struct progenitor {
+  symbol* found;
+  std::vector<const il_base_class*> path;
+  access_kind access;
+
+  const il_type* declaring_class() const { return path.back()->type; }
+};
+using progenitor_list = std::vector<progenitor>;
+
+access_kind declared_access(symbol* s) {
+  if (s->kind == sk_projection) return s->projection_access;
+  if (s->kind == sk_overloaded_function) s = s->overloads;
+  const source_corresp* entity = symbol_il_source_corresp(underlying_symbol(s));
+  return entity ? entity->access : ak_public;
+}
+
+// What a class declares itself: constructors aren't inherited, and what it found in its bases is searched there.
+symbol* declared_member(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  symbol* s = member_of(members_of(class_type), name, state);
+  while (s && s->kind == sk_projection && !s->is_using_decl) {
+    s = s->next_in_hash_entry;
+    while (s && !state.accepts(s)) s = s->next_in_hash_entry;
+  }
+  return s && symbol_special_function_kind(s) != sfk_constructor ? s : nullptr;
+}
+
+// The record of a base of a base, in the list of the class that has them all.
+const il_base_class* base_behind(const il_type* class_type, const il_base_class* near, const il_base_class* far) {
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) {
+    if (b->type != far->type || b->is_virtual != far->is_virtual) continue;
+    if (b->is_virtual) return b;
+    const il_derivation_step* step = b->derivations->path;
+    while (step->next && step->next->base_class != b) step = step->next;
+    if (step->base_class == near) return b;
+  }
+  return nullptr;
+}
+
+const il_base_class* record_of_way(const il_type* class_type, const progenitor& p) {
+  const il_base_class* base = p.path[0];
+  for (size_t i = 1; i < p.path.size(); ++i) base = base_behind(class_type, base, p.path[i]);
+  return base;
+}
+
+bool belongs_to_object(const symbol* s) {                // so that each object of a base has its own
+  s = underlying_symbol(const_cast<symbol*>(s));
+  if (s->kind == sk_overloaded_function) s = s->overloads;
+  return s->kind == sk_field ||
+         (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
+}
+
+bool are_equivalent(const il_type* class_type, const progenitor& a, const progenitor& b) {
+  if (underlying_symbol(a.found) != underlying_symbol(b.found)) return false;
+  return !belongs_to_object(a.found) || record_of_way(class_type, a) == record_of_way(class_type, b);
+}
+
+// b is reached through a virtual base that a's class has, too: then a hides it.
+bool dominates(const progenitor& a, const progenitor& b) {
+  const il_base_class* bases = a.declaring_class()->class_supplement->base_classes;
+  for (const il_base_class* step : b.path)
+    for (const il_base_class* base = step->is_virtual ? bases : nullptr; base; base = base->next)
+      if (base->is_virtual && base->type == step->type) return true;
+  return false;
+}
+
+void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& more) {
+  for (progenitor& added : more) {
+    bool is_kept = true;
+    for (size_t i = 0; i < all.size() && is_kept;) {
+      bool same = are_equivalent(class_type, all[i], added);
+      if (same ? all[i].access <= added.access : dominates(all[i], added)) is_kept = false;
+      else if (same || dominates(added, all[i])) all.erase(all.begin() + i);
+      else ++i;
+    }
+    if (is_kept) all.push_back(std::move(added));
+  }
+}
+
+progenitor_list find_progenitors(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  progenitor_list all;
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next) {
+    if (!base->is_direct) continue;
+    progenitor_list found;
+    if (symbol* s = declared_member(base->type, name, state)) found.push_back({s, {}, declared_access(s)});
+    else found = find_progenitors(base->type, name, state);
+    for (progenitor& p : found) {
+      p.path.insert(p.path.begin(), base);
+      p.access = combine_access(p.access, base->derivations->access);
+    }
+    merge(class_type, all, std::move(found));
+  }
+  return all;
+}
+
+symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  if (!class_type->class_supplement->base_classes || name == class_type->symbol->header) return nullptr;
+  progenitor_list all = find_progenitors(class_type, name, state);
+  if (all.empty()) return nullptr;
+  const progenitor& chosen = all[0];
+  symbol* s = alloc_symbol(sk_projection, chosen.found->header, chosen.found->position);
+  s->is_class_member = true;
+  s->parent_class = class_type;
+  s->is_ambiguous = all.size() > 1;
+  s->projection->projected = underlying_symbol(chosen.found);
+  s->projection->base = record_of_way(class_type, chosen);
+  s->projection_access = chosen.access;
+  add_projection_to_class(s);
+  return s;
+}
+
+} // namespace
+
+access_kind combine_access(access_kind member, access_kind derivation) {
+  if (derivation == ak_inaccessible || member >= ak_private) return ak_inaccessible;
+  return std::max(member, derivation);
+}
+
+symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  symbol* s = member_of(members_of(class_type), name, state);
+  return s ? s : find_projected_symbol(class_type, name, state);
+}
+
+symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state) {
+  return member_of(space ? space->symbol->namespace_supplement->members : scopes.file_scope_symbols, name, state);
+}
+
+static symbol* result(locator& name, symbol* found) {
+  name.symbol = found;
+  return found ? underlying_symbol(found) : nullptr;
+}
+
+symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options) {
+  if (name.symbol || name.is_error) return result(name, name.symbol);
+  return result(name, find_class_member(skip_typerefs(class_type), name.header, lookup_state(options)));
+}
+
+symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options) {
+  if (name.symbol || name.is_error) return result(name, name.symbol);
+  return result(name, find_namespace_member(space, name.header, lookup_state(options)));
+}
+
+} // namespace fe

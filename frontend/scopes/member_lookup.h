@@ -1,0 +1,41 @@
+// Names inside classes and namespaces: s.x, N::x.
+//
+// A class has the names of its bases, too, unless it declares them itself:
+//
+//     struct A { int x, y; };  struct B { int y; };  struct C : A, B { };       C::x is A's, C::y is ambiguous
+//
+// What is found in a base stands from then on among the class's own symbols, as a projection: the member, the way to
+// the base that has it, and how far the class lets others use it.
+#pragma once
+#include "frontend/base/settings.h"
+#include "frontend/scopes/lookup.h"
+
+namespace fe {
+
+// Which symbols of a name count.
+struct lookup_state {
+  explicit lookup_state(uint32_t options)
+      : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
+
+  bool accepts(const symbol* s) const {
+    if (options & lo_tag && !is_tag_kind(s->kind)) return false;
+    if (options & lo_qualifier && s->kind != sk_namespace && !is_type_name_kind(s->kind)) return false;
+    return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
+  }
+
+  static constexpr uint8_t kTags = 1, kOrdinary = 2;     // of symbol_kind_name_space
+  uint32_t options;
+  uint8_t name_space;                  // C++ has its tags among the ordinary names
+};
+
+symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
+// `space` null: of the file scope.
+symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state);
+
+// The same for a name that was written. The result is also in name.symbol.
+symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options = 0);
+symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options = 0);
+
+access_kind combine_access(access_kind member, access_kind derivation);   // through a base inherited so
+
+} // namespace fe
