@@ -1,6 +1,7 @@
 // OpenCL C through the exported functions.
 #include <algorithm>
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "api/fixture.h"
@@ -17,6 +18,24 @@ TEST(Opencl, AnErrorIsInTheLogAndTheNextCompileIsRight) {
   EXPECT_NE(compiler.log().find("line 2: error: identifier \"x\" is undefined"), std::string::npos) << compiler.log();
   EXPECT_EQ(compile(compiler, binary, "kernel void k(global int* p) {\n  p[0] = 1;\n}\n"), VTC_SUCCESS) << compiler.log();
   EXPECT_NE(binary.section(compiler, VTC_SEC_ISA), "");
+}
+
+// A thread that waits for input keeps its stream locked.
+TEST(Opencl, LeavesTheStreamsOfItsHostAlone) {
+  std::promise<void> isLocked, isCompiled;
+  std::thread reader([&] {
+    flockfile(stdin);
+    isLocked.set_value();
+    const bool isFree = isCompiled.get_future().wait_for(std::chrono::seconds(60)) == std::future_status::ready;
+    funlockfile(stdin);
+    EXPECT_TRUE(isFree);
+  });
+  isLocked.get_future().wait();
+  Compiler compiler;
+  Binary binary(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic");
+  EXPECT_EQ(compile(compiler, binary, "kernel void k(global int* p) { *p = 1; }"), VTC_SUCCESS) << compiler.log();
+  isCompiled.set_value();
+  reader.join();
 }
 
 // Each program has its own macros, types, options and dialect, and every third one errors: they would show if threads
