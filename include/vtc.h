@@ -652,6 +652,8 @@ VTC_API const char* vtcGetErrorString(VtcError error);
  * VTC_TYPE_LLVMIR_BINARY for machine code. Its options are those for floats, or -create-library and others for
  * libraries, whose calls stay open. */
 
+/* Kernels know the type double when the options have -Dcl_khr_fp64=1. For x86, -g makes a DLL for debuggers instead of
+ * an object that vtcJITObjectImageCreate takes, unless -fforce-jit is given, too. */
 VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
                             VtcBinaryType from, VtcBinaryType to, VtcLogFunc log);
 VTC_API VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,

@@ -57,7 +57,7 @@ std::vector<std::string> splitCommandLine(const std::string& text) {
   return words;
 }
 
-int tav2llvmCompile(const std::string& optionText, std::string& module) {
+int tav2llvmCompile(const std::string& optionText, std::string& module, const std::string& sourceName) {
   const tav2llvm::OclOption options(optionText);
   const std::vector<std::string> words = splitCommandLine(options.frontEndCommandLine);
   std::vector<const char*> arguments;
@@ -65,7 +65,11 @@ int tav2llvmCompile(const std::string& optionText, std::string& module) {
 
   fe::run_request request;
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
-  request.back_end = [](void* client) { tav2llvmGenerateModule(*static_cast<std::string*>(client)); };
-  request.client = &module;
+  struct Client { std::string& module; const std::string& sourceName; } client{module, sourceName};
+  request.back_end = [](void* data) {
+    const auto* client = static_cast<Client*>(data);
+    tav2llvmGenerateModule(client->module, client->sourceName);
+  };
+  request.client = &client;
   return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);
 }

@@ -6,9 +6,10 @@
 #include <vector>
 
 // Runs the front end on a command line and appends the module's text or bitcode to `module`. 0: success; 2: the source
-// has errors, which the file named by --error_output lists; 4: the run ended early. Threads
-// compile side by side.
-int tav2llvmCompile(const std::string& optionText, std::string& module);
+// has errors, which the file named by --error_output lists; 4: the run ended early. Threads compile side by side.
+// `sourceName`: what the module and its debug information call the source instead of its path, so that the same source
+// gives the same bytes wherever it lies.
+int tav2llvmCompile(const std::string& optionText, std::string& module, const std::string& sourceName = "");
 
 // The options of a compile. Those of OpenCL may be given once more between two markers, for readers of the module:
 //

@@ -16,7 +16,10 @@ T2lDebugInfo::T2lDebugInfo(llvm::Module& module) : enabled(opt.debuginfo), build
   if (!enabled) return;
   module.addModuleFlag(llvm::Module::Warning, "Debug Info Version", llvm::DEBUG_METADATA_VERSION);
   const unsigned language = is_cplusplus() ? llvm::dwarf::DW_LANG_C_plus_plus : llvm::dwarf::DW_LANG_C89;
-  unit = builder.createCompileUnit(language, fileNamed(module.getModuleIdentifier().c_str()), "vuz", false, "", 0);
+  const il_source_file* source = primary_source_file();
+  const std::string& name = module.getModuleIdentifier();
+  if (source && name != source->file_name) files[source->file_name] = builder.createFile(name, "");
+  unit = builder.createCompileUnit(language, fileNamed(source ? source->file_name : ""), "vuz", false, "", 0);
 }
 
 void T2lDebugInfo::finish() {

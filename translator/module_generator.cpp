@@ -49,7 +49,7 @@ std::string dataLayoutFor() {
 namespace {
 
 struct Generation {
-  explicit Generation(const il_source_file* source) : module(source ? source->file_name : "", context) {
+  explicit Generation(const std::string& sourceName) : module(sourceName, context) {
     module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
     module.setDataLayout(dataLayoutFor());
   }
@@ -77,13 +77,14 @@ void Generation::write(std::string& output) {
 
 }  // namespace
 
-void tav2llvmGenerateModule(std::string& output) {
+void tav2llvmGenerateModule(std::string& output, const std::string& sourceName) {
   if (opt.emit_spir) return not_supported("SPIR output");
   // Nothing lowers C++ yet.
   if (is_cplusplus() && !find_il_fault(il_form::lowered).what.empty())
     return not_supported("code for what only C++ has");
   if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
-  auto generation = std::make_unique<Generation>(primary_source_file());
+  const il_source_file* source = primary_source_file();
+  auto generation = std::make_unique<Generation>(!sourceName.empty() ? sourceName : source ? source->file_name : "");
   try {
     generation->write(output);
   } catch (const TranslationStopped&) {

@@ -2,7 +2,8 @@
 #pragma once
 #include <string>
 
-void tav2llvmGenerateModule(std::string& output);  // appends the module's text or bitcode
+// Appends the module's text or bitcode. `sourceName`: see tav2llvmCompile.
+void tav2llvmGenerateModule(std::string& output, const std::string& sourceName = "");
 
 std::string targetTripleFor(int targetKind, bool forceTargetTriple);
 std::string dataLayoutFor();  // of the front end's current target

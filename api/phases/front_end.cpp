@@ -59,9 +59,11 @@ int OCLFrontend::compile(std::string_view source) {
     compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
 
   const std::string common = commonOptions();
+  const bool keepsSource = isX86Target(binary->target) && v.g;  // for the debugger
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     return tav2llvmCompile(
-        "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output);
+        "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output,
+        keepsSource ? "" : "kernel.cl");
   };
   host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);
@@ -82,7 +84,7 @@ int OCLFrontend::compile(std::string_view source) {
   std::string diagnostics;
   if (host::readFile(errors.path, diagnostics)) log += diagnostics;
 
-  if (isX86Target(binary->target) && v.g) {  // for the debugger
+  if (keepsSource) {
     sourceFile.keep = true;
     options->debugSourcePath = sourceFile.path;
   }

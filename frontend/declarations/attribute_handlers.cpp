@@ -222,7 +222,7 @@ void set_vector_size(attribute_use& use) {
     set_vector_size(use);
     if (is_error_type(use.type)) return;
     if (whole->kind == tk_array) {
-      use.type = rebuild_array_type(whole, use.type);
+      use.type = make_array_type(use.type, whole->array_bound);
     } else {
       whole = make_routine_type_copy(whole, false);
       whole->return_type = use.type;
@@ -504,7 +504,7 @@ void resolve_aliases() {
   for (const attribute_state::alias& alias : attributes.aliases) {
     auto* routine = alias.kind == iek_routine ? static_cast<il_routine*>(alias.entity) : nullptr;
     auto* variable = routine ? nullptr : static_cast<il_variable*>(alias.entity);
-    if (routine ? routine->is_defined : variable->init_kind != initk_none) {
+    if (routine ? routine->is_defined : variable->init_kind != initk_none || variable->storage_class == sc_unspecified) {
       error_at(msg_alias_cannot_have_definition, alias.position);
       continue;
     }

@@ -105,8 +105,8 @@ void preprocessing(option_id id, bool, const char*) {
   if (id != option_trace_includes) {
     opt.preprocessing_only = true;
     opt.write_preprocessed_text = id == option_preprocess || id == option_no_line_commands;
+    opt.write_line_commands = id == option_preprocess;
   }
-  if (opt.write_preprocessed_text) opt.write_line_commands = id == option_preprocess;
   if (id == option_dependencies || id == option_trace_includes) {
     opt.list_dependencies = id == option_dependencies;
     opt.trace_includes = id == option_trace_includes;

@@ -60,7 +60,8 @@ void check_language_mode_combination() {
 
   if (d == dialect_c) {
     if (opt.c99_mode) drop(opt.svr4_mode, option_svr4, incompatible);
-    if (opt.strict_mode && !given(option_embedded_c)) by_default(false, {option_named_address_spaces});
+    if (opt.strict_mode && !given(option_embedded_c) && !opt.opencl_level)
+      by_default(false, {option_named_address_spaces});
   } else {
     drop(opt.svr4_mode, option_svr4, msg_svr4_option_needs_ansi_c);
     drop(opt.c99_mode, option_c99, incompatible);
@@ -93,22 +94,24 @@ void check_language_mode_combination() {
 
 // C.
 
-constexpr struct { option_id option; uint16_t message; } kCplusplusOnly[] = {
-  {option_anachronisms, 589},          {option_suppress_vtbl, 588},         {option_instantiate, 590},
-  {option_implicit_include, 592},      {option_exceptions, 593},            {option_rtti, 693},
-  {option_array_new_and_delete, 715},  {option_explicit, 773},              {option_namespaces, 739},
-  {option_wchar_t_keyword, 662},       {option_bool, 702},                  {option_special_subscript_cost, 765},
-  {option_typename, 766},              {option_implicit_typename, 767},     {option_old_for_init, 781},
-  {option_for_init_diff_warning, 784}, {option_guiding_decls, 859},         {option_old_specializations, 801},
-  {option_implicit_extern_c_type_conversion, 816},                          {option_extern_inline, 823},
-  {option_embedded_cplusplus, 877},    {option_enum_overloading, 902},      {option_nonstd_qualifier_deduction, 906},
-  {option_nonstd_using_decl, 953},     {option_class_name_injection, 946},  {option_arg_dep_lookup, 947},
-  {option_friend_injection, 948},      {option_dep_name, 1019},             {option_parse_templates, 1028},
-  {option_ignore_std, 1027},           {option_late_tiebreaker, 930},       {option_pending_instantiations, 934},
-  {option_lambdas, 1731},              {option_rvalue_refs, 1762},          {option_rvalue_ctor_is_copy_ctor, 1823},
-  {option_auto_type, 1787},            {option_auto_storage, 1788},         {option_nullptr, 1832},
-  {option_variadic_templates, 2105},   {option_type_traits_helpers, msg_type_traits_option_needs_cplusplus},
+#define NEEDS_CPLUSPLUS(name) {option_##name, msg_##name##_needs_cplusplus}
+constexpr struct { option_id option; message_id message; } kCplusplusOnly[] = {
+  NEEDS_CPLUSPLUS(anachronisms), NEEDS_CPLUSPLUS(suppress_vtbl), NEEDS_CPLUSPLUS(instantiate),
+  NEEDS_CPLUSPLUS(implicit_include), NEEDS_CPLUSPLUS(exceptions), NEEDS_CPLUSPLUS(rtti),
+  NEEDS_CPLUSPLUS(array_new_and_delete), NEEDS_CPLUSPLUS(explicit), NEEDS_CPLUSPLUS(namespaces),
+  NEEDS_CPLUSPLUS(wchar_t_keyword), NEEDS_CPLUSPLUS(bool), NEEDS_CPLUSPLUS(special_subscript_cost),
+  NEEDS_CPLUSPLUS(typename), NEEDS_CPLUSPLUS(implicit_typename), NEEDS_CPLUSPLUS(old_for_init),
+  NEEDS_CPLUSPLUS(for_init_diff_warning), NEEDS_CPLUSPLUS(guiding_decls), NEEDS_CPLUSPLUS(old_specializations),
+  NEEDS_CPLUSPLUS(implicit_extern_c_type_conversion), NEEDS_CPLUSPLUS(extern_inline),
+  NEEDS_CPLUSPLUS(embedded_cplusplus), NEEDS_CPLUSPLUS(enum_overloading), NEEDS_CPLUSPLUS(nonstd_qualifier_deduction),
+  NEEDS_CPLUSPLUS(nonstd_using_decl), NEEDS_CPLUSPLUS(class_name_injection), NEEDS_CPLUSPLUS(arg_dep_lookup),
+  NEEDS_CPLUSPLUS(friend_injection), NEEDS_CPLUSPLUS(dep_name), NEEDS_CPLUSPLUS(parse_templates),
+  NEEDS_CPLUSPLUS(ignore_std), NEEDS_CPLUSPLUS(late_tiebreaker), NEEDS_CPLUSPLUS(pending_instantiations),
+  NEEDS_CPLUSPLUS(lambdas), NEEDS_CPLUSPLUS(rvalue_refs), NEEDS_CPLUSPLUS(rvalue_ctor_is_copy_ctor),
+  NEEDS_CPLUSPLUS(auto_type), NEEDS_CPLUSPLUS(auto_storage), NEEDS_CPLUSPLUS(nullptr),
+  NEEDS_CPLUSPLUS(variadic_templates), NEEDS_CPLUSPLUS(type_traits_helpers),
 };
+#undef NEEDS_CPLUSPLUS
 
 void set_c99_mode_defaults() {
   by_default(true, {option_restrict, option_designators, option_compound_literals, option_variadic_macros,
@@ -118,7 +121,7 @@ void set_c99_mode_defaults() {
 }
 
 void set_c_mode_defaults() {
-  for (const auto& row : kCplusplusOnly) reject(row.option, message_id(row.message));
+  for (const auto& row : kCplusplusOnly) reject(row.option, row.message);
   set_all(false, {option_exceptions,
                   option_rtti,
                   option_array_new_and_delete,

@@ -99,11 +99,17 @@ void trans_unit_init() {
   error_position = null_source_position;
 }
 
+// Of these files only the definitions count. The end of one shows when the first token behind it is read.
 static void preinclude_macros() {
-  pp_token t;
   for (const char* name : job.macro_preincludes) {
+    hold_output(true);
     push_include(name, include_quoted, false, command_line_position);
-    while (!input_stack_is_primary()) next_pp_token(t);    // only the definitions count
+    pp_token t;
+    do next_raw_token(t); while (!input_stack_is_primary());
+    hold_output(false);
+    scan.cursor = t.start;
+    scan.token_seen_on_line = false;
+    resume_output_at(t.start);
   }
 }
 

@@ -132,9 +132,19 @@ class format_scanner {
   static uint64_t size_of_size_t() { return target.size_t_is_64_bits ? 8 : 4; }
 };
 
+bool integer_fits(const il_type* type, const il_type* expected, bool any_sign) {
+  return is_integral_type(type) && is_integral_type(expected) &&
+         (any_sign ? type->size == expected->size : integer_kinds_same_ignoring_sign(type, expected));
+}
+
 bool fits(const operand& op, const format_argument& wanted, bool& is_close) {
   il_type *type = skip_typerefs(op.type), *expected = skip_typerefs(wanted.type);
-  if (wanted.vector_width) return type->kind == tk_vector && type->element_count == wanted.vector_width;
+  if (wanted.vector_width) {
+    if (type->kind != tk_vector || type->element_count != wanted.vector_width) return false;
+    const il_type* element = skip_typerefs(type->element_type);
+    return (is_real_floating_type(element) && is_real_floating_type(expected)) ||
+           integer_fits(element, expected, wanted.any_sign);
+  }
   if (is_real_floating_type(type) && is_real_floating_type(expected)) return true;  // the GPU's printf takes float
   if (is_pointer_type(type) && is_pointer_type(expected)) {
     if (wanted.is_written && (type_qualifiers(type->pointed_type, false) & tq_const)) return false;
@@ -144,9 +154,7 @@ bool fits(const operand& op, const format_argument& wanted, bool& is_close) {
     if (is_char_type(type) && is_char_type(expected)) return true;                  // %s
   }
   if (f_types_are_compatible(type, expected, cf_accept_error | cf_ignore_qualifiers)) return true;
-  if (is_integral_type(type) && is_integral_type(expected) &&
-      (wanted.any_sign ? type->size == expected->size : integer_kinds_same_ignoring_sign(type, expected)))
-    return true;
+  if (integer_fits(type, expected, wanted.any_sign)) return true;
   if (is_pointer_type(type) && is_integral_type(expected) && type->size == expected->size && !opt.strict_mode) return true;
   is_close = interchangeable_types(type, expected);
   return is_close;

@@ -247,6 +247,10 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     skip_digits(is_hex);
   }
   const char* value_end = p;
+  if (is_float && p == first + 1) {    // 0x.p1
+    error_at(msg_bad_float_constant, place_in(t, p));
+    return set_error_constant(&constant), tok_float_constant;
+  }
   if (p < t.end && (*p | 0x20) == (is_hex ? 'p' : 'e') && (!is_hex || hex_floats)) {
     is_float = true;
     ++p;

@@ -5,6 +5,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
@@ -46,7 +47,9 @@ void check_variable(symbol* s) {
     bool args_are_used = routine && skip_typerefs(routine->type)->routine_supplement->args_are_used;
     if (!s->is_referenced && !args_are_used) report_unused(msg_never_referenced, s, true);
   } else if (!s->is_referenced) {
-    report_unused(msg_declared_but_not_referenced, s);
+    // int old = atomic_inc(p): the call is what counts.
+    bool does_something = v->init_kind == initk_dynamic && dynamic_init_has_side_effects(v->dynamic_initializer);
+    if (!does_something) report_unused(msg_declared_but_not_referenced, s);
   } else if (s->value_set && !s->value_used) {
     report_unused(msg_set_but_not_used, s);
   }

@@ -113,6 +113,7 @@ void goto_statement() {
     s->expr = scan_typed_expression(make_pointer_type(void_type()));
   } else {
     s->label = scan_label(false, false);
+    statements.gotos.jumps.push_back({statements.gotos.here(), s->label, keyword});
   }
   --stop_count(tok_semicolon);
   if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
@@ -271,20 +272,18 @@ void default_label() { scan_switch_label(true); }
 // --- Initialisations that a switch jumps over ---
 
 void note_initialization(il_variable* variable) {
-  if (statements.stack.empty() || !curr_construct().is_inside_switch) return;
+  if (statements.stack.empty()) return;
+  statements.gotos.initializations.push_back({statements.gotos.here(), variable});
+  if (!curr_construct().is_inside_switch) return;
   statements.switch_initializations.push_back({variable, statements.stack.size() - 1, false});
 }
 
 void report_bypassed_initializations(size_t first, const source_position& switch_position) {
   auto& list = statements.switch_initializations;
-  bool any = false;
-  for (size_t i = first; i < list.size(); ++i) {
-    if (!list[i].is_bypassed || !list[i].variable->symbol) continue;
-    if (!any) diag_first_line(sev_warning, msg_branch_past_initialization, switch_position);
-    any = true;
-    diag_supplement(msg_declared_entity_item, list[i].variable->symbol);
-  }
-  if (any) end_diagnostic();
+  std::vector<const il_variable*> bypassed;
+  for (size_t i = first; i < list.size(); ++i)
+    if (list[i].is_bypassed) bypassed.push_back(list[i].variable);
+  report_bypassed_variables(bypassed, switch_position);
   list.resize(first);
 }
 

@@ -85,6 +85,7 @@ void push_stmt_stack(stmt_stack_kind kind, il_statement* s) {
     entry.is_inside_switch = outer.is_inside_switch || outer.kind == ssk_switch;
   }
   statements.stack.push_back(entry);
+  statements.gotos.open_construct();
   if (dumping_control_flow()) dump_stack_step("pushing ");
 }
 
@@ -113,6 +114,7 @@ void pop_stmt_stack() {
       break;
   }
   statements.stack.pop_back();
+  statements.gotos.close_construct();
   if (statements.stack.empty()) return;
   curr_construct().contains_label |= entry.contains_label;
   if (entry.kind != ssk_switch) curr_construct().contains_case_label |= entry.contains_case_label;
@@ -250,6 +252,7 @@ static void labeled_statement() {
   } else {
     define_label(label);
     label->statement->position = at;
+    statements.gotos.labels.emplace(label, statements.gotos.here());
   }
   required_token(tok_colon, msg_exp_colon);
   if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
@@ -362,6 +365,7 @@ static void scan_block_items(bool is_function_body) {
 }
 
 static void finish_function() {
+  statements.gotos.check();
   if (!statements.reach.reachable) return;
   il_expr_node* value = check_missing_return_value(true);
   add_cleanup_calls(0, lex.curr_token_position);
@@ -396,6 +400,7 @@ il_statement* compound_statement(compound_kind kind) {
     statements.stack.clear();
     statements.cleanups.clear();
     statements.switch_initializations.clear();
+    statements.gotos = {};
     statements.reach = kReachable;
   } else {
     if (kind == cs_nested) add_statement_list(block);
@@ -404,7 +409,10 @@ il_statement* compound_statement(compound_kind kind) {
     scopes.top().is_loop = !statements.stack.empty() && is_loop(curr_construct());
   }
   push_stmt_stack(ssk_compound, block);
-  if (kind == cs_statement_expression) curr_construct().is_statement_expression = true;
+  if (kind == cs_statement_expression) {
+    curr_construct().is_statement_expression = true;
+    statements.gotos.constructs.back().is_statement_expression = true;
+  }
 
   ++stop_count(tok_rbrace);
   uint8_t else_stops = stop_count(tok_else);
@@ -448,7 +456,7 @@ il_expr_node* check_missing_return_value(bool at_end) {
   }
   if (at_end && !statements.reach.falls_through) return nullptr;
   bool is_error = !at_end && opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode;
-  diag_here(is_error ? sev_error : sev_remark,
+  diag_here(is_error ? sev_error : sev_warning,
             at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function, routine->symbol);
   return nullptr;
 }

@@ -12,6 +12,7 @@
 #include <vector>
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/stmt.h"
+#include "frontend/statements/goto_checks.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/int_value.h"
 
@@ -71,6 +72,7 @@ struct statement_state {               // of a translation unit
   std::vector<case_table> switches;    // the cases of the open ones
   // Initialised variables of the blocks inside open switches, in source order.
   std::vector<bypassed_initialization> switch_initializations;
+  goto_checks gotos;
 };
 extern thread_local statement_state& statements;
 
@@ -91,7 +93,7 @@ void add_statement_list(il_statement* list);
 // Lists what a declaration inside a function declared in its statement.
 void add_entity_to_decl_statement(const symbol* s);
 
-// A switch that jumps over the initialisation of this variable is reported.
+// A switch or goto that jumps over the initialisation of this variable is reported.
 void note_initialization(il_variable* variable);
 
 // Says that the statement here can't be reached, once for each stretch.

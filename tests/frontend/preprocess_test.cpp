@@ -207,6 +207,10 @@ TEST_F(Preprocess, Includes) {
   EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
   EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
 
+  // Of some files only the macros count.
+  file("macros.h", "#define X 5\nint not_a_macro;\n");
+  EXPECT_EQ(run("X = X; // c\nX", {"-P", "--preinclude_macros=" + directory + "macros.h"}).text, "5 = 5; \n5\n");
+
   // A guarded file isn't opened again.
   Outcome traced = run("#include \"guarded.h\"\n#include \"guarded.h\"\n#include \"spoiled.h\"\n#include \"spoiled.h\"",
                        {"-P", "--db_ocl=2", inc});
@@ -230,6 +234,7 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
   std::string first =
       run("one\n\n\n\ntwo\n\n\n\n\n\n\n\n#include \"a.h\"\nthree __LINE__ /*\n\n*/ four __LINE__\n", {"-E"}).text;
   EXPECT_EQ(first.substr(0, 13), "one\n\n\n\ntwo\n\n\n");
+  EXPECT_NE(run("#line 50 \"b.h\"\nx", {"-E", "--trace_includes"}).text.find("#line 50"), std::string::npos);
   EXPECT_NE(first.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n#line 14 \""), std::string::npos) << first;
   EXPECT_NE(first.find("four 16"), std::string::npos) << first;
   EXPECT_EQ(run(first, {"-E"}).text.find("#line 1 \"" + directory + "a.h\"\nin_a 1\n"), first.find("#line 1 \""));

@@ -8,13 +8,15 @@
 #include <fstream>
 #include <thread>
 
-static std::string moduleOf(const std::string& source, const std::string& options = "") {
+static std::string moduleOf(const std::string& source, const std::string& options = "",
+                            const std::string& sourceName = "") {
   static std::atomic<int> number;
   const std::string path = "/tmp/translator-" + std::to_string(getpid()) + "-" + std::to_string(number++) + ".cl";
   std::ofstream(path) << source;
   std::string text;
   const int status =
-      tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text);
+      tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text,
+                      sourceName);
   unlink(path.c_str());
   unlink((path + ".log").c_str());
   return status ? "failed" : text;
@@ -42,6 +44,13 @@ TEST(Compile, AllOptionsCount) {
     sum += " + M" + std::to_string(i);
   }
   EXPECT_NE(moduleOf("int f(void) { return " + sum + "; }", options).find("store i32 44850"), std::string::npos);
+}
+
+TEST(Compile, WhereTheSourceLiesMakesNoDifference) {
+  const char* source = "int f(int x) { return x + 1; }\n";
+  const std::string text = moduleOf(source, "-g", "k.cl");
+  EXPECT_EQ(moduleOf(source, "-g", "k.cl"), text);
+  EXPECT_NE(text.find("!DIFile(filename: \"k.cl\""), std::string::npos) << text;
 }
 
 TEST(Compile, ThreadsGetWhatEachGetsAlone) {

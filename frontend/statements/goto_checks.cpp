@@ -1,0 +1,57 @@
+#include "frontend/statements/goto_checks.h"
+
+#include <algorithm>
+
+#include "frontend/il/entity.h"
+
+namespace fe {
+
+void goto_checks::open_construct() {
+  constructs.push_back({innermost, ++last_number, false});
+  innermost = uint32_t(constructs.size() - 1);
+}
+
+void goto_checks::check() const {
+  for (const jump& from : jumps)
+    if (auto to = labels.find(from.label); to != labels.end()) check_jump(from, to->second);
+}
+
+void goto_checks::check_jump(const jump& from, const place& to) const {
+  uint32_t common = from.at.construct;
+  std::vector<uint32_t> entered;       // from the inside out
+  for (uint32_t inner = to.construct; inner != common;) {
+    if (inner > common) {
+      entered.push_back(inner);
+      inner = constructs[inner].parent;
+    } else {
+      common = constructs[common].parent;
+    }
+  }
+  for (uint32_t c : entered)
+    if (constructs[c].is_statement_expression) return error_at(msg_branch_into_statement_expr, from.position);
+
+  bool is_forward = from.at.number < to.number;
+  if (!is_forward && entered.empty()) return;
+  const uint32_t first = is_forward ? from.at.number : constructs[entered.back()].start;
+  auto i = std::lower_bound(initializations.begin(), initializations.end(), first,
+                            [](const initialization& noted, uint32_t number) { return noted.at.number < number; });
+  std::vector<const il_variable*> bypassed;
+  for (; i != initializations.end() && i->at.number < to.number; ++i)
+    if ((is_forward && i->at.construct == common) ||
+        std::find(entered.begin(), entered.end(), i->at.construct) != entered.end())
+      bypassed.push_back(i->variable);
+  report_bypassed_variables(bypassed, from.position);
+}
+
+void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position) {
+  bool any = false;
+  for (const il_variable* variable : variables) {
+    if (!variable->symbol) continue;
+    if (!any) diag_first_line(sev_warning, msg_branch_past_initialization, position);
+    any = true;
+    diag_supplement(msg_declared_entity_item, variable->symbol);
+  }
+  if (any) end_diagnostic();
+}
+
+} // namespace fe

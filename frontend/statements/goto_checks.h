@@ -1,0 +1,42 @@
+// Where a goto may not lead, or leaves a variable without its value.
+//
+//     goto inside;                     error: a statement expression has one way in
+//     x = ({ int y = 1; inside: y; });
+//     goto past;                       warning: z keeps what was in its place
+//     { int z = 3; past: f(z); }
+//
+// A label may stand behind its jumps. So a function's constructs, initialisations, jumps and labels are noted in
+// source order, and the jumps are checked at its end.
+#pragma once
+#include <unordered_map>
+#include <vector>
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/stmt.h"
+
+namespace fe {
+
+struct goto_checks {
+  struct construct { uint32_t parent, start; bool is_statement_expression; };    // parent of the first: itself
+  struct place { uint32_t construct, number; };
+  struct initialization { place at; il_variable* variable; };
+  struct jump { place at; const il_label* label; source_position position; };
+
+  std::vector<construct> constructs;   // those around the current one are found by their parents
+  uint32_t innermost = 0, last_number = 0;
+  std::vector<initialization> initializations;
+  std::vector<jump> jumps;
+  std::unordered_map<const il_label*, place> labels;
+
+  void open_construct();
+  void close_construct() { innermost = constructs[innermost].parent; }
+  place here() { return {innermost, ++last_number}; }
+  void check() const;
+
+ private:
+  void check_jump(const jump& from, const place& to) const;
+};
+
+// "transfer of control bypasses initialization of:" and the variables.
+void report_bypassed_variables(const std::vector<const il_variable*>& variables, const source_position& position);
+
+} // namespace fe

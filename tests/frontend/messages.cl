@@ -1,0 +1,16 @@
+// What is wrong is told, and what is right isn't.
+// RUN: (! %fe --no_wrap_diagnostics --display_error_number %s 2>&1) | FileCheck %s
+typedef int word;
+constant int t = 3;
+kernel void k(float4 v, int4 i, global int* p) {
+  int old = atomic_inc(p);
+  int unread = p[0];
+  printf("%v4d %v4f\n", v, v);         // CHECK: line [[@LINE]]: warning #184
+  printf("%v4hlx %v4hlf %v4d\n", i, v, i);
+  word unsigned a = 5;                 // CHECK: line [[@LINE]]: error #84
+  float4 long f;                       // CHECK: line [[@LINE]]: error #84
+  p[1] = 0x.p1f;                       // CHECK: line [[@LINE]]: error #169
+}
+// CHECK: line 7: warning #180
+constant int u __attribute__((alias("t")));  // CHECK: line [[@LINE]]: error #1157
+// CHECK: 4 errors
