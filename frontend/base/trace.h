@@ -12,6 +12,7 @@
 //
 // and prints more with `if (trace.debug_level >= 5) fprintf(diag.debug_output_file, ...)`.
 #pragma once
+#include <cstdint>
 #include <string>
 #include <vector>
 #include "frontend/fe.h"
@@ -48,6 +49,10 @@ class traced {
 };
 
 bool debug_flag_is_set(const char* name);
+// Is the flag on, or the level reached? Without a level only the flag counts.
+inline bool is_traced(const char* flag, int32_t level = INT32_MAX) {
+  return trace.debug_tracing && (trace.debug_level >= level || debug_flag_is_set(flag));
+}
 bool debug_entity_requested(const void* entity, uint8_t entity_kind);
 bool debug_flag_is_set_for_entity(const char* flag, const void* entity, uint8_t entity_kind);
 bool debug_flag_is_set_for_symbol(const char* flag, const symbol* s);

@@ -5,6 +5,7 @@
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
@@ -161,6 +162,8 @@ void function_definition(decl_parse_state& state, locator& name, declarator_para
   declare_pending_pipe_builtins();
   decl_routine(state, name, &params);
   scan_function_body(state.symbol->routine, name.position, params);
+  if (trace.debug_level >= 4)
+    fprintf(diag.debug_output_file, "finished scanning body for %s\n", state.symbol->header->name);
 }
 
 } // namespace fe

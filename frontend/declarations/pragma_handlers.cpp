@@ -144,6 +144,12 @@ void pack(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tok
     tokens.quiet = true;
     return;
   }
+  if (trace.debug_level >= 3) {
+    const auto* top = packing.stack.empty() ? nullptr : &packing.stack.back();
+    fprintf(diag.debug_output_file, "curr_max_member_alignment = %d, stack = ", packing.alignment);
+    if (!top) fputs("NULL\n", diag.debug_output_file);
+    else fprintf(diag.debug_output_file, "\"%s\" : %d\n", top->name ? top->name->name : "", top->alignment);
+  }
   if (!punctuation(tok_rparen, msg_exp_rparen) || !changed) return;
   const scope_stack_entry& scope = scopes.top();
   const source_corresp* owner = scope.kind == sck_class            ? source_corresp_of_entry(scope.assoc_type, iek_type)

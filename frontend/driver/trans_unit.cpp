@@ -14,6 +14,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
 #include "frontend/il/verify.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
@@ -145,6 +146,7 @@ void fe_wrapup() {
   resolve_aliases();
   if (!opt.preprocessing_only) wrapup_file_scope();
   if (!diag.error_count && !opt.preprocessing_only) finish_il(il.header.primary_scope);
+  if (is_traced("source_file_for_seq_info")) db_seq_number_lookup_entries();
   flush_preprocessed_text();
   close_output_file(job.pp_output_file, msg_file_preprocessing_output);
   close_output_file(job.raw_listing_file, msg_file_raw_listing);

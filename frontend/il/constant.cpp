@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/il_state.h"
@@ -292,7 +294,7 @@ uint32_t hash_type(const il_type* type) {
   }
 }
 
-uint32_t hash_constant(const il_constant* constant) {
+static uint32_t hash_of_value(const il_constant* constant) {
   auto name_hash = [](const source_corresp* entity) { return entity->name ? hash_string_33(entity->name) : 0; };
   uint32_t type_hash = constant->type ? hash_type(constant->type) : 0;
   switch (constant->kind) {
@@ -319,6 +321,12 @@ uint32_t hash_constant(const il_constant* constant) {
       return 3 * hash_constant(constant->label_minuend) + 511 + hash_constant(constant->label_subtrahend);
     default: return constant->kind + 200;
   }
+}
+
+uint32_t hash_constant(const il_constant* constant) {
+  uint32_t hash = hash_of_value(constant);
+  if (trace.debug_level >= 5) fprintf(diag.debug_output_file, "hash_constant, hash_value = %u\n", hash);
+  return hash;
 }
 
 // --- Filling ---

@@ -1,6 +1,9 @@
 #include "frontend/il/entity_list.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
@@ -257,6 +260,8 @@ void create_function_orphaned_list_headers(il_scope* function_scope) {
 }
 
 void turn_class_definition_into_declaration(il_type* class_type) {
+  if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", class_type, iek_type))
+    fprintf(diag.debug_output_file, "Removing definition of %s\n", type_to_diagnostic_string(class_type).c_str());
   if (class_type->class_supplement->class_scope->routines) not_supported("removing member functions");
   reset_class_type_to_declaration(class_type);
 }

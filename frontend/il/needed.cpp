@@ -78,6 +78,13 @@ class marker {
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
     if (!is_class_kind(type->kind) || type->keep_definition) return;
     type->keep_definition = true;
+    if (debug_flag_is_set_for_entity("needed_flags", type, iek_type)) {
+      il_display line;
+      line.text = "Setting keep_definition_in_il on ";
+      line.type(type, true);
+      line.text += "\n";
+      db_write(line);
+    }
     definitions_.push_back(type);
   }
 
@@ -247,6 +254,8 @@ void keep_needed(il_list<Entry>& list, const char* what, il_entry_kind kind, Dro
 
 void remove_body(il_routine* routine) {
   if (routine->body_region <= 0) return;
+  if (trace.debug_level >= 3 || debug_flag_is_set_for_entity("dump_elim", routine, iek_routine))
+    fprintf(diag.debug_output_file, "Removing function body for %s\n", routine->name);
   free_memory_region(routine->body_region);
   routine->body_region = 0;
   routine->is_defined = false;
@@ -257,6 +266,8 @@ void remove_body(il_routine* routine) {
 void mark_needed_entities(il_scope* file_scope) {
   if (trace.debug_tracing && debug_flag_is_set("needed_flags"))
     fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
+  const bool traces_flags = is_traced("needed_flags");
+  if (traces_flags) fputs("Start of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
   marker needed;
   visit_scopes(file_scope, [&](il_scope* scope) {
     for (il_variable* variable = scope->variables; variable; variable = variable->next)
@@ -264,6 +275,7 @@ void mark_needed_entities(il_scope* file_scope) {
     for (il_routine* routine = scope->routines; routine; routine = routine->next)
       if (is_needed_by_others(routine)) needed.need_routine(routine);
   });
+  if (traces_flags) fputs("End of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
   needed.finish();
 }
 

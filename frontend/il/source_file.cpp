@@ -101,6 +101,9 @@ il_source_file* record_start_of_source_file(il_source_file* including_file, uint
 }
 
 void add_seq_number_lookup_entry(il_source_file* file, uint32_t first_seq, uint32_t line) {
+  if (is_traced("seq_number_lookup"))
+    fprintf(diag.debug_output_file, "Created seq lookup %u for file %s seq %u line %u\n",
+            il.header.seq_number_lookup_count, file->file_name, first_seq, line);
   il_seq_number_lookup_entry* entry = source_files.curr_seq_number_lookup_entry;
   if (!entry || entry->first_seq != first_seq) {
     if (entry && entry->last_seq == kOpen) entry->last_seq = first_seq - 1;
@@ -124,7 +127,7 @@ void record_end_of_source_file(il_source_file* file, uint32_t last_seq) {
   source_files.cached_file = nullptr;
 }
 
-source_line source_file_for_seq(uint32_t seq, bool physical) {
+static source_line find_line(uint32_t seq, bool physical) {
   if (seq == 0 || !il.header.source_files) return {};
   const source_file_state& s = source_files;
   if (s.cached_file && s.cached_is_physical == physical && s.cached_first_seq <= seq && seq <= s.cached_last_seq)
@@ -137,6 +140,24 @@ source_line source_file_for_seq(uint32_t seq, bool physical) {
   return physical ? physical_line(seq, at_end) : logical_line(seq, at_end);
 }
 
+source_line source_file_for_seq(uint32_t seq, bool physical) {
+  source_line found = find_line(seq, physical);
+  if (is_traced("source_file_for_seq", 5))
+    fprintf(diag.debug_output_file, "File=%s, Line=%u, sequence number=%u\n",
+            found.file ? found.file->file_name : "<NULL>", found.line, seq);
+  return found;
+}
+
+void db_seq_number_lookup_entries() {
+  uint32_t count = 0;
+  for (const auto* e = il.header.seq_number_lookup_entries.first; e; e = e->next, ++count)
+    fprintf(diag.debug_output_file, "  first=%8u, last=%8u, line=%8u, file=%s\n", e->first_seq, e->last_seq, e->line,
+            e->source_file->file_name);
+  if (count != il.header.seq_number_lookup_count)
+    fprintf(diag.debug_output_file, "  *** Sequence number count mismatch ***\n  il_header=%u, list=%u\n",
+            il.header.seq_number_lookup_count, count);
+}
+
 void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*& full_name, uint32_t& line,
                                bool& at_end_of_source) {
   source_line found = source_file_for_seq(seq);
@@ -144,6 +165,10 @@ void conv_seq_to_file_and_line(uint32_t seq, const char*& file_name, const char*
   full_name = found.file && found.file->full_name ? found.file->full_name : "";
   line = found.line;
   at_end_of_source = found.at_end_of_source;
+  if (trace.debug_level < 5) return;
+  if (!found.file) fprintf(diag.debug_output_file, "seq %u is outside of all source.\n", seq);
+  else fprintf(diag.debug_output_file, "seq %u maps into line %u of file \"%s\".\n%s", seq, line, file_name,
+               at_end_of_source ? "(really: at end of source)\n" : "");
 }
 
 il_source_file* top_level_source_file_for_seq(uint32_t seq) {

@@ -185,9 +185,15 @@ void skip_to_endif(bool from_false_branch) {
   scan.skipping_conditional_group = false;                // the missing #endif is reported when the file is left
 }
 
+void trace_group(const char* step) {
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "%s, pp_if_stack_depth = %ld\n", step, long(directives.if_stack.size()) - 1);
+}
+
 void perform_if(bool condition, const source_position& at) {
   if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "perform_if, condition = %d\n", condition);
   open_group(at);
+  trace_group("push");
   if (!condition) skip_to_endif(true);
 }
 
@@ -377,6 +383,9 @@ void proc_assert(bool add) {
   symbol_header* name = read_macro_name();
   std::string answer;
   if (!name || !read_answer(answer)) return;
+  if (trace.debug_level >= 3)
+    fprintf(diag.debug_output_file, "Processing #%s %s%s\n", add ? "assert" : "unassert", name->name,
+            answer.empty() ? "" : (" ( " + answer + ")").c_str());
   auto& answers = directives.assertions[name->name];
   auto known = std::find(answers.begin(), answers.end(), answer);
   if (add && !answer.empty() && known == answers.end()) answers.push_back(answer);
@@ -468,6 +477,7 @@ void pp_directive(const source_position& at) {
       handles_guard = true;
       break;
     case dk_endif:
+      trace_group("endif");
       close_group(at);
       handles_guard = true;
       break;

@@ -4,6 +4,7 @@
 
 #include "frontend/base/printable.h"
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -264,6 +265,9 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     error_at(msg_bad_float_constant, place_in(t, p));
     return set_error_constant(&constant), tok_float_constant;
   }
+  if (trace.debug_level >= 4)
+    fprintf(diag.debug_output_file, "Numeric token = \"%s\", kind = %s\n", spelling(t).c_str(),
+            is_float ? "float" : is_hex ? "hex" : *t.start == '0' && p > t.start + 1 ? "octal" : "decimal");
   if (is_float) {
     convert_floating_constant(t, value_end, p, is_hex, constant);
     return tok_float_constant;

@@ -11,6 +11,7 @@
 #include "frontend/base/host_file.h"
 #include "frontend/base/printable.h"
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/input_stack.h"
@@ -271,6 +272,10 @@ void join_expansion_with_line() {
   insert_text(text);
 }
 
+void trace_expansion(const char* step, const symbol* macro) {
+  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "%s of macro %s:\n", step, macro->header->name);
+}
+
 } // namespace
 
 bool is_defined_macro(const symbol_header* header) {
@@ -283,6 +288,7 @@ bool is_defined_macro(const symbol_header* header) {
 bool expand_macro(symbol* macro, pp_token& name) {
   const macro_def& def = *macro->macro;
   if (def.active && !opt.old_style_preprocessing) {
+    if (trace.debug_level >= 4) fputs("Macro is inert, left as identifier.\n", diag.debug_output_file);
     name.is_inert = true;
     return false;
   }
@@ -292,8 +298,13 @@ bool expand_macro(symbol* macro, pp_token& name) {
     insert_text("");
     return true;
   }
-  if (def.special == sm_defined || (!def.is_object_like && !next_is_paren()))
-    return false;  // #if reads `defined` itself
+  if (def.special == sm_defined) return false;            // #if reads it itself
+  if (!def.is_object_like && !next_is_paren()) {
+    if (trace.debug_level >= 3)
+      fputs("Potential macro not followed by \"(\", left as identifier.\n", diag.debug_output_file);
+    return false;
+  }
+  trace_expansion("About to expand invocation", macro);
   bool from_source = !scan.depth;
   scan.line_seq = line_of(name);
   if (from_source) {
@@ -320,6 +331,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
     for (uint32_t i = 0; i < def.param_count; ++i)
       if (def.params[i].needs_expansion) expand_argument(arguments[i]);
   }
+  trace_expansion("Arguments scanned, about to do replacement", macro);
   text_layer& layer = push_layer(macro);
   build_replacement(def, arguments, layer);
   start_layer(layer, layer.text.c_str());

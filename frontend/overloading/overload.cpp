@@ -5,6 +5,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -26,6 +27,8 @@ struct candidate_function {
   bool is_tolerated = false;           // C forbids a conversion that the call needs
 };
 
+constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "ellipsis", "error", "none"};
+
 // --db_ocl=-overload tells what was considered.
 bool tracing_overloads() {
   return trace.debug_level >= 4 || (trace.debug_tracing && debug_flag_is_set("overload"));
@@ -33,13 +36,12 @@ bool tracing_overloads() {
 
 void db_candidate_function_list(const char* when, const std::vector<candidate_function>& candidates) {
   if (!tracing_overloads()) return;
-  static constexpr const char* kLevels[] = {"exact", "promotion", "std conversion", "ellipsis", "error", "none"};
   fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
           candidates.empty() ? " NULL" : "");
   for (const candidate_function& candidate : candidates) {
     fprintf(diag.debug_output_file, "%s\n", candidate.function->routine->name);
     for (size_t i = 0; i < candidate.matches.size(); ++i)
-      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i + 1, kLevels[candidate.matches[i].level],
+      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i + 1, kMatchLevels[candidate.matches[i].level],
               candidate.matches[i].adds_qualifiers ? " (type qualifiers added)" : "");
   }
 }
@@ -143,7 +145,7 @@ void add_argument_types_supplement(const arg_operand_list& arguments) {
 
 } // namespace
 
-void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
+static void find_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
   match = {};
   match.param_type = param_type;
   if (argument.kind == ok_error || is_error_type(param_type)) return void(match.level = ml_error);
@@ -165,6 +167,17 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
   match.is_tolerated = match.level == ml_std_conversion && result.diagnostic && !result.is_advisory;
 }
 
+void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
+  traced t(4, "determine_arg_match_level");
+  if (tracing_overloads())
+    fprintf(diag.debug_output_file, "Entering determine_arg_match_level, param_type = %s\n",
+            type_to_diagnostic_string(param_type).c_str());
+  find_arg_match_level(argument, param_type, match);
+  if (!tracing_overloads()) return;
+  if (match.level == ml_none) fputs("determine_arg_match_level: no match\n", diag.debug_output_file);
+  else fprintf(diag.debug_output_file, "determine_arg_match_level: match level = %s\n", kMatchLevels[match.level]);
+}
+
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (a.level != b.level) return a.level < b.level ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
@@ -180,6 +193,8 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
 
 symbol* select_overloaded_function(symbol* set, const arg_operand_list& arguments, const source_position& position) {
   traced t(4, "select_overloaded_function");
+  if (tracing_overloads())
+    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
   std::vector<candidate_function> candidates;
   for (symbol* function = set->overloads; function; function = function->next_in_scope) {
     candidates.push_back({function, {}});

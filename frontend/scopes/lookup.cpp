@@ -30,6 +30,7 @@ symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state
 
 // Needed while the file scope is open again: its symbols are not in the names' own lists.
 symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& state) {
+  symbol* found = nullptr;
   bool traces = trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("scope_stack_lookup"));
   if (traces)
     fprintf(diag.debug_output_file, "Scope stack lookup of %s, initial lookup scope=%d\n", header->name,
@@ -40,11 +41,12 @@ symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& stat
       scope_stack_dump_entry(depth);
     }
     const scope_stack_entry& entry = scopes.stack[depth];
-    symbol* found = entry.is_reopened_file_scope ? file_scope_symbol(header, state)
-                                                 : first_of_scope(header->symbols, entry.number, state);
-    if (found) return found;
+    found = entry.is_reopened_file_scope ? file_scope_symbol(header, state)
+                                         : first_of_scope(header->symbols, entry.number, state);
+    if (found) break;
   }
-  return nullptr;
+  if (traces) fprintf(diag.debug_output_file, "Scope stack lookup returning %s\n", found ? found->header->name : "NULL");
+  return found;
 }
 
 bool is_open_above(int32_t scope_number, int32_t depth) {
@@ -107,6 +109,7 @@ symbol* final_symbol(locator& name) {
 
 symbol* normal_id_lookup(locator& name, uint32_t options) {
   traced t(4, "normal_id_lookup");
+  if (is_traced("normal_id_lookup")) fprintf(diag.debug_output_file, "Normal lookup of %s\n", name.header->name);
   if (!name.symbol && !name.is_error && !name.is_qualified) {
     lookup_state state(options);
     name.symbol = find_declaration(name.header, state);

@@ -121,6 +121,10 @@ void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_s
       check_symbols && (!is_file_or_namespace || end_of_unit) && kind != sck_function_prototype && kind != sck_class;
   for (symbol *s = first, *next; s; s = next) {
     next = s->next_in_scope;
+    if (is_traced("dump_symbols", 3)) {
+      if (s == first) fprintf(diag.debug_output_file, "Wrapping up %s scope:\n", scope_kind_name(kind));
+      fprintf(diag.debug_output_file, "%s %s\n", symbol_kind_name(s->kind), s->header->name);
+    }
     if (check) check_symbol(s);
     if (end_of_unit || s->kind == sk_extern_variable || s->kind == sk_extern_routine) continue;
     unlink_symbol_from_symbol_table(s);

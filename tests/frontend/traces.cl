@@ -1,0 +1,21 @@
+// What single flags print, and what a level prints.
+// RUN: %fe --db_ocl=-seq_number_lookup,-needed_flags,-normal_id_lookup %s 2>&1 | FileCheck %s
+// RUN: %fe --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
+// CHECK:     Created seq lookup 0 for file {{.*}}traces.cl seq 1 line 1
+// CHECK:     Normal lookup of o
+// CHECK:     Start of set_needed_flags_at_end_of_file_scope
+// CHECK:     Setting keep_in_il on rout __OpenCL_k_kernel
+// LEVEL:     push, pp_if_stack_depth = 0
+// LEVEL:     endif, pp_if_stack_depth = 0
+// LEVEL:     About to expand invocation of macro twice:
+// LEVEL:     Arguments scanned, about to do replacement of macro twice:
+// LEVEL:     Numeric token = "0x10", kind = hex
+// LEVEL:     Entering select_overloaded_function with max
+// LEVEL:     determine_arg_match_level: match level = exact
+// LEVEL:     finished scanning body for k
+// LEVEL:     Removing function body for unused
+#if 1
+#define twice(x) (x) + (x)
+#endif
+static int unused(void) { return 1; }
+kernel void k(global int* o) { o[0] = max(twice(0x10), o[0]); }
