@@ -21,10 +21,10 @@ extern const VtcHost* host;
 #define ID(d) host->workItem()->globalId[d]
 
 // CHIP(name) is the function's name for the chip that this file is compiled for.
-#define KERNEL_OF_BLOCK(name, x, y, members, ...)                     \
-  void CHIP(name)(void* block) {                                      \
-    const struct { members } *a = block;                              \
-    name##_body(x, y, __VA_ARGS__);                                   \
+#define KERNEL_OF_BLOCK(name, x, y, members, ...) \
+  void CHIP(name)(void* block) {                  \
+    const struct { members } *a = block;          \
+    name##_body(x, y, __VA_ARGS__);               \
   }
 KERNEL_OF_BLOCK(saxpy, ID(0), 0, float* y; const float* x; float a;, a->y, a->x, a->a)
 KERNEL_OF_BLOCK(product, ID(0), ID(1), float* c; const float* a; const float* b; uint n;, a->c, a->a, a->b, a->n)

@@ -147,7 +147,8 @@ int main() {
   const std::string source{std::istreambuf_iterator<char>(file), {}};
   compare(source, "Generic", "-O3", false);
 #ifdef __x86_64__
-  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) compare(source, "Haswell", "-O3 -ffma-enable", true);
+  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"))
+    compare(source, "Haswell", "-O3 -ffma-enable", true);
 #endif
 
   for (const unsigned functionCount : {10u, 100u, 1000u, 10000u})

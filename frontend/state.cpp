@@ -96,8 +96,10 @@ struct thread_state {
   unit_state unit;
 };
 
-// On the heap: with so much static thread-local memory a program couldn't load the library while it runs.
-thread_local const std::unique_ptr<thread_state> state = std::make_unique<thread_state>();
+// On the heap: with so much static thread-local memory a program couldn't load the library while it runs. Where there is
+// no room for it, the thread's next run tries again; all other names of this file are set once, when it is there.
+thread_local thread_state* made = nullptr;
+thread_local const std::unique_ptr<thread_state> state(made);
 
 // Without memory for a new object there is none at all, and the next run would destroy it again: so some is kept back.
 template <class T> void renew(T& object) {
@@ -159,6 +161,7 @@ thread_local template_state& templates = state->unit.templates;
 thread_local lowering_state& lowering = state->unit.lowering;
 
 void reset_run_state(const run_request& request) {
+  if (!made) made = new thread_state;
   renew(state->unit);
   renew(state->run);
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));

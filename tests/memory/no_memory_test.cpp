@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 #include <string>
+#include <thread>
 
 #include "api/fixture.h"
 
@@ -15,7 +16,8 @@ struct Allocations {
   bool fails() { return ++count == failing; }
 };
 Allocations ofNew, ofCallbacks;
-long living;  // blocks of the callbacks
+size_t tooLarge = ~size_t(0);  // from this size on, `new` finds nothing
+long living;                   // blocks of the callbacks
 
 void* allocate(size_t size) {
   void* block = ofCallbacks.fails() ? nullptr : malloc(size);
@@ -30,7 +32,7 @@ void release(void* block) {
 }  // namespace
 
 void* operator new(size_t size) {
-  void* block = ofNew.fails() ? nullptr : malloc(size);
+  void* block = ofNew.fails() || size >= tooLarge ? nullptr : malloc(size);
   if (!block) throw std::bad_alloc();
   return block;
 }
@@ -85,5 +87,18 @@ void failEach(Allocations& allocations, long step) {
 
 TEST(NoMemory, FromCallbacks) { failEach(ofCallbacks, 1); }
 TEST(NoMemory, ForNew) { failEach(ofNew, 100); }
+
+// It makes what the thread keeps.
+TEST(NoMemory, ForTheFirstCompileOfAThread) {
+  const FatalErrorsLeak leak;
+  const std::string usual = compile();
+  std::thread([&] {
+    tooLarge = 30000;
+    const std::string result = compile();
+    tooLarge = ~size_t(0);
+    EXPECT_EQ(result.substr(0, 5), "error");
+    EXPECT_EQ(compile(), usual);
+  }).join();
+}
 
 }  // namespace
