@@ -5,6 +5,7 @@
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
+#include "sc/judge.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
 #include "sc/oldir/text.h"
@@ -121,23 +122,31 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
   for (uint32_t seed : RandomCases(140)) {
     const Program program(seed, kFirstBuffer);
-    std::vector<uint32_t> results[2];
-    for (int optimises = 0; optimises < 2; ++optimises) {
+    std::string problem;
+    auto run = [&](const char* level, const sctest::Steps& steps) {
       std::string words = "u32[" + std::to_string(kWords) + "]:";
       for (uint32_t i = 0; i < kWords; ++i) words += (i ? "," : "") + std::to_string(program.memory[i]);
       std::vector<Argument> arguments = {Argument(words.c_str())};
+      std::vector<uint32_t> results;
       try {
-        GpuKernel kernel(1 + seed % 7, program.text, optimises ? "-O2" : "-O0");
+        GpuKernel kernel(1 + seed % 7, program.text, level, {}, steps.data());
         kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
-      } catch (const std::exception& problem) {
-        ADD_FAILURE() << "seed " << seed << ": " << problem.what();
-        break;
+      } catch (const std::exception& what) {
+        problem = what.what();
+        return results;
       }
-      const uint32_t* result = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+      const uint32_t* words32 = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
       for (uint32_t i = 0; i < kWords; ++i)          // of two NaNs, either may come out
-        results[optimises].push_back((result[i] & 0x7FFFFFFF) > 0x7F800000 ? 0x7FC00000 : result[i]);
-    }
-    EXPECT_EQ(results[0], results[1]) << "seed " << seed << "\n" << program.text;
+        results.push_back((words32[i] & 0x7FFFFFFF) > 0x7F800000 ? 0x7FC00000 : words32[i]);
+      return results;
+    };
+    const sctest::Steps all = sctest::StepsWithout({});
+    const std::vector<uint32_t> expected = run("-O0", all);
+    ASSERT_EQ("", problem) << "seed " << seed;
+    if (run("-O2", all) == expected) continue;
+    ADD_FAILURE() << "seed " << seed << " " << problem << "\nbroken by "
+                  << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return run("-O2", steps) == expected; })
+                  << "\n" << program.text;
   }
 }
 

@@ -159,14 +159,16 @@ TEST(IlPrograms, RandomOnManyLanes) {
 // Each program gets one of the steps that may be left out, and none of the others.
 TEST(IlPrograms, RandomWithSingleSteps) {
   const std::vector<std::string> all = sctest::OptionalSteps(), judged = sctest::JudgedSteps(all);
-  for (uint32_t seed : RandomCases(60)) {
+  for (uint32_t seed : RandomCases(judged.empty() ? 0 : 60)) {
     const ManyLanes program(seed);
     if (!program.ends) continue;
     const std::string& name = judged[seed % judged.size()];
     sctest::StepNames leftOut(all.begin(), all.end());
     leftOut.erase(name);
-    EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program.text, "-O2", program.workItems, program.expected,
-                               sctest::StepsWithout(leftOut))) << "seed " << seed << ", \"" << name << '"';
+    const std::string options = seed / judged.size() % 3 ? "-O2" : "-O2 -fsc-keep-calls";
+    EXPECT_EQ("", ProblemOnGpu(1 + seed / judged.size() % 7, program.text, options, program.workItems, program.expected,
+                               sctest::StepsWithout(leftOut)))
+        << "seed " << seed << ", \"" << name << '"';
   }
 }
 

@@ -3,13 +3,13 @@
 // A step of the shader compiler may not change that. So what it leaves is finished by the steps that no program can do
 // without, and runs; and so does the same code without that step:
 //
-//     auto make = [](sc::Compiler* c) { RandomGraph(c, 5); };              // the same code each time
-//     Outcome with = Judged(family, make, StepsWith({"merge blocks in a row"})).Run(),
-//             without = Judged(family, make, StepsWith({})).Run();
+//     auto make = [](sc::Compiler* c) { RandomGraph(c, 5, {}); };          // the same code each time
+//     Outcome with = Judged(family, make, StepsWith({"merge blocks in a row"})).Run();
+//     Outcome without = Judged(family, make, StepsWith({})).Run();
 //     EXPECT_EQ("", with.DifferenceTo(without));
 //
-// v[0] holds the lane's number, s[8]:16 a buffer of kJudgedBytes. At the end, the registers that the code writes by name
-// and the buffer count.
+// v[0] holds the lane's number, s[8]:16 a buffer of kJudgedBytes. At the end, that buffer counts, and the registers
+// that the code writes by name.
 #pragma once
 
 #include <functional>
@@ -24,20 +24,35 @@ namespace sctest {
 
 // ---- Pipelines of a test's own, for RunSteps or Compiler::pipeline
 
-using Steps = std::vector<sc::PipelineStep>;             // the last one has no name
+using Steps = std::vector<sc::PipelineStep>;  // the last one has no name
 using StepNames = std::set<std::string>;
 
-// No program becomes machine code without these. All others may be left out.
+// No program becomes machine code without these; they run at every level. All others may be left out.
 inline bool IsNeeded(const sc::PipelineStep& step) {
-  static const StepNames kNeeded = {
-      "expand IL", "take jumps out of ifs", "link values to their definitions", "begin machine-level code", "translate",
-      "drop the old IR", "add the spill address", "expand early", "clean up after packing", "expand late",
-      "legalise operands", "control lanes by masks", "expand lane operations", "find branches out of reach",
-      "set float modes", "allocate registers", "assemble", "fill the output record"};
+  static const StepNames kNeeded = {"expand IL",
+                                    "take jumps out of ifs",
+                                    "link values to their definitions",
+                                    "drop what nobody reads",
+                                    "begin machine-level code",
+                                    "translate",
+                                    "drop the old IR",
+                                    "add the spill address",
+                                    "expand early",
+                                    "clean up after packing",
+                                    "expand late",
+                                    "remove dead code and needless phis",
+                                    "legalise operands",
+                                    "control lanes by masks",
+                                    "expand lane operations",
+                                    "find branches out of reach",
+                                    "set float modes",
+                                    "allocate registers",
+                                    "assemble",
+                                    "fill the output record"};
   return kNeeded.count(step.name);
 }
 
-// Steps that consist of others are replaced by these. `change` may change a step; those for which it says no are left out.
+// Steps that consist of others are replaced by these. `change` may change a step, or leave it out by saying no.
 inline Steps ChosenSteps(const std::function<bool(sc::PipelineStep&)>& change) {
   Steps steps;
   const std::function<void(const sc::PipelineStep*)> add = [&](const sc::PipelineStep* list) {
@@ -57,15 +72,15 @@ inline Steps StepsWithout(const StepNames& names) {
   return ChosenSteps([&](const sc::PipelineStep& step) { return !names.count(step.name); });
 }
 
-// For machine-level code as it is in front of the step `first`: what no program can do without and, whatever switches
-// say, these.
+// From the step `first` on, here that of a program's first machine-level code: what no program can do without and,
+// whatever switches say, these.
 inline Steps StepsWith(const StepNames& names, const std::string& first = "add the spill address") {
   bool begun = false;
   return ChosenSteps([&](sc::PipelineStep& step) {
     begun |= first == step.name;
     if (names.count(step.name)) step.gate = [](sc::Compiler*) { return true; };
     else if (!IsNeeded(step)) return false;
-    return begun && strcmp(step.name, "fill the output record");
+    return begun;
   });
 }
 
@@ -76,8 +91,7 @@ inline std::vector<std::string> OptionalSteps(const std::string& first = "expand
   bool begun = false;
   ChosenSteps([&](const sc::PipelineStep& step) {
     begun |= first == step.name;
-    if (begun && !IsNeeded(step) && IsBuilt(step) && known.insert(step.name).second)
-      names.push_back(step.name);
+    if (begun && !IsNeeded(step) && IsBuilt(step) && known.insert(step.name).second) names.push_back(step.name);
     return false;
   });
   return names;
@@ -89,8 +103,13 @@ inline std::vector<std::string> OptionalSteps(const std::string& first = "expand
 //
 // What stands in several rows is tried as the last of them.
 inline std::vector<std::string> JudgedSteps(const std::vector<std::string>& all) {
-  if (const char* only = getenv("STEP")) return {only};
   std::vector<std::string> names;
+  if (const char* only = getenv("STEP")) {
+    const std::vector<std::string> optional = OptionalSteps();
+    EXPECT_TRUE(std::count(optional.begin(), optional.end(), only)) << "there is no such step, or it can't be left out";
+    if (std::count(all.begin(), all.end(), only)) names.push_back(only);
+    return names;
+  }
   for (const std::string& name : all) {
     const auto again = std::find_if(names.begin(), names.end(), [&](const std::string& other) {
       return sc::FindStep(other.c_str())->run == sc::FindStep(name.c_str())->run;
@@ -118,23 +137,24 @@ inline std::string FindBreakingStep(const std::function<bool(const Steps&)>& isR
 constexpr uint32_t kJudgedAddress = 0x1000, kJudgedBytes = 64 * 256;
 
 struct Outcome {
-  std::string problem;                                   // why it couldn't run
-  std::map<uint32_t, std::vector<uint32_t>> registers;   // vectors; 256 + scalars, with a single value
+  std::string problem;                                  // why it couldn't run
+  std::map<uint32_t, std::vector<uint32_t>> registers;  // vectors; 256 + scalars, with a single value
   GpuMemory memory;
 
   // A line each: for a register, the first lane in which it differs; the first word of memory.
   std::vector<std::string> DifferencesTo(const Outcome& other) const {
-    if (problem != other.problem)
-      return {problem.empty() ? "it runs, not only without the steps: " + other.problem : problem};
+    if (problem != other.problem) return {problem.empty() ? "it runs, but shouldn't: " + other.problem : problem};
     std::vector<std::string> lines;
     for (const auto& [reg, values] : registers) {
       const std::vector<uint32_t>& expected = other.registers.at(reg);
       const size_t lane = std::mismatch(values.begin(), values.end(), expected.begin()).first - values.begin();
       if (lane == values.size()) continue;
-      const std::string name = reg < 256 ? "lane " + std::to_string(lane) + ": v[" + std::to_string(reg) : "s[" + std::to_string(reg - 256);
-      lines.push_back(name + "] is " + std::to_string(values[lane]) + ", not " + std::to_string(expected[lane]));
+      const std::string place = reg < 256 ? "lane " + std::to_string(lane) + ": v[" : "s[";
+      lines.push_back(place + std::to_string(reg % 256) + "] is " + std::to_string(values[lane]) + ", not " +
+                      std::to_string(expected[lane]));
     }
-    if (const std::string difference = memory.DifferenceTo(other.memory); !difference.empty()) lines.push_back(difference);
+    if (const std::string difference = memory.DifferenceTo(other.memory); !difference.empty())
+      lines.push_back(difference);
     return lines;
   }
   std::string DifferenceTo(const Outcome& other) const {
@@ -172,7 +192,7 @@ class Judged {
     Executor::Wave& wave = run.waves[0];
     const uint32_t buffer[4] = {kJudgedAddress, 0, kJudgedBytes, 0};
     std::copy(std::begin(buffer), std::end(buffer), wave.scalar + 8);
-    wave.scalar[126] = uint32_t(lanes), wave.scalar[127] = lanes >> 32;     // EXEC
+    wave.scalar[126] = uint32_t(lanes), wave.scalar[127] = lanes >> 32;  // EXEC
     for (uint32_t lane = 0; lane < Executor::kLanes; ++lane) wave.vector[0][lane] = lane;
     outcome.problem = run.Prepare(shader.compiler.shaderInfo);
     if (outcome.problem.empty()) outcome.problem = run.Run();

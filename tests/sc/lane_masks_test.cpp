@@ -102,7 +102,8 @@ TEST(LaneMasks, EachLaneGetsWhatItWouldGetAlone) {
       ASSERT_EQ("", alone.problem) << "seed " << seed << ", lane " << lane;
       for (uint32_t i = 0; i < RandomGraph::kLaneBytes; i += 4) {
         const uint32_t address = kJudgedAddress + lane * RandomGraph::kLaneBytes + i;
-        ASSERT_EQ(alone.memory.Word(address), together.memory.Word(address)) << "seed " << seed << ", lane " << lane << ", byte " << i;
+        ASSERT_EQ(alone.memory.Word(address), together.memory.Word(address))
+            << "seed " << seed << ", lane " << lane << ", byte " << i;
       }
     }
   }

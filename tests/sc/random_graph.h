@@ -1,6 +1,7 @@
-// Random machine-level programs for 64 lanes, grown with the graph's own editing operations. Lanes part in ifs and loops
-// and leave these at different times. Where none does, scalar values change, too; lane masks change anywhere. Both meet
-// in phis, as do vector values of up to 16 dwords, which are also read in parts. Some instructions read other lanes.
+// Random machine-level programs for 64 lanes, grown with the graph's own editing operations. Lanes part in ifs and
+// loops, and leave these at different times. Where none does, scalar values change, too; lane masks change anywhere.
+// Both meet in phis, as do vector values of up to 16 dwords, which are also read in parts. Some instructions read other
+// lanes.
 //
 // Each lane has its own kLaneBytes of memory behind s[8]:16, and leaves there what its variables hold in the end.
 #pragma once
@@ -17,7 +18,7 @@ namespace sctest {
 class RandomGraph {
  public:
   struct Options {
-    uint32_t constructs = 6;              // ifs and loops
+    uint32_t constructs = 6;  // ifs and loops
     bool readsOtherLanes = true;
   };
   RandomGraph(sc::Compiler* compiler, uint32_t seed, Options options)
@@ -31,7 +32,7 @@ class RandomGraph {
     address_ = Place(entry, op::V_MUL_LO_U32, VectorTemp(), lane, kLaneBytes);
     for (uint32_t i = 0; i < kWideVectors; ++i) wide_[i] = 1u << (1 + Below(4));
     for (uint32_t i = 0; i < kVectors + kInputs; ++i) Place(entry, op::V_XOR_B32, Vector(i), Below(8), lane);
-    for (uint32_t i = 0; i < kScalars; ++i)          // numbers that no step knows
+    for (uint32_t i = 0; i < kScalars; ++i)  // numbers that no step knows
       Place(entry, op::S_AND_B32, Scalar(i), Place(entry, op::S_BUFFER_LOAD_DWORD, ScalarTemp(), memory_, 4 * i, 0), 7);
     for (uint32_t i = 0; i < kMasks; ++i) Compare(entry, Mask(i));
     for (uint32_t i = 0; i < kWideVectors; ++i) Merge(entry, i, false);
@@ -47,17 +48,18 @@ class RandomGraph {
   }
 
   static constexpr uint32_t kLaneBytes = kJudgedBytes / 64;
-  std::vector<sc::SCBlock*> neverRun;      // they and what they dominate
+  std::vector<sc::SCBlock*> neverRun;  // they and what they dominate
 
  private:
   // Variables are numbered from 0 in their kind; behind the vectors that change come some that don't. Values that are
   // written once have higher numbers.
   static constexpr int32_t kVectors = 4, kInputs = 2, kScalars = 2, kMasks = 2, kWideVectors = 2, kMostVariables = 500;
+  static constexpr uint32_t kSlots = kLaneBytes * 3 / 4;  // of a lane's memory: what the program stores and loads there
   using Operand = sc::SCOperand*;
 
   struct Where {
-    sc::WhileLoop* loop;                  // that may be left there
-    bool uniform;                         // all lanes that the program has come there together, or none
+    sc::WhileLoop* loop;  // that may be left there
+    bool uniform;         // all lanes that the program has come there together, or none
   };
 
   uint32_t Below(uint32_t n) { return random_() % n; }
@@ -117,29 +119,30 @@ class RandomGraph {
       case 1: Place(block, op::V_XOR_B32, to, AnyDword(), AnyVector()); break;
       case 2: Place(block, op::V_XOR_B32, to, Read(Scalar(Below(kScalars))), AnyVector()); break;
       case 3:
-        if (where.uniform) Place(block, op::S_ADD_U32, Scalar(Below(kScalars)), Read(Scalar(Below(kScalars))), Below(9));
+        if (where.uniform)
+          Place(block, op::S_ADD_U32, Scalar(Below(kScalars)), Read(Scalar(Below(kScalars))), Below(9));
         break;
       case 4: Compare(block, Mask(Below(kMasks))); break;
       case 5:
         Place(block, Below(2) ? op::LANEMASK_AND : op::LANEMASK_XOR, Mask(Below(kMasks)), Read(Mask(Below(kMasks))),
               Compare(block, MaskTemp()));
         break;
-      case 6: {                                                  // some masks at once, which can't all be in VCC
+      case 6: {  // some masks at once, which can't all be in VCC
         Operand masks[] = {Compare(block, MaskTemp()), Compare(block, MaskTemp()), Read(Mask(Below(kMasks)))};
         for (Operand mask : masks)
           Place(block, op::V_CNDMASK_B32, Vector(Below(kVectors)), AnyVector(), AnyVector(), mask);
         break;
       }
-      case 7: {                                                  // half a register
+      case 7: {  // half a register
         SCInst* sum = Build(c_, op::V_ADD_U32, to, AnyVector(), AnyVector());
         sum->SetSrcSubloc(Below(2), AnyVector(), 2 * Below(2), 2, 1 + Below(2));
         block->InsertBeforeBranch(sum);
         break;
       }
-      case 8: Store(block, 4 * (kLaneBytes / 8 + Below(4)), AnyVector()); break;
+      case 8: Store(block, kSlots + 4 * Below(4), AnyVector()); break;
       case 9:
         Place(block, op::BUFFER_LOAD_DWORD, to, address_, 0, memory_, Read(State()),
-              Set(&SCInstMemBuf::immOffset, 4 * (kLaneBytes / 8 + Below(4))));
+              Set(&SCInstMemBuf::immOffset, kSlots + 4 * Below(4)));
         break;
       case 13:
       case 14: {
@@ -148,7 +151,7 @@ class RandomGraph {
         break;
       }
       case 15:
-      case 16: {                                                 // how many lanes below agree
+      case 16: {  // how many lanes below agree
         Operand agree = Compare(block, MaskTemp());
         Operand low = Place(block, op::V_MBCNT_LO_B32, VectorTemp(), Part(agree, 0, 4), 0);
         Place(block, op::V_MBCNT_HI_B32, to, Part(agree, 4, 4), low);
@@ -164,11 +167,11 @@ class RandomGraph {
   // ---- Ifs and loops
 
   struct Test {
-    sc::Register value;                   // a scalar, a lane's own, or a mask
+    sc::Register value;  // a scalar, a lane's own, or a mask
     uint32_t number;
     sc::SCCondition condition;
     uint32_t opcode;
-    bool NeverHolds() const {             // nothing is less than 0
+    bool NeverHolds() const {  // nothing is less than 0
       return value.kind != sc::kind::MaskTemp && condition == sc::CondLess && !number && opcode == sc::op::IF_TRUE;
     }
   };
@@ -242,13 +245,13 @@ class RandomGraph {
     using namespace sc;
     Where inner = where;
     inner.uniform &= Below(2);
-    if (where.uniform && !inner.uniform) inner.loop = nullptr;   // all lanes leave a uniform loop at once
+    if (where.uniform && !inner.uniform) inner.loop = nullptr;  // all lanes leave a uniform loop at once
     const bool leaves = inner.loop && Below(2);
     if (!leaves) inner.loop = nullptr;
     const Test test = AnyTest(inner.uniform);
     for (uint32_t i = 1 + (Below(3) == 0); i-- > 0;) {
       CFRegion* region = cfg_->CreateIfThenElse(block, nullptr);
-      if (leaves) {                                              // ifs around what leaves a loop are of another kind
+      if (leaves) {  // ifs around what leaves a loop are of another kind
         CFRegion* around = region->parent;
         SCBlock *header = region->entry, *join = region->exit;
         region = new (c_->compileArena()) IfWithBreak(header, join);
@@ -261,7 +264,8 @@ class RandomGraph {
       if (test.NeverHolds()) neverRun.push_back(then);
       for (SCBlock* side : {then, other}) {
         if (Below(3) == 0) Fill(side, inner);
-        else for (uint32_t changes = Below(4); changes-- > 0;) Change(side, inner);   // short enough for a select
+        else
+          for (uint32_t changes = Below(4); changes-- > 0;) Change(side, inner);  // short enough for a select
       }
     }
     return block;
@@ -307,10 +311,10 @@ class RandomGraph {
   sc::Compiler* c_;
   sc::SCCFG* cfg_;
   Options options_;
-  uint32_t constructs_;                   // still to make
+  uint32_t constructs_;  // still to make
   Operand memory_, address_;
-  uint32_t wide_[kWideVectors];           // dwords
-  int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;   // those behind count rounds
+  uint32_t wide_[kWideVectors];                                // dwords
+  int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;  // those behind count rounds
 };
 
 }  // namespace sctest

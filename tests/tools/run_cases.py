@@ -17,6 +17,7 @@ import subprocess
 import sys
 import tempfile
 
+os.environ["PATH"] = subprocess.check_output(["llvm-config-14", "--bindir"], text=True).strip() + ":" + os.environ["PATH"]
 tests = pathlib.Path(__file__).resolve().parent.parent
 build = pathlib.Path(sys.argv[1]).resolve()
 emulator = os.environ.get("EMULATOR", "")

@@ -6,9 +6,9 @@
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
 //
-// With -r the code runs instead, on 64 lanes of each chip family or of the named one, with these steps and without them. Both
-// must do the same; what differs is printed, and steps ends with 1. v[0] holds the lane's number, s[8]:16 a buffer of
-// 16384 bytes. In the end that buffer counts, and the registers that the code writes by name:
+// With -r the code runs instead, on 64 lanes of each chip family or of the named one, with these steps and without.
+// Both must do the same; what differs is printed, and steps ends with 1. v[0] holds the lane's number, s[8]:16 a buffer
+// of 16384 bytes. In the end that buffer counts, and the registers that the code writes by name:
 //
 //     deverel, lane 1: v[1] is 1, not 2
 #include <string.h>
@@ -84,7 +84,7 @@ int main(int argc, char** argv) {
       fail("no such option: " + option);
     }
   }
-  std::string first;                    // of them, in the pipeline
+  std::string first;  // of them, in the pipeline
   bool allocated = false, hasRegisters = false;
   sctest::ChosenSteps([&](const sc::PipelineStep& step) {
     if (first.empty() && names.count(step.name)) first = step.name, hasRegisters = allocated;
