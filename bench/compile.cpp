@@ -1,5 +1,5 @@
-// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text; and what
-// several threads get done side by side, from LLVM IR and from OpenCL C.
+// vtcCompile from LLVM IR to an x86 object, beside LLVM's own pipeline and code generator on the same text; what
+// several threads get done side by side, from LLVM IR and from OpenCL C; and how a GPU's compile grows with its kernel.
 //
 // Beside LLVM, each side runs in a process of its own, so that peak memory is its own too. The time is the best of
 // several compiles, after one that pays for start-up.
@@ -63,9 +63,9 @@ std::string makeModule(unsigned kernels) {
 constexpr bool k64Bit = sizeof(void*) == 8;
 constexpr const char* kTriple = k64Bit ? "x86_64-pc-linux-gnu" : "i686-pc-windows-gnu-elf";
 
-void compile(const std::string& text, VtcSectionKind section, VtcBinaryType from, VtcBinaryType to) {
+void compile(const std::string& text, VtcSectionKind section, VtcBinaryType from, VtcBinaryType to,
+             TargetInfo target = vtcGetTargetInfo(k64Bit ? "x86-64" : "x86", "Generic", nullptr)) {
   static thread_local CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
-  TargetInfo target = vtcGetTargetInfo(k64Bit ? "x86-64" : "x86", "Generic", nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   vtcInsertSection(compiler, binary, text.data(), text.size(), section);
   if (vtcCompile(compiler, binary, "-O2", from, to, nullptr)) {
@@ -79,6 +79,9 @@ void compileWithLibrary(const std::string& text) {
   compile(text, VTC_SEC_LLVMIR, VTC_TYPE_LLVMIR_TEXT, VTC_TYPE_ISA);
 }
 void compileOpenCL(const std::string& text) { compile(text, VTC_SEC_SOURCE, VTC_TYPE_OPENCL, VTC_TYPE_ISA); }
+void compileForGpu(const std::string& text) {
+  compile(text, VTC_SEC_SOURCE, VTC_TYPE_OPENCL, VTC_TYPE_ISA, vtcGetTargetInfo("zoril", "Deverel", nullptr));
+}
 void readOpenCL(const std::string& text) { compile(text, VTC_SEC_SOURCE, VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY); }
 
 void compileWithLlvm(const std::string& text) {
@@ -113,6 +116,16 @@ void compileWithLlvm(const std::string& text) {
   functions.doFinalization();
   machine->addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_ObjectFile);
   passes.run(*module);
+}
+
+// Each tenth line stands behind an `if`.
+std::string longKernel(int lines) {
+  std::string text = "kernel void k(global float* x, global float* y) {\n  float b = 0;\n  int i = get_global_id(0);\n";
+  for (int i = 0; i < lines; ++i) {
+    const std::string n = std::to_string(i);
+    text += (i % 10 ? "  b += x[i + " : "  if (i > " + n + ") b += x[i + ") + n + "];\n";
+  }
+  return text + "  y[i] = b;\n}\n";
 }
 
 struct Cost {
@@ -194,4 +207,9 @@ int main() {
     for (const double time : best) printf("%11.2f", time);
     puts("");
   }
+
+  const double small = measure(compileForGpu, longKernel(1000), 3).milliseconds;
+  const double large = measure(compileForGpu, longKernel(8000), 1).milliseconds;
+  printf("\nfor a GPU, a kernel of 1000 lines: %.0f ms, of 8000 lines: %.0f ms, %.1f times as long\n", small, large,
+         large / small);
 }
