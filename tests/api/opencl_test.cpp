@@ -52,7 +52,8 @@ TEST(Opencl, ThreadsGetWhatTheyGetAlone) {
     }
     source += "kernel void k" + n + "(global float* p, S s) { *p = f" + n + "(sin(*p), s) + sizeof(S) + VALUE; }\n";
     Compiler compiler;
-    Binary binary("zoril", "Deverel");
+    const char* const host = sizeof(void*) == 8 ? "x86-64" : "x86";
+    Binary binary(thread % 2 ? host : "zoril", thread % 2 ? "Generic" : "Deverel");
     vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
     const std::string options = "-DVALUE=" + n + (thread % 2 ? " -cl-std=CL1.1" : " -cl-single-precision-constant");
     const VtcError error = vtcCompile(compiler, binary, options.c_str(), VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr);
