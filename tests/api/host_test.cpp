@@ -45,9 +45,9 @@ TEST(Host, EndsDuringACompile) {
   for (int i = 0; i < 20; ++i) {
     const pid_t child = fork();
     if (!child) {
-      const FatalErrorsLeak leak;
       if (!freopen("/dev/null", "w", stderr)) _exit(1);
       const auto compileForEver = [] {
+        const FatalErrorsLeak leak;  // what the thread has when the process ends is no leak either
         for (;;) compile("kernel void k(global float4* x) { x[0] = pow(x[1], x[2]) + lgamma(x[4]); }");
       };
       for (int t = 0; t < 2; ++t) std::thread(compileForEver).detach();

@@ -31,8 +31,11 @@ void release(void* block) {
 
 }  // namespace
 
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  return ofNew.fails() || size >= tooLarge ? nullptr : malloc(size);
+}
 void* operator new(size_t size) {
-  void* block = ofNew.fails() || size >= tooLarge ? nullptr : malloc(size);
+  void* block = operator new(size, std::nothrow);
   if (!block) throw std::bad_alloc();
   return block;
 }
