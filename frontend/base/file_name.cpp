@@ -31,6 +31,9 @@ std::string derive_file_name(const char* name, const char* suffix) {
   std::string stem(base, file_name_suffix(name));
   size_t room = 255 - std::min<size_t>(strlen(suffix), 255);
   std::string result = stem.substr(0, room) + suffix;
+  if (is_traced("replace_file_name_suffix"))
+    fprintf(diag.debug_output_file, "current file_name = \"%s\", new suffix = \"%s\"\nnew file name = \"%s\"\n", name,
+            suffix, result.c_str());
   if (trace.debug_level >= 5) fprintf(diag.debug_output_file, "derived name = \"%s\".\n", result.c_str());
   return result;
 }

@@ -157,6 +157,7 @@ class member_scanner {
   }
 
   void declare_field(decl_parse_state& state, locator& name) {
+    traced t(3, "decl_nonstatic_data_member");
     check_inline_and_implicit_int(state, name);
     if (state.written_storage_class != sc_unspecified) {
       error_at(msg_bad_member_storage_class, state.storage_class_position);

@@ -23,6 +23,7 @@ bool is_same_category(const symbol* s, bool is_routine) {
 
 // A local variable of the same name hides what the file declares; an extern declaration means that all the same.
 symbol* declaration_with_linkage(const symbol_header* header, bool is_routine) {
+  traced t(4, "find_linked_symbol");
   for (symbol* s = header->symbols; s; s = s->next_homonym)
     if (is_same_category(s, is_routine) &&
         (s->scope_number == symbols.file_scope_number || (!is_routine && s->variable->storage_class == sc_extern)))

@@ -2,6 +2,7 @@
 //
 //     (union U)x              a cast to a union: the member that has x's type gets the value
 //     void f(union U u);      where U is transparent (GNU C), f(x) passes (union U)x
+#include "frontend/base/trace.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"
@@ -58,6 +59,7 @@ static bool can_initialize(const operand& op, const il_field* member) {
 }
 
 bool convert_to_transparent_union(operand& op, il_type* type) {
+  traced t(3, "prep_transparent_union_conversion_operand");
   if (op.kind == ok_error || f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return false;
   for (il_field* member = skip_typerefs(type)->first_field; member; member = member->next) {
     if (!can_initialize(op, member)) continue;

@@ -280,7 +280,7 @@ void mark_needed_entities(il_scope* file_scope) {
 }
 
 void remove_unneeded_entities(il_scope* file_scope) {
-  traced t(3, "remove_unneeded_entities");
+  traced t(3, "eliminate_unneeded_il_entries");
   visit_scopes(file_scope, [](il_scope* scope) {
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, remove_body);

@@ -378,6 +378,7 @@ bool read_answer(std::string& answer) {
 }
 
 void proc_assert(bool add) {
+  traced t(3, add ? "proc_assert" : "proc_unassert");
   if (opt.strict_mode)
     diag_at(diag.strict_mode_discretionary_severity, msg_nonstd_directive, error_position);
   symbol_header* name = read_macro_name();

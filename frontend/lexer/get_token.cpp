@@ -47,6 +47,7 @@ source_position end_position(const pp_token& t) {
 }
 
 void read_string(const pp_token& first, source_position& end) {
+  traced entry(4, "concat_string_literals");
   string_literal_builder literal;
   literal.add(first);
   pp_token t;

@@ -84,7 +84,10 @@ struct item_list {
 int parameter_number(const std::vector<macro_param>& params, const pp_token& t) {
   if (t.kind == tok_identifier)
     for (size_t i = 0; i < params.size(); ++i)
-      if (params[i].name == t.header->name) return int(i);
+      if (params[i].name == t.header->name) {
+        if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "*param_num = %d\n", int(i) + 1);
+        return int(i);
+      }
   return -1;
 }
 

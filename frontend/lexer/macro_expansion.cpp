@@ -272,8 +272,14 @@ void join_expansion_with_line() {
   insert_text(text);
 }
 
-void trace_expansion(const char* step, const symbol* macro) {
-  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "%s of macro %s:\n", step, macro->header->name);
+void trace_expansion(const char* step, const symbol* macro, const std::string* text = nullptr) {
+  if (trace.debug_level < 4) return;
+  fprintf(diag.debug_output_file, "%s of macro %s:\n", step, macro->header->name);
+  if (!text) return;
+  for (size_t i = 0; i < text->size(); ++i)
+    if ((*text)[i]) fputc((*text)[i], diag.debug_output_file);
+    else ++i;                          // a mark
+  fputc('\n', diag.debug_output_file);
 }
 
 } // namespace
@@ -286,6 +292,7 @@ bool is_defined_macro(const symbol_header* header) {
 }
 
 bool expand_macro(symbol* macro, pp_token& name) {
+  traced t(4, "macro_invocation");
   const macro_def& def = *macro->macro;
   if (def.active && !opt.old_style_preprocessing) {
     if (trace.debug_level >= 4) fputs("Macro is inert, left as identifier.\n", diag.debug_output_file);
@@ -335,6 +342,7 @@ bool expand_macro(symbol* macro, pp_token& name) {
   text_layer& layer = push_layer(macro);
   build_replacement(def, arguments, layer);
   start_layer(layer, layer.text.c_str());
+  trace_expansion("Remaining source after expansion", macro, &layer.text);
   if (from_source && opt.old_style_preprocessing) join_expansion_with_line();
   return true;
 }

@@ -1,6 +1,7 @@
 // The types that operators give: of two numbers, of two pointers, of vectors and the scalars beside them.
 #include <algorithm>
 
+#include "frontend/base/trace.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/opencl_type.h"
@@ -79,6 +80,7 @@ il_type* common_arithmetic_type(il_type* a, il_type* b, il_type* promoted_a, il_
 } // namespace
 
 il_type* determine_arithmetic_conversions(const operand& a, const operand& b) {
+  traced t(4, "determine_arithmetic_conversions_full");
   return common_arithmetic_type(a.type, b.type, promoted_type_of_operand(a), promoted_type_of_operand(b));
 }
 

@@ -5,6 +5,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -140,6 +141,9 @@ void finish_function_body_processing(il_scope* function_scope) {
   il_routine* routine = function_scope->assoc_routine;
   if (trace.debug_level >= 1 || (trace.debug_tracing && debug_entity_requested(routine, iek_routine)))
     fprintf(diag.debug_output_file, "Finishing function body processing for %s\n", routine->name);
+  if (trace.debug_level >= 3 && !is_needed_by_others(routine))
+    fprintf(diag.debug_output_file, "Not calling mark_as_needed for \"%s\", storage class is %s\n", routine->name,
+            routine->storage_class == sc_static ? "static" : routine->storage_class == sc_extern ? "extern" : "unspecified");
 }
 
 void note_reference_in_inline_definition(const source_corresp* entity, const source_position& at) {
