@@ -127,8 +127,8 @@ std::optional<bool> writeNewFile(const std::string& path, const void* data, size
     name = start + std::to_string(temporaryNames++);
     file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   } while (file < 0 && errno == EEXIST);
-  if (file < 0 && (errno == EACCES || errno == EPERM)) return {};  // the folder takes no new ones
-  if (file < 0) return false;
+  if (file < 0 && (errno == ENOSPC || errno == EDQUOT)) return false;
+  if (file < 0) return {};  // the folder takes no new ones
 
   const TemporaryFile removed(name);  // has another name when all went well
   const bool hasRights = !replaces || (fstat(file, &created) == 0 &&
