@@ -55,7 +55,7 @@
 //   expressions/    expression.h operators.def  the parser: one scanner for each operator
 //                   full_expression.h           expressions as statements and declarations ask for them
 //   names/          qualified_name.h            names of several tokens: A::B, operator+
-//                   namespace.h                 (C++)
+//                   namespace.h access.h        (C++); who may use a member
 //   overloading/                                which of several functions a call means
 //   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
 //                   pending_attributes.h        initialisers; what is known while a declaration is being read
@@ -68,6 +68,7 @@
 //                   base_class.h                the bases of a class, and the ways to them
 //                   open_class.h                what a class knows while it is read, and what waits for its end
 //                   member_function.h static_member.h  members that are no fields
+//                   constructor.h friend.h
 //   templates/      template_declaration.h      (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels

@@ -12,6 +12,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/base_class.h"
 #include "frontend/classes/class_layout.h"
+#include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
@@ -93,10 +94,6 @@ class member_scanner {
       case tok_private: in_.access = ak_private; return end_access_specifier();
       case tok_using: using_declaration(); return true;
       case tok_template: template_declaration(); return true;
-      case tok_tilde: return skip_member("destructors");
-      case tok_identifier:
-        if (lex.curr_token_locator.header != class_->symbol->header || next_token() != tok_lparen) return false;
-        return skip_member("constructors");
       default: return false;
     }
   }
@@ -104,12 +101,6 @@ class member_scanner {
   static bool end_access_specifier() {
     get_token();
     return required_token(tok_colon, msg_exp_colon), true;
-  }
-
-  static bool skip_member(const char* what) {
-    not_supported(what);
-    skip_declaration();
-    return true;
   }
 
   // --- One declaration: specifiers, then declarators ---
@@ -148,12 +139,23 @@ class member_scanner {
   }
 
   bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
+    if (state.is_friend) return declare_friend_function(in_, state, name, params);
+    if (is_cplusplus()) keep_class_name_free(state, name);
     if (!is_cplusplus() || !name.header) declare_field(state, name);
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
     else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);
     else if (state.written_storage_class == sc_static) declare_static_data_member(in_, state, name);
     else declare_field(state, name);
     return false;
+  }
+
+  // Only constructors, and fields of a class without them, may be named like it.
+  void keep_class_name_free(const decl_parse_state& state, locator& name) {
+    if (state.special_kind || name.is_error || name.header != class_->symbol->header) return;
+    bool is_function = is_function_type(state.declared_type);
+    if (!is_function && state.written_storage_class == sc_unspecified) return;
+    error_at(is_function ? msg_return_type_on_constructor : msg_class_and_member_name_conflict, name.position);
+    name = error_locator();
   }
 
   void declare_field(decl_parse_state& state, locator& name) {
@@ -178,6 +180,7 @@ class member_scanner {
     check_type(state.declared_type, name.position, field->is_bit_field);
     if (field->is_bit_field) set_width(field, name.header, width, state.declared_type, width_position);
     field->type = state.declared_type;
+    field->is_mutable = state.is_mutable;
     if (name.header) {
       has_named_member_ = true;
       symbol* s = enter_symbol(sk_field, name, scopes.scope_depth);
@@ -355,6 +358,7 @@ class member_scanner {
     bool is_anonymous = state.written_storage_class == sc_unspecified && state.defines_type &&
                         is_class_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed;
     if (is_anonymous) return declare_anonymous_member(state);
+    if (state.is_friend) return declare_friend_class(in_, state);
     if (is_cplusplus() && state.declares_something) return;
     if (state.leading_attributes) warning_at(msg_unattached_attributes_ignored, state.start);
     else diag_at(strict_or(sev_warning), msg_useless_decl, state.start);

@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
@@ -27,6 +28,14 @@ open_class::open_class(il_type* class_type)
 }
 
 open_class::~open_class() { classes.innermost = before_; }
+
+symbol* function_with_params(symbol* s, il_type* type) {
+  if (s->kind != sk_overloaded_function)
+    return equivalent_param_type_lists(s->routine->type, type, 0, nullptr) ? s : nullptr;
+  for (symbol* member = s->overloads; member; member = member->next_in_scope)
+    if (equivalent_param_type_lists(member->routine->type, type, 0, nullptr)) return member;
+  return nullptr;
+}
 
 namespace {
 
@@ -46,9 +55,41 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
 }
 
-void keep_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
-  waiting_function function{routine, at, params, {}};
+// Constructors and the destructor stand with their class alone.
+symbol* enter_special_function(const open_class& in, const decl_parse_state& state, locator& name) {
+  class_symbol_supplement& known = *in.class_type->symbol->class_supplement;
+  bool is_destructor = state.special_kind == sfk_destructor;
+  symbol*& slot = is_destructor ? known.destructor : known.constructors;
+  if (name.is_error) return make_symbol_from_locator(sk_member_function, name);
+  if (symbol* same = slot ? function_with_params(slot, state.declared_type) : nullptr) {
+    error_at(msg_bad_member_redecl, name.position, same);
+    name = error_locator();
+    return make_symbol_from_locator(sk_member_function, name);
+  }
+  symbol* s = make_symbol_from_locator(sk_member_function, name);
+  slot = slot ? add_to_overload_set(s, slot) : s;
+  return s;
+}
+
+// S(S) would need itself to pass its argument.
+void check_constructor_parameter(il_type* class_type, const il_type* constructor, const source_position& at) {
+  const il_param_type* first = constructor->routine_supplement->param_types;
+  if (first && skip_typerefs(first->type) == class_type && (!first->next || first->next->has_default_arg))
+    error_at(msg_bad_constructor_param, at, class_type, first->type);
+}
+
+bool body_follows(const decl_parse_state& state) {
+  return lex.curr_token == tok_lbrace || (lex.curr_token == tok_colon && state.special_kind == sfk_constructor);
+}
+
+} // namespace
+
+void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
+  waiting_function function{routine, in.class_type, at, params, {}};
   params = {};
+  stop_token_set body{};
+  body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
+  cache_token_stream(function.body, body);               // what a constructor initialises
   cache_token_stream_until_matching_token(function.body);
   if (lex.curr_token == tok_rbrace) {
     cache_curr_token(function.body);
@@ -58,28 +99,33 @@ void keep_body(open_class& in, il_routine* routine, const source_position& at, d
   in.outermost().waiting_functions.push_back(function);
 }
 
-} // namespace
-
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
+  if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
+  if (state.is_virtual) not_supported("virtual functions");
+  if (state.is_explicit && state.special_kind != sfk_constructor) error_at(msg_explicit_not_allowed, name.position);
   il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
   if (!is_static) type->routine_supplement->this_class = in.class_type;
-  symbol* s = state.symbol = enter_member_function(in, type, name);
+  if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
+  symbol* s = state.symbol =
+      state.special_kind ? enter_special_function(in, state, name) : enter_member_function(in, type, name);
   il_routine* routine = s->routine = alloc_routine();
   routine->type = type;
   routine->storage_class = is_static ? sc_static : sc_unspecified;
   routine->access = in.access;
   routine->linkage = lk_cplusplus;
+  set_routine_special_kind(routine, state.special_kind);
+  routine->is_explicit_ctor = state.is_explicit;
   link_entity_to_symbol(routine, s);
   set_parent_class_of_symbol(s, routine, in.class_type);
   add_to_routine_list(routine, scopes.scope_depth);
-  bool is_definition = lex.curr_token == tok_lbrace;
+  bool is_definition = body_follows(state);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
   if (state.is_inline || is_definition) set_routine_inline_flag(routine, true);
-  if (is_definition) keep_body(in, routine, name.position, params);
+  if (is_definition) keep_function_body(in, routine, name.position, params);
   return is_definition;
 }
 
@@ -109,23 +155,32 @@ void read_waiting_tokens(open_class& outermost) {
     pop_reopened_scopes(depth);
   }
   for (waiting_function& function : outermost.waiting_functions) {
+    const int32_t depth = scopes.scope_depth;
+    if (!function.routine->is_class_member)
+      push_class_scopes(function.class_type);  // a friend's body sees the class, too
     rescan_cached_tokens(function.body);
     scan_function_body(function.routine, function.position, function.params);
     skip_rest_of_cache();
+    pop_reopened_scopes(depth);
     free_param_ids(function.params);
   }
 }
 
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
-  bool is_definition = lex.curr_token == tok_lbrace;
-  symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
-  il_routine* routine = s && s->kind == sk_member_function ? s->routine : nullptr;
-  if (!s) {
+  bool is_definition = body_follows(state);
+  const class_symbol_supplement& known = *name.qualifier_class->symbol->class_supplement;
+  symbol* declared = state.special_kind == sfk_constructor  ? known.constructors
+                     : state.special_kind == sfk_destructor ? known.destructor
+                                                            : name.symbol;
+  if (declared) declared = underlying_symbol(declared);
+  bool is_function = declared && (declared->kind == sk_member_function || declared->kind == sk_overloaded_function);
+  symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;
+  il_routine* routine = s ? s->routine : nullptr;
+  if (!declared) {
     report_missing_member(name);
-  } else if (!routine || !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr)) {
-    error_at(msg_not_compatible_with_previous_decl, name.position, s);
-    routine = nullptr;
+  } else if (!s) {
+    error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   } else if (is_definition && routine->is_defined) {
     error_at(msg_function_redefinition, name.position, s);
     routine = nullptr;

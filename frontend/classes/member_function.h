@@ -9,6 +9,11 @@ struct open_class;
 // Declares the function, and keeps its body when one follows. True: it did, which ends the declaration.
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params);
 
+// The function of an overload set, or the one function, that has these parameters; null: none.
+symbol* function_with_params(symbol* s, il_type* type);
+
+// From "{" or ":" on, until the outermost class ends.
+void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params);
 void keep_default_argument(il_param_type* param);        // of a function that the innermost open class declares
 void read_waiting_tokens(open_class& outermost);         // behind its "}": default arguments, then bodies
 

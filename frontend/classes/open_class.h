@@ -15,6 +15,7 @@ namespace fe {
 
 struct waiting_function {
   il_routine* routine;
+  il_type* class_type;                 // that it's defined in
   source_position position;            // of its name
   declarator_params params;            // for the body; they are in no open scope
   token_cache body;                    // from "{" to "}"; empty: it isn't defined here

@@ -2,6 +2,7 @@
 
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/message_text.h"
@@ -12,6 +13,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -105,8 +107,14 @@ class specifier_scanner {
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
       case tok_identifier: case tok_colon_colon: case tok_operator:
         join_name();
-        return lex.curr_token == tok_identifier && scan_identifier();
-      case tok_virtual: case tok_explicit: case tok_friend: case tok_mutable: return not_built(token);
+        return lex.curr_token == tok_identifier && !begins_special_function() && scan_identifier();
+      case tok_tilde:
+        if (options_ & dso_member) state_.special_kind = sfk_destructor;
+        return false;
+      case tok_virtual: case tok_explicit: case tok_friend: case tok_mutable:
+        scan_member_specifier(token);
+        seen_other_ = true;
+        return consume();
       case tok_typename: case tok_decltype: return scan_dependent_type(token);
       default: break;
     }
@@ -136,10 +144,54 @@ class specifier_scanner {
     had_error_ = true;
   }
 
-  bool not_built(token_kind token) {
-    if (!state_.is_not_built) not_supported(token_kind_names[token]);
-    state_.is_not_built = had_error_ = true;
-    return consume();
+  void scan_member_specifier(token_kind token) {
+    bool is_given = token == tok_virtual    ? state_.is_virtual
+                    : token == tok_explicit ? state_.is_explicit
+                    : token == tok_friend   ? state_.is_friend
+                                            : state_.is_mutable;
+    message_id misplaced = token == tok_explicit  ? msg_explicit_not_allowed
+                           : token == tok_mutable ? msg_mutable_not_allowed
+                                                  : msg_bad_specifier_outside_class_decl;
+    if (token == tok_virtual && opt.opencl_level) return error_here(msg_virtual_not_allowed);
+    if (options_ & dso_parameter) return fail(msg_bad_param_specifier);
+    if (!(options_ & dso_member)) return fail(misplaced);
+    if (is_given) return fail(msg_dupl_decl_specifier);
+    if (token == tok_virtual) state_.is_virtual = true;
+    else if (token == tok_explicit) state_.is_explicit = true;
+    else if (token == tok_friend) state_.is_friend = true;
+    else if (storage_seen_) fail(msg_mult_storage_classes);
+    else state_.is_mutable = storage_seen_ = true;
+  }
+
+  // S(int) in the class S, S::S(int) and S::~S() outside: what follows is a declarator.
+  bool begins_special_function() {
+    const locator& name = lex.curr_token_locator;
+    if (!is_cplusplus() || basic_ != bt_none || sign_ || length_ || name.is_error || name.is_operator_name)
+      return false;
+    if (name.is_destructor_name) {
+      state_.special_kind = sfk_destructor;
+      return true;
+    }
+    const il_type* in = name.is_class_qualified ? name.qualifier_class
+                        : options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
+    if (!in || !in->symbol || name.header != in->symbol->header) return false;
+    if (parameters_follow()) state_.special_kind = sfk_constructor;
+    return state_.special_kind;
+  }
+
+  static bool parameters_follow() {    // "S(int)" and "S()", not "S(*f)()"
+    source_position saved = error_position;
+    token_cache name{};
+    cache_curr_token(name);
+    bool follow = get_token() == tok_lparen;
+    if (follow) {
+      cache_curr_token(name);
+      get_token();
+      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(false);
+    }
+    rescan_cached_tokens(name);
+    error_position = saved;
+    return follow;
   }
 
   // The variable's initialiser gives the type. What it couldn't say either was reported there.
@@ -435,7 +487,7 @@ class specifier_scanner {
   }
 
   void finish() {
-    bool nothing = !consumed_;
+    bool nothing = !consumed_ && !state_.special_kind;
     if (nothing && !(options_ & dso_may_be_empty)) {
       error_here(msg_exp_type_specifier);
       flush_tokens();
@@ -463,6 +515,11 @@ class specifier_scanner {
   }
 
   void build_type() {
+    if (state_.special_kind) {
+      state_.specifier_type = void_type();
+      state_.has_type_specifier = true;
+      return;
+    }
     const bool has_words = sign_ || length_ || complex_ != tok_error;
     state_.has_type_specifier = basic_ != bt_none || has_words;
     if (complex_ != tok_error) check_complex();

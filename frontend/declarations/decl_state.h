@@ -37,6 +37,7 @@ struct decl_parse_state {
   bool is_empty : 1;                   // no specifier at all, no attributes either
   bool has_specifier_error : 1;
   bool has_auto_type : 1;
+  bool is_friend : 1, is_virtual : 1, is_explicit : 1, is_mutable : 1; // of members
   bool is_not_built : 1;               // reported: the rest of the declaration is skipped
   // What the context says:
   bool is_file_scope : 1;
@@ -58,6 +59,7 @@ struct decl_parse_state {
   source_position qualifier_position;  // first qualifier but `restrict`; later of the last pointer that has some
   source_position restrict_position, inline_position, storage_class_position;
   type_qualifier_set qualifiers;       // found with these positions
+  special_function_kind special_kind;  // constructors, destructors: nobody writes their type
   storage_class written_storage_class = sc_unspecified;
   storage_class effective_storage_class = sc_unspecified; // as later checks change it
   il_type* specifier_type;             // from the specifiers and qualifiers

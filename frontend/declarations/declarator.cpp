@@ -33,7 +33,8 @@ namespace {
 // One step from the name towards the specifiers' type.
 struct derivation {
   il_type* type;                       // an array or function whose element or return type is to come; null: a pointer
-  derivation_kind kind = dk_pointer;   // or a reference
+  derivation_kind kind = dk_pointer;   // or a reference, or a pointer to a member of class_type
+  il_type* class_type;
   type_qualifier_set qualifiers;       // of the pointer itself
   source_position restrict_position;
   il_attribute* attributes;
@@ -70,9 +71,9 @@ class declarator_scanner {
   void level(bool is_nested) {
     nesting_level guard;
     size_t first_pointer = pointers_.size();
-    while (lex.curr_token == tok_star || is_reference_operator()) {
-      if (lex.curr_token == tok_star) scan_pointer();
-      else scan_reference();
+    while (begins_pointer()) {
+      if (is_reference_operator()) scan_reference();
+      else scan_pointer();
     }
 
     bool parameters_opened = false;
@@ -94,6 +95,7 @@ class declarator_scanner {
     }
 
     while (parameters_opened || lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket) {
+      if (!parameters_opened && !is_nested && derivations_.empty() && value_follows()) break;
       if (lex.curr_token == tok_lbracket && !parameters_opened) {
         scan_array();
       } else {
@@ -106,13 +108,41 @@ class declarator_scanner {
     for (; pointers_.size() > first_pointer; pointers_.pop_back()) add(pointers_.back());
   }
 
+  // "int x(3)": no parameters, but the variable's value.
+  bool value_follows() const {
+    if (!is_cplusplus() || lex.curr_token != tok_lparen || options_ & (dlo_field | dlo_abstract)) return false;
+    source_position saved = error_position;
+    token_cache parenthesis{};
+    cache_curr_token(parenthesis);
+    get_token();
+    bool is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true);
+    rescan_cached_tokens(parenthesis);
+    error_position = saved;
+    return !is_list;
+  }
+
   void add(const derivation& step) {
     if (derivations_.size() >= kMaxDerivations) catastrophe_here(msg_program_too_complicated);
     derivations_.push_back(step);
   }
 
+  // ~S, in S
+  void join_destructor_name() {
+    source_position start = lex.curr_token_position;
+    get_token();
+    const il_type* in = scopes.stack[scopes.decl_scope_index].assoc_type;
+    bool is_own =
+        lex.curr_token == tok_identifier && in && in->symbol && lex.curr_token_locator.header == in->symbol->header;
+    if (lex.curr_token != tok_identifier) return;
+    locator& name = lex.curr_token_locator;
+    if (is_own) name.header = destructor_symbol_header(name.header);
+    else error_here(msg_bad_destructor_decl), name = error_locator();
+    lex.curr_token_position = name.position = start;
+  }
+
   void scan_name() {
-    join_name();
+    if (lex.curr_token == tok_tilde && state_.special_kind == sfk_destructor) join_destructor_name();
+    else join_name();
     if (lex.curr_token != tok_identifier) {
       error_here_and_flush_tokens(msg_exp_identifier);
       if (name_) *name_ = error_locator();
@@ -138,8 +168,17 @@ class declarator_scanner {
 
   // --- Pointers ---
 
+  static bool begins_pointer() {       // "*", "&", "S::*"
+    if (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) join_name();
+    return lex.curr_token == tok_star || lex.curr_token == tok_ptr_to_member || is_reference_operator();
+  }
+
   void scan_pointer() {
     derivation pointer{};
+    if (lex.curr_token == tok_ptr_to_member) {
+      pointer.kind = dk_ptr_to_member;
+      pointer.class_type = lex.curr_token_locator.qualifier_class;
+    }
     state_.positions.declarator.end = lex.curr_token_end_position;
     error_position = lex.curr_token_position;
     get_token();
@@ -459,14 +498,20 @@ class declarator_scanner {
 
   il_type* pointer_to(il_type* inner, const derivation& step) {
     if (is_error_type(inner)) return inner;
-    if (step.kind != dk_pointer) return reference_to(inner, step.kind);
-    il_type* type = make_pointer_type(inner);
+    if (step.kind == dk_reference || step.kind == dk_rvalue_reference) return reference_to(inner, step.kind);
+    if (is_reference_type(inner) && is_cplusplus()) return fail(msg_pointer_to_reference);
+    il_type* type = step.kind == dk_pointer ? make_pointer_type(inner) : pointer_to_member(inner, step.class_type);
     type_qualifier_set qualifiers = step.qualifiers;
     if (qualifiers & tq_restrict && !check_restrict_allowed(type, step.restrict_position)) qualifiers &= ~tq_restrict;
     if (qualifiers) type = make_qualified_type(type, qualifiers);
     if (!is_pointer_to_image_type(type)) return type;
     error_here(msg_opencl_sema_pointer_image);
     return error_type();
+  }
+
+  il_type* pointer_to_member(il_type* member, il_type* class_type) {
+    if (member->kind == tk_routine) member->routine_supplement->this_class = class_type;
+    return make_ptr_to_member_type(member, class_type);
   }
 
   il_type* reference_to(il_type* inner, derivation_kind kind) {
@@ -569,6 +614,7 @@ bool token_begins_declarator(bool abstract) {
   token_kind token = lex.curr_token;
   if (is_cplusplus() && (token == tok_amp || token == tok_and_and || token == tok_operator || token == tok_colon_colon))
     return true;
+  if (is_cplusplus() && token == tok_ptr_to_member) return true;
   return token == tok_identifier || token == tok_star || token == tok_lparen || (abstract && token == tok_lbracket);
 }
 

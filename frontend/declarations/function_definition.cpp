@@ -1,4 +1,5 @@
 // Function definitions: from the declarator to the end of the body.
+#include "frontend/classes/constructor.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -137,6 +138,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   push_stop_token_set();
   {
     local_packing packing(effective_pack_alignment());
+    if (lex.curr_token == tok_colon && routine->special_kind == sfk_constructor) scan_constructor_initializers(routine);
     scope->statement = compound_statement(cs_function_body);
   }
   pop_scope();

@@ -21,6 +21,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
@@ -99,7 +100,7 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag) {
   traced t(4, "scan_tag_name");
   tag.name = lex.curr_token_locator;
-  tag.name.symbol = nullptr;
+  if (!tag.name.is_qualified) tag.name.symbol = nullptr;
   get_token();
   if (kind == sk_enum) scan_enum_type(options);
   tag.has_body = body_follows(kind, options);
@@ -107,7 +108,13 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
 
   locator name = tag.name;
   symbol* found = normal_id_lookup(name, lo_tag | lo_no_fallback);
-  if (found && (tag.has_body || tag.stands_alone) && !is_declared_here(found)) found = nullptr;
+  if (tag.name.is_qualified && !found) {
+    report_missing_member(tag.name);
+    tag.name = error_locator();
+    return nullptr;
+  }
+  if (found && (tag.has_body || tag.stands_alone) && !tag.name.is_qualified && !is_declared_here(found))
+    found = nullptr;
   if (!found) {
     if (kind == sk_enum && !tag.has_body && opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
@@ -124,6 +131,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
   source_position start = lex.curr_token_position;
+  may_stand_alone &= !state.is_friend; // `friend class T;` is no new T
   type_kind written = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
   symbol_kind kind = written == tk_union ? sk_union : sk_class_or_struct;
   get_token();
@@ -131,6 +139,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
 
   tag_reference tag{};
   symbol* found = nullptr;
+  join_name();
   state.positions.specifiers.end = lex.curr_token_end_position;
   if (lex.curr_token == tok_identifier) found = scan_tag_name(kind, options, may_stand_alone, tag);
   else if (body_follows(kind, options)) tag.has_body = true;
@@ -151,14 +160,20 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   } else {
     type = alloc_type(written);
     type->is_incomplete = true;
+    const int32_t saved = scopes.decl_scope_index;
+    if (state.is_friend) scopes.decl_scope_index = scopes.namespace_scope_index;
     enter_tag(type, kind, tag, start);
+    scopes.decl_scope_index = saved;
   }
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   if (tag.has_body) {
     type->kind = written;              // `class S;` may become `struct S { ... };`
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
+    const int32_t depth = scopes.scope_depth;
+    if (tag.name.is_qualified) push_scopes_around(type); // class N::S { ... }
     if (!scan_class_definition(type, state)) had_error = true;
     else state.defines_type = true;
+    pop_reopened_scopes(depth);
   }
   record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
   return had_error ? error_type() : type;

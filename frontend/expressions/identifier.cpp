@@ -5,9 +5,11 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/operands/check.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -17,6 +19,11 @@ namespace fe {
 
 static void reject(operand& op, message_id m, const source_position& at) {
   error_in_expr_at(m, at);
+  init_error_operand(op);
+}
+
+static void reject_ambiguous(operand& op, symbol* named, const source_position& at) {
+  error_in_expr_at(msg_ambiguous_name, at, named);
   init_error_operand(op);
 }
 
@@ -38,7 +45,10 @@ static void make_member_operand(symbol* named, const source_range& range, operan
   bool is_static =
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
   if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
-  if (!make_this_operand(op)) return reject(op, msg_member_without_object, range.start);
+  bool has_object = make_this_operand(op);
+  const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
+  if (!has_object || (own != named->parent_class && !find_base_class(own, named->parent_class)))
+    return reject(op, msg_member_without_object, range.start);
   select_found_member(op, named, true, range);
 }
 
@@ -80,9 +90,12 @@ void scan_identifier(operand& op, uint32_t flags) {
   symbol* s = normal_id_lookup(name);
   if (is_cplusplus() && s && is_type_name_kind(s->kind) && next_token() == tok_lparen)
     return scan_functional_cast(op, flags);
-  if (s && (s->kind == sk_field || s->kind == sk_member_function)) {
+  if (s && name.symbol->is_ambiguous) {
+    reject_ambiguous(op, name.symbol, range.start);
+  } else if (s && (s->kind == sk_field || s->kind == sk_member_function)) {
     make_member_operand(name.symbol, range, op);
   } else if (s) {
+    if (name.symbol->is_class_member) check_member_access(name.symbol, nullptr, range.start);
     make_named_operand(s, range, op);
   } else if (name.is_error) {
     init_error_operand(op);

@@ -5,6 +5,7 @@
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/vector_selector.h"
 #include "frontend/operands/check.h"
@@ -136,20 +137,11 @@ bool refuses_selection(operand& op, const source_position& at) {
 
 namespace {
 
-// The class itself, its members and their bodies may use everything.
-bool is_open(const il_type* class_type) {
-  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth)
-    if (scopes.stack[depth].assoc_type == class_type && scopes.stack[depth].kind != sck_function_prototype) return true;
-  return false;
+bool needs_object(const symbol* member) {
+  if (member->kind == sk_member_function) return skip_typerefs(member->routine->type)->routine_supplement->this_class;
+  return member->kind == sk_field;
 }
 
-void check_access(const symbol* named, const symbol* member) {
-  access_kind access =
-      named->kind == sk_projection ? named->projection_access : symbol_il_source_corresp(member)->access;
-  if (access != ak_public && !is_open(named->parent_class)) not_supported("members that aren't public");
-}
-
-// A static member needs no object.
 void drop_object(il_expr_node* object) {
   if (walk_expr_for_side_effects(object)) not_supported("static members of an object that is computed");
 }
@@ -160,12 +152,12 @@ void select_static_variable(operand& op, symbol* member, const source_range& nam
 }
 
 void select_function(operand& op, symbol* function, const source_range& name) {
-  bool needs_object = skip_typerefs(function->routine->type)->routine_supplement->this_class;
+  bool is_static = !needs_object(function);
   il_expr_node* object = make_node_from_operand(op);
-  if (!needs_object) drop_object(object);
+  if (is_static) drop_object(object);
   else if (op.state == os_lvalue) set_reference_use(op, su_address);
   make_routine_operand(function, name, reference_symbol_in_expr(function, name.start), op);
-  op.object = needs_object ? object : nullptr;
+  op.object = is_static ? nullptr : object;
 }
 
 il_type* class_of_object(const operand& op, bool through_pointer) {
@@ -178,15 +170,30 @@ void convert_to_base(operand& op, const il_base_class* base, bool through_pointe
   replace_operand(op, make_base_class_cast(node, base));
 }
 
-// `object` has the member when it is of the class that the name was found in, or of one behind it.
-bool convert_to_naming_class(operand& op, const il_type* naming_class, bool through_pointer) {
+// To the class that the name was found in, and on to the one that declares the member. C1::x of a C2 need not go by way
+// of C1, when both have x from the same base.
+bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* member, bool through_pointer) {
   const il_type* own = class_of_object(op, through_pointer);
-  if (own == naming_class || !is_cplusplus()) return true;
-  const il_base_class* base = own->class_supplement->base_classes;
-  while (base && base->type != naming_class) base = base->next;
-  if (!base) return false;
-  if (base->is_ambiguous) error_in_expr_at(msg_ambiguous_base_class, op.start_position, base->type);
-  convert_to_base(op, base, through_pointer);
+  const il_base_class* inherited = named->kind == sk_projection ? named->projection->base : nullptr;
+  if (own != named->parent_class) {
+    const il_base_class* base = find_base_class(own, named->parent_class);
+    const bool is_unrelated = !base;
+    if (is_unrelated) {
+      inherited = nullptr;
+      base = find_base_class(own, member->parent_class);
+    }
+    if (!base && own != member->parent_class) {
+      error_in_expr_at(msg_member_without_object, op.start_position);
+      return false;
+    }
+    if (base && needs_object(member)) {
+      if (base->is_ambiguous) error_in_expr_at(msg_ambiguous_base_class, op.start_position, base->type);
+      else if (!is_unrelated && !base_is_accessible(own, base))
+        error_in_expr_at(msg_inaccessible_base_conversion, op.start_position, base->type);
+      convert_to_base(op, base, through_pointer);
+    }
+  }
+  if (inherited && needs_object(member)) convert_to_base(op, inherited, through_pointer);
   return true;
 }
 
@@ -198,22 +205,19 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     error_in_expr_at(msg_ambiguous_name, name.start, named);
     return convert_operand_to_error(op);
   }
-  if (!convert_to_naming_class(op, named->parent_class, through_pointer)) {
-    error_in_expr_at(msg_member_without_object, name.start);
+  bool is_this =
+      through_pointer && op.kind == ok_expression && op.expr->kind == enk_variable && op.expr->variable->is_this;
+  const il_type* object = is_this || !needs_object(member) ? nullptr : class_of_object(op, through_pointer);
+  if (is_cplusplus()) check_member_access(named, object, name.start);
+  if (is_cplusplus() && !convert_to_declaring_class(op, named, member, through_pointer))
     return convert_operand_to_error(op);
-  }
-  if (named->kind == sk_projection && named->projection->base)
-    convert_to_base(op, named->projection->base, through_pointer);
   switch (member->kind) {
     case sk_field:
-      check_access(named, member);
       record_symbol_reference(su_reference, member, name.start, true);
       return select_field(op, member->field, through_pointer);
     case sk_member_function:
-      check_access(named, member);
       return select_function(op, member, name);
     case sk_static_data_member:
-      check_access(named, member);
       return select_static_variable(op, member, name);
     default:
       not_supported("members other than fields and functions");
@@ -225,6 +229,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
   il_type* class_type = type_to_search(op, through_pointer);
+  if (match_token(tok_tilde)) not_supported("calls of destructors");
   join_name();
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
   locator name = lex.curr_token_locator;

@@ -5,6 +5,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
@@ -89,11 +90,26 @@ static bool is_written_indirection(const operand& op) {
          !op.expr->is_implicit;
 }
 
+// "&S::x": no object is there, so it's a pointer to member.
+static bool names_member() {
+  join_name();
+  const locator& name = lex.curr_token_locator;
+  if (lex.curr_token != tok_identifier || !name.is_class_qualified || !name.symbol) return false;
+  const symbol* s = underlying_symbol(name.symbol);
+  return s->kind == sk_field ||
+         (s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class);
+}
+
 void scan_ampersand_operator(operand& op, uint32_t) {
   source_position at = lex.curr_token_position;
   message_id refusal = in_expression_of(ek_template_argument) ? message_id{} : message_for_runtime_operator();
   if (refusal) error_in_expr_at(refusal, at);
   get_token();
+  if (names_member()) {
+    not_supported("addresses of members");
+    init_error_operand(op);
+    return void(get_token());
+  }
   scan_expr(op, prec_unary);
   source_position end = op.end_position;
   if (refusal) convert_operand_to_error(op);

@@ -196,8 +196,14 @@ il_type* reference_type(il_type* base) { return make_reference(base, dk_referenc
 il_type* rvalue_reference_type(il_type* base) { return make_reference(base, dk_rvalue_reference); }
 
 il_type* make_ptr_to_member_type(il_type* member_type, il_type* class_type, pointer_modifier modifier) {
-  not_supported("pointers to members");
-  return error_type();
+  if (il_type* found = find_based_type(member_type, dk_ptr_to_member, 0, modifier, false, class_type)) return found;
+  il_type* type = alloc_type(tk_ptr_to_member);
+  type->member_type = member_type;
+  type->member_class_type = class_type;
+  type->member_ptr_modifier = modifier;
+  set_type_size(type);
+  add_to_based_type_list(member_type, dk_ptr_to_member, type);
+  return type;
 }
 
 il_type* make_array_type(il_type* element, uint64_t bound) {

@@ -135,6 +135,8 @@ class marker {
     if (!body) return;
     if (body->this_variable) need_variable(body->this_variable);
     for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) need_variable(parameter);
+    for (il_constructor_init* init = body->constructor_inits; init; init = init->next)
+      if (init->dynamic_init) walk_dynamic_init_tree(init->dynamic_init, control_);
     follow_scope(body);
     if (body->statement) walk_statement_tree(body->statement, control_);
   }

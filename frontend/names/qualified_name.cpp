@@ -102,7 +102,10 @@ class name_reader {
     } else if (lex.curr_token == tok_tilde) {
       get_token();
       name_.is_destructor_name = true;
-      name_.header = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+      const symbol_header* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
+      bool is_own = named && name_.is_class_qualified && named == name_.qualifier_class->symbol->header;
+      if (is_own) name_.header = destructor_symbol_header(named);
+      else if (!name_.is_error) error_here(msg_bad_destructor_decl);
     } else if (lex.curr_token == tok_operator) {
       name_.header = read_operator_name();
       if (name_.header) name_.operator_kind = name_.header->operator_kind;

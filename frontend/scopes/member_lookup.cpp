@@ -137,6 +137,12 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
 
 } // namespace
 
+const il_base_class* find_base_class(const il_type* class_type, const il_type* base) {
+  const il_base_class* b = class_type->class_supplement->base_classes;
+  while (b && b->type != base) b = b->next;
+  return b;
+}
+
 access_kind combine_access(access_kind member, access_kind derivation) {
   if (derivation == ak_inaccessible || member >= ak_private) return ak_inaccessible;
   return std::max(member, derivation);

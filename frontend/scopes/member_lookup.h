@@ -36,6 +36,9 @@ symbol* find_namespace_member(const il_namespace* space, const symbol_header* na
 symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options = 0);
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options = 0);
 
+// The record of a base in the list of a class; null: it's none.
+const il_base_class* find_base_class(const il_type* class_type, const il_type* base);
+
 access_kind combine_access(access_kind member, access_kind derivation);   // through a base inherited so
 
 } // namespace fe

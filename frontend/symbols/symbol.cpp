@@ -183,6 +183,13 @@ symbol_header* opname_symbol_header(uint8_t operator_kind) {
   return slot;
 }
 
+symbol_header* destructor_symbol_header(const symbol_header* class_name) {
+  std::string text = std::string("~") + class_name->name;
+  symbol_header* header;
+  find_symbol(text.c_str(), uint32_t(text.size()), header);
+  return header;
+}
+
 symbol_header* conversion_symbol_header(il_type*) {
   not_supported("conversion functions");
   return error_symbol_header();

@@ -58,6 +58,7 @@ struct class_symbol_supplement {
   namespace_list_entry* operator_namespaces;
   int32_t member_scope_number;       // -1 in a new record
   scope_symbol_list members;
+  symbol *constructors, *destructor; // these have no name that look-up finds. Several constructors: their overload set
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct namespace_symbol_supplement {
@@ -195,6 +196,7 @@ symbol* scope_list_first_symbol_of_name(const scope_symbol_list& list, const sym
 uint8_t operator_kind_of_text(const char* text);          // "+"; 0: functions can't be named for it
 symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
+symbol_header* destructor_symbol_header(const symbol_header* class_name); // "~S"
 
 void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
                                       const source_position& position);

@@ -11,10 +11,11 @@ TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
       {"using namespace N;", "using-declarations"},
       {"struct B { int b; }; struct D : virtual B { int d; };", "virtual base classes"},
       {"const int &r = 1;", "references that need a conversion"},
-      {"struct S { S(int y) : x(y) { x = 2; } int x; };", "constructors"},
-      {"struct S { ~S() {} };", "destructors"},
-      {"struct S { virtual int f(); int x; };", "virtual"},
-      {"class C { int x; public: int y; }; int f(C c) { return c.x + c.y; }", "members that aren't public"},
+      {"struct S { S(int y) : x(y) { x = 2; } int x; }; S s(1);", "objects with constructors or a destructor"},
+      {"struct S { ~S() {} }; void f() { S s; }", "objects with constructors or a destructor"},
+      {"struct B { B(); }; struct S : B { S() : B() { } };", "initialisers of bases and of members with a class"},
+      {"struct S { virtual int f(); int x; };", "virtual functions"},
+      {"struct S { int x; }; int S::*p = &S::x;", "addresses of members"},
       {"struct S { int x; }; S operator+(S a, S b) { a.x += b.x; return a; }", "operator functions"},
       {"int f(int); int f(float);", "overloaded functions"},
       {"int *f() { return new int; }", "new"},
@@ -95,9 +96,39 @@ TEST(CPlusPlus, NamesAndMembers) {
           void h(int a = 1, int b);)", "2:168 3:309"},
       {R"(void f() { struct L { int g() { return x; } int x; } l; l.x = 1; l.g(); }
           int g() { return this->x; })", "2:261"},
+      {R"(struct S { explicit S(int y, int z = 1) : x(y), n() { x += z; } S(const S &); ~S(); int x, *n; S(int, int); };
+          S::S(const S &s) : x(s.x), y(1) { }
+          S::~S() { x = 0; }
+          struct T { ~S(); int T(); explicit int f(); T(T); };
+          int x(3);)", "1:406 2:295 4:282 4:966 4:774 4:411"},
       {R"(int a[2], (&r)[2] = a, &s = a[1];
           int f(int &x) { x = r[0]; return s; }
           int g(int x) { return f(x); })", ""},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// Who may use what a class keeps from others.
+TEST(CPlusPlus, Access) {
+  std::vector<Case> cases = {
+      {R"(class A { int x; protected: int y; static int z; public: int f(A a) { return a.x; } };
+          struct B : A { int g(A a, B b) { return y + z + b.y + a.z; } };
+          struct C : A { int g(A a) { return a.y; } };
+          struct D : A { int g() { return x; } };
+          int h(A a) { return a.x + a.f(a); }
+          int i(B b) { return b.y + A::z; })", "3:413 4:268 5:268 6:268 6:268"},
+      {R"(struct A { int x; }; struct B : private A { int f() { return x; } }; struct C : B { int f() { return x; } };
+          int f(B b) { return b.x; }
+          int g(B b) { return b.A::x; })", "1:268 2:268 3:272"},
+      {R"(class A { int x; friend int f(A a) { return a.x; } friend int g(A); friend class B; friend struct A; };
+          int g(A a) { return a.x; }
+          class B { int f(A a) { return a.x; } };
+          int h(A a) { return f(a) + a.x; }
+          struct C { friend int k(int); friend int B::f(A);
+            friend int x;
+            friend int B::f(int);
+            friend int; };)", "1:525w 4:268 6:280 7:150 8:280"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

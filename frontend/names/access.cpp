@@ -1,0 +1,119 @@
+#include "frontend/names/access.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/entity.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_class_scope(const scope_stack_entry& scope) {
+  return scope.kind == sck_class || scope.kind == sck_class_reactivation;
+}
+
+// Does `test` hold for a class whose members stand here, from the inside out?
+template <class Test> bool any_class_here(const Test& test) {
+  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth)
+    if (is_class_scope(scopes.stack[depth]) && test(scopes.stack[depth].assoc_type)) return true;
+  return false;
+}
+
+bool function_here_is_friend(const il_type* of) {
+  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
+    if (scopes.stack[depth].kind != sck_function) continue;
+    for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
+      if (f->routine == scopes.stack[depth].routine) return true;
+  }
+  return false;
+}
+
+bool is_friend_class(const il_type* c, const il_type* of) {
+  for (const il_class_list_entry* f = of->class_supplement->friend_classes; f; f = f->next)
+    if (f->class_type == c) return true;
+  return false;
+}
+
+bool is_member_or_friend_here(const il_type* of) {
+  return any_class_here([&](const il_type* c) { return c == of || is_friend_class(c, of); }) ||
+         function_here_is_friend(of);
+}
+
+bool is_or_derives_from(const il_type* c, const il_type* base) { return c == base || find_base_class(c, base); }
+
+// Of the object's class, or of one that it derives from, which has the member itself.
+bool is_friend_of_object(const il_type* object, const il_type* in) {
+  if (is_or_derives_from(object, in) && is_member_or_friend_here(object)) return true;
+  for (const il_base_class* b = object->class_supplement->base_classes; b; b = b->next)
+    if (is_or_derives_from(b->type, in) && is_member_or_friend_here(b->type)) return true;
+  return false;
+}
+
+// A member of `in` with this access. `through` gets the object's class when it alone is in the way.
+bool is_usable(access_kind access, const il_type* in, const il_type* object, const il_type*& through) {
+  if (access == ak_public) return true;
+  if (access == ak_inaccessible) return false;
+  if (is_member_or_friend_here(in)) return true;
+  if (access != ak_protected) return false;
+  if (object && is_friend_of_object(object, in)) return true;
+  return any_class_here([&](const il_type* c) {
+    if (!is_or_derives_from(c, in)) return false;
+    if (!object || is_or_derives_from(object, c)) return true;
+    through = object;
+    return false;
+  });
+}
+
+access_kind declared_access(const symbol* member) { return symbol_il_source_corresp(member)->access; }
+
+using base_way = std::vector<const il_base_class*>;      // from a class up to one of its bases
+
+base_way way_to(const il_base_class* base) {
+  base_way way;
+  for (const il_derivation_step* step = base->derivations->path; step; step = step->next)
+    way.push_back(step->base_class);
+  return way;
+}
+
+// At once, or by way of a base that is accessible itself.
+bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_t end) {
+  access_kind access = ak_public;
+  for (size_t i = end; i-- > begin;) access = combine_access(access, way[i]->derivations->access);
+  const il_type* unused = nullptr;
+  if (is_usable(access, from, nullptr, unused)) return true;
+  for (size_t i = begin + 1; i < end; ++i)
+    if (is_accessible(from, way, begin, i) && is_accessible(way[i - 1]->type, way, i, end)) return true;
+  return false;
+}
+
+// The member may be used in one of the bases on the way to it, and that base here.
+bool is_usable_in_base(const il_base_class* last, access_kind access, const il_type* naming_class,
+                       const il_type* object, const il_type*& through) {
+  base_way way = way_to(last);
+  for (size_t i = way.size(); i > 0; --i) {
+    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i)) return true;
+    access = combine_access(access, way[i - 1]->derivations->access);
+  }
+  return false;
+}
+
+} // namespace
+
+void check_member_access(const symbol* named, const il_type* object, const source_position& at) {
+  const symbol* member = underlying_symbol(const_cast<symbol*>(named));
+  if (!named->is_class_member || member->kind == sk_overloaded_function) return;
+  const il_type *in = named->parent_class, *through = nullptr;
+  const il_base_class* base = named->kind == sk_projection ? named->projection->base : nullptr;
+  access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
+  if (is_usable(access, in, object, through)) return;
+  if (base && is_usable_in_base(base, declared_access(member), in, object, through)) return;
+  if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
+  else soft_error_at(msg_inaccessible_entity, at, member);
+}
+
+bool base_is_accessible(const il_type* class_type, const il_base_class* base) {
+  base_way way = way_to(base);
+  return is_accessible(class_type, way, 0, way.size());
+}
+
+} // namespace fe

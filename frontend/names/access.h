@@ -1,0 +1,20 @@
+// Who may use a member.
+//
+//     struct A { private: int x; protected: int y; };       x: members and friends of A alone
+//     struct B : A { int f(A *a) { return y + a->y; } };    y: here, too, but not a->y: the object need not be a B
+//
+// The access of an inherited member also depends on how the bases are inherited (scopes/member_lookup.h). Then it's
+// enough that the base itself may be used, and its member in it.
+#pragma once
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+// `named`: as look-up found it, perhaps a projection. `object`: the class of the object that the member is selected of;
+// null: none, or `this`. Reports what isn't allowed here.
+void check_member_access(const symbol* named, const il_type* object, const source_position& at);
+
+// False: an object of the class may not be used as one of this base here.
+bool base_is_accessible(const il_type* class_type, const il_base_class* base);
+
+} // namespace fe
