@@ -116,8 +116,9 @@ void MDString::read(KernelMetadata& md) const {
     md.deviceName = value;
   else if (keyword == ";vth")
     md.vecTypeHint = value;
-  else
-    (keyword == ";error" ? md.errors : md.warnings).push_back(value);
+  else if (auto& messages = keyword == ";error" ? md.errors : md.warnings;   // each function of a kernel may have it
+           std::find(messages.begin(), messages.end(), value) == messages.end())
+    messages.push_back(value);
 }
 
 void MDInteger::read(KernelMetadata& md) const {

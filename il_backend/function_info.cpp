@@ -25,10 +25,10 @@ void ZORILMachineFunctionInfo::addMetadata(std::string line, bool wrapperOnly) {
   else functionMetadata.insert(std::move(line));
 }
 
-uint32_t ZORILMachineFunctionInfo::addPrintfString(StringRef name) {
-  const auto [entry, isNew] = printfs.try_emplace(name.str(), ZORILPrintfRecord{moduleInfo.nextPrintfId, {}});
+uint32_t ZORILMachineFunctionInfo::addPrintfFormat(StringRef text, const std::vector<uint32_t>& argSizes) {
+  const auto [entry, isNew] = printfs.try_emplace({text.str(), argSizes}, moduleInfo.nextPrintfId);
   moduleInfo.nextPrintfId += isNew;
-  return entry->second.id;
+  return entry->second;
 }
 uint32_t ZORILMachineFunctionInfo::addSampler(StringRef name, int32_t value) {
   const uint32_t next = samplers.size();

@@ -8,6 +8,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "il_backend/module_info.h"
@@ -50,9 +51,12 @@ struct LiteralKey {
   }
 };
 
-struct ZORILPrintfRecord {
-  uint32_t id;
-  std::vector<uint32_t> argSizes;  // bits
+struct ZORILPrintfFormat {
+  std::string text;                // with its final zero
+  std::vector<uint32_t> argSizes;  // bits. "%f" prints floats and doubles
+  bool operator<(const ZORILPrintfFormat& other) const {
+    return std::tie(text, argSizes) < std::tie(other.text, other.argSizes);
+  }
 };
 struct ZORILSamplerRecord {
   int32_t value;                   // -1: not known
@@ -76,7 +80,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   uint32_t addI64Literal(uint64_t v) { return addLiteral(v, v >> 32, v, v >> 32); }
   // A line of the function's metadata; those of the kernel itself keep their order.
   void addMetadata(std::string line, bool wrapperOnly);
-  uint32_t addPrintfString(StringRef name);  // numbered through the module, each once a function
+  uint32_t addPrintfFormat(StringRef text, const std::vector<uint32_t>& argSizes);  // numbered through the module
   uint32_t addSampler(StringRef name, int32_t value);
 
   uint32_t getArgumentBufferSize();  // bytes of cb1
@@ -96,7 +100,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   ZORILKernelRecord* const kernel;                   // null: no kernel
 
   std::map<LiteralKey, uint32_t> literals;
-  std::map<std::string, ZORILPrintfRecord, std::less<>> printfs;
+  std::map<ZORILPrintfFormat, uint32_t> printfs;     // and their numbers
   std::map<std::string, ZORILSamplerRecord, std::less<>> samplers;
   std::set<StringRef> messages;
   std::set<std::string> functionMetadata;            // lines of every block of metadata

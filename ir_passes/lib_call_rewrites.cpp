@@ -153,7 +153,7 @@ Value* ZORLibCalls::foldRootn(CallInst& call, IRBuilder<>& builder, const Descri
   if (!n) return nullptr;
   if (n->isOne()) return x;
   const bool isSquare = n->equalsInt(2);
-  if (!isSquare && !n->equalsInt(3)) return nullptr;
+  if (isSquare ? !noSignedZeros : !n->equalsInt(3)) return nullptr;   // the square root of -0 is -0
   Function* callee = getFunction(*call.getModule(), {isSquare ? LibFunc::sqrt : LibFunc::cbrt, function});
   return callee ? createCallEx(builder, callee, x, isSquare ? "__rootn2sqrt" : "__rootn2cbrt") : nullptr;
 }

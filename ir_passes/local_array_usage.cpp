@@ -36,18 +36,24 @@ const Function* callerOf(const Function& callee, DenseMap<const Function*, const
 }  // namespace
 
 bool checkLocalArrayUsage(Module& module, std::string& message) {
+  // On the host, calls of this function give the arrays' places.
+  SmallVector<const User*, 32> users;
+  const auto add = [&](const Value& value) { users.append(value.user_begin(), value.user_end()); };
+  if (const Function* place = module.getFunction("__zor_get_local_mem_addr")) add(*place);
+  for (const GlobalVariable& variable : module.globals())
+    if (variable.getAddressSpace() == 3) add(variable);
+
   DenseMap<const Function*, const Function*> known;
-  for (const GlobalVariable& variable : module.globals()) {
-    if (variable.getAddressSpace() != 3) continue;
-    for (const User* user : variable.users()) {
-      const auto* instruction = dyn_cast<Instruction>(user);
-      const Function* function = instruction ? instruction->getFunction() : nullptr;
-      const Function* caller = function && isKernel(*function) ? callerOf(*function, known) : nullptr;
-      if (!caller) continue;
-      message = "Kernel " + displayName(*function) + " uses local array. It should not be called by another kernel " +
-                displayName(*caller) + ".";
-      return false;
-    }
+  for (size_t i = 0; i < users.size(); ++i) {
+    const User* user = users[i];
+    if (isa<ConstantExpr>(user)) add(*user);   // a part of the array
+    const auto* instruction = dyn_cast<Instruction>(user);
+    const Function* function = instruction ? instruction->getFunction() : nullptr;
+    const Function* caller = function && isKernel(*function) ? callerOf(*function, known) : nullptr;
+    if (!caller) continue;
+    message = "Kernel " + displayName(*function) + " uses local array. It should not be called by another kernel " +
+              displayName(*caller) + ".";
+    return false;
   }
   return true;
 }

@@ -79,6 +79,7 @@ bool simplifiesCalls(const Request& r) { return r.options->simplifyLibCalls; }
 bool inlines(const Request& r) { return r.inlines; }
 bool inlinesAndMem2reg(const Request& r) { return r.inlines && r.options->mem2reg; }
 bool inlinesAll(const Request& r) { return r.inlines && !pass_options::disableZorInlineAll; }
+bool dividesExactly(const Request& r) { return !r.options->unsafeMath && !r.options->fastRelaxedMath; }
 bool combinesMemory(const Request& r) { return r.options->targetFamilyId >= 3 && r.options->memCombineMaxVecGen > 1; }
 
 struct Step {
@@ -98,6 +99,7 @@ const Step kPreparation[] = {
     // What LLVM would get wrong if it knew nothing of work-items
     {add<createZORPrepareCallsPass>,               0, 5, Any, always},
     {add<createZORRemoveNoaliasPass>,              0, 5, Any, always},
+    {add<createZORMarkDivisionsPass>,              1, 5, Gpu, dividesExactly},
 };
 
 // Each function by itself
@@ -188,6 +190,7 @@ const Step kModulePipeline[] = {
     {add<createGlobalDCEPass>,                     1, 5, Gpu, inlinesAll},
 
     // For the code generator
+    {add<createZORRestoreDivisionsPass>,           1, 5, Gpu, dividesExactly},
     {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
 };
 // clang-format on

@@ -9,7 +9,7 @@ typedef __global struct Image* ImagePointer;
 
 #define WIDE_(c, zero) (c, zero, zero, zero)
 #define WIDE_2(c, zero) (c, zero, zero)
-#define WIDE_4(c, zero) (c)
+#define WIDE_4(c, zero) (c.s012, zero)   // the IL would take a fourth one for a level
 
 #define ACCESS(kind, il, w, element, e)                                                                    \
   element##4 __read_image##e##_##kind(ImagePointer image, int##w c) {                                      \

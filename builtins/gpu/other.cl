@@ -19,6 +19,30 @@ CONST float __ldexp_f32(float x, int n);
 CONST float __sqrt_f32(float x) { return __zoril_sqrt_vec_f32(x); }
 CONST float __rsqrt_f32(float x) { return __zoril_rsq_vec_f32(x); }
 
+// ---- One instruction each
+#define ROUND(name)                                                       \
+  CONST float __##name##_f32(float x) { return __builtin_##name##f(x); }  \
+  CONST double __##name##_f64(double x) { return __builtin_##name(x); }
+ROUND(floor) ROUND(ceil) ROUND(trunc) ROUND(rint)
+CONST float __fmin_f32(float x, float y) { return __builtin_fminf(x, y); }
+CONST float __fmax_f32(float x, float y) { return __builtin_fmaxf(x, y); }
+CONST double __fmin_f64(double x, double y) { return __builtin_fmin(x, y); }
+CONST double __fmax_f64(double x, double y) { return __builtin_fmax(x, y); }
+
+CONST int __zoril_imul24_i32(int x, int y);
+CONST int __zoril_imad24_i32(int x, int y, int z);
+CONST uint __zoril_umul24_u32(uint x, uint y);
+CONST uint __zoril_umad24_u32(uint x, uint y, uint z);
+CONST int __mul24_i32(int x, int y) { return __zoril_imul24_i32(x, y); }
+CONST int __mad24_i32(int x, int y, int z) { return __zoril_imad24_i32(x, y, z); }
+CONST uint __mul24_u32(uint x, uint y) { return __zoril_umul24_u32(x, y); }
+CONST uint __mad24_u32(uint x, uint y, uint z) { return __zoril_umad24_u32(x, y, z); }
+
+CONST float __zoril_half_to_float_f32(uint h);
+CONST uint __zoril_float_to_half_near_i32(float x);
+CONST float __half_to_f32(ushort h) { return __zoril_half_to_float_f32(h); }
+CONST ushort __half_rte_f32(float x) { return __zoril_float_to_half_near_i32(x); }
+
 // ---- Approximations. The half_ functions have 11 good bits, the native_ ones what the instruction gives.
 #define SAME(prefix, name)         \
   CONST float __##name##_f32(float x); \

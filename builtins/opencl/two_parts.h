@@ -35,6 +35,6 @@ INLINE Two multiply(Two a, T b) {
 #define POLYNOMIAL(table, x) horner(table, sizeof table / sizeof *table, x)
 INLINE T horner(const __constant T* coefficients, int count, T x) {
   T sum = coefficients[count - 1];
-  _Pragma("unroll") for (int i = count - 2; i >= 0; --i) sum = sum * x + coefficients[i];
+  for (int i = count - 2; i >= 0; --i) sum = sum * x + coefficients[i];   // clang unrolls it where it knows the count
   return sum;
 }

@@ -1,5 +1,5 @@
 // Calls of the program's own functions become their bodies, as far as the function doesn't grow out of all bounds: then
-// the rest stay calls.
+// the rest stay calls. Where functions aren't macros nothing can be called, so all bodies are taken.
 #include <llvm/CodeGen/MachineModuleInfo.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
@@ -11,6 +11,7 @@
 
 #include "il_backend/function_info.h"
 #include "il_backend/passes/passes.h"
+#include "il_backend/target/subtarget.h"
 
 using namespace llvm;
 
@@ -56,25 +57,31 @@ void shareArrays(const InlineFunctionInfo& inlined, ArraysByType& arrays) {
 
 bool ZORILInlinePass::runOnFunction(Function& function) {
   SmallVector<CallBase*, 16> calls;
-  const MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
+  MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   // The formats that it prints stand in its own metadata, since its calls of printf have been converted.
-  const auto prints = [&](const Function& callee) {
+  const auto formatsOf = [&](const Function& callee) -> const auto* {
     const MachineFunction* known = module.getMachineFunction(callee);
-    return known && !ZORILMachineFunctionInfo::of(*known).printfs.empty();
+    return known && !ZORILMachineFunctionInfo::of(*known).printfs.empty() ? &ZORILMachineFunctionInfo::of(*known).printfs
+                                                                          : nullptr;
   };
+  // A stub calls its kernel, which is a macro in any case.
+  const bool mustInline = !module.getTarget().getSubtarget<ZORILSubtarget>(function).MacroCall && !isStubName(function.getName());
   for (Instruction& instruction : instructions(function)) {
     auto* call = dyn_cast<CallBase>(&instruction);
     const Function* callee = call ? call->getCalledFunction() : nullptr;
     if (!callee || callee->isDeclaration()) continue;
-    if (callee != &function && !call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline) && !prints(*callee))
-      calls.push_back(call);
+    const bool mayInline = !call->isNoInline() && !callee->hasFnAttribute(Attribute::NoInline) && !formatsOf(*callee);
+    if (callee != &function && (mayInline || mustInline)) calls.push_back(call);
   }
   ArraysByType arrays;
   unsigned size = function.getInstructionCount();
   bool isChanged = false;
   for (CallBase* call : calls) {
-    const unsigned growth = call->getCalledFunction()->getInstructionCount();
-    if (size + growth > kMostInstructions) continue;
+    const Function& callee = *call->getCalledFunction();
+    const unsigned growth = callee.getInstructionCount();
+    if (size + growth > kMostInstructions && !mustInline) continue;
+    if (const auto* formats = formatsOf(callee))
+      ZORILMachineFunctionInfo::of(module.getOrCreateMachineFunction(function)).printfs.insert(formats->begin(), formats->end());
     InlineFunctionInfo inlined;
     if (!InlineFunction(*call, inlined).isSuccess()) continue;
     size += growth;

@@ -23,6 +23,8 @@ FunctionPass* createZORILPrintfConvert();
 FunctionPass* createZORILByValueCopies();
 // What is known of a kernel's group size goes into its code.
 FunctionPass* createZORILPeepholeOpt();
+// Atomic loads and stores become volatile ones.
+FunctionPass* createZORILAtomics();
 // What LLVM's legaliser gets wrong.
 FunctionPass* createZORILOddTypes();
 }  // namespace llvm

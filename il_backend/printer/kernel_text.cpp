@@ -392,17 +392,17 @@ void ZORILKernelText::writeReflection() {
 
 // ";printf_fmt:0:1:4:5:x=%d\\n;" is format 0 with one argument of 4 bytes, and its 5 characters.
 void ZORILKernelText::writePrintfLines() {
-  for (const auto& [format, record] : info.printfs) {
-    out << ";printf_fmt:" << record.id << ':' << record.argSizes.size();
-    for (const uint32_t size : record.argSizes) out << ':' << size / 8;
-    out << ':' << format.size() - 1 << ':';
-    for (const char c : StringRef(format).drop_back()) switch (c) {
+  for (const auto& [format, id] : info.printfs) {
+    out << ";printf_fmt:" << id << ':' << format.argSizes.size();
+    for (const uint32_t size : format.argSizes) out << ':' << size / 8;
+    out << ':' << format.text.size() - 1 << ':';
+    for (const char c : StringRef(format.text).drop_back()) switch (c) {
         case '\r': out << "\\r"; break;
         case '\n': out << "\\n"; break;
         case '\a': out << "\\a"; break;
         case '\b': out << "\\b"; break;
-        case '\f':
-        case '\v': out << "\\f"; break;
+        case '\f': out << "\\f"; break;
+        case '\v': out << "\\v"; break;
         default: out << c;
       }
     out << ";\n";

@@ -1,6 +1,6 @@
 #include "il_backend/selection/lowering.h"
 
-#include "il_backend/module_info.h"
+#include "il_backend/function_info.h"
 #include "il_backend/target/intrinsic_info.h"
 #include "il_backend/target/subtarget.h"
 
@@ -193,6 +193,8 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   set(Expand, {ISD::BR_CC, ISD::BR_JT, ISD::BRIND, ISD::VAARG, ISD::VACOPY, ISD::VAEND, ISD::VASTART, ISD::STACKSAVE,
                ISD::STACKRESTORE},
       {MVT::Other});
+  set(Legal, {ISD::TRAP, ISD::DEBUGTRAP}, {MVT::Other});
+  set(Custom, {ISD::ADDRSPACECAST}, {MVT::i32, MVT::i64});
 
   // Integers of 32 bits.
   set(Legal,
@@ -351,6 +353,9 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
     case ISD::LOAD:
     case ISD::STORE: return lowerMemoryAccess(op, dag);
     case ISD::GlobalAddress: return lowerGlobalAddress(op, dag);
+    case ISD::ADDRSPACECAST:   // a pointer doesn't tell which memory it means
+      ZORILMachineFunctionInfo::of(dag.getMachineFunction()).addMessage(message::E028);
+      return op.getOperand(0);
     default: return SDValue();
   }
 }

@@ -13,8 +13,33 @@ bool ZORILTargetLowering::allowsMisalignedMemoryAccesses(EVT type, unsigned, Ali
   return isAllowed;
 }
 
+// Where no object spans a boundary of 4 GB, an offset changes nothing but the lower word of a pointer.
+static SDValue addToLowWord(SDValue address, SelectionDAG& dag) {
+  if (address.getOpcode() != ISD::ADD) return address;
+  const SDLoc at(address);
+  SDValue pointer = address.getOperand(0), offset = address.getOperand(1);
+  // Anything can stand in a pointer's upper bits, so LLVM knows less of them than of an offset's.
+  if (dag.ComputeNumSignBits(pointer) > 1) std::swap(pointer, offset);
+  if (dag.ComputeNumSignBits(pointer) > 1 || dag.ComputeNumSignBits(offset) == 1) return address;
+  pointer = addToLowWord(pointer, dag);
+  const auto half = [&](unsigned which) {
+    return dag.getNode(ISD::EXTRACT_ELEMENT, at, MVT::i32, pointer, dag.getIntPtrConstant(which, at));
+  };
+  const SDValue low = dag.getNode(ISD::ADD, at, MVT::i32, half(0), dag.getNode(ISD::TRUNCATE, at, MVT::i32, offset));
+  return dag.getNode(ISD::BUILD_PAIR, at, MVT::i64, low, half(1));
+}
+
 SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) const {
   auto* access = cast<LSBaseSDNode>(op.getNode());
+  const bool hasSmallObjects = subtarget.Is64BitPtr && subtarget.SmallGlobalObjects &&
+                               getTargetMachine().getOptLevel() != CodeGenOpt::None &&
+                               (access->getAddressSpace() == ZORIL::Global || access->getAddressSpace() == ZORIL::Constant);
+  if (hasSmallObjects && access->getBasePtr().getOpcode() == ISD::ADD) {
+    SmallVector<SDValue, 4> operands(access->op_begin(), access->op_end());
+    operands[isa<StoreSDNode>(access) ? 2 : 1] = addToLowWord(access->getBasePtr(), dag);
+    access = cast<LSBaseSDNode>(dag.UpdateNodeOperands(access, operands));
+    op = SDValue(access, 0);
+  }
   auto* load = dyn_cast<LoadSDNode>(access);
   auto* store = dyn_cast<StoreSDNode>(access);
   const SDLoc at(op);

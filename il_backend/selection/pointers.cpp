@@ -3,6 +3,9 @@
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/GlobalVariable.h>
 #include <llvm/IR/Instructions.h>
+#include <llvm/IR/Module.h>
+
+#include "common/llvm_compile_options.h"
 
 using namespace llvm;
 
@@ -55,14 +58,23 @@ bool leadsFurther(const Function& kernel) {
   });
 }
 
+bool hasCalledFunctions(const Module& module) {
+  return any_of(module, [](const Function& function) {
+    return !function.isDeclaration() && !isKernelOrStubName(function.getName()) && !function.use_empty();
+  });
+}
+
 }  // namespace
 
 void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   if (!info.isKernel()) return;
-  const bool noneAlias = info.subtarget.NoAlias && !leadsFurther(info.function.getFunction());
+  const Function& kernel = info.function.getFunction();
+  const LlvmCompileOptions* options = compileOptionsOf(kernel.getContext());
+  if (options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent())) return;   // all use the shared one
+  const bool noneAlias = info.subtarget.NoAlias && !leadsFurther(kernel);
   uint32_t last = ResourceId::Global;
   const uint32_t shared = last;
-  for (const Argument& argument : info.function.getFunction().args()) {
+  for (const Argument& argument : kernel.args()) {
     const auto* type = dyn_cast<PointerType>(argument.getType());
     const unsigned space = type ? type->getAddressSpace() : ~0u;
     if (space != ZORIL::Global && space != ZORIL::Constant) continue;

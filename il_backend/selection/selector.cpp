@@ -448,6 +448,7 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
   auto [operation, type] = name.split('.');
   type.consume_back(".noret");
   const char memory = type[0];
+  if (memory == 'f') return false;   // through pointers into any memory: the IL has none
   const bool isUnsigned = type[1] == 'u', isLong = type.endswith("64");
   const bool hasResult = node->getValueType(0) != MVT::Other;
 
@@ -478,12 +479,15 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
   if (!opcode) return false;
   operands.push_back(number(id, at));
   operands.push_back(node->getOperand(0));
-  if (isRead || !hasResult) {
+  if (isRead == hasResult) {
     CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
     return true;
   }
-  SDNode* chosen = CurDAG->getMachineNode(opcode, at, MVT::Other, operands);
-  ReplaceUses(SDValue(node, 1), SDValue(chosen, 0));
+  // The result isn't asked for, or there is one that nobody wants.
+  const MVT data = isLong ? MVT::i64 : MVT::i32;
+  SDNode* chosen = isRead ? CurDAG->getMachineNode(opcode, at, data, MVT::Other, operands)
+                          : CurDAG->getMachineNode(opcode, at, MVT::Other, operands);
+  ReplaceUses(SDValue(node, hasResult), SDValue(chosen, isRead));
   CurDAG->RemoveDeadNode(node);
   return true;
 }
@@ -522,6 +526,8 @@ bool Selector::selectControl(SDNode* node) {
   operands.insert(operands.end() - hasGlue, node->getOperand(0));
   switch (node->getOpcode()) {
     case ISD::BR: return select(ZORIL::BRANCHb, operands);
+    case ISD::TRAP:
+    case ISD::DEBUGTRAP: return select(ZORIL::TRAP, operands);
     case ISD::BRCOND:
       return select(ZORIL::BRANCHi32br, {node->getOperand(2), node->getOperand(1), node->getOperand(0)});
     case ZORILISD::RET_FLAG: return select(ZORIL::RETDYN, operands);
@@ -611,6 +617,8 @@ void Selector::Select(SDNode* node) {
       case ISD::INTRINSIC_VOID: return selectIntrinsic(node);
       case ISD::BR:
       case ISD::BRCOND:
+      case ISD::TRAP:
+      case ISD::DEBUGTRAP:
       case ISD::CALLSEQ_START:
       case ISD::CALLSEQ_END:
       case ZORILISD::CALL:

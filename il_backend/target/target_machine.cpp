@@ -82,6 +82,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILByValueCopies());
     addPass(createZORILLowerAggrCopies());
     addPass(createZORILPeepholeOpt());
+    addPass(createZORILAtomics());
     addPass(createZORILOddTypes());
     return false;
   }

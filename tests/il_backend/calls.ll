@@ -1,4 +1,5 @@
-; Functions are macros where the target wants them to be: what the caller leaves in r1, the macro finds in in0.
+; Functions are macros where the target wants them to be: what the caller leaves in r1, the macro finds in in0. Elsewhere
+; nothing can be called: their bodies take the calls' places.
 ; RUN: %il -f +macro-call %s | FileCheck %s
 ; RUN: %il %s | FileCheck --check-prefix=CALL %s
 
@@ -8,7 +9,9 @@
 ; CHECK-DAG: mov r1._y__,
 ; CHECK: mcall(1025) (r1), (r1) ; g
 ; CHECK: mend ; f
-; CALL: call 1025 ; g
+; CALL: func {{[0-9]+}} ; f
+; CALL-NOT: call
+; CALL: endfunc ; f
 define i32 @f(i32 %a, i32 %b) {
   %v = insertelement <2 x i32> undef, i32 %b, i32 0
   %w = insertelement <2 x i32> %v, i32 %a, i32 1

@@ -4,6 +4,14 @@
 // RUN: not %run -t deverel -o -DRECURSION %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
 // RUN: not %run -t deverel -o -DRING %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
 // RECURSION: E022:Recursive Function detected!
+// RUN: not %run -t deverel -o '-w -DCAST' %s i32[]:1 2>&1 | FileCheck --check-prefix CAST %s
+// CAST: E028:Flat address is not supported!
+#ifdef CAST
+kernel void k(global int* y) {
+  int* q = (int*)y;
+  q[1] = 5;
+}
+#endif
 #ifdef LOCAL
 kernel void k(global int* y) {
   local int a[8193];

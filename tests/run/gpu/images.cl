@@ -66,3 +66,9 @@ kernel void many(EACH(IMAGE) global int* numbers) {
   EACH(WRITE)
   numbers[2] = own[numbers[1]];
 }
+
+// Three coordinates name a texel; the fourth one has no meaning.
+// RUN: for t in host gpus; do %run -t $t -k fourth -o -w %s f32image3d[1,2,2]:1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16 f32[4]:0 i32:1 \
+// RUN:   | tail -n 1; done | FileCheck --check-prefix FOURTH %s
+// FOURTH-COUNT-2: f32[]:13,14,15,16
+kernel void fourth(read_only image3d_t image, global float4* out, int w) { *out = read_imagef(image, (int4)(0, 1, 1, w)); }
