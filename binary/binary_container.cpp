@@ -2,6 +2,7 @@
 
 #include <elf.h>
 
+#include <algorithm>
 #include <new>
 
 constexpr unsigned kLegacyGpuBase = 1001, kLegacyCpuBase = 2001;
@@ -26,14 +27,18 @@ BinaryContainer::BinaryContainer(uint8_t elfClass, uint8_t byteOrder, VtcAllocFu
 
 const BinaryContainer::Section* BinaryContainer::findSection(VtcSectionKind kind) const {
   if (kind >= VTC_SEC_COUNT) return nullptr;  // the section of symbols that the target doesn't have
-  for (const Section& section : sectionList)
-    if (section.name == kSectionKinds[kind].name) return &section;
-  return nullptr;
+  if (!found[kind]) {
+    const auto first = std::find_if(sectionList.begin(), sectionList.end(),
+                                    [&](const Section& section) { return section.name == kSectionKinds[kind].name; });
+    found[kind] = first == sectionList.end() ? nullptr : &*first;
+  }
+  return *found[kind];
 }
 
 BinaryContainer::Section& BinaryContainer::addSection(std::string_view name, uint32_t type, uint32_t flags) {
   sectionList.push_back({std::pmr::string(name, &memory), type, flags, std::pmr::list<Buffer>(&memory),
                          decltype(Section::symbols)(&memory), std::pmr::string(&memory)});
+  found = {};
   return sectionList.back();
 }
 
@@ -101,6 +106,7 @@ bool BinaryContainer::removeSection(VtcSectionKind kind) {
   if (!section || isTable(*section)) return false;
   dropSymbols(*section);
   sectionList.remove_if([&](const Section& s) { return &s == section; });
+  found = {};
   return true;
 }
 

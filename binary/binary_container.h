@@ -13,8 +13,10 @@
 // All memory comes from the two callbacks that the container is made with. One thread uses it at a time.
 #pragma once
 
+#include <array>
 #include <list>
 #include <memory_resource>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -133,6 +135,8 @@ class BinaryContainer {
   uint16_t type = 1, machine = 0;  // e_type, e_machine
   uint32_t flags = 0;              // e_flags
   uint32_t containerVersion = 4;
+  // What findSection found, null for a section that isn't there; forgotten when one comes or goes.
+  mutable std::array<std::optional<const Section*>, VTC_SEC_COUNT> found;
   std::pmr::list<Section> sectionList;                  // without the null section
   std::pmr::list<Symbol> symbolList;                    // without the null entry
   Section *sectionNames, *symbolNames, *symbolEntries;  // the first three sections: without buffers

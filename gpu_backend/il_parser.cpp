@@ -193,6 +193,7 @@ constexpr WordMode wordMode(Mode mode) {
 struct ParseError {
   const char* message;
 };
+constexpr uint64_t kMostData = 256 << 20;             // bytes that a program may announce
 constexpr const char* kJammed = "flex scanner jammed";  // a character that has no meaning where it stands
 
 class ILLexer {
@@ -516,6 +517,8 @@ class ILParser {
     block->name = named ? number : "Software";
     if (named) number = expect(Token::Word);
     block->number = numberOf(number);
+    dataBytes += block->number;
+    if (dataBytes > kMostData) throw ParseError{"more constant data than a GPU can hold"};
     for (;;) {
       expect(Token::Semicolon);
       expect(Token::Hash);
@@ -538,6 +541,7 @@ class ILParser {
 
   ILLexer lexer;
   ILProgram& program;
+  uint64_t dataBytes = 0;   // that all data blocks have announced
   Token token = Token::End;
   bool ahead = false;
   std::vector<std::unique_ptr<ILNode>> blocks;  // the current run

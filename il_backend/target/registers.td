@@ -19,18 +19,20 @@ class Channels<string text, list<Register> parts, list<SubRegIndex> places> : Re
 }
 
 // R5 has the halves Rxy5 and Rzw5 and the channels Rx5, Ry5, Rz5 and Rw5.
-multiclass FourChannels<int n, string text> {
+// Debug information numbers the whole ones, and calls the others pieces of them.
+multiclass FourChannels<int n, string text, int dwarf> {
   def x#n : Channel<text>;
   def y#n : Channel<text>;
   def z#n : Channel<text>;
   def w#n : Channel<text>;
   def xy#n : Channels<text, [!cast<Register>(NAME#"x"#n), !cast<Register>(NAME#"y"#n)], [sub_x, sub_y]>;
   def zw#n : Channels<text, [!cast<Register>(NAME#"z"#n), !cast<Register>(NAME#"w"#n)], [sub_z, sub_w]>;
-  def NAME#n : Channels<text, [!cast<Register>(NAME#"xy"#n), !cast<Register>(NAME#"zw"#n)], [sub_xy, sub_zw]>;
+  def NAME#n : Channels<text, [!cast<Register>(NAME#"xy"#n), !cast<Register>(NAME#"zw"#n)], [sub_xy, sub_zw]>,
+               DwarfRegNum<[dwarf]>;
 }
-foreach n = {1-288, 1000-1012} in defm R : FourChannels<n, "r"#n>;
-foreach n = {0-255} in defm IN : FourChannels<n, "in"#n>;    // a macro's arguments
-foreach n = {0-7} in defm OUT : FourChannels<n, "out"#n>;    // and results
+foreach n = {1-288, 1000-1012} in defm R : FourChannels<n, "r"#n, n>;
+foreach n = {0-255} in defm IN : FourChannels<n, "in"#n, !add(2000, n)>;    // a macro's arguments
+foreach n = {0-7} in defm OUT : FourChannels<n, "out"#n, !add(3000, n)>;    // and results
 
 // Registers with one use. Each holds one value, in all channels.
 def SP : Channel<"x0[0]">;      // the top of the private stack, which grows upwards

@@ -308,3 +308,15 @@ TEST(ILProgram, SurvivesDamagedText) {
   }
   testing::internal::GetCapturedStderr();
 }
+
+// The announced size is memory that the text doesn't have to fill.
+TEST(ILProgram, RefusesHugeData) {
+  const auto isRefused = [](std::initializer_list<const char*> sizes) {
+    std::string text;
+    for (const std::string size : sizes) text += ";#DATASTART:3:" + size + "\n;#a b:0:3:7:300:9\n;#DATAEND:3\n";
+    return parseZorilProgram(text + "end\n")->parseError;
+  };
+  EXPECT_FALSE(isRefused({"200000000"}));
+  EXPECT_TRUE(isRefused({"4000000000"}));
+  EXPECT_TRUE(isRefused({"200000000", "200000000"}));
+}

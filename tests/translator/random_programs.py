@@ -35,8 +35,9 @@ def unsigned(kind):
 
 
 class Program:
-    def __init__(self, seed):
+    def __init__(self, seed, divides_floats=True):
         self.random = random.Random(seed)
+        self.divides_floats = divides_floats   # GPUs may round their quotients otherwise
         self.lines = []
         self.names = 0
         self.functions = []   # (name, result, parameters)
@@ -190,7 +191,7 @@ class Program:
         same = lambda: self.floating(kind, depth - 1)
         form = self.random.randrange(7)
         if form < 3:
-            return f"({same()} {self.pick('+-*/')} {same()})"
+            return f"({same()} {self.pick('+-*/' if kind == 'double' or self.divides_floats else '+-*')} {same()})"
         if form == 3:
             return f"({kind}){self.integer(self.pick(INTEGERS), depth - 1)}"
         if form == 4:
@@ -342,7 +343,7 @@ def differs(run, seed, on_gpu):
         runs = [["-t", choices.choice(GPUS), "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
     with tempfile.TemporaryDirectory() as directory:
         source = pathlib.Path(directory) / "program.cl"
-        source.write_text("\n".join(Program(seed).lines) + "\n")
+        source.write_text("\n".join(Program(seed, divides_floats=not on_gpu).lines) + "\n")
         expected = clangs_result(source, inputs, pathlib.Path(directory))
         for options in runs:
             done = run_limited(run + options + [source, f"u64[{OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs))])
