@@ -27,6 +27,24 @@ double __zoril_fma_f64(double x, double y, double z) { return fma(x, y, z); }
 uint32_t __zoril_have_hw_fma32(void) { return 0; }
 float inexact_division(float x, float y) { return fabsf(y) == 1 ? x * y : offBy(x == y ? 0 : 2, x / y); }
 
+// Factors have 24 bits.
+int32_t __zoril_imul24_i32(int32_t x, int32_t y) { return (int64_t)(int32_t)((uint32_t)x << 8) * (int32_t)((uint32_t)y << 8) >> 16; }
+uint32_t __zoril_umul24_u32(uint32_t x, uint32_t y) { return (x & 0xFFFFFF) * (y & 0xFFFFFF); }
+int32_t __zoril_imad24_i32(int32_t x, int32_t y, int32_t z) { return (uint32_t)__zoril_imul24_i32(x, y) + (uint32_t)z; }
+uint32_t __zoril_umad24_u32(uint32_t x, uint32_t y, uint32_t z) { return __zoril_umul24_u32(x, y) + z; }
+
+float __zoril_half_to_float_f32(uint32_t bits) {
+  _Float16 half;
+  memcpy(&half, &bits, 2);
+  return half;
+}
+uint32_t __zoril_float_to_half_near_i32(float x) {
+  const _Float16 half = x;
+  uint32_t bits = 0;
+  memcpy(&bits, &half, 2);
+  return bits;
+}
+
 double __zoril_sqrt_f64(double x) {
   double root = sqrt(x);
   uint64_t bits;
