@@ -70,7 +70,7 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   if (!info.isKernel()) return;
   const Function& kernel = info.function.getFunction();
   const LlvmCompileOptions* options = compileOptionsOf(kernel.getContext());
-  if (options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent())) return;   // all use the shared one
+  const bool allShared = options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent());
   const bool noneAlias = info.subtarget.NoAlias && !leadsFurther(kernel);
   uint32_t last = ResourceId::Global;
   const uint32_t shared = last;
@@ -83,7 +83,7 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
     // What isn't written through one pointer may be through another, unless the program promises that it isn't.
     const bool isPromised = space == ZORIL::Constant || info.isReadOnlyPointer(argument);
     if (!traced.isWritten && (isPromised || (noneAlias && isTraced))) info.readOnlyPointers.insert(&argument);
-    const bool hasOwn = isTraced && last != kLastUav && (noneAlias || argument.hasNoAliasAttr());
+    const bool hasOwn = isTraced && !allShared && last != kLastUav && (noneAlias || argument.hasNoAliasAttr());
     const uint32_t id = hasOwn ? ++last : shared;
     for (const Value* value : traced.values) info.pointerUavIds[value] = id;
   }
