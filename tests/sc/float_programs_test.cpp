@@ -143,8 +143,11 @@ TEST(IlPrograms, RandomFloatsOnGpus) {
     const sctest::Steps all = sctest::StepsWithout({});
     const std::vector<uint32_t> expected = run("-O0", all);
     ASSERT_EQ("", problem) << "seed " << seed;
-    if (run("-O2", all) == expected) continue;
-    ADD_FAILURE() << "seed " << seed << " " << problem << "\nbroken by "
+    const std::vector<uint32_t> results = run("-O2", all);
+    if (results == expected) continue;
+    for (uint32_t i = 0; i < results.size() && problem.empty(); ++i)
+      if (results[i] != expected[i]) problem = "word " + std::to_string(i) + " is " + Hex(results[i]) + ", not " + Hex(expected[i]);
+    ADD_FAILURE() << "seed " << seed << ": " << problem << "\nbroken by "
                   << sctest::FindBreakingStep([&](const sctest::Steps& steps) { return run("-O2", steps) == expected; })
                   << "\n" << program.text;
   }

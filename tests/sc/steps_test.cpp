@@ -7,13 +7,16 @@ using namespace sctest;
 
 TEST(Steps, ChangeNothingThatCodeDoes) {
   const std::vector<std::string> names = JudgedSteps(OptionalSteps("add the spill address"));
-  for (uint32_t seed : RandomCases(300)) {
+  for (uint32_t seed : RandomCases(500)) {
     const uint32_t family = 1 + seed % 7;
     auto make = [seed](sc::Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
-    const Outcome without = Judged(family, make, StepsWith({})).Run();
+    const Judged plain(family, make, StepsWith({}));
+    const Outcome without = plain.Run();
     ASSERT_EQ("", without.problem) << "seed " << seed << ", without any step that may be left out";
-    for (const std::string& name : names)
-      ASSERT_EQ("", Judged(family, make, StepsWith({name})).Run().DifferenceTo(without))
-          << "seed " << seed << ", \"" << name << '"';
+    for (const std::string& name : names) {
+      const Judged changed(family, make, StepsWith({name}));
+      if (changed.shader.client.code == plain.shader.client.code) continue;
+      ASSERT_EQ("", changed.Run().DifferenceTo(without)) << "seed " << seed << ", \"" << name << '"';
+    }
   }
 }
