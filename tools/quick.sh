@@ -23,6 +23,6 @@ done
 
 names=$(IFS='|'; echo "${folders[*]}")
 echo "Testing ${folders[*]}"
-N=${N:-5%} CASES="${folders[*]/#/$PWD/tests/}" ctest --test-dir "$build" --output-on-failure -j "$(nproc)" --quiet \
-  -R "^(($names)[0-9]*|cases)\$"
+N=${N:-5%} CASES="${folders[*]/#/$PWD/tests/}" ctest --test-dir "$build" --output-on-failure -j "$(nproc)" \
+  -R "^(($names)[0-9]*|cases)\$" >"$stamps/.log" || { cat "$stamps/.log"; exit 1; }
 for folder in "${folders[@]}"; do touch -r "$started" "$stamps/$folder"; done

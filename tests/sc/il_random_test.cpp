@@ -159,7 +159,8 @@ TEST(IlPrograms, RandomOnManyLanes) {
 // Each program gets one of the steps that may be left out, and none of the others.
 TEST(IlPrograms, RandomWithSingleSteps) {
   const std::vector<std::string> all = sctest::OptionalSteps(), judged = sctest::JudgedSteps(all);
-  for (uint32_t seed : RandomCases(judged.empty() ? 0 : 60)) {
+  if (judged.empty()) return;
+  for (uint32_t seed : RandomCases(60)) {
     const ManyLanes program(seed);
     if (!program.ends) continue;
     const std::string& name = judged[seed % judged.size()];
