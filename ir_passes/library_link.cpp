@@ -145,21 +145,21 @@ uint32_t optionMask(const LlvmCompileOptions& o) {
          o.denormsAreZero << 5;
 }
 
-// A weak function that nobody defined has no address. Behind `if (f)` nothing is left of its calls.
-void resolveMissingWeakFunctions(Module& program) {
-  std::vector<Function*> missing;
-  for (Function& function : program)
-    if (function.hasExternalWeakLinkage()) missing.push_back(&function);
-  for (Function* function : missing) {
+// What is weak and defined by nobody has no address. Behind `if (f)` nothing is left of its calls.
+void resolveMissingWeakSymbols(Module& program) {
+  std::vector<GlobalValue*> missing;
+  for (GlobalValue& value : program.global_values())
+    if (value.hasExternalWeakLinkage()) missing.push_back(&value);
+  for (GlobalValue* value : missing) {
     SmallPtrSet<Function*, 4> users;
-    SmallVector<User*, 8> pending(function->users());
+    SmallVector<User*, 8> pending(value->users());
     while (!pending.empty()) {
       User* user = pending.pop_back_val();
       if (auto* instruction = dyn_cast<Instruction>(user)) users.insert(instruction->getFunction());
       else if (isa<ConstantExpr>(user)) pending.append(user->user_begin(), user->user_end());
     }
-    function->replaceAllUsesWith(ConstantPointerNull::get(function->getType()));
-    function->eraseFromParent();
+    value->replaceAllUsesWith(ConstantPointerNull::get(value->getType()));
+    value->eraseFromParent();
     for (Function* user : users) {
       for (BasicBlock& block : *user) ConstantFoldTerminator(&block);
       removeUnreachableBlocks(*user);
@@ -193,6 +193,6 @@ bool linkWithLibraries(Module& program, std::vector<std::unique_ptr<Module>> mod
   if (!state.resolve(error) || !state.link(error)) return false;
   if (options && program.getFunction("__option_mask"))
     defineConstantFunction("__option_mask", optionMask(*options), program);
-  resolveMissingWeakFunctions(program);
+  resolveMissingWeakSymbols(program);
   return true;
 }

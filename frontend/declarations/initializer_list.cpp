@@ -255,10 +255,19 @@ class initializer_scanner {
   il_constant* take_value(operand& op, il_type*& type) {
     if (is_string_for(op, type)) return take_string(op, type);
     if (is_array_type(type)) return op.kind == ok_constant ? copy_constant(&op.constant) : error_value();
-    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type);
+    bool is_constant = op.kind == ok_constant;
+    bool fills_vector = is_vector_type(type) && !is_vector_type(op.type) && (is_constant || !is_bool_type(op.type));
     bool is_valid = fills_vector ? conversion_possible(op, type, msg_bad_initializer_type)
                                  : prep_initializer_operand(op, type, msg_bad_initializer_type);
-    if (fills_vector && is_valid) convert_operand_to_type(op, skip_typerefs(type)->element_type);
+    if (fills_vector && is_valid) {
+      if (is_constant && is_bool_type(op.type)) {        // true is all ones
+        il_constant ones{};
+        set_integer_constant(&ones, -op.constant.integer_value, ik_int);
+        ones.wrap_expected = true;
+        make_operand_from_constant(&ones, op);
+      }
+      convert_operand_to_type(op, skip_typerefs(type)->element_type);
+    }
     op.references = nullptr;
     if (op.kind == ok_error) return error_value();
     il_constant* value;

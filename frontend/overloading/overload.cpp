@@ -169,11 +169,12 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, a
 
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
   traced t(4, "determine_arg_match_level");
-  if (tracing_overloads())
+  const bool is_shown = tracing_overloads();
+  if (is_shown)
     fprintf(diag.debug_output_file, "Entering determine_arg_match_level, param_type = %s\n",
             type_to_diagnostic_string(param_type).c_str());
   find_arg_match_level(argument, param_type, match);
-  if (!tracing_overloads()) return;
+  if (!is_shown) return;
   if (match.level == ml_none) fputs("determine_arg_match_level: no match\n", diag.debug_output_file);
   else fprintf(diag.debug_output_file, "determine_arg_match_level: match level = %s\n", kMatchLevels[match.level]);
 }
