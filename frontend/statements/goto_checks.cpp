@@ -2,13 +2,41 @@
 
 #include <algorithm>
 
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/source_file.h"
 
 namespace fe {
 
+// --db_ocl=-dump_control_flow shows what is noted, indented as it is nested.
+void goto_checks::dump(const char* what, const char* name, uint32_t number, uint32_t construct) const {
+  if (!is_traced("dump_control_flow")) return;
+  int depth = 0;
+  for (uint32_t c = construct; constructs[c].parent != c; c = constructs[c].parent) ++depth;
+  const char *file, *full_name;
+  uint32_t line;
+  bool at_end;
+  conv_seq_to_file_and_line(error_position.seq, file, full_name, line, at_end);
+  fprintf(diag.debug_output_file, "CF-%.4d    %*s%s%s%s (#%u, line %u), parent #%u\n", depth, 2 * depth, "", what,
+          name ? " " : "", name ? name : "", number, line, constructs[construct].start);
+}
+
 void goto_checks::open_construct() {
-  constructs.push_back({innermost, ++last_number, false});
-  innermost = uint32_t(constructs.size() - 1);
+  const uint32_t parent = innermost;
+  innermost = uint32_t(constructs.size());
+  constructs.push_back({parent, ++last_number, false});
+  dump("block", nullptr, last_number, parent);
+}
+
+void goto_checks::close_construct() {
+  dump("EOB", nullptr, constructs[innermost].start, constructs[innermost].parent);
+  innermost = constructs[innermost].parent;
+}
+
+goto_checks::place goto_checks::here(const char* what, const char* name) {
+  dump(what, name, ++last_number, innermost);
+  return {innermost, last_number};
 }
 
 void goto_checks::check() const {

@@ -28,12 +28,13 @@ struct goto_checks {
   std::unordered_map<const il_label*, place> labels;
 
   void open_construct();
-  void close_construct() { innermost = constructs[innermost].parent; }
-  place here() { return {innermost, ++last_number}; }
+  void close_construct();
+  place here(const char* what, const char* name);        // both for the trace: "goto", "end"
   void check() const;
 
  private:
   void check_jump(const jump& from, const place& to) const;
+  void dump(const char* what, const char* name, uint32_t number, uint32_t construct) const;
 };
 
 // "transfer of control bypasses initialization of:" and the variables.

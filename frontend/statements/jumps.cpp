@@ -113,7 +113,7 @@ void goto_statement() {
     s->expr = scan_typed_expression(make_pointer_type(void_type()));
   } else {
     s->label = scan_label(false, false);
-    statements.gotos.jumps.push_back({statements.gotos.here(), s->label, keyword});
+    statements.gotos.jumps.push_back({statements.gotos.here("goto", s->label->name), s->label, keyword});
   }
   --stop_count(tok_semicolon);
   if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
@@ -273,7 +273,7 @@ void default_label() { scan_switch_label(true); }
 
 void note_initialization(il_variable* variable) {
   if (statements.stack.empty()) return;
-  statements.gotos.initializations.push_back({statements.gotos.here(), variable});
+  statements.gotos.initializations.push_back({statements.gotos.here("initialization of", variable->name), variable});
   if (!curr_construct().is_inside_switch) return;
   statements.switch_initializations.push_back({variable, statements.stack.size() - 1, false});
 }

@@ -252,7 +252,7 @@ static void labeled_statement() {
   } else {
     define_label(label);
     label->statement->position = at;
-    statements.gotos.labels.emplace(label, statements.gotos.here());
+    statements.gotos.labels.emplace(label, statements.gotos.here("label", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
   if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);

@@ -1,6 +1,7 @@
 // What single flags print, and what a level prints.
 // RUN: %fe --db_ocl=-seq_number_lookup,-needed_flags,-normal_id_lookup %s 2>&1 | FileCheck %s
 // RUN: %fe --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
+// RUN: %fe --db_ocl=-dump_control_flow %s 2>&1 | FileCheck --check-prefix=FLOW %s
 // CHECK:     Created seq lookup 0 for file {{.*}}traces.cl seq 1 line 1
 // CHECK:     Normal lookup of o
 // CHECK:     Start of set_needed_flags_at_end_of_file_scope
@@ -14,8 +15,12 @@
 // LEVEL:     determine_arg_match_level: match level = exact
 // LEVEL:     finished scanning body for k
 // LEVEL:     Removing function body for unused
+// FLOW:      CF-0000    initialization of i (#2, line [[@LINE+7]]), parent #1
+// FLOW:      CF-0001      goto end (#4, line [[@LINE+6]]), parent #3
+// FLOW:      CF-0000    label end (#5, line [[@LINE+5]]), parent #1
 #if 1
 #define twice(x) (x) + (x)
 #endif
 static int unused(void) { return 1; }
+kernel void jumps(global int* o) { int i = o[0]; if (i) goto end; o[1] = 1; end:; }
 kernel void k(global int* o) { o[0] = max(twice(0x10), o[0]); }
