@@ -307,7 +307,10 @@ bool SparseBitSet::Transfer(SparseBitSet& out, const SparseBitSet& kill, BitVect
       killBits = scratchBits;
     }
     if (!out.dense_) out.ConvertToDense(nullptr);
-    return dense_->OrAndNotInto(*out.dense_, *killBits);
+    const bool changed = dense_->OrAndNotInto(*out.dense_, *killBits);
+    if (!kill.dense_)
+      for (uint32_t x : *kill.sparse_) scratchBits->ClearBit(x);
+    return changed;
   }
   bool changed = false;
   if (out.dense_ || kill.dense_) {

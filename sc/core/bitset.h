@@ -109,7 +109,7 @@ class SparseBitSet {
 
   // The following build their result in a scratch list that the caller reuses from call to call.
   void UnionWithScratch(const SparseBitSet& other, Vector<uint32_t>* scratch);
-  // out |= this - kill, and out |= this & other. Whether out gained members. `scratchBits` must be clear.
+  // out |= this - kill, and out |= this & other. Whether out gained members. `scratchBits` must be clear, and stays so.
   bool Transfer(SparseBitSet& out, const SparseBitSet& kill, BitVector* scratchBits,
                 Vector<uint32_t>* scratch) const;
   bool AddIntersection(SparseBitSet& out, const SparseBitSet& other, Vector<uint32_t>* scratch) const;

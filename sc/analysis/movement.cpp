@@ -1,0 +1,88 @@
+#include "sc/analysis/movement.h"
+
+#include "sc/core/inst_classes.h"
+
+namespace sc {
+namespace {
+
+bool IsValue(const SCOperand* operand) {
+  return operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp;
+}
+
+// Whether what the source reads is a lane mask, of which each lane has its own bit, and no number.
+bool ReadsAsMask(const SCInst* inst, uint32_t i) {
+  if (inst->IsPhi() || inst->IsControlFlow()) return true;
+  const bool makesMask = inst->GetDst() && inst->GetDst()->kind == kind::MaskTemp;
+  return inst->IsScalar() ? makesMask : inst->IsSrcLaneMask(i);
+}
+
+// A store that counts places in its buffer, and names the state of that counter.
+bool IsCountedStore(const SCInst* inst) {
+  return inst->IsBuffer() && inst->IsStore() && inst->GetDst() && inst->GetDst()->kind == kind::CounterState;
+}
+
+bool IsPinnedDataShare(const SCInst* inst) {
+  if (!inst->IsDataShare() || inst->opcode == op::DS_DERIVATIVE) return false;
+  return inst->opcode != op::DS_SWIZZLE_B32 || !inst->GetLaneFlag();
+}
+
+// In a loop that lanes leave one by one, a vector value behind such a place belongs to those that are still there.
+bool IsBehindBreak(const SCInst* inst, const SCLoopNest& dominators) {
+  const SCBlock* block = inst->block;
+  if (!block->region || !block->region->IsIfWithBreak()) return false;
+  const WhileLoop* loop = block->GetInnermostLoop();
+  return loop && loop->entry->succs.size() == 1 && dominators.IsDfsAncestor(block, loop->latch);
+}
+
+}  // namespace
+
+bool DependsOnActiveLanes(const SCInst* inst) {
+  switch (inst->opcode) {
+    case op::V_READFIRSTLANE_B32:
+    case op::S_BALLOT:
+    case op::ACTIVE_LANE_INDEX:
+    case op::ACTIVE_LANE_COUNT:
+    case op::LANE_ACTIVE: return true;
+  }
+  if (inst->IsWaveReduction() || inst->IsWaveScan()) return true;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+    if (inst->GetSrc(i) && inst->GetSrc(i)->kind == kind::Exec) return true;
+  // Bits of lanes that don't run are clear. That matters where somebody counts or compares them.
+  const SCOperand* mask = inst->GetDst();
+  if (!mask || mask->kind != kind::MaskTemp) return false;
+  for (const SCUse& use : mask->uses)
+    if (!ReadsAsMask(use.inst, use.srcIndex)) return true;
+  return false;
+}
+
+bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
+  constexpr uint32_t kStays = SCFlagExactRulesOnly | SCFlagCrossLane | SCFlagKeep;
+  if (inst->flags & kStays || inst->IsWorkGroupBarrier() || IsPinnedDataShare(inst)) return true;
+  switch (inst->opcode) {
+    case op::CALL:
+    case op::FUNCTION_ENTRY:
+    case op::FUNCTION_EXIT:
+    case op::RETURN_ADDRESS:
+    case op::PHI:
+    case op::S_MEMTIME:
+    case op::S_MEMREALTIME: return true;
+  }
+  if (inst->IsControlFlow() || (inst->IsImage() && inst->IsAtomic())) return true;
+  const SCOperand* result = inst->GetDst();
+  const bool isFree = inst->IsInterp() || inst->IsKill() || IsCountedStore(inst);
+  if (!isFree && !(result && IsValue(result))) return true;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+    const SCOperand* source = inst->GetSrc(i);
+    if (!source || source->IsConstant() || IsValue(source)) continue;
+    const uint32_t definedBy = source->def ? source->def->opcode : uint32_t(op::NONE);
+    const bool isInput = definedBy == op::INPUT_REGISTER || definedBy == op::INPUT_VALUE;
+    if (!isInput && !isFree && !(inst->IsBuffer() && inst->IsLoad())) return true;
+  }
+  if (inst->opcode == op::S_MOV_B32 && inst->GetSrcDefInst(0) && inst->GetSrcDefDstIndex(0)) return true;
+  if (inst->block->region && inst->block->region->IsJumpTable()) return true;
+  const bool writesVector = result && !result->IsScalarRegister();
+  if (writesVector && (inst->block->flags & SCBlockDerivatives || IsBehindBreak(inst, dominators))) return true;
+  return DependsOnActiveLanes(inst);
+}
+
+}  // namespace sc

@@ -1,0 +1,17 @@
+// What may leave its place: asked by all steps that move instructions, or let one stand for another.
+#pragma once
+
+#include "sc/core/dominators.h"
+
+namespace sc {
+
+// Whether the result also depends on which lanes run, so that it is another one elsewhere: first lanes, ballots, sums
+// over a wave.
+bool DependsOnActiveLanes(const SCInst* inst);
+
+// Whether an instruction must stay in its block, and mustn't be removed in favour of an equal one. Control flow, phis
+// and all that is more than a computation stay; so do accesses that follow others in the order of memory, but for loads
+// from buffers. The index is over the dominator tree.
+bool IsPinned(const SCInst* inst, const SCLoopNest& dominators);
+
+}  // namespace sc
