@@ -94,6 +94,7 @@ class T2lBuilder {
 
   llvm::Value* binary(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right, const fe::il_type* type);
   llvm::Value* complexProduct(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);  // or plain quotient
+  llvm::Value* floatQuotient(llvm::Value* left, llvm::Value* right);  // as exact as the options ask for
   llvm::Value* complexQuotient(llvm::Value* left, llvm::Value* right);
   // Operators of an imaginary and a real number. Null: `op` is none of them.
   llvm::Value* imaginaryOperation(fe::expr_operator_kind op, llvm::Value* left, llvm::Value* right);

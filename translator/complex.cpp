@@ -44,7 +44,7 @@ llvm::Value* T2lBuilder::complexProduct(expr_operator_kind op, llvm::Value* left
   llvm::Value* square = irBuilder.CreateFAdd(product(c, c), product(d, d), "tmp");
   llvm::Value* real = irBuilder.CreateFAdd(product(a, c), product(b, d), "tmp");
   llvm::Value* imaginary = irBuilder.CreateFSub(product(b, c), product(a, d), "tmp");
-  return makeComplex(irBuilder.CreateFDiv(real, square, "tmp"), irBuilder.CreateFDiv(imaginary, square, "tmp"));
+  return makeComplex(floatQuotient(real, square), floatQuotient(imaginary, square));
 }
 
 // The squares and sums of a quotient leave a float's range long before the quotient does. So both numbers are brought

@@ -65,9 +65,7 @@ llvm::Value* T2lBuilder::binary(expr_operator_kind op, llvm::Value* left, llvm::
 
   const ArithmeticRow row = arithmeticRow(op);
   if (left->getType()->isFPOrFPVectorTy()) {
-    if (op == eok_divide && usesPreciseFp32(left->getType()))
-      return irBuilder.CreateCall(preciseFp32Function(translator, PreciseFp32::Divide, left->getType()), {left, right},
-                                  "tmp");
+    if (op == eok_divide) return floatQuotient(left, right);
     return irBuilder.CreateBinOp(row.floatOp, left, right, "tmp");
   }
   if (isUnsignedIntegerType(type)) return irBuilder.CreateBinOp(row.unsignedOp, left, right, "tmp");
@@ -76,6 +74,12 @@ llvm::Value* T2lBuilder::binary(expr_operator_kind op, llvm::Value* left, llvm::
   if (op == eok_add) return irBuilder.CreateAdd(left, right, "tmp", false, !mayOverflow);
   if (op == eok_subtract) return irBuilder.CreateSub(left, right, "tmp", false, !mayOverflow);
   return irBuilder.CreateBinOp(row.signedOp, left, right, "tmp");
+}
+
+llvm::Value* T2lBuilder::floatQuotient(llvm::Value* left, llvm::Value* right) {
+  if (!usesPreciseFp32(left->getType())) return irBuilder.CreateFDiv(left, right, "tmp");
+  return irBuilder.CreateCall(preciseFp32Function(translator, PreciseFp32::Divide, left->getType()), {left, right},
+                              "tmp");
 }
 
 // The count is taken modulo the width of the shifted value.

@@ -36,6 +36,7 @@ class Kernel(Program):
         self.group = choices.choice(GROUPS)
         self.size = math.prod(self.group)
         self.groups = choices.choice([1, 1, 2])
+        self.is_plain = choices.random() < 0.4       # each access of local memory names its array
         super().__init__(seed)
         # clang calls the library's functions by their own names.
         head = ["#ifdef __clang__"]
@@ -81,7 +82,7 @@ class Kernel(Program):
 
     def count(self, level):
         """An atomic operation: each place has one of its own, so that their order doesn't matter."""
-        array = self.pick(["sums", "total"])
+        array = "total" if self.is_plain else self.pick(["sums", "total"])
         operations = ["atomic_add({0}, {1})", "atomic_xor({0} + 1, {1})", "atomic_min({0} + 2, {1})", "atomic_max({0} + 3, {1})",
                       "atomic_or({0} + 4, {1})", "atomic_and({0} + 5, {1})", "atomic_add({0} + 6, 3 * atomic_inc({0} + 7))",
                       "atomic_sub({0}, {1})"]
@@ -114,7 +115,7 @@ class Kernel(Program):
 
     def helpers(self):
         """Functions that get local pointers. One has barriers."""
-        scalars = [entry for entry in self.shared if entry[1] in BITS]
+        scalars = [entry for entry in self.shared if entry[1] in BITS and not self.is_plain]
         for name, kind, _, _ in scalars:
             attribute = self.pick(["", "__attribute__((noinline)) "])
             self.write(f"{attribute}static {kind} own_{name}(local {kind}* p, uint n, uint i) {{ {kind} old = p[i % n]; "
@@ -193,16 +194,18 @@ class Kernel(Program):
         self.choose_arrays()
         scalars = self.helpers()
         own = self.shared
-        self.shared = self.shared + [("extra", "char", 3, [""])]
+        if not self.is_plain:
+            self.shared = self.shared + [("extra", "char", 3, [""])]
         self.write("kernel void k(global ulong* out, global const int* in, global uint* total, global int* board, "
-                   "local char* extra, int same) {", 0)
+                   f"int same{'' if self.is_plain else ', local char* extra'}) {{", 0)
         x, y = (self.group + (1, 1))[:2]
         self.write(f"const uint lid = get_local_id(0) + {x} * (get_local_id(1) + {y} * get_local_id(2));", 1)
         self.write(f"const uint item = lid + {self.size} * (get_global_id(0) / {x}); in += 4 * item;", 1)
         start = len(self.lines)
         for name, type_, count, _ in own:
             self.write(f"local {type_} {name}[{count * self.size}];", 1)
-        self.write("local int sums[8]; if (lid < 8) sums[lid] = lid;", 1)
+        if not self.is_plain:
+            self.write("local int sums[8]; if (lid < 8) sums[lid] = lid;", 1)
         for name, _, count, parts in self.shared:
             body = " ".join(f"{name}[lid * {count} + i]{part} = (uint)in[{k} + i & 3] + i;" for k, part in enumerate(parts))
             self.write(f"for (int i = 0; i < {count}; ++i) {{ {body} }}", 1)
@@ -213,7 +216,7 @@ class Kernel(Program):
         for _ in range(self.random.randrange(3, 9)):
             self.together(1, 2, scalars)
         self.write("barrier(CLK_LOCAL_MEM_FENCE);", 1)
-        values = [f"sums[{i}]" for i in range(8)] + self.values()
+        values = [f"sums[{i}]" for i in range(8) if not self.is_plain] + self.values()
         for value in values:
             self.write(f"*out++ = {value};", 1)
         self.write("}", 0)
@@ -270,7 +273,7 @@ def differs(run, seed):
     items = kernel.size * kernel.groups
     inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1, 42, 99], k=4 * items)
     arguments = [f"u64[{items * kernel.outputs}]:0", "i32[]:" + ",".join(map(str, inputs)), "u32[8]:0", f"i32[{items}]:0",
-                 f"local:{3 * kernel.size}", f"i32:{choices.getrandbits(31)}"]
+                 f"i32:{choices.getrandbits(31)}"] + [f"local:{3 * kernel.size}"] * (not kernel.is_plain)
     local = kernel.group
     sizes = ["-g", ",".join(map(str, (local[0] * kernel.groups, *local[1:]))), "-l", ",".join(map(str, local))]
     level, is_wide, is_own = choices.choice(["-O0", "-O3"]), choices.random() < 0.5, choices.random() < 0.5
