@@ -108,6 +108,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   std::set<uint32_t> calledFunctionIds, usedIntrinsicIds, usedUavIds;
   std::set<const Value*> readOnlyPointers;           // only asked for single ones
   std::map<const Value*, uint32_t> pointerUavIds;
+  std::map<const Value*, uint32_t> pointerLocalIds;  // of pointers into resources of their own
 
   unsigned inputCount = 0, outputCount = 0;          // whole registers
   std::vector<unsigned> argumentRegisters, returnRegisters;

@@ -248,7 +248,11 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       const uint32_t alignment = std::max<uint64_t>(16, global.getAlignment()), space = global.getAddressSpace();
       const bool isRegion = name.contains("clregion") || space == ZORIL::Region;
       if (isRegion || name.contains("cllocal") || space == ZORIL::Local) {
-        arrayInfos[key] = {uint32_t(std::min<uint64_t>(size, UINT32_MAX)), alignment, 0, isRegion};
+        ZORILArrayInfo& array = arrayInfos[key];
+        array.size = std::min<uint64_t>(size, UINT32_MAX);
+        array.alignment = alignment;
+        array.isRegion = isRegion;
+        array.value = &global;
       } else {
         dataEnd = alignTo(dataEnd, alignment);
         if (dataEnd + size > INT32_MAX)

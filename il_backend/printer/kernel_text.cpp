@@ -110,8 +110,13 @@ void ZORILKernelText::writeKernelHeader() {
     }
   if (info.usesLocal || info.kernel->localSize) {
     if (alignTo(uint64_t(info.kernel->localSize), 4) > subtarget.localSize) info.addMessage(message::E012);
+    uint64_t size = info.kernel->localSize;
+    for (const auto& own : enumerate(info.kernel->ownLocalSizes)) {
+      out << "dcl_lds_id(" << own.index() + 2 << ") " << own.value() << '\n';
+      size -= own.value();
+    }
     // Arguments point to what the arrays leave.
-    const uint64_t size = info.localArgument ? subtarget.localSize : alignTo(uint64_t(info.kernel->localSize), 4);
+    size = info.localArgument ? subtarget.localSize : alignTo(size, 4);
     if (size) out << "dcl_lds_id(1) " << size << '\n';
   }
   if (info.usesRegion || info.kernel->regionSize) {

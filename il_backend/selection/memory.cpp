@@ -107,11 +107,13 @@ SDValue ZORILTargetLowering::lowerGlobalAddress(SDValue op, SelectionDAG& dag) c
   const SDLoc at(op);
   const EVT type = op.getValueType();
   ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(dag.getMachineFunction());
-  const ZORILModuleInfo& module = info.moduleInfo;
+  ZORILModuleInfo& module = info.moduleInfo;
   const StringRef name = address->getGlobal()->getName();
   if (const auto array = module.arrayInfos.find(name); array != module.arrayInfos.end()) {
     const bool isListed = info.isKernel() ? info.kernel->arrays.count(&array->second) : array->second.kernelCount;
     if (!isListed) info.addMessage(message::E021);  // so there is no room for it
+    // Arrays of several resources lie at the same offsets, but not at the same place.
+    if (array->second.resourceId != ResourceId::Local) return op;
     return dag.getConstant(array->second.offset + address->getOffset(), at, type);
   }
   if (const int32_t offset = module.getConstantOffset(name); offset >= 0) {

@@ -12,6 +12,7 @@ using namespace llvm;
 namespace {
 
 constexpr uint32_t kLastUav = 63;
+constexpr size_t kMostLocalIds = 1000;
 
 // What is computed from an argument, and what happens to it.
 struct Trace {
@@ -87,6 +88,76 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
     const uint32_t id = hasOwn ? ++last : shared;
     for (const Value* value : traced.values) info.pointerUavIds[value] = id;
   }
+}
+
+// Pointers that may meet share a resource. Number 0 is the one of all that isn't followed: atomic operations, calls,
+// comparisons, addresses that are stored.
+void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
+  if (!info.isKernel()) return;
+  const Function& kernel = info.function.getFunction();
+  SmallVector<ZORILArrayInfo*, 8> arrays;
+  for (ZORILArrayInfo* array : info.kernel->arrays)
+    if (!array->isRegion) arrays.push_back(array);
+  const bool hasArgument = any_of(kernel.args(), [](const Argument& argument) {
+    return argument.getType()->isPointerTy() && argument.getType()->getPointerAddressSpace() == ZORIL::Local;
+  });
+  const bool isShared = any_of(arrays, [](const ZORILArrayInfo* array) { return array->kernelCount != 1; });
+  uint32_t& size = info.kernel->localSize;
+  if (arrays.empty() || arrays.size() > kMostLocalIds || hasArgument || isShared || size > info.subtarget.localSize)
+    return;
+
+  SmallVector<unsigned, 8> joined = {0};  // by resource: itself, or one before it
+  const auto resourceOf = [&](unsigned i) {
+    while (joined[i] != i) i = joined[i];
+    return i;
+  };
+  MapVector<const Value*, unsigned> pointers;
+  const auto reach = [&](const Value* pointer, unsigned resource) {
+    const unsigned a = resourceOf(pointers.insert({pointer, resource}).first->second), b = resourceOf(resource);
+    joined[std::max(a, b)] = std::min(a, b);
+  };
+  for (const ZORILArrayInfo* array : arrays) {
+    joined.push_back(joined.size());
+    reach(array->value, joined.size() - 1);
+  }
+  for (size_t i = 0; i < pointers.size(); ++i) {
+    const auto [pointer, resource] = pointers.begin()[i];
+    for (const User* user : pointer->users()) {
+      const auto* instruction = dyn_cast<Instruction>(user);
+      if (instruction && instruction->getFunction() != &kernel) return;  // its code knows where the array lies
+      const auto* store = dyn_cast<StoreInst>(user);
+      const bool isCast = isa<BitCastOperator, AddrSpaceCastOperator>(user);  // annotations list arrays as i8*
+      if (isCast || isa<GEPOperator, PHINode, SelectInst>(user)) reach(user, resource);
+      else if (!isa<LoadInst, ConstantAggregate, GlobalVariable>(user) &&
+               !(store && store->getValueOperand() != pointer))
+        reach(pointer, 0);
+    }
+  }
+  // Where ways meet, each must come from an array.
+  for (const auto& [pointer, resource] : pointers) {
+    if (!isa<PHINode, SelectInst>(pointer)) continue;
+    const auto sources = drop_begin(cast<User>(pointer)->operands(), isa<SelectInst>(pointer));
+    if (!all_of(sources, [&](const Value* v) { return pointers.count(v) || isa<UndefValue>(v); })) reach(pointer, 0);
+  }
+
+  std::map<unsigned, uint32_t> ids = {{0, ResourceId::Local}};
+  SmallVector<uint32_t, 8> sizes = {0};
+  const uint32_t first = arrays[0]->offset;  // null may lie before it
+  for (unsigned i = 0; i < arrays.size(); ++i) {
+    ZORILArrayInfo& array = *arrays[i];
+    array.resourceId = ids.try_emplace(resourceOf(i + 1), ResourceId::Local + ids.size()).first->second;
+    sizes.resize(ids.size());
+    uint32_t& end = sizes[array.resourceId - ResourceId::Local];
+    array.offset = alignTo(array.resourceId == ResourceId::Local ? std::max(end, first) : end, array.alignment);
+    end = array.offset + array.size;
+  }
+  size = sizes[0];
+  for (const uint32_t own : drop_begin(sizes)) {
+    info.kernel->ownLocalSizes.push_back(alignTo(own, 8));
+    size += info.kernel->ownLocalSizes.back();
+  }
+  for (const auto& [pointer, resource] : pointers)
+    if (const uint32_t id = ids[resourceOf(resource)]; id != ResourceId::Local) info.pointerLocalIds[pointer] = id;
 }
 
 unsigned llvm::uavIdOf(const ZORILMachineFunctionInfo& info, const Value* pointer, unsigned space) {

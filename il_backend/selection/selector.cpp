@@ -107,6 +107,7 @@ class Selector final : public SelectionDAGISel {
     subtarget = &function.getSubtarget<ZORILSubtarget>();
     instructions = subtarget->getInstrInfo();
     assignUavIds(ZORILMachineFunctionInfo::of(function));
+    assignLocalIds(ZORILMachineFunctionInfo::of(function));
     return SelectionDAGISel::runOnMachineFunction(function);
   }
 
@@ -144,6 +145,9 @@ class Selector final : public SelectionDAGISel {
 
 std::optional<uint64_t> Selector::constantOf(SDValue value) const {
   if (value.isUndef()) return 0;  // so that nothing reads a register which nobody has written
+  if (const auto* address = dyn_cast<GlobalAddressSDNode>(value))
+    return ZORILMachineFunctionInfo::of(*MF).moduleInfo.getArrayOffset(address->getGlobal()->getName()) +
+           address->getOffset();
   if (const auto* constant = dyn_cast<ConstantSDNode>(value)) return constant->getZExtValue();
   if (const auto* constant = dyn_cast<ConstantFPSDNode>(value))
     return constant->getValueAPF().bitcastToAPInt().getZExtValue();
@@ -392,6 +396,8 @@ bool Selector::selectAccess(SDNode* node) {
   SDValue address = access->getBasePtr();
   if (space == ZORIL::Local || space == ZORIL::Region) {
     std::tie(name, id) = useSharedMemory(info, space);
+    const auto own = info.pointerLocalIds.find(access->getMemOperand()->getValue());
+    if (own != info.pointerLocalIds.end()) id = own->second;
     if (address.getValueType() == MVT::i64) address = make("LHALFi64r", at, MVT::i32, {address, number(0, at)});
   } else {
     name = subtarget->Is64BitPtr ? "UAVRAW64" : "UAVRAW32";
@@ -544,6 +550,7 @@ void Selector::Select(SDNode* node) {
   const auto done = [&] {
     switch (node->getOpcode()) {
       case ISD::UNDEF:
+      case ISD::GlobalAddress:
       case ISD::Constant:
       case ISD::ConstantFP:
         replace(node, make("LOADCONST" + nameOf(type), at, type, number(*constantOf(SDValue(node, 0)), at)));
@@ -591,6 +598,13 @@ void Selector::Select(SDNode* node) {
         replace(node, make(std::string("DTOFf32f64") + letter, at, type, operands));
         return true;
       }
+      case ISD::ADD:
+        for (const unsigned i : {0, 1})  // the first array of a local resource
+          if (isa<GlobalAddressSDNode>(node->getOperand(i)) && constantOf(node->getOperand(i)) == 0u) {
+            replace(node, node->getOperand(1 - i));
+            return true;
+          }
+        return selectOperation(node, "ADD", 0, false);
       case ISD::AND: return selectBitField(node) || selectOperation(node, "AND", 0, false);
       case ISD::OR:
       case ISD::XOR:
