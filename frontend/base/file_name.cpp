@@ -81,9 +81,9 @@ const char* intern_dir_name(const char* file_name) {
 
 static bool tracing_search_path() { return trace.debug_tracing && debug_flag_is_set("incl_search_path"); }
 
-static void trace_search_path(const char* what, const char* name) {
+void trace_search_path(const char* what, const char* name) {
   if (!tracing_search_path()) return;
-  fprintf(diag.debug_output_file, "%s %s\n", what, name);
+  fprintf(diag.debug_output_file, "%s %s:\n", what, name);
   for (const include_dir& dir : file_names.include_search_list) fprintf(diag.debug_output_file, "  %s\n", dir.name);
 }
 

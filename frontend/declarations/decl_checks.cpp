@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/opencl_type.h"
@@ -77,6 +78,7 @@ void check_unattached_attributes(const il_attribute* list) {
 // --- Parameters ---
 
 void adjust_parameter_type(il_type*& type) {
+  traced t(4, "adjust_parameter_type");
   if (uint8_t access = opencl_image_access_kind(type)) {
     if (access != 3) return;
     if (!extensions.image_support) {

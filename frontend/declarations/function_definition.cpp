@@ -80,6 +80,7 @@ void decl_parameter(param_id* id, il_param_type* entry) {
   variable->param_type = entry;
   if (symbol* s = id->symbol) {
     set_symbol_kind(s, sk_variable);
+    if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "Changed from parameter symbol: %s\n", s->header->name);
     s->variable = variable;
     link_entity_to_symbol(variable, s);
     record_symbol_declaration(su_definition, s, id->position);

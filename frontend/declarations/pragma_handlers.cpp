@@ -380,6 +380,8 @@ void include_alias(const pending_pragma& pragma, const pragma_target&, pragma_to
       !require(')', msg_exp_rparen))
     return;
   if (from[0] != to[0]) return error_at(msg_include_alias_delimiters_differ, pragma.position);
+  if (is_traced("include_alias"))
+    fprintf(diag.debug_output_file, "Creating include alias for %s to %s\n", from.c_str(), to.c_str());
   directives.include_aliases[from] = to.substr(1, to.size() - 2);
 }
 

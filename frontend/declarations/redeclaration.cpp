@@ -1,7 +1,8 @@
 #include "frontend/declarations/redeclaration.h"
 
-#include "frontend/declarations/decl_checks.h"
 #include "frontend/base/trace.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
@@ -57,6 +58,11 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
   } else if (earlier && storage == sc_extern && storage_class_of(earlier) == sc_static) {
     result.linkage = lk_internal;
   }
+  if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);
+  if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier)
+    fprintf(diag.debug_output_file, "homonym symbol: %s\n", result.earlier->header->name);
+  if (trace.debug_level >= 3 && found && !is_declared_here)
+    fprintf(diag.debug_output_file, "prior decl in enclosing scope: %s\n", found->header->name);
   if (trace.debug_level >= 3)
     fprintf(diag.debug_output_file, "Linkage for %s is %s\n", name.header->name,
             result.linkage == lk_internal ? "internal" : "external");

@@ -6,6 +6,7 @@
 //   &a[5]           of an array of 4: folds, with a warning from the scanner
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/folding/fold_status.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -190,6 +191,7 @@ bool fold_field_address(const il_expr_node* selection, il_constant* result) {
   const il_type* class_type = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
   int64_t offset = address_offset(result);
   if (int64_add(offset, field_offset(class_type, field), true)) return false;
+  if (trace.debug_level >= 5) fprintf(diag.debug_output_file, "fold_field_selection: offset = %ld\n", long(offset));
   set_address_offset(result, offset);
   change_constant_type(result, make_pointer_type(selection->type));
   return true;

@@ -6,6 +6,7 @@
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/region.h"
@@ -132,6 +133,12 @@ void add_to_type_list(il_type* type, int32_t depth) {
   if (!scope) return;
   set_missing_parent(type, iek_type, scope);
   scope->types.append(type);
+  if (is_traced("dump_type_lists")) {
+    il_display line;
+    line.text = "Added to types list:  ";
+    line.type(type, true);
+    db_write(line);
+  }
 }
 
 void add_to_variable_list(il_variable* variable, int32_t depth) {
@@ -304,6 +311,7 @@ il_variable* make_unnamed_variable(il_type* type, bool static_wanted) {
 
 il_local_static_variable_init* make_local_static_variable_init(il_variable* variable, il_scope* scope,
                                                                il_constant* constant, il_dynamic_init* dynamic_init) {
+  traced t(5, "make_local_static_variable_init");
   il_local_static_variable_init* init = alloc_local_static_variable_init();
   init->variable = variable;
   init->is_dynamic = dynamic_init;
@@ -316,6 +324,7 @@ il_local_static_variable_init* make_local_static_variable_init(il_variable* vari
 
 il_vla_dimension* make_vla_dimension(il_type* array, il_expr_node* size_expr, bool is_evaluated,
                                      const source_position& position) {
+  traced t(5, "make_vla_dimension");
   il_vla_dimension* dimension = alloc_with_body(scopes.curr_function_il_scope, alloc_vla_dimension);
   dimension->position = position;
   dimension->type = array;

@@ -288,8 +288,12 @@ void process_include(directive_kind kind, const source_position& at) {
   std::string name = read_file_name_operand();
   if (name.empty()) catastrophe_at(msg_exp_file_name, position_of(scan.cursor));
   check_end_of_conditional_directive();
-  if (auto alias = directives.include_aliases.find(name); alias != directives.include_aliases.end())
-    name = name[0] + alias->second + name.back();
+  const auto alias = directives.include_aliases.find(name);
+  const bool has_alias = alias != directives.include_aliases.end();
+  if (is_traced("include_alias"))
+    fprintf(diag.debug_output_file, "Looking for alias for %s, found %s\n", name.c_str(),
+            has_alias ? alias->second.c_str() : "NULL");
+  if (has_alias) name = name[0] + alias->second + name.back();
   bool is_angle = name[0] == '<';
   name = name.substr(1, name.size() - 2);
   if (opt.stdarg_builtin && (name == "stdarg.h" || (is_cplusplus() && name == "cstdarg")))

@@ -83,6 +83,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
                                   entry.full_name, entry.full_name, lasting(given_name), flags);
   if (includer) {
     push_primary_include_search_dir(entry.directory, entry.is_system);
+    trace_search_path("push_input_stack: search path after pushing", entry.directory);
     if (opt.trace_includes)
       fprintf(diag.error_output_file, "%*s%s\n", int(input_stack.files.size()) - 1, "", entry.full_name);
     note_dependency(entry.full_name);
@@ -102,8 +103,12 @@ struct found_file {
 // Tries `name` and, when it has no suffix of its own, the name with each suffix of opt.incl_suffixes.
 bool try_name(const std::string& name, found_file& found) {
   auto try_one = [&](const std::string& candidate) {
-    if (auto history = input_stack.histories.find(candidate);
-        history != input_stack.histories.end() && is_suppressible(history->second)) {
+    const auto history = input_stack.histories.find(candidate);
+    const bool is_suppressed = history != input_stack.histories.end() && is_suppressible(history->second);
+    if (is_traced("ssiof"))
+      fprintf(diag.debug_output_file, "suppress_subsequent_include_of_file: %s: %s\n", candidate.c_str(),
+              is_suppressed ? "yes" : "no");
+    if (is_suppressed) {
       found.name = candidate;
       return found.is_suppressed = true;
     }

@@ -108,6 +108,8 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
 // True: there is more than a number, and that is an error.
 bool has_extra_text(pp_token& t, const char* number_end) {
   if (number_end == t.end) return false;
+  if (trace.debug_level >= 4)
+    fprintf(diag.debug_output_file, "Extra pp-number text: \"%.*s\"\n", int(t.end - number_end), number_end);
   if (opt.strict_mode) error_at(msg_extra_text_after_number, place_in(t, number_end));
   else t.end = number_end;
   return opt.strict_mode;

@@ -66,6 +66,7 @@ bool is_defined_macro(const symbol_header* header);      // for #ifdef and defin
 void proc_define();                                      // the rest of a #define line
 symbol* define_predefined_macro(const char* value, const char* name, bool is_protected,
                                 bool no_pch = false);    // a catastrophe when it had another
+std::string without_marks(const char* text, size_t length);          // of a macro, for traces
 bool is_macro_defined(const char* name);                 // defines it when it isn't
 void define_predefined_macros();
 void list_macro_definitions();

@@ -24,7 +24,10 @@ const char* copy_text(const char* text, size_t length) {
 
 // Reads "(a, b, ...)". False: not closed by ")".
 bool read_parameters(macro_def& def, std::vector<macro_param>& params) {
-  auto add = [&](const char* name) { params.push_back({name, false}); };
+  auto add = [&](const char* name) {
+    params.push_back({name, false});
+    if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "macro parameter %zu: %s\n", params.size(), name);
+  };
   pp_token t;
   next_raw_token(t);                   // "("
   next_raw_token(t);
@@ -219,6 +222,26 @@ symbol* enter_macro(const char* name, uint32_t length) {
   return full_enter_symbol(name, length, sk_macro, scopes.scope_depth >= 0 ? 0 : -1);
 }
 
+void db_macro_definition(const char* name, const macro_def& def) {
+  constexpr const char* kItems[] = {
+      "raw text", "##", "raw argument", "stringized raw argument", "charized raw argument", "expanded argument"};
+  FILE* out = diag.debug_output_file;
+  fprintf(out, "Definition of macro %s:\n%s\n", name,
+          def.is_object_like ? "object-like" : "function-like, parameter list:");
+  for (uint32_t i = 0; i < def.param_count; ++i)
+    fprintf(out, "  (%u) %s%s\n", i + 1, def.params[i].name,
+            def.params[i].needs_expansion ? " (need expanded form)" : "");
+  fputs("replacement text:\n", out);
+  for (uint32_t i = 0; i < def.item_count; ++i) {
+    const replacement_item& item = def.items[i];
+    fprintf(out, "  %s", kItems[item.kind]);
+    if (item.kind == rk_text) fprintf(out, ": \"%s\"", without_marks(item.text, item.length).c_str());
+    else if (item.kind != rk_paste) fprintf(out, " %u", item.param + 1);
+    fputc('\n', out);
+  }
+  fputs("  end\n", out);
+}
+
 } // namespace
 
 void proc_define() {
@@ -253,6 +276,7 @@ void proc_define() {
   item_list list;
   read_replacement(def, params, list, token);
   store(def, params, list);
+  if (trace.debug_level >= 3) db_macro_definition(name.header->name, def);
 
   if (symbol* macro = find_macro_symbol(name.header)) {
     if (replaces(macro, def, at)) {
@@ -291,6 +315,14 @@ symbol* define_predefined_macro(const char* value, const char* name, bool is_pro
   return macro;
 }
 
+std::string without_marks(const char* text, size_t length) {
+  std::string plain;
+  for (size_t i = 0; i < length; ++i)
+    if (text[i]) plain += text[i];
+    else ++i;
+  return plain;
+}
+
 bool is_macro_defined(const char* name) {
   symbol_header* header;
   find_symbol(name, strlen(name), header);
@@ -316,11 +348,7 @@ static std::string format_macro_definition(const symbol* macro) {
   for (uint32_t i = 0; i < def.item_count; ++i) {
     const replacement_item& item = def.items[i];
     switch (item.kind) {
-      case rk_text:
-        for (uint32_t at = 0; at < item.length; ++at)
-          if (item.text[at]) line += item.text[at];
-          else ++at;
-        break;
+      case rk_text: line += without_marks(item.text, item.length); break;
       case rk_paste: line += "##"; break;
       case rk_stringized: line += '#'; line += def.params[item.param].name; break;
       case rk_charized: line += "#@"; line += def.params[item.param].name; break;

@@ -272,14 +272,19 @@ void join_expansion_with_line() {
   insert_text(text);
 }
 
-void trace_expansion(const char* step, const symbol* macro, const std::string* text = nullptr) {
+void trace_expansion(const char* step, const symbol* macro) {
+  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "%s of macro %s:\n", step, macro->header->name);
+}
+
+void trace_arguments(const char* what, const macro_def& def, const std::vector<macro_argument>& arguments,
+                     std::string macro_argument::*text) {
   if (trace.debug_level < 4) return;
-  fprintf(diag.debug_output_file, "%s of macro %s:\n", step, macro->header->name);
-  if (!text) return;
-  for (size_t i = 0; i < text->size(); ++i)
-    if ((*text)[i]) fputc((*text)[i], diag.debug_output_file);
-    else ++i;                          // a mark
-  fputc('\n', diag.debug_output_file);
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const std::string& value = arguments[i].*text;
+    if (value.empty()) continue;  // the replacement doesn't need it
+    fprintf(diag.debug_output_file, "%s argument %s: \"%s\"\n", what,
+            i < def.param_count ? def.params[i].name : "<extra>", without_marks(value.data(), value.size()).c_str());
+  }
 }
 
 } // namespace
@@ -335,14 +340,19 @@ bool expand_macro(symbol* macro, pp_token& name) {
     hold_output(true);
     collect_arguments(macro, arguments);
     hold_output(false);
+    trace_arguments("raw", def, arguments, &macro_argument::raw);
     for (uint32_t i = 0; i < def.param_count; ++i)
       if (def.params[i].needs_expansion) expand_argument(arguments[i]);
+    trace_arguments("expanded", def, arguments, &macro_argument::expanded);
   }
   trace_expansion("Arguments scanned, about to do replacement", macro);
   text_layer& layer = push_layer(macro);
   build_replacement(def, arguments, layer);
   start_layer(layer, layer.text.c_str());
-  trace_expansion("Remaining source after expansion", macro, &layer.text);
+  if (trace.debug_level >= 4)
+    fprintf(diag.debug_output_file,
+            "Remaining source after expansion of macro %s (*rescan = TRUE):\n%s\nmacro_buffer size = %zu\n",
+            macro->header->name, without_marks(layer.text.data(), layer.text.size()).c_str(), layer.text.size());
   if (from_source && opt.old_style_preprocessing) join_expansion_with_line();
   return true;
 }

@@ -2,8 +2,12 @@
 
 #include <utility>
 
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -192,6 +196,12 @@ static il_expr_node* cast_node(il_expr_node* node, il_type* type, bool is_implic
   il_expr_node* cast = make_operation(to_bool ? eok_bool_cast : eok_cast, type, node);
   cast->is_implicit = is_implicit || spir_cast;
   cast->is_reinterpret_cast = reinterprets || spir_cast;
+  if (spir_cast && trace.debug_level >= 1) {
+    fprintf(diag.debug_output_file, "[spir-cast] src type: %s dest_type: %s\n",
+            type_to_diagnostic_string(node->type).c_str(), type_to_diagnostic_string(type).c_str());
+    fputs("spir_cast: new expr: ", diag.debug_output_file);
+    db_expression(cast);
+  }
   return cast;
 }
 

@@ -1,6 +1,8 @@
 #include "frontend/operands/conversion_test.h"
 
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/types/qualifiers.h"
@@ -92,6 +94,18 @@ static bool inner_address_spaces_agree(const il_type* from, const il_type* to) {
   return true;
 }
 
+// What a test is asked, and what it says.
+template <class Test>
+static bool traced_conversion(const char* name, const il_type* source, const il_type* destination, Test test) {
+  if (trace.debug_level < 5) return test();
+  FILE* out = diag.debug_output_file;
+  fprintf(out, "%s: source_type = %s, dest_type = %s\n", name, type_to_diagnostic_string(source).c_str(),
+          type_to_diagnostic_string(destination).c_str());
+  const bool is_possible = test();
+  fprintf(out, "%s: %s\n", name, is_possible ? "okay" : "not okay");
+  return is_possible;
+}
+
 static bool pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
                                bool ignore_qualifiers, conversion_result& result) {
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
@@ -145,7 +159,8 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
 bool impl_pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
                              conversion_result& result) {
   start(result);
-  return pointer_conversion(source, destination, tolerated, false, result);
+  return traced_conversion("impl_pointer_conversion", source.type, destination,
+                           [&] { return pointer_conversion(source, destination, tolerated, false, result); });
 }
 
 static bool impl_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
@@ -171,7 +186,8 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
 
 bool impl_conversion_possible(const conversion_source& source, il_type* destination, message_id tolerated,
                               conversion_result& result) {
-  return impl_conversion(source, destination, tolerated, false, result);
+  return traced_conversion("impl_conversion_possible", source.type, destination,
+                           [&] { return impl_conversion(source, destination, tolerated, false, result); });
 }
 
 // A cast may also read the bits as another type.
@@ -199,8 +215,8 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
          (s->kind == tk_vector || is_integral_type(s)) && (d->kind == tk_vector || is_integral_type(d));
 }
 
-bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
-                              conversion_result& result) {
+static bool expl_conversion(const conversion_source& source, il_type* destination, bool& reinterprets,
+                            conversion_result& result) {
   reinterprets = false;
   start(result);
   const il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
@@ -214,6 +230,12 @@ bool expl_conversion_possible(const conversion_source& source, il_type* destinat
   }
   reinterprets = true;
   return reinterpretation_possible(s, d, result);
+}
+
+bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
+                              conversion_result& result) {
+  return traced_conversion("expl_conversion_possible", source.type, destination,
+                           [&] { return expl_conversion(source, destination, reinterprets, result); });
 }
 
 } // namespace fe

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
@@ -101,6 +104,9 @@ class generic_call {
     if (!check_count()) return nullptr;
     const family& rules = family_of(kind_);
     const size_t decisive = rules.decisive < 0 ? arguments_.size() - 1 : size_t(rules.decisive);
+    if (trace.debug_level >= 4)
+      fprintf(diag.debug_output_file, "func_arg_number = %zu, arg_type = %s\n", decisive,
+              type_to_diagnostic_string(arguments_[decisive]->type).c_str());
     if (!keep(decisive, fits_exactly) && !(widen(*arguments_[decisive], rules.scalar) && keep(decisive, fits_exactly)))
       return report(misfit_of(rules, decisive), decisive);
     for (size_t i = 0; i < arguments_.size(); ++i)

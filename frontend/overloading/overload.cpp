@@ -69,6 +69,10 @@ bool determine_function_viability(candidate_function& candidate, const arg_opera
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
     if (!param && !prototype.has_ellipsis) return false;
     arg_match match;
+    if (tracing_overloads()) {
+      fprintf(diag.debug_output_file, "determine_function_viability: arg %zu\n", candidate.matches.size() + 1);
+      if (!param) fputs("determine_function_viability: ellipsis match\n", diag.debug_output_file);
+    }
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
@@ -198,8 +202,11 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
     fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
   std::vector<candidate_function> candidates;
   for (symbol* function = set->overloads; function; function = function->next_in_scope) {
+    if (tracing_overloads())
+      fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
     candidates.push_back({function, {}});
     if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
+    else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
@@ -207,6 +214,9 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
   bool error_involved = false;
   db_candidate_function_list("Entry to", candidates);
   candidate_function* best = select_best_candidate_functions(candidates, error_involved);
+  db_candidate_function_list("Return from", candidates);
+  if (tracing_overloads() && best)
+    fprintf(diag.debug_output_file, "select_overloaded_function: selected %s\n", best->function->routine->name);
   if (tracing_overloads())
     fprintf(diag.debug_output_file, "Leaving select_overloaded_function, function_symbol = %s\n",
             best ? best->function->routine->name : "NULL");

@@ -101,6 +101,7 @@ symbol* final_symbol(locator& name) {
     s->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(s);
     name.symbol = s = file_scope_symbol(name.header, lookup_state(0));  // the set that it became a member of
+    if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "normal_id_lookup lazybuiltin: %s\n", s->header->name);
   }
   return s;
 }

@@ -113,6 +113,27 @@ bool is_c99_inline_definition(const il_routine* routine) {
          routine->linkage != lk_internal;
 }
 
+// Where the parts of a declaration stand.
+void db_decl_positions(const symbol* s) {
+  il_entry_kind kind;
+  void* entry = symbol_il_entity(s, kind);
+  const source_corresp* entity = entry ? source_corresp_of_entry(entry, kind) : nullptr;
+  if (!entity || !s->position) return;
+  FILE* out = diag.debug_output_file;
+  fprintf(out, "%s <%s>, decl_position: %u/%u", s->header->name, symbol_kind_name(s->kind), entity->decl_position.seq,
+          entity->decl_position.column);
+  const il_decl_position_supplement* ranges = entity->decl_position_supplement;
+  if (!ranges) return void(fputs(", no decl-pos info\n", out));
+  fputc('\n', out);
+  const auto show = [&](const char* what, const source_range& range) {
+    if (range.start)
+      fprintf(out, "    %-19s%4u/%-3u -- %4u/%-3u\n", what, range.start.seq, range.start.column, range.end.seq,
+              range.end.column);
+  };
+  show("specifiers range:", ranges->specifiers);
+  show("declarator range:", ranges->declarator);
+}
+
 } // namespace
 
 void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_symbols) {
@@ -125,6 +146,10 @@ void wrapup_scope(scope_kind kind, symbol* first, bool end_of_unit, bool check_s
     if (is_traced("dump_symbols", 3)) {
       if (s == first) fprintf(diag.debug_output_file, "Wrapping up %s scope:\n", scope_kind_name(kind));
       fprintf(diag.debug_output_file, "%s %s\n", symbol_kind_name(s->kind), s->header->name);
+    }
+    if (is_traced("dump_decl_pos_info", 3) && (!is_file_or_namespace || end_of_unit)) {
+      if (s == first) fprintf(diag.debug_output_file, "decl-pos info for %s scope\n", scope_kind_name(kind));
+      db_decl_positions(s);
     }
     if (check) check_symbol(s);
     if (end_of_unit || s->kind == sk_extern_variable || s->kind == sk_extern_routine) continue;

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
@@ -197,6 +198,7 @@ symbol_header* conversion_symbol_header(il_type*) {
 
 void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
                                       const source_position& position) {
+  traced t(5, "add_to_dependent_type_fixup_list");
   symbol* s = incomplete->symbol;
   if (!s) return;
   auto& fixups =

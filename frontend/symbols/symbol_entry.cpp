@@ -392,6 +392,7 @@ void add_symbol_to_inactive_list(symbol* s) {
 }
 
 void unlink_symbol_from_symbol_table(symbol* s) {
+  traced t(5, "unlink_symbol_from_symbol_table");
   if (s->is_error || s->kind == sk_extern_variable || s->kind == sk_extern_routine) return;
   if (!remove_homonym(s->header->symbols, s)) remove_homonym(s->header->inactive_symbols, s);
 }

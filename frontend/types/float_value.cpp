@@ -10,6 +10,8 @@
 #include <cstring>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/types/int_value.h"
 
 namespace fe {
@@ -92,6 +94,9 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
       if (written < 1'000'000'000) written = written * 10 + (*text - '0');
     exponent += negative ? -written : written;
   }
+  if (is_traced("fp_hex_string_to_float"))
+    fprintf(diag.debug_output_file, "fp hex value: %llx exponent=%ld\n", static_cast<unsigned long long>(mantissa),
+            long(exponent));
   inexact = false;
   out = 0;
   if (!mantissa) return true;

@@ -1,6 +1,7 @@
 #include "frontend/types/promotion.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/target.h"
@@ -10,6 +11,7 @@
 namespace fe {
 
 il_type* type_after_integral_promotion(il_type* type) {
+  traced entry(5, "type_after_integral_promotion");
   il_type* t = skip_typerefs(type);
   if (t->kind != tk_integer || is_spir_size_type(type)) return type;       // vectors are never promoted
   if (t->is_bool) return integer_type(ik_int);

@@ -267,6 +267,7 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
 }
 
 bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message) {
+  traced t(5, "overload_distinguishable");
   const il_routine_type_supplement& added = *skip_typerefs(new_type)->routine_supplement;
   bool is_set = existing->kind == sk_overloaded_function;
   for (symbol* member = is_set ? existing->overloads : existing; member;
@@ -293,6 +294,7 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_t
 }
 
 bool interchangeable_types(il_type* a, il_type* b) {
+  traced t(5, "interchangeable_types");
   a = skip_typerefs(a);
   b = skip_typerefs(b);
   if (f_types_are_compatible(a, b, cf_accept_error)) return true;
@@ -382,6 +384,7 @@ il_type* composite_pointer(il_type* a, il_type* b) {
 } // namespace
 
 il_type* composite_type(il_type* a, il_type* b) {
+  traced t(5, "composite_type");
   il_type *plain_a = skip_typerefs(a), *plain_b = skip_typerefs(b);
   if (plain_a == plain_b) return a;
   if (!kinds_match(plain_a->kind, plain_b->kind)) return error_type();

@@ -1,6 +1,7 @@
 #include "frontend/types/type_size.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/symbols/symbol.h"
@@ -43,6 +44,7 @@ uint32_t type_alignment(const il_type* type) {
 }
 
 void set_type_size(il_type* type) {
+  traced t(5, "set_type_size");
   if (type->size) return;
   uint32_t alignment = 1;
   switch (type->kind) {
@@ -77,6 +79,7 @@ void set_type_size(il_type* type) {
 }
 
 bool set_array_type_size(il_type* array, bool quiet) {
+  traced t(5, "set_array_type_size");
   il_type* innermost = innermost_array_element_type(array);
   il_type* object = skip_typerefs(innermost);
   if (object->is_incomplete && (is_class_kind(object->kind) || is_enum_type(object))) {
