@@ -112,10 +112,6 @@
 #include <cstddef>
 #include <cstdint>
 
-// Stands before the names of state that is used all the time: they are reached as fast as a global variable. Each takes
-// 8 of the 512 bytes that the C library keeps for all libraries that a program loads later, so they stay few.
-#define FE_BUSY [[gnu::tls_model("initial-exec")]]
-
 namespace fe {
 
 // A place in the source: the number of a logical line, counted over the whole run (il/source_file.h

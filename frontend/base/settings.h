@@ -217,7 +217,7 @@ struct settings {
   bool short_enums = false;
   bool no_token_separators_in_pp_output = false;
 };
-FE_BUSY extern thread_local settings& opt;
+extern thread_local settings& opt;
 
 inline bool is_cplusplus() { return opt.source_dialect == dialect_cplusplus; }
 inline bool declarations_mix_with_statements() { return opt.c99_mode || is_cplusplus(); }

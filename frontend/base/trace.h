@@ -33,7 +33,7 @@ struct trace_state {
   struct entry { const char* name; int32_t saved_level; bool printed; };
   std::vector<entry> debug_trace_stack;
 };
-FE_BUSY extern thread_local trace_state& trace;
+extern thread_local trace_state& trace;
 
 void debug_enter(int32_t level, const char* name);
 void debug_exit();

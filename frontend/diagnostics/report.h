@@ -49,8 +49,8 @@ bool diag_would_be_error(message_id m, int sev);
 [[noreturn]] void unreachable_after_fatal();
 
 struct diag_state;                       // diagnostics/diag_state.h
-FE_BUSY extern thread_local diag_state& diag;
-FE_BUSY extern thread_local source_position& error_position;  // of the current token: where the _here calls report
+extern thread_local diag_state& diag;
+extern thread_local source_position& error_position;  // of the current token: where the _here calls report
 inline constexpr source_position command_line_position{0, 1}; // of what has no place in the source
 
 // A whole message at a place, or at the current token. What it inserts follows in any order: texts, types,

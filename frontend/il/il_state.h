@@ -26,6 +26,6 @@ struct il_state {
   uint32_t num_trans_unit_copy_address_pointers_allocated = 0;
   uint32_t asm_function_body_space_allocated = 0;
 };
-FE_BUSY extern thread_local il_state& il;
+extern thread_local il_state& il;
 
 } // namespace fe

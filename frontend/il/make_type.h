@@ -23,7 +23,7 @@ struct type_cache {                    // of a translation unit
           *il_standard_nullptr_type = nullptr;
   uint32_t num_get_based_type_calls = 0;
 };
-FE_BUSY extern thread_local type_cache& cached_types;
+extern thread_local type_cache& cached_types;
 
 // Standard types.
 il_type* void_type();

@@ -72,6 +72,6 @@ struct region_state {
   region_state(const region_state&) = delete;
   ~region_state();                       // gives everything back
 };
-FE_BUSY extern thread_local region_state& regions;
+extern thread_local region_state& regions;
 
 } // namespace fe

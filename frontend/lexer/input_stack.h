@@ -71,7 +71,7 @@ struct input_stack_state {
   input_stack_state() = default;
   input_stack_state(const input_stack_state&) = delete;
 };
-FE_BUSY extern thread_local input_stack_state& input_stack;
+extern thread_local input_stack_state& input_stack;
 
 void push_primary_source(const char* name);              // "-": standard input; a catastrophe when it can't be read
 enum include_kind : uint8_t { include_quoted, include_angle, include_next };

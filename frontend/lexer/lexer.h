@@ -93,7 +93,7 @@ struct scan_state {
   size_t produced_text = 0;            // bytes, nested invocations included
   uint32_t argument_depth = 0;         // arguments being expanded inside each other
 };
-FE_BUSY extern thread_local scan_state& scan;
+extern thread_local scan_state& scan;
 
 void lexical_analysis_init();                            // after the command line
 bool get_token_from_caches();                            // for get_token; false: the source's comes next

@@ -101,7 +101,7 @@ struct lex_state : current_token {  // of a translation unit
   cached_constant* avail_cached_constants = nullptr;
   std::vector<stop_token_set> stop_tokens{1};            // the innermost last
 };
-FE_BUSY extern thread_local lex_state& lex;
+extern thread_local lex_state& lex;
 
 void keyword_init();                                     // enters the keywords of the run's dialect
 

@@ -47,7 +47,7 @@ struct expr_stack_state {            // of a translation unit
   ref_entry* avail_ref_entries = nullptr;
   arg_operand* avail_arg_operands = nullptr;
 };
-FE_BUSY extern thread_local expr_stack_state& exprs;
+extern thread_local expr_stack_state& exprs;
 
 void push_expr_stack(expr_kind kind, expr_stack_entry& entry);
 void pop_expr_stack();

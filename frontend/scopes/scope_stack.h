@@ -109,7 +109,7 @@ struct scope_stack_state {           // of a translation unit
 
   scope_stack_entry& top() { return stack[scope_depth]; }
 };
-FE_BUSY extern thread_local scope_stack_state& scopes;
+extern thread_local scope_stack_state& scopes;
 
 // Opening a scope. Its number is fresh unless the scope is opened again. The IL scope that is made or used
 // for it comes back, null when the kind makes one on demand.

@@ -238,6 +238,6 @@ struct symbol_state {
   bool file_scope_symbols_are_on_inactive_list = false;
   symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
 };
-FE_BUSY extern thread_local symbol_state& symbols;
+extern thread_local symbol_state& symbols;
 
 } // namespace fe

@@ -37,7 +37,7 @@ struct target_description {
                                          {ik_none, ik_none}};  // 8, 16, 32, 64; signed, unsigned
   bool size_t_is_64_bits = false;
 };
-FE_BUSY extern thread_local target_description& target;
+extern thread_local target_description& target;
 
 void derive_target_configuration();
 uint64_t pointer_size_and_alignment(const il_type* type, uint32_t& alignment); // of a pointer to `type`
