@@ -10,8 +10,8 @@
 //
 // A scalar register belongs to the whole wave, which runs both sides of an if: for these, a block's extra edges count,
 // too. Lanes that are off keep what vector registers hold, and some instructions read or write it there. For registers
-// that these touch, extra edges count as well; and a hardware register that other instructions write keeps its old value
-// in the lanes that were off.
+// that these touch, extra edges count as well; and a hardware register that is written keeps its old value in the lanes
+// that were off. Where masks control the lanes, a block's own ones run from its first changes of EXEC on.
 #pragma once
 
 #include "sc/core/bitset.h"

@@ -81,7 +81,7 @@ class SCC_BASE {
 
   Compiler* owner;
   Vector<Node*> members;          // of the component that is being processed
-  Vector<int32_t> dfsNumber;      // by id: 0 not visited; the place on the path, from 1; the component, above all places
+  Vector<int32_t> dfsNumber;      // by id: 0 not visited; its place on the path, from 1; or its component, above these
   Vector<Node*> sccHeader;        // by id, filled by the subclass: the first member of the node's component
   int32_t componentCounter = 0;   // the last component's number
 

@@ -76,7 +76,7 @@ class SCDivergenceAnalysis {
   Vector<uint8_t> differs_;                        // by instruction
   Vector<const SCInst*> open_;                     // marked, and their readers aren't yet
   Vector<Vector<SCBlock*>*> frontiers_;            // by block
-  Vector<uint32_t> isJoin_;                        // by block: lanes meet there that have come different ways; for which end
+  Vector<uint32_t> isJoin_;                        // by block: 0, or lanes meet there; for which branch's end
   Vector<SCBlock*> sides_;                         // of the branch at hand: blocks whose frontier is to be marked
   Vector<Loop> loops_;                             // outer ones first; the first one is none
   Vector<uint32_t> loopOf_;                        // by block; 1 more, so 0: not known

@@ -1,6 +1,7 @@
 #include "sc/core/cfg.h"
 
 #include "sc/core/object_descriptor.h"
+#include "sc/core/shader_info.h"
 
 namespace sc {
 
@@ -122,6 +123,32 @@ void SCCFG::MoveBlockChain(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* h
     if (own == old) block->region = region;
     else if (own->entry == block && own->parent == old) own->parent = region;   // moves as a whole
   }
+}
+
+// ---- Numbers ------------------------------------------------------------------------------------------
+
+void SCCFG::NumberDensely() {
+  const bool hasDebugInfo = compiler->shaderInfo && compiler->IsDebugInfoRequested();
+  DbgMap* debugMap = hasDebugInfo ? &compiler->shaderInfo->debugMap : nullptr;
+  Vector<int32_t> newIds(compiler->passArena());
+  if (debugMap) newIds.Resize(compiler->nextInstId);
+  for (int32_t& id : newIds) id = -1;
+  blockCount = compiler->nextInstId = 0;
+  for (SCBlock* block : blocks) {
+    block->id = blockCount++;
+    for (SCInst* inst : block->insts) {
+      if (debugMap) newIds[inst->id] = compiler->nextInstId;
+      inst->id = compiler->nextInstId++;
+    }
+  }
+  // Branches name the number of the block that they lead to.
+  for (SCBlock* block : blocks)
+    for (SCInst* inst : block->insts)
+      if (inst->IsControlFlow() || inst->kind == SCInstKind::InternalReloc)
+        for (const SCSource& source : inst->srcs())
+          if (source.opnd && source.opnd->kind == kind::Block && source.opnd->block)
+            source.opnd->reg = source.opnd->block->id;
+  if (debugMap) debugMap->Renumber(newIds);
 }
 
 // ---- Walks --------------------------------------------------------------------------------------------

@@ -70,6 +70,8 @@ class SCCFG {
   bool userDataIsRecorded = false;      // the output names its registers already: the encoder adds none
 
   uint32_t blockCount = 0;              // the next new block's id; ids have gaps
+  // Gives blocks and instructions new ids, from 0 in layout order. Debug information follows.
+  void NumberDensely();
   uint32_t frameCount = 0;              // the next call frame's
   int32_t visitStamp = 0;
   int32_t NewStamp() { return ++visitStamp; }

@@ -146,10 +146,15 @@ void Compiler::Release(bool full) {
   limits = nullptr;
 }
 
+void Compiler::ForgetFacts() {
+  if (facts) factsArena()->Recycle();
+  facts = nullptr;
+}
+
 void Compiler::ResetForCompile() {
   for (bool& written : stageWritten) written = false;
   SetError(SCFatalNone, 0);
-  for (uint32_t slot = 0; slot < 5; ++slot) EnsureArena(slot);
+  for (uint32_t slot : {kCompileArena, kPassArena, kAllocationArena}) EnsureArena(slot);
 }
 
 void Compiler::ResetState() {
@@ -162,6 +167,7 @@ void Compiler::ResetState() {
   hasRegisters = false;
   isClean = false;
   scheduler = nullptr;
+  facts = nullptr;
   nextInstId = 0;
   for (int32_t& next : nextRegister) next = 0;
   nextMemoryToken = 0;

@@ -26,6 +26,12 @@ class SCTargetInfo;
 class SCTargetTransform;
 struct PipelineStep;
 
+// By subject. Null: not known. The types are declared where all steps that read them see it, in sc/analysis.
+struct SCFacts {
+  struct SCValueFacts* values = nullptr;   // numbers, constants and ranges
+  struct SCLoopFacts* loops = nullptr;     // counters, and how often loops run
+};
+
 // Thrown to leave an attempt; no one but the guard catches it.
 struct CompileAborted {};
 
@@ -75,7 +81,7 @@ class Compiler {
   void Free(void* block) { info.free(info.client, block); }
   void* AllocZeroed(uint32_t size);              // for the client to keep; null without that callback
 
-  enum ArenaSlot { kAttemptArena, kCompileArena, kPassArena, kAllocationArena, kSpareArena, kBlockArena, kOldIrArena,
+  enum ArenaSlot { kCompileArena, kPassArena, kAllocationArena, kBlockArena, kFactsArena, kOldIrArena,
                    kTranslationArena, kOldIrBlockArena, kArenaCount };
   Arena* arenas[kArenaCount] = {};
   Arena* EnsureArena(uint32_t slot) {
@@ -84,6 +90,7 @@ class Compiler {
   Arena* compileArena() { return EnsureArena(kCompileArena); }   // code, graph, target: until the program is done
   Arena* blockArena() { return EnsureArena(kBlockArena); }       // its blocks: a walk over them passes no instructions
   Arena* passArena() { return EnsureArena(kPassArena); }         // released after each pass
+  Arena* factsArena() { return EnsureArena(kFactsArena); }       // for `facts` and all that hangs on them
 
   // ---- Failure
   uint32_t errorCode = SCFatalNone;
@@ -131,6 +138,11 @@ class Compiler {
   bool hasRegisters = false;                     // code names hardware registers
   bool isClean = false;                          // no instruction has changed since CleanupPhis had nothing left to do
   SCScheduler* scheduler = nullptr;
+  // What several steps in a row know of the code. The first one makes it in the facts arena; the last one that reads it
+  // says so in the pipeline, and it goes. Tables by number are safe: numbers stay as long as there are facts.
+  SCFacts* facts = nullptr;
+  SCFacts* EnsureFacts() { return facts ? facts : facts = new (factsArena()) SCFacts(); }
+  void ForgetFacts();
 
   // ---- Kept from compile to compile
   HwLimits* limits = nullptr;                    // the chip at IL level

@@ -86,6 +86,14 @@ bool DbgMap::RemoveMaskedEntries(int32_t id, const uint8_t (&mask)[4], uint8_t m
   return any;
 }
 
+void DbgMap::Renumber(const Vector<int32_t>& newIds) {
+  if (entries_.empty()) return;
+  Multimap<DbgMapInput> renumbered(entries_.get_allocator().arena);
+  for (const auto& [id, entry] : entries_)
+    if (uint32_t(id) < newIds.size() && newIds[id] >= 0) renumbered.insert({newIds[id], entry});
+  entries_.swap(renumbered);
+}
+
 bool DbgMap::AddCodeLocations(int32_t id, DbgCodeLocation location, int32_t count) {
   if (!HasEntries(id)) return false;
   DbgMapInput entry = entries_.lower_bound(id)->second;

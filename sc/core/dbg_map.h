@@ -45,6 +45,9 @@ class DbgMap {
   // False, and nothing happens, when no entry is one of a two-part value.
   bool SplitEntries(int32_t from, int32_t low, int32_t high);
 
+  // Instructions have new ids, by their old ones; -1: the instruction is gone, and so are its entries.
+  void Renumber(const Vector<int32_t>& newIds);
+
   bool HasEntries(int32_t id) const { return enabled_ && entries_.count(id); }
   // Drops the entries of the channels whose byte in the mask is `marker`.
   bool RemoveMaskedEntries(int32_t id, const uint8_t (&mask)[4], uint8_t marker);

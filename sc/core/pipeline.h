@@ -4,15 +4,25 @@
 // A test runs a part of it, or steps of its own: Compiler::pipeline points at the list that a compile takes.
 #pragma once
 
+#include <stdint.h>
+
 namespace sc {
 
 class Compiler;
+
+// What else holds of a step.
+enum StepTrait : uint8_t {
+  RemovesStores = 1,         // or merges them, also atomics, exports and fences: a checked compile lets it
+  DenseNumbers = 2,          // it keeps tables by instruction or block, so these have no gaps in their numbers
+  ForgetsFacts = 4,          // it is the last one that reads what steps before it have found (Compiler::facts)
+};
 
 struct PipelineStep {
   const char* name;          // unique; null ends a list
   bool (*gate)(Compiler*);   // the step runs when it holds
   bool frees;                // all that the step left in the pass arena goes
   void (*run)(Compiler*);    // null: not built yet, and code is right without it
+  uint8_t traits = 0;        // StepTrait
   const PipelineStep* inner = nullptr;   // the steps of which it consists, if it does
 };
 

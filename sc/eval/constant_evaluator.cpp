@@ -9,15 +9,29 @@
 namespace sc {
 namespace {
 
-bool ReadSource(const SCInst* inst, uint32_t i, uint64_t* value) {
-  const SCOperand* operand = inst->GetSrc(i);
-  if (!operand || !operand->IsImm()) return false;
-  const SCSource& source = inst->src(i);
-  *value = source.size == 8 ? operand->imm : source.subloc >= 4 ? operand->immHigh : operand->immLow;
-  if (source.size < 4 && inst->GetSrcExtend(i))
-    *value = ExtractPart(*value, source.subloc, source.size, inst->GetSrcExtend(i) == 2);
-  return true;
-}
+// The sources of an instruction, as far as they are known.
+struct Sources {
+  const SCInst* inst;
+  const SCKnownValues* known;
+
+  bool Read(uint32_t i, uint64_t* value) const {
+    const SCOperand* operand = inst->GetSrc(i);
+    if (!operand) return false;
+    const SCSource& source = inst->src(i);
+    const bool extends = source.size < 4 && inst->GetSrcExtend(i);
+    if (operand->IsImm()) {
+      *value = source.size == 8 ? operand->imm : source.subloc >= 4 ? operand->immHigh : operand->immLow;
+    } else {
+      uint32_t words[4];
+      const uint32_t word = source.subloc / 4;
+      if (operand->IsConstant() || !known || word + (source.size > 4) > 3 || source.size > 8) return false;
+      if ((source.subloc % 4 && !extends) || !known->GetValue(operand, words)) return false;
+      *value = source.size > 4 ? words[word] | uint64_t(words[word + 1]) << 32 : words[word];
+    }
+    if (extends) *value = ExtractPart(*value, source.subloc % 4, source.size, inst->GetSrcExtend(i) == 2);
+    return true;
+  }
+};
 
 bool EvaluateCompare(const SCInst* inst, const SCOperation& operation, SCValue* result) {
   hw::Inst compare = SCTargetInfo::GetCompareInst(operation.opcode, inst->GetCondition());
@@ -27,12 +41,12 @@ bool EvaluateCompare(const SCInst* inst, const SCOperation& operation, SCValue* 
   return true;
 }
 
-bool EvaluateVectorAlu(const SCInstVectorAlu* inst, SCValue* result) {
+bool EvaluateVectorAlu(const SCInstVectorAlu* inst, const Sources& from, SCValue* result) {
   SCOperation operation = {inst->opcode};
   uint32_t sources = inst->GetNumSrcOperands() + inst->row().accumulates, values = 0;
   for (uint32_t i = 0; i < sources; ++i) {
     uint64_t value;
-    if (!ReadSource(inst, i, &value)) return false;
+    if (!from.Read(i, &value)) return false;
     if (inst->IsSrcLaneMask(i)) {
       if (value != 0 && value != ~uint64_t(0)) return false;   // another bit in each lane
       operation.lane = value;
@@ -51,7 +65,7 @@ bool EvaluateVectorAlu(const SCInstVectorAlu* inst, SCValue* result) {
 
   if (inst->dstWidth < 4) {
     uint64_t old = 0;
-    if (!ReadSource(inst, inst->GetTiedSrcIndex(), &old)) return false;
+    if (!from.Read(inst->GetTiedSrcIndex(), &old)) return false;
     result->bits = InsertPart(old, result->bits, inst->dstByte, inst->dstWidth);
   } else if (inst->resultExtend) {
     result->bits = ExtractPart(result->bits, 0, abs(inst->resultExtend) / 8, inst->resultExtend < 0);
@@ -76,16 +90,17 @@ SCFloatModes FloatModesOf(const SCInstVectorAlu* inst) {
   return modes;
 }
 
-bool EvaluateConstant(const SCInst* inst, SCValue* result) {
+bool EvaluateConstant(const SCInst* inst, SCValue* result, const SCKnownValues* known) {
   *result = {};
-  if (const SCInstVectorAlu* alu = inst->AsVectorAlu()) return EvaluateVectorAlu(alu, result);
+  const Sources from = {inst, known};
+  if (const SCInstVectorAlu* alu = inst->AsVectorAlu()) return EvaluateVectorAlu(alu, from, result);
   uint32_t sources = inst->GetNumSrcOperands();
   uint64_t a = 0, b = 0, carry = 0;
-  if (!inst->IsScalarAlu() || sources < 1 || sources > 2 || !ReadSource(inst, 0, &a)) return false;
-  if (sources == 2 && !ReadSource(inst, 1, &b)) return false;
+  if (!inst->IsScalarAlu() || sources < 1 || sources > 2 || !from.Read(0, &a)) return false;
+  if (sources == 2 && !from.Read(1, &b)) return false;
   if (inst->IsCompare()) return EvaluateCompare(inst, {inst->opcode, {a, b}}, result);
   bool carries = inst->opcode == op::S_ADDC_U32 || inst->opcode == op::S_SUBB_U32;
-  if (carries && !ReadSource(inst, 2, &carry)) return false;
+  if (carries && !from.Read(2, &carry)) return false;
   return EvaluateScalar(inst->opcode, a, b, carry, result);
 }
 

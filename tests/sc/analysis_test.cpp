@@ -16,7 +16,8 @@ namespace {
 // What no program can do without, and a step of the test's own in front of the one that is named.
 Steps StepsWithOwn(const char* before, void (*own)(Compiler*)) {
   Steps steps = StepsWith({});
-  const auto place = std::find_if(steps.begin(), steps.end(), [&](const PipelineStep& s) { return !strcmp(s.name, before); });
+  const auto place =
+      std::find_if(steps.begin(), steps.end(), [&](const PipelineStep& s) { return !strcmp(s.name, before); });
   steps.insert(place, {"the test's own", [](Compiler*) { return true; }, false, own});
   return steps;
 }
@@ -200,7 +201,8 @@ void SpoilDeadRegisters(Compiler* compiler) {
     for (const bool scalar : {false, true}) {
       SCRegisterLiveness live(function, scalar);
       live.Compute();
-      for (SCBlock* block : live.blocks())
+      for (SCBlock* block : live.blocks()) {
+        if (!scalar && block->preds.empty()) continue;   // a jump between others' turns: no lane has come there
         for (uint32_t reg = 0; reg <= live.highestPhysical() && !block->IsFuncEntry(); ++reg) {
           if (live.SetsOf(block).in->Contains(reg)) continue;
           SCInst* spoil = Build(compiler, scalar ? op::S_MOV_B32 : op::V_MOV_B32,
@@ -210,6 +212,7 @@ void SpoilDeadRegisters(Compiler* compiler) {
           if (first) block->InsertBefore(first, spoil); else block->Append(spoil);
           ++changes;
         }
+      }
     }
 }
 

@@ -3,10 +3,12 @@
 #include <set>
 #include <string>
 
+#include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/core/retry.h"
 #include "sc/core/verify.h"
 #include "sc/core/pipeline.h"
+#include "sc/random_graph.h"
 #include "sc/regalloc/budget.h"
 #include "sc/table_client.h"
 
@@ -250,6 +252,73 @@ TEST(Pipeline, BrokenGraphsAreFoundAfterTheirStep) {
   }
   shader.Read("v[1] = DS_READ_B32 v[0]\n  S_ENDPGM");
   RunSteps(&shader.compiler, drops);
+}
+
+// Whoever cuts blocks that never run drops the stores in them.
+TEST(Pipeline, SomeStepsMayRemoveStores) {
+  const auto cut = [](Compiler* c) {
+    for (SCBlock* block : c->cfg->blocks)
+      if (!block->preds.empty() && block->GetFirstInst()->IsStore()) block->GetFirstInst()->Remove();
+  };
+  for (bool saysSo : {false, true}) {
+    sctest::ComputeShader shader(4);
+    shader.compiler.verifySteps = true;
+    shader.Read(R"(func main b0 b3
+if r1 b1 b3 in main
+
+b0 in main:
+  -> b1
+
+b1 in r1:
+  SIF_CMP_U32 1, 2 {condition=1}
+  -> b2, b3
+
+b2 in r1:
+  DS_WRITE_B32 v[0], v[0]
+  -> b3
+
+b3 in r1:
+  S_ENDPGM
+)");
+    const PipelineStep inner[] = {{"cut", always, false, cut, uint8_t(saysSo ? RemovesStores : 0)}, {}};
+    static const PipelineStep* list;
+    list = inner;
+    const PipelineStep steps[] = {{"around it", always, false, [](Compiler* c) { RunSteps(c, list); }, 0, inner}, {}};
+    if (saysSo) RunSteps(&shader.compiler, steps);
+    else EXPECT_THROW(RunSteps(&shader.compiler, steps), CompileAborted);
+    EXPECT_EQ(saysSo, shader.client.printed.empty()) << shader.client.printed;
+  }
+}
+
+TEST(Pipeline, FactsLastUntilTheirLastReader) {
+  static std::vector<std::string> seen;
+  seen.clear();
+  const auto look = [](Compiler* c) {
+    seen.push_back(std::string(c->step) + (c->facts ? " knows" : "") + (c->nextInstId == 1 ? "" : ", with gaps"));
+    SCInst::Create(c, op::S_ENDPGM);
+  };
+  const auto make = [](Compiler* c) { c->EnsureFacts(), c->factsArena()->Malloc(100000); };
+  const PipelineStep steps[] = {{"make", always, true, make, DenseNumbers},
+                                {"read", always, true, look, DenseNumbers},
+                                {"read again", always, true, look, DenseNumbers},
+                                {"leave it out", [](Compiler*) { return false; }, true, look, ForgetsFacts},
+                                {"behind", always, true, look, DenseNumbers},
+                                {}};
+  sctest::ComputeShader shader(4);
+  shader.Read("  S_ENDPGM");
+  RunSteps(&shader.compiler, steps);
+  EXPECT_EQ((std::vector<std::string>{"read knows", "read again knows, with gaps", "behind"}), seen);
+}
+
+// What code becomes doesn't depend on numbers.
+TEST(Pipeline, NumbersMeanNothing) {
+  for (uint32_t seed : RandomCases(100)) {
+    const auto make = [seed](Compiler* c) { sctest::RandomGraph(c, seed, {1 + seed % 8}); };
+    sctest::Steps steps = sctest::StepsWith({"turn short ifs to selects", "number values"}), dense = steps;
+    for (PipelineStep& step : dense) step.traits |= DenseNumbers;
+    const sctest::Judged plain(1 + seed % 7, make, steps), renumbered(1 + seed % 7, make, dense);
+    ASSERT_EQ(plain.shader.client.code, renumbered.shader.client.code) << "seed " << seed;
+  }
 }
 
 TEST(Pipeline, SpillAddress) {

@@ -68,6 +68,16 @@ TEST_F(DbgMapTest, ChannelsThatAreNoLongerWritten) {
   EXPECT_FALSE(map.RemoveMaskedEntries(1, {0x77, 0x44, 0x77, 0x44}, 0x44));
 }
 
+TEST_F(DbgMapTest, EntriesFollowNewNumbers) {
+  for (int id = 1; id < 4; ++id) map.AddEntry(id, 4, id, 0, 0);
+  Vector<int32_t> newIds(compiler.compileArena());
+  for (int32_t id : {0, 2, -1, 1}) newIds.PushBack(id);
+  map.Renumber(newIds);
+  EXPECT_EQ("4:3.0", Entries(1));
+  EXPECT_EQ("4:1.0", Entries(2));
+  EXPECT_EQ("", Entries(3));
+}
+
 TEST_F(DbgMapTest, SwitchedOffItDoesNothing) {
   map.AddEntry(1, 2, 0, 0, 0);
   DbgMap off(compiler.compileArena(), false);

@@ -5,9 +5,11 @@
 #include <string.h>
 
 #include <algorithm>
+#include <map>
 #include <random>
 
 #include "random_cases.h"
+#include "sc/compute_shader.h"
 #include "sc/core/text.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
@@ -621,6 +623,25 @@ TEST(Evaluate, Compares) {
     EXPECT_EQ(c.outcome, CompareValues(c.operation)) << c.operation.opcode << " " << c.operation.src[0];
 }
 
+// Puts the constants that an instruction reads into registers, and knows what these hold.
+struct KnownRegisters : SCKnownValues {
+  explicit KnownRegisters(SCInst* inst) {
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      if (!inst->GetSrc(i)->IsImm()) continue;
+      SCOperand* value = new (inst->arena) SCOperand();
+      value->kind = kind::VectorTemp, value->size = 8, value->reg = i;
+      values[value] = inst->GetSrc(i)->imm;
+      inst->ReplaceSrcOperand(i, value);
+    }
+  }
+  bool GetValue(const SCOperand* value, uint32_t (&words)[4]) const override {
+    if (!values.count(value)) return false;
+    words[0] = values.at(value), words[1] = values.at(value) >> 32, words[2] = words[3] = 0;
+    return true;
+  }
+  std::map<const SCOperand*, uint64_t> values;
+};
+
 TEST(Evaluate, Instructions) {
   sctest::Client client;
   Compiler compiler(client.Info(), 7);
@@ -649,11 +670,41 @@ TEST(Evaluate, Instructions) {
     std::string error;
     SCCFG* cfg = ReadCFG(&compiler, std::string("func main b0 b0\nb0 in main:\n") + c.text, &error);
     ASSERT_TRUE(cfg) << error << " " << c.text;
+    SCInst* inst = cfg->blocks.First()->GetFirstInst();
     SCValue result;
-    EXPECT_EQ(c.known, EvaluateConstant(cfg->blocks.First()->GetFirstInst(), &result)) << c.text;
+    EXPECT_EQ(c.known, EvaluateConstant(inst, &result)) << c.text;
     if (!c.known) continue;
     EXPECT_EQ(c.bits, result.bits) << c.text;
     EXPECT_EQ(c.cond, result.cond) << c.text;
+
+    const KnownRegisters known(inst);
+    EXPECT_FALSE(EvaluateConstant(inst, &result)) << c.text;
+    EXPECT_TRUE(EvaluateConstant(inst, &result, &known)) << c.text;
+    EXPECT_EQ(c.bits, result.bits) << c.text;
+    EXPECT_EQ(c.cond, result.cond) << c.text;
+  }
+}
+
+// A part that no whole register holds is read only by instructions that extend it.
+TEST(Evaluate, PartsOfKnownValues) {
+  struct Known : SCKnownValues {
+    bool GetValue(const SCOperand*, uint32_t (&words)[4]) const override {
+      for (uint32_t i = 0; i < 4; ++i) words[i] = 0x01020304 * (i + 1);
+      return true;
+    }
+  } known;
+  sctest::ComputeShader shader(7);
+  const struct {
+    const char* source;
+    int64_t value;   // -1: it isn't read
+  } cases[] = {{"v0[4:4]", 0x02040608}, {"v0[12:4]", 0x04080C10}, {"v0[16:4]", -1}, {"v0[2:4]", -1},
+               {"zext(v0[9:1])", 0x09}, {"zext(v0[10:2])", 0x0306}, {"s1", 0x01020304}};
+  for (const auto& c : cases) {
+    SCCFG* cfg = shader.Read(std::string("  v0:32 = UNDEFINED\n  v1 = V_ADD_U32 ") + c.source + ", 0\n  S_ENDPGM");
+    SCValue result;
+    ASSERT_EQ(c.value >= 0, EvaluateConstant(cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst(), &result, &known))
+        << c.source;
+    if (c.value >= 0) EXPECT_EQ(uint64_t(c.value), result.bits) << c.source;
   }
 }
 
