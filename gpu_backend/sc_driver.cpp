@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "gpu_backend/sc_options.h"
+
 namespace {
 
 constexpr uint32_t kIlMacroOpcode = 345;  // "mdef": programs with macros start with one
@@ -93,23 +95,7 @@ ScDriver::ScDriver(const CompilerPhase& phase, uint32_t outputSize, const std::v
   output.chipId = sc.SCMapChipId(chip.hwFamily, chip.revision, 0);
   output.code = reinterpret_cast<uint32_t*>(&output.code);  // no buffer yet
 
-  // What every generation sets; an option by its value otherwise.
-  setOption(SCOption_FLOAT_DO_NOT_REASSOC, true);
-  setOption(SCOption_FLOAT_DO_NOT_DIST, true);
-  setOption(SCOption_DISABLE_LOOP_UNROLLING, values.scDisableLoopUnroll || values.unrollCount);
-  setOption(SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, values.scBiasScheduleToMinimizeRegs);
-  setOption(SCOption_BIAS_SCHEDULE_TO_MINIMIZE_INSTS, values.scBiasScheduleToMinimizeInsts);
-  setOption(SCOption_SCHEDULE_NO_REORDER, values.scScheduleNoReorder);
-  setOption(SCOption_DISABLE_MERGE_MEMORY, values.scDisableMergeMemory);
-  setOption(SCOption_LIVENESS_BASED_INSTRUCTION_SCHEDULING, values.scLiveSched);
-  setOption(SCOption_POST_RA_INSTRUCTION_SCHEDULING, values.scPostRaSched);
-
-  // The level: 3, the default, is the shader compiler's own.
-  if (values.clInternalKernel) return;
-  const char levels[] = {'0', '1', '2', '3', '4'};
-  int level = values.scopt;
-  if (level < 0) level = values.O == 'g' ? 2 : std::find(levels, std::end(levels), values.O) - levels;
-  if (level <= 4 && (level != 3 || values.scopt == 3)) setOption(SCOption(SCOption_C0 + level), true);
+  for (const ScOptionValue& row : scOptionsOf(values)) setOption(row.option, row.value);
 }
 
 ScDriver::~ScDriver() {

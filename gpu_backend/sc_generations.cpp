@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "gpu_backend/sc_driver.h"
+#include "gpu_backend/sc_options.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ class QelScDriver final : public ScDriver {
  public:
   explicit QelScDriver(const CompilerPhase& phase) : ScDriver(phase, sizeof(SCShaderOutputCS), kBlocks) {
     chipTag = "t";
-    setOptions();
+    for (const ScOptionValue& row : qelScOptionsOf(values)) setOption(row.option, row.value);
     describeShader();
     createCompiler();
   }
@@ -80,7 +81,6 @@ class QelScDriver final : public ScDriver {
     output.NumVgprs = r.vector, output.NumSgprs = r.scalar, output.LDSByteSize = r.lds;
   }
 
-  void setOptions();
   void describeShader();
   uint32_t registerLimit(uint32_t wanted, uint32_t available, const char* kind);
   SCShaderDescription& shader() { return *reinterpret_cast<SCShaderDescription*>(description.data()); }
@@ -98,26 +98,6 @@ const std::vector<ScDriver::Block> QelScDriver::kBlocks = {
      kUserElements * sizeof(UserDataElement)},
     {SC_OUTPUT_WORD(extUserElements), SC_OUTPUT_WORD(extUserElementCount), sizeof(UserDataElement), 0},
 };
-
-void QelScDriver::setOptions() {
-  const bool keepsCalls = !values.clInternalKernel && !values.useDebugil;
-  const struct {
-    SCOption option;
-    bool value;
-  } options[] = {
-      {SCOption_ESKEL_BARRIER_WORKAROUND_BUG405404, true},
-      {SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479, true},
-      {SCOption_ESKELFENNIC_VCCZ_CLOBBER_WORKAROUND_BUG457939, true},
-      {SCOption_GALVOR_ENABLE_XNACK, values.scXnackIommu},
-      {SCOption_CESTRA_UAV_NONARRAY_FIXUP, true},
-      {SCOption_ESKEL_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, true},
-      {SCOption_KEEP_CALLS, values.scKeepCalls && keepsCalls},
-      {SCOption_SELECTIVE_INLINE, values.scSelectiveInline && keepsCalls},
-      {SCOption_ESKEL_USE_MUBUF_FOR_RAW_BUFFERS, values.scUseMubuf},
-      {SCOption_ESKEL_ENABLE_CALL_STACK, true},
-  };
-  for (const auto& row : options) setOption(row.option, row.value);
-}
 
 uint32_t QelScDriver::registerLimit(uint32_t wanted, uint32_t available, const char* kind) {
   if (wanted > available)

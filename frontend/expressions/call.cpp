@@ -1,6 +1,7 @@
 // Calls: what is called, its arguments, and their conversion to the parameters.
 #include <cstring>
 
+#include "frontend/base/trace.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -29,6 +30,7 @@ namespace fe {
 // --- Reading the arguments ---
 
 source_position scan_call_arguments(arg_operand_list& arguments) {
+  traced t(4, "scan_call_arguments");
   get_token();
   ++stop_count(tok_rparen);
   ++stop_count(tok_comma);
@@ -250,6 +252,7 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
 }
 
 void scan_function_call(operand& op, uint32_t) {
+  traced t(4, "scan_function_call");
   source_position start = op.start_position, at = lex.curr_token_position;
   arg_operand_list arguments{};
   bool is_overloaded = op.kind == ok_indefinite_function;

@@ -146,7 +146,7 @@ TEST(IlPrograms, RandomOnManyLanes) {
   for (uint32_t seed : RandomCases(60)) {
     const ManyLanes program(seed);
     if (!program.ends) continue;
-    constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", "", " -fsc-selective-inline"};
+    constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", " -fno-sc-selective-inline", ""};
     constexpr const char* kLimits[] = {"", " -limit-vector-registers=64 -limit-scalar-registers=48",
                                        " -limit-vector-registers=24",
                                        " -limit-vector-registers=16 -limit-scalar-registers=24"};

@@ -262,7 +262,7 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
   for (uint32_t i = 0; i < 10; ++i) calls += "call 1\n";
   for (uint32_t family = 1; family <= 7; ++family) {
     const char* name = family == 7 ? "s_call_b64" : "s_swappc_b64";
-    for (const auto& c : {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2", 0u)}) {
+    for (const auto& c : {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
       const Result result = RunOn(family, start + "call 1\ncall 1\n", small, c.first);
       ASSERT_EQ("", result.problem) << kFamilies[family];
       EXPECT_EQ(0u, result.scratch);

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "common/build_options.h"
+#include "gpu_backend/sc_options.h"
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
@@ -60,25 +62,21 @@ GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::stri
 GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
                      const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline)
     : family_(family) {
-  const auto valueOf = [&options](const std::string& name, uint32_t otherwise) -> uint32_t {
-    const size_t at = options.rfind(name);
-    return at == options.npos ? otherwise : atoi(options.c_str() + at + name.size());
-  };
-  const uint32_t level = valueOf("-O", 2);
+  ParsedOptions parsed;
+  if (!parseBuildOptions(options.c_str(), parsed, false)) throw std::runtime_error(parsed.messages);
+  const OptionValues& values = parsed.values;
+  uint32_t level = 2;
   sctest::IlCompile compile;
   compile.named = switches;
   compile.pipeline = pipeline;
-  compile.description[0].numVGPRsAvailable = valueOf("-limit-vector-registers=", 256);
-  compile.description[0].numSGPRsAvailable = valueOf("-limit-scalar-registers=", 102);
-  // The library sets these for every kernel.
-  for (SCOption option : {SCOption_ESKEL_BARRIER_WORKAROUND_BUG405404, SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479,
-                          SCOption_ESKELFENNIC_VCCZ_CLOBBER_WORKAROUND_BUG457939, SCOption_CESTRA_UAV_NONARRAY_FIXUP,
-                          SCOption_ESKEL_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, SCOption_ESKEL_ENABLE_CALL_STACK})
-    compile.SetOption(option);
-  const bool keepsCalls = options.find("-fsc-keep-calls") != options.npos;
-  if (keepsCalls) compile.SetOption(SCOption_KEEP_CALLS);
-  if (keepsCalls || options.find("-fsc-selective-inline") != options.npos) compile.SetOption(SCOption_SELECTIVE_INLINE);
-  if (options.find("-sc-xnack-iommu") != options.npos) compile.SetOption(SCOption_GALVOR_ENABLE_XNACK);
+  if (values.limitVectorRegisters) compile.description[0].numVGPRsAvailable = values.limitVectorRegisters;
+  if (values.limitScalarRegisters) compile.description[0].numSGPRsAvailable = values.limitScalarRegisters;
+  for (const auto& list : {scOptionsOf(values), qelScOptionsOf(values)})
+    for (const ScOptionValue& row : list) {
+      if (!row.value) continue;
+      if (row.option <= SCOption_C1) level = row.option;
+      compile.SetOption(row.option);
+    }
   compile.printAfter = getenv("PRINT_AFTER");
   const uint32_t error = compile.Run(family, il, level);
   std::string& printed = compile.client.printed;
@@ -96,6 +94,22 @@ std::string GpuKernel::listing() const {
   const sc::tk4_code code = {code_.data(), uint32_t(code_.size()), 0};
   return sc::tk4_disasm(sc::tk4_context(family_), code, "main", sc::tk4_no_type, nullptr,
                         sc::tk4_no_header | sc::tk4_no_words);
+}
+
+uint32_t GpuKernel::wavesAtOnce() const {
+  const sc::SCTargetConstants chip(family_);
+  const auto share = [](uint32_t all, uint32_t own, uint32_t step) {
+    return all / std::max((own + step - 1) / step * step, step);
+  };
+  uint32_t most = std::min<uint32_t>(chip.GetMaxWavesPerSimd(), share(chip.GetVgprFileSize(), output_.NumVgprs, 4));
+  most = std::min(most, share(chip.GetSgprFileSize(), output_.NumSgprs, 8));
+  if (!output_.LDSByteSize) return most;
+  const uint32_t groups = chip.GetLdsBytesPerCU() / output_.LDSByteSize, units = chip.GetSimdsPerCU();
+  return std::max(std::min(most, (groups * wavesOfGroup_ + units - 1) / units), 1u);
+}
+
+double GpuKernel::sharedCycles() const {
+  return std::max(double(counts.alone) / wavesAtOnce(), double(counts.issued)) / waves;
 }
 
 std::array<uint32_t, 4> GpuKernel::descriptor(uint64_t address, uint32_t records, uint32_t stride) const {
@@ -291,6 +305,9 @@ void GpuKernel::runGroup(const std::array<uint32_t, 3>& group, const std::array<
     wave.scalar[kExec + 1] = uint32_t(lanes >> 32);
   }
   const std::string problem = executor.Run(100000000);
+  counts += executor.Total();
+  this->waves += waves;
+  wavesOfGroup_ = waves;
   memory_ = std::move(executor.memory);
   gds_.swap(executor.gds);
   if (!problem.empty()) throw std::runtime_error(problem);

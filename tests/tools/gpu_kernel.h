@@ -39,7 +39,8 @@ class GpuKernel {
   // The families' names: deverel … hestel. 0: none.
   static uint32_t familyOf(const std::string& chip);
 
-  // Throws what is wrong. `pipeline`: steps in place of the usual ones.
+  // Throws what is wrong. `options` as for the library; those of the shader compiler count. `pipeline`: steps in place
+  // of the usual ones.
   GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,
             const sctest::NamedSwitches& switches = {}, const sc::PipelineStep* pipeline = nullptr);
   GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std::string& options,
@@ -51,6 +52,14 @@ class GpuKernel {
   GpuProgramLayout layout;
   static constexpr uint32_t kPrintfBytes = 256;  // of each work-item
   std::string printfBuffer;                      // as the program left it
+
+  // What all waves that have run did, and how many these were.
+  sctest::Executor::Counts counts;
+  uint32_t waves = 0;
+  // As many as registers and local memory allow on a vector unit, and what a wave then costs: the time that it takes
+  // alone, shared by them, but at least that of its instructions.
+  uint32_t wavesAtOnce() const;
+  double sharedCycles() const;
 
   const std::vector<uint32_t>& code() const { return code_; }
   std::string listing() const;
@@ -70,6 +79,7 @@ class GpuKernel {
   std::vector<UserDataElement> elements_;
   SCShaderOutputCS output_ = {};
   uint32_t restarts_ = 0;
+  uint32_t wavesOfGroup_ = 1;
   std::map<GpuProgramLayout::ImageId, std::vector<uint32_t>> images_;  // descriptors
   std::map<uint32_t, uint32_t> samplers_;
   sctest::GpuMemory memory_;

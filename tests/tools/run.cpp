@@ -29,10 +29,9 @@
 #include <memory>
 #include <vector>
 
-#include "gpu_backend/il_program.h"
-#include "sc/il_translation.h"
 #include "tools/arguments.h"
 #include "tools/gpu_kernel.h"
+#include "tools/gpu_module.h"
 #include "tools/host_kernel.h"
 #include "tools/printf_buffer.h"
 #include "vtc.h"
@@ -40,7 +39,7 @@
 namespace {
 
 constexpr const char* kUsage =
-    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] FILE ARG...\n"
+    "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] [-c] FILE ARG...\n"
     "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
     "all of them\n"
     "  -w  on a GPU, pointers have 64 bits\n"
@@ -48,11 +47,12 @@ constexpr const char* kUsage =
     "  -g  the number of work-items; -l  the size of a group\n"
     "  -x  on a GPU: turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
     "  -v  on a GPU: lists the machine code first\n"
+    "  -c  on a GPU: counts what it executes, and cycles\n"
     "  ARG is i32:5, f32[]:1,2,3, i32[100]:0, local:256 or f32image2d[4,3]:0\n";
 
 struct Request {
   std::string chip = "host", kernel, options, file;
-  bool widePointers = false, listsCode = false;
+  bool widePointers = false, listsCode = false, counts = false;
   sctest::NamedSwitches switches;
   size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1};
   std::vector<Argument> arguments;
@@ -65,7 +65,7 @@ void readSize(const char* text, size_t (&size)[3]) {
 
 Request readCommandLine(int argc, char** argv) {
   Request request;
-  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:x:v")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:wk:g:l:o:x:vc")) != -1;) switch (option) {
       case 't': request.chip = optarg; break;
       case 'w': request.widePointers = true; break;
       case 'k': request.kernel = optarg; break;
@@ -73,6 +73,7 @@ Request readCommandLine(int argc, char** argv) {
       case 'l': readSize(optarg, request.localSize); break;
       case 'o': request.options = optarg; break;
       case 'v': request.listsCode = true; break;
+      case 'c': request.counts = true; break;
       case 'x':
         if (!request.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
         break;
@@ -228,57 +229,15 @@ std::string ilTextOf(uint32_t family, const Request& request) {
   return {compiled.data, compiled.size};
 }
 
-// The kernel of a module as the library prints it, with what its metadata says about its arguments and formats.
-GpuKernel kernelOf(uint32_t family, const std::string& text, const Request& request,
-                   std::vector<PrintfMetadata>& formats) {
-  const auto program = parseZorilProgram(text);
-  if (program->parseError) throw std::runtime_error(program->parseErrorMessage);
-  uint32_t i = 0;
-  const auto matches = [&] { return kernelNameFromFunctionName(program->getKernelName(i)) == request.kernel; };
-  while (i < program->kernelCount() && !request.kernel.empty() && !matches()) ++i;
-  if (i == program->kernelCount() || (request.kernel.empty() && i + 1 < program->kernelCount()))
-    throw std::runtime_error("name the kernel with -k");
-
-  const KernelMetadata metadata = program->getKernelMetadata(i);
-  for (const std::string& error : metadata.errors) throw std::runtime_error(error);
-  const IlTranslation translation(program->getKernelStr(i));
-  if (!translation.good) throw std::runtime_error(translation.messages);
-  SCExportTable shaderCompiler;
-  SCGetExportFunctions(&shaderCompiler);
-  SCExpandResult expanded = {};
-  const auto allocate = [](void*, uint32_t size) { return calloc(1, size); };
-  shaderCompiler.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &expanded);
-  if (expanded.status) throw std::runtime_error("the kernel's macros can't be expanded");
-  GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), request.options,
-                   request.switches);
-  free(expanded.il);
-
-  for (const KernelArgMetadata& argument : metadata.args) {
-    const auto& as = argument.record.as;
-    switch (argument.record.argKind) {
-      case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
-      case VTC_ARG_COUNTER: kernel.layout.arguments.push_back({as.counter.cbIndex, as.counter.cbOffset}); break;
-      case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
-      case VTC_ARG_IMAGE:
-        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ, as.image.resourceId};
-        kernel.layout.arguments.push_back({as.image.cbIndex, as.image.cbOffset});
-        break;
-      case VTC_ARG_SAMPLER: {
-        const auto own = std::find_if(metadata.args.begin(), metadata.args.end(),
-                                      [&](const KernelArgMetadata& a) { return a.name == argument.name; });
-        GpuProgramLayout::Sampler& sampler = kernel.layout.samplers[as.sampler.id];
-        sampler.value = as.sampler.value;
-        if (as.sampler.isArgument) sampler.argument = own - metadata.args.begin();
-        break;
-      }
-      default: throw std::runtime_error("argument " + argument.name + " is neither a number nor a pointer");
-    }
-  }
-  for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
-  kernel.layout.localBytes = metadata.hwLocalSize;
-  formats = metadata.printfs;
-  kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
-  return kernel;
+// What all waves did together, and the time of one.
+void printCounts(const GpuKernel& kernel) {
+  const sctest::Executor::Counts& all = kernel.counts;
+  const auto wave = [&](uint64_t cycles) { return (unsigned long long)(cycles / kernel.waves); };
+  printf("waves: %u, %u at once\ninstructions: %llu\naccesses: memory %llu, local %llu, scalar %llu, private %llu\n"
+         "cycles of a wave: issued %llu, alone %llu, shared %.0f\n",
+         kernel.waves, kernel.wavesAtOnce(), (unsigned long long)all.instructions, (unsigned long long)all.memory,
+         (unsigned long long)all.local, (unsigned long long)all.scalar, (unsigned long long)all.privateMemory,
+         wave(all.issued), wave(all.alone), kernel.sharedCycles());
 }
 
 // Gives what the kernel prints.
@@ -288,10 +247,12 @@ std::string runOnGpu(uint32_t family, Request& request) {
   };
   const std::string text = ilTextOf(family, request);
   std::vector<PrintfMetadata> formats;
-  GpuKernel kernel = text.find(";ARGSTART:") == text.npos ? GpuKernel(family, text, request.options, request.switches)
-                                                          : kernelOf(family, text, request, formats);
+  GpuKernel kernel = isGpuModule(text)
+                         ? kernelOf(family, text, request.kernel, request.options, request.switches, nullptr, &formats)
+                         : GpuKernel(family, text, request.options, request.switches);
   if (request.listsCode) fputs(kernel.listing().c_str(), stdout);
   kernel.run(request.arguments, range(request.globalSize), range(request.localSize));
+  if (request.counts) printCounts(kernel);
   return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, formats);
 }
 

@@ -1,0 +1,252 @@
+// How good GPU code is, and what each step of the shader compiler costs.
+//
+//     bench_gpu_code                               all kernels at levels 0 and 2, then the time of each step
+//     bench_gpu_code NAME...                       also at level 2 without these steps of the pipeline and switches
+//     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
+//
+// Kernels are the files of bench/kernels/gpu: IL text behind a line with the arguments that build/run takes for it.
+// They run on Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents,
+// always the same. Figures are those of all waves, times those of one wave.
+#include <math.h>
+#include <time.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+#include <random>
+#include <sstream>
+
+#include "sc/compile_il.h"
+#include "sc/core/pipeline.h"
+#include "sc/judge.h"
+#include "shader_compiler.h"
+#include "tools/gpu_module.h"
+
+namespace {
+
+// ---- What is left out
+
+using Names = std::set<std::string>;   // of steps and switches
+
+bool isSwitch(const std::string& name, sc::SwitchSet* set) {
+  sctest::NamedSwitches named;
+  if (!named.TurnOn(name)) return false;
+  for (uint32_t options : named.options)
+    if (options) return false;
+  set->Add(named.switches);
+  return true;
+}
+
+sc::SwitchSet off;
+
+// All steps but the named ones; the named switches go off before the first one runs.
+sctest::Steps stepsWithout(const Names& names) {
+  off = {};
+  for (const std::string& name : names) isSwitch(name, &off);
+  sctest::Steps steps = sctest::StepsWithout(names);
+  const auto turnOff = [](sc::Compiler* c) {
+    for (uint32_t s = 0; s < sc::kSwitchCount; ++s)
+      if (off.Test(sc::Switch(s))) c->switches.ClearSwitch(sc::Switch(s));
+  };
+  steps.insert(steps.begin(), {"turn switches off", [](sc::Compiler*) { return true; }, false, turnOff});
+  return steps;
+}
+
+// ---- Kernels
+
+struct Figures {
+  std::string name;
+  sctest::Executor::Counts counts;
+  uint32_t waves, vectors, scalars, privateBytes;
+  double shared;
+};
+
+Figures measure(const std::filesystem::path& file, const char* options, const Names& without) {
+  std::ifstream in(file);
+  std::string line, word;
+  std::getline(in, line);
+  const std::string il{std::istreambuf_iterator<char>(in), {}};
+  std::array<uint32_t, 3> global = {1, 1, 1}, local = {1, 1, 1};
+  std::vector<Argument> arguments;
+  std::mt19937 random(1);
+  for (std::istringstream words(line.substr(1)); words >> word;) {
+    if (word == "-g" || word == "-l") {
+      std::array<uint32_t, 3>& size = word == "-g" ? global : local;
+      words >> word;
+      sscanf(word.c_str(), "%u,%u,%u", &size[0], &size[1], &size[2]);
+      continue;
+    }
+    Argument& a = arguments.emplace_back(word);
+    if (a.kind != Argument::Buffer || !a.data.get()[a.size - 1]) continue;
+    for (size_t i = 0; i < a.size; i += 4) {
+      const uint32_t bits = random();
+      const float fraction = (bits >> 8) * 0x1p-24f;
+      if (a.type == 'f') memcpy(a.data.get() + i, &fraction, 4);
+      else memcpy(a.data.get() + i, &bits, 4);
+    }
+  }
+  const char* chip = getenv("CHIP");
+  const sctest::Steps steps = stepsWithout(without);
+  GpuKernel kernel = kernelOf(GpuKernel::familyOf(chip ? chip : "hestel"), il, "", options, {}, steps.data());
+  kernel.run(arguments, global, local);
+  const SCShaderOutputCS& output = kernel.output();
+  return {file.stem(), kernel.counts, kernel.waves, output.NumVgprs, output.NumSgprs, 4 * output.ScratchSize,
+          kernel.sharedCycles()};
+}
+
+std::vector<Figures> measureAll(const char* title, const char* options, const Names& without) {
+  std::vector<std::filesystem::path> files;
+  for (const auto& entry : std::filesystem::directory_iterator(GPU_KERNELS)) files.push_back(entry.path());
+  std::sort(files.begin(), files.end());
+  printf("%-22s instructions  memory   local  scalar private    issued     alone    shared  VGPRs SGPRs  private "
+         "bytes\n", title);
+  std::vector<Figures> all;
+  for (const std::filesystem::path& file : files) {
+    const Figures f = measure(file, options, without);
+    const auto number = [](uint64_t n) { return (unsigned long long)n; };
+    printf("  %-20s %12llu %7llu %7llu %7llu %7llu %9llu %9llu %9.0f %6u %5u %13u\n", f.name.c_str(),
+           number(f.counts.instructions), number(f.counts.memory), number(f.counts.local), number(f.counts.scalar),
+           number(f.counts.privateMemory), number(f.counts.issued / f.waves), number(f.counts.alone / f.waves),
+           f.shared, f.vectors, f.scalars, f.privateBytes);
+    all.push_back(f);
+  }
+  return all;
+}
+
+// Geometric means of what is left.
+void compare(const char* title, const std::vector<Figures>& before, const std::vector<Figures>& now) {
+  double instructions = 0, issued = 0, alone = 0, shared = 0;
+  printf("%s\n", title);
+  for (size_t i = 0; i < now.size(); ++i) {
+    const sctest::Executor::Counts &a = before[i].counts, &b = now[i].counts;
+    instructions += log(double(b.instructions) / a.instructions);
+    issued += log(double(b.issued) / a.issued);
+    alone += log(double(b.alone) / a.alone);
+    shared += log(now[i].shared / before[i].shared);
+    if (b.alone > a.alone || now[i].shared > before[i].shared)
+      printf("  %s takes longer: alone %.3f, shared %.3f\n", now[i].name.c_str(), double(b.alone) / a.alone,
+             now[i].shared / before[i].shared);
+  }
+  const auto mean = [&](double logs) { return exp(logs / now.size()); };
+  printf("  on average: instructions %.3f, issued %.3f, alone %.3f, shared %.3f\n", mean(instructions), mean(issued),
+         mean(alone), mean(shared));
+}
+
+// ---- Steps
+
+// About so many instructions of IL.
+std::string program(const std::string& shape, uint32_t count) {
+  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 1, 2, 3\n"
+                     "mov r0, vAbsTidFlat.x\nmov r1, l0\nuav_raw_load_id(0) r2.x___, r0.x\n";
+  const auto work = [&text](uint32_t n) {
+    for (uint32_t i = 0; i < n; ++i) text += i % 2 ? "iadd r0.x___, r0.x, r1.y\n" : "imul r1._y__, r0.x, l0.z\n";
+  };
+  constexpr uint32_t kDepth = 100;
+  if (shape == "one block") work(count);
+  for (uint32_t i = 0; shape == "ifs" && i < count / 10; ++i) {
+    text += "if_logicalnz r0.x\niadd r0.x___, r0.x, l0.y\nendif\n";
+    work(7);
+  }
+  if (shape == "nested loops") {
+    for (uint32_t i = 0; i < kDepth; ++i) text += "whileloop\nbreak_logicalz r0.x\n", work(count / kDepth - 3);
+    for (uint32_t i = 0; i < kDepth; ++i) text += "endloop\n";
+  }
+  for (uint32_t i = 0; shape == "one value read" && i < count; ++i) text += "ixor r0.x___, r0.x, r2.x\n";
+  return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
+}
+
+struct Cost {   // of an instruction
+  double time = 1e12, bytes = 0;
+};
+
+// Stands in front of each step.
+struct Note {
+  double time;          // that this thread has worked, in nanoseconds
+  size_t allocations;
+};
+std::vector<Note> notes;
+const sctest::Client* client;
+void note(sc::Compiler*) {
+  timespec now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  notes.push_back({now.tv_sec * 1e9 + now.tv_nsec, client->sizes.size()});
+}
+
+std::vector<Cost> measureSteps(const sctest::Steps& steps, const std::string& shape, uint32_t count) {
+  sctest::Steps noted;
+  for (const sc::PipelineStep& step : steps) {
+    noted.push_back({"note", [](sc::Compiler*) { return true; }, false, note});
+    noted.push_back(step);
+  }
+  const std::vector<uint32_t> il = translate(program(shape, count));
+  std::vector<Cost> best(steps.size() - 1);
+  for (int run = 0; run < (count > 10000 ? 2 : 5); ++run) {
+    sctest::IlCompile compile;
+    compile.verifies = false;
+    compile.pipeline = noted.data();
+    client = &compile.client;
+    notes.clear();
+    if (const uint32_t error = compile.Run(7, il, 2)) {
+      printf("%s, %u instructions: error %u in \"%s\"\n", shape.c_str(), count, error, compile.step.c_str());
+      return {};
+    }
+    for (size_t i = 0; i < best.size(); ++i) {
+      const double time = (notes[i + 1].time - notes[i].time) / count;
+      if (time >= best[i].time) continue;
+      const uint32_t* sizes = client->sizes.data();
+      const double asked = std::accumulate(sizes + notes[i].allocations, sizes + notes[i + 1].allocations, 0.0);
+      best[i] = {time, asked / count};
+    }
+  }
+  return best;
+}
+
+void measureSteps() {
+  const sctest::Steps steps = sctest::StepsWithout({});
+  for (const char* shape : {"one block", "ifs", "nested loops", "one value read"}) {
+    std::vector<std::vector<Cost>> all;
+    for (uint32_t count : {1000, 10000, 100000}) all.push_back(measureSteps(steps, shape, count));
+    printf("%-42s %18s %18s %18s\n", shape, "1,000 instructions", "10,000", "100,000");
+    for (size_t i = 0; i + 1 < steps.size(); ++i) {
+      const auto takesTime = [i](const std::vector<Cost>& column) { return !column.empty() && column[i].time >= 0.3; };
+      if (!steps[i].run || std::none_of(all.begin() + 1, all.end(), takesTime)) continue;
+      printf("  %-40s", steps[i].name);
+      for (const std::vector<Cost>& column : all)
+        if (!column.empty()) printf(" %7.1f ns %5.0f B", column[i].time, column[i].bytes);
+      puts("");
+    }
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  keepMemory();
+  Names others, all;
+  bool hasOwn = false;
+  for (int i = 1; i < argc; ++i) {
+    const std::string name = argv[i];
+    sc::SwitchSet ignored;
+    if (name == "--") {
+      hasOwn = true;
+    } else if (!sc::FindStep(argv[i]) && !isSwitch(name, &ignored)) {
+      fprintf(stderr, "there is no step or switch %s\n", argv[i]);
+      return 1;
+    } else {
+      all.insert(name);
+      if (!hasOwn) others.insert(name);
+    }
+  }
+  try {
+    measureAll("level 0", "-O0", {});
+    const std::vector<Figures> best = measureAll("level 2", "-O2", {});
+    if (all.empty()) return measureSteps(), 0;
+    const std::vector<Figures> without = measureAll("level 2 without them", "-O2", all);
+    if (hasOwn) compare("what the last ones leave", without, measureAll("only the last ones", "-O2", others));
+    else compare("what they leave", without, best);
+  } catch (const std::exception& problem) {
+    fprintf(stderr, "%s\n", problem.what());
+    return 1;
+  }
+}

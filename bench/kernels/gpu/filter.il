@@ -1,0 +1,221 @@
+; -g 8,8 -l 8,8 f32[256]:0 f32[256]:1 i32:8 i32:8
+mdef(16383)_out(1)_in(2)
+mov r0, in0
+mov r1, in1
+div_zeroop(infinity) r0.x___, r0.x, r1.x
+mov out0, r0
+mend
+il_cs_2_0
+dcl_cb cb0[15] ; Constant buffer that holds ABI data
+dcl_literal l0, 0x00000004, 0x00000001, 0x00000002, 0x00000003
+dcl_literal l1, 0x0000FFFF, 0xFFFFFFFE, 0x000000FF, 0xFFFFFFFC
+;$$$$$$$$$$
+endmain
+;DEBUGSTART
+;DEBUGEND
+func 1024 ; __OpenCL_filter_kernel
+dcl_max_thread_per_group 256
+dcl_wavesize 64
+dcl_indexed_temp_array x0[10]
+mov x0[6], cb0[8].x
+mov x0[0], l0.0000
+mov x0[9], l0.0000
+mov r0.__z_, vThreadGrpIdFlat0.x
+mov r1022.xyz0, vTidInGrp0.xyz
+mov r1023.xyz0, vThreadGrpId0.xyz
+dcl_literal l9, 256, 1, 1, 0xFFFFFFFF
+umin r1023.xyz0, r1023.xyzz, l9.w
+umin r1021.xyz0, cb0[1].xyzz, l1.x
+imad r1021.xyz0, r1023.xyzz, r1021.xyzz, r1022.xyzz
+umin r1024.xyz0, cb0[6].xyzz, l9.w
+iadd r1021.xyz0, r1021.xyz0, r1024.xyz0
+umin r1024.xyz0, cb0[7].xyzz, l9.w
+iadd r1023.xyz0, r1023.xyz0, r1024.xyz0
+mov r1023.___w, r0.z
+ishl r1023.___w, r1023.w, l0.z
+mov r1.x___, l0.0000
+mov x0[7], r1
+udiv r1024.xyz_, r1021.xyzz, cb0[10].xyzz
+imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz
+mov x0[1], r1021
+mov x0[2], r1023
+dcl_cb cb1[4]
+call 1026 ; __OpenCL_filter_stub
+ret
+endfunc ; __OpenCL_filter_kernel
+;ARGSTART:__OpenCL_filter_kernel
+;version:3:1:111
+;device:deverel
+;uniqueid:1024
+;memory:uavprivate:0
+;memory:hwlocal:0
+;memory:hwregion:0
+;pointer:out:float:1:1:0:uav:12:16:RW:0:1
+;pointer:in:float:1:1:16:uav:13:16:RO:0:1
+;constarg:1:in
+;value:w:i32:1:1:32
+;value:h:i32:1:1:48
+;function:1:1026
+;uavid:11
+;printfid:9
+;cbid:10
+;privateid:8
+;reflection:0:float4*
+;reflection:1:float4*
+;reflection:2:int
+;reflection:3:int
+;ARGEND:__OpenCL_filter_kernel
+mdef(1027)_out(0)_in(1)_outline ; filter
+dcl_typeless_uav_id(12)_stride(4)_length(4)_access(read_write)
+dcl_typeless_uav_id(13)_stride(4)_length(4)_access(read_only)
+dcl_literal l12, 0x00000000, 0x00000000, 0x00000000, 0x00000000; f128:i128 00
+dcl_literal l13, 0x00000001, 0x00000001, 0x00000001, 0x00000001; f128:i128 42949672974294967297
+dcl_literal l14, 0x00000004, 0x00000004, 0x00000004, 0x00000004; f128:i128 1717986918817179869188
+dcl_literal l16, 0x3D800000, 0x3D800000, 0x3D800000, 0x3D800000; f128:i128 44315420343643668484431542034364366848
+dcl_literal l15, 0x40800000, 0x40800000, 0x40800000, 0x40800000; f128:i128 46477148165284823044647714816528482304
+dcl_literal l11, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF; f128:i128 1844674407370955161518446744073709551615
+	mov r43.x___, in0.w
+	mov r36.x___, in0.z
+	mov r35.x___, in0.y
+	mov r46.x___, in0.x
+	mov r34, x0[1].xyz0
+	mov r40.x___, r34.x000
+	ilt r38.x___, r40.x, r36.x
+	iadd r37.x___, r36.x, l11
+	imax r33.x___, r40.x, l12
+	cmov_logical r45.x___, r38.x, r33.x, r37.x
+	mov r39.x___, r34.y000
+	ilt r34.x___, r43.x, r39.x
+	iadd r44.x___, r43.x, l11
+	imax r33.x___, r39.x, l13
+	iadd r33.x___, r33.x, l11
+	cmov_logical r33.x___, r34.x, r44.x, r33.x
+	imul r34.x___, r33.x, r36.x
+	iadd r33.x___, r45.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r42, r33, r33
+	ilt r38.x___, r36.x, r40.x
+	imax r33.x___, r40.x, l13
+	iadd r33.x___, r33.x, l11
+	cmov_logical r41.x___, r38.x, r37.x, r33.x
+	iadd r33.x___, r41.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r33, r33, l12
+	add r42, r33, r42
+	iadd r33.x___, r40.x, l13
+	ilt r38.x___, r33.x, r36.x
+	imax r33.x___, r33.x, l12
+	cmov_logical r38.x___, r38.x, r33.x, r37.x
+	iadd r33.x___, r38.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r37, r42, r33
+	ilt r34.x___, r39.x, r43.x
+	imax r33.x___, r39.x, l12
+	cmov_logical r33.x___, r34.x, r33.x, r44.x
+	imul r34.x___, r33.x, r36.x
+	iadd r33.x___, r41.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r33, r33, r33
+	add r37, r37, r33
+	iadd r33.x___, r45.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	mul_ieee r33, r33, l15
+	add r37, r37, r33
+	iadd r33.x___, r38.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r33, r33, r33
+	add r37, r37, r33
+	iadd r33.x___, r39.x, l13
+	ilt r34.x___, r33.x, r43.x
+	imax r33.x___, r33.x, l12
+	cmov_logical r33.x___, r34.x, r33.x, r44.x
+	imul r34.x___, r33.x, r36.x
+	iadd r33.x___, r41.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r37, r37, r33
+	iadd r33.x___, r45.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r33, r33, r33
+	add r37, r37, r33
+	iadd r33.x___, r38.x, r34.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r35.x, r33.x
+	uav_raw_load_id(13) r33, r33.x
+	add r33, r37, r33
+	mul_ieee r34, r33, l16
+	imul r33.x___, r39.x, r36.x
+	iadd r33.x___, r33.x, r40.x
+	ishl r33.x___, r33.x, l14
+	iadd r33.x___, r46.x, r33.x
+	uav_raw_store_id(12) mem0, r33.x, r34
+	ret
+mend ; filter
+;ARGSTART:filter
+;uniqueid:1027
+;ARGEND:filter
+;DEBUGSTART
+
+;DEBUGEND
+func 1026 ; __OpenCL_filter_stub
+	mov r33, cb1[0]
+	mov r36.x___, r33.x000
+	mov r33, cb1[1]
+	mov r35.x___, r33.x000
+	mov r33, cb1[2]
+	mov r34.x___, r33.x000
+	mov r33, cb1[3]
+	mov r33.x___, r33.x000
+	mov r1.x___, r36.x
+	mov r1._y__, r35.x
+	mov r1.__z_, r34.x
+	mov r1.___w, r33.x
+	mcall(1027) (), (r1) ; filter
+	ret
+ret
+endfunc ; __OpenCL_filter_stub
+;ARGSTART:__OpenCL_filter_stub
+;uniqueid:1026
+;memory:uavprivate:0
+;function:1:1027
+;ARGEND:__OpenCL_filter_stub
+;DEBUGSTART
+
+.global@.str
+.global@.str.1
+.global@.str.2
+.global@.str.3
+.global@.str.4
+.global@.str.5
+.global@.str.6
+.global@.str.7
+.global@.str.8
+.global@.str.9
+.global@llvm.readonlypointer.annotations.__OpenCL_filter_kernel
+.global@llvm.signedOrSignedpointee.annotations.__OpenCL_filter_kernel
+.global@llvm.restrictpointer.annotations.__OpenCL_filter_kernel
+.global@llvm.argtypename.annotations.__OpenCL_filter_kernel
+.global@llvm.argtypeconst.annotations.__OpenCL_filter_kernel
+.global@sgv
+.global@fgv
+.global@lvgv
+.global@rvgv
+.global@llvm.global.annotations
+;DEBUGEND
+
+end

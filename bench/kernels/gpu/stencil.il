@@ -1,0 +1,174 @@
+; -g 16,4 -l 16,4 f32[128]:0 f32[128]:1 i32:16 i32:8
+mdef(16383)_out(1)_in(2)
+mov r0, in0
+mov r1, in1
+div_zeroop(infinity) r0.x___, r0.x, r1.x
+mov out0, r0
+mend
+il_cs_2_0
+dcl_cb cb0[15] ; Constant buffer that holds ABI data
+dcl_literal l0, 0x00000004, 0x00000001, 0x00000002, 0x00000003
+dcl_literal l1, 0x0000FFFF, 0xFFFFFFFE, 0x000000FF, 0xFFFFFFFC
+;$$$$$$$$$$
+endmain
+;DEBUGSTART
+;DEBUGEND
+func 1024 ; __OpenCL_stencil_kernel
+dcl_max_thread_per_group 256
+dcl_wavesize 64
+dcl_indexed_temp_array x0[10]
+mov x0[6], cb0[8].x
+mov x0[0], l0.0000
+mov x0[9], l0.0000
+mov r0.__z_, vThreadGrpIdFlat0.x
+mov r1022.xyz0, vTidInGrp0.xyz
+mov r1023.xyz0, vThreadGrpId0.xyz
+dcl_literal l9, 256, 1, 1, 0xFFFFFFFF
+umin r1023.xyz0, r1023.xyzz, l9.w
+umin r1021.xyz0, cb0[1].xyzz, l1.x
+imad r1021.xyz0, r1023.xyzz, r1021.xyzz, r1022.xyzz
+umin r1024.xyz0, cb0[6].xyzz, l9.w
+iadd r1021.xyz0, r1021.xyz0, r1024.xyz0
+umin r1024.xyz0, cb0[7].xyzz, l9.w
+iadd r1023.xyz0, r1023.xyz0, r1024.xyz0
+mov r1023.___w, r0.z
+ishl r1023.___w, r1023.w, l0.z
+mov r1.x___, l0.0000
+mov x0[7], r1
+udiv r1024.xyz_, r1021.xyzz, cb0[10].xyzz
+imad r1025.xyz0, r1023.xyzz, cb0[10].xyzz, r1022.xyzz
+mov x0[1], r1021
+mov x0[2], r1023
+dcl_cb cb1[4]
+call 1026 ; __OpenCL_stencil_stub
+ret
+endfunc ; __OpenCL_stencil_kernel
+;ARGSTART:__OpenCL_stencil_kernel
+;version:3:1:111
+;device:deverel
+;uniqueid:1024
+;memory:uavprivate:0
+;memory:hwlocal:0
+;memory:hwregion:0
+;pointer:out:float:1:1:0:uav:12:4:RW:0:1
+;pointer:in:float:1:1:16:uav:13:4:RO:0:1
+;constarg:1:in
+;value:w:u32:1:1:32
+;value:h:u32:1:1:48
+;function:1:1026
+;uavid:11
+;printfid:9
+;cbid:10
+;privateid:8
+;reflection:0:float*
+;reflection:1:float*
+;reflection:2:uint
+;reflection:3:uint
+;ARGEND:__OpenCL_stencil_kernel
+mdef(1027)_out(0)_in(1)_outline ; stencil
+dcl_typeless_uav_id(12)_stride(4)_length(4)_access(read_write)
+dcl_typeless_uav_id(13)_stride(4)_length(4)_access(read_only)
+dcl_literal l12, 0x00000000, 0x00000000, 0x00000000, 0x00000000; f128:i128 00
+dcl_literal l13, 0x00000002, 0x00000002, 0x00000002, 0x00000002; f128:i128 85899345948589934594
+dcl_literal l14, 0x00000004, 0x00000004, 0x00000004, 0x00000004; f128:i128 1717986918817179869188
+dcl_literal l16, 0x3E000000, 0x3E000000, 0x3E000000, 0x3E000000; f128:i128 44675708313917194244467570831391719424
+dcl_literal l17, 0x3F000000, 0x3F000000, 0x3F000000, 0x3F000000; f128:i128 45396284254464245764539628425446424576
+dcl_literal l15, 0xFFFFFFFC, 0xFFFFFFFC, 0xFFFFFFFC, 0xFFFFFFFC; f128:i128 1844674406082464972418446744060824649724
+dcl_literal l11, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF; f128:i128 1844674407370955161518446744073709551615
+	mov r39.x___, in0.w
+	mov r38.x___, in0.z
+	mov r40.x___, in0.y
+	mov r41.x___, in0.x
+	iadd r34.x___, r38.x, l11
+	mov r33, x0[1].xyz0
+	mov r35.x___, r33.x000
+	ult r37.x___, r35.x, r34.x
+	mov r34.x___, r33.y000
+	ine r36.x___, r34.x, l12
+	ine r33.x___, r35.x, l12
+	iand r33.x___, r33.x, r36.x
+	iand r36.x___, r33.x, r37.x
+	iadd r33.x___, r39.x, l11
+	ult r33.x___, r34.x, r33.x
+	iand r33.x___, r36.x, r33.x
+	if_logicalnz r33.x
+	imul r33.x___, r34.x, r38.x
+	iadd r35.x___, r33.x, r35.x
+	ishl r37.x___, r35.x, l13
+	iadd r34.x___, r37.x, r40.x
+	iadd r33.x___, r34.x, l14
+	uav_raw_load_id(13) r36.x___, r33.x
+	iadd r33.x___, r34.x, l15
+	uav_raw_load_id(13) r34.xy__, r33.x
+	mov r33.x___, r34.x000
+	add r36.x___, r33.x, r36.x
+	inegate r33.x___, r38.x
+	iadd r33.x___, r35.x, r33.x
+	ishl r33.x___, r33.x, l13
+	iadd r33.x___, r40.x, r33.x
+	uav_raw_load_id(13) r33.x___, r33.x
+	add r36.x___, r36.x, r33.x
+	iadd r33.x___, r35.x, r38.x
+	ishl r33.x___, r33.x, l13
+	iadd r33.x___, r40.x, r33.x
+	uav_raw_load_id(13) r33.x___, r33.x
+	add r33.x___, r36.x, r33.x
+	mul_ieee r35.x___, r33.x, l16
+	mov r33.x___, r34.y000
+	mul_ieee r33.x___, r33.x, l17
+	add r34.x___, r33.x, r35.x
+	iadd r33.x___, r41.x, r37.x
+	uav_raw_store_id(12) mem0.x___, r33.x, r34.x
+	endif
+	ret
+mend ; stencil
+;ARGSTART:stencil
+;uniqueid:1027
+;ARGEND:stencil
+;DEBUGSTART
+
+;DEBUGEND
+func 1026 ; __OpenCL_stencil_stub
+	mov r33, cb1[0]
+	mov r36.x___, r33.x000
+	mov r33, cb1[1]
+	mov r35.x___, r33.x000
+	mov r33, cb1[2]
+	mov r34.x___, r33.x000
+	mov r33, cb1[3]
+	mov r33.x___, r33.x000
+	mov r1.x___, r36.x
+	mov r1._y__, r35.x
+	mov r1.__z_, r34.x
+	mov r1.___w, r33.x
+	mcall(1027) (), (r1) ; stencil
+	ret
+ret
+endfunc ; __OpenCL_stencil_stub
+;ARGSTART:__OpenCL_stencil_stub
+;uniqueid:1026
+;memory:uavprivate:0
+;function:1:1027
+;ARGEND:__OpenCL_stencil_stub
+;DEBUGSTART
+
+.global@.str
+.global@.str.1
+.global@.str.2
+.global@.str.3
+.global@.str.4
+.global@.str.5
+.global@.str.6
+.global@.str.7
+.global@llvm.readonlypointer.annotations.__OpenCL_stencil_kernel
+.global@llvm.restrictpointer.annotations.__OpenCL_stencil_kernel
+.global@llvm.argtypename.annotations.__OpenCL_stencil_kernel
+.global@llvm.argtypeconst.annotations.__OpenCL_stencil_kernel
+.global@sgv
+.global@fgv
+.global@lvgv
+.global@rvgv
+.global@llvm.global.annotations
+;DEBUGEND
+
+end

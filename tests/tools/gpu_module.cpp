@@ -1,0 +1,61 @@
+#include "tools/gpu_module.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "sc/il_translation.h"
+
+bool isGpuModule(const std::string& text) { return text.find(";ARGSTART:") != text.npos; }
+
+GpuKernel kernelOf(uint32_t family, const std::string& text, const std::string& name, const std::string& options,
+                   const sctest::NamedSwitches& switches, const sc::PipelineStep* pipeline,
+                   std::vector<PrintfMetadata>* formats) {
+  const auto program = parseZorilProgram(text);
+  if (program->parseError) throw std::runtime_error(program->parseErrorMessage);
+  uint32_t i = 0;
+  const auto matches = [&] { return kernelNameFromFunctionName(program->getKernelName(i)) == name; };
+  while (i < program->kernelCount() && !name.empty() && !matches()) ++i;
+  if (i == program->kernelCount() || (name.empty() && i + 1 < program->kernelCount()))
+    throw std::runtime_error("name the kernel with -k");
+
+  const KernelMetadata metadata = program->getKernelMetadata(i);
+  for (const std::string& error : metadata.errors) throw std::runtime_error(error);
+  const IlTranslation translation(program->getKernelStr(i));
+  if (!translation.good) throw std::runtime_error(translation.messages);
+  SCExportTable shaderCompiler;
+  SCGetExportFunctions(&shaderCompiler);
+  SCExpandResult expanded = {};
+  const auto allocate = [](void*, uint32_t size) { return calloc(1, size); };
+  shaderCompiler.SCExpandIlMacros(nullptr, translation.words.data(), translation.words.size(), allocate, 0, &expanded);
+  if (expanded.status) throw std::runtime_error("the kernel's macros can't be expanded");
+  GpuKernel kernel(family, std::vector<uint32_t>(expanded.il, expanded.il + expanded.size / 4), options, switches,
+                   pipeline);
+  free(expanded.il);
+
+  for (const KernelArgMetadata& argument : metadata.args) {
+    const auto& as = argument.record.as;
+    switch (argument.record.argKind) {
+      case VTC_ARG_POINTER: kernel.layout.arguments.push_back({as.pointer.cbIndex, as.pointer.cbOffset}); break;
+      case VTC_ARG_COUNTER: kernel.layout.arguments.push_back({as.counter.cbIndex, as.counter.cbOffset}); break;
+      case VTC_ARG_VALUE: kernel.layout.arguments.push_back({as.value.cbIndex, as.value.cbOffset}); break;
+      case VTC_ARG_IMAGE:
+        kernel.layout.images[kernel.layout.arguments.size()] = {as.image.access != VTC_ACCESS_READ, as.image.resourceId};
+        kernel.layout.arguments.push_back({as.image.cbIndex, as.image.cbOffset});
+        break;
+      case VTC_ARG_SAMPLER: {
+        const auto own = std::find_if(metadata.args.begin(), metadata.args.end(),
+                                      [&](const KernelArgMetadata& a) { return a.name == argument.name; });
+        GpuProgramLayout::Sampler& sampler = kernel.layout.samplers[as.sampler.id];
+        sampler.value = as.sampler.value;
+        if (as.sampler.isArgument) sampler.argument = own - metadata.args.begin();
+        break;
+      }
+      default: throw std::runtime_error("argument " + argument.name + " is neither a number nor a pointer");
+    }
+  }
+  for (const DataSegment& segment : program->getDataSegments()) kernel.layout.constantData[segment.id] = segment.bytes;
+  kernel.layout.localBytes = metadata.hwLocalSize;
+  if (formats) *formats = metadata.printfs;
+  kernel.layout.widePointers = text.find(";memory:64bitABI") != text.npos;
+  return kernel;
+}
