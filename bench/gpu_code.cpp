@@ -4,9 +4,9 @@
 //     bench_gpu_code NAME...                       also at level 2 without these steps of the pipeline and switches
 //     bench_gpu_code NAME... -- OWN...             what the steps OWN gain where the others are missing
 //
-// Kernels are the files of bench/kernels/gpu: IL text behind a line with the arguments that build/run takes for it.
-// They run on Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents,
-// always the same. Figures are those of all waves, times those of one wave.
+// Kernels are the files of bench/kernels/gpu: IL text, with a comment that says what build/run takes for it. They run on
+// Hestel, or the family that CHIP names, in the tests' executor. Buffers that aren't 0 get random contents, always the
+// same. Figures are those of all waves, times those of one wave.
 #include <math.h>
 #include <time.h>
 
@@ -64,13 +64,14 @@ struct Figures {
 
 Figures measure(const std::filesystem::path& file, const char* options, const Names& without) {
   std::ifstream in(file);
-  std::string line, word;
-  std::getline(in, line);
-  const std::string il{std::istreambuf_iterator<char>(in), {}};
+  const std::string il{std::istreambuf_iterator<char>(in), {}}, mark = "\n; -g";
+  const size_t comment = il.find(mark);
+  if (comment == il.npos) throw std::runtime_error(file.string() + " doesn't say what it runs with");
+  std::string word;
   std::array<uint32_t, 3> global = {1, 1, 1}, local = {1, 1, 1};
   std::vector<Argument> arguments;
   std::mt19937 random(1);
-  for (std::istringstream words(line.substr(1)); words >> word;) {
+  for (std::istringstream words(il.substr(comment + 2, il.find('\n', comment + 1) - comment - 2)); words >> word;) {
     if (word == "-g" || word == "-l") {
       std::array<uint32_t, 3>& size = word == "-g" ? global : local;
       words >> word;

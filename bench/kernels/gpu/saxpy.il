@@ -1,4 +1,3 @@
-; -g 64 -l 64 f32[64]:1 f32[64]:1 f32:2
 mdef(16383)_out(1)_in(2)
 mov r0, in0
 mov r1, in1
@@ -6,6 +5,7 @@ div_zeroop(infinity) r0.x___, r0.x, r1.x
 mov out0, r0
 mend
 il_cs_2_0
+; -g 64 -l 64 f32[64]:1 f32[64]:1 f32:2
 dcl_cb cb0[15] ; Constant buffer that holds ABI data
 dcl_literal l0, 0x00000004, 0x00000001, 0x00000002, 0x00000003
 dcl_literal l1, 0x0000FFFF, 0xFFFFFFFE, 0x000000FF, 0xFFFFFFFC
