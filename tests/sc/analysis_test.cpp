@@ -7,6 +7,7 @@
 #include "random_cases.h"
 #include "sc/judge.h"
 #include "sc/random_graph.h"
+#include "sc/uniform_reads.h"
 
 using namespace sc;
 using namespace sctest;
@@ -14,13 +15,7 @@ using namespace sctest;
 namespace {
 
 // What no program can do without, and a step of the test's own in front of the one that is named.
-Steps StepsWithOwn(const char* before, void (*own)(Compiler*)) {
-  Steps steps = StepsWith({});
-  const auto place =
-      std::find_if(steps.begin(), steps.end(), [&](const PipelineStep& s) { return !strcmp(s.name, before); });
-  steps.insert(place, {"the test's own", [](Compiler*) { return true; }, false, own});
-  return steps;
-}
+Steps StepsWithOwn(const char* before, void (*own)(Compiler*)) { return WithOwnStep(StepsWith({}), before, own); }
 
 uint32_t changes;   // made by the tests' steps
 
@@ -82,50 +77,8 @@ TEST(Analysis, ComponentsAreWhatReachesEachOther) {
 
 // ---- Uniform values
 
-namespace {
-
-// Source i of the instruction as the first lane has it.
-void ReadFirstLane(SCInst* inst, uint32_t i) {
-  Compiler* c = inst->compiler();
-  SCBlock* block = inst->IsPhi() ? inst->block->preds[i] : inst->block;
-  const auto place = [&](SCInst* made) {
-    if (inst->IsPhi()) block->InsertBeforeBranch(made); else block->InsertBefore(inst, made);
-    return made;
-  };
-  SCOperand* value = inst->GetSrc(i);
-  const bool isMask = value->kind == kind::MaskTemp;
-  if (isMask) value = place(Build(c, op::V_CNDMASK_B32, VectorTemp(), 0, 1, value))->GetDst();
-  SCInst* merge = Build(c, op::MERGE, VectorTemp((value->size + 3) / 4));
-  for (uint32_t d = 0; d < value->size; d += 4) {
-    SCInst* first = place(Build(c, op::V_READFIRSTLANE_B32, ScalarTemp(), Part(value, d, 4)));
-    build::Add(merge, place(Build(c, op::V_MOV_B32, VectorTemp(), first)));
-  }
-  place(merge);
-  if (isMask) merge = place(Build(c, op::V_CMP_U32, MaskTemp(), 0, merge, CondNotEqual));
-  inst->ReplaceSrcOperand(i, merge->GetDst());
-  ++changes;
-}
-
-void ReadUniformValuesOnce(Compiler* compiler) {
-  SCDivergenceAnalysis uniform(compiler);
-  uniform.Compute();
-  std::vector<SCUse> reads;
-  for (SCBlock* block : compiler->cfg->blocks)
-    for (SCInst* inst : block->insts)
-      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
-        const SCOperand* value = inst->GetSrc(i);
-        if (!value || (value->kind != kind::VectorTemp && value->kind != kind::MaskTemp)) continue;
-        if (value->def && value->def->opcode == op::UNDEFINED) continue;
-        if (uniform.IsSrcUniform(inst, i)) reads.push_back({inst, i});
-        else EXPECT_FALSE(uniform.IsOperandUniform(value)) << PrintInst(inst);
-      }
-  for (const SCUse& read : reads) ReadFirstLane(read.inst, read.srcIndex);
-}
-
-}  // namespace
-
 TEST(Analysis, AllLanesReadTheSameUniformValue) {
-  changes = 0;
+  uniformReads = 0;
   const RandomCases cases(400);
   for (uint32_t seed : cases) {
     const uint32_t family = 1 + seed % 7;
@@ -135,7 +88,7 @@ TEST(Analysis, AllLanesReadTheSameUniformValue) {
       ASSERT_EQ("", Judged(family, make, StepsWithOwn(before, ReadUniformValuesOnce)).Run().DifferenceTo(plain))
           << "seed " << seed << ", before \"" << before << '"';
   }
-  EXPECT_GT(changes, 10 * cases.count());
+  EXPECT_GT(uniformReads, 10 * cases.count());
 }
 
 // A counter that lanes leave with different values is the same for those that still count.

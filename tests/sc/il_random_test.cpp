@@ -11,6 +11,7 @@
 #include "sc/compile_il.h"
 #include "sc/core/text.h"
 #include "sc/il_translation.h"
+#include "sc/uniform_reads.h"
 #include "tools/gpu_kernel.h"
 
 #include <set>
@@ -154,6 +155,23 @@ TEST(IlPrograms, RandomOnManyLanes) {
     const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] + kLimits[mix / 6 % 4];
     ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.text, options, program.workItems, program.expected);
   }
+}
+
+// Whoever reads a value that counts as uniform gets that of the first lane.
+TEST(IlPrograms, RandomWithUniformReads) {
+  sctest::uniformReads = 0;
+  const RandomCases cases(60);
+  for (uint32_t seed : cases) {
+    const ManyLanes program(seed);
+    if (!program.ends) continue;
+    const char* before = seed % 2 ? "expand early" : "control lanes by masks";
+    const char* calls = seed / 2 % 2 ? " -fsc-keep-calls" : "";
+    const sctest::Steps steps = sctest::WithOwnStep(sctest::StepsWithout({}), before, sctest::ReadUniformValuesOnce);
+    ASSERT_EQ("", ProblemOnGpu(1 + seed % 7, program.text, std::string("-O2") + calls, program.workItems,
+                               program.expected, steps))
+        << "seed " << seed << ", before \"" << before << '"' << calls;
+  }
+  EXPECT_GT(sctest::uniformReads, 10 * cases.count());
 }
 
 // Each program gets one of the steps that may be left out, and none of the others.
