@@ -237,6 +237,8 @@ class RandomGraph {
     const uint32_t rounds = 2 + Below(3);
     Branch(end->entry, {counter, rounds, CondGreater, op::IF_TRUE});
     Fill(end->exit, {loop, uniform});
+    // How often a lane was there.
+    if (Below(2)) Place(loop->exit, op::V_XOR_B32, Vector(Below(kVectors)), Read(counter), AnyVector());
     return loop->exit;
   }
 
