@@ -34,6 +34,11 @@ template <class T>
 bool same(T a, T b) {
   return a != a ? b != b : a == b && std::signbit(a) == std::signbit(b);
 }
+// Which zero is the larger one is left open.
+template <class T>
+bool equal(T a, T b) {
+  return a != a ? b != b : a == b;
+}
 template <class T>
 T fractionOf(T x) {
   if (x != x || x == 0) return x;
@@ -78,10 +83,10 @@ void tryExactFunctions() {
   TRY(T, c, fma, same<T>(__fma_##c(x, y, z), std::fma(x, y, z)))                                                  \
   TRY(T, c, sincos, same(__sincos_p##c(x, &p), __sin_##c(x)) && same(p, __cos_##c(x)))                            \
   TRY(T, c, sign, same<T>(__sign_##c(x), x != x ? 0 : x == 0 ? x : std::copysign(T(1), x)))                       \
-  TRY(T, c, maxmag, same<T>(__maxmag_##c(x, y), std::fabs(x) > std::fabs(y)   ? x                                 \
+  TRY(T, c, maxmag, equal<T>(__maxmag_##c(x, y), std::fabs(x) > std::fabs(y)   ? x                                 \
                                                 : std::fabs(y) > std::fabs(x) ? y                                 \
                                                                               : __fmax_##c(x, y)))                 \
-  TRY(T, c, minmag, same<T>(__minmag_##c(x, y), std::fabs(x) < std::fabs(y)   ? x                                 \
+  TRY(T, c, minmag, equal<T>(__minmag_##c(x, y), std::fabs(x) < std::fabs(y)   ? x                                 \
                                                 : std::fabs(y) < std::fabs(x) ? y                                 \
                                                                               : __fmin_##c(x, y)))                 \
   TRY(T, c, lgamma_r, (__lgamma_r_##c##_pi32(x, &m), hasGammaSign(x, m)))
