@@ -9,6 +9,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -504,6 +505,8 @@ class declarator_scanner {
     type_qualifier_set qualifiers = step.qualifiers;
     if (qualifiers & tq_restrict && !check_restrict_allowed(type, step.restrict_position)) qualifiers &= ~tq_restrict;
     if (qualifiers) type = make_qualified_type(type, qualifiers);
+    if (trace.debug_level > 3)
+      fprintf(diag.debug_output_file, "pointer/reference type: %s\n", type_to_diagnostic_string(type).c_str());
     if (!is_pointer_to_image_type(type)) return type;
     error_here(msg_opencl_sema_pointer_image);
     return error_type();

@@ -11,6 +11,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"
@@ -175,7 +176,10 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     else state.defines_type = true;
     pop_reopened_scopes(depth);
   }
-  record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+  if (!found || tag.has_body)
+    record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+  if (trace.debug_level >= 3 && type->symbol)
+    fprintf(diag.debug_output_file, "tag_sym: %s\n", type->symbol->header->name);
   return had_error ? error_type() : type;
 }
 

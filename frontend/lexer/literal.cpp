@@ -8,6 +8,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/types/float_value.h"
@@ -106,6 +107,14 @@ const char* read_integer_suffix(const char* p, const pp_token& t, integer_text& 
 }
 
 // True: there is more than a number, and that is an error.
+void trace_number(const il_constant& constant) {
+  if (!is_traced("scan_number")) return;
+  db_constant(&constant);
+  fputs(", type: ", diag.debug_output_file);
+  db_type(constant.type);
+  fputc('\n', diag.debug_output_file);
+}
+
 bool has_extra_text(pp_token& t, const char* number_end) {
   if (number_end == t.end) return false;
   if (trace.debug_level >= 4)
@@ -272,6 +281,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
             is_float ? "float" : is_hex ? "hex" : *t.start == '0' && p > t.start + 1 ? "octal" : "decimal");
   if (is_float) {
     convert_floating_constant(t, value_end, p, is_hex, constant);
+    trace_number(constant);
     return tok_float_constant;
   }
   if (is_hex && p == first) {
@@ -303,6 +313,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   integer_kind kind = integer_kind_of(n, t, in_if_expression);
   set_integer_constant(&constant, int64_t(n.value), kind);
   constant.is_literal = true;
+  trace_number(constant);
   return tok_int_constant;
 }
 
