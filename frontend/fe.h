@@ -50,13 +50,15 @@
 //                   member_lookup.h             names in classes, their bases and namespaces
 //   operands/       operand.h expr_stack.h      values while an expression is being read, and its context
 //                   conversion.h check.h        reading and converting them; what operators ask of them
-//                   conversion_test.h build.h   which conversions there are; operations from operands
+//                   conversion_test.h build.h   how an operand can become a type; operations from operands
 //   folding/        fold.h                      computing what is constant
 //   expressions/    expression.h operators.def  the parser: one scanner for each operator
+//                   build_operator.h            operators applied to operands that are read
 //                   full_expression.h           expressions as statements and declarations ask for them
 //   names/          qualified_name.h            names of several tokens: A::B, operator+
 //                   namespace.h access.h        (C++); who may use a member
-//   overloading/                                which of several functions a call means
+//   overloading/    overload.h                  which of several functions a call means
+//                   operator_function.h         operators that the program defines
 //   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
 //                   pending_attributes.h        initialisers; what is known while a declaration is being read
 //                   pack_alignment.h

@@ -543,10 +543,11 @@ void set_cleanup(attribute_use& use) {
   bool fits = !prototype.is_prototyped;
   if (param && !param->next) {
     conversion_source address{make_pointer_type(variable->type)};
-    fits = impl_conversion_possible(address, param->type, msg_nonstandard_conversion_for_cleanup, result);
+    fits = impl_conversion_possible(address, param->type, result);
   }
   if (!fits) return refuse(sev_error, msg_bad_type_for_cleanup_routine, use);
-  if (result.diagnostic) warning_at(msg_nonstandard_conversion_for_cleanup, use.attribute->position);
+  if (result.is_tolerated || result.diagnostic)
+    warning_at(msg_nonstandard_conversion_for_cleanup, use.attribute->position);
   variable->cleanup_routine = s->routine;
   s->is_referenced = true;
   variable->symbol->is_referenced = variable->symbol->value_used = true;

@@ -27,6 +27,7 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -248,7 +249,7 @@ class initializer_scanner {
     if (is_array_type(type))
       return op.kind == ok_constant && op.constant.kind == ck_aggregate &&
              f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
-    return f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
+    return f_types_are_compatible(op.type, type, cf_ignore_qualifiers) || base_class_of_type(op.type, type);
   }
 
   // The value of a scalar, a vector, a structure as a whole, or a string.

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
-#include "frontend/expressions/expression.h"
+#include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
@@ -251,27 +251,27 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   set_operand_positions(result, range.start, range.end);
 }
 
-void scan_function_call(operand& op, uint32_t) {
+void build_call(operand& op, arg_operand_list& arguments, const source_position& end) {
   traced t(4, "scan_function_call");
-  source_position start = op.start_position, at = lex.curr_token_position;
-  arg_operand_list arguments{};
   bool is_overloaded = op.kind == ok_indefinite_function;
-  bool in_constant = constant_is_required();
   if (op.kind == ok_undefined_symbol) declare_implicitly(op);
   il_type* type = is_overloaded ? nullptr : called_type(op);
-  source_position end = scan_call_arguments(arguments);
-
-  if (is_overloaded && op.kind != ok_error && check_shufflevector_arguments(op.symbol, arguments, end))
+  if (is_overloaded && check_shufflevector_arguments(op.symbol, arguments, end))
     type = select_callee(op.symbol, arguments, op);
   if (type && is_generic_builtin_call(op))
     type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
-  if (in_constant && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
-  if (op.kind == ok_error || !type) {
-    convert_operand_to_error(op);
-    drop_arg_operand_list(arguments);
-    return set_operand_positions(op, start, end);
-  }
-  make_checked_call(op, type, arguments, end);
+  if (constant_is_required() && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);
+  if (op.kind != ok_error && type) return make_checked_call(op, type, arguments, end);
+  convert_operand_to_error(op);
+  drop_arg_operand_list(arguments);
+}
+
+void scan_function_call(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  arg_operand_list arguments{};
+  if (op.kind == ok_undefined_symbol && !is_cplusplus()) declare_implicitly(op); // C++ may find it by its arguments
+  source_position end = scan_call_arguments(arguments);
+  build_call(op, arguments, end);
   set_operand_positions(op, start, end, &at);
 }
 

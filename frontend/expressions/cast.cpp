@@ -77,6 +77,12 @@ message_id constant_cast_message(const operand& op, const il_type* type, bool& a
                                      : msg_cast_type_not_arithmetic_enum_or_pointer;
 }
 
+// From a pointer to a base to one to the whole object.
+bool leads_to_derived_class(const il_type* from, const il_type* to) {
+  return is_pointer_type(from) && is_pointer_type(to) &&
+         base_class_of_type(skip_typerefs(to)->pointed_type, skip_typerefs(from)->pointed_type);
+}
+
 // (short)(long)p: the pointer is cut.
 bool cuts_pointer(const operand& op, const il_type* type) {
   if (op.kind != ok_expression || op.state != os_rvalue || !is_integral_type(type) || is_bool_type(type)) return false;
@@ -117,7 +123,9 @@ void cast_operand_to_union(operand& op, il_type* type, const source_position& ty
   make_union_operand(op, type, member);
 }
 
-void cast_operand_to_type(operand& op, il_type* type, const source_position& type_position) {
+} // namespace
+
+void build_cast(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
   if (is_class_type(type)) {             // GNU C: to its own type
     if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return;
@@ -132,20 +140,16 @@ void cast_operand_to_type(operand& op, il_type* type, const source_position& typ
     error_in_expr_at(m, about_type ? type_position : op.start_position);
     return convert_operand_to_error(op);
   }
-  bool reinterprets = false;
-  conversion_result result{};
-  if (!is_void_type(type)) {
-    conversion_source source{op.type};
-    if (op.kind == ok_constant) source.constant = &op.constant;
-    if (!expl_conversion_possible(source, type, reinterprets, result)) return error_on_operand(msg_bad_type_conversion, op);
-    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, op.type, type);
-    if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);
-  }
-  // A scalar becomes an element first, then fills the vector.
-  if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))
-    convert_operand_to_type(op, skip_typerefs(type)->element_type);
-  convert_operand_to_type(op, type, false, reinterprets);
+  if (is_void_type(type)) return convert_operand_to_type(op, type, false);
+  user_conversion_info found;
+  if (!find_conversion(op, type, co_cast, found)) return error_on_operand(msg_bad_type_conversion, op);
+  if (leads_to_derived_class(op.type, type)) not_supported("casts to a derived class");
+  if (message_id m = found.standard.diagnostic) warning_in_expr_at(m, op.start_position, op.type, type);
+  if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);
+  apply_conversion(op, type, found);
 }
+
+namespace {
 
 // In an integral constant expression, floating constants may stand inside a cast: (int)(2.5 * 4).
 void scan_cast_operand(operand& op, const il_type* type) {
@@ -180,7 +184,7 @@ void scan_cast(operand& op, const source_position& start) {
   } else {
     type = check_cast_target_type(type, type_position);
     scan_cast_operand(op, type);
-    cast_operand_to_type(op, type, type_position);
+    build_cast(op, type, type_position);
   }
   set_operand_positions(op, start, op.end_position, &start);
 }

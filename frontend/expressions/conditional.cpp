@@ -12,16 +12,14 @@
 namespace fe {
 namespace {
 
-// Reads an arm. An unused one is neither evaluated nor reported on.
-void scan_arm(operand& arm, precedence level, bool is_used) {
-  expr_stack_entry& context = *exprs.expr_stack_top;
-  bool value_used = context.value_used, conditionally = context.conditionally_evaluated;
-  context.value_used &= is_used;
-  context.conditionally_evaluated = true;
+// An arm that isn't needed is neither evaluated nor reported on.
+void scan_arm(operand& arm, precedence level, bool is_needed) {
+  conditional_evaluation evaluation(is_needed);
   scan_expr(arm, level);
+}
+void read_arm(operand& arm, bool is_needed) {
+  conditional_evaluation evaluation(is_needed);
   convert_operand_value(arm);
-  context.value_used = value_used;
-  context.conditionally_evaluated = conditionally;
 }
 
 bool same_enumeration(const operand& a, const operand& b) {
@@ -62,38 +60,44 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
 
 } // namespace
 
-void scan_conditional_operator(operand& op, uint32_t) {
-  source_position start = op.start_position, at = lex.curr_token_position;
-  operand second, third;
-  get_token();
-  bool is_omitted = is_gnu_mode() && lex.curr_token == tok_colon;  // a ?: b
-  if (is_omitted) {
+void build_conditional_operator(const source_position& at, operand& op, operand* second, operand& third) {
+  operand repeated;
+  if (!second) {
     convert_operand_value(op);
-    copy_operand_for_reuse(op, second);
+    copy_operand_for_reuse(op, repeated);
+    second = &repeated;
   }
   convert_condition_to_bool(op);
   bool is_vector = op.kind != ok_error && is_vector_type(op.type);
-  bool is_known = op.kind == ok_constant && constant_truth_value_is_known(&op.constant);
-  bool is_zero = is_known && is_zero_or_null_constant(&op.constant);
+  read_arm(*second, known_truth(op) != truth::no);
+  read_arm(third, known_truth(op) != truth::yes);
 
+  il_type* type = nullptr;
+  if (op.kind != ok_error && second->kind != ok_error && third.kind != ok_error) {
+    bool reported = false;
+    type = is_vector ? second->type : common_arm_type(*second, third, at, reported);
+    if (type && !is_vector) convert_operands_to_common_type(*second, third, type);
+    if (!type && !reported) error_in_expr_at(msg_operand_types_incompatible, at, second->type, third.type);
+  }
+  if (type) make_conditional_operand(op, *second, third, type, at, op);
+  else convert_operand_to_error(op);
+}
+
+void scan_conditional_operator(operand& op, uint32_t) {
+  source_position start = op.start_position, at = lex.curr_token_position;
+  operand second, third;
+  truth condition = known_truth(op);
+  get_token();
+  bool is_omitted = is_gnu_mode() && lex.curr_token == tok_colon;  // a ?: b
   if (!is_omitted) {
     ++stop_count(tok_colon);
-    scan_arm(second, prec_none, !is_zero);
+    scan_arm(second, prec_none, condition != truth::no);
     --stop_count(tok_colon);
   }
   if (!required_token(tok_colon, msg_exp_colon)) return convert_operand_to_error(op);
-  scan_arm(third, prec_conditional, !is_known || is_zero);
+  scan_arm(third, prec_conditional, condition != truth::yes);
   source_position end = third.end_position;
-
-  il_type* type = nullptr;
-  if (op.kind != ok_error && second.kind != ok_error && third.kind != ok_error) {
-    bool reported = false;
-    type = is_vector ? second.type : common_arm_type(second, third, at, reported);
-    if (type && !is_vector) convert_operands_to_common_type(second, third, type);
-    if (!type && !reported) error_in_expr_at(msg_operand_types_incompatible, at, second.type, third.type);
-  }
-  if (type) make_conditional_operand(op, second, third, type, at, op);
-  else convert_operand_to_error(op);
+  build_conditional_operator(at, op, is_omitted ? nullptr : &second, third);
   set_operand_positions(op, start, end, &at);
 }
 

@@ -1,4 +1,5 @@
-#include "frontend/expressions/expression.h"
+#include "frontend/expressions/build_operator.h"
+#include "frontend/expressions/scan_helpers.h"
 
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
@@ -20,10 +21,11 @@ struct operator_tables {
   infix_row infix[tok_last];
 
   constexpr operator_tables() {
-    for (int trait = tok_has_assign; trait <= tok_is_value_class; ++trait) cplusplus_prefix[trait] = scan_unbuilt_operand;
-#define FE_PREFIX(token, scanner) prefix[tok_##token] = scanner;
+    for (int trait = tok_has_assign; trait <= tok_is_value_class; ++trait)
+      cplusplus_prefix[trait] = scan_unbuilt_operand;
+#define FE_PREFIX(token, scanner, rule) prefix[tok_##token] = scanner;
 #define FE_CPLUSPLUS(token, scanner) cplusplus_prefix[tok_##token] = scanner;
-#define FE_INFIX(token, level, grouping, scanner) infix[tok_##token] = {scanner, prec_##level, grouping};
+#define FE_INFIX(token, level, grouping, scanner, rule) infix[tok_##token] = {scanner, prec_##level, grouping};
 #include "frontend/expressions/operators.def"
 #undef FE_PREFIX
 #undef FE_CPLUSPLUS
@@ -108,6 +110,86 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
   ref_entry** last = &exprs.pending_ref_entries;
   while (*last) last = &(*last)->next_pending;
   *last = outer_references;
+}
+
+// --- Operators ---
+
+namespace {
+
+// An operator between two operands, while it is being read.
+struct infix_operator {
+  operand& left;
+  operand right;
+  token_kind op = lex.curr_token;
+  source_position start = left.start_position, at = lex.curr_token_position;
+
+  explicit infix_operator(operand& left) : left(left) {}
+
+  void read_right() {
+    get_token();
+    scan_expr(right, infix_precedence(op));
+  }
+  void build() {
+    source_position end = right.end_position;
+    build_operator({op, at, left, &right});
+    set_operand_positions(left, start, end, &at);
+  }
+};
+
+} // namespace
+
+void scan_binary_operator(operand& op, uint32_t) {
+  infix_operator infix(op);
+  infix.read_right();
+  infix.build();
+}
+
+void scan_logical_operator(operand& op, uint32_t) {
+  infix_operator infix(op);
+  {
+    conditional_evaluation right_side(!decides(infix.op, known_truth(op)));
+    infix.read_right();
+  }
+  infix.build();
+}
+
+void scan_comma_operator(operand& op, uint32_t flags) {
+  if (!is_cplusplus() || !is_class_type(op.type)) check_expression_has_effect(op); // else a function may take it
+  finish_operand_references(op);                         // x = 1, x: the right side sees the value
+  scan_binary_operator(op, flags);
+}
+
+// "&S::x": no object is there, so it's a pointer to member.
+static bool names_member() {
+  join_name();
+  const locator& name = lex.curr_token_locator;
+  if (lex.curr_token != tok_identifier || !name.is_class_qualified || !name.symbol) return false;
+  const symbol* s = underlying_symbol(name.symbol);
+  return s->kind == sk_field ||
+         (s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class);
+}
+
+void scan_prefix_operator(operand& op, uint32_t) {
+  token_kind token = lex.curr_token;
+  source_position at = lex.curr_token_position;
+  get_token();
+  if (token == tok_amp && names_member()) {
+    not_supported("addresses of members");
+    init_error_operand(op);
+    return void(get_token());
+  }
+  scan_expr(op, prec_unary);
+  source_position end = op.end_position;
+  build_prefix_operator({token, at, op, nullptr});
+  set_operand_positions(op, at, end, &at);
+}
+
+void scan_postfix_operator(operand& op, uint32_t) {
+  token_kind token = lex.curr_token;
+  source_position start = op.start_position, at = lex.curr_token_position, end = lex.curr_token_end_position;
+  get_token();
+  build_operator({token, at, op, nullptr});
+  set_operand_positions(op, start, end, &at);
 }
 
 // --- C++ ---

@@ -1,12 +1,13 @@
 // The expression parser. scan_expr reads one operand, then operator after operator that binds tightly enough:
 //
 //     a + b * c        scan_expr(none)    a
-//                        + scan_add_operator   -> scan_expr(additive)   b
-//                                                   * scan_mult_operator  -> scan_expr(multiplicative)  c
+//                        + scan_binary_operator -> scan_expr(additive)  b
+//                                                   * scan_binary_operator -> scan_expr(multiplicative) c
 //
 // expressions/operators.def lists the tokens with their scanners. All scanners have one form: the current
 // token is theirs, `op` is the operand on its left (behind a prefix or a primary: nothing) and becomes the
-// result. What comes behind their last token is the current token when they return.
+// result. What comes behind their last token is the current token when they return. They leave operands as they
+// are written; build_operator.h makes operations of them.
 //
 // Whoever isn't a scanner calls the entry points of expressions/full_expression.h.
 #pragma once
@@ -34,9 +35,9 @@ void scan_expr(operand& result, precedence level = prec_none, uint32_t flags = 0
 inline void scan_assignment_expr(operand& result) { scan_expr(result, prec_assignment); } // stops at a comma
 
 using expr_scanner = void(operand& op, uint32_t flags);
-#define FE_PREFIX(token, scanner) expr_scanner scanner;
+#define FE_PREFIX(token, scanner, rule) expr_scanner scanner;
 #define FE_CPLUSPLUS(token, scanner) expr_scanner scanner;
-#define FE_INFIX(token, level, grouping, scanner) expr_scanner scanner;
+#define FE_INFIX(token, level, grouping, scanner, rule) expr_scanner scanner;
 #include "frontend/expressions/operators.def"
 #undef FE_PREFIX
 #undef FE_CPLUSPLUS

@@ -1,9 +1,10 @@
-// + - ~ ! in front of an operand.
-#include "frontend/expressions/expression.h"
+// The rules of + - ~ ! in front of an operand.
+#include "frontend/expressions/build_operator.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -32,18 +33,13 @@ static bool prepare(token_kind op, operand& operand, expr_operator_kind& kind, i
   return true;
 }
 
-void scan_arith_prefix_operator(operand& op, uint32_t) {
-  token_kind token = lex.curr_token;
-  source_position at = lex.curr_token_position;
-  get_token();
-  scan_expr(op, prec_unary);
+void build_arith_prefix(const operator_use& use) {
+  operand& op = use.left;
   convert_operand_value(op);
-  source_position end = op.end_position;
   expr_operator_kind kind;
   il_type* type;
-  if (op.kind != ok_error && prepare(token, op, kind, type)) make_folded_unary_operand(kind, op, type, at, op);
+  if (op.kind != ok_error && prepare(use.op, op, kind, type)) make_folded_unary_operand(kind, op, type, use.at, op);
   else convert_operand_to_error(op);
-  set_operand_positions(op, at, end, &at);
 }
 
 } // namespace fe

@@ -1,7 +1,9 @@
 // What several scanners of expressions use.
 #pragma once
 #include "frontend/declarations/initializer.h"
+#include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
+#include "frontend/operands/check.h"
 
 namespace fe {
 
@@ -29,6 +31,27 @@ class open_bracket {
   bool is_open_ = true;
 };
 
+// An operand that is evaluated only sometimes, or never: then nothing is said of its value.
+class conditional_evaluation {
+ public:
+  explicit conditional_evaluation(bool may_happen) {
+    context_.value_used &= may_happen;
+    context_.conditionally_evaluated = true;
+  }
+  ~conditional_evaluation() {
+    context_.value_used = value_used_;
+    context_.conditionally_evaluated = conditionally_evaluated_;
+  }
+  conditional_evaluation(const conditional_evaluation&) = delete;
+
+ private:
+  expr_stack_entry& context_ = *exprs.expr_stack_top;
+  bool value_used_ = context_.value_used, conditionally_evaluated_ = context_.conditionally_evaluated;
+};
+
+// 0 && x, 1 || x
+inline bool decides(token_kind op, truth left) { return left == (op == tok_and_and ? truth::no : truth::yes); }
+
 // The message for an operator that only the running program can apply, such as "*" or "->"; 0: it's allowed here.
 inline message_id message_for_runtime_operator() {
   switch (exprs.expr_stack_top->expr_kind) {
@@ -41,7 +64,17 @@ inline message_id message_for_runtime_operator() {
 
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name);
-// ".name" and "->name" at the operator, the left operand converted already. `check` may refuse the field.
+
+// True: it's refused here, and the operand is an error.
+inline bool refuse_runtime_operator(const operator_use& use) {
+  message_id m = message_for_runtime_operator();
+  if (!m) return false;
+  error_in_expr_at(m, use.at);
+  convert_operand_to_error(use.left);
+  return true;
+}
+
+// ".name" and "->name" at the operator, behind an object or a pointer that was read. `check` may refuse the field.
 using field_check = message_id(const il_field* field);
 void select_member(operand& op, bool through_pointer, field_check* check);
 void subscript_operand(operand& op, operand& index, const source_position& at);

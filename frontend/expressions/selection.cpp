@@ -61,7 +61,7 @@ void scan_vector_component_selection(operand& op, const source_position& start, 
 
 // --- v[i], when the option vecsubscript allows it ---
 
-void scan_vector_subscript(operand& op, operand& index) {
+void build_vector_subscript(operand& op, operand& index) {
   if (opt.opencl_level && !opt.vecsubscript) {
     error_in_expr_at(msg_opencl_vector_subscript, index.start_position);
     return convert_operand_to_error(op);
@@ -123,19 +123,7 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
   replace_operand(op, node);
 }
 
-bool refuses_selection(operand& op, const source_position& at) {
-  message_id m = message_for_runtime_operator();
-  if (!m) return false;
-  error_in_expr_at(m, at);
-  convert_operand_to_error(op);
-  return true;
-}
-
-} // namespace
-
 // --- Members as C++ has them: of bases, too, and functions ---
-
-namespace {
 
 bool needs_object(const symbol* member) {
   if (member->kind == sk_member_function) return skip_typerefs(member->routine->type)->routine_supplement->this_class;
@@ -251,17 +239,21 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   set_operand_positions(op, start, end, &at);
 }
 
+void build_arrow(const operator_use& use) { convert_operand_value(use.left); }
+
 void scan_field_selection_operator(operand& op, uint32_t) {
-  source_position start = op.start_position, at = lex.curr_token_position;
-  bool through_pointer = lex.curr_token == tok_arrow;
-  refuses_selection(op, at);
+  operator_use use{lex.curr_token, lex.curr_token_position, op, nullptr};
+  source_position start = op.start_position;
+  bool through_pointer = use.op == tok_arrow;
+  refuse_runtime_operator(use);
   if (through_pointer && op.kind != ok_error && (is_pointer_type(op.type) || is_array_type(op.type)) &&
       is_vector_type(skip_typerefs_base_type(op.type))) {
     convert_operand_value(op);
     if (op.kind != ok_error) dereference_operand(op);
   }
-  if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, at);
-  convert_operand_value(op, through_pointer ? 0u : vcf_keep_lvalue);
+  if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, use.at);
+  if (through_pointer) build_operator(use);              // whose members the name is looked up in
+  else convert_operand_value(op, vcf_keep_lvalue);
   select_member(op, through_pointer, nullptr);
   if (op.kind == ok_expression) mark_not_ice(op);
 }
@@ -294,16 +286,21 @@ void subscript_operand(operand& op, operand& index, const source_position& at) {
   mark_not_ice(op);
 }
 
+void build_subscript(const operator_use& use) {
+  operand& op = use.left;
+  if (refuse_runtime_operator(use)) return;
+  if (op.kind == ok_error || use.right->kind == ok_error) convert_operand_to_error(op);
+  else if (is_vector_type(op.type)) build_vector_subscript(op, *use.right);
+  else subscript_operand(op, *use.right, use.at);
+}
+
 void scan_subscript_operator(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
-  refuses_selection(op, at);
   open_bracket bracket(tok_rbracket);
   operand index;
   scan_expr(index);
-  if (op.kind == ok_error || index.kind == ok_error) convert_operand_to_error(op);
-  else if (is_vector_type(op.type)) scan_vector_subscript(op, index);
-  else subscript_operand(op, index, at);
   source_position end = bracket.close(msg_exp_rbracket);
+  build_operator({tok_lbracket, at, op, &index});
   set_operand_positions(op, start, end, &at);
 }
 

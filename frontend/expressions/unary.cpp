@@ -1,5 +1,6 @@
-// Prefix operators that designate or change objects, and postfix ++ and --.
+// The rules of operators that designate or change objects.
 #include "frontend/base/settings.h"
+#include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -43,46 +44,29 @@ static void count_operand(operand& op, expr_operator_kind kind, const source_pos
   mark_runtime_value(op);
 }
 
-void scan_postfix_incr_decr(operand& op, uint32_t) {
-  source_position start = op.start_position, at = lex.curr_token_position, end = lex.curr_token_end_position;
-  count_operand(op, lex.curr_token == tok_incr ? eok_post_incr : eok_post_decr, at);
-  get_token();
-  set_operand_positions(op, start, end, &at);
+void build_postfix_incr_decr(const operator_use& use) {
+  count_operand(use.left, use.op == tok_incr ? eok_post_incr : eok_post_decr, use.at);
 }
-
-void scan_prefix_incr_decr(operand& op, uint32_t) {
-  source_position at = lex.curr_token_position;
-  expr_operator_kind kind = lex.curr_token == tok_incr ? eok_pre_incr : eok_pre_decr;
-  get_token();
-  scan_expr(op, prec_unary);
-  source_position end = op.end_position;
-  count_operand(op, kind, at);
-  set_operand_positions(op, at, end, &at);
+void build_prefix_incr_decr(const operator_use& use) {
+  count_operand(use.left, use.op == tok_incr ? eok_pre_incr : eok_pre_decr, use.at);
 }
 
 // --- * and & ---
 
-void scan_indirection_operator(operand& op, uint32_t) {
-  source_position at = lex.curr_token_position;
-  message_id refusal = message_for_runtime_operator();
-  if (refusal) error_in_expr_at(refusal, at);
-  get_token();
-  scan_expr(op, prec_unary);
-  source_position end = op.end_position;
-  if (refusal) convert_operand_to_error(op);
+void build_indirection(const operator_use& use) {
+  operand& op = use.left;
+  if (refuse_runtime_operator(use)) return;
   convert_operand_value(op);
-  if (require_pointer_operand(op, msg_indirection_of_nonpointer)) {
-    dereference_operand(op);
-    if (op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect)
-      op.expr->is_implicit = false;
-    // Nothing lies behind a plain pointer to void.
-    if (skip_to_qualified_typeref(op.type)->kind == tk_void && !opt.gnu_c_mode && op.kind == ok_expression) {
-      op.expr->is_lvalue = false;
-      op.state = os_rvalue;
-    }
-    mark_not_ice(op);
+  if (!require_pointer_operand(op, msg_indirection_of_nonpointer)) return;
+  dereference_operand(op);
+  if (op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect)
+    op.expr->is_implicit = false;
+  // Nothing lies behind a plain pointer to void.
+  if (skip_to_qualified_typeref(op.type)->kind == tk_void && !opt.gnu_c_mode && op.kind == ok_expression) {
+    op.expr->is_lvalue = false;
+    op.state = os_rvalue;
   }
-  set_operand_positions(op, at, end, &at);
+  mark_not_ice(op);
 }
 
 static bool is_written_indirection(const operand& op) {
@@ -90,29 +74,10 @@ static bool is_written_indirection(const operand& op) {
          !op.expr->is_implicit;
 }
 
-// "&S::x": no object is there, so it's a pointer to member.
-static bool names_member() {
-  join_name();
-  const locator& name = lex.curr_token_locator;
-  if (lex.curr_token != tok_identifier || !name.is_class_qualified || !name.symbol) return false;
-  const symbol* s = underlying_symbol(name.symbol);
-  return s->kind == sk_field ||
-         (s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class);
-}
-
-void scan_ampersand_operator(operand& op, uint32_t) {
-  source_position at = lex.curr_token_position;
-  message_id refusal = in_expression_of(ek_template_argument) ? message_id{} : message_for_runtime_operator();
-  if (refusal) error_in_expr_at(refusal, at);
-  get_token();
-  if (names_member()) {
-    not_supported("addresses of members");
-    init_error_operand(op);
-    return void(get_token());
-  }
-  scan_expr(op, prec_unary);
-  source_position end = op.end_position;
-  if (refusal) convert_operand_to_error(op);
+void build_address(const operator_use& use) {
+  operand& op = use.left;
+  const source_position& at = use.at;
+  if (!in_expression_of(ek_template_argument) && refuse_runtime_operator(use)) return;
   convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
   if (operand_designates_vector_component(op)) {
     error_in_expr_at(msg_opencl_address_of_vectorfield, at);
@@ -130,7 +95,6 @@ void scan_ampersand_operator(operand& op, uint32_t) {
   } else if (op.kind != ok_error) {
     error_on_operand(msg_expr_not_lvalue_or_function, op);
   }
-  set_operand_positions(op, at, end, &at);
 }
 
 // GNU: &&label
@@ -161,12 +125,9 @@ void scan_address_of_label_operator(operand& op, uint32_t) {
 
 // --- __real and __imag ---
 
-void scan_real_imag_operator(operand& op, uint32_t) {
-  source_position at = lex.curr_token_position;
-  bool is_real = lex.curr_token == tok_real;
-  get_token();
-  scan_expr(op, prec_unary);
-  source_position end = op.end_position;
+void build_complex_part(const operator_use& use) {
+  operand& op = use.left;
+  bool is_real = use.op == tok_real;
   convert_operand_value(op, vcf_keep_lvalue);
   if (op.kind == ok_error) {
     // reported
@@ -180,10 +141,10 @@ void scan_real_imag_operator(operand& op, uint32_t) {
       op.state = os_lvalue;
       op.references = object.references;
     } else {
-      make_folded_unary_operand(is_real ? eok_real_part : eok_imag_part, op, part, at, op);
+      make_folded_unary_operand(is_real ? eok_real_part : eok_imag_part, op, part, use.at, op);
     }
   } else if (is_arithmetic_type(op.type)) {
-    warning_in_expr_at(msg_real_imag_of_real, at);
+    warning_in_expr_at(msg_real_imag_of_real, use.at);
     if (!is_real) {
       il_constant zero{};
       make_zero_constant_of_type(rvalue_type_of(op.type), &zero);
@@ -192,7 +153,6 @@ void scan_real_imag_operator(operand& op, uint32_t) {
   } else {
     error_on_operand(msg_real_imag_of_noncomplex, op);
   }
-  set_operand_positions(op, at, end, &at);
 }
 
 } // namespace fe

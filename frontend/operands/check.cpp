@@ -10,6 +10,7 @@
 #include "frontend/opencl/vector_selector.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -130,14 +131,24 @@ bool convert_condition_to_bool(operand& op) {
   if (op.kind == ok_error || is_error_type(op.type)) return false;
   fold_pointer_operand_to_address(op);
   if (is_vector_type(op.type)) return true;
-  if (!require_arithmetic_or_pointer_operand(op)) return false;
-  if (is_cplusplus() && opt.bool_enabled) convert_operand_to_type(op, bool_type());
+  bool to_bool = is_cplusplus() && opt.bool_enabled;
+  user_conversion_info found;
+  if (!(to_bool && find_conversion(op, bool_type(), co_condition, found)) && !require_arithmetic_or_pointer_operand(op))
+    return false;
+  if (to_bool) apply_conversion(op, bool_type(), found);
   if (op.kind == ok_constant && is_pointer_type(op.type) && !address_may_be_null(op.constant))
     warning_in_expr_at(msg_constant_condition, op.start_position);
   return op.kind != ok_error;
 }
 
 // --- Questions ---
+
+truth known_truth(const operand& condition) {
+  if (is_string_literal(condition)) return truth::yes;
+  il_constant value{};
+  if (!operand_constant_value(condition, value) || !constant_truth_value_is_known(&value)) return truth::unknown;
+  return is_zero_or_null_constant(&value) ? truth::no : truth::yes;
+}
 
 static const il_expr_node* skip_parens(const il_expr_node* node) {
   while (node->kind == enk_operation && node->op == eok_parens) node = node->operands;

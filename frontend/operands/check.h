@@ -43,6 +43,9 @@ expr_operator_kind expr_operator_kind_for_token(token_kind op, const il_type* ty
 
 // --- Questions ---
 
+// What a condition will be, as far as it's known before it is read.
+enum class truth : uint8_t { unknown, no, yes };
+truth known_truth(const operand& condition);
 bool operand_designates_bit_field(const operand& op);
 bool operand_designates_vector_component(const operand& op);
 bool operand_is_null_constant(const operand& op);

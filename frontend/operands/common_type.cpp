@@ -115,11 +115,11 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   if (pa && pb && address_space_converts(pa, pb) &&
       (is_void_type(pa) || is_void_type(pb) || f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers))) {
     result = {};
-  } else if (!(a_is_pointer || b_is_pointer) || !impl_pointer_conversion({from.type}, to.type, msg_operand_types_incompatible, result)) {
+  } else if (!(a_is_pointer || b_is_pointer) || !impl_pointer_conversion({from.type}, to.type, result)) {
     error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
     return error_type();
   }
-  if (result.diagnostic) warning_in_expr_at(result.diagnostic, at, a.type, b.type);
+  if (message_id m = conversion_message(result, msg_operand_types_incompatible)) warning_in_expr_at(m, at, a.type, b.type);
   if (!pa || !pb) return to.type;
   il_type* pointee = is_void_type(pb) ? pb : pa;
   type_qualifier_set both = own_qualifiers(pa) | own_qualifiers(pb);

@@ -112,6 +112,27 @@ static bool may_stand_in_constant(const il_type* type) {
                                 : is_floating_type(type) && address_space_of(qualifiers) == as_constant;
 }
 
+static const il_constant* constant_variable_value(const il_expr_node* node) {
+  bool takes_constants = (is_gnu_mode() || is_cplusplus()) &&
+                         (in_constant_context() || exprs.expr_stack_top->array_bound_operand);
+  return takes_constants && node->kind == enk_variable && may_stand_in_constant(node->type)
+             ? variable_constant_value(node->variable) : nullptr;
+}
+
+bool operand_constant_value(const operand& op, il_constant& value) {
+  if (op.kind == ok_constant) {
+    value = op.constant;
+    return !is_string_literal(op);
+  }
+  if (op.kind != ok_expression) return false;
+  if (is_array_type(op.type) || op.state == os_function) return fold_lvalue_address_constant(op.expr, &value);
+  if (op.state == os_rvalue) return is_pointer_type(op.type) && fold_address_constant(op.expr, &value);
+  if (fold_string_literal_subscript(op.expr, value)) return true;
+  const il_constant* known = constant_variable_value(op.expr);
+  if (known) value = *known;
+  return known;
+}
+
 void convert_lvalue_to_rvalue(operand& op) {
   if (op.state != os_lvalue) return;
   set_reference_use(op, su_value);
@@ -121,10 +142,7 @@ void convert_lvalue_to_rvalue(operand& op) {
   bool in_constant = in_constant_context();
   const il_constant* value = nullptr;
   il_constant folded{};
-  bool takes_constants = in_constant || exprs.expr_stack_top->array_bound_operand;
-  if (takes_constants && (is_gnu_mode() || is_cplusplus()) && node->kind == enk_variable &&
-      may_stand_in_constant(op.type))
-    value = variable_constant_value(node->variable);
+  value = constant_variable_value(node);
   if (value && !is_cplusplus()) warning_in_expr_at(msg_nonstd_const_variable_in_constant, op.start_position);
   if (!value && fold_string_literal_subscript(node, folded)) value = &folded;
   if (value) {
@@ -285,56 +303,83 @@ void promote_ellipsis_argument(operand& op) {
 
 // --- As an initialiser ---
 
-bool conversion_possible(operand& op, il_type* type, message_id failure) {
-  convert_operand_value(op);
-  if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
-  if (is_class_type(type) && f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers)) return true;
-  conversion_source source{op.type};
-  if (op.kind == ok_constant) source.constant = &op.constant;
-  il_constant* string;
-  source.is_string_literal = op.kind == ok_constant ? is_string_literal_address(&op.constant, string)
-                                                    : is_pointer_type(op.type) && string_literal_of_pointer_expr(op.expr, string);
-  conversion_result result;
-  il_type *given = op.type, *wanted = type;
-  if (failure == msg_opencl_builtin_bad_type) std::swap(given, wanted); // "expected type …, actual type …"
-  if (impl_conversion_possible(source, type, failure, result)) {
-    if (result.diagnostic) warning_in_expr_at(result.diagnostic, op.start_position, given, wanted);
-    return true;
-  }
-  error_on_operand(failure, op, given, wanted);
-  return false;
+// The object, or the one that a pointer points to, is taken for its base.
+static void convert_to_base(operand& op, const il_base_class* base) {
+  il_expr_node* object = make_node_from_operand(op);
+  if (!object->is_lvalue && !is_pointer_type(object->type)) not_supported("bases of a value");
+  replace_by_node(op, make_base_class_cast(object, base));
 }
 
-// A reference is the address of the operand's own object.
-static bool bind_reference(operand& op, il_type* reference) {
-  if (op.kind == ok_error) return false;
-  il_type* object = skip_typerefs(reference)->pointed_type;
-  bool loses_qualifiers = own_qualifiers(op.type) & ~own_qualifiers(object);
-  if (op.state != os_lvalue || loses_qualifiers || !f_identical_types(op.type, object, idf_ignore_qualifiers)) {
+// A reference is the address of the object, or of a new one that has the value.
+static void bind_reference(operand& op, il_type* type, const user_conversion_info& found) {
+  if (found.binds_to_temporary) {
     not_supported("references that need a conversion");
-    return convert_operand_to_error(op), false;
+    return convert_operand_to_error(op);
   }
-  il_expr_node* node = make_node_from_operand(op);
+  if (found.base) convert_to_base(op, found.base);
+  il_expr_node* object = make_node_from_operand(op);
   il_constant address{};
-  if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(node, &address)) {
-    change_constant_type(&address, reference);
+  if (exprs.expr_stack_top->fold_to_constant && fold_lvalue_address_constant(object, &address)) {
+    change_constant_type(&address, type);
     replace_by_constant(op, address);
   } else {
-    replace_by_node(op, make_reference_to_operation(node));
-    op.expr->type = op.type = reference;
+    replace_by_node(op, make_reference_to_operation(object));
+    op.type = op.expr->type = type;
   }
   set_reference_use(op, su_address);
+}
+
+// Why a reference binds neither to the operand's object nor to a new one.
+static void report_unbound_reference(operand& op, il_type* type) {
+  il_type* referenced = skip_typerefs(type)->pointed_type;
+  if (op.state == os_rvalue) return error_on_operand(msg_nonconst_reference_to_rvalue, op);
+  bool is_same_type = f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
+  error_on_operand(is_same_type ? msg_reference_binding_drops_qualifiers : msg_reference_initializer_type_mismatch, op,
+                   type, op.type);
+}
+
+// C reads the value first. C++ may need the object: for a reference, or for a function of its class.
+static bool may_take_object(const operand& op, const il_type* type) {
+  return is_cplusplus() && (is_reference_type(type) || is_class_type(type) || is_class_type(op.type));
+}
+
+static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
+  if (!may_take_object(op, type)) convert_operand_value(op);
+  if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
+  bool is_possible = find_conversion(op, type, co_initialization, found);
+  if (found.is_ambiguous) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
+  if (!is_possible && is_reference_type(type)) return report_unbound_reference(op, type), false;
+  if (!is_possible) convert_operand_value(op);           // the message tells what its value would be
+  il_type *given = op.type, *wanted = type;
+  if (failure == msg_opencl_builtin_bad_type) std::swap(given, wanted); // "expected type …, actual type …"
+  if (!is_possible) return error_on_operand(failure, op, given, wanted), false;
+  if (message_id m = conversion_message(found.standard, failure))
+    warning_in_expr_at(m, op.start_position, given, wanted);
   return true;
 }
 
-bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
-  if (is_reference_type(type)) return bind_reference(op, type);
-  if (!conversion_possible(op, type, failure)) return false;
+bool conversion_possible(operand& op, il_type* type, message_id failure) {
+  user_conversion_info found;
+  return conversion_possible(op, type, failure, found);
+}
+
+void apply_conversion(operand& op, il_type* type, const user_conversion_info& found) {
+  if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);
+  if (found.base && found.copies_object) convert_to_base(op, found.base);
+  convert_operand_value(op);
+  if (found.copies_object) return;
+  if (found.base) convert_to_base(op, found.base);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.
   if (is_vector_type(type) && !is_vector_type(op.type) && !is_bool_type(op.type))
     convert_operand_to_type(op, skip_typerefs(type)->element_type);
-  if (!is_class_type(type)) convert_operand_to_type(op, type);
+  convert_operand_to_type(op, type, !found.is_explicit, found.reinterprets);
+}
+
+bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
+  user_conversion_info found{};
+  if (!conversion_possible(op, type, failure, found)) return false;
+  apply_conversion(op, type, found);
   return op.kind != ok_error;
 }
 

@@ -7,6 +7,7 @@
 namespace fe {
 
 struct folding;
+struct user_conversion_info;
 
 // --- Value conversions: lvalues are read, arrays and functions become pointers ---
 
@@ -20,6 +21,7 @@ void take_operand_address(operand& op, const source_position* at); // null: a fu
 void dereference_operand(operand& op);                   // a pointer becomes the object behind it
 void dereference_reference_operand(operand& op);
 il_type* address_type_of(const operand& op);
+bool operand_constant_value(const operand& op, il_constant& value); // what reading it gives, if that is known
 
 // How constants are folded here: is a value required, are problems reported? (folding/fold.h)
 folding folding_in_expr(const source_position& at);
@@ -39,5 +41,7 @@ void promote_ellipsis_argument(operand& op);
 // Converts when C allows it, else reports `failure` with both types and gives an error operand.
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure);
 bool conversion_possible(operand& op, il_type* type, message_id failure); // its messages, without the conversion
+
+void apply_conversion(operand& op, il_type* type, const user_conversion_info& found); // as find_conversion found it
 
 } // namespace fe

@@ -5,6 +5,8 @@
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"
@@ -22,23 +24,17 @@ bool is_strict() { return opt.strict_mode && diag.strict_mode_severity >= sev_er
 
 void start(conversion_result& result) { result = {}; }
 
-bool tolerate(message_id m, conversion_result& result) {
-  result.diagnostic = m;
-  return true;
-}
+bool tolerate(conversion_result& result) { return result.is_tolerated = true; }
 void advise(message_id m, conversion_result& result) {
-  if (result.diagnostic) return;
-  result.diagnostic = m;
-  result.is_advisory = true;
+  if (!result.diagnostic) result.diagnostic = m;
 }
 
 // The enumeration that an integer type stands for: itself, or the one whose enumerators have this type.
 const il_type* enumeration_of(const il_type* t) { return t->is_enum ? t : t->is_scoped_enum ? nullptr : t->enum_type; }
 
-bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d,
-                                    message_id tolerated, conversion_result& result) {
+bool arithmetic_conversion_possible(const conversion_source& source, const il_type* s, il_type* d, conversion_result& result) {
   if (is_pointer_type(s))
-    return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(tolerated, result);
+    return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(result);
   if (!is_arithmetic_type(s)) return false;
   if (s->kind == tk_integer && d->kind == tk_integer) {
     const il_type *of_s = enumeration_of(s), *of_d = enumeration_of(d);
@@ -106,14 +102,14 @@ static bool traced_conversion(const char* name, const il_type* source, const il_
   return is_possible;
 }
 
-static bool pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+static bool pointer_conversion(const conversion_source& source, il_type* destination,
                                bool ignore_qualifiers, conversion_result& result) {
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (source.constant && is_null_pointer_constant(source.constant) &&
       !(is_pointer_type(s) && f_types_are_compatible(s, d)))
     return true;
   if (s->kind == tk_nullptr) return true;
-  if (is_integral_type(s)) return accepts_any_pointer() && !is_strict() && tolerate(tolerated, result);
+  if (is_integral_type(s)) return accepts_any_pointer() && !is_strict() && tolerate(result);
   if (!is_pointer_type(s)) return false;
 
   il_type *from = s->pointed_type, *to = d->pointed_type;
@@ -123,7 +119,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   } else if (is_void_type(from) || is_void_type(to)) {
     if (is_function_type(from) || is_function_type(to)) {
       if (is_strict()) return false;
-      if (is_void_type(from)) tolerate(tolerated, result);
+      if (is_void_type(from)) tolerate(result);
     }
   } else if (source.is_string_literal && is_char_type(from) && is_char_type(to)) {
     if (is_strict()) return false;
@@ -133,7 +129,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     qualifiers_are_settled = true;
   } else if (accepts_any_pointer() || interchangeable_types(from, to) ||
              (is_function_type(from) && is_function_type(to))) {
-    tolerate(tolerated, result);
+    tolerate(result);
   } else {
     return false;
   }
@@ -144,7 +140,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
     if (q & ~wanted & ~tq_near) {
       if (source.is_string_literal) result.drops_literal_const = true;
-      else if (accepts_any_pointer() && !is_strict()) tolerate(tolerated, result);
+      else if (accepts_any_pointer() && !is_strict()) tolerate(result);
       else return false;
     }
     if (q != wanted) {
@@ -156,14 +152,14 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   return true;
 }
 
-bool impl_pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+bool impl_pointer_conversion(const conversion_source& source, il_type* destination,
                              conversion_result& result) {
   start(result);
   return traced_conversion("impl_pointer_conversion", source.type, destination,
-                           [&] { return pointer_conversion(source, destination, tolerated, false, result); });
+                           [&] { return pointer_conversion(source, destination, false, result); });
 }
 
-static bool impl_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
+static bool impl_conversion(const conversion_source& source, il_type* destination,
                             bool ignore_qualifiers, conversion_result& result) {
   start(result);
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
@@ -175,19 +171,19 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
     return result.is_identity = true;
   }
   if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
-  if (d->kind == tk_pointer) return pointer_conversion(source, d, tolerated, ignore_qualifiers, result);
+  if (d->kind == tk_pointer) return pointer_conversion(source, d, ignore_qualifiers, result);
   if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr;
   if (!is_arithmetic_type(d)) return false;
-  if (!arithmetic_conversion_possible(source, s, d, tolerated, result)) return false;
+  if (!arithmetic_conversion_possible(source, s, d, result)) return false;
   if (!source.constant && is_integral_type(s) && is_integral_type(d) && s->size == 8 && d->size < 8)
     advise(msg_implicit_int64_narrowing, result);
   return true;
 }
 
-bool impl_conversion_possible(const conversion_source& source, il_type* destination, message_id tolerated,
+bool impl_conversion_possible(const conversion_source& source, il_type* destination,
                               conversion_result& result) {
   return traced_conversion("impl_conversion_possible", source.type, destination,
-                           [&] { return impl_conversion(source, destination, tolerated, false, result); });
+                           [&] { return impl_conversion(source, destination, false, result); });
 }
 
 // A cast may also read the bits as another type.
@@ -222,8 +218,7 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
   const il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (d->kind == tk_void || s->kind == tk_error || d->kind == tk_error) return true;
   if (d->is_incomplete) return false;
-  if (impl_conversion(source, destination, msg_bad_type_conversion, true, result) &&
-      (!result.diagnostic || result.is_advisory)) {
+  if (impl_conversion(source, destination, true, result) && !result.is_tolerated) {
     if (result.diagnostic == msg_enum_mixed_with_other_type) result.diagnostic = message_id(0);
     if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;
     return true;
@@ -236,6 +231,89 @@ bool expl_conversion_possible(const conversion_source& source, il_type* destinat
                               conversion_result& result) {
   return traced_conversion("expl_conversion_possible", source.type, destination,
                            [&] { return expl_conversion(source, destination, reinterprets, result); });
+}
+
+// --- Operands ---
+
+il_type* type_of_value(const operand& op) {
+  if (op.state == os_rvalue) return op.type;
+  if (is_array_type(op.type)) return make_pointer_type(skip_typerefs(op.type)->element_type);
+  return is_function_type(op.type) ? make_pointer_type(op.type) : skip_unqualified_typerefs(op.type);
+}
+
+static bool points_to_string_literal(const operand& op) {
+  il_constant* string;
+  if (is_string_literal(op)) return true;
+  if (op.kind == ok_constant) return is_string_literal_address(&op.constant, string);
+  return op.kind == ok_expression && op.state == os_rvalue && is_pointer_type(op.type) &&
+         string_literal_of_pointer_expr(op.expr, string);
+}
+
+const il_base_class* base_class_of_type(const il_type* class_type, const il_type* type) {
+  class_type = skip_typerefs(class_type);
+  type = skip_typerefs(type);
+  if (!is_cplusplus() || !is_class_kind(class_type->kind) || !is_class_kind(type->kind) || class_type == type) return nullptr;
+  const il_base_class* base = class_type->class_supplement->base_classes;
+  while (base && skip_typerefs(base->type) != type) base = base->next;
+  return base;
+}
+
+// False: there are several such bases, and none is meant.
+static bool take_base(const il_base_class* base, user_conversion_info& found) {
+  found.base = base;
+  found.is_ambiguous = base && base->is_ambiguous;
+  return !found.is_ambiguous;
+}
+
+// A reference may promise less about the object than its type does, and never more.
+static bool reference_binds_directly(const operand& op, il_type* referenced, const il_base_class* base) {
+  if (op.state != os_lvalue && op.state != os_function) return false;
+  return (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers)) &&
+         !qualifiers_not_included(referenced, op.type) && address_space_converts(op.type, referenced);
+}
+
+static bool find_reference_binding(const operand& op, il_type* type, conversion_occasion occasion,
+                                   user_conversion_info& found) {
+  il_type* referenced = skip_typerefs(type)->pointed_type;
+  const il_base_class* base = base_class_of_type(op.type, referenced);
+  bool takes_values = is_rvalue_reference_type(type);
+  if (!takes_values && reference_binds_directly(op, referenced, base)) {
+    found.binds_directly = true;
+    return take_base(base, found);
+  }
+  bool is_constant = (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
+  if (!takes_values && !is_constant) return false;
+  return find_conversion(op, rvalue_type_of(referenced), occasion, found) && (found.binds_to_temporary = true);
+}
+
+// From a pointer to an object to one to a base of it. The qualifiers still have to fit.
+static bool find_pointer_to_base(conversion_source& source, const il_type* type, user_conversion_info& found) {
+  if (!is_cplusplus() || !is_pointer_type(source.type) || !is_pointer_type(type)) return true;
+  il_type* object = skip_typerefs(source.type)->pointed_type;
+  const il_base_class* base = base_class_of_type(object, skip_typerefs(type)->pointed_type);
+  if (base) source.type = make_pointer_type(type_with_qualifiers_of(base->type, object));
+  return take_base(base, found);
+}
+
+bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
+  found = {};
+  found.is_explicit = occasion == co_cast;
+  if (op.kind == ok_indefinite_function) return false;
+  if (is_reference_type(type)) return find_reference_binding(op, type, occasion, found);
+  if (is_class_type(type)) {
+    const il_base_class* base = base_class_of_type(op.type, type);
+    found.copies_object = base || f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
+    if (found.copies_object) return take_base(base, found);
+  }
+  conversion_source source{type_of_value(op)};
+  if (op.kind == ok_constant) source.constant = &op.constant;
+  source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);
+  if (!find_pointer_to_base(source, type, found)) return false;
+  if (occasion != co_cast) return impl_conversion_possible(source, type, found.standard);
+  bool reinterprets;
+  bool is_possible = expl_conversion_possible(source, type, reinterprets, found.standard);
+  found.reinterprets = reinterprets;
+  return is_possible;
 }
 
 } // namespace fe

@@ -1,14 +1,16 @@
-// May a value of one type become a value of another, and which message does that cost? The tests change
-// nothing; who goes ahead reports `diagnostic`.
+// How can an operand become a value of a type, and which message does that cost? The tests change and report nothing,
+// so overload resolution asks them of every function; apply_conversion (conversion.h) goes the way that was found.
 //
-//     int -> float4                     yes: a scalar is widened
-//     global int* -> const global int*  yes, adds_qualifiers
+//     int -> float4                     a standard conversion: a scalar is widened
+//     global int* -> const global int*  likewise, adds_qualifiers
 //     global int* -> local int*         only by a cast
-//     const int* -> int*                in GNU mode yes, and it costs the caller's message
+//     const int* -> int*                in GNU mode, is_tolerated: it costs the caller's message
+//     D -> const B&                     the reference binds to the object's base B
 #pragma once
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/type.h"
+#include "frontend/operands/operand.h"
 
 namespace fe {
 
@@ -16,9 +18,43 @@ struct conversion_result {
   bool is_identity;
   bool adds_qualifiers;                // to what a pointer points to
   bool drops_literal_const;            // a string literal becomes a pointer to plain char
-  message_id diagnostic;               // to report when the conversion is used; 0: none
-  bool is_advisory;                    // it says nothing against the conversion
+  bool is_tolerated;                   // C forbids it, the dialect doesn't: it costs the message of a refusal
+  message_id diagnostic;               // else what to remark when the conversion is used; 0: nothing
 };
+inline message_id conversion_message(const conversion_result& result, message_id refusal) {
+  return result.is_tolerated ? refusal : result.diagnostic;
+}
+
+enum conversion_occasion : uint8_t {
+  co_initialization,                   // "=", arguments, return values
+  co_cast,
+  co_condition,
+  co_object                            // of the call of a member function
+};
+
+struct user_conversion_info {
+  conversion_result standard;          // of the operand's value, or of what `function` gives
+  fe::symbol* function;                // a constructor or conversion function; null: the language converts
+  conversion_result to_function;       // from the operand to what `function` takes
+  const il_base_class* base;           // that the object, or what a pointer points to, is taken for; null: itself
+  bool binds_directly : 1;             // a reference, to the operand's object
+  bool binds_to_temporary : 1;         // a reference, to an object that gets the converted value
+  bool copies_object : 1;              // of a class, byte by byte
+  bool reinterprets : 1;               // a cast that keeps the bits
+  bool is_explicit : 1;                // any cast
+  bool is_ambiguous : 1;               // several ways are equally good, so there is none
+};
+
+// `op` is as it was written, or read already. False: there is no way.
+bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
+
+// The base of a class that a type is; null: it's none, or the class itself.
+const il_base_class* base_class_of_type(const il_type* class_type, const il_type* type);
+
+// The type that its value has: arrays and functions are pointers.
+il_type* type_of_value(const operand& op);
+
+// --- Types that aren't classes ---
 
 // What is converted: a type, and the constant when the value is known (0 is also a null pointer).
 struct conversion_source {
@@ -27,11 +63,8 @@ struct conversion_source {
   bool is_string_literal = false;
 };
 
-// `tolerated`: the message for what C forbids and the dialect accepts all the same.
-bool impl_conversion_possible(const conversion_source& source, il_type* destination, message_id tolerated,
-                              conversion_result& result);
-bool impl_pointer_conversion(const conversion_source& source, il_type* destination, message_id tolerated,
-                             conversion_result& result);
+bool impl_conversion_possible(const conversion_source& source, il_type* destination, conversion_result& result);
+bool impl_pointer_conversion(const conversion_source& source, il_type* destination, conversion_result& result);
 bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
                               conversion_result& result); // by a cast
 

@@ -271,6 +271,13 @@ void mark_operand_modified(operand& op, bool also_read) {
   set_reference_use(op, also_read ? su_modified | su_value : su_modified);
 }
 
+void finish_operand_references(operand& op) {
+  if (op.state == os_lvalue || op.state == os_function)
+    set_reference_use(op, op.state == os_lvalue && !is_array_type(op.type) ? su_value : su_address);
+  finish_expression_references(nullptr);
+  op.references = nullptr;
+}
+
 void finish_expression_references(const operand* keep) {
   auto is_kept = [&](const ref_entry* entry) {
     for (const ref_entry* r = keep ? keep->references : nullptr; r; r = r->next)

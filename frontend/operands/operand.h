@@ -100,6 +100,7 @@ void drop_arg_operand_list(arg_operand_list& list);      // of a call that isn't
 ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at); // null: recorded at once
 void set_reference_use(operand& op, uint32_t use);       // of all that the operand made: a symbol_use
 void mark_operand_modified(operand& op, bool also_read);
+void finish_operand_references(operand& op);             // it is read now, before what comes behind it
 void finish_expression_references(const operand* keep);  // all pending ones that `keep` doesn't hold
 
 } // namespace fe

@@ -81,10 +81,8 @@ bool fits_exactly(const operand& argument, il_type* param) {
 }
 
 bool fits(const operand& argument, il_type* param) {
-  conversion_source source{argument.type, argument.kind == ok_constant ? &argument.constant : nullptr, false};
-  conversion_result result{};
-  return impl_conversion_possible(source, param, msg_opencl_builtin_bad_type, result) &&
-         (!result.diagnostic || result.is_advisory);
+  user_conversion_info found;
+  return find_conversion(argument, param, co_initialization, found) && !found.standard.is_tolerated;
 }
 
 class generic_call {

@@ -19,14 +19,6 @@
 namespace fe {
 namespace {
 
-struct candidate_function {
-  symbol* function;
-  std::vector<arg_match> matches;      // by argument
-  bool in_running = true;              // on every argument so far, none was better
-  bool best_somewhere = false;
-  bool is_tolerated = false;           // C forbids a conversion that the call needs
-};
-
 constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "ellipsis", "error", "none"};
 
 // --db_ocl=-overload tells what was considered.
@@ -39,18 +31,12 @@ void db_candidate_function_list(const char* when, const std::vector<candidate_fu
   fprintf(diag.debug_output_file, "%s select_best_candidate_functions: Candidate functions list:%s\n", when,
           candidates.empty() ? " NULL" : "");
   for (const candidate_function& candidate : candidates) {
-    fprintf(diag.debug_output_file, "%s\n", candidate.function->routine->name);
-    for (size_t i = 0; i < candidate.matches.size(); ++i)
-      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i + 1, kMatchLevels[candidate.matches[i].level],
-              candidate.matches[i].adds_qualifiers ? " (type qualifiers added)" : "");
+    if (candidate.function) fprintf(diag.debug_output_file, "%s\n", candidate.function->routine->name);
+    else fprintf(diag.debug_output_file, "Built-in %s\n", candidate.signature);
+    for (size_t i = 1; i < candidate.matches.size(); ++i)
+      fprintf(diag.debug_output_file, "  arg %zu: match level = %s%s\n", i, kMatchLevels[candidate.matches[i].level],
+              candidate.matches[i].conversion.standard.adds_qualifiers ? " (type qualifiers added)" : "");
   }
-}
-
-// The type that the argument's value has: arrays and functions are pointers.
-il_type* value_type(const operand& argument) {
-  il_type* type = argument.type;
-  if (is_array_type(type)) return make_pointer_type(skip_typerefs(type)->element_type);
-  return is_function_type(type) ? make_pointer_type(type) : skip_unqualified_typerefs(type);
 }
 
 // Integer promotion, and float to double.
@@ -66,18 +52,18 @@ bool determine_function_viability(candidate_function& candidate, const arg_opera
   const il_routine_type_supplement& prototype =
       *skip_typerefs(candidate.function->routine->type)->routine_supplement;
   const il_param_type* param = prototype.param_types;
+  candidate.matches.emplace_back().level = ml_exact;     // it takes no object
   for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
     if (!param && !prototype.has_ellipsis) return false;
-    arg_match match;
+    arg_match& match = candidate.matches.emplace_back();
     if (tracing_overloads()) {
-      fprintf(diag.debug_output_file, "determine_function_viability: arg %zu\n", candidate.matches.size() + 1);
+      fprintf(diag.debug_output_file, "determine_function_viability: arg %zu\n", candidate.matches.size() - 1);
       if (!param) fputs("determine_function_viability: ellipsis match\n", diag.debug_output_file);
     }
     if (param) determine_arg_match_level(entry->operand, param->type, match);
     else match.level = ml_ellipsis;
     if (match.level == ml_none) return false;
-    candidate.is_tolerated |= match.is_tolerated;
-    candidate.matches.push_back(match);
+    candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
   return !param;
@@ -85,8 +71,10 @@ bool determine_function_viability(candidate_function& candidate, const arg_opera
 
 // Leaves in the running who isn't beaten on any argument.
 void compare_on_each_argument(std::vector<candidate_function>& candidates, bool& error_involved) {
+  auto takes_object = [](const candidate_function& candidate) { return candidate.matches[0].param_type; };
+  size_t first = std::any_of(candidates.begin(), candidates.end(), takes_object) ? 0 : 1;
   std::vector<candidate_function*> best;
-  for (size_t i = 0; i < candidates[0].matches.size(); ++i) {
+  for (size_t i = first; i < candidates[0].matches.size(); ++i) {
     best.clear();
     for (candidate_function& candidate : candidates) {
       const arg_match& match = candidate.matches[i];
@@ -150,25 +138,21 @@ void add_argument_types_supplement(const arg_operand_list& arguments) {
 } // namespace
 
 static void find_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
-  match = {};
   match.param_type = param_type;
   if (argument.kind == ok_error || is_error_type(param_type)) return void(match.level = ml_error);
   if (argument.kind == ok_indefinite_function || is_void_type(argument.type)) return;
-  il_type *source = value_type(argument), *target = skip_unqualified_typerefs(param_type);
+  il_type *source = type_of_value(argument), *target = skip_unqualified_typerefs(param_type);
   if (source == target || f_types_are_compatible(source, target, cf_accept_error | cf_ignore_qualifiers))
     return void(match.level = ml_exact);
+  conversion_result& standard = match.conversion.standard;
   if (is_pointer_type(source) && is_pointer_type(target) &&
-      qualification_conversion_possible(source, target, match.adds_qualifiers))
+      qualification_conversion_possible(source, target, standard.adds_qualifiers))
     return void(match.level = ml_exact);
-
-  conversion_source from{source, argument.kind == ok_constant ? &argument.constant : nullptr, is_string_literal(argument)};
-  conversion_result result{};
-  if (!impl_conversion_possible(from, target, msg_arg_incompatible_with_param, result)) return;
+  if (!find_conversion(argument, target, co_initialization, match.conversion)) return;
   match.level = is_promotion(argument, source, target) ? ml_promotion
-                : result.drops_literal_const           ? ml_exact
+                : standard.drops_literal_const         ? ml_exact
                                                        : ml_std_conversion;
   match.fills_vector = is_vector_type(target);
-  match.is_tolerated = match.level == ml_std_conversion && result.diagnostic && !result.is_advisory;
 }
 
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
@@ -187,8 +171,9 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (a.level != b.level) return a.level < b.level ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
   if (!a.param_type || !b.param_type) return 0;
-  if (a.adds_qualifiers != b.adds_qualifiers) return a.adds_qualifiers ? -1 : 1;
-  if (!a.adds_qualifiers) return 0;
+  bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
+  if (a_adds != b_adds) return a_adds ? -1 : 1;
+  if (!a_adds) return 0;
   // Both point to more than was given: the less qualified one is nearer.
   bool adjusted;
   bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
@@ -200,11 +185,15 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
   traced t(4, "select_overloaded_function");
   if (tracing_overloads())
     fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
+  size_t match_count = 1;
+  for (const arg_operand* entry = arguments.first; entry; entry = entry->next) ++match_count;
   std::vector<candidate_function> candidates;
+  candidates.reserve(32);              // as most built-in functions have
   for (symbol* function = set->overloads; function; function = function->next_in_scope) {
     if (tracing_overloads())
       fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
-    candidates.push_back({function, {}});
+    candidates.push_back({function, nullptr, {}});
+    candidates.back().matches.reserve(match_count);
     if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
     else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }

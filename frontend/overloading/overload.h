@@ -6,7 +6,8 @@
 //     sin(float), sin(double), …     sin(f) of a float:   exact, promotion, …         the first
 //                                    sin(1):              conversion, conversion, …   ambiguous
 #pragma once
-#include "frontend/operands/operand.h"
+#include <vector>
+#include "frontend/operands/conversion_test.h"
 
 namespace fe {
 
@@ -14,13 +15,21 @@ enum match_level : uint8_t { ml_exact, ml_promotion, ml_std_conversion, ml_ellip
 
 struct arg_match {
   match_level level = ml_none;
-  bool adds_qualifiers = false;        // to what a pointer points to
-  bool is_tolerated = false;           // C forbids the conversion
   bool fills_vector = false;           // with a scalar: worse than any other conversion
   il_type* param_type = nullptr;       // null behind the last parameter
+  user_conversion_info conversion{};   // to be applied when the function is chosen
 };
 
-void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match);
+struct candidate_function {
+  symbol* function;                    // null: a built-in operator
+  const char* signature;               // which one that is, by the kinds of its operands: "AA" takes two numbers
+  std::vector<arg_match> matches;      // of the object whose member it is, then of each argument
+  bool in_running = true;              // on every argument so far, none was better
+  bool best_somewhere = false;
+  bool is_tolerated = false;           // C forbids a conversion that the call needs
+};
+
+void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match); // `match` is a new one
 int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither
 
 // The function of the set that the arguments select. Null: none or several, which is reported at `position`.

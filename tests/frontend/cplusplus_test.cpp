@@ -1,5 +1,7 @@
 // C++ programs.
 #include "frontend/compiled.h"
+#include "expression_reader.h"
+#include "frontend/operands/conversion_test.h"
 
 namespace {
 
@@ -132,6 +134,58 @@ TEST(CPlusPlus, Access) {
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
+}
+
+TEST(CPlusPlus, ConversionsToBasesAndReferences) {
+  std::vector<Case> cases = {
+      {R"(struct A { int a; }; struct B { int b; }; struct D : A, B { int d; };
+          int f(const B &x) { return x.b; } int g(B *x) { return x->b; } int h(B x) { return x.b; }
+          int i(D d, const D *p) { B &r = d, c = d; const B *q = p; r.b = c.b; return f(d) + g(&d) + h(*p) + (q ? q->b : r.b); }
+          int j(const D *p) { return g(p); }
+          D *k(B *p) { return p; })", "4:170 5:120"},
+      {R"(struct E { int e; }; struct F : E { }; struct G : E { }; struct H : F, G { };
+          int f(H h) { E &r = h; return r.e; })", "2:289"},
+      {R"(void f(const int c, float x) {
+            int &r = 1;
+            int &s = c;
+            int &t = x;
+          })", "2:464 3:436 4:437"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+}
+
+// What reading an operand would give isn't asked for before it is known who takes it.
+TEST(CPlusPlus, ReferencesBindToOperandsAsWritten) {
+  ExpressionReader reader({"--opencl=0", "--c++"});
+  for (auto [type, name] : {std::pair{"int", "i"}, {"const int", "c"}, {"float", "f"}, {"int*", "p"}}) reader.declare(type, name);
+  reader.declare("int", "a")->type = fe::make_array_type(fe::integer_type(fe::ik_int), 2);
+  static const struct { const char *source, *referenced, *way; } cases[] = {
+      {"i", "int", "object"},     {"i", "const int", "object"},    {"c", "int", "none"},  {"c", "const int", "object"},
+      {"p[1]", "int", "object"},  {"i + 1", "int", "none"},        {"1", "const int", "temporary"},
+      {"f", "int", "none"},       {"f", "const int", "temporary"}, {"p", "int", "none"},  {"a", "int*", "none"},
+      {"a", "int* const", "temporary"},
+  };
+  for (const auto& c : cases) {
+    fe::user_conversion_info found;
+    bool is_possible = false;
+    reader.run(c.source, [&] {
+      fe::full_expr_context context(fe::ek_normal);
+      fe::scan_expr(reader.op);
+      fe::il_type* type = fe::reference_type(TypeReader::read(c.referenced));
+      is_possible = fe::find_conversion(reader.op, type, fe::co_initialization, found);
+      reader.op.references = nullptr;
+    });
+    EXPECT_STREQ(c.way, !is_possible ? "none" : found.binds_directly ? "object" : "temporary") << c.source << " " << c.referenced;
+  }
+  reader.run("a", [&] {
+    fe::full_expr_context context(fe::ek_normal);
+    fe::scan_expr(reader.op);
+    EXPECT_TRUE(fe::prep_initializer_operand(reader.op, fe::reference_type(reader.op.type), fe::msg_bad_initializer_type));
+    reader.op.references = nullptr;
+  });
+  EXPECT_EQ(reader.op.expr->op, fe::eok_reference_to);
+  EXPECT_EQ(reader.op.expr->operands->kind, fe::enk_variable);
 }
 
 } // namespace

@@ -1,0 +1,46 @@
+#include "frontend/expressions/build_operator.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/overloading/operator_function.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+struct rule_tables {
+  operator_rule *prefix[tok_last] = {}, *infix[tok_last] = {};
+
+  constexpr rule_tables() {
+    constexpr operator_rule* none = nullptr;
+#define FE_PREFIX(token, scanner, rule) prefix[tok_##token] = rule;
+#define FE_CPLUSPLUS(token, scanner)
+#define FE_INFIX(token, level, grouping, scanner, rule) infix[tok_##token] = rule;
+#include "frontend/expressions/operators.def"
+#undef FE_PREFIX
+#undef FE_CPLUSPLUS
+#undef FE_INFIX
+  }
+};
+constexpr rule_tables rules;
+
+bool depends_on_template(const operator_use& use) {
+  return is_template_dependent_type(use.left.type) || (use.right && is_template_dependent_type(use.right->type));
+}
+
+void build(const operator_use& use, operator_rule* rule) {
+  if (is_cplusplus()) {
+    if (depends_on_template(use)) {
+      not_supported("operators on what depends on a template");
+      return convert_operand_to_error(use.left);
+    }
+    if (call_operator_function(use)) return;
+  }
+  rule(use);
+}
+
+} // namespace
+
+void build_operator(const operator_use& use) { build(use, rules.infix[use.op]); }
+void build_prefix_operator(const operator_use& use) { build(use, rules.prefix[use.op]); }
+
+} // namespace fe
