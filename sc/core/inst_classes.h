@@ -190,6 +190,7 @@ class SCInstDataShareAtomic : public SCInstDataShare {
   uint8_t laneFlag = 0;
   uint8_t singleLane = 0;       // to be run by the first active lane alone
   uint8_t quadFlag = 0;
+  uint8_t fromAll = 0;          // a permute: lanes that are off give their values, too
 };
 class SCInstDataShareGlobalWaveSync : public SCInstDataShare {
  public:

@@ -1,4 +1,5 @@
 // Expansions that need the mask of running lanes as a register. They come when branches have become masks.
+#include "sc/expand/all_lanes.h"
 #include "sc/expand/waves.h"
 
 namespace sc {
@@ -39,6 +40,17 @@ void ExpandSingleLane(Expander& e, SCInst* inst) {
   e.InsertAfter(inst);
 }
 
+// It gives 0 for lanes that are off. For their values, all must be on.
+void ExpandPermute(Expander& e, SCInst* inst) {
+  if (!inst->As<SCInstDataShareAtomic>()->fromAll) return;
+  AllLanes all(e);
+  SCInst* read = e.list.Append(op::DS_BPERMUTE_B32, VectorTemp(), SrcOf(inst, 0), SrcOf(inst, 1));
+  all.End();
+  e.list.Append(op::V_MOV_B32, To(inst), read);
+  all.GiveRegisters();
+  e.Replace(inst);
+}
+
 // A message for the lanes of source 0.
 void ExpandMessage(Expander& e, SCInst* inst) {
   constexpr uint32_t kForLanes = 7;
@@ -53,6 +65,7 @@ void ExpandMessage(Expander& e, SCInst* inst) {
 
 constexpr ExpansionRow kRows[] = {
     {op::DS_APPEND, op::DS_WRXCHG_RTN_B64, ExpandSingleLane},
+    {op::DS_BPERMUTE_B32, ExpandPermute},
     {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandSingleLane},
     {op::LANE_ACTIVE, ExpandLaneActive},
     {op::S_SENDMSG, ExpandMessage},

@@ -222,7 +222,8 @@ void ExpandReceiveLane(Expander& e, SCInst* inst) {
     e.list.Append(V_MOV_B32, To(inst), SrcOf(inst, 0));
   } else if (lane->IsVectorRegister() && e.target->HasHardwareOpcode(DS_BPERMUTE_B32, false)) {
     SCInst* address = e.list.Append(V_LSHLREV_B32, VectorTemp(), 2, SrcOf(inst, 1));
-    e.list.Append(DS_BPERMUTE_B32, To(inst), address, SrcOf(inst, 0));
+    e.list.Append(DS_BPERMUTE_B32, To(inst), address, SrcOf(inst, 0),
+                  Set(&SCInstDataShareAtomic::fromAll, receive->noLaneTest));
   } else {
     if (lane->IsVectorRegister()) e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(inst, inst, 1, false);
     SCInst* read = e.list.Append(V_READLANE_B32, ScalarTemp(), SrcOf(inst, 0), SrcOf(inst, 1));

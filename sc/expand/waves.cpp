@@ -5,6 +5,7 @@
 // share, which knows patterns within 32 lanes.
 #include "sc/expand/waves.h"
 
+#include "sc/expand/all_lanes.h"
 #include "sc/expand/steps.h"
 
 namespace sc {
@@ -36,8 +37,12 @@ constexpr uint16_t kFloatSteps[][2] = {{V_MIN_F32, V_MIN_F64}, {V_MAX_F32, V_MAX
 constexpr uint16_t kSignedSteps[] = {V_MIN_I32, V_MAX_I32, V_ADD_U32, V_MUL_LO_U32, V_AND_B32, V_OR_B32, V_XOR_B32};
 constexpr uint16_t kUnsignedSteps[] = {V_MIN_U32, V_MAX_U32, V_ADD_U32, V_MUL_LO_U32, V_AND_B32, V_OR_B32, V_XOR_B32};
 
+// One dword, or two.
 struct Value {
-  SCInst *low = nullptr, *high = nullptr;      // high: of 64 bits
+  Value(Part l, Part h) : low(l), high(h) {}
+  Value(SCInst* l) : Value(Part(l, 0, 4), Part(static_cast<SCOperand*>(nullptr), 0, 4)) {}
+  bool isWide() const { return high.operand; }
+  Part low, high;
 };
 
 // What stands behind this stage can't make operands legal: constants are in registers but where an instruction has room.
@@ -48,21 +53,21 @@ class Wave : public Steps {
     operation_ = Operation(scan ? scan->waveOperation : inst->As<SCInstVectorWaveReduction>()->waveOperation);
     inclusive_ = scan && scan->inclusive;
     moves_ = e.compiler->IsSwitchOn(Switch::DppReductions) && e.target->GetDppFeatures();
+    FindNeutral();
   }
 
   void Run() {
     const Value own = Widened();
-    SCInst* running = e.list.Append(S_MOV_B64, MaskTemp(), e.RunningLanes());
-    e.list.Append(S_MOV_B64, Exec(), ~uint64_t(0));
-    const Value nothing = Neutral();
-    const Value x = Select(running, own, nothing);
+    AllLanes all(e);
+    const Value x = Select(all.running, own, Nothing());
     const bool scans = inst_->Is<SCInstVectorWaveScan>();
-    Value result = scans ? Scan(x, nothing) : Reduce(x);
+    Value result = !scans ? Reduce(x) : moves_ ? ScanByMoves(x) : Scan(x);
     if (!scans)
-      for (SCInst** half : {&result.low, &result.high})
-        if (*half) *half = e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), *half);
-    e.list.Append(S_MOV_B64, Exec(), running);
+      result = ForHalves(result, [&](Part half) { return e.list.Append(V_READFIRSTLANE_B32, ScalarTemp(), half); });
+    all.End();
     Deliver(result);
+    all.GiveRegisters();
+    e.Replace(inst_);
   }
 
  private:
@@ -77,95 +82,143 @@ class Wave : public Steps {
 
   // 8 and 16 bits are computed in 32.
   Value Widened() {
-    if (kind_.bits == 64) return {Do(V_MOV_B32, SourceHalf(0, 0)), Signed(Do(V_MOV_B32, SourceHalf(0, 1)))};
+    if (kind_.bits == 64) return Pair(Do(V_MOV_B32, SourceHalf(0, 0)), Signed(Do(V_MOV_B32, SourceHalf(0, 1))));
     SCInst* x = Signed(Do(V_MOV_B32, SourceHalf(0, 0)));
-    if (kind_.bits == 32) return {x};
-    if (kind_.type == SCTypeFloat) return {Do(V_CVT_F32_F16, x, KeepDenorms())};
-    return {Do(kind_.type == SCTypeSigned ? V_BFE_I32 : V_BFE_U32, x, 0, kind_.bits)};
+    if (kind_.bits == 32) return x;
+    if (kind_.type == SCTypeFloat) return Do(V_CVT_F32_F16, x, KeepDenorms());
+    return Do(kind_.type == SCTypeSigned ? V_BFE_I32 : V_BFE_U32, x, 0, kind_.bits);
   }
 
   // What leaves every value as it is.
-  Value Neutral() {
+  void FindNeutral() {
     const bool isFloat = kind_.type == SCTypeFloat, isSigned = kind_.type == SCTypeSigned;
-    uint32_t high = 0, low = 0;                              // for 32 bits: high
+    const uint64_t ones = ~uint64_t(0) >> (64 - kind_.bits), most = isSigned ? ones >> 1 : ones;
+    const uint64_t infinity = kind_.bits == 64 ? 0x7FF0000000000000 : 0x7F800000;
+    const uint64_t sign = kind_.bits == 64 ? uint64_t(1) << 63 : 0x80000000;
     switch (operation_) {
-      case Min: high = isFloat ? kind_.bits == 64 ? 0x7FF00000 : 0x7F800000 : isSigned ? 0x7FFFFFFF : ~0u; break;
-      case Max: high = isFloat ? kind_.bits == 64 ? 0xFFF00000 : 0xFF800000 : isSigned ? 0x80000000 : 0; break;
-      case Multiply: high = isFloat ? kind_.bits == 64 ? 0x3FF00000 : 0x3F800000 : kind_.bits != 64; break;
-      case And: high = low = ~0u; break;
-      case Add: if (isFloat) high = 0x80000000; break;       // -0
+      case Min: neutral_ = isFloat ? infinity : most; break;
+      case Max: neutral_ = isFloat ? infinity | sign : isSigned ? ~most : 0; break;
+      case Multiply: neutral_ = isFloat ? kind_.bits == 64 ? 0x3FF0000000000000 : 0x3F800000 : 1; break;
+      case And: neutral_ = isSigned ? ~uint64_t(0) : ones; break;
+      case Add: neutral_ = isFloat ? sign : 0; break;        // -0
       default: break;
     }
-    if (kind_.bits != 64) return {Constant(high)};
-    if (operation_ == Min && !isFloat) low = ~0u;
-    if (operation_ == Multiply && !isFloat) low = 1;
-    return {Constant(low), Constant(high)};
+  }
+  Value Nothing() {
+    SCInst* low = Constant(neutral_);
+    return kind_.bits == 64 ? Pair(low, Constant(neutral_ >> 32)) : low;
+  }
+
+  static Value Pair(const SCInst* low, const SCInst* high) { return {Part(low, 0, 4), Part(high, 0, 4)}; }
+  static Value Halves(const SCInst* whole) { return {Half(whole, 0), Half(whole, 1)}; }
+  SCOperand* Whole(const Value& x) {
+    if (x.low.operand == x.high.operand) return x.low.operand;
+    return e.list.Append(MERGE, VectorTemp(2), x.low, x.high)->GetDst();
+  }
+  template <class Make>
+  static Value ForHalves(const Value& x, Make make) {
+    SCInst* low = make(x.low);
+    return x.isWide() ? Pair(low, make(x.high)) : low;
   }
 
   using Steps::Select;
   Value Select(const SCInst* mask, const Value& yes, const Value& no) {
-    return {Select(mask, yes.low, no.low), yes.high ? Select(mask, yes.high, no.high) : nullptr};
+    SCInst* low = Select(mask, yes.low, no.low);
+    return yes.isWide() ? Pair(low, Select(mask, yes.high, no.high)) : low;
   }
 
-  SCInst* Sum(const SCInst* a, const SCInst* b) {
+  template <class A, class B>
+  SCInst* Sum(const A& a, const B& b) {
     return Native(V_ADD_U32) ? Do(V_ADD_U32, a, b) : e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), a, b);
   }
 
+  // For values of one dword.
+  uint32_t Opcode() const {
+    if (kind_.type == SCTypeFloat) return kFloatSteps[operation_][0];
+    return (kind_.type == SCTypeSigned ? kSignedSteps : kUnsignedSteps)[operation_];
+  }
+
   Value Combine(const Value& a, const Value& b) {
-    if (kind_.type == SCTypeFloat) {
-      const uint32_t opcode = kFloatSteps[operation_][kind_.bits == 64];
-      if (kind_.bits != 64) return {Do(opcode, a.low, b.low, KeepDenorms())};
-      SCInst* result = Do(opcode, Join(a.low, a.high), Join(b.low, b.high), KeepDenorms());
-      return {Do(V_MOV_B32, Half(result, 0)), Do(V_MOV_B32, Half(result, 1))};
+    if (!a.isWide()) {
+      if (kind_.type == SCTypeFloat) return Do(Opcode(), a.low, b.low, KeepDenorms());
+      return operation_ == Add ? Sum(a.low, b.low) : Do(Opcode(), a.low, b.low);
     }
-    const bool isSigned = kind_.type == SCTypeSigned;
-    const uint32_t opcode = (isSigned ? kSignedSteps : kUnsignedSteps)[operation_];
-    if (kind_.bits != 64) return {operation_ == Add ? Sum(a.low, b.low) : Do(opcode, a.low, b.low)};
+    if (kind_.type == SCTypeFloat) return Halves(Do(kFloatSteps[operation_][1], Whole(a), Whole(b), KeepDenorms()));
     switch (operation_) {
       case Min: case Max: {
-        SCInst* first = Compare(isSigned ? V_CMP_I64 : V_CMP_U64, Join(a.low, a.high), operation_ == Min ? CondLess : CondGreater,
-                                Join(b.low, b.high));
-        return Select(first, a, b);
+        const uint32_t compare = kind_.type == SCTypeSigned ? V_CMP_I64 : V_CMP_U64;
+        return Select(Compare(compare, Whole(a), operation_ == Min ? CondLess : CondGreater, Whole(b)), a, b);
       }
       case Add: {
         SCInst* low = e.list.Append(V_ADD_CO_U32, VectorTemp(), MaskTemp(), a.low, b.low);
-        return {low, e.list.Append(V_ADDC_CO_U32, VectorTemp(), MaskTemp(), a.high, b.high, low->GetDst(1))};
+        return Pair(low, e.list.Append(V_ADDC_CO_U32, VectorTemp(), MaskTemp(), a.high, b.high, low->GetDst(1)));
       }
       case Multiply: {
         SCInst* cross = Sum(Do(V_MUL_LO_U32, a.low, b.high), Do(V_MUL_LO_U32, a.high, b.low));
-        return {Do(V_MUL_LO_U32, a.low, b.low), Sum(cross, Do(V_MUL_HI_U32, a.low, b.low))};
+        cross = Sum(cross, Do(V_MUL_HI_U32, a.low, b.low));
+        return Pair(Do(V_MUL_LO_U32, a.low, b.low), cross);
       }
-      default: return {Do(opcode, a.low, b.low), Do(opcode, a.high, b.high)};
+      default: {
+        SCInst* low = Do(Opcode(), a.low, b.low);
+        return Pair(low, Do(Opcode(), a.high, b.high));
+      }
     }
   }
 
   // ---- Between lanes
 
-  template <class Move>
-  static Value ForHalves(const Value& x, Move move) { return {move(x.low), x.high ? move(x.high) : nullptr}; }
-
   // From the lane whose number within 32 is ((own & kept) | set) ^ flipped.
   Value Swizzled(const Value& x, uint32_t kept, uint32_t set, uint32_t flipped) {
-    return ForHalves(x, [&](SCInst* half) {
+    return ForHalves(x, [&](Part half) {
       return e.list.Append(DS_SWIZZLE_B32, VectorTemp(), half, Set(&SCInstDataShare::offset0, kept | set << 5 | flipped << 10));
-    });
-  }
-  Value Moved(const Value& x, uint32_t control, uint32_t direction, uint32_t amount) {
-    return ForHalves(x, [&](SCInst* half) {
-      return e.list.Append(V_DPP_OP1_B32, VectorTemp(), half, 15, 15, amount, 0, Set(&SCInstVectorAluDPP::aluOpcode, uint32_t(V_MOV_B32)),
-                           Set(&SCInstVectorAluDPP::controlKind, control), Set(&SCInstVectorAluDPP::direction, direction));
     });
   }
   // One lane's, in all.
   Value FromLane(const Value& x, uint32_t lane) {
-    return ForHalves(x, [&](SCInst* half) { return Do(V_MOV_B32, e.list.Append(V_READLANE_B32, ScalarTemp(), half, lane)); });
+    return ForHalves(x, [&](Part half) { return Do(V_MOV_B32, e.list.Append(V_READLANE_B32, ScalarTemp(), half, lane)); });
+  }
+
+  // By the vector unit itself, which knows some patterns. A row has 16 lanes.
+  struct Pattern {
+    enum Control : uint32_t { WithinFour = 0, Wave = 1, Row = 2, Mirror = 3, HalfMirror = 4, Lane15 = 5, Lane31 = 6 } control;
+    uint32_t amount = 0;
+    uint32_t rows = 15;        // that take part: bits
+    bool namesAll() const { return control == WithinFour || control == Mirror || control == HalfMirror; }
+  };
+  template <class Old>
+  SCInst* Move(uint32_t opcode, const Pattern& pattern, uint32_t operation, const Part& from, const Old& old, bool keepsOld) {
+    constexpr uint32_t kRight = 1;
+    return e.list.Append(opcode, VectorTemp(), from, 15, pattern.rows, pattern.amount, old,
+                         Set(&SCInstVectorAluDPP::aluOpcode, operation), Set(&SCInstVectorAluDPP::keepOld, keepsOld),
+                         Set(&SCInstVectorAluDPP::controlKind, uint32_t(pattern.control)),
+                         Set(&SCInstVectorAluDPP::direction, kRight));
+  }
+  // Where the pattern names no lane, it is what changes nothing.
+  Value Moved(const Value& x, const Pattern& pattern) {
+    uint64_t missing = neutral_;
+    return ForHalves(x, [&](Part half) {
+      const uint32_t old = missing;
+      missing >>= 32;
+      if (pattern.namesAll() || (!old && pattern.rows == 15)) return Move(V_DPP_OP1_B32, pattern, V_MOV_B32, half, 0, false);
+      return Move(V_DPP_OP1_B32, pattern, V_MOV_B32, half, Constant(old), true);
+    });
+  }
+  // Joined with what each lane has, if in one instruction.
+  Value Joined(const Value& x, const Pattern& pattern) {
+    const bool isFloat = kind_.type == SCTypeFloat;
+    const bool inOne = !x.isWide() && (isFloat || (operation_ == Add ? Native(V_ADD_U32) : operation_ != Multiply));
+    if (!inOne) return Combine(Moved(x, pattern), x);
+    SCInst* joined = Move(isFloat ? V_DPP_OP2_F32 : V_DPP_OP2_B32, pattern, Opcode(), x.low, x.low, true);
+    build::Add(joined, x.low);
+    if (isFloat) build::Add(joined, KeepDenorms());
+    return joined;
   }
 
   Value Reduce(Value x) {
     if (moves_) {
-      enum : uint32_t { Permute = 0, Mirror = 3, HalfMirror = 4 };
-      x = Combine(x, Moved(x, Permute, 0, 0xB1)), x = Combine(x, Moved(x, Permute, 0, 0x4E));
-      x = Combine(x, Moved(x, HalfMirror, 0, 0)), x = Combine(x, Moved(x, Mirror, 0, 0));
+      for (const Pattern& pattern : {Pattern{Pattern::WithinFour, 0xB1}, Pattern{Pattern::WithinFour, 0x4E},
+                                     Pattern{Pattern::HalfMirror}, Pattern{Pattern::Mirror}})
+        x = Joined(x, pattern);
       const Value first = Combine(FromLane(x, 0), FromLane(x, 16)), second = Combine(FromLane(x, 32), FromLane(x, 48));
       return Combine(first, second);
     }
@@ -173,10 +226,18 @@ class Wave : public Steps {
     return Combine(FromLane(x, 0), FromLane(x, 32));
   }
 
+  // Each row by itself; then the odd rows take the sum of the row below them, and the upper half that of the lower one.
+  Value ScanByMoves(Value x) {
+    for (uint32_t distance : {1, 2, 4, 8}) x = Joined(x, {Pattern::Row, distance});
+    x = Joined(x, {Pattern::Lane15, 0, 10});
+    x = Joined(x, {Pattern::Lane31, 0, 12});
+    return inclusive_ ? x : Moved(x, {Pattern::Wave});
+  }
+
   // Each lane's block of lanes so far: what those below it give, and that with its own value. The upper half of each pair
   // of blocks takes the last value of the lower one.
-  Value Scan(Value with, const Value& nothing) {
-    Value below = nothing;
+  Value Scan(Value with) {
+    Value below = Nothing();
     SCInst* lane = Do(V_MBCNT_LO_B32, -1, 0);
     lane = Do(V_MBCNT_HI_B32, -1, lane);
     for (uint32_t size = 1; size < 64; size *= 2) {
@@ -190,11 +251,9 @@ class Wave : public Steps {
 
   void Deliver(const Value& value) {
     const bool vector = inst_->GetDst()->IsVectorRegister();
-    if (value.high) {
-      SCInst* halves[2] = {value.low, value.high};
-      if (vector)
-        for (SCInst*& half : halves) half = Do(V_MOV_B32, half);
-      e.list.Append(MERGE, To(inst_), halves[0], halves[1]);
+    if (value.isWide()) {
+      const Value own = vector ? ForHalves(value, [&](Part half) { return Do(V_MOV_B32, half); }) : value;
+      e.list.Append(MERGE, To(inst_), own.low, own.high);
     } else if (kind_.bits == 16 && kind_.type == SCTypeFloat) {
       SCInst* narrow = e.list.Append(V_CVT_F16_F32, VectorTemp(), value.low, KeepDenorms());
       if (vector) narrow->SetDst(0, inst_->GetDst());
@@ -202,12 +261,12 @@ class Wave : public Steps {
     } else {
       e.list.Append(vector ? V_MOV_B32 : S_MOV_B32, To(inst_), value.low);
     }
-    e.Replace(inst_);
   }
 
   const Kind& kind_;
   Operation operation_;
   bool inclusive_, moves_;
+  uint64_t neutral_ = 0;
 };
 
 }  // namespace

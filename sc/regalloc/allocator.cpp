@@ -31,7 +31,6 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       vector_(true, compiler->targetInfo->GetVgprBudget(), compiler->passArena()),
       inputs_(compiler->passArena()),
       fixedVectors_(compiler->passArena()),
-      fixedNumbers_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
       blocks_(compiler->passArena()),
       functions_(compiler->passArena()),
@@ -102,15 +101,11 @@ void SCRegisterAllocator::Commit(Class& c) {
 
 // Prepare has kept room for them.
 void SCRegisterAllocator::PlaceKeptRegisters() {
-  for (int16_t& home : fixedNumbers_) {
-    if (!home) continue;
-    const int32_t reg = vector_.usedByAll->FindClearRange(0, 1);
-    vector_.usedByAll->SetBit(reg);
-    home = 1 + reg;
-  }
+  const int32_t first = vector_.usedByAll->FindClearRange(0, fixedCount_);
   for (SCOperand* operand : fixedVectors_) {
     operand->kind = kind::Vgpr;
-    operand->reg = fixedNumbers_[operand->reg] - 1;
+    operand->reg += first;
+    vector_.usedByAll->SetBitOrRange(operand->reg, Dwords(operand));
   }
   if (branchPairs_.empty()) return;
   const int32_t pair = scalar_.usedByAll->FindClearRange(0, 2, 2);

@@ -19,7 +19,8 @@
 // load that nobody reads any more are free again.
 //
 // A scalar register belongs to the whole wave. It runs through both sides of an if, one after the other, when its lanes
-// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold.
+// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold. So
+// those edges also count for vector values that are read in lanes that are off: all lanes must leave them alone.
 #pragma once
 
 #include "sc/core/bitset.h"
@@ -61,6 +62,7 @@ class SCRegisterAllocator {
     uint32_t partOf = kNoValue;  // … in the result of a merge or phi
     bool isInput = false;        // it has its register when the program starts
     bool crossesCall = false;    // alive behind a call, and before it
+    bool isForAll = false;       // read in lanes that are off
   };
   static constexpr uint32_t kNoValue = ~0u;
 
@@ -111,6 +113,7 @@ class SCRegisterAllocator {
     Vector<uint32_t> entries;           // blocks that no way leads to
     Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
+    bool hasValuesForAll = false;
     BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
     int32_t spare = -1;      // a register that moves in a circle pass through
@@ -160,16 +163,24 @@ class SCRegisterAllocator {
   }
   void NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset);
 
-  // Where a block ends: each block behind it, and each operand that a phi there gets on this way.
+  // Where a block ends: each block behind it, and each operand that a phi there gets on this way. `others`: only other
+  // lanes go there.
   template <class Leave, class Read>
   void ForEachWay(const Class& c, uint32_t block, Leave leave, Read read) const {
     const Ways& ways = ways_[block];
     for (uint32_t i = ways.first; i < ways.extra; ++i) {
       const Block& to = c.blocks[edges_[i].to];
-      leave(edges_[i].to);
+      leave(edges_[i].to, false);
       for (uint32_t phi = to.phis; phi < to.code; ++phi) read(c.SourcesOf(c.instructions[phi])[edges_[i].from]);
     }
-    for (uint32_t i = ways.extra; i < ways.end && !c.vector; ++i) leave(edges_[i].to);
+    for (uint32_t i = ways.extra; i < ways.end && (!c.vector || c.hasValuesForAll); ++i) leave(edges_[i].to, true);
+  }
+  // What is alive where a block begins, as a lane sees it that goes there, or another one.
+  static void InsertAlive(const Class& c, uint32_t block, bool others, RegisterSet& alive) {
+    if (!c.vector || !others) return alive.InsertAll(c.aliveAtStart[block]);
+    c.aliveAtStart[block].ForEach([&](uint32_t reg) {
+      if (c.values[reg].isForAll) alive.Insert(reg);
+    });
   }
 
   // ---- Calls (calls.cpp)
@@ -237,9 +248,9 @@ class SCRegisterAllocator {
   Class scalar_, vector_;
   Vector<Input> inputs_;
   bool inputsMove_ = false;  // scalar ones have copies
-  // Registers that all lanes use, whoever is on: by number, theirs for the whole program.
+  // Registers that all lanes use, whoever is on: by number, theirs for the whole program. They lie in a row.
   Vector<SCOperand*> fixedVectors_;
-  Vector<int16_t> fixedNumbers_;  // by number: 0, or 1 + the hardware register
+  uint32_t fixedCount_ = 0;
   Vector<SCOperand*> branchPairs_;
   uint32_t instructions_ = 0;     // before anything is spilled
   Vector<SCBlock*> blocks_;       // of the program

@@ -22,7 +22,7 @@ void SCRegisterAllocator::Prepare() {
           usesM0 |= dst->kind == kind::M0Temp;
           if (dst->kind == kind::FixedVector) {
             fixedVectors_.PushBack(dst);
-            fixedNumbers_.At(dst->reg) = 1;
+            fixedCount_ = std::max(fixedCount_, dst->reg + Dwords(dst));
           }
         }
       CountOperands(inst);
@@ -41,7 +41,7 @@ void SCRegisterAllocator::Prepare() {
     if (SCInst* branch = block->GetBranchInst(); branch && branch->opcode != CALL) branches.PushBack(branch);
     AddBlock(block);
   }
-  for (int16_t used : fixedNumbers_) vector_.budget -= used;
+  vector_.budget -= std::min(vector_.budget, fixedCount_);
   if (usesM0) PlaceM0();
   for (SCBlock* join : joins) SplitEdgesTo(join, branches);
   KeepBranchPair(branches);

@@ -119,6 +119,8 @@ void SCRegisterAllocator::Spiller::CountCosts() {
   for (Value& v : values_) v.isConstant &= !v.changes;
   for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
     for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
+  for (uint32_t reg = 0; c_.hasValuesForAll && reg < c_.values.size(); ++reg)
+    if (c_.values[reg].isForAll) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.
   const SCInst* setUp = c_.vector && allocator_->inMain_ ? cfg_->known.scratchResource : nullptr;
   for (SCInst* inst = setUp ? setUp->block->GetFirstInst() : nullptr; inst && inst != setUp; inst = inst->GetNextInst())
@@ -185,8 +187,13 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
       ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
     }
   }
-  if (!c_.vector)
-    for (const SCBlock* to : block->extraSuccs) leave(to);
+  for (const SCBlock* to : block->extraSuccs) {
+    if (!c_.vector) leave(to);
+    else if (c_.hasValuesForAll)
+      c_.aliveAtStart[to->id].ForEach([this](uint32_t reg) {
+        if (c_.values[reg].isForAll) Add(reg);
+      });
+  }
   for (uint32_t reg : c_.kept) Add(reg);
   MakeRoom(loads);
   auto addStep = [this](const SCInst* inst, int32_t roomBehind, uint32_t sources) {
@@ -289,10 +296,9 @@ void SCRegisterAllocator::SetSpillPlace(SCInst* access, uint32_t place) {
 SCOperand* SCRegisterAllocator::LanesForSpills(uint32_t i) {
   SCInst*& marker = spillLanes_.At(i);
   if (!marker) {
-    marker = Build(compiler_, UNDEFINED, Register{kind::FixedVector, 4, int32_t(fixedNumbers_.size())});
+    marker = Build(compiler_, UNDEFINED, Register{kind::FixedVector, 4, int32_t(fixedCount_++)});
     cfg_->GetMainEntryBlock()->InsertAfterPhisAndMarkers(marker);
     fixedVectors_.PushBack(marker->GetDst());
-    fixedNumbers_.PushBack(1);
     if (!vector_.budget--) Fail();
   }
   return marker->GetDst();

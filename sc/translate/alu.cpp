@@ -53,6 +53,7 @@ void IRTranslator::Arithmetic(IRInst* inst) {
     if (opcode == IrFlt32ToFlt16Near) made->AsVectorAlu()->roundMode = 1;
     if (opcode == IrFlt32ToFlt16PlusInf) made->AsVectorAlu()->roundMode = 2;
     if (opcode == IrFlt32ToFlt16NegInf) made->AsVectorAlu()->roundMode = 3;
+    if (SCInstVectorOp3ReceiveLane* receive = made->As<SCInstVectorOp3ReceiveLane>()) receive->noLaneTest = inst->opData[0];
     Place(made);
   }
 }

@@ -1027,10 +1027,18 @@ void Executor::RunDataShare(Wave& w, const Inst& inst) {
   work.vdst = Field(inst, fld::DS_vdst);
   work.Load(row.result);
   if (row.gdsOnly || (!row.sources[1] && (row.atomic || !row.result))) Fail("isn't executed");
-  if (row.sources[0]) CheckRead(w, addr, 1);
+  // What a lane gets from one that has nothing, or without asking for one, is as if never written.
+  const bool pulls = inst.code.inst == hw::ds_bpermute_b32;
+  uint64_t unknown = 0;
+  for (uint32_t lane = 0; lane < kLanes && pulls; ++lane) {
+    const uint32_t asked = (w.vector[addr][lane] + Field(inst, fld::DS_offset)) / 4 % kLanes;
+    if (!(w.known[addr] >> lane & w.known[data[0]] >> asked & 1)) unknown |= uint64_t(1) << lane;
+  }
+  if (row.sources[0]) CheckRead(w, addr, 1, pulls ? work.exec & w.known[addr] : work.exec);
   for (uint32_t i = 0; i < 2; ++i)
-    if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i]);
+    if (row.sources[1 + i]) CheckRead(w, data[i], row.sources[1 + i], pulls ? work.exec & w.known[data[i]] : work.exec);
   if (row.result) CheckWrite(w, work.vdst, row.result, 1);
+  if (pulls) w.known[work.vdst] &= ~(unknown & work.exec);
   if (global) ReadM0(w);
   else if (target_->NeedsLdsLimitInit()) CheckRead(w, kScalar + kM0, 1);
 

@@ -116,23 +116,27 @@ TEST(IlPrograms, RandomOnGpus) {
 namespace {
 
 // A program for two groups of up to four waves, the last not always full. Lanes part in ifs, loops and switches, and return
-// at different times. Many have more values than registers.
+// at different times; in every second program they ask each other. Many have more values than registers.
 struct ManyLanes {
   std::string text;
+  const bool asksLanes;
   uint32_t workItems;
   std::vector<uint32_t> expected;
   bool ends = true;
 
-  explicit ManyLanes(uint32_t seed) {
+  explicit ManyLanes(uint32_t seed) : asksLanes(seed / 5 % 2) {
     constexpr uint32_t kFirstBuffer = 0x1000, kGroups[] = {100, 64, 256, 100, 34},
                        kRegisters[] = {random_il::kRegisters, 20, random_il::kRegisters, 50};
-    random_il::Program program(seed, kRegisters[seed % 4]);
+    random_il::Program program(seed, kRegisters[seed % 4], asksLanes);
     const uint32_t group = kGroups[seed % 5], stride = program.result() + 1;
     workItems = 2 * group;
-    for (uint32_t i = 0; i < workItems && ends; ++i) {
-      const std::vector<uint32_t> own = program.Compute(&ends, i);
-      expected.insert(expected.end(), own.begin(), own.end());
-      expected.push_back(0);
+    for (uint32_t i = 0, lanes; i < workItems && ends; i += lanes) {
+      lanes = std::min(64u, group - i % group);
+      const std::vector<uint32_t> own = program.Compute(&ends, i, lanes);
+      for (auto at = own.begin(); at != own.end(); at += program.result()) {
+        expected.insert(expected.end(), at, at + program.result());
+        expected.push_back(0);
+      }
     }
     if (!ends) return;
     for (uint32_t i = 0; i < workItems; ++i)
@@ -152,7 +156,8 @@ TEST(IlPrograms, RandomOnManyLanes) {
                                        " -limit-vector-registers=24",
                                        " -limit-vector-registers=16 -limit-scalar-registers=24"};
     const uint32_t mix = seed * 2654435761u >> 8;
-    const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] + kLimits[mix / 6 % 4];
+    const std::string options = std::string(kLevels[mix % 2]) + kCalls[mix / 2 % 3] +
+                                kLimits[mix / 6 % (program.asksLanes ? 2 : 4)];   // what all lanes do takes registers, too
     ExpectOnGpu("seed " + std::to_string(seed), 1 + seed % 7, program.text, options, program.workItems, program.expected);
   }
 }

@@ -66,6 +66,11 @@ class OwnRegisters {
 
   void GiveRegister(sc::SCOperand* value, uint32_t size) {
     using namespace sc;
+    if (value->kind == kind::FixedVector) {
+      if (fixed_ < 0) fixed_ = next_[1], next_[1] += kFixed;
+      EXPECT_LE(value->reg + value->size / 4, kFixed);
+      value->kind = kind::Vgpr, value->reg += fixed_;
+    }
     if (value->kind < kind::VectorTemp || value->kind > kind::M0Temp) return;
     if (value->kind == kind::M0Temp && m0Temps_ == 1) {
       value->kind = kind::M0, value->reg = 0;
@@ -146,6 +151,8 @@ class OwnRegisters {
   sc::Compiler* compiler_;
   sc::SCCFG* cfg_;
   uint32_t next_[2] = {};                                      // free registers: scalar, vector
+  static constexpr uint32_t kFixed = 16;                       // that all lanes share
+  int32_t fixed_ = -1;                                         // the first of them
   uint32_t m0Temps_ = 0;
   std::vector<sc::SCOperand*> throughM0_;
   std::map<sc::SCBlock*, sc::SCInst*> secondMoves_;            // where they begin in a block

@@ -1,7 +1,9 @@
 // Random IL programs: made as a tree, said as IL text, and run here to know what they must leave in memory. They compute,
 // branch, loop, switch, call functions that return early, and use a private array, local memory, a buffer and its atomics.
+// In some, the lanes of a wave ask each other. So here, too, those run together that are at the same statement.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <iterator>
 #include <limits>
@@ -14,19 +16,32 @@ namespace random_il {
 constexpr uint32_t kRegisters = 6, kMostRegisters = 60;
 constexpr uint32_t kArray = 8, kWords = 16;                       // of the array x0, of local memory and of the buffer
 constexpr uint32_t kResult = kWords + 4 * kRegisters;             // dwords of the buffer: then come the registers
+constexpr uint32_t kLanes = 34;                                   // that each wave has
 constexpr uint32_t kValues[4] = {16, 5, 0x9E3779B9, 64};
 
 struct Machine {
   uint32_t r[kMostRegisters][4];
   uint32_t x[kArray][4] = {};
   uint32_t lds[kWords] = {}, memory[kWords + 4 * kMostRegisters] = {};
+  uint32_t known;                                                  // r23: lanes that are off have it, too
+};
+struct Wave {
+  std::vector<Machine> lanes;
   uint32_t left = 20000;                                           // statements
 };
 
 enum Flow { Next, Break, Continue, Return };
+struct Ways {                                                      // the lanes that go each way
+  uint64_t lanes[4] = {};
+  uint64_t& operator[](int flow) { return lanes[flow]; }
+  void Add(const Ways& others) {
+    for (int flow = Next; flow <= Return; ++flow) lanes[flow] |= others.lanes[flow];
+  }
+};
 
 struct Statement {
-  enum Kind { Assign, Float, Wide, Half, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report } kind;
+  enum Kind { Assign, Float, Wide, Half, If, Loop, Switch, Jump, Call, ArrayStore, ArrayLoad, LdsStore, LdsLoad, Atomic, Report,
+              Joined, ReadLane, Receive, ReadAnyLane, ReceiveFromAll } kind;     // of the wave
   uint32_t op = 0, dst = 0, mask = 15;
   bool conditional = false;                                        // a jump: only when source 0 isn't 0
   uint32_t src[3] = {}, swizzle[3][4] = {};
@@ -101,9 +116,28 @@ constexpr Op kHalfOps[] = {
     {"i16mod", 2, [](uint32_t a, uint32_t b, uint32_t) { return uint32_t(Divide(int16_t(a), int16_t(b), true)); }},
 };
 
+// Over the lanes that run: of all, or of those below the own one.
+struct WaveOp {
+  const char* name;
+  uint64_t neutral;
+  uint64_t (*f)(uint64_t, uint64_t);
+  bool wide = false;                                               // on pairs of channels
+};
+constexpr WaveOp kWaveOps[] = {
+    {"iadd", 0, [](uint64_t a, uint64_t b) { return a + b; }},
+    {"umin", ~0u, [](uint64_t a, uint64_t b) { return a < b ? a : b; }},
+    {"imax", 0x80000000, [](uint64_t a, uint64_t b) { return int32_t(a) > int32_t(b) ? a : b; }},
+    {"ixor", 0, [](uint64_t a, uint64_t b) { return a ^ b; }},
+    {"imul", 1, [](uint64_t a, uint64_t b) { return a * b; }},
+    {"i64add", 0, [](uint64_t a, uint64_t b) { return a + b; }, true},
+    {"u64min", ~uint64_t(0), [](uint64_t a, uint64_t b) { return a < b ? a : b; }, true},
+};
+
 class Program {
  public:
-  explicit Program(uint32_t seed, uint32_t registers = kRegisters) : random_(seed), registers_(registers), variant_(seed / 11 % 3) {
+  // `asksLanes`: lanes of a wave ask each other.
+  explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false)
+      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
@@ -127,6 +161,7 @@ class Program {
         if (Differs(i)) Line("iadd " + Register(i) + ", " + Register(i) + ", vAbsTidFlat.x");
       Line("imad r24.x, vAbsTidFlat.x, " + Number(4 * (result() + 1)) + ", r24.x\nimul r24._y, vTidInGrpFlat.x, l2.w");
     }
+    if (asksLanes_) Line("dcl_wavesize 64\nimad r23.x, vAbsTidFlat.x, l2.z, l1.y");
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
     for (uint32_t i = 0; i < kWords; ++i) Line("iadd r20.x, r24.y, " + Number(4 * i) + "\nlds_store_id(1) r20.x, l0.x");
     Say(main_);
@@ -146,16 +181,22 @@ class Program {
 
   uint32_t result() const { return kWords + 4 * registers_; }      // dwords of the buffer
 
-  // The buffer in the end. Each return of the main program writes the registers there first.
-  std::vector<uint32_t> Compute(bool* ends, uint32_t workItem = 0) const {
-    Machine m;
+  // The buffer in the end; with several lanes of a wave, that of each one.
+  std::vector<uint32_t> Compute(bool* ends, uint32_t workItem = 0, uint32_t lanes = 1) const {
+    Wave wave;
     static constexpr uint32_t l[3][4] = {{0, 1, 2, 3}, {4, 7, 15, 255}, {16, 5, 0x9E3779B9, 64}};
     static constexpr uint32_t k[4] = {1, 2, 0, 3};
-    for (uint32_t i = 0; i < registers_; ++i)
-      for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + (Differs(i) ? workItem : 0);
-    Run(main_, m);
-    *ends = m.left;
-    return {m.memory, m.memory + result()};
+    wave.lanes.resize(lanes);
+    for (Machine& m : wave.lanes) {
+      for (uint32_t i = 0; i < registers_; ++i)
+        for (uint32_t c = 0; c < 4; ++c) m.r[i][c] = k[c] * l[2][2] + l[i % 3][c] + (Differs(i) ? workItem : 0);
+      m.known = workItem++ * l[2][2] + l[1][1];
+    }
+    Run(main_, wave, ~uint64_t(0) >> (64 - lanes));
+    *ends = wave.left;
+    std::vector<uint32_t> buffers;
+    for (const Machine& m : wave.lanes) buffers.insert(buffers.end(), m.memory, m.memory + result());
+    return buffers;
   }
 
  private:
@@ -183,6 +224,12 @@ class Program {
     for (int i = 0; i < 3; ++i) {
       s.src[i] = Random(registers_);
       for (uint32_t& select : s.swizzle[i]) select = Random(4);
+    }
+    if (asksLanes_ && !Random(6)) {
+      s.kind = Statement::Kind(Statement::Joined + Random(place.isMain ? 5 : 3));
+      s.op = Random(2 * std::size(kWaveOps));
+      if (s.kind == Statement::Joined && kWaveOps[s.op / 2].wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
+      return s;
     }
     const uint32_t what = Random(20);
     Place inner = place;
@@ -307,6 +354,18 @@ class Program {
         Line(address + "\niadd r20.x, r20.x, r24.x");
         Line("uav_read_add_id(0) r21.x, r20.x, " + Scalar(s, 1));
         return Line("mov " + Destination(s) + ", r21.x");
+      case Statement::Joined:
+        return Line((s.op % 2 ? "wave_scan_" : "wave_") + std::string(kWaveOps[s.op / 2].name) + " " + Destination(s) + ", " + Source(s, 0));
+      case Statement::ReadLane:                                    // the first one that runs
+        Line("lane_id r20.x\nreadfirstlane r20.x, r20.x\nreadlane r21.x, " + Scalar(s, 0) + ", r20.x");
+        return Line("mov " + Destination(s) + ", r21.x");
+      case Statement::ReadAnyLane: return Line("readlane r21.x, r23.x, l1.y\nmov " + Destination(s) + ", r21.x");
+      case Statement::Receive:
+        Line("iand r20.x, " + Scalar(s, 1) + ", " + Number(63) + "\numin r20.x, r20.x, " + Number(kLanes - 1) + "\niand r22.x, " + Scalar(s, 2) + ", l0.y");
+        return Line("receivelane r21, " + Source(s, 0) + ", r20.x, " + Source(s, 1) + ", r22.x\nmov " + Destination(s) + ", r21");
+      case Statement::ReceiveFromAll:
+        Line("iand r20.x, " + Scalar(s, 1) + ", l1.z\nreceivelane_wave r21, r23.x, r20.x, r23.x, l0.x");
+        return Line("mov " + Destination(s) + ", r21");
       case Statement::Report:
         for (uint32_t i = 0; i < registers_; ++i)
           Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, " + Register(i));
@@ -316,21 +375,126 @@ class Program {
 
   // ---- Computing
 
-  Flow Run(const Body& body, Machine& m) const {
-    for (const Statement& s : body)
-      if (const Flow flow = Run(s, m)) return flow;
-    return Next;
+  Ways Run(const Body& body, Wave& wave, uint64_t lanes) const {
+    Ways all;
+    for (const Statement& s : body) {
+      if (!lanes) break;
+      Ways ways = Run(s, wave, lanes);
+      lanes = ways[Next], ways[Next] = 0;
+      all.Add(ways);
+    }
+    all[Next] = lanes;
+    return all;
   }
 
-  Flow Run(const Statement& s, Machine& m) const {
-    if (!m.left || !--m.left) return Return;
+  template <class F>
+  static void ForEach(Wave& wave, uint64_t lanes, F visit) {
+    for (uint32_t i = 0; i < wave.lanes.size(); ++i)
+      if (lanes >> i & 1) visit(wave.lanes[i], i);
+  }
+
+  Ways Run(const Statement& s, Wave& wave, uint64_t lanes) const {
+    Ways ways;
+    if (!wave.left || !--wave.left) return ways;
+    // Lanes by what source 0 says.
+    auto where = [&](auto holds) {
+      uint64_t found = 0;
+      ForEach(wave, lanes, [&](const Machine& m, uint32_t i) { found |= uint64_t(holds(m.r[s.src[0]][s.swizzle[0][0]])) << i; });
+      return found;
+    };
+    switch (s.kind) {
+      case Statement::If: {
+        const uint64_t then = where([](uint32_t x) { return x != 0; });
+        ways = Run(s.bodies[0], wave, then);
+        if (s.bodies.size() > 1) ways.Add(Run(s.bodies[1], wave, lanes & ~then));
+        else ways[Next] |= lanes & ~then;
+        return ways;
+      }
+      case Statement::Loop:
+        for (int i = 0; i < 3 && lanes; ++i) {
+          Ways turn = Run(s.bodies[0], wave, lanes);
+          lanes = turn[Next] | turn[Continue];
+          ways[Next] |= turn[Break], ways[Return] |= turn[Return];
+        }
+        ways[Next] |= lanes;
+        return ways;
+      case Statement::Switch: {                                    // lanes that fall into a case run apart from its own
+        uint64_t left = lanes;                                     // for the default
+        std::vector<uint64_t> begin(s.bodies.size());
+        for (size_t i = 0; i < s.bodies.size(); ++i) left &= ~(begin[i] = where([&](uint32_t x) { return int(x & 3) == s.labels[i]; }));
+        for (size_t first = 0; first < s.bodies.size(); ++first) {
+          uint64_t running = s.labels[first] < 0 ? left : begin[first];
+          for (size_t i = first; i < s.bodies.size() && running; ++i) {
+            Ways turn = Run(s.bodies[i], wave, running);
+            running = turn[Next];
+            ways[Next] |= turn[Break], ways[Continue] |= turn[Continue], ways[Return] |= turn[Return];
+          }
+          ways[Next] |= running;
+        }
+        if (std::find(s.labels.begin(), s.labels.end(), -1) == s.labels.end()) ways[Next] |= left;
+        return ways;
+      }
+      case Statement::Jump:
+        ways[s.op] = s.conditional ? where([](uint32_t x) { return x != 0; }) : lanes;
+        ways[Next] = lanes & ~ways[s.op];
+        return ways;
+      case Statement::Call: Run(functions_[s.op], wave, lanes); break;
+      case Statement::Joined: Join(s, wave, lanes); break;
+      case Statement::ReadLane: case Statement::Receive: case Statement::ReadAnyLane: case Statement::ReceiveFromAll:
+        AskLanes(s, wave, lanes);
+        break;
+      default: ForEach(wave, lanes, [&](Machine& m, uint32_t) { Run(s, m); });
+    }
+    if (wave.left) ways[Next] = lanes;
+    return ways;
+  }
+
+  template <class F>
+  static void Write(const Statement& s, Machine& m, F value) {
+    for (uint32_t c = 0; c < 4; ++c)
+      if (s.mask >> c & 1) m.r[s.dst][c] = value(c);
+  }
+
+  void Join(const Statement& s, Wave& wave, uint64_t lanes) const {
+    const WaveOp& op = kWaveOps[s.op / 2];
+    Wave before = wave;
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!(s.mask >> c & 1)) continue;
+      const uint32_t first = op.wide ? c & 2 : c;
+      uint64_t all = op.neutral, below[64];
+      ForEach(before, lanes, [&](const Machine& m, uint32_t i) {
+        auto source = [&](uint32_t channel) { return uint64_t(m.r[s.src[0]][s.swizzle[0][channel]]); };
+        below[i] = all;
+        all = op.wide ? op.f(all, source(first) | source(first + 1) << 32) : uint32_t(op.f(all, source(c)));
+      });
+      ForEach(wave, lanes, [&](Machine& m, uint32_t i) { m.r[s.dst][c] = (s.op % 2 ? below[i] : all) >> 32 * (c - first); });
+    }
+  }
+
+  void AskLanes(const Statement& s, Wave& wave, uint64_t lanes) const {
+    const Wave before = wave;
+    ForEach(wave, lanes, [&](Machine& m, uint32_t i) {
+      const Machine& own = before.lanes[i];
+      auto source = [&](const Machine& from, uint32_t j, uint32_t c) { return from.r[s.src[j]][s.swizzle[j][c]]; };
+      const uint32_t asked = std::min(source(own, 1, 0) & 63, kLanes - 1);
+      const bool gets = lanes >> asked & 1 && !(source(own, 2, 0) & 1);
+      Write(s, m, [&](uint32_t c) {
+        switch (s.kind) {
+          case Statement::ReadLane: return source(before.lanes[__builtin_ctzll(lanes)], 0, 0);
+          case Statement::ReadAnyLane: return before.lanes[7].known;
+          case Statement::ReceiveFromAll: return before.lanes[source(own, 1, 0) & 15].known;
+          default: return gets ? source(before.lanes[asked], 0, c) : source(own, 1, c);
+        }
+      });
+    });
+  }
+
+  // What concerns one lane alone.
+  void Run(const Statement& s, Machine& m) const {
     uint32_t a[3][4];
     for (int i = 0; i < 3; ++i)
       for (int c = 0; c < 4; ++c) a[i][c] = m.r[s.src[i]][s.swizzle[i][c]];
-    auto write = [&](auto value) {
-      for (uint32_t c = 0; c < 4; ++c)
-        if (s.mask >> c & 1) m.r[s.dst][c] = value(c);
-    };
+    auto write = [&](auto value) { Write(s, m, value); };
     const uint32_t word = a[0][0] & 15;
     switch (s.kind) {
       case Statement::Assign: write([&](uint32_t c) { return kOps[s.op].f(a[0][c], a[1][c], a[2][c]); }); break;
@@ -344,30 +508,6 @@ class Program {
         break;
       }
       case Statement::Half: write([&](uint32_t c) { return kHalfOps[s.op].f(a[0][c], a[1][c], a[2][c]) & 0xFFFF; }); break;
-      case Statement::If:
-        if (a[0][0]) return Run(s.bodies[0], m);
-        return s.bodies.size() > 1 ? Run(s.bodies[1], m) : Next;
-      case Statement::Loop:
-        for (int i = 0; i < 3; ++i) {
-          const Flow flow = Run(s.bodies[0], m);
-          if (flow == Return) return Return;
-          if (flow == Break) break;
-        }
-        break;
-      case Statement::Switch: {
-        size_t at = 0;
-        while (at < s.labels.size() && s.labels[at] != int(a[0][0] & 3)) ++at;
-        if (at == s.labels.size())
-          for (at = 0; at < s.labels.size() && s.labels[at] != -1;) ++at;
-        for (; at < s.bodies.size(); ++at) {
-          const Flow flow = Run(s.bodies[at], m);
-          if (flow == Break) break;
-          if (flow) return flow;
-        }
-        break;
-      }
-      case Statement::Jump: return !s.conditional || a[0][0] ? Flow(s.op) : Next;
-      case Statement::Call: Run(functions_[s.op], m); return m.left ? Next : Return;
       case Statement::ArrayStore:
         for (uint32_t c = 0; c < 4; ++c)
           if (s.mask >> c & 1) m.x[a[0][0] & 7][c] = a[1][c];
@@ -389,12 +529,13 @@ class Program {
       case Statement::Report:
         for (uint32_t i = 0; i < registers_; ++i) std::copy(m.r[i], m.r[i] + 4, m.memory + kWords + 4 * i);
         break;
+      default: break;
     }
-    return Next;
   }
 
   std::mt19937 random_;
   uint32_t registers_, variant_;
+  bool asksLanes_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;

@@ -37,6 +37,7 @@ bool MayRunForAll(const SCInst* inst) {
   if (inst->opcode == op::UNDEFINED) return true;
   if (!inst->IsAlu() || inst->flags & SCFlagCrossLane || inst->IsWaveReduction() || inst->IsWaveScan()) return false;
   if (inst->opcode == op::V_READFIRSTLANE_B32) return false;   // the first one may be another then
+  if (inst->opcode == op::V_RECEIVELANE_B32) return false;     // asks which lanes run
   // More lanes in a mask are harmless where it is a mask, not where its bits are counted or compared.
   const bool makesMask = inst->GetDst() && inst->GetDst()->kind == kind::MaskTemp;
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
