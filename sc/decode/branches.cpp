@@ -29,6 +29,7 @@ namespace {
 constexpr uint32_t kNone = ~0u;
 constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000, kFirstCounter = 60000;  // beyond those of programs
 constexpr uint32_t kMostDepth = 4000, kMostLoops = 1000;   // inside of each other
+constexpr uint32_t kMostCounters = (kFirstRegister - kFirstCounter) / 3;
 
 uint32_t Temp(uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstRegister + i); }
 uint32_t Counter(uint32_t loop, uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
@@ -38,16 +39,17 @@ struct Range {
   uint32_t begin = 0, end = 0;       // words of text_
 };
 
-// Literals that the functions of a program share.
-struct Literals {
-  uint32_t numbers = 1;              // for 0, 1, …
+// What the functions of a program share: literals, and loops that count. One function calls another from such a loop.
+struct Shared {
+  uint32_t numbers = 1;              // literals for 0, 1, …
   uint32_t cases = 0;
+  uint32_t loops = 0;
 };
 
 class BranchStructurer {
  public:
-  BranchStructurer(Compiler* compiler, Vector<uint32_t>& out, Literals& literals)
-      : compiler_(compiler), out_(out), literals_(literals), text_(compiler->passArena()), nodes_(compiler->passArena()),
+  BranchStructurer(Compiler* compiler, Vector<uint32_t>& out, Shared& shared)
+      : compiler_(compiler), out_(out), shared_(shared), text_(compiler->passArena()), nodes_(compiler->passArena()),
         open_(compiler->passArena()), labels_(compiler->passArena(), 16), order_(compiler->passArena()),
         items_(compiler->passArena()), frames_(compiler->passArena()) {}
 
@@ -133,13 +135,13 @@ class BranchStructurer {
   void Copy(Range range) { for (uint32_t i = range.begin; i < range.end; ++i) Word(text_[i]); }
   uint32_t NumberOf(uint32_t target) {
     uint32_t& number = nodes_[target].number;
-    if (!number) number = ++lastNumber_, literals_.numbers = std::max(literals_.numbers, number + 1);
+    if (!number) number = ++lastNumber_, shared_.numbers = std::max(shared_.numbers, number + 1);
     return LiteralOf(number);
   }
 
   Compiler* compiler_;
   Vector<uint32_t>& out_;
-  Literals& literals_;
+  Shared& shared_;
   Vector<uint32_t> text_;
   Vector<Node> nodes_;
   Vector<Construct> open_;
@@ -147,7 +149,7 @@ class BranchStructurer {
   Vector<uint32_t> order_;
   Vector<Item> items_;
   Vector<Frame> frames_;
-  uint32_t current_ = 0, switches_ = 0, loops_ = 0, lastNumber_ = 0;
+  uint32_t current_ = 0, switches_ = 0, lastNumber_ = 0;
   Vector<Case>* cases_ = nullptr;
 };
 
@@ -186,7 +188,7 @@ void BranchStructurer::Dispatch(const Construct& s) {
       otherwise = c.node;
       continue;
     }
-    const uint32_t next = NewNode(), literal = LiteralOf(-1 - literals_.cases++);
+    const uint32_t next = NewNode(), literal = LiteralOf(-1 - shared_.cases++);
     for (uint32_t word : {uint32_t(IL_dcl_literal), literal, c.value, c.value, c.value, c.value}) out_.PushBack(word);
     for (uint32_t word : {uint32_t(IL_ieq), holds, selector, literal}) text_.PushBack(word);
     Choose(IL_if_logicalnz, &holds, &holds + 1, c.node, next);
@@ -234,7 +236,8 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         break;
       }
       case IL_else: {
-        if (open_.empty() || open_.back().next == kNone) compiler_->FatalError(SCFatalProgram);
+        if (open_.empty() || open_.back().opcode != IL_if_logicalnz || open_.back().next == kNone)
+          compiler_->FatalError(SCFatalProgram);
         Construct& c = open_.back();
         Jump(c.end);
         Start(c.next);
@@ -301,10 +304,11 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
       case IL_loop: {
         // As ExpansionInfo::OpenCountedLoop does it.
         const bool countsIndex = !(token >> 16 & 1);
-        const uint32_t depth = loops_++, header = NewNode(), end = NewNode(), body = NewNode();
+        const uint32_t depth = shared_.loops++, header = NewNode(), end = NewNode(), body = NewNode();
         const uint32_t count = Counter(depth, 0), outer = Counter(depth, 1), runs = Counter(depth, 2);
         const uint32_t index = RegisterTypeBits(reg::r) | kLoopIndexRegister;
-        literals_.numbers = std::max(literals_.numbers, 2u);
+        shared_.numbers = std::max(shared_.numbers, 2u);
+        if (shared_.loops > kMostCounters) compiler_->FatalError(SCFatalProgram);
         const auto say = [&](std::initializer_list<uint32_t> words) {
           for (uint32_t word : words) text_.PushBack(word);
         };
@@ -658,12 +662,16 @@ void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end) {
 ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler) {
   if (count < 2) return {il, count};
   bool branches = false, callsByTable = false;
+  HashMap<uint32_t, uint32_t, IntTraits> labels(compiler->passArena(), 4);   // the function in which they stood last
+  uint32_t function = 1;
   const uint32_t *at = il + 2, *end = il + count;
   while (at && at != end) {
     const uint32_t opcode = OpcodeOf(*at);
     branches |= opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
     callsByTable |= opcode == IL_fcall;
+    function += opcode == IL_func;
     at = SkipInstruction(at, end);
+    if (at && opcode == IL_label && labels.SetPair(at[-1], function) == function) compiler->FatalError(SCFatalProgram);
   }
   if (!at) return {il, count};  // the stream is damaged: the decoder says so
   if (callsByTable) {
@@ -673,7 +681,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   if (!branches) return {il, count};
 
   Vector<uint32_t> code(compiler->passArena());
-  Literals literals;
+  Shared shared;
   const auto copy = [&](const uint32_t* from, const uint32_t* to) {
     while (from != to) code.PushBack(*from++);
   };
@@ -686,7 +694,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
     const bool endsMain = !main && (opcode == IL_endmain || opcode == IL_end || opcode == IL_func);
     if (endsMain || opcode == IL_endfunc) {
       main = true;
-      BranchStructurer(compiler, code, literals).Run(body, at);
+      BranchStructurer(compiler, code, shared).Run(body, at);
       copy(at, after);
       body = after;
     } else if (opcode == IL_func || opcode == IL_end) {
@@ -699,7 +707,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
 
   auto* result = new (compiler->compileArena()) Vector<uint32_t>(compiler->compileArena());
   for (uint32_t i : {0, 1}) result->PushBack(il[i]);
-  for (uint32_t i = 0; i < literals.numbers; ++i)
+  for (uint32_t i = 0; i < shared.numbers; ++i)
     for (uint32_t word : {uint32_t(IL_dcl_literal), LiteralOf(i), i, i, i, i}) result->PushBack(word);
   for (uint32_t word : code) result->PushBack(word);
   return {result->begin(), result->size()};

@@ -66,7 +66,8 @@ bool ExpansionInfo::ExpandDeclaration() {
     case IL_dcl_total_num_thread_group: return ReadSizes(cfg->gridSize), true;
     case IL_dcl_max_thread_per_group:
       if (!value || value > 1 << 20) compiler->FatalError(SCFatalProgram);
-      return cfg->threadsPerGroup = AlignUp(value, waveSize_), true;
+      cfg->threadsPerGroup = AlignUp(value, waveSize_);
+      return DeclareThreadMemory(), true;
     case IL_dcl_wavesize:
       if (control != waveSize_) compiler->FatalError(SCFatalWaveSize);
       return waveSizeDeclared_ = true;

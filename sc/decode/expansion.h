@@ -173,6 +173,7 @@ class ExpansionInfo {
   bool ExpandImageAccess();
   bool ExpandResourceInfo();
   bool ExpandSrvLoad();
+  void ReadStatus(const IRInst* load);
   VRegInfo* LoadDescriptor(uint32_t id, bool sampler);
   // Descriptors (descriptors.cpp)
   Choice TakeChoice(uint32_t i, uint32_t id);

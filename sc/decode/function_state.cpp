@@ -271,7 +271,7 @@ bool ILFunctionState::Handle(uint32_t opcode) {
 // Opens an if, or decides here and now which branch is taken. False: nothing to expand.
 bool ILFunctionState::HandleIf(Kind kind, uint32_t close) {
   int known = -1;
-  if (inst.opcode == IL_ifnz) known = FindBoolConst(inst.src[0].number);
+  if (inst.opcode == IL_ifnz) known = inst.src[0].type == reg::b ? FindBoolConst(inst.src[0].number) : -1;
   float a[4], b[4];
   if (inst.opcode == IL_ifc && EvalLiteral(inst.src[0], a) && EvalLiteral(inst.src[1], b)) {
     const bool holds[] = {a[0] != b[0], a[0] == b[0], a[0] >= b[0], a[0] > b[0], a[0] <= b[0], a[0] < b[0]};
@@ -426,16 +426,19 @@ bool ILFunctionState::EvalLiteral(const ILOperand& source, float values[4]) cons
     if (source.select(c) > 5) return false;
     values[c] = literal[source.select(c)];
   }
-  const float divisor = source.divisor() && source.divisor() < 4 ? values[source.divisor()] : 1;
-  for (uint32_t c = 0; c < 4; ++c) {
+  for (uint32_t c = 4; c-- > 0;) {  // the divisor comes before those that it divides
     float& v = values[c];
     if (source.modifiers & ILOperand::Invert) v = 1 - v;
     if (source.modifiers & ILOperand::Bias) v -= 0.5f;
     if (source.modifiers & ILOperand::TimesTwo) v *= 2;
     if (source.modifiers & ILOperand::Sign) v = v > 0 ? 1 : v < 0 ? -1 : 0;
-    if (c < source.divisor()) v /= divisor;
+    if (c < source.divisor() && source.divisor() < 4) v /= values[source.divisor()];
+  }
+  for (uint32_t c = 0; c < 4; ++c) {
+    float& v = values[c];
     if (source.modifiers & ILOperand::Abs && v < 0) v = -v;
     if (source.negates() >> (4 * c + 3) & 1) v = -v;
+    if (source.modifiers & ILOperand::Clamp) v = v > 1 ? 1 : v > 0 ? v : 0;
   }
   return true;
 }

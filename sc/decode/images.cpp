@@ -354,6 +354,7 @@ VRegInfo* ExpansionInfo::QueryImage(uint32_t id, const ILResource& image, const 
   query->SetMemIndexAndClearValid(id);
   query->opData[1] = image.dimension;
   query->opData[2] = image.format;
+  if (resource && isUav) query->opData[7] |= ImageOfUav;
   uint32_t source = 1;  // translation finds a UAV's descriptor by its number
   if (resource) AddChoice(query, source, *resource, 2, IrResultDescriptor);
   else if (!isUav) SetSource(query, ++source, IRSource(LoadDescriptor(id, false)));
@@ -405,6 +406,13 @@ bool ExpansionInfo::ExpandResourceInfo() {
 
 // ---- Buffers that are only read
 
+// What says whether all of it was there stands behind the data. `sample_return_code` reads it.
+void ExpansionInfo::ReadStatus(const IRInst* load) {
+  const uint32_t last = std::max(0, LastWrittenChannel(load->GetDstMask()));
+  Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX,
+       {IRSource(load->dst().reg(), Replicate(uint8_t(last)))});
+}
+
 bool ExpansionInfo::ExpandSrvLoad() {
   const bool isStruct = inst.opcode == IL_srv_struct_load, byRegister = inst.token & kIndexed;
   const uint32_t extended = inst.extended();
@@ -434,11 +442,7 @@ bool ExpansionInfo::ExpandSrvLoad() {
   load->opData[8] = byRegister && inst.words.resourceType ? *inst.words.resourceType / 4 : cfg->images.At(id).stride;
   load->opData[10] |= hasStatus ? 2 : 0;
   EmitInst(load);
-  if (hasStatus) {
-    const uint32_t last = std::max(0, LastWrittenChannel(load->GetDstMask()));
-    Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX,
-         {IRSource(result, Replicate(uint8_t(last)))});
-  }
+  if (hasStatus) ReadStatus(load);
   CloseTurns(isDivergent);
   const uint32_t numbers = extended >> 4 & 7;
   const bool isInteger = !(extended & 15) || numbers == kUintNumbers || numbers == kSintNumbers;

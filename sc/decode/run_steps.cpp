@@ -1,6 +1,7 @@
 // Runs the lists of steps.def for one IL instruction.
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
@@ -65,7 +66,7 @@ class StepMachine {
       case StepCondition::Switch: return info.compiler->IsSwitchOn(Switch(step.argument));
       case StepCondition::Same: return GivesOneValue(sources_[step.argument]);
       case StepCondition::Writes: return inst.dst[0].writeCode(step.argument);
-      case StepCondition::MulLit: return info.compiler->family <= 2;
+      case StepCondition::MulLit: return info.compiler->family < chip::Orbeck;
       case StepCondition::Interface: return info.compiler->limits->UsesFixedInternalBuffers();
       case StepCondition::Nrm16: return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->family == 7;
     }

@@ -21,6 +21,7 @@ bool IsDoubleSource(uint32_t opcode, uint32_t i) {
     case IL_ldexp: return i == 0;
     case IL_dfrexp: case IL_dadd: case IL_dsub: case IL_dmul: case IL_d2f: case IL_dfrac: case IL_dmad: case IL_dne:
     case IL_deq: case IL_dge: case IL_dlt: case IL_ddiv: case IL_dmax: case IL_dmin: case IL_dmov: case IL_dmovc:
+    case IL_dabs: case IL_dround_z: case IL_dround_plusinf: case IL_dround_nearest: case IL_dround_neginf:
     case IL_dsqrt: case IL_dsqrt_precise: case IL_drcp_native: case IL_drcp: case IL_drsq: case IL_dfrexp_exp:
     case IL_dfrexp_mant: case IL_dtoi: case IL_dtou: case IL_dtoi64: case IL_dtou64: case IL_dclass: return true;
   }
@@ -138,13 +139,20 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
     }
   } else if (mixed) {
     const IRSource value = absolute ? s.now.Abs() : s.now;
+    const uint32_t move = isHalf ? IrMov16 : IrMovFloat;
     s.Renew();
-    s.Step(IrMovFloat, kWriteAll, {value});
-    s.Step(isHalf ? IrMov16 : IrMovFloat, negated, {-value});
+    s.Step(absolute ? move : uint32_t(IrMovFloat), kWriteAll, {value});
+    s.Step(move, negated, {-value});
     s.Done();
   } else {
     if (absolute) s.now = s.now.Abs();
     if (negated != kWriteNone) s.now = -s.now;
+    // These copy a double word by word. Only its upper one has a sign.
+    if (i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass) && (s.now.negate || s.now.absolute)) {
+      const IRSource value = s.now;
+      s.Renew();
+      s.Apply(IrMov64, {value});
+    }
   }
 
   if (modifiers & ILOperand::Clamp) {

@@ -94,7 +94,8 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   uint32_t flags = 0;
   if (const uint32_t caching = token >> 26 & 3; caching && !(token & kIndexed)) flags |= IrUavCoherent1 << (caching - 1);
   if (token & kHasOffsets) flags |= IrUavWideAddress;
-  if (extended & 1 << 11) compiler->MissingStep("residency of UAVs");
+  if (token & kIsAligned && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavAligned;
+  if (extended & 1 << 11 && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavWideResult;
   if (extended & 1 << 13) flags |= IrUavUncached;
   if (extended & 1 << 17) flags |= IrUavHalfData;
   if (extended & 1 << 18) flags |= IrUavHalfAddress;
@@ -113,7 +114,7 @@ ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
   const uint32_t kind = extended >> 15 & 3;
   ILResource uav = {};
   if (kind == 2 || accessFlags & IrUavStructured) uav.kind = ILResource::Structured, uav.stride = word / 4;
-  else if (kind == 1 || accessFlags & (IrUavDwords & IrUavBytes & IrUavShorts)) uav.kind = ILResource::Raw;
+  else if (kind == 1 || (accessFlags & IrUavDwords && !(accessFlags & IrUavMip))) uav.kind = ILResource::Raw;
   else uav.kind = ILResource::Typed, uav.dimension = word & 63, uav.format = word >> 6 & 15;
   if (uav.kind != ILResource::Typed) uav.mode = extended >> 2 & 3;
   return uav;
@@ -151,7 +152,8 @@ IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured
     Emit(IrAddInt, address, kWriteX, {IRSource(address, kSwizzleX), source[1]});
     return IRSource(address, kSwizzleX);
   }
-  const bool isCubeArray = uav.kind == ILResource::Typed && uav.dimension == kArrayOfCubes;
+  const bool isPlain = inst.opcode == IL_uav_load || inst.opcode == IL_uav_store || inst.opcode == IL_uav_store_mask;
+  const bool isCubeArray = uav.kind == ILResource::Typed && uav.dimension == kArrayOfCubes && !isPlain;
   const bool hasMip = inst.opcode == IL_uav_load_mip || inst.opcode == IL_uav_store_mip;
   const bool isHalf = inst.extended() >> 18 & 1;
   if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip && !isHalf) return source;
@@ -200,15 +202,17 @@ bool ExpansionInfo::ExpandUavAccess() {
                                  : numbers == kSintNumbers || numbers == kUintNumbers;
   if (isLoad) {
     IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
-    VRegInfo* halves = isHalf ? NewTemp() : nullptr;
-    if (halves) load->SetDst(halves, MaskOf(inst.dst[0]));
+    const bool hasStatus = flags & IrUavWideResult;
+    VRegInfo* result = isHalf || hasStatus ? NewTemp() : nullptr;
+    if (result) load->SetDst(result, MaskOf(inst.dst[0]));
     else ApplyIlDst(load, inst.dst[0]);
     SetSource(load, 1, IRSource(memory));
     SetSource(load, 2, address);
     ChooseUav(load, flags);
     EmitInst(load);
-    if (halves)
-      ToHalves(halves, isTyped ? uav.format : isInteger ? uint32_t(FormatUint) : 0), WriteResult(IRSource(halves));
+    if (hasStatus) ReadStatus(load);
+    if (isHalf) ToHalves(result, isTyped ? uav.format : isInteger ? uint32_t(FormatUint) : 0);
+    if (result) WriteResult(IRSource(result));
   } else if (isStore) {
     VRegInfo* data = CopySource(1);
     if (isHalf) FromHalves(data, isInteger);
@@ -225,13 +229,17 @@ bool ExpansionInfo::ExpandUavAccess() {
 // What lies side by side in memory goes into one instruction. A mask with gaps makes several.
 void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
                                VRegInfo* data) {
-  const bool isImage = uav.kind == ILResource::Typed;
+  const bool isImage = uav.kind == ILResource::Typed, isPrivate = uav.mode == ILResource::kPrivate;
+  const uint32_t channelBytes = BytesOfChannel(inst.extended() >> 4 & 15), narrow = channelBytes % 4;
   const uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
   VRegInfo* memory = UavMemory(id);
   for (uint32_t first = 0; first < 4; ++first) {
     if (!IsWritten(mask, first)) continue;
     uint32_t last = first, swizzle = kUnusedSwizzle;
-    while (last < 4 && (isImage || IsWritten(mask, last))) ++last;
+    const auto fits = [&](uint32_t c) {              // neighbouring dwords of private memory lie apart
+      return !isPrivate || !narrow || (c * narrow / 4 == first * narrow / 4 && (c < first + 2 || mask == kWriteAll));
+    };
+    while (last < 4 && (isImage || (IsWritten(mask, last) && fits(last)))) ++last;
     for (uint32_t c = first; c < last; ++c)
       if (IsWritten(mask, c)) swizzle = WithChannel(swizzle, isImage ? c : c - first, uint8_t(c));
     IRSource at = address;
@@ -240,10 +248,9 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
       VRegInfo* moved = NewTemp();
       Emit(IrMovFloat, moved, kWriteAll, {address});
       const uint32_t offset = structured ? 1 : 0;
-      const uint32_t bytes = BytesOfChannel(inst.extended() >> 4 & 15);
-      if (!bytes) compiler->FatalError(SCFatalProgram);
+      if (!channelBytes) compiler->FatalError(SCFatalProgram);
       Emit(IrAddInt, moved, SingleChannelMask(offset),
-           {IRSource(moved, Replicate(uint8_t(offset))), IRSource::Int(bytes * first)});
+           {IRSource(moved, Replicate(uint8_t(offset))), IRSource::Int(channelBytes * first)});
       at = IRSource(moved);
     }
     IRInst* store = BuildUavAccess(IrUavStore, flags, id, uav);
@@ -252,7 +259,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
     SetSource(store, 2, at);
     ChooseUav(store, flags);
     EmitInst(store);
-    first = last;
+    first = last - 1;
   }
 }
 

@@ -168,16 +168,20 @@ class FlatImage {
 
 // ---- Buffers
 
+SCInst* DescriptorField(Expander& e, SCInst* inst, uint32_t dword, uint32_t bits) {
+  return e.list.Append(DESCRIPTOR_BFE, ScalarTemp(), SrcOf(inst, inst->GetResourceSrcIndex()),
+                       Set(&SCInstDescriptorInfo::descriptorSize, 16), Set(&SCInstDescriptorInfo::dwordIndex, dword),
+                       Set(&SCInstDescriptorInfo::bitWidth, bits));
+}
+SCInst* DescriptorBase(Expander& e, SCInst* inst) {
+  SCInst *low = DescriptorField(e, inst, 0, 32), *high = DescriptorField(e, inst, 1, 16);
+  return e.list.Append(MERGE, ScalarTemp(2), low, high);
+}
+
 // The descriptor's base, both offsets and each lane's address: the sum is what flat and global accesses want.
 void ExpandWideAddress(Expander& e, SCInst* inst, uint32_t opcode) {
   SCInstMemBuf* old = inst->As<SCInstMemBuf>();
-  auto field = [&](uint32_t dword, uint32_t bits) {
-    return e.list.Append(DESCRIPTOR_BFE, ScalarTemp(), SrcOf(inst, inst->GetResourceSrcIndex()),
-                         Set(&SCInstDescriptorInfo::descriptorSize, 16), Set(&SCInstDescriptorInfo::dwordIndex, dword),
-                         Set(&SCInstDescriptorInfo::bitWidth, bits));
-  };
-  SCInst *low = field(0, 32), *high = field(1, 16);
-  SCInst* base = e.list.Append(MERGE, ScalarTemp(2), low, high);
+  SCInst* base = DescriptorBase(e, inst);
   auto add = [&](const auto& offset) { base = e.list.Append(S_ADD_U64, ScalarTemp(2), base, offset); };
   const SCOperand* offset = inst->GetSrc(1);
   const uint64_t fixed = old->immOffset + uint64_t(offset->IsImm() ? offset->immLow : 0);
@@ -195,6 +199,23 @@ void ExpandWideAddress(Expander& e, SCInst* inst, uint32_t opcode) {
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)         // the memory's state
     if (inst->GetSrc(i) && inst->GetSrc(i)->IsSpecialRegKind()) build::Add(access, SrcOf(inst, i));
   e.Replace(inst);
+}
+
+// These have no formats. So the access gets a buffer that begins at the address's upper part; where lanes have several of
+// these, they take turns (ExpandBufferAccess). The lower part has 31 bits: no element reaches beyond the buffer.
+void ExpandWideFormat(Expander& e, SCInst* inst) {
+  constexpr uint32_t kLower = 0x7FFFFFFF;
+  const SCSource address = inst->src(0);
+  const Part low(address.opnd, address.subloc, 4), high(address.opnd, address.subloc + 4, 4);
+  SCInst* upper = e.list.Append(MERGE, VectorTemp(2), e.list.Append(V_AND_B32, VectorTemp(), ~kLower, low), high);
+  SCInst* base = e.list.Append(V_ADD_CO_U64, VectorTemp(2), upper, DescriptorBase(e, inst));
+  SCInst* second = e.list.Append(V_AND_B32, VectorTemp(), 0xFFFF, Dwords(base->GetDst(), 1));
+  SCInst* buffer = e.list.Append(MERGE, VectorTemp(4), Dwords(base->GetDst(), 0), second, ~0u, DescriptorField(e, inst, 3, 32));
+  SCInst* offset = e.list.Append(V_AND_B32, VectorTemp(), kLower, low);
+  inst->As<SCInstMemBuf>()->addr64 = 0, inst->As<SCInstMemBuf>()->offen = 1;
+  inst->SetSrc(0, offset->GetDst());
+  inst->SetSrc(inst->GetResourceSrcIndex(), buffer->GetDst());
+  e.Insert(inst);
 }
 
 }  // namespace
@@ -224,7 +245,9 @@ void ExpandBufferForm(Expander& e, SCInst* inst) {
   if (!access->addr64) return;
   const uint32_t opcode = e.target->GetVariantOpcode(inst->opcode);
   const SCInstTbuf* typed = inst->As<SCInstTbuf>();
-  if (opcode != Absent && !(typed && (typed->dataFormat || typed->numFormat))) ExpandWideAddress(e, inst, opcode);
+  if (opcode == Absent) return;
+  if (typed && (typed->dataFormat || typed->numFormat)) ExpandWideFormat(e, inst);
+  else ExpandWideAddress(e, inst, opcode);
 }
 
 void ExpandImage(Expander& e, SCInst* inst) {

@@ -318,6 +318,7 @@ class IlDisassembler {
   const SCPrintCallback* const printRecord;
   const uint32_t* end = nullptr;
   InstructionLayout layout;  // of the current instruction
+  uint32_t firstOperand_ = 0;
   std::string line;
   uint32_t preciseMask = 0;
   bool isPixelShader = false;
@@ -812,6 +813,7 @@ void IlDisassembler::PrintSamplerExtension(uint32_t opcode) {
 
 void IlDisassembler::PrintOperands() {
   const uint32_t* at = layout.operands;
+  if (layout.dsts) firstOperand_ = *at;
   for (uint32_t i = 0; i < layout.dsts; ++i) {
     if (i) Put(",");
     at = PrintDestination(at);
@@ -842,7 +844,7 @@ void IlDisassembler::PrintData(uint32_t opcode) {
       ElementFormat("_fmtw", Bits(*data, 29, 3));
       return;
   }
-  const bool isFloat = opcode == IL_def && RegisterTypeOf(data[-1]) == 1;
+  const bool isFloat = opcode == IL_def && RegisterTypeOf(firstOperand_) == 1;
   const bool isHex = opcode == IL_dcl_literal || opcode == IL_mov_lit;
   for (uint32_t i = 0; i < layout.data; ++i) {
     Put(i || layout.dsts || layout.srcs ? ", " : " ");

@@ -19,6 +19,7 @@ namespace sc::il {
 
 constexpr uint32_t kHasExtended = 1u << 31;
 constexpr uint32_t kHasSecond   = 1u << 30;
+constexpr uint32_t kIsAligned   = 1u << 30;   // on loads from UAVs
 constexpr uint32_t kHasOffsets  = 1u << 29;   // images; on a UAV opcode: 64-bit addressing
 constexpr uint32_t kIndexed     = 1u << 28;   // the resource is an operand
 constexpr uint32_t kIndexedSampleInfo = 1u << 26;

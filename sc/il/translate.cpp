@@ -9,6 +9,7 @@
 // Functions that read a construct return false when the text doesn't fit: a syntax error at the token
 // that comes next, unless fatal_ says that the translation ends here.
 #include "sc/il/translate.h"
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include "sc/il/layout.h"
@@ -187,6 +188,7 @@ class Translation {
   bool            fatal_ = false;
   int             quiet_ = 0;          // syntax errors are silent until so many tokens have been accepted
   int             syntaxErrors_ = 0;
+  uint32_t        leadingWords_ = 0;   // of comments in front of the program
   Instruction     now_;
 };
 
@@ -257,8 +259,11 @@ bool Translation::ShaderVersion(uint32_t type) {
     else if (Skip(RT)) flags |= 1u << 25;
     else break;
   }
+  // Readers want these words first, whatever stands before the line.
+  const bool isFirst = out_.wordCount() == leadingWords_;
   xlt_emit_word(0);
   xlt_emit_word(flags | type << 16 | (major & 0xff) << 8 | (minor & 0xff));
+  if (isFirst && !out_.failed()) std::rotate(out_.words(), out_.words() + leadingWords_, out_.words() + out_.wordCount());
   return true;
 }
 
@@ -445,6 +450,7 @@ bool Translation::List() {
 // A record holds 65535 words of text with the NUL; a longer comment becomes several.
 void Translation::xlt_emit_comment(std::string_view text) {
   constexpr size_t kMost = 0xffff * 4 - 1;
+  const bool leads = out_.wordCount() == leadingWords_;
   do {
     const std::string_view part = text.substr(0, kMost);
     const uint32_t words = uint32_t(part.size()) / 4 + 1;
@@ -455,6 +461,7 @@ void Translation::xlt_emit_comment(std::string_view text) {
     out_.put_bytes(&padding, words * 4 - uint32_t(part.size()));
     text.remove_prefix(part.size());
   } while (!text.empty());
+  if (leads) leadingWords_ = out_.wordCount();
 }
 
 // ---- Modifiers ----

@@ -31,6 +31,7 @@ enum ImageOption : uint32_t {
   ImageClampsLod = 1 << 2,
   ImageWarns = 1 << 3,  // status, warning: a dword behind the result
   ImageAnyLod = 1 << 6,
+  ImageOfUav = 1 << 8,  // a question about a UAV that a register chooses
 };
 
 // An access to a buffer may say in which format the data lies there: opData[0] as in hardware, 0 for dwords, and

@@ -89,6 +89,7 @@ struct IRLiteral {
 // IRInst::memFlags of accesses to UAVs.
 enum IrUavFlag : uint32_t {
   IrUavCoherent1 = 1 << 4, IrUavCoherent2 = 1 << 5, IrUavCoherent3 = 1 << 6,   // how IL wants it cached
+  IrUavAligned = 1 << 7,             // loads: the address is a multiple of all that is read
   IrUavSigned = 1 << 8,              // narrow loads, atomics
   IrUavIndexed = 1 << 9,             // the last source chooses the UAV
   IrUavStructured = 1 << 10,         // the address is an element and an offset

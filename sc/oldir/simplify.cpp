@@ -59,7 +59,8 @@ class Simplifier {
   explicit Simplifier(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
         values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), hasFacts_(arena_),
-        factLog_(arena_), decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)) {}
+        factLog_(arena_), decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)),
+        splits_(cfg->compiler->IsSwitchOn(Switch::Presplit)) {}
 
   bool Run() {                                   // whether branches were cut
     WalkDominatorTree(cfg_->entryBlock);
@@ -321,11 +322,13 @@ class Simplifier {
 
     if (inst->opInfo->isCmp1D()) return VisitCondition(inst);
     if (inst->opcode() == IrScratchLoad) ForwardStoredValue(inst);
-    if (inst->IsUavOp()) SimplifyAddress(inst);
+    if (inst->IsUavOp() && inst->memKind() == ILResource::Raw && !(inst->memFlags() & IrUavWideAddress)) SimplifyAddress(inst, 2);
+    if (inst->opcode() == IrLDSRead || inst->opcode() == IrLDSWrite) SimplifyAddress(inst, 1);
+    if (inst->opcode() == IrLDSRead) ForwardLocalValue(inst);
     if (inst->opInfo->isAlu() && inst->IsValueInst() && !inst->opInfo->isLds() && !Fold(inst)) {
       DropModifiers(inst);
       for (uint32_t steps = 0; steps < 8 && (ApplyRule(inst) || ApplyFloatRule(inst)); ++steps) {}
-      Fold(inst);
+      if (!Fold(inst)) FoldSomeChannels(inst);
     }
     NoteFloatKinds(inst);
     if (!IsPure(inst) || inst->opInfo->isMove()) return;
@@ -345,6 +348,59 @@ class Simplifier {
     if (!phi->block->IsSubrEntry() || only->IsLiteralDefinition()) Replace(phi, only);
   }
 
+  // … before the source's own modifiers.
+  bool KnownPlain(IRInst* inst, uint32_t i, uint32_t channel, uint32_t* value) {
+    const uint32_t modifiers = inst->GetOperand(i)->flags;
+    inst->operand(i).flags = 0;
+    const bool known = Known(inst, i, channel, value);
+    inst->operand(i).flags = modifiers;
+    return known;
+  }
+
+  // Channels whose sources are known become a literal of their own:
+  //
+  //                                            %7.yz = IrMovFloat (6.0, 9.0)
+  //     %6.xyz = IrMulFloat %5, 3.0     ──▶    %6.x = IrMulFloat %5.x, 3.0, prev %7.yz       with %5 = (%1.x, 2.0, 3.0)
+  void FoldSomeChannels(IRInst* inst) {
+    const OpcodeInfo* info = inst->opInfo;
+    const uint32_t count = info->NumSrcOperands(inst), written = WrittenFlags(inst->GetDstMask());
+    if (!splits_ || !(written & (written - 1)) || !count || count > 4 || info->isMove() || info->hwClass() ||
+        info->machineOpcode() == op::Absent || !IsPure(inst))
+      return;
+    uint32_t sources[4][4] = {}, result[4] = {}, known = 0;
+    for (uint32_t c = 0; c < 4; ++c) {
+      const uint32_t own = WrittenFlags(SingleChannelMask(c));
+      bool all = inst->WritesChannel(c);
+      for (uint32_t i = 1; i <= count && all; ++i)
+        all = inst->GetSrcChannelUsage(i, SingleChannelMask(c)) == own && KnownPlain(inst, i, c, &sources[i - 1][c]);
+      if (all) known |= own;
+    }
+    if (!known || known == written) return;
+    const uint32_t whole = inst->GetDstMask();
+    inst->SetDstMask(MaskFromFlags(known));
+    const bool isExact = evaluator_.Evaluate(inst, sources, result);
+    inst->SetDstMask(isExact ? MaskFromFlags(written & ~known) : whole);
+    if (!isExact) return;
+    for (uint32_t i = 1; i <= count; ++i)
+      inst->SetSrcSwizzle(i, SwizzleSelect(inst->GetOperand(i)->swizzle, inst->GetSrcChannelUsage(i, inst->GetDstMask())));
+
+    IRInst* constants = cfg_->NewInst(IrMovFloat);
+    constants->SetOperandRegNumType(0, constants->id, regtype::R);
+    constants->SetDstMask(MaskFromFlags(known));
+    SetLiteral(constants, 1, result);
+    inst->block->InsertBefore(inst, constants);
+    if (inst->HasPrevValueOperand()) {
+      const IRInstOperand previous = *inst->GetOperand(inst->srcCount);
+      constants->SetPrevValueReg(previous.parm());
+      constants->SetSrcSwizzle(constants->srcCount, previous.swizzle);
+      known |= SelectorFlags(previous.swizzle);
+      inst->RemoveSrcOperand(inst->srcCount);
+    }
+    if (IRInst* equal = values_.FindOrInsert(constants)) constants->Remove(), constants = equal;
+    inst->SetPrevValueReg(constants);
+    inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, known));
+  }
+
   // All sources known: the result is.
   bool Fold(IRInst* inst) {
     const uint32_t count = inst->opInfo->NumSrcOperands(inst);
@@ -355,12 +411,8 @@ class Simplifier {
       const uint32_t used = inst->GetSrcChannelUsage(i, inst->GetDstMask());
       const uint32_t modifiers = inst->GetOperand(i)->flags;
       news |= modifiers != 0 || !inst->GetParm(i)->IsLiteralDefinition();
-      inst->operand(i).flags = 0;                // the evaluator applies them
-      bool known = true;
-      for (uint32_t c = 0; c < 4 && known; ++c)
-        if (ChannelOf(used, c)) known = Known(inst, i, c, &sources[i - 1][c]);
-      inst->operand(i).flags = modifiers;
-      if (!known) return false;
+      for (uint32_t c = 0; c < 4; ++c)           // the evaluator applies the modifiers
+        if (ChannelOf(used, c) && !KnownPlain(inst, i, c, &sources[i - 1][c])) return false;
     }
     if (!news && !inst->HasResultModifier()) return true;
     if (!evaluator_.Evaluate(inst, sources, result)) return false;
@@ -606,8 +658,24 @@ class Simplifier {
         if (same || (isMax ? IsNeverBelow(a, b) : IsNeverBelow(b, a))) return BecomeMove(inst, 1), true;
         return (isMax ? IsNeverBelow(b, a) : IsNeverBelow(a, b)) && (BecomeMove(inst, 2), true);
       }
+      case IrCndGTFloat: case IrCndGEFloat: return SelectMagnitude(inst) || DecideComparison(inst);
       default: return DecideComparison(inst);
     }
+  }
+
+  // x > 0 ? x : -x is |x|, but for NaNs and for the zeros that get the other sign; flushed denormals compare like these.
+  bool SelectMagnitude(IRInst* inst) {
+    using namespace floatkind;
+    const IRInstOperand& x = *inst->GetOperand(1);
+    IRInstOperand opposite = *inst->GetOperand(3);
+    opposite.flags ^= IRInstOperand::Negate;
+    if (inst->HasResultModifier() || x.flags & IRInstOperand::Absolute || !SameOperand(x, *inst->GetOperand(2)) ||
+        !SameOperand(x, opposite))
+      return false;
+    const FloatKinds zeros = Zero | (flushes_ ? Denormal : 0);
+    if (KindsOf(inst, 1) & (NaN | (inst->opcode() == IrCndGEFloat ? zeros << 6 : zeros))) return false;
+    inst->operand(2).flags = IRInstOperand::Absolute;
+    return BecomeMove(inst, 2), true;
   }
 
   bool DecideComparison(IRInst* inst) {
@@ -705,6 +773,14 @@ class Simplifier {
         return Become(inst, IrAddFloat, sources, 2), true;
       }
     }
+    if (uint32_t factors[2][4], product[4]; !fused && Literals(inst, 1, factors[0]) && Literals(inst, 2, factors[1])) {
+      IRInst* multiply = cfg_->NewInst(legacy ? IrMulFloat : IrMulIEEE);       // that is never placed
+      multiply->SetDstMask(inst->GetDstMask());
+      if (!evaluator_.Evaluate(multiply, factors, product)) return false;
+      const IRInstOperand sources[2] = {*inst->GetOperand(3), IRInstOperand()};
+      Become(inst, IrAddFloat, sources, 2);
+      return SetLiteral(inst, 2, product), true;
+    }
     // x · y + -0 is x · y, with 0 only where that is no negative zero.
     if (!IsUniform(inst, 3, &value) || value << 1 || (!value && (KindsOf(inst, 1) | KindsOf(inst, 2)) & Negative)) return false;
     const IRInstOperand sources[2] = {*inst->GetOperand(1), *inst->GetOperand(2)};
@@ -776,41 +852,104 @@ class Simplifier {
     }
   }
 
-  // Of an address, the bits that a shift to and fro loses don't count: such an address is outside every buffer.
-  void SimplifyAddress(IRInst* access) {
-    const IRInstOperand& source = *access->GetOperand(2);
-    const int32_t channel = GetSingleSwizzleComponent(source.swizzle);
-    if (access->memKind() != ILResource::Raw || channel < 0 || source.flags) return;
-    // (((x << a) >> b) + c), the sum being optional
-    IRInst *sum = source.parm(), *back = sum;
-    uint32_t at = channel, added = 0;
-    if (sum->opcode() == IrAddInt && sum->WritesChannel(at) && sum->GetSrcLiteral(2, at, &added)) {
-      back = sum->GetParm(1);
-      at = ChannelOf(sum->GetOperand(1)->swizzle, at);
+  // What the lane itself stored at the same place of local memory, while no fence and no atomic stands in between.
+  void ForwardLocalValue(IRInst* load) {
+    const uint32_t state = load->srcCount - load->HasPrevValueOperand();
+    if (state != 2) return;
+    const Place wanted = PlaceOf(load);
+    const IRInst* store = load->GetParm(state);
+    for (uint32_t steps = 0; steps < kMostStores && store->opcode() == IrLDSWrite; ++steps) {
+      const Place place = PlaceOf(store);
+      if (place.base != wanted.base || place.channel != wanted.channel) return;
+      const uint32_t distance = place.offset - wanted.offset;
+      if (!distance) {
+        IRInstOperand value = *store->GetOperand(2);
+        value.SetParm(Current(value.parm()));
+        value.swizzle = Replicate(ChannelOf(value.swizzle, 0));
+        Become(load, IrMovFloat, &value, 1);
+        std::fill(load->opData, load->opData + 11, 0);
+        return ReadThrough(load, 1);
+      }
+      if (distance < 4 || distance > ~3u) return;    // they overlap
+      store = store->GetParm(store->srcCount);
     }
-    uint32_t right, left;
-    if (at > 3 || back->opcode() != IrLshrInt || !back->WritesChannel(at) || !back->GetSrcLiteral(2, at, &right)) return;
-    const IRInst* shift = back->GetParm(1);
-    const uint32_t inner = ChannelOf(back->GetOperand(1)->swizzle, at);
-    if (inner > 3 || shift->opcode() != IrLshlInt || !shift->WritesChannel(inner) || !shift->GetSrcLiteral(2, inner, &left) ||
-        left > 31 || right > left)
-      return;
-    auto make = [&](uint32_t opcode, IRInst* definition, uint32_t c, uint32_t value) {
+  }
+  // Where an access to local memory goes: a value, if there is one, and bytes from there.
+  struct Place {
+    const IRInst* base;
+    uint32_t channel, offset;
+  };
+  Place PlaceOf(const IRInst* access) {
+    Place place = {access->GetParm(1), ChannelOf(access->GetOperand(1)->swizzle, 0), 0};
+    uint32_t value;
+    if (access->GetSrcLiteral(1, 0, &value)) return {nullptr, 0, value};
+    if (place.channel < 4 && place.base->opcode() == IrAddInt && place.base->WritesChannel(place.channel) &&
+        !place.base->HasResultModifier() && !place.base->GetOperand(1)->flags &&
+        place.base->GetSrcLiteral(2, place.channel, &value)) {
+      const uint32_t channel = ChannelOf(place.base->GetOperand(1)->swizzle, place.channel);
+      place = {place.base->GetParm(1), channel, value};
+    }
+    return place;
+  }
+
+  // Constant parts of an address come last, where neighbouring accesses share all but these:
+  //
+  //     ((x + 3) << 2) + 16     ──▶    (x << 2) + 28
+  //
+  // Of (x << 4) >> 2 it doesn't count that the upper bits are lost: such an address is outside every buffer.
+  void SimplifyAddress(IRInst* access, uint32_t i) {
+    const IRInstOperand& source = *access->GetOperand(i);
+    const int32_t component = GetSingleSwizzleComponent(source.swizzle);
+    if (component < 0 || source.flags) return;
+    IRInst* base = source.parm();
+    uint32_t channel = component, factor = 1, offset = 0, value;
+    bool changes = false;                            // a constant stands inside a product
+    for (uint32_t steps = 0; steps < kMostMoves; ++steps) {
+      const uint32_t opcode = base->opcode();
+      if (opcode != IrAddInt && opcode != IrLshlInt && opcode != IrLshrInt && opcode != IrMulLowInt) break;
+      const uint32_t inner = ChannelOf(base->GetOperand(1)->swizzle, channel);
+      if (!base->WritesChannel(channel) || base->HasResultModifier() || base->GetOperand(1)->flags || inner > 3 ||
+          !base->GetSrcLiteral(2, channel, &value))
+        break;
+      if (opcode == IrAddInt) {
+        changes |= factor != 1;
+        offset += factor * value;
+      } else if (opcode == IrMulLowInt) {
+        factor *= value;
+      } else if (opcode == IrLshlInt) {
+        factor <<= value & 31;
+      } else {
+        const IRInst* shift = base->GetParm(1);
+        uint32_t left;
+        if (value > 2 || shift->opcode() != IrLshlInt || !shift->WritesChannel(inner) || shift->HasResultModifier() ||
+            shift->GetOperand(1)->flags || ChannelOf(shift->GetOperand(1)->swizzle, inner) > 3 ||
+            !shift->GetSrcLiteral(2, inner, &left) || left > 31 || left < value)
+          break;
+        changes = true;
+        factor <<= left - value;
+        base = shift->GetParm(1), channel = ChannelOf(shift->GetOperand(1)->swizzle, inner);
+        continue;
+      }
+      base = base->GetParm(1), channel = inner;
+    }
+    if (!changes || !factor) return;
+    auto make = [&](uint32_t opcode, uint32_t constant) {
       IRInst* inst = cfg_->NewInst(opcode);
       inst->SetOperandRegNumType(0, inst->id, regtype::R);
       inst->SetDstMask(kWriteX);
-      inst->SetParm(1, definition);
-      inst->SetSrcSwizzle(1, SwizzleSelect(Replicate(c), 1));
+      inst->SetParm(1, base);
+      inst->SetSrcSwizzle(1, SwizzleSelect(Replicate(channel), 1));
       inst->SetSrcSwizzle(2, SwizzleSelect(kIdentitySwizzle, 1));
-      inst->SetSrcIntConst(2, value);
+      inst->SetSrcIntConst(2, constant);
       access->block->InsertBefore(access, inst);
-      if (IRInst* equal = values_.FindOrInsert(inst)) return inst->Remove(), equal;
-      return inst;
+      if (IRInst* equal = values_.FindOrInsert(inst)) inst->Remove(), inst = equal;
+      base = inst, channel = 0;
     };
-    IRInst* address = make(IrLshlInt, shift->GetParm(1), ChannelOf(shift->GetOperand(1)->swizzle, inner), left - right);
-    if (added) address = make(IrAddInt, address, 0, added);
-    access->SetParm(2, address);
-    access->SetSrcSwizzle(2, kSwizzleX);
+    if (factor & (factor - 1)) make(IrMulLowInt, factor);
+    else if (factor != 1) make(IrLshlInt, __builtin_ctz(factor));
+    if (offset) make(IrAddInt, offset);
+    access->SetParm(i, base);
+    access->SetSrcSwizzle(i, Replicate(channel));
   }
 
   // ---- Branches on constants
@@ -852,6 +991,7 @@ class Simplifier {
   uint32_t conclusions_ = 0;
   Vector<FloatKinds> floats_;                    // by instruction and channel; 0: nothing is known
   const bool flushes_;                           // the program wants no denormals
+  const bool splits_;                            // single constant channels become literals
 };
 
 }  // namespace

@@ -4,12 +4,24 @@
 
 namespace sc {
 
+bool GivesStatus(const SCInst* inst) {
+  if (!inst->IsLoad()) return false;
+  if (const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>()) return buffer->tfe;
+  if (const SCInstFlatBase* flat = inst->As<SCInstFlatBase>()) return flat->tfe;
+  const SCInstImage* image = inst->As<SCInstImage>();
+  return image && image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe);
+}
+
 int32_t GetSharedSrcIndex(const SCInst* inst) {
   const SCOperand* result = inst->GetDst();
   if (!result || (!result->IsVectorRegister() && !result->IsScalarRegister())) return -1;
   if (const SCInstVectorAluDPP* dpp = inst->As<SCInstVectorAluDPP>()) {
     auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
+  }
+  if (GivesStatus(inst)) {
+    const int32_t last = inst->GetSrcCount() - 1;
+    return last && inst->GetSrc(last)->IsVectorRegister() ? last : -1;
   }
   if (inst->opcode == op::V_INTERP_P2_F32) return 3;
   if (inst->row().accumulates) return 2;

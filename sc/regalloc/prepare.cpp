@@ -50,6 +50,14 @@ void SCRegisterAllocator::Prepare() {
 
 // A source that the instruction overwrites gets a copy that nobody else reads.
 void SCRegisterAllocator::ShareRegister(SCInst* inst) {
+  if (GivesStatus(inst)) {
+    SCInst* zeros = Build(compiler_, MERGE, VectorTemp(Dwords(inst->GetDst())));
+    for (uint32_t d = 0; d < Dwords(inst->GetDst()); ++d) zeros->SetSrcImm(d, 0);
+    zeros->flags |= kSpillCode;
+    inst->block->InsertBefore(inst, zeros);
+    inst->SetSrc(inst->GetSrcCount(), zeros->GetDst());
+    return CountOperands(zeros);
+  }
   const int32_t i = GetSharedSrcIndex(inst);
   if (i < 0 || !ClassOf(inst->GetDst())) return;
   const SCSource source = inst->src(i);

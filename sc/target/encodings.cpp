@@ -156,11 +156,11 @@ uint32_t SCTargetInfo::GetScratchStoreOpcode(uint32_t dataKind) const {
 
 // An access whose address stands in source 0 gets the rest of what it needs.
 void SCTargetInfo::SetupScratchAccess(SCInst* access, uint32_t resourceSrc) {
-  if (UsesFlatScratch()) {
+  SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
+  if (!buffer) {
     access->SetSrc(0, CreateScratchSetup()->GetDst(0));
     return;
   }
-  SCInstMemBuf* buffer = access->As<SCInstMemBuf>();
   buffer->addTid = 1;
   buffer->idxen = 0;
   const SCOperand* address = buffer->GetSrc(0);

@@ -41,6 +41,7 @@ constexpr bool IsPointerCode(uint32_t code) {
   return (code >= 11 && code <= 19) || (code >= 29 && code <= 32) || code == 36;
 }
 constexpr bool IsIndirectCode(uint32_t code) { return code >= 30 && code <= 32; }
+constexpr uint32_t kConstantResource = 43;     // a buffer's words, in place of its descriptor
 
 const SCElementKindRow& RowOf(SCElementKind kind) { return kElementKinds[uint32_t(kind)]; }
 
@@ -83,8 +84,7 @@ void SCInterface::Import(const UserDataElement& element) {
                             ? kMostTableDwords
                             : compiler->targetInfo->GetMergedStageOffset() + compiler->targetInfo->GetUserDataLimit();
   if (element.count() > room || element.start > room - element.count()) compiler->FatalError(SCFatalUserDataLayout);
-  constexpr uint32_t kFloatConstant = 6, kConstantResource = 43;
-  if (known.code == kConstantResource) compiler->MissingStep("constants of resources in user data");
+  constexpr uint32_t kFloatConstant = 6;
   if (known.code == kFloatConstant) {
     const uint32_t buffer = element.id >> 20, first = element.id & 0xFFFFF;
     for (uint32_t i = 0; i < element.count(); ++i) {
@@ -260,6 +260,7 @@ SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBl
   const SCInterfaceIdDescriptor* element = GetIdDescriptor(kind, id);
   SCInst* value;
   if (element && element->laidOut) {
+    if (element->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
     value = LoadValue(element, block);
     if (value->GetDst()->size <= 4 * dwords) return value;
     value = Build(compiler, op::MERGE, ScalarTemp(dwords), Part(value, 0, 4 * dwords));
@@ -273,6 +274,23 @@ SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBl
 SCInst* SCInterface::LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block) {
   const SCInterfaceOffsetDescriptor* constant = GetOffsetDescriptor(SCElementKind::ConstBuffer, buffer, dword);
   return constant ? LoadValue(constant, block) : nullptr;
+}
+
+const SCInterfaceIdDescriptor* SCInterface::ConstantsOf(uint32_t resource) const {
+  const SCInterfaceIdDescriptor* element = GetIdDescriptor(SCElementKind::Resource, resource);
+  return element && element->laidOut && element->elementCode == kConstantResource ? element : nullptr;
+}
+
+SCInst* SCInterface::LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block) {
+  if (!constants->parent) return constants->value;
+  const SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, constants->parent);
+  if (!table || table->parent >= constants->parent) compiler->FatalError(SCFatalUserDataElement);
+  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
+  SCInst* start = add(Build(compiler, op::S_ADD_U64, ScalarTemp(2), AsAddress(LoadValue(table, block), block),
+                            uint64_t(4 * constants->location)));
+  SCInst* high = add(Build(compiler, op::S_AND_B32, ScalarTemp(), Part(start, 4, 4), 0xFFFF));
+  return add(Build(compiler, op::MERGE, ScalarTemp(4), Part(start, 0, 4), high, 4 * constants->size,
+                   SCTargetInfo::GetRawBufferFormatWord(false)));
 }
 
 SCInst* SCInterface::LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block) {

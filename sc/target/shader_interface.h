@@ -110,6 +110,9 @@ class SCInterface {
   SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
   SCInst* LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block);   // a scalar index
   SCInst* LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block);   // null: it lies in the buffer only
+  // A client can put a buffer's words there, in place of its descriptor. Null: it hasn't.
+  const SCInterfaceIdDescriptor* ConstantsOf(uint32_t resource) const;
+  SCInst* LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block);   // in a table: a descriptor for them
   SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block);   // of the driver's own table: four dwords from there on
 
   Compiler* compiler;

@@ -15,10 +15,50 @@ void SCLegalizer::LegalizeStoreDataSrc(SCInst* inst, uint32_t i) {
   if (source.size < 4 && (source.size < inst->GetSrcSizeLimit(i) || source.subloc % 4)) WidenSubDwordSrc(inst, i, 1);
 }
 
+// base + constant, as address of local memory: when it was used long ago, computing it again is cheaper than keeping it in a
+// register. Later chips have that constant in the access.
+void SCLegalizer::ComputeAddressAgain(SCInstDataShare* inst) {
+  const uint32_t opcode = inst->opcode;
+  const bool isFar = opcode == DS_READ2ST64_B32 || opcode == DS_READ2ST64_B64 || opcode == DS_WRITE2ST64_B32 ||
+                     opcode == DS_WRITE2ST64_B64 || opcode == DS_WRXCHG2ST64_RTN_B32 || opcode == DS_WRXCHG2ST64_RTN_B64;
+  if (compiler->family >= chip::Orbeck || (compiler->family > chip::Deverel && !isFar && !inst->gds)) return;
+  if (compiler->IsSwitchOn(Switch::FoldLdsOffsets)) return;
+  SCInst* sum = IsVector(inst, 0) ? inst->GetSrcDefInst(0) : nullptr;
+  if (!sum || sum->block != inst->block) return;
+  if (sum->opcode != V_MOV_B32 && sum->opcode != V_ADD_U32 && sum->opcode != V_ADD_CO_U32) return;
+  int32_t base = -1;
+  uint32_t constant = 0, constants = sum->opcode == V_MOV_B32;
+  for (uint32_t i = 0; i < sum->GetSrcCount(); ++i) {
+    const SCInst* def = IsImm(sum, i) ? nullptr : sum->GetSrcDefInst(i);
+    const bool isCopy = def && (def->opcode == V_MOV_B32 || def->opcode == S_MOV_B32) && IsImm(def, 0);
+    if (IsImm(sum, i) || isCopy) constant = (isCopy ? def : sum)->GetSrc(isCopy ? 0 : i)->immLow, ++constants;
+    else if (def && (IsVector(sum, i) || IsScalar(sum, i))) base = i;
+  }
+  if (base < 0 || !constants) return;
+  if (const SCInst* below = sum->GetSrcDefInst(base); lastUse_.Lookup(below->id)) lastUse_.SetPair(below->id, kIsBase);
+
+  constexpr uint32_t kFar = 256;
+  const uint32_t last = lastUse_.Lookup(sum->id);
+  if (last == kIsBase) return;
+  if (last && last + kFar < visited_) {
+    const Part start(sum->src(base));
+    sum = sum->opcode == V_MOV_B32 ? Insert(inst, V_MOV_B32, VectorTemp(), start)
+                                   : Insert(inst, sum->opcode, VectorTemp(), constant, start);
+    inst->SetSrc(0, sum->GetDst());
+  }
+  lastUse_.SetPair(sum->id, visited_);
+}
+
+void SCLegalizer::VisitDataShareLoad(SCInstDataShareLoad* inst) {
+  NeedVectorSrc(inst, 0);
+  ComputeAddressAgain(inst);
+}
+
 void SCLegalizer::VisitDataShareStore(SCInstDataShareStore* inst) {
   NeedVectorSrc(inst, 0);
   LegalizeStoreDataSrc(inst, 1);
   if (kHwInsts[SelectHwInst(inst->opcode)].sources[2]) LegalizeStoreDataSrc(inst, 2);
+  ComputeAddressAgain(inst);
 }
 
 void SCLegalizer::VisitDataShareAtomic(SCInstDataShareAtomic* inst) {
@@ -26,6 +66,7 @@ void SCLegalizer::VisitDataShareAtomic(SCInstDataShareAtomic* inst) {
   if (row.sources[0]) NeedVectorSrc(inst, 0);
   for (uint32_t i : {1, 2})
     if (row.sources[i]) LegalizeStoreDataSrc(inst, i);
+  if (row.sources[0]) ComputeAddressAgain(inst);
 }
 
 void SCLegalizer::VisitDataShareGlobalWaveSync(SCInstDataShareGlobalWaveSync* inst) {

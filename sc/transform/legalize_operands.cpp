@@ -13,6 +13,7 @@ bool SCLegalizer::Run() {
     SCInst* next;
     for (SCInst* inst = block->GetFirstInst(); inst; inst = next) {
       next = inst->GetNextInst();  // what is inserted behind it is legal
+      ++visited_;
       inst->Accept(this);
     }
   }

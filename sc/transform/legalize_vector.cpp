@@ -439,7 +439,25 @@ bool SCLegalizer::SimplifyBytePermute(SCInstVectorOp3* inst) {
       Replace(inst, Insert(inst, V_MOV_B32, To(inst), SrcOf(inst, i)));
       return true;
     }
-  return false;
+  return PackHalves(inst);
+}
+
+// Two halves that arithmetic on halves has made: packing them needs no selector. It may flush denormals, as that did.
+bool SCLegalizer::PackHalves(SCInstVectorOp3* inst) {
+  if (!target->IsOpcodeAvailable(V_PACK_B32_F16) || inst->resultExtend || inst->dstWidth < 4) return false;
+  const uint32_t selector = inst->GetSrc(2)->immLow;
+  Part halves[2] = {Part(inst->src(0)), Part(inst->src(1))};
+  for (uint32_t k : {0, 1}) {
+    const uint32_t byte = selector >> 16 * k & 0xFF, i = byte < 4;
+    if (byte > 6 || byte % 2 || (selector >> (16 * k + 8) & 0xFF) != byte + 1) return false;
+    const SCSource& source = inst->src(i);
+    if (!IsVector(inst, i) || source.size != 4 || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || !source.opnd->def ||
+        SCOpcodeTable::GetElementSize(source.opnd->def->opcode) != 2)
+      return false;
+    halves[k] = Part(source.opnd, source.subloc + byte % 4, 2);
+  }
+  Replace(inst, Insert(inst, V_PACK_B32_F16, To(inst), halves[0], halves[1]));
+  return true;
 }
 
 // Bytes that the source doesn't have are zeros, so the selector can say that.

@@ -24,7 +24,7 @@ namespace sc {
 
 class SCLegalizer : public SCInstVisitor {
  public:
-  explicit SCLegalizer(Compiler* c) : compiler(c), target(c->targetInfo), pool_(c->passArena()) {}
+  explicit SCLegalizer(Compiler* c) : compiler(c), target(c->targetInfo), lastUse_(c->passArena(), 16), pool_(c->passArena()) {}
   bool Run();  // true: some operand can't be made legal
 
   Compiler* const compiler;
@@ -118,6 +118,7 @@ class SCLegalizer : public SCInstVisitor {
   SCInst* SaturateSum(SCInstVectorAlu* inst, bool subtracts, bool isSigned);
   SCInst* SaturateProduct24(SCInstVectorAlu* inst, bool isSigned);
   bool SimplifyBytePermute(SCInstVectorOp3* inst);
+  bool PackHalves(SCInstVectorOp3* inst);
   void WidenPermSrc(SCInstVectorOp3* inst, uint32_t i);
   bool MultiplyByLiteral(SCInstVectorOp3* inst);
   bool LowerMoveModifiers(SCInstVectorAlu* move);
@@ -127,7 +128,7 @@ class SCLegalizer : public SCInstVisitor {
   void PairHalves(SCInst* inst, uint32_t i);  // sources i and i + 1
 
   // ---- Others (legalize_memory.cpp)
-  void VisitDataShareLoad(SCInstDataShareLoad* inst) override { NeedVectorSrc(inst, 0); }
+  void VisitDataShareLoad(SCInstDataShareLoad* inst) override;
   void VisitDataShareSrc2(SCInstDataShareSrc2* inst) override { NeedVectorSrc(inst, 0); }
   void VisitDataShareStore(SCInstDataShareStore* inst) override;
   void VisitDataShareAtomic(SCInstDataShareAtomic* inst) override;
@@ -150,11 +151,15 @@ class SCLegalizer : public SCInstVisitor {
   void VisitScalarMemOther(SCInstScalarMemOther*) override { illegal_ = true; }
   void VisitScalarMem(SCInstScalarMem* inst) override;
   void LegalizeStoreDataSrc(SCInst* inst, uint32_t i);
+  void ComputeAddressAgain(SCInstDataShare* inst);
   void PhiOfMasks(SCInst* phi);
   SCOperand* MaskToVector(SCOperand* mask);
   SCOperand* ConstMaskToVector(uint64_t mask, SCBlock* block);
 
   bool illegal_ = false;
+  uint32_t visited_ = 0;                             // instructions so far
+  HashMap<uint32_t, uint32_t, IntTraits> lastUse_;   // of an address of local memory, by who computes it; kIsBase
+  static constexpr uint32_t kIsBase = ~0u;           // other addresses are computed from it
 
   // Extracted bytes and halves that the next instructions may want, too: the two latest of each kind.
   struct Extract {

@@ -137,8 +137,13 @@ void IRTranslator::Move64(IRInst* inst) {
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* move = New(op::V_MOV_B32, inst);
-    SetSource(move, 0, inst, 1, c & 1);
-    if (!(c & 1)) move->SetSrcNeg(0, false), move->SetSrcAbs(0, false);
+    const Definition definition = FindDefinition(inst, 1, c & 1);
+    if (!(c & 1) && definition.inst && definition.inst->TestChannelBit(definition.channel)) {
+      move->SetSrcImm(0, definition.inst->GetLiteral(definition.channel).value);
+    } else {
+      SetSource(move, 0, inst, 1, c & 1);
+      if (!(c & 1)) move->SetSrcNeg(0, false), move->SetSrcAbs(0, false);
+    }
     NewResult(move, inst, c);
     Place(move);
   }

@@ -215,6 +215,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
     SetSource(sum, 1, inst, 1, c);
     address.Add(Place(sum)->GetDst());
   }
+  if (image->extraValue) address.Add(1, kW);   // the lowest level
   if (flags & Lod) address.Add(level ? level : 1, level ? kX : kW);
   if (isLoad) address.Add(1, kW);              // the level, or the sample
   made->SetSrc(0, address.Finish());
@@ -255,8 +256,10 @@ void IRTranslator::ImageSize(IRInst* inst) {
   made->SetSrc(0, level.Finish());
   made->SetSrcImm(1, 0);
   if (inst->srcCount > 1) {
-    MarkReads(inst, Load);
-    SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, SCElementKind::Resource, 8);
+    const bool ofUav = inst->opData[7] & ImageOfUav;
+    if (ofUav) MarkAllUavs(false);
+    else MarkReads(inst, Load);
+    SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, ofUav ? SCElementKind::Uav : SCElementKind::Resource, 8);
   } else {
     const uint32_t uav = inst->opData[0];
     made->SetSrc(made->GetResourceSrcIndex(), interface->Load(SCElementKind::Uav, uav, 8, block)->GetDst());
@@ -275,7 +278,8 @@ void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) 
   image->dimension = dimension;
   image->atomicKind = atomicKind;
   image->unnormalized = 1;
-  image->imageFlags = (flags & IrUavCoherent2 ? SCInstImage::Glc : 0) | (flags & IrUavCoherent3 ? SCInstImage::Slc : 0);
+  image->imageFlags = (flags & IrUavCoherent2 ? SCInstImage::Glc : 0) | (flags & IrUavCoherent3 ? SCInstImage::Slc : 0) |
+                      (flags & IrUavWideResult ? SCInstImage::Tfe : 0);
   const bool load = inst->opInfo->isUavLoad();
   if (load) ImageResult(image, inst);
   else NewState(made, inst);
@@ -305,6 +309,10 @@ void IRTranslator::BufferRead(IRInst* inst) {
   const bool structured = opcode == IrLdSrvStructBufferEK || opcode == IrLdSrvStructBufferEKExt;
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
   if (last < 0) return;
+  uint32_t id;
+  const bool isNumbered = opcode == IrLdSrvBufferEKExt && !(inst->resultFlags & IrResultDescriptor) && GetMovedLiteral(inst, 2, &id);
+  const SCInterfaceIdDescriptor* constants = isNumbered ? interface->ConstantsOf(id) : nullptr;
+  if (constants && !constants->parent) return ReadConstants(inst, interface->LoadConstants(constants, block));
   MarkReads(inst, Load);
   const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
   SCInst* load = New((formatted   ? op::BUFFER_LOAD_FORMAT_X
@@ -324,8 +332,34 @@ void IRTranslator::BufferRead(IRInst* inst) {
   SetSources(load, 0, inst, 1, 0, structured ? 2 : 1);
   load->SetSrcImm(1, 0);
   if (opcode == IrLdBuffer) load->SetSrc(2, interface->Load(SCElementKind::Resource, inst->opData[3], 4, block)->GetDst());
+  else if (constants) load->SetSrc(2, interface->LoadConstants(constants, block)->GetDst());
   else SetDescriptor(load, 2, inst, 2, SCElementKind::Resource, 4);
   Place(load);
+}
+
+// From a buffer that lies in scalar registers. Each lane reads its own words; behind the last one are zeros.
+void IRTranslator::ReadConstants(IRInst* inst, SCInst* words) {
+  if (HasFormat(inst)) compiler->FatalError(SCFatalProgram);
+  const uint32_t size = words->GetDst()->size / 4, count = LastWrittenChannel(inst->GetDstMask()) + 1;
+  SCInst* result = Build(compiler, op::MERGE, VectorTemp(count + 1));
+  for (uint32_t c = 0; c <= count; ++c) result->SetSrcImm(c, 0);         // the last one is the status
+  uint32_t place;
+  if (GetMovedLiteral(inst, 1, &place)) {
+    for (uint32_t c = 0; c < count && place / 4 + c < size; ++c) result->SetSrcSubloc(c, words->GetDst(), 4 * (place / 4 + c), 4, 0);
+  } else {
+    SCInst* index = Build(compiler, op::V_LSHR_B32, VectorTemp());
+    SetSource(index, 0, inst, 1, 0);
+    index->SetSrcImm(1, 2);
+    Place(index);
+    for (uint32_t i = 0; i < size; ++i) {
+      SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), i, index, CondEqual);
+      for (uint32_t c = 0; c < count && i + c < size; ++c)
+        result->SetSrc(c, Emit(op::V_CNDMASK_B32, VectorTemp(), SrcOf(result, c), Part(words, 4 * (i + c), 4), isIt)->GetDst());
+    }
+  }
+  Place(result);
+  for (uint32_t c = 0; c < count; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, result->GetDst(), 4 * c);
 }
 
 }  // namespace sc

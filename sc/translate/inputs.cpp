@@ -107,7 +107,8 @@ void IRTranslator::FindNeeds() {
     if (inst->opcode() == IrGetResource && inst->srcCount == 1) interface->Need(SCElementKind::Uav, inst->opData[0], 8);
     if (inst->opcode() == IrLdBuffer) interface->Need(SCElementKind::Resource, inst->opData[3], 4);
     if (inst->opInfo->IsExtTextureOp() || inst->opInfo->IsFetchExt() || inst->opcode() == IrGetResourceEXT)
-      interface->NeedTable(SCElementKind::Resource);
+      interface->NeedTable(inst->opData[7] & ImageOfUav && inst->opcode() == IrGetResourceEXT ? SCElementKind::Uav
+                                                                                              : SCElementKind::Resource);
     if (inst->opInfo->IsExtTextureOp()) interface->NeedTable(SCElementKind::Sampler);
     if (inst->opInfo->isGds() && inst->opcode() != IrGdsOrderedCount && !compiler->description()->gdsSize)
       interface->Need(GdsRangeKind(inst), 0, 1);

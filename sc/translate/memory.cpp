@@ -32,8 +32,8 @@ uint32_t SelectedCount(uint32_t swizzle) {
 
 uint32_t OfImage(uint32_t opcode, uint32_t flags) {
   switch (opcode) {
-    case op::BUFFER_ATOMIC_CMPSWAP: return op::IMAGE_ATOMIC_CMPSWAP;
-    case op::BUFFER_ATOMIC_FCMPSWAP: return op::IMAGE_ATOMIC_FCMPSWAP;
+    case op::BUFFER_ATOMIC_CMPSWAP: case op::BUFFER_ATOMIC_CMPSWAP_X2: return op::IMAGE_ATOMIC_CMPSWAP;
+    case op::BUFFER_ATOMIC_FCMPSWAP: case op::BUFFER_ATOMIC_FCMPSWAP_X2: return op::IMAGE_ATOMIC_FCMPSWAP;
     case op::BUFFER_ATOMIC_U32: return op::IMAGE_ATOMIC_U32;
     case op::BUFFER_ATOMIC_I32: return op::IMAGE_ATOMIC_I32;
     case op::BUFFER_ATOMIC_F32: return op::IMAGE_ATOMIC_F32;
@@ -42,6 +42,17 @@ uint32_t OfImage(uint32_t opcode, uint32_t flags) {
     case op::BUFFER_ATOMIC_F64: return op::IMAGE_ATOMIC_F64;
   }
   return flags & IrUavMip ? op::IMAGE_STORE_MIP : op::IMAGE_STORE;
+}
+
+// Atomics of local memory that give back what they found, and the same ones when nobody wants it.
+uint32_t ReturningForm(uint32_t opcode, bool returns) {
+  constexpr struct { uint16_t plain, returning; } kForms[] = {
+      {op::DS_CMPSWAP_B32, op::DS_CMPSWAP_RTN_B32}, {op::DS_CMPSWAP_B64, op::DS_CMPSWAP_RTN_B64},
+      {op::DS_CMPSWAP_F32, op::DS_CMPSWAP_RTN_F32}, {op::DS_CMPSWAP_F64, op::DS_CMPSWAP_RTN_F64},
+      {op::DS_MSKOR_B32, op::DS_MSKOR_RTN_B32},     {op::DS_MSKOR_B64, op::DS_MSKOR_RTN_B64}};
+  for (const auto& form : kForms)
+    if (opcode == form.plain || opcode == form.returning) return returns ? form.returning : form.plain;
+  return opcode;
 }
 
 }  // namespace
@@ -124,10 +135,13 @@ SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
   return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
 }
 
-// One that a register chooses may be any that is declared.
 void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
-  if (!(const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed))
-    return compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), written);
+  if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed) MarkAllUavs(written);
+  else compiler->shaderInfo->MarkUavUse(inst->GetMemIndex(), written);
+}
+
+// One that a register chooses may be any that is declared.
+void IRTranslator::MarkAllUavs(bool written) {
   for (uint32_t id = 0; id < ir->uavs.size(); ++id)
     if (ir->uavs[id].kind) compiler->shaderInfo->MarkUavUse(id, written);
 }
@@ -135,7 +149,6 @@ void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
 void IRTranslator::SetFormat(SCInst* made, const IRInst* inst, uint32_t channels) {
   if (inst->opData[0] > kMostBufferFormats) compiler->FatalError(SCFatalProgram);
   SCInstTbuf* access = made->As<SCInstTbuf>();
-  if (!access) compiler->MissingStep("formats at addresses of 64 bits");
   access->dataFormat = FormatOfChannels(inst->opData[0], channels);
   access->numFormat = inst->opData[1] & 7;
 }
@@ -179,7 +192,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, true);
   if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts;
-  const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed;
+  const bool isSigned = flags & IrUavSigned, typed = inst->memKind() == ILResource::Typed, hasStatus = flags & IrUavWideResult;
   Range range = WrittenRange(inst);
   if (!range.count) return;
   const bool narrow = width == IrUavBytes || width == IrUavShorts, hasFormat = !typed && !narrow && HasFormat(inst);
@@ -190,7 +203,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
                              range.count);
   if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
   if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
-  const bool byAddress = OpcodeByAddress(inst, opcode) != op::Absent;
+  const bool byAddress = !hasFormat && OpcodeByAddress(inst, opcode) != op::Absent;
   if (byAddress && !narrow) {
     range = {0, range.first + range.count};
     opcode = OfDwords(op::BUFFER_LOAD_DWORD, range.count);
@@ -198,12 +211,14 @@ void IRTranslator::UavLoad(IRInst* inst) {
 
   SCInst* load = New(byAddress ? OpcodeByAddress(inst, opcode) : opcode, inst);
   if (hasFormat) SetFormat(load, inst, range.count);
-  build::Add(load, VectorTemp(narrow ? 1 : range.count));
+  build::Add(load, VectorTemp((narrow ? 1 : range.count) + hasStatus));
   if (byAddress) {
     AddressMemory(load, inst, 2);
+    load->As<SCInstFlatBase>()->tfe = hasStatus;
   } else {
     AddressBuffer(load, inst, 2);
     if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
+    load->As<SCInstMemBuf>()->tfe = hasStatus;
     load->SetSrc(2, UavDescriptor(inst, 4)->GetDst());
   }
   AddState(load, inst, 1);
@@ -242,7 +257,7 @@ void IRTranslator::UavStore(IRInst* inst) {
     default: compiler->MissingStep(inst->opInfo->name());
   }
   if (IsImageUav(inst)) return ImageUav(inst, OfImage(opcode, flags), atomicKind);
-  const uint32_t byAddress = OpcodeByAddress(inst, opcode);
+  const uint32_t byAddress = hasFormat ? uint32_t(op::Absent) : OpcodeByAddress(inst, opcode);
   SCInst* store = New(byAddress != op::Absent ? byAddress : opcode, inst);
   if (hasFormat) SetFormat(store, inst, dwords);
   NewState(store, inst);
@@ -339,6 +354,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   if (SCInst* m0 = info->isGds() ? GdsRange(inst) : LdsLimit()) build::Add(made, m0);
 
   if (!inst->HasValueDst()) {
+    made->SetOpcode(ReturningForm(made->opcode, false));   // Projection asks for what it found
     NewState(made, inst);
   } else {
     const uint32_t dwords = (made->row().dstSize + 3) / 4;
@@ -384,8 +400,6 @@ void IRTranslator::AccessArray(IRInst* inst, uint32_t array, bool load) {
 void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
   assert(load || inst->opcode() == IrUavStore);
   const uint32_t width = inst->memFlags() & IrUavShorts;
-  if (width != IrUavBytes && width != IrUavShorts && HasFormat(inst))
-    compiler->MissingStep("formats in private memory");
   const ObjectDescriptor* object = cfg->GetScratchGlobalDescriptor(privateUavs_.At(inst->GetMemIndex()));
   const uint32_t base = uint32_t(object->GetAbsoluteOffset());
   uint32_t place = 0;
@@ -395,6 +409,8 @@ void IRTranslator::AccessPrivateUav(IRInst* inst, bool load) {
     SetSource(copy, 0, inst, 2, 0);
     address = Place(copy)->GetDst();
   }
+  const bool narrow = width == IrUavBytes || width == IrUavShorts;
+  if (!narrow && BytesOfChannel(inst->opData[0]) != 4) return AccessPrivateFormat(inst, load, address, base + place);
   AccessPrivate(inst, load, address, base + place, width == IrUavBytes ? 1 : width == IrUavShorts ? 2 : 4);
 }
 
@@ -407,29 +423,60 @@ void IRTranslator::AccessPrivate(IRInst* inst, bool load, SCOperand* address, ui
   for (uint32_t c = 0; c < 4; ++c) {
     if (load ? !inst->WritesChannel(c) : ChannelOf(inst->GetOperand(1)->swizzle, c) > 3) continue;
     if (!load && !inst->IsUavOp() && !inst->WritesChannel(c)) continue;
-    const uint32_t offset = size < 4 ? first : first + 4 * c;
     SCInst* access =
         New(load ? target->GetScratchLoadOpcode(size, isSigned) : target->GetScratchStoreOpcode(size), inst);
     if (load) NewResult(access, inst, c);
     else NewState(access, inst);
-    const bool encodable = access->CanEncodeOffset(offset);
-    if (encodable) access->SetImmediateOffset(offset);
-    if (address)
-      access->SetSrc(0, encodable ? address : Emit(op::V_ADD_U32, VectorTemp(), offset, address)->GetDst());
-    else
-      access->SetSrcImm(0, encodable ? 0 : offset);
-    if (load) {
-      compiler->targetInfo->SetupScratchLoad(access);
-      AddState(access, inst, 1);
-    } else {
-      SetSource(access, 2, inst, 1, c);
-      compiler->targetInfo->SetupScratchStore(access);
-      if (state->IsSpecialRegKind()) build::Add(access, state);
-      state = access->GetDst();
-    }
-    Place(access);
+    AddressPrivate(access, address, size < 4 ? first : first + 4 * c);
+    if (!load) SetSource(access, 2, inst, 1, c);
+    FinishPrivate(access, inst, state);
     if (!load && size < 4) break;
   }
+}
+
+// … and so has each dword of an element with a format.
+void IRTranslator::AccessPrivateFormat(IRInst* inst, bool load, SCOperand* address, uint32_t place) {
+  if (!needsScratch_) compiler->FatalError(SCFatalProgram);
+  const uint32_t bytes = BytesOfChannel(inst->opData[0]), inDword = bytes ? 4 / bytes : 4;
+  SCOperand* state = load ? nullptr : ResultOf({inst->GetParm(inst->srcCount), 0}).opnd;
+  for (uint32_t first = 0; first < 4; first += inDword, place += 4) {
+    uint32_t count = 0;
+    for (uint32_t c = 0; c < inDword; ++c)
+      if (load ? inst->WritesChannel(first + c) : ChannelOf(inst->GetOperand(1)->swizzle, first + c) < 4) count = c + 1;
+    if (!count) continue;
+    SCInst* access = New(OfDwords(load ? op::TBUFFER_LOAD_FORMAT_X : op::TBUFFER_STORE_FORMAT_X, count), inst);
+    SetFormat(access, inst, count);
+    if (load) {
+      build::Add(access, VectorTemp(count));
+      for (uint32_t c = 0; c < count; ++c)
+        if (inst->WritesChannel(first + c)) SetResult(inst, first + c, access->GetDst(), 4 * c);
+    } else {
+      NewState(access, inst);
+      SetSources(access, 2, inst, 1, first, count);
+    }
+    AddressPrivate(access, address, place);
+    FinishPrivate(access, inst, state);
+  }
+}
+
+void IRTranslator::AddressPrivate(SCInst* access, SCOperand* address, uint32_t place) {
+  const bool encodable = access->CanEncodeOffset(place);
+  if (encodable) access->SetImmediateOffset(place);
+  if (address) access->SetSrc(0, encodable ? address : Emit(op::V_ADD_U32, VectorTemp(), place, address)->GetDst());
+  else access->SetSrcImm(0, encodable ? 0 : place);
+}
+
+// `state`: that of the memory before a store, and then behind it; null for a load.
+void IRTranslator::FinishPrivate(SCInst* access, const IRInst* inst, SCOperand*& state) {
+  if (!state) {
+    compiler->targetInfo->SetupScratchLoad(access);
+    AddState(access, inst, 1);
+  } else {
+    compiler->targetInfo->SetupScratchStore(access);
+    if (state->IsSpecialRegKind()) build::Add(access, state);
+    state = access->GetDst();
+  }
+  Place(access);
 }
 
 // ---- Order
@@ -470,11 +517,7 @@ void IRTranslator::Projection(IRInst* inst) {
     made->SetDst(1, operand);
     made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), bytes);
     if (SCInstMemBuf* buffer = made->As<SCInstMemBuf>()) buffer->glc = 1;
-    switch (made->opcode) {
-      case op::DS_CMPSWAP_B32: made->SetOpcode(op::DS_CMPSWAP_RTN_B32); break;
-      case op::DS_CMPSWAP_F32: made->SetOpcode(op::DS_CMPSWAP_RTN_F32); break;
-      case op::DS_MSKOR_B32: made->SetOpcode(op::DS_MSKOR_RTN_B32); break;
-    }
+    if (made->IsDataShare()) made->SetOpcode(ReturningForm(made->opcode, true));
   }
   SetResults(inst, made->GetDst(0));
 }

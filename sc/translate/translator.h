@@ -59,6 +59,8 @@ class IRTranslator {
     uint32_t channel;
   };
   Definition FindDefinition(const IRInst* inst, uint32_t i, uint32_t c) const;
+  // Whether source i is a literal in x, also one that was moved there: not every program was simplified.
+  bool GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value) const;
   SCSource ResultOf(const Definition& definition);      // of one that is no literal
   // Source k of the new instruction reads the channel.
   void SetSource(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t c);
@@ -152,8 +154,10 @@ class IRTranslator {
 
   // ---- memory.cpp
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
+  void ReadConstants(IRInst* inst, SCInst* words);
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
+  void MarkAllUavs(bool written);
   static bool HasFormat(const IRInst* inst) { return inst->opData[0] || inst->opData[1]; }  // of a buffer
   void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
@@ -165,6 +169,9 @@ class IRTranslator {
   void AccessArray(IRInst* inst, uint32_t array, bool load);
   void AccessPrivateUav(IRInst* inst, bool load);
   void AccessPrivate(IRInst* inst, bool load, SCOperand* address, uint32_t first, uint32_t size);
+  void AccessPrivateFormat(IRInst* inst, bool load, SCOperand* address, uint32_t place);
+  void AddressPrivate(SCInst* access, SCOperand* address, uint32_t place);
+  void FinishPrivate(SCInst* access, const IRInst* inst, SCOperand*& state);
 
   // ---- images.cpp
   void SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind, uint32_t dwords);

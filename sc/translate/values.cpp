@@ -109,6 +109,16 @@ IRTranslator::Definition IRTranslator::FindDefinition(const IRInst* inst, uint32
   return {};
 }
 
+bool IRTranslator::GetMovedLiteral(const IRInst* inst, uint32_t i, uint32_t* value) const {
+  Definition d = FindDefinition(inst, i, 0);
+  if (inst->GetOperand(i)->flags) return false;
+  while (d.inst && d.inst->opInfo->isMove() && !d.inst->HasResultModifier() && !d.inst->GetOperand(1)->flags)
+    d = FindDefinition(d.inst, 1, d.channel);
+  if (!d.inst || !d.inst->TestChannelBit(d.channel)) return false;
+  *value = d.inst->GetLiteral(d.channel).value;
+  return true;
+}
+
 SCSource IRTranslator::ResultOf(const Definition& definition) {
   SCSource* channels = definition.inst ? results_.At(definition.inst->id) : nullptr;
   if (!channels || !channels[definition.channel].opnd) return {UndefinedValue(), 4, 0};

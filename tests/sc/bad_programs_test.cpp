@@ -361,7 +361,8 @@ TEST(BadPrograms, ProgramsThatGrow) {
   falling.insert(falling.end(), {il::IL_iadd, r, r, r});
   falling.insert(falling.end(), 30, il::IL_endswitch);
 
-  std::string uavs = "il_cs_2_0\ndcl_num_thread_per_group 64\n", arrays = uavs, functions;
+  const std::string start = "il_cs_2_0\ndcl_num_thread_per_group 64\n";
+  std::string uavs = start, arrays = start, functions;
   for (uint32_t i = 0; i < 1000; ++i) uavs += "dcl_raw_uav_id(" + std::to_string(i) + ")\n";
   for (uint32_t i = 0; i < 2000; ++i) uavs += "fence_threads_memory\n";
   for (uint32_t i = 0; i < 3000; ++i) {
@@ -387,6 +388,11 @@ TEST(BadPrograms, ProgramsThatGrow) {
       {"thirty functions", calling(30, 0), true},
       {"thirty functions, with calls", calling(30, 0), true, true},
       {"thirty switches", falling, false},
+      {"a label that stands there twice", IlTranslation(start + "label 3\nlabel 3\nendmain\nend\n").words, false},
+      {"one label in each function",
+       IlTranslation(start + "label 3\ncall 1\nendmain\nfunc 1\nlabel 3\nret\nendfunc\nend\n").words, true},
+      {"an else in a switch",
+       IlTranslation(start + "branch 7\nlabel 7\nswitch r0.x\ncase 1\nelse\nendswitch\nendmain\nend\n").words, false},
       {"fences of a thousand UAVs", IlTranslation(uavs + "endmain\nend\n").words, true},
       {"functions with arrays", IlTranslation(arrays + "call 0\nendmain\n" + functions + "end\n").words, true, true},
   };

@@ -5,6 +5,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "sc/image_model.h"
 #include "sc/target/target_info.h"
@@ -998,6 +999,8 @@ struct Executor::MemoryWork {
   uint64_t addresses[kLanes] = {};
   bool inside[kLanes] = {};                            // else it loads zeros and stores nothing
   bool scattered = false;                              // private memory: the lanes' dwords side by side
+  std::optional<ImageModel> format = {};               // of elements whose channels have less than 32 bits
+  bool status = false;                                 // a dword behind the data: not 0 where there is no memory
   std::vector<std::pair<const uint8_t*, uint32_t>> stores = {};
 
   void Load(uint32_t words) { dwords = words, results.resize(words * kLanes); }
@@ -1146,6 +1149,23 @@ uint64_t PrivatePlace(uint64_t offset, uint32_t lane) {
   return (offset & ~uint64_t(3)) * Executor::kLanes + 4 * lane + (offset & 3);
 }
 
+// An element is a texel with as many channels. Nothing: channels of 32 bits, which are moved as they are.
+std::optional<ImageModel> BufferFormat(uint32_t data, uint32_t numbers) {
+  constexpr uint32_t kR = 0x10B0, kRg = kR + 2, kRgba = kR + 5, kTypes = 0x10D0;
+  constexpr uint32_t kOrders[] = {0, kR, kR, kRg, 0, kRg, 0, 0, 0, 0, kRgba, 0, kRgba, 0, 0};
+  constexpr ImageModel::Type kRaw = ImageModel::Raw,
+                             kNumbers[2][8] = {{ImageModel::Unorm8, ImageModel::Snorm8, kRaw, kRaw, ImageModel::Uint8,
+                                                ImageModel::Int8, kRaw, kRaw},
+                                               {ImageModel::Unorm16, ImageModel::Snorm16, kRaw, kRaw, ImageModel::Uint16,
+                                                ImageModel::Int16, kRaw, ImageModel::Half}};
+  if (data == 0 || data == 4 || data == 11 || data == 13 || data == 14) return {};
+  const bool bytes = data == 1 || data == 3 || data == 10;
+  const ImageModel::Type type = kNumbers[!bytes][numbers];
+  if (data > 14 || !kOrders[data] || type == kRaw) throw std::string("no such format of buffers");
+  const uint32_t words[8] = {0, 0, 1, 1, 1, 1, kOrders[data], kTypes + type};
+  return ImageModel(words);
+}
+
 }  // namespace
 
 void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
@@ -1165,8 +1185,8 @@ void Executor::RunVectorMemory(Wave& w, const Inst& inst) {
   const uint32_t stored = row.store || row.atomic ? row.sources[0] : 0;
   if (stored) CheckRead(w, data, stored);
   if (row.atomic ? glc : !row.store) {
-    work.Load(row.result);
-    CheckWrite(w, work.vdst, row.result, 0);
+    work.Load(row.result + work.status);
+    CheckWrite(w, work.vdst, work.dwords, 0);
   }
   for (uint32_t lane = 0; lane < kLanes; ++lane)
     if (work.exec >> lane & 1) AccessLane(w, &work, lane, data);
@@ -1196,20 +1216,21 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
                  wide = FIELD(addr64), window = target_->GetScalarVmemHazardWindow() / 4;
   const uint32_t soffset = ReadScalar(w, inst, FIELD(soffset), 4);
   if (FIELD(soffset) < 128) Require(w, kScalar + FIELD(soffset), window, "the offset is read");
-  if (FIELD(tfe) || (!typed && Field(inst, fld::MUBUF_lds))) Fail("isn't executed");
+  if (!typed && Field(inst, fld::MUBUF_lds)) Fail("isn't executed");
+  work->status = FIELD(tfe);
   CheckRead(w, kScalar + srsrc, 4);
   for (uint32_t i = 0; i < 4; ++i) Require(w, kScalar + srsrc + i, window, "the resource is read");
   if (offen + idxen + 2 * wide) CheckRead(w, vaddr, wide ? 2 : offen + idxen);
-  // Formats with channels of 32 bits are moved as they are.
   if (row.formatted) {
-    const uint32_t format = typed ? Field(inst, fld::MTBUF_dfmt) : w.scalar[srsrc + 3] >> 15 & 15;
-    const bool whole = format == 0 || format == 4 || format == 11 || format == 13 || format == 14;
-    if (!whole || row.part) Fail("isn't executed");
+    const uint32_t word3 = w.scalar[srsrc + 3];
+    work->format = typed ? BufferFormat(Field(inst, fld::MTBUF_dfmt), Field(inst, fld::MTBUF_nfmt))
+                         : BufferFormat(word3 >> 15 & 15, word3 >> 12 & 7);
+    if (row.part) Fail("isn't executed");
   }
 
   const uint64_t base = w.scalar[srsrc] | uint64_t(w.scalar[srsrc + 1] & 0xFFFF) << 32;
   const uint32_t stride = w.scalar[srsrc + 1] >> 16 & 0x3FFF, records = w.scalar[srsrc + 2],
-                 bytes = Bytes(row, row.store ? row.sources[0] : row.result);
+                 bytes = work->format ? work->format->TexelBytes() : Bytes(row, row.store ? row.sources[0] : row.result);
   const bool counted = stride && !target_->UsesByteRecordCount();
   work->scattered = privateMemory && base == privateMemory;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
@@ -1231,9 +1252,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
              loads = code == hw::image_load || code == hw::image_load_mip,
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
-  if (Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe) || Field(inst, fld::MIMG_d16) ||
-      Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128))
-    Fail("isn't executed");
+  if (Field(inst, fld::MIMG_d16) || Field(inst, fld::MIMG_a16) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
+  const bool hasStatus = Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe);
   const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
   const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
     CheckRead(w, kScalar + 4 * quad, dwords);
@@ -1256,19 +1276,24 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   if (row.store) {
     CheckRead(w, data, dwords);
   } else {
-    work.Load(dwords);
-    CheckWrite(w, data, dwords, 0);
+    work.Load(dwords + hasStatus);
+    CheckWrite(w, data, work.dwords, 0);
   }
+  bool isMissing = false;                          // what the lane reads
   const auto at = [&](uint64_t place, OrderOfWaves::Kind kind) {
     uint8_t* texel = memory.At(place, image.TexelBytes());
     if (!texel) Fail("no memory there");
     Touch(w, texel, image.TexelBytes(), kind);
     return texel;
   };
-  const auto read = [&](uint64_t place) { return image.Decode(at(place, order_.Read)); };
+  const auto read = [&](uint64_t place) {
+    isMissing |= hasStatus && !memory.At(place, image.TexelBytes());
+    return isMissing ? ImageModel::Texel() : image.Decode(at(place, order_.Read));
+  };
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(work.exec >> lane & 1)) continue;
     uint32_t c[4] = {};
+    isMissing = false;
     for (uint32_t i = 0; i < places; ++i) c[i] = w.vector[vaddr + i][lane];
     if (hasLevel && c[image.coordinates()]) Fail("there is only one level");
     ImageModel::Texel texel = {};
@@ -1292,7 +1317,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     }
     uint32_t next = 0;
     for (uint32_t i = 0; i < 4 && !row.store; ++i)
-      if (channels >> i & 1) work.Word(next++, lane) = texel[i];
+      if (channels >> i & 1) work.Word(next, lane) = isMissing ? w.vector[data + next][lane] : texel[i], ++next;
+    if (hasStatus) work.Word(dwords, lane) = isMissing;
   }
   ++w.counts.memory;
   BeginLoad(w, 0, kMemoryCycles, std::move(work));
@@ -1327,12 +1353,16 @@ void Executor::FindAddresses(Wave& w, MemoryWork* work) {
 
 void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t data) {
   const HwInstRow& row = work->row;
-  const uint32_t dwords = row.store ? row.sources[0] : row.result, bytes = Bytes(row, dwords);
-  for (uint32_t d = 0; d < (work->scattered ? dwords : 1); ++d) {
-    const uint32_t size = work->scattered && bytes > 4 ? 4 : bytes;
+  const uint32_t dwords = row.store ? row.sources[0] : row.result,
+                 bytes = work->format ? work->format->TexelBytes() : Bytes(row, dwords);
+  if (work->scattered && ((work->format && bytes > 4) || work->status)) Fail("isn't executed");
+  const bool apart = work->scattered && !work->format;   // an element with a format lies in one dword
+  for (uint32_t d = 0; d < (apart ? dwords : 1); ++d) {
+    const uint32_t size = apart && bytes > 4 ? 4 : bytes;
     const bool inside = work->inside[lane];
     uint8_t* at = inside ? memory.At(work->addresses[lane] + uint64_t(d) * 4 * kLanes, size) : nullptr;
-    if (!at && inside) Fail("no memory there, lane " + std::to_string(lane));
+    if (!at && inside && !work->status) Fail("no memory there, lane " + std::to_string(lane));
+    if (work->status) work->Word(dwords, lane) = inside && !at;
     if (at) Touch(w, at, size, row.atomic ? order_.Atomic : row.store ? order_.Write : order_.Read);
     if (at && (row.atomic || row.store)) work->stores.emplace_back(at, size);
     uint32_t values[4] = {};
@@ -1344,6 +1374,12 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
       const uint64_t other = row.compareSwap ? value(data + each) : 0;
       const uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), other) : 0;
       memcpy(values, &old, 8);
+    } else if (work->format) {
+      ImageModel::Texel texel = {};
+      if (at && !row.store) texel = work->format->Decode(at);
+      for (uint32_t i = 0; i < dwords && row.store; ++i) texel[i] = w.vector[data + i][lane];
+      if (at && row.store) work->format->Encode(texel, at);
+      memcpy(values, texel.data(), sizeof values);
     } else if (row.store) {
       for (uint32_t i = 0; i < size; i += 4)
         values[i / 4] = w.vector[data + d + i / 4][lane] >> (row.upperHalf ? 16 : 0);
@@ -1351,8 +1387,10 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
     } else if (at) {
       memcpy(values, at, size);
     }
-    for (uint32_t i = 0; work->dwords && i < (work->scattered ? 1 : dwords); ++i)
-      work->Word(d + i, lane) = Loaded(row, w.vector[work->vdst + d + i][lane], values[i]);
+    for (uint32_t i = 0; work->dwords && i < (apart ? 1 : dwords); ++i) {
+      const uint32_t old = w.vector[work->vdst + d + i][lane];
+      work->Word(d + i, lane) = inside && !at ? old : Loaded(row, old, values[i]);
+    }
   }
 }
 

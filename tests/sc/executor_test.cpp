@@ -609,7 +609,7 @@ TEST(Executor, ScalarLoads) {
       // 64 records of 16 bytes: 1024 bytes on some chips, 64 on others.
       {4, "s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", Records, "", 0},
       {7, "s[4] = S_BUFFER_LOAD_DWORD s[8]:16, 512", Records, "", 7},
-      {4, "v[2] = TBUFFER_LOAD_FORMAT_X v[0], 0, s[8]:16 {dataFormat=1}", 0, "tbuffer_load_format_x: isn't executed", 0},
+      {4, "v[2] = TBUFFER_LOAD_FORMAT_X v[0], 0, s[8]:16 {dataFormat=8}", 0, "tbuffer_load_format_x: no such format", 0},
       {4, "s[2] = S_MOV_B32 -4\ns[4] = S_LOAD_DWORD s[0]:8, s[2]", 0, "s_load_dword: no memory there", 0},
   };
   for (const auto& c : cases) {

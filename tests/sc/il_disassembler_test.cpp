@@ -157,7 +157,7 @@ TEST(IlDisassembler, WhatItPrintsOfDeclarationsReadsTheSame) {
         "dcl_ts_partition_pow2", "dcl_ts_output_primitive_triangle_cw", "dcl_max_output_vertex_count(12)",
         "dcl_max_tessfactor 64.0", "dcl_num_icp 3", "dcl_function_table_id(1) = { 2, 3 }",
         "dcl_interface_ptr_id(3)_dynamic(1)[4][5] = { 6, 7 }", "dcl_total_num_thread_group 1, 2, 3",
-        "dcl_global_flags enableDoubleOps | refactoringAllowed", "def c1, 1.5, 2.0, 3.0, -0.25",
+        "dcl_global_flags enableDoubleOps | refactoringAllowed", "def c1, 1.5, 2.0, 3.0, -0.25", "def c2.xy__, 1.0, 2.0, 3.0, 4.0",
         "def i1, 1, 2, 3, 0", "dcl_user_data_api_slot(3) r1", "dclpin_usage(generic)_usageIndex(2) v1",
         "dclpi_x(*)_y(*)_z(0)_w(1)_center v1", "dclpt_type(2d)_coordmode(normalized)_stage(3)",
         "dclv_elem(3) v3", "kill_stage(2)_sample r1", "ffb_shi16 r0, r1", "add_prec(xz) r0, r1, r2",

@@ -23,6 +23,8 @@ dcl_struct_srv_id(6) 16
 dcl_resource_id(7)_type(2dmsaa)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
 dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(9)_type(buffer)_fmtx(uint)
+dcl_typed_uav_id(10)_type(cubemaparray)_fmt(uint)
+def c0, 0.5, 0.5, 0.5, 2.0
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
 itof r0, vAbsTid
 mov r1, l0
@@ -32,7 +34,7 @@ const char kTail[] = "\nuav_raw_store_id(11) mem0, cb1[0].x, r1\nendmain\nend\n"
 const struct {
   const char *il, *machine;
   uint32_t firstFamily = 1;
-  const char* format = "";
+  const char *format = "", *never = nullptr;
 } kAccesses[] = {
     {"sample_resource(0)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(1)_sampler(1) r1, r0", "image_sample"},
@@ -55,6 +57,9 @@ const struct {
     {"uav_load_id(2) r1, vAbsTid", "image_load"},
     {"uav_add_id(2) vAbsTid, r0.x", "image_atomic_add"},
     {"uav_read_add_id(2) r1.x, vAbsTid, r0.x", "image_atomic_add"},
+    {"uav_read_cmp_xchg_id(2)_b64 r1.xy, vAbsTid, l0.yzyz, l0.wwww", "image_atomic_cmpswap"},
+    {"uav_load_id(10) r1, r0", "image_load", 1, "", "v_mad"},                        // the program knows the layer
+    {"sample_resource(0)_sampler(1)_clamp r1, c0", "image_sample_cl", 1, "2.0"},     // the lowest level
     {"load_resource(4) r1, r0", "buffer_load_format_xyzw"},
     {"srv_raw_load_id(5) r1, r0.x", "buffer_load_dwordx4"},
     {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
@@ -73,6 +78,7 @@ const struct {
     {"load_resource(4)_prt r1, r0\nsample_return_code r1.x", "buffer_load_format_xyzw"},
     {"srv_raw_load_id(5)_prt r1.xy, r0.x\nsample_return_code r1.x", "buffer_load_dwordx2"},
     {"uav_load_id(2)_d16 r1, vAbsTid", "image_load"},
+    {"uav_load_id(2)_prt r1, vAbsTid\nsample_return_code r1.x", "image_load", 1, " tfe"},
     {"fetch4h_resource(0)_sampler(1) r1, r0", "image_gather4h", 7},
     {"fetch4hpck_resource(0)_sampler(1)_img_dfmt(8_8) r1, r0", "image_gather4h_pck", 7},
     {"fetch8hpck_resource(0)_sampler(1)_img_dfmt(8) r1, r0", "image_gather8h_pck", 7},
@@ -83,6 +89,8 @@ const struct {
     {"set_descriptor imgDesc0, r0, r1\nload_ext_resourcetype(2d) r1, r0, imgDesc0, r0", "image_load_mip"},
     {"load_descriptor_non_uniform_res_idx bufDesc1, r0.x\nsrv_raw_load_ext r1, r0.x, bufDesc1", "buffer_load_dwordx4"},
     {"sample_ext_resourcetype(2d)_non_uniform_res_idx r1, r0, r0.x, r0.y", "image_sample"},
+    {"uav_load_mip_ext_id(0)_type(2d)_fmt(uint) r1, vAbsTid, l0.x, r0.x", "image_load_mip"},
+    {"resinfo_ext_resource(0)_resourcetype(2d)_uav_uint r1, l0.x, r0.x, r0.x", "image_get_resinfo"},
     {"bufinfo_resource(4) r1", "buffer_store_dwordx4"},
     {"bufinfo_ext_resource(0) r1, r0.x, r0.x", "buffer_store_dwordx4"},
     {"sampleinfo_resource(7)_uint r1", "buffer_store_dwordx4"},
@@ -128,6 +136,7 @@ TEST(Images, BecomeMachineCode) {
                                               tk4_no_header | tk4_no_words);
           EXPECT_NE(text.npos, text.find(std::string(access.machine) + " ")) << where << "\n" << text;
           EXPECT_NE(text.npos, text.find(access.format)) << where << "\n" << text;
+          EXPECT_FALSE(access.never && text.find(access.never) != text.npos) << where << "\n" << text;
         } catch (const std::exception& problem) {
           ADD_FAILURE() << where << ": " << problem.what();
         }

@@ -1,6 +1,7 @@
 // Operands become legal, and the instructions still do what they say.
 #include <string.h>
 
+#include <array>
 #include <random>
 #include <set>
 
@@ -461,6 +462,8 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
       {1, 7, "v[2] = V_FMA_F32 v[0], v[1], 1000", "S_MOV_B32 V_FMA_F32"},
       {4, 7, "v[2] = V_PERM_B32 v[0], zext(v[1][0:2]), 0x03020100", "S_MOV_B32:c0c0100 V_PERM_B32"},
       {4, 7, "v[2] = V_PERM_B32 v[0], v[1], 0x07060504", "V_MOV_B32"},
+      {7, 7, "v0 = V_ADD_F16 v[0], v[1]\nv[2] = V_PERM_B32 v0, v0, 0x05040100", "V_ADD_F16 V_PACK_B32_F16"},
+      {7, 7, "v0 = V_ADD_F32 v[0], v[1]\nv[2] = V_PERM_B32 v0, v0, 0x05040100", "V_ADD_F32 S_MOV_B32 V_PERM_B32"},
   };
   for (const auto& c : cases)
     for (uint32_t family = c.firstFamily; family <= c.lastFamily; ++family) {
@@ -486,6 +489,22 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
                     std::count(made.begin(), made.end(), ' ') == std::count(expected.begin(), expected.end(), ' '))
             << family << " " << c.code << " → " << made;
     }
+}
+
+// Early chips have no room for a large constant in an access to local memory: far apart, two accesses compute their address
+// each for itself, and no register keeps it.
+TEST(Legalizer, FarAddressesAreComputedAgain) {
+  for (const auto& [family, between, sums] : {std::array{1, 300, 2}, {1, 100, 1}, {4, 300, 1}}) {
+    std::string text = "v0 = INPUT_REGISTER\nv1 = V_ADD_CO_U32 v0, 4096\nv2 = DS_READ_B32 v1\n";
+    for (int i = 3; i < 3 + between; ++i)
+      text += "v" + std::to_string(i) + " = V_XOR_B32 v" + std::to_string(i - 1) + ", v0\n";
+    ComputeShader shader(family);
+    shader.Read(text + "v1000 = DS_READ_B32 v1\nS_ENDPGM");
+    EXPECT_FALSE(SCLegalizer(&shader.compiler).Run());
+    int found = 0;
+    for (const SCInst* inst : shader.compiler.cfg->GetMainEntryBlock()->insts) found += inst->opcode == op::V_ADD_CO_U32;
+    EXPECT_EQ(sums, found) << family << " " << between;
+  }
 }
 
 TEST(Legalizer, SignedSumsSaturate) {

@@ -117,6 +117,101 @@ TEST(UserData, ConstantsOfAClientsLayout) {
     }
 }
 
+// A buffer's words can lie there, too. Lanes may each want another one.
+TEST(UserData, BuffersInAClientsLayout) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 3, 12, 32
+imul r0.x, vTidInGrpFlat.x, l0.y
+imul r0.x, r0.x, l0.x
+iand r0.x, r0.x, l0.z
+srv_raw_load_ext r1.x, r0.x, l0.y
+srv_raw_load_ext r2.x, l0.x, l0.y
+mov r1.y, r2.x
+srv_raw_load_ext r2.x, l0.z, l0.y
+mov r1.z, r2.x
+srv_raw_load_ext r2.x, l0.w, l0.y
+mov r1.w, r2.x
+imul r0.y, vTidInGrpFlat.x, l0.x
+imul r0.y, r0.y, l0.x
+uav_raw_store_id(0) mem0, r0.y, r1
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  enum { BufferWords = 35 };
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2})
+      for (uint32_t table : {0, 1}) {
+        sctest::IlCompile compile;
+        compile.description[0].launchModeFlags = SCLaunchExternalLogicalBinding;
+        const UserDataElement elements[] = {{Uav, 0, 0, 4, 0},
+                                            {ExtendedUserData, 1, 4, 2, 0},
+                                            {BufferWords, 3, table ? 5u : 8u, 4 | table << 24, 0}};
+        std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
+        compile.description[0].userElementCapacity = 3;
+        ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+
+        sctest::Executor run(family, compile.client.code);
+        run.memory.Map(0x1000, 64);
+        run.memory.Map(0x2000, 64);
+        const uint32_t registers[] = {0x1000, 0, 64, 0x24FAC, 0x2000, 0, 0, 0, 5, 6, 7, 8};
+        std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
+        for (uint32_t i = 0; i < 4; ++i) run.memory.Word(0x2000 + 4 * (5 + i)) = 5 + i;
+        if (table) std::fill_n(run.waves[0].scalar + 8, 4, 0);
+        for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
+        run.waves[0].scalar[126] = 15, run.waves[0].scalar[127] = 0;
+        ASSERT_EQ("", run.Run()) << family;
+        const uint32_t chosen[] = {5, 8, 7, 6};                    // at the bytes 0, 12, 8 and 4
+        for (uint32_t lane = 0; lane < 4; ++lane) {
+          const uint32_t expected[] = {chosen[lane], 6, 8, 0};
+          for (uint32_t c = 0; c < 4; ++c)
+            EXPECT_EQ(expected[c], run.memory.Word(0x1000 + 16 * lane + 4 * c)) << family << " " << lane << " " << c;
+        }
+      }
+}
+
+// Formats at addresses of 64 bits, in lanes on both sides of a boundary of 4 GB.
+TEST(UserData, FormatsAtWideAddresses) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, -8, 0, 1
+imul r0.x, vTidInGrpFlat.x, l0.x
+iadd r1.x, r0.x, l0.y
+ilt r1.y, r1.x, l0.z
+iadd r1.y, r1.y, l0.w
+uav_raw_load_id(0)_addr(64)_buf_dfmt(8_8_8_8)_buf_nfmt(uint) r2, r1
+imul r0.x, r0.x, l0.x
+uav_raw_store_id(0) mem0, r0.x, r2
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t level : {0, 2}) {
+      sctest::IlCompile compile;
+      compile.description[0].launchModeFlags = SCLaunchExternalInterface;
+      compile.elements[0] = {Uav, 0, 0, 4, 0};
+      compile.description[0].userElementCapacity = 1;
+      ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+      sctest::Executor run(family, compile.client.code);
+      constexpr uint64_t kBase = 0x1000, kBoundary = 1ull << 32;
+      run.memory.Map(kBase, 64);
+      run.memory.Map(kBase + kBoundary - 8, 16);
+      for (uint32_t i = 0; i < 4; ++i) run.memory.Word(kBase + kBoundary - 8 + 4 * i) = 0x04030201 + i * 0x10101010;
+      const uint32_t registers[] = {kBase, 0, 64, 0x24FAC};
+      std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
+      for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
+      run.waves[0].scalar[126] = 15, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family;
+      for (uint32_t lane = 0; lane < 4; ++lane)
+        for (uint32_t c = 0; c < 4; ++c)
+          EXPECT_EQ(16 * lane + 1 + c, run.memory.Word(kBase + 16 * lane + 4 * c)) << family << " " << lane << " " << c;
+    }
+}
+
 TEST(UserData, WhatALayoutLacksIsAnError) {
   const IlTranslation il(kReadsConstants);
   sctest::TableClient client(14);
