@@ -194,16 +194,16 @@ void ExpandWideAddress(Expander& e, SCInst* inst, uint32_t opcode) {
   SCInstFlatBase* flat = access->As<SCInstFlatBase>();
   flat->atomicKind = old->atomicKind, flat->memoryOrder = old->memoryOrder, flat->memoryScope = old->memoryScope;
   flat->glc = old->glc, flat->slc = old->slc;
-  if (!access->Is<SCInstGlobal>()) flat->tfe = old->tfe;
   if (inst->IsStore() || inst->IsAtomic()) build::Add(access, SrcOf(inst, 2));
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)         // the memory's state
     if (inst->GetSrc(i) && inst->GetSrc(i)->IsSpecialRegKind()) build::Add(access, SrcOf(inst, i));
   e.Replace(inst);
 }
 
-// These have no formats. So the access gets a buffer that begins at the address's upper part; where lanes have several of
-// these, they take turns (ExpandBufferAccess). The lower part has 31 bits: no element reaches beyond the buffer.
-void ExpandWideFormat(Expander& e, SCInst* inst) {
+// These have no formats, and not all of them a status. Then the access gets a buffer that begins at the address's upper part;
+// where lanes have several of these, they take turns (ExpandBufferAccess). The lower part has 31 bits: no element reaches
+// beyond the buffer.
+void ExpandWideBuffer(Expander& e, SCInst* inst) {
   constexpr uint32_t kLower = 0x7FFFFFFF;
   const SCSource address = inst->src(0);
   const Part low(address.opnd, address.subloc, 4), high(address.opnd, address.subloc + 4, 4);
@@ -246,7 +246,7 @@ void ExpandBufferForm(Expander& e, SCInst* inst) {
   const uint32_t opcode = e.target->GetVariantOpcode(inst->opcode);
   const SCInstTbuf* typed = inst->As<SCInstTbuf>();
   if (opcode == Absent) return;
-  if (typed && (typed->dataFormat || typed->numFormat)) ExpandWideFormat(e, inst);
+  if (access->tfe || (typed && (typed->dataFormat || typed->numFormat))) ExpandWideBuffer(e, inst);
   else ExpandWideAddress(e, inst, opcode);
 }
 

@@ -203,7 +203,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
                              range.count);
   if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
   if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
-  const bool byAddress = !hasFormat && OpcodeByAddress(inst, opcode) != op::Absent;
+  const bool byAddress = !hasFormat && !hasStatus && OpcodeByAddress(inst, opcode) != op::Absent;
   if (byAddress && !narrow) {
     range = {0, range.first + range.count};
     opcode = OfDwords(op::BUFFER_LOAD_DWORD, range.count);
@@ -214,7 +214,6 @@ void IRTranslator::UavLoad(IRInst* inst) {
   build::Add(load, VectorTemp((narrow ? 1 : range.count) + hasStatus));
   if (byAddress) {
     AddressMemory(load, inst, 2);
-    load->As<SCInstFlatBase>()->tfe = hasStatus;
   } else {
     AddressBuffer(load, inst, 2);
     if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;

@@ -626,6 +626,29 @@ TEST(Executor, ScalarLoads) {
   }
 }
 
+// Where there is no memory, a load with a status changes only this one. Formats with small channels convert.
+TEST(Executor, BufferLoads) {
+  const struct { const char* text; uint32_t address; std::vector<uint32_t> v2; } cases[] = {
+      {"v[2]:8 = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {tfe=1}", 0x200, {0x04030201, 0}},
+      {"v[2]:8 = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {tfe=1}", 0x900000, {70, 1}},
+      {"v[2]:12 = BUFFER_LOAD_DWORDX2 v[0], 0, s[8]:16 {tfe=1}", 0x900000, {70, 71, 1}},
+      {"v[2]:16 = TBUFFER_LOAD_FORMAT_XYZW v[0], 0, s[8]:16 {dataFormat=10 numFormat=5}", 0x200, {1, 2, 3, 4}},
+      {"v[2]:8 = TBUFFER_LOAD_FORMAT_XY v[0], 0, s[8]:16 {dataFormat=5 numFormat=6}", 0x204, {0xFFFFFFFE, 5}},
+  };
+  for (const auto& c : cases)
+    for (uint32_t family : {1, 4, 7}) {
+      Executor run(family, Assemble(family, c.text + std::string("\nv[9] = V_MOV_B32 v[2]\nS_ENDPGM")));
+      run.GiveZeros();
+      GiveBuffer(run, 1024);
+      run.waves[0].scalar[10] = ~0u;
+      run.memory.Word(0x1200) = 0x04030201, run.memory.Word(0x1204) = 0x0005FFFE;
+      for (uint32_t& lane : run.waves[0].vector[0]) lane = c.address;
+      for (uint32_t r = 0; r < 4; ++r) std::fill_n(run.waves[0].vector[2 + r], 64, 70 + r);
+      ASSERT_EQ("", run.Run()) << c.text;
+      for (uint32_t r = 0; r < c.v2.size(); ++r) EXPECT_EQ(c.v2[r], run.waves[0].vector[2 + r][5]) << family << c.text << r;
+    }
+}
+
 // Constants may stand behind the code, which finds them from its own address.
 TEST(Executor, ReadsItsCode) {
   std::vector<uint32_t> code = Assemble(4, "s[4]:8 = S_GETPC_B64\ns[6] = S_LOAD_DWORD s[4]:8, 0\nS_ENDPGM");

@@ -1,9 +1,10 @@
 il_cs_2_0
 ; Loads that tell whether there is memory at all: what isn't there reads as 0.
-; RUN: %run -t gpus %s i32[]:5,6,7,8 i32[4]:9 i32[4]:9 | FileCheck %s
+; RUN: %run -t gpus %s i32[]:5,6,7,8 i32[4]:9 i32[4]:9 i32[4]:9 | FileCheck %s
 ; CHECK:      i32[]:5,6,7,8
 ; CHECK-NEXT: i32[]:5,0,0,-1
 ; CHECK-NEXT: i32[]:6,0,0,-1
+; CHECK-NEXT: i32[]:5,0,0,-1
 dcl_num_thread_per_group 1
 dcl_cb cb1[4]
 dcl_raw_srv_id(5)
@@ -26,5 +27,13 @@ sample_return_code r1.x
 ine r2._y__, r1.x, l0.y
 mov r0.__zw, r2.xxxy
 uav_raw_store_id(11) mem0, cb1[2].x, r0
+uav_raw_load_id(0)_addr(64)_prt r0.x___, cb1[0]
+sample_return_code r1.x
+ine r0._y__, r1.x, l0.y
+uav_raw_load_id(0)_addr(64)_prt r2.x___, l0
+sample_return_code r1.x
+ine r2._y__, r1.x, l0.y
+mov r0.__zw, r2.xxxy
+uav_raw_store_id(11) mem0, cb1[3].x, r0
 endmain
 end
