@@ -1010,7 +1010,6 @@ void SCInstField::Set(SCInst* inst, int64_t value, uint32_t element) const {
 }
 
 bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) const {
-  if (srcs_.size() > rule->srcs_.size() || dsts_.size() > rule->dsts_.size()) return false;
   uint32_t different = (flags ^ rule->flags) & ~masks.flags;
   if (different & SCFlagSetUp) return false;
   if ((different & SCFlagReplacement) && row().dstType == SCTypeFloat) return false;

@@ -1,5 +1,6 @@
 #include "sc/core/shader_info.h"
 
+#include "sc/core/inst_classes.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -45,6 +46,11 @@ SCShaderInfo::SCShaderInfo(Compiler* c)
     stats = &output->stats;
     *stats = {};
   }
+}
+
+bool SCShaderInfo::AllowsInstInCurrentMode(const SCInst* inst) const {
+  if (compiler->IsSwitchOn(Switch::NonIeee)) return false;
+  return !inReducedMode || (inst->IsVectorAlu() && inst->AsVectorAlu()->precise);
 }
 
 // ---- Recording

@@ -11,6 +11,7 @@
 namespace sc {
 
 class InputUsageMap;
+class SCInst;
 
 // One declared input or output.
 struct InterfaceEntry {
@@ -46,6 +47,9 @@ class SCShaderInfo {
   virtual bool UsesPopsTransform() const { return false; }
   virtual SC_SRCSHADER* GetMergedPartnerInput() const { return nullptr; }
   virtual void WriteInterfaceMappings() = 0;
+  // Whether floats must be computed just as the program says: everywhere …
+  bool AllowsEveryInst() const { return !inReducedMode && !compiler->IsSwitchOn(Switch::NonIeee); }
+  bool AllowsInstInCurrentMode(const SCInst* inst) const;   // … or in this instruction
 
   Compiler* compiler;
   SCShaderOutput* output = nullptr;      // the record that this stage fills, and
@@ -76,7 +80,7 @@ class SCShaderInfo {
   uint32_t* code = nullptr;              // the client's buffer
   uint32_t floatMode;                    // 0-3 rounding, 4-5 and 6-7 denormals of 32 bits and others, 8 clamp, 9 IEEE
   uint32_t modeFlags = 0;                // bit 13: 16-bit overflow is clamped
-  bool inReducedMode = false;
+  bool inReducedMode = false;            // only what is marked precise must be computed as the program says
   bool flatPtr32 = false;
   bool auxFlag1 = false, auxFlag2 = false;
   bool emulateD16 = true;                // 16-bit data of memory accesses is converted where a chip lacks them

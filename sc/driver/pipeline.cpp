@@ -21,6 +21,7 @@
 #include "sc/oldir/passes.h"
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
+#include "sc/peephole/passes.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/loops/passes.h"
 #include "sc/opt/private/passes.h"
@@ -234,7 +235,7 @@ const PipelineStep kPipeline[] = {
     {"refine private memory",                  on<Switch::RefineMemory>,             true,  leftOut, RemovesStores},
     {"pack pairs of halves",                   on<Switch::UnsafeF16>,                false, leftOut},
     {"clean up after packing",                 always,                               true,  CleanupPhis},
-    {"apply peephole rules",                   on<Switch::Peephole>,                 true,  leftOut, DenseNumbers},
+    {"apply peephole rules",                   on<Switch::Peephole>,                 true,  ApplyPeepholeRules, DenseNumbers},
     {"fold operands",                          always,                               true,  leftOut},
     {"merge memory operations",                on<Switch::MergeMemory>,              true,  leftOut, RemovesStores},
     {"expand late",                            always,                               true,  ExpandLate},

@@ -1,0 +1,268 @@
+#include "sc/peephole/match.h"
+
+#include <algorithm>
+
+#include "sc/core/cfg.h"
+#include "sc/core/inst_fields.h"
+#include "sc/core/shader_info.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+namespace {
+
+const PeepholeOperand& Operand(const PeepholeInst& rule, uint32_t i) { return kPeepholeOperands[rule.operands + i]; }
+const PeepholeResult& Result(const PeepholeInst& rule, uint32_t i) { return kPeepholeResults[rule.results + i]; }
+uint32_t Opcode(const PeepholeInst& rule, int32_t alternative) {
+  return kPeepholeOpcodes[rule.opcodes + (rule.opcodeCount > 1 ? alternative : 0)];
+}
+
+bool IsTakenOver(const PeepholePattern& pattern, uint32_t source, uint32_t result) {
+  for (uint32_t t = 0; t < pattern.targetCount; ++t)
+    for (uint32_t d = 0; d < pattern.target(t).resultCount; ++d) {
+      const PeepholeResult& taker = Result(pattern.target(t), d);
+      if (taker.takesOver && taker.index == source && taker.position == result) return true;
+    }
+  return false;
+}
+
+bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
+  if (!operand) return rule.optional;
+  if (rule.what == PeepholeOperand::Immediate) return operand->IsImm() && operand->imm == kPeepholeImmediates[rule.value];
+  if (rule.what == PeepholeOperand::AnyImmediate) return operand->IsImm();
+  return !rule.kinds[0] || operand->kind == rule.kinds[0] || operand->kind == rule.kinds[1];
+}
+
+}  // namespace
+
+int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
+  if (pattern.benefit != PeepholePattern::kComputed) return pattern.benefit;
+  if (!benefits_) {
+    benefits_ = compiler_->passArena()->MallocArray<int16_t>(kPeepholePatternCount);
+    std::fill_n(benefits_, kPeepholePatternCount, kUnknown);
+  }
+  int16_t& benefit = benefits_[pattern.id];
+  if (benefit != kUnknown) return benefit;
+  benefit = 0;
+  for (uint32_t i = 0; i < pattern.sourceCount + pattern.targetCount; ++i) {
+    const PeepholeInst& rule = pattern.source(i);
+    const SCInst* inst = FreshInst(rule);
+    const bool isCopy = inst->opcode == op::MERGE && rule.operandCount == 1;
+    benefit += (i < pattern.sourceCount ? 1 : -1) * int32_t(isCopy ? 0 : inst->GetLatency());
+  }
+  return benefit;
+}
+
+bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
+  if (pattern.todo || (pattern.inexact && compiler_->shaderInfo->AllowsEveryInst())) return false;
+  // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
+  // k-th one on the way.
+  uint32_t commutative = 0;
+  for (uint32_t order = 0; order < 1u << commutative || !order; ++order) {
+    *match = {};
+    match->compiler = compiler_, match->uniformity = uniformity_, match->pattern = &pattern;
+    match->benefit = BenefitOf(pattern);
+    if (MatchInOrder(match, root, order, &commutative)) return true;
+  }
+  return false;
+}
+
+bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, uint32_t order, uint32_t* commutative) {
+  const PeepholePattern& pattern = *match->pattern;
+  depth_ = 0;
+  if (!MatchOpcode(match, root, pattern.sourceCount - 1)) return false;
+  for (uint32_t seen = 0; depth_;) {
+    const uint32_t source = stack_[--depth_];
+    bool swapped = false;
+    if (match->matched_[source]->row().commutative) {
+      swapped = order >> seen & 1;
+      *commutative = std::max(*commutative, ++seen);
+    }
+    if (!MatchResults(match, source) || !MatchSources(match, source, swapped)) return false;
+  }
+  for (uint32_t t = 0; t < pattern.targetCount; ++t)
+    if (!compiler_->targetInfo->IsOpcodeAvailable(Opcode(pattern.target(t), match->alternative))) return false;
+  return !pattern.check || pattern.check(*match);
+}
+
+// On success the instruction waits on the stack for its sources to be matched.
+bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source) {
+  const PeepholePattern& pattern = *match->pattern;
+  const PeepholeInst& rule = pattern.source(source);
+  if (inst->GetSrcCount() > rule.operandCount || inst->GetNumDsts() > rule.resultCount) return false;
+  if (pattern.inexact && compiler_->shaderInfo->AllowsInstInCurrentMode(inst)) return false;
+  if ((inst->flags & SCFlagExactRulesOnly) && !rule.exact) return false;
+  if (inst->GetTiedSrcIndex() >= 0 || inst->GetLaneMaskSrcIndex() >= 0) return false;   // no rule knows of these
+
+  const bool isChosen = rule.opcodeCount > 1 && match->alternative >= 0;
+  for (uint32_t i = isChosen ? match->alternative : 0; i < (isChosen ? match->alternative + 1u : rule.opcodeCount); ++i) {
+    const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + i];
+    const bool isTwin = !rule.exact && inst->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent;
+    if (inst->opcode != opcode && !isTwin) continue;
+    const SCInst* fresh = FreshInst(rule);
+    // What reads other lanes, or copies a scalar out of a loop, isn't read through by rules that don't ask for it.
+    if (source != pattern.sourceCount - 1u && (inst->flags & ~fresh->flags & SCFlagCrossLane)) continue;
+    if (!isTwin && !inst->MatchAttributes(fresh, rule.free)) continue;
+    if (rule.opcodeCount > 1) match->alternative = i;
+    match->matched_[source] = inst;
+    stack_[depth_++] = source;
+    return true;
+  }
+  return false;
+}
+
+bool PeepholeMatcher::MatchResults(PeepholeMatchContext* match, uint32_t source) {
+  const PeepholeInst& rule = match->pattern->source(source);
+  const SCInst* inst = match->matched_[source];
+  bool stays = false;
+  for (uint32_t d = 0; d < rule.resultCount; ++d) {
+    const PeepholeResult& wanted = Result(rule, d);
+    SCOperand* result = inst->GetDst(d);
+    if (!result && !wanted.optional && inst->GetNumDsts()) return false;   // stores and jumps have none
+    if (result && wanted.kind && result->kind != wanted.kind) return false;
+    if (result && result->uses.size() > wanted.uses && !IsTakenOver(*match->pattern, source, d)) stays = true;
+    if (!match->results_[source][d].operand && result) match->results_[source][d] = {result, 0, result->size};
+  }
+  if (stays) match->benefit -= inst->GetLatency();
+  return true;
+}
+
+bool PeepholeMatcher::MatchSources(PeepholeMatchContext* match, uint32_t source, bool swapped) {
+  const PeepholeInst& rule = match->pattern->source(source);
+  const SCInst* inst = match->matched_[source];
+  match->swapped_ |= uint32_t(swapped) << source;
+  for (uint32_t i = 0; i < rule.operandCount; ++i)
+    if (!MatchSource(match, inst, i, rule, match->GetMatchedSrcIndex(source, i))) return false;
+  return true;
+}
+
+bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* inst, uint32_t i, const PeepholeInst& rule,
+                                  uint32_t r) {
+  const PeepholeOperand& wanted = Operand(rule, r);
+  SCOperand* operand = inst->GetSrc(i);
+  if (!Allows(wanted, operand)) return false;
+  if (!operand) return true;
+
+  const SCSource& source = inst->src(i);
+  const uint32_t size = wanted.size ? wanted.size : 4;
+  if (wanted.exactPart && (source.subloc != wanted.subloc || source.size != size)) return false;
+  if (inst->IsVectorAlu()) {
+    if (inst->GetSrcNeg(i) != bool(wanted.negate) && !rule.free.IgnoresSource(r, SCMatchMasks::Negate)) return false;
+    if (inst->GetSrcAbs(i) != bool(wanted.absolute) && !rule.free.IgnoresSource(r, SCMatchMasks::Absolute)) return false;
+    if (!rule.free.IgnoresSource(r, SCMatchMasks::Extend)) {
+      const uint32_t limit = inst->GetSrcSizeLimit(i);
+      const uint32_t extend = wanted.extend == 2             ? 2
+                              : size >= 4 || limit > 4       ? 0
+                              : size < limit                 ? 1
+                                                             : limit < 4 && (wanted.IsImmediate() || wanted.subloc % 4);
+      if (inst->SrcNeedsExtensionWith(i, operand->IsImm(), source.size) != extend) return false;
+    }
+  }
+
+  if (wanted.what == PeepholeOperand::Variable || wanted.what == PeepholeOperand::AnyImmediate)
+    return Bind(&match->variables_[wanted.index], source, wanted.exactPart);
+  if (wanted.what != PeepholeOperand::SourceResult) return true;
+  SCInst* definition = operand->GetDefInst();
+  if (!definition || definition->GetDst(wanted.position) != operand) return false;
+  if (!Bind(&match->results_[wanted.index][wanted.position], source, wanted.exactPart)) return false;
+  if (match->matched_[wanted.index]) return match->matched_[wanted.index] == definition;
+  return MatchOpcode(match, definition, wanted.index);
+}
+
+// The first place of a variable binds it, all others must have the same.
+bool PeepholeMatcher::Bind(PeepholeMatchContext::Value* value, const SCSource& source, bool exactPart) {
+  if (!value->operand) {
+    *value = {source.opnd, source.subloc, source.size};
+    return true;
+  }
+  if (value->operand != source.opnd &&
+      !(value->operand->IsImm() && source.opnd->IsImm() && value->operand->imm == source.opnd->imm))
+    return false;
+  return exactPart || (value->subloc == source.subloc && value->size == source.size);
+}
+
+const SCInst* PeepholeMatcher::FreshInst(const PeepholeInst& rule) {
+  Arena* arena = compiler_->passArena();
+  if (!fresh_) fresh_ = arena->MallocArray<const SCInst*>(kPeepholeInstCount);
+  const SCInst*& fresh = fresh_[&rule - kPeepholeInsts];
+  if (!fresh) {
+    SCInst* inst = SCInst::CreateWithId(arena, kPeepholeOpcodes[rule.opcodes], 0);
+    for (uint32_t f = 0; f < rule.fieldCount; ++f) {
+      const PeepholeField& field = kPeepholeFields[rule.fields + f];
+      kInstFields[field.row].Set(inst, field.value);
+    }
+    fresh = inst;
+  }
+  return fresh;
+}
+
+void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
+  const PeepholePattern& pattern = *match->pattern;
+  SCInst* root = match->matched_[pattern.sourceCount - 1];
+  uint32_t placed = 0;
+  const auto placeBefore = [&](SCInst* old, uint32_t end) {
+    for (; placed < end; ++placed) {
+      SCInst* inst = match->replacements_[placed];
+      inst->flags |= old->flags & SCFlagReplacement;
+      inst->origin = old->origin;
+      old->block->InsertBefore(old, inst);
+    }
+  };
+
+  for (uint32_t t = 0; t < pattern.targetCount; ++t) {
+    const PeepholeInst& rule = pattern.target(t);
+    SCInst* inst = FreshInst(rule)->Clone(root->arena);
+    inst->SetOpcode(Opcode(rule, match->alternative));
+    match->replacements_[t] = inst;
+    SCInst* replaced = nullptr;
+    for (uint32_t d = 0; d < rule.resultCount; ++d) {
+      const PeepholeResult& result = Result(rule, d);
+      if (!result.takesOver) {
+        const uint32_t size = result.size ? result.size : std::max(inst->GetDstSize(d), 4u);
+        inst->SetDstRegSized(d, result.kind, compiler_->NewRegister(result.kind), size);
+      } else {
+        replaced = match->matched_[result.index];
+        match->replaced_ |= 1u << result.index;
+        if (SCOperand* taken = match->results_[result.index][result.position].operand) inst->SetDst(d, taken);
+      }
+    }
+    for (uint32_t j = 0; j < rule.operandCount; ++j) SetTargetSource(match, inst, j, Operand(rule, j));
+    if (!replaced) continue;
+    inst->flags |= replaced->flags & (SCFlagExactRulesOnly | SCFlagKeep);
+    replaced->flags &= ~SCFlagKeep;
+    placeBefore(replaced, t + 1);
+  }
+  placeBefore(root, pattern.targetCount);
+  if (pattern.fix) pattern.fix(*match);
+}
+
+void PeepholeMatcher::SetTargetSource(PeepholeMatchContext* match, SCInst* inst, uint32_t j, const PeepholeOperand& operand) {
+  if (operand.what == PeepholeOperand::Immediate) {
+    const uint64_t value = kPeepholeImmediates[operand.value];
+    if (inst->IsSrcLaneMask(j) || inst->GetSrcSizeLimit(j) == 8) inst->SetSrcImm64(j, value);
+    else inst->SetSrcImm(j, value);
+  } else if (operand.what == PeepholeOperand::TargetResult) {
+    SCOperand* result = match->replacements_[operand.index]->GetDst(operand.position);
+    if (operand.size) inst->SetSrcFull(j, result, operand.subloc, operand.size);
+    else inst->SetSrc(j, result);
+  } else {
+    const SCInst* from = match->matched_[operand.index];
+    const uint32_t i = match->GetMatchedSrcIndex(operand.index, operand.position);
+    if (!from->GetSrc(i)) return;
+    const SCSource& source = from->src(i);
+    inst->SetSrcFull(j, source.opnd, source.subloc, source.size);
+    if (Operand(match->pattern->source(operand.index), operand.position).travels) {
+      inst->SetSrcNeg(j, from->GetSrcNeg(i) != bool(operand.negate));
+      inst->SetSrcAbs(j, from->GetSrcAbs(i) || operand.absolute);
+      inst->SetSrcExtend(j, from->GetSrcExtend(i) ? from->GetSrcExtend(i) : operand.extend);
+      inst->FoldSrcModifiersIntoImmediate(j);
+      return;
+    }
+  }
+  if (operand.negate) inst->SetSrcNeg(j, true);
+  if (operand.absolute) inst->SetSrcAbs(j, true);
+  if (operand.extend) inst->SetSrcExtend(j, operand.extend);
+  inst->FoldSrcModifiersIntoImmediate(j);
+}
+
+}  // namespace sc
