@@ -130,16 +130,10 @@ bool Compiler::RecordResourceBinding(uint32_t constant, uint32_t channel, const 
 
 // ---- The frame of a compile
 
-void Compiler::ReleasePeepholeLibrary() {
-  peepholeLibrary = nullptr;
-  Arena::Destroy(this, peepholeArena);
-}
-
 void Compiler::Release(bool full) {
   for (Arena*& arena : arenas) Arena::Destroy(this, arena);
   ResetState();
   if (!full) return;
-  ReleasePeepholeLibrary();
   if (retry) Free(retry);
   retry = nullptr;
   if (limits) Free(limits);

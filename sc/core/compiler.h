@@ -17,7 +17,6 @@ namespace sc {
 class CompileRetryState;
 class HwLimits;
 class IRCFG;
-class PeepholeLibrary;
 class SCCFG;
 class SCInterface;
 class SCScheduler;
@@ -74,6 +73,7 @@ class Compiler {
   const PipelineStep* pipeline;                  // what happens to each program
   const char* step = "";                         // that runs now
   bool verifySteps;                              // check the graph after each one: in debug builds and for tests
+  int32_t onlyRule = -1;                         // of sc/peephole/rules.txt, for tests: no other one is applied
   const char* printAfter = nullptr;              // the step behind which the graph is printed, to the client
 
   // ---- Memory
@@ -146,8 +146,6 @@ class Compiler {
 
   // ---- Kept from compile to compile
   HwLimits* limits = nullptr;                    // the chip at IL level
-  PeepholeLibrary* peepholeLibrary = nullptr;
-  Arena* peepholeArena = nullptr;
 
   // ---- Numbers of the program, from 0
   uint32_t nextInstId = 0;
@@ -178,7 +176,6 @@ class Compiler {
   bool RecordResourceBinding(uint32_t constant, uint32_t channel, const SymbolicConstant& value);
 
   // ---- The frame of a compile
-  void ReleasePeepholeLibrary();
   void Release(bool full);                       // all arenas; full: also what survives compiles
   void ResetForCompile();                        // before an attempt: no error, and fresh arenas
   void ResetState();                             // before a program: numbers, and pointers into its arenas

@@ -64,9 +64,7 @@ uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
 }
 
 uint32_t ReleaseCompileState(void* handle) {
-  if (!handle) return SCErrorNotCreated;
-  static_cast<sc::Compiler*>(handle)->ReleasePeepholeLibrary();
-  return SCErrorNone;
+  return handle ? SCErrorNone : SCErrorNotCreated;   // nothing is kept that a client could miss
 }
 
 uint32_t ValidateHandle(void* compiler, uint32_t, uint32_t, uint32_t, uint32_t) {

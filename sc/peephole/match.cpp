@@ -221,7 +221,7 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
         const uint32_t size = result.size ? result.size : std::max(inst->GetDstSize(d), 4u);
         inst->SetDstRegSized(d, result.kind, compiler_->NewRegister(result.kind), size);
       } else {
-        replaced = match->matched_[result.index];
+        if (!replaced) replaced = match->matched_[result.index];
         match->replaced_ |= 1u << result.index;
         if (SCOperand* taken = match->results_[result.index][result.position].operand) inst->SetDst(d, taken);
       }

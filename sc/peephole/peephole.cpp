@@ -2,11 +2,13 @@
 //
 // A first walk through the code tries each instruction as the root of every rule that its opcode has. Of those that
 // match, the one that saves most is applied. What it leaves, and whatever reads that, is tried again, sweep after sweep.
+#include "sc/analysis/uniformity.h"
 #include "sc/core/bitset.h"
 #include "sc/core/cfg.h"
 #include "sc/core/shader_info.h"
 #include "sc/peephole/match.h"
 #include "sc/peephole/passes.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -33,7 +35,8 @@ class SCPeephole {
  public:
   explicit SCPeephole(Compiler* compiler)
       : compiler_(compiler),
-        matcher_(compiler, nullptr),
+        uniformity_(compiler),
+        matcher_(compiler, &uniformity_),
         visited_(BitVector::Create(compiler->nextInstId, compiler->passArena())),
         dead_(compiler->passArena()),
         changed_(compiler->passArena()),
@@ -44,13 +47,18 @@ class SCPeephole {
   void Run();
 
  private:
+  void ScalarizeUniformPhis();
+  void RunWorklist();
   void TryInstruction(SCInst* inst);
   void Apply(PeepholeMatchContext* match);
   void PropagateNewInst(const PeepholePattern& pattern, SCInst* inst);
   void RemoveDeadInsts();
   void Remove(SCInst* inst);
+  void FixScalarPhis();
+  void GiveScalarCopies(SCInst* phi);
 
   Compiler* compiler_;
+  SCDivergenceAnalysis uniformity_;
   PeepholeMatcher matcher_;
   BitVector* visited_;              // by the first walk; it still comes to all others
   Vector<SCInst*> dead_;            // perhaps
@@ -62,6 +70,31 @@ class SCPeephole {
 };
 
 void SCPeephole::Run() {
+  uniformity_.Compute();
+  ScalarizeUniformPhis();
+  RunWorklist();
+  FixScalarPhis();
+}
+
+// Phis that are the same in all lanes become scalar, as far as registers allow, so that rules find scalar values behind
+// them. Those that still have vector sources in the end are put right then.
+void SCPeephole::ScalarizeUniformPhis() {
+  const uint32_t budget = compiler_->targetInfo->GetSgprBudget() / 2;
+  uint32_t bytes = 0;
+  for (SCBlock* block : compiler_->cfg->blocks) {
+    if (block->IsFuncEntry()) continue;   // the sources of its phis come from calls
+    for (SCInst* phi : block->insts) {
+      if (!phi->IsPhi()) break;
+      const SCOperand* result = phi->GetDst();
+      if (result->kind != kind::VectorTemp || !uniformity_.IsUniform(phi)) continue;
+      bytes += result->size;
+      if (bytes > budget) break;
+      phi->SetDstRegSized(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp), result->size);
+    }
+  }
+}
+
+void SCPeephole::RunWorklist() {
   SCCFG* cfg = compiler_->cfg;
   uint32_t count = 0;
   for (SCBlock* block : cfg->blocks)
@@ -93,6 +126,7 @@ void SCPeephole::TryInstruction(SCInst* inst) {
   PeepholeMatchContext best, match;
   for (uint32_t id : FindPeepholePatterns(inst->opcode)) {
     const PeepholePattern& pattern = kPeepholePatterns[id];
+    if (compiler_->onlyRule >= 0 && uint32_t(compiler_->onlyRule) != id) continue;
     if (best.pattern && matcher_.BenefitOf(pattern) <= best.benefit) continue;
     if (pattern.phase > sweep_) {
       worklist_.Add(inst);
@@ -117,6 +151,7 @@ void SCPeephole::Apply(PeepholeMatchContext* match) {
   }
   for (uint32_t i = 0; i < pattern.targetCount; ++i) {
     SCInst* inst = match->GetReplacementInst(i);
+    uniformity_.UpdateInst(inst);
     worklist_.Add(inst);
     PropagateNewInst(pattern, inst);
   }
@@ -161,6 +196,55 @@ void SCPeephole::Remove(SCInst* inst) {
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
     if (SCInst* definition = inst->GetSrcDefInst(i)) dead_.PushBack(definition);
   inst->Remove();
+}
+
+// A scalar phi can't read vectors. Where someone needs it in scalar registers, and other sources are there already, the
+// first lane's value is read at the end of the block from which it comes. Else it becomes a vector again.
+void SCPeephole::FixScalarPhis() {
+  for (SCBlock* block : compiler_->cfg->blocks)
+    for (SCInst* phi : block->insts) {
+      if (!phi->IsPhi()) break;
+      changed_.PushBack(phi);
+    }
+  while (!changed_.empty()) {
+    SCInst* phi = changed_.PopBack();
+    if (phi->GetDst()->kind != kind::ScalarTemp) continue;
+    const auto isVector = [phi](uint32_t i) { return phi->GetSrc(i) && phi->GetSrc(i)->IsVectorRegister(); };
+    uint32_t vectors = 0;
+    for (uint32_t i = 0; i < phi->GetSrcCount(); ++i) vectors += isVector(i);
+    if (!vectors) continue;
+    bool hasScalarReader = false;
+    for (const SCUse& use : phi->GetDst()->uses) hasScalarReader |= use.inst->IsScalar() && !use.inst->IsPhi();
+    if (hasScalarReader && vectors < phi->GetSrcCount()) {
+      for (uint32_t i = 0; i < phi->GetSrcCount(); ++i) {
+        SCBlock* from = phi->block->GetPredecessor(i);
+        if (isVector(i)) compiler_->cfg->MaterializeScalar(phi, i, from, from->GetBranchInst());
+      }
+      continue;
+    }
+    const uint32_t size = phi->GetDst()->size;
+    phi->SetDstRegSized(0, kind::VectorTemp, compiler_->NewRegister(kind::VectorTemp), size);
+    for (const SCUse& use : phi->GetDst()->uses)
+      if (use.inst->IsPhi()) changed_.PushBack(use.inst);
+    if (hasScalarReader) GiveScalarCopies(phi);
+  }
+}
+
+// Scalar instructions that read the phi get the first lane's value, from one copy of each part that is read.
+void SCPeephole::GiveScalarCopies(SCInst* phi) {
+  SCInst* behind = phi;
+  while (behind && behind->IsPhiOrMarker()) behind = behind->GetNextInst();
+  readers_.Clear();
+  for (const SCUse& use : phi->GetDst()->uses)
+    if (use.inst->IsScalar() && !use.inst->IsPhi()) readers_.PushBack(use);
+  SCInst* copies[16] = {};
+  for (const SCUse& use : readers_) {
+    const SCSource source = use.inst->src(use.srcIndex);
+    const uint32_t dword = source.subloc / 4;
+    SCInst*& copy = copies[dword % 16];
+    if (copy && copy->GetDst()->size >= source.size) use.inst->SetSrcFull(use.srcIndex, copy->GetDst(), 0, source.size);
+    else copy = compiler_->cfg->MaterializeScalar(use.inst, use.srcIndex, phi->block, behind);
+  }
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ class LoopResults {
         SCInst* mask = Build(compiler_, op::V_CMP_U32, MaskTemp(), 0, copy, CondNotEqual);
         reader->block->InsertBefore(reader, mask);
         reader->ReplaceSrcOperand(use.srcIndex, mask->GetDst());
-      } else if (reader->IsVectorAlu() || reader->IsPhi()) {
+      } else if (reader->IsVectorAlu() || (reader->IsPhi() && !reader->GetDst()->IsScalarRegister())) {
         if (!copy) copy = CopyToVector(definition, value);
         reader->ReplaceSrcOperand(use.srcIndex, copy);
       }
@@ -173,6 +173,13 @@ class LaneControl {
     SCBlock* way = SCBlock::SplitEdge(header, to, false);
     way->region = region;
     return way;
+  }
+  static bool HasScalarPhi(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      if (!inst->IsPhi()) break;
+      if (inst->GetDst()->IsScalarRegister()) return true;
+    }
+    return false;
   }
   // Code runs on from the block that is laid out in front.
   void FallInto(SCBlock* block) {
@@ -291,14 +298,12 @@ class LaneControl {
     header->InsertBefore(branch, saved);
     header->InsertBefore(branch, narrow);
     branch->Remove();
-    SCBlock* elseBlock;
-    if (other == region->exit) {
-      elseBlock = WayTo(header, other, region);
-      if (elseBlock == other) elseBlock = nullptr;
-    } else if (!other->HasInsts() && other->preds.size() == 1 && SCBlock::HasEdge(other, region->exit)) {
-      elseBlock = other;
-    } else {
-      elseBlock = SCBlock::SplitEdge(header, other, false);
+    SCBlock* elseBlock = other == region->exit ? WayTo(header, other, region) : other;
+    if (elseBlock == region->exit) {
+      elseBlock = nullptr;
+    } else if (elseBlock->HasInsts() || elseBlock->preds.size() > 1 || !SCBlock::HasEdge(elseBlock, region->exit) ||
+               HasScalarPhi(region->exit)) {
+      elseBlock = SCBlock::SplitEdge(header, elseBlock, false);
       elseBlock->region = region;
     }
     SkipIfEmpty(header, elseBlock ? elseBlock : region->exit);
@@ -312,7 +317,8 @@ class LaneControl {
     FallInto(block);
     block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
     KeepToLoopsLanes(open.region, block, block->GetLastInst());
-    // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch.
+    // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch. Those of
+    // scalars would act without any lane; they stand in a block of their own.
     if (!SCBlock::HasEdge(block, open.region->exit)) SkipIfEmpty(block, open.region->exit);
   }
 

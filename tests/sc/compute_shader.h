@@ -37,6 +37,7 @@ struct ComputeShader {
     std::copy(std::begin(named.options), std::end(named.options), input.u32SCOptions);
     input.u32SCOptions[0] |= 1u << level;
     compiler.switches.always = named.switches;
+    compiler.onlyRule = named.rule;
     compiler.switches.SetupStageSwitches(input.u32SCOptions);
   }
 

@@ -11,6 +11,7 @@ namespace sctest {
 struct NamedSwitches {
   uint32_t options[7] = {};      // as in SC_SRCSHADER
   sc::SwitchSet switches;
+  int32_t rule = -1;             // Compiler::onlyRule
 
   bool TurnOn(std::string name) {   // options.def, with or without SCOption_, and switches.def. False: nobody has it
     static constexpr struct {

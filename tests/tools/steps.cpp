@@ -1,10 +1,12 @@
-// steps [-r] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... FILE
+// steps [-r] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... [-p RULE] FILE
 //
 // Reads machine-level code, runs these steps of the shader compiler's pipeline on it (by the names that they have in
 // sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. -x turns on an option of
 // sc/interface/options.def or a switch of sc/core/switches.def. A `;` begins a comment:
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
+//
+// -p applies one of the rules of sc/peephole/rules.txt, by its number.
 //
 // With -r the code runs instead, on 64 lanes of each chip family or of the named one, with these steps and without.
 // Both must do the same; what differs is printed, and steps ends with 1. v[0] holds the lane's number, s[8]:16 a buffer
@@ -74,8 +76,9 @@ int main(int argc, char** argv) {
       level = atoi(argv[i]);
     } else if (option == "-x") {
       if (!switches.TurnOn(argv[i])) fail("no such option or switch: " + std::string(argv[i]));
-    } else if (option == "-s") {
-      const sc::PipelineStep* step = sc::FindStep(argv[i]);
+    } else if (option == "-s" || option == "-p") {
+      if (option == "-p") switches.rule = atoi(argv[i]);
+      const sc::PipelineStep* step = sc::FindStep(option == "-p" ? "apply peephole rules" : argv[i]);
       if (!step) fail("no such step: " + std::string(argv[i]));
       names.insert(step->name);
       steps.push_back(*step);
