@@ -188,7 +188,7 @@ class Judged {
     if (!problem_.empty()) return outcome;
     Executor run(shader.compiler.family, shader.client.code);
     run.memory.Map(kJudgedAddress, kJudgedBytes);
-    for (uint32_t i = 0; i < kJudgedBytes; i += 4) run.memory.Word(kJudgedAddress + i) = i * 0x9E3779B1;
+    for (uint32_t i = 0; i < kJudgedBytes; i += 4) run.memory.Word(kJudgedAddress + i) = fill(i);
     Executor::Wave& wave = run.waves[0];
     const uint32_t buffer[4] = {kJudgedAddress, 0, kJudgedBytes, 0};
     std::copy(std::begin(buffer), std::end(buffer), wave.scalar + 8);
@@ -205,6 +205,7 @@ class Judged {
   }
 
   ComputeShader shader;
+  std::function<uint32_t(uint32_t)> fill = [](uint32_t i) { return i * 0x9E3779B1; };   // the buffer's word at byte i
 
  private:
   // What the code writes there is a result, whoever reads it.

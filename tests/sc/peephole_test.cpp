@@ -1,0 +1,64 @@
+// Each peephole rule, proven: what it looks for and what takes its place do the same on random and extreme operands, for
+// each opcode in its lists, on each chip family that has them.
+//
+//     RULE=476 N=1000 build/tests/test_sc --gtest_filter='Peephole.*'
+#include "random_cases.h"
+#include "sc/rule_program.h"
+
+using namespace sctest;
+
+namespace {
+
+bool Exists(const sc::PeepholePattern& rule, uint32_t alternative, uint32_t family) {
+  const ComputeShader shader(family);
+  for (uint32_t i = 0; i < rule.sourceCount + rule.targetCount; ++i) {
+    const sc::PeepholeInst& inst = rule.source(i);
+    const uint32_t opcode = sc::kPeepholeOpcodes[inst.opcodes + (inst.opcodeCount > 1 ? alternative : 0)];
+    if (!shader.compiler.targetInfo->IsOpcodeAvailable(opcode)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+TEST(Peephole, RulesChangeNothingThatCodeDoes) {
+  const char* only = getenv("RULE");
+  for (uint32_t id = only ? atoi(only) : 0; id < (only ? atoi(only) + 1 : sc::kPeepholePatternCount); ++id) {
+    const sc::PeepholePattern& rule = sc::kPeepholePatterns[id];
+    if (rule.todo) continue;
+    NamedSwitches one;
+    one.rule = id;
+    if (rule.inexact) one.TurnOn("NonIeee");
+    for (uint32_t alternative = 0; alternative < rule.root().opcodeCount; ++alternative) {
+      bool exists = false, applied = false;
+      std::string difference;
+      for (uint32_t seed : RandomCases(7)) {
+        const uint32_t family = 1 + seed % 7;
+        if (!Exists(rule, alternative, family)) continue;
+        exists = true;
+        RuleProgram program(rule, alternative, seed);
+        const auto run = [&](const StepNames& names) {
+          Judged judged(family, program, StepsWith(names), 2, one);
+          judged.fill = [&](uint32_t at) { return program.Word(at); };
+          return std::make_pair(judged.shader.client.code, judged.Run());
+        };
+        const auto [plainCode, without] = run({});
+        if (!without.problem.empty()) {
+          difference = "can't run: " + without.problem;
+          break;
+        }
+        const auto [code, with] = run({"apply peephole rules"});
+        if (code == plainCode) continue;
+        applied = true;
+        difference = with.DifferenceTo(without);
+        if (!difference.empty()) {
+          difference += ", seed " + std::to_string(seed);
+          break;
+        }
+      }
+      const std::string name = std::string("rule ") + std::to_string(id) + " " + rule.name + ", alternative " + std::to_string(alternative);
+      EXPECT_EQ("", difference) << name;
+      if (difference.empty() && exists) EXPECT_TRUE(applied) << name << " never applied";
+    }
+  }
+}
