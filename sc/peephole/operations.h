@@ -1,0 +1,67 @@
+// What conditions and completions of several rules ask and do.
+#pragma once
+
+#include "sc/peephole/match.h"
+
+namespace sc {
+
+// ---- What is known of values
+
+// Whether a source's value is below 2^n, or the sign extension of its low n bits. What isn't known fits into 32 only.
+bool FitsUnsignedBits(const SCInst* inst, uint32_t i, uint32_t n);
+bool FitsSignedBits(const SCInst* inst, uint32_t i, uint32_t n);
+bool ProducesUnsignedBits(const SCInst* inst, uint32_t n);   // the same of a result
+bool ProducesSignedBits(const SCInst* inst, uint32_t n);
+bool IsIntegralFloat(const SCInst* inst, uint32_t i);        // a whole number of 32 bits
+bool IsContiguousBitMask64(uint64_t value, uint32_t* first, uint32_t* width);   // one run of ones
+bool HasNoVectorSources(const SCInst* inst);                 // a vector instruction all the same
+
+// The lanes of a mask as rows of 16 lanes and banks of 4 in each of them.
+struct BankRowMask {
+  bool isValid = false;
+  uint8_t banks = 0, rows = 0;
+};
+BankRowMask ComputeBankRowMask(uint64_t lanes);
+
+// Whether a and b are the bounds to which the instruction's result is clamped by its own means.
+bool IsClampBoundPair(uint32_t a, uint32_t b, const SCInst* inst);
+
+// ---- Compares
+
+// What the compare says of two constants, under its own or another condition.
+bool EvalCompare(const SCInst* compare, uint32_t condition, uint64_t a, uint64_t b);
+inline bool EvalCompare(const SCInst* compare, uint64_t a, uint64_t b) {
+  return EvalCompare(compare, compare->GetCondition(), a, b);
+}
+uint32_t InvertCompareCondition(const SCInst* compare);   // of the opposite; right for NaNs, too
+uint32_t SwapCompareCondition(uint32_t condition);        // with the sources exchanged
+int32_t OrUnorderedCompareCondition(uint32_t condition);  // that one, or a NaN; -1: there is none
+void SetCompareCondition(SCInst* compare, uint32_t condition);
+
+// ---- Denormal modes
+
+int32_t DenormModeMeet(uint32_t a, uint32_t b);   // the mode that satisfies both; -1: none does
+uint32_t DenormModeInputPart(uint32_t mode);      // what it says of sources alone, …
+uint32_t DenormModeResultPart(uint32_t mode);     // … of results
+
+// ---- Readers
+
+// All readers take at most so many bytes, the lowest ones.
+bool AllUsesFitSize(const SCOperand* operand, uint32_t bytes);
+bool AllUsesHaveOpcode(const SCInst* inst, uint32_t opcode);
+bool IsUpperHalfOfSameValue(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j);   // b's source: what follows a's
+// Whether a product or sum may be taken apart: another one in the program would become the same as the new inner one.
+bool IsReassociationSafe(const SCInst* inner, const SCInst* outer);
+
+// ---- Memory
+
+bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend);
+bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address);
+void CopyBufferModifiers(const SCInst* from, SCInst* to);    // all but how the address is made
+void CopyImageModifiers(const SCInst* from, SCInst* to);
+
+// ---- Sources of new instructions
+
+void SetSrcHigherBytes(SCInst* inst, uint32_t i, uint32_t bytes);   // 4 bytes, that many further up
+
+}  // namespace sc
