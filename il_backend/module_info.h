@@ -81,6 +81,8 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   ByName<ZORILConstantInfo> constants;                // by global
   ByName<std::set<std::string>> samplerNameSets;
   ByName<uint32_t> functionIds;
+  DenseMap<const Argument*, uint32_t> classUavIds;       // of pointers that go from function to function
+  uint32_t lastClassUavId = 0;                           // 0: not yet looked for
   DenseMap<const GlobalValue*, uint32_t> privateSizes;   // bytes that a function and those it calls need
   DenseMap<const GlobalValue*, uint32_t> privateAlignments;   // … and where their frames must begin, if not at any 16
 

@@ -284,7 +284,8 @@ void ZORILKernelText::writeOpening() {
 void ZORILKernelText::declareResources() {
   std::set<uint32_t> readOnly = {ResourceId::Constant};
   for (const Value* pointer : info.readOnlyPointers) readOnly.insert(info.getUavIdForPointer(pointer));
-  readOnly.erase(ResourceId::Global);  // other pointers share it
+  // Other pointers share them.
+  readOnly.erase(readOnly.lower_bound(ResourceId::Global), readOnly.upper_bound(module.lastClassUavId));
   for (const uint32_t uav : info.usedUavIds)
     out << "dcl_typeless_uav_id(" << uav << ")_stride(4)_length(4)_access("
         << (readOnly.count(uav) ? "read_only" : "read_write") << ")\n";

@@ -5,6 +5,7 @@
 //
 // LLVM by itself would load byte by byte, and cast through private memory.
 #include "il_backend/selection/lowering.h"
+#include "il_backend/target/intrinsic_info.h"
 
 using namespace llvm;
 
@@ -37,6 +38,13 @@ SDValue ZORILTargetLowering::unpackLanes(SelectionDAG& dag, const SDLoc& at, EVT
 }
 
 SDValue ZORILTargetLowering::packLanes(SelectionDAG& dag, const SDLoc& at, SDValue vector, unsigned bits) {
+  // Four floats become bytes at once. What doesn't fit into one has no meaning.
+  if (bits == 8 && vector.getOpcode() == ISD::AssertZext && vector.getOperand(0).getOpcode() == ISD::FP_TO_UINT &&
+      cast<VTSDNode>(vector.getOperand(1))->getVT().getScalarSizeInBits() == 8) {
+    const SDValue floats = vector.getOperand(0).getOperand(0);
+    const SDValue number = dag.getTargetConstant(ZORILIntrinsicInfo::idOf("media.convert.f2v4u8"), at, MVT::i32);
+    if (floats.getValueType() == MVT::v4f32) return dag.getNode(ISD::INTRINSIC_WO_CHAIN, at, MVT::i32, number, floats);
+  }
   const unsigned count = vector.getValueType().getVectorNumElements(), perWord = std::min(32 / bits, count);
   SmallVector<SDValue, 4> words;
   for (unsigned i = 0; i < count; ++i) {

@@ -1,5 +1,7 @@
 #include "il_backend/selection/lowering.h"
 
+#include <llvm/Support/KnownBits.h>
+
 #include "il_backend/function_info.h"
 #include "il_backend/target/intrinsic_info.h"
 #include "il_backend/target/subtarget.h"
@@ -42,6 +44,34 @@ SDValue lowerDivision(SDValue op, SelectionDAG& dag) {
   const SDValue quotient =
       callIntrinsic(dag, at, type, "div", {dividend, dag.getNode(ISD::FMUL, at, type, divisor, scale)});
   return dag.getNode(ISD::FMUL, at, type, quotient, scale);
+}
+
+// Numbers of 16 bits divide as floats. With half a unit more, a quotient without a rest can't end just below itself, and
+// all others stay further from the next number than floats err.
+SDValue lowerShortDivision(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const EVT type = op.getValueType();
+  const SDValue a = op.getOperand(0), b = op.getOperand(1);
+  const bool isRest = op.getOpcode() == ISD::SREM || op.getOpcode() == ISD::UREM;
+  const bool isSigned = op.getOpcode() == ISD::SREM || op.getOpcode() == ISD::SDIV;
+  const auto isShort = [&](SDValue x) {
+    return isSigned ? dag.ComputeNumSignBits(x) > 16 : dag.computeKnownBits(x).countMinLeadingZeros() >= 16;
+  };
+  if (!isShort(a) || !isShort(b)) return op;
+  const EVT floats = type.isVector() ? type.changeVectorElementType(MVT::f32) : EVT(MVT::f32);
+  const auto toFloat = [&](SDValue x) {
+    return dag.getNode(isSigned ? ISD::SINT_TO_FP : ISD::UINT_TO_FP, at, floats, x);
+  };
+  SDValue half = dag.getConstant(0x3F000000, at, type);
+  if (isSigned)  // away from zero
+    half =
+        dag.getNode(ISD::OR, at, type, dag.getNode(ISD::AND, at, type, a, dag.getConstant(0x80000000, at, type)), half);
+  const SDValue dividend = dag.getNode(ISD::FADD, at, floats, toFloat(a), dag.getBitcast(floats, half));
+  const SDValue quotient = dag.getNode(isSigned ? ISD::FP_TO_SINT : ISD::FP_TO_UINT, at, type,
+                                       callIntrinsic(dag, at, floats, "div", {dividend, toFloat(b)}));
+  if (!isRest) return quotient;
+  const SDValue product = callIntrinsic(dag, at, type, isSigned ? "mul24.i32" : "mul24.u32", {quotient, b});
+  return dag.getNode(ISD::SUB, at, type, a, product);
 }
 
 // The upper half of a product of 64 bits, from products of 32 bits:
@@ -202,6 +232,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
        ISD::BITREVERSE},
       kInts);
   set(Expand, {ISD::CTLZ, ISD::CTTZ}, kInts);
+  set(Custom, {ISD::SDIV, ISD::UDIV, ISD::SREM, ISD::UREM}, kInts);
 
   // Integers of 64 bits.
   set(Legal, {ISD::SMIN, ISD::SMAX, ISD::UMIN, ISD::UMAX}, {MVT::i64});
@@ -276,7 +307,8 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
       setLoadExtAction(kind, value, memory, Custom);
     setTruncStoreAction(value, memory, Custom);
   }
-  set(Custom, {ISD::BITCAST}, {MVT::v2i8, MVT::v4i8, MVT::v8i8, MVT::v16i8, MVT::v2i16, MVT::v4i16, MVT::v8i16});
+  set(Custom, {ISD::BITCAST, ISD::ANY_EXTEND_VECTOR_INREG},
+      {MVT::v2i8, MVT::v4i8, MVT::v8i8, MVT::v16i8, MVT::v2i16, MVT::v4i16, MVT::v8i16});
   set(Custom, {ISD::GlobalAddress}, {MVT::i32, MVT::i64});
 }
 
@@ -317,6 +349,10 @@ const char* ZORILTargetLowering::getTargetNodeName(unsigned opcode) const {
 SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const {
   switch (op.getOpcode()) {
     case ISD::FDIV: return lowerDivision(op, dag);
+    case ISD::SDIV:
+    case ISD::UDIV:
+    case ISD::SREM:
+    case ISD::UREM: return lowerShortDivision(op, dag);
     case ISD::SETCC: return dag.UnrollVectorOp(op.getNode());
     case ISD::MULHU:
     case ISD::MULHS: return lowerHighProduct(op, dag);
@@ -350,6 +386,14 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
       return dag.getMergeValues({low, high}, SDLoc(op));
     }
     case ISD::BITCAST: return lowerBitcast(op, dag);
+    case ISD::ANY_EXTEND_VECTOR_INREG: {  // LLVM can't promote its operand
+      const SDLoc at(op);
+      SmallVector<SDValue, 4> lanes;
+      for (unsigned i = 0; i < op.getValueType().getVectorNumElements(); ++i)
+        lanes.push_back(
+            dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i32, op.getOperand(0), dag.getIntPtrConstant(i, at)));
+      return dag.getBuildVector(op.getValueType(), at, lanes);
+    }
     case ISD::LOAD:
     case ISD::STORE: return lowerMemoryAccess(op, dag);
     case ISD::GlobalAddress: return lowerGlobalAddress(op, dag);

@@ -17,8 +17,18 @@ constexpr size_t kMostLocalIds = 1000;
 // What is computed from an argument, and what happens to it.
 struct Trace {
   SmallPtrSet<const Value*, 16> values;
+  SmallVector<const Use*, 4> passed;        // to functions that stay
   bool isWritten = false, isMixed = false;  // mixed: code knows the pointer by other ways, too
 };
+
+// The parameter that a call hands a pointer to; null: what happens to it there isn't followed.
+const Argument* parameterOf(const Use& use) {
+  const auto* call = dyn_cast<CallInst>(use.getUser());
+  const Function* callee = call && call->isArgOperand(&use) ? call->getCalledFunction() : nullptr;
+  if (!callee || callee->isDeclaration() || isKernelOrStubName(callee->getName())) return nullptr;
+  const unsigned number = call->getArgOperandNo(&use);
+  return number < callee->arg_size() ? callee->getArg(number) : nullptr;
+}
 
 Trace trace(const Argument& argument) {
   Trace result;
@@ -26,11 +36,14 @@ Trace trace(const Argument& argument) {
   result.values.insert(&argument);
   while (!open.empty() && !result.isMixed) {
     const Value* value = open.pop_back_val();
-    for (const User* user : value->users()) {
+    for (const Use& use : value->uses()) {
+      const User* user = use.getUser();
       if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(user)) {
         if (result.values.insert(user).second) open.push_back(user);
       } else if (const auto* store = dyn_cast<StoreInst>(user); store && store->getValueOperand() != value) {
         result.isWritten = true;
+      } else if (parameterOf(use)) {
+        result.passed.push_back(&use);
       } else if (!isa<LoadInst, ICmpInst>(user)) {
         result.isMixed = true;
       }
@@ -65,27 +78,79 @@ bool hasCalledFunctions(const Module& module) {
   });
 }
 
+bool isInUav(const Argument& argument) {
+  const auto* type = dyn_cast<PointerType>(argument.getType());
+  return type && (type->getAddressSpace() == ZORIL::Global || type->getAddressSpace() == ZORIL::Constant);
+}
+
+// A function that stays is compiled once for all who call it. So what they hand to one of its parameters shares a UAV with
+// it, in the whole module: one of its own, if all of them come from arguments that may have one.
+void findPointerClasses(const Module& module, ZORILModuleInfo& info, bool noAlias) {
+  MapVector<const Argument*, const Argument*> classes;  // each member leads to another one, at the end to itself
+  SmallPtrSet<const Argument*, 16> shared;              // among them, those that must not have a UAV of their own
+  DenseMap<const Argument*, unsigned> known;            // calls that hand it something that was followed
+  const auto classOf = [&](const Argument* argument) {
+    while (classes.insert({argument, argument}).first->second != argument) argument = classes[argument];
+    return argument;
+  };
+  for (const Function& function : module) {
+    if (function.isDeclaration() || isStubName(function.getName())) continue;
+    const bool isKernel = isKernelOrStubName(function.getName()), noneAlias = noAlias && !leadsFurther(function);
+    for (const Argument& argument : function.args()) {
+      if (!isInUav(argument)) continue;
+      const Trace traced = trace(argument);
+      for (const Use* use : traced.passed) {
+        const Argument* parameter = parameterOf(*use);
+        ++known[parameter];
+        classes[classOf(parameter)] = classOf(&argument);
+      }
+      if (traced.isMixed || (isKernel && !noneAlias && !argument.hasNoAliasAttr())) shared.insert(&argument);
+    }
+  }
+  for (const auto& member : classes) {
+    const Function& function = *member.first->getParent();
+    if (!isKernelOrStubName(function.getName()) && known.lookup(member.first) != function.getNumUses())
+      shared.insert(member.first);
+  }
+  SmallPtrSet<const Argument*, 16> sharedClasses;
+  for (const Argument* argument : shared) sharedClasses.insert(classOf(argument));
+  DenseMap<const Argument*, uint32_t> ids;
+  for (const auto& member : classes) {
+    const Argument* first = classOf(member.first);
+    if (sharedClasses.count(first) || (!ids.count(first) && info.lastClassUavId == kLastUav)) continue;
+    const auto [id, isNew] = ids.try_emplace(first, info.lastClassUavId + 1);
+    info.lastClassUavId += isNew;
+    info.classUavIds[member.first] = id->second;
+  }
+}
+
 }  // namespace
 
 void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
-  if (!info.isKernel()) return;
   const Function& kernel = info.function.getFunction();
+  ZORILModuleInfo& module = info.moduleInfo;
   const LlvmCompileOptions* options = compileOptionsOf(kernel.getContext());
   const bool allShared = options && options->defaultResourceId && hasCalledFunctions(*kernel.getParent());
+  if (!module.lastClassUavId) {
+    module.lastClassUavId = ResourceId::Global;
+    if (!allShared && hasCalledFunctions(*kernel.getParent()))
+      findPointerClasses(*kernel.getParent(), module, info.subtarget.NoAlias);
+  }
   const bool noneAlias = info.subtarget.NoAlias && !leadsFurther(kernel);
-  uint32_t last = ResourceId::Global;
-  const uint32_t shared = last;
+  uint32_t last = module.lastClassUavId;
+  const uint32_t shared = ResourceId::Global;
   for (const Argument& argument : kernel.args()) {
-    const auto* type = dyn_cast<PointerType>(argument.getType());
-    const unsigned space = type ? type->getAddressSpace() : ~0u;
-    if (space != ZORIL::Global && space != ZORIL::Constant) continue;
+    if (!isInUav(argument)) continue;
+    const uint32_t classId = module.classUavIds.lookup(&argument);
+    if (!info.isKernel() && !classId) continue;
     const Trace traced = trace(argument);
-    const bool isTraced = !argument.use_empty() && !traced.isMixed;
+    const unsigned space = argument.getType()->getPointerAddressSpace();
+    const bool isTraced = !argument.use_empty() && !traced.isMixed && traced.passed.empty();
     // What isn't written through one pointer may be through another, unless the program promises that it isn't.
     const bool isPromised = space == ZORIL::Constant || info.isReadOnlyPointer(argument);
     if (!traced.isWritten && (isPromised || (noneAlias && isTraced))) info.readOnlyPointers.insert(&argument);
     const bool hasOwn = isTraced && !allShared && last != kLastUav && (noneAlias || argument.hasNoAliasAttr());
-    const uint32_t id = hasOwn ? ++last : shared;
+    const uint32_t id = classId ? classId : hasOwn ? ++last : shared;
     for (const Value* value : traced.values) info.pointerUavIds[value] = id;
   }
 }

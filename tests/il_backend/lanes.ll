@@ -37,3 +37,11 @@ define i32 @cast(<4 x i8> %x, <2 x i16> %y) {
   %h = bitcast <2 x i16> %g to i32
   ret i32 %h
 }
+
+; LLVM widens lanes that end up this far apart, and forgets that they have no registers of their own.
+; CHECK-LABEL: _outline ; spread
+; CHECK: mend ; spread
+define <4 x i16> @spread(<4 x i16> %x) {
+  %r = shufflevector <4 x i16> %x, <4 x i16> undef, <4 x i32> <i32 0, i32 undef, i32 1, i32 undef>
+  ret <4 x i16> %r
+}
