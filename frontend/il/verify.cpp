@@ -45,6 +45,12 @@ struct operand_promises {
   static bool same_two(const il_expr_node* node) {
     return two(node) && same_type(node, node->operands) && same_type(node, node->operands->next);
   }
+  static bool product(const il_expr_node* node) {          // a factor of i needs no conversion: 2.0f * 1.0fi
+    if (!two(node)) return false;
+    il_type *a = skip_typerefs(node->operands->type), *b = skip_typerefs(node->operands->next->type);
+    if (!is_imaginary_type(a) && !is_imaginary_type(b)) return same_two(node);
+    return a->float_kind == b->float_kind && is_imaginary_type(node->type) == (a->kind != b->kind);
+  }
   static bool comparison(const il_expr_node* node) {
     return two(node) && same_type(node->operands, node->operands->next);
   }

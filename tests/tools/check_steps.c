@@ -1,2 +1,3 @@
-/* Has the shader compiler check its graph after every step, in whatever program this is part of. */
-const char vtc_check_every_step = 1;
+/* Has the front end and the shader compiler check their programs after every step, in whatever program this is part of.
+   The library looks for it, too, so it must be visible. */
+__attribute__((visibility("default"))) const char vtc_check_every_step = 1;
