@@ -1,10 +1,15 @@
 #include "frontend/classes/base_class.h"
 
+#include <unordered_map>
+#include <unordered_set>
+
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
-#include "frontend/scopes/lookup.h"
+#include "frontend/names/access.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/type_test.h"
 
@@ -27,6 +32,10 @@ class base_scanner {
     } while (lex.curr_token == tok_comma);
     --stop_count(tok_comma);
     --stop_count(tok_lbrace);
+    if (too_many_) class_->class_supplement->base_classes = nullptr;   // else each class behind it would have as many
+    for (il_base_class* b = class_->class_supplement->base_classes; b && class_->has_virtual_bases; b = b->next)
+      if (b->is_virtual) set_preferred_derivation(b);
+    mark_shared_table(class_->class_supplement->primary_base);
   }
 
  private:
@@ -83,19 +92,14 @@ class base_scanner {
 
   void add_direct(il_type* written, const specifier& s) {
     il_type* type = skip_typerefs(written);
-    il_base_class* same = nullptr;
-    for (il_base_class* b = list(); b; b = b->next) {
-      if (b->type != type) continue;
-      if (b->is_direct) return error_here(msg_dupl_base_class);
-      same = b;
-      if (b->is_virtual && s.is_virtual) break;
-    }
-    if (same && same->is_virtual && s.is_virtual) {      // so far only other bases brought it
-      same->is_direct = true;
-      same->type_as_written = written;
-      same->base_number = number_;
-      same->position = s.position;
-      return add_derivation(same, nullptr, s.access);
+    if (!direct_.insert(type).second) return error_here(msg_dupl_base_class);
+    il_base_class *same = first_of_type(type), *known = s.is_virtual ? virtual_of_type(type) : nullptr;
+    if (known) {                       // so far only other bases brought it
+      known->is_direct = true;
+      known->type_as_written = written;
+      known->base_number = number_;
+      known->position = s.position;
+      return add_derivation(known, nullptr, s.access);
     }
     il_base_class* base = make_record(type, s.position, s.is_virtual);
     base->type_as_written = written;
@@ -106,7 +110,11 @@ class base_scanner {
     add_derivation(base, nullptr, s.access);
     add_bases_of(type, base);
     append(base);
+    share_virtual_function_table(base);
+    copy_overriding_functions(type, base);
     class_->has_virtual_bases |= s.is_virtual || type->has_virtual_bases;
+    class_->has_virtual_functions |= type->has_virtual_functions;
+    class_->is_dynamic |= type->is_dynamic;
     class_->has_const_member |= type->has_const_member;
     class_->has_volatile_member |= type->has_volatile_member;
     class_->has_mutable_member |= type->has_mutable_member;
@@ -116,22 +124,39 @@ class base_scanner {
   void add_bases_of(const il_type* type, il_base_class* near) {
     for (const il_base_class* far = type->class_supplement->base_classes; far && !too_many_; far = far->next) {
       if (!far->is_direct) continue;
-      il_base_class* same = list();
-      while (same && !(same->type == far->type && (same->is_virtual || !far->is_virtual))) same = same->next;
-      if (same && same->is_virtual && far->is_virtual) {
-        add_derivation(same, near, far->derivations->access);
-        continue;
+      const access_kind access = direct_derivation(far)->access;
+      il_base_class* same = first_of_type(far->type);
+      if (far->is_virtual) {
+        if (il_base_class* known = virtual_of_type(far->type)) {
+          add_derivation(known, near, access);
+          continue;
+        }
       }
       il_base_class* base = make_record(far->type, near->position, far->is_virtual);
+      base->origin = far;
+      by_origin_.emplace(place{near, far}, base);
       base->is_ambiguous = same;
       if (same) same->is_ambiguous = true;
-      add_derivation(base, near, far->derivations->access);
+      add_derivation(base, near, access);
       add_bases_of(far->type, base);
       append(base);
     }
   }
 
-  il_base_class* list() const { return class_->class_supplement->base_classes; }
+  il_base_class* first_of_type(const il_type* type) const {
+    auto found = by_type_.find(type);
+    return found == by_type_.end() ? nullptr : found->second;
+  }
+  il_base_class* virtual_of_type(const il_type* type) const {
+    auto found = virtual_by_type_.find(type);
+    return found == virtual_by_type_.end() ? nullptr : found->second;
+  }
+
+  static const il_base_class_derivation* direct_derivation(const il_base_class* base) {
+    const il_base_class_derivation* d = base->derivations;
+    while (!d->is_direct) d = d->next;
+    return d;
+  }
 
   void append(il_base_class* base) {
     (last_ ? last_->next : class_->class_supplement->base_classes) = base;
@@ -144,11 +169,13 @@ class base_scanner {
     base->derived_class = class_;
     base->position = position;
     base->is_virtual = is_virtual;
+    by_type_.emplace(type, base);
+    if (is_virtual) virtual_by_type_.emplace(type, base);
     return base;
   }
 
   // `near` null: named in the class itself. Else the way goes through that base.
-  void add_derivation(il_base_class* base, const il_base_class* near, access_kind access) {
+  void add_derivation(il_base_class* base, il_base_class* near, access_kind access) {
     if (++ways_ > kMaxBases && !too_many_) {
       error_here(msg_class_too_large);
       too_many_ = true;
@@ -164,6 +191,7 @@ class base_scanner {
     il_base_class_derivation** end = &base->derivations;
     while (*end) end = &(*end)->next;
     *end = derivation;
+    if (base->is_virtual && near && !base->vbase_pointer_holder) set_pointer_holder(base, near);
   }
 
   static il_derivation_step** add_step(il_derivation_step** link, il_base_class* base) {
@@ -172,7 +200,93 @@ class base_scanner {
     return &(*link)->next;
   }
 
+  // An object that is part of this one has a pointer to the virtual base already.
+  static void set_pointer_holder(il_base_class* base, il_base_class* near) {
+    const il_base_class* first = near->derivations->path->base_class;
+    il_base_class* holder = first->is_virtual ? first->vbase_pointer_holder : near;
+    if (holder && !holder->vbase_pointer_holder) base->vbase_pointer_holder = holder;
+  }
+
+  // The class goes on with the table of virtual functions of its first base.
+  void share_virtual_function_table(il_base_class* base) {
+    il_class_type_supplement& own = *class_->class_supplement;
+    if (own.primary_base || has_base_ || base->is_virtual) return;
+    has_base_ = true;
+    const il_type* type = base->type;
+    if (!type->has_virtual_functions && !type->class_supplement->primary_base) return;
+    own.primary_base = type->class_supplement->primary_base
+                           ? corresponding(type->class_supplement->primary_base, base)
+                           : base;
+    own.highest_virtual_function_number = type->class_supplement->highest_virtual_function_number;
+  }
+
+  static void mark_shared_table(il_base_class* primary) {
+    if (!primary) return;
+    for (const il_derivation_step* step = primary->derivations->path; step; step = step->next)
+      step->base_class->shares_vtbl_pointer = true;
+  }
+
+  // What `theirs`, a base in the list of a class, is in that of this class, which has it through `near`.
+  il_base_class* corresponding(const il_base_class* theirs, il_base_class* near) const {
+    if (theirs->is_virtual) return virtual_of_type(theirs->type);
+    il_base_class* here = near;
+    for (const il_derivation_step* step = theirs->derivations->path; step; step = step->next) {
+      const il_base_class* base = step->base_class;
+      here = base->is_virtual ? virtual_of_type(base->type)
+                              : by_origin_.at({here, base->origin ? base->origin : base});
+    }
+    return here;
+  }
+
+  // What the new base knows of its own bases' virtual functions.
+  void copy_overriding_functions(const il_type* type, il_base_class* base) {
+    for (const il_base_class* theirs = type->class_supplement->base_classes; theirs; theirs = theirs->next) {
+      if (!theirs->overriding_functions) continue;
+      il_base_class* own = corresponding(theirs, base);
+      std::vector<il_overriding_virtual_function> copies;
+      for (const il_overriding_virtual_function* f = theirs->overriding_functions; f; f = f->next) {
+        copies.push_back(*f);
+        copies.back().base_class = f->base_class ? corresponding(f->base_class, base) : base;
+      }
+      merge_overriding_functions(own, copies);
+    }
+  }
+
+  // --- The best of the ways to a virtual base ---
+
+  void set_preferred_derivation(il_base_class* base) {
+    il_base_class_derivation* best = nullptr;
+    for (il_base_class_derivation* d = base->derivations; d; d = d->next) {
+      if (d->is_preferred) return;
+      il_base_class* first = d->path->base_class;
+      if (first->is_virtual && first != base) set_preferred_derivation(first);
+      if (!best || is_better(*d, *best)) best = d;
+    }
+    best->is_preferred = true;
+  }
+
+  static bool is_better(const il_base_class_derivation& a, const il_base_class_derivation& b) {
+    access_kind access = access_on_way(a.path), other = access_on_way(b.path);
+    if (access != other) return access < other;
+    if (b.is_direct) return false;
+    return a.is_direct || (!a.path->base_class->is_virtual && b.path->base_class->is_virtual);
+  }
+
+  struct place {
+    const il_base_class *near, *origin;
+    bool operator==(const place& other) const { return near == other.near && origin == other.origin; }
+  };
+  struct place_hash {
+    size_t operator()(const place& p) const {
+      return (reinterpret_cast<size_t>(p.near) * 31 + reinterpret_cast<size_t>(p.origin)) / alignof(il_base_class);
+    }
+  };
+
   il_type* class_;
+  std::unordered_map<place, il_base_class*, place_hash> by_origin_;
+  std::unordered_set<const il_type*> direct_;
+  std::unordered_map<const il_type*, il_base_class*> by_type_, virtual_by_type_;     // the first of each
+  bool has_base_ = false;              // that isn't virtual
   il_base_class* last_ = nullptr;
   uint16_t number_ = 0;                // of the specifier
   uint32_t ways_ = 0;

@@ -14,7 +14,9 @@
 #include "frontend/classes/class_layout.h"
 #include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/member_using.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -30,7 +32,6 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
-#include "frontend/names/namespace.h"
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
@@ -92,9 +93,9 @@ class member_scanner {
       case tok_public: in_.access = ak_public; return end_access_specifier();
       case tok_protected: in_.access = ak_protected; return end_access_specifier();
       case tok_private: in_.access = ak_private; return end_access_specifier();
-      case tok_using: using_declaration(); return true;
+      case tok_using: member_using_declaration(in_); return true;
       case tok_template: template_declaration(); return true;
-      default: return false;
+      default: return scan_access_declaration(in_);
     }
   }
 
@@ -441,6 +442,10 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   state.positions.specifiers.end = lex.curr_token_end_position;
   --stop_count(tok_rbrace);
   pop_stop_token_set();
+  if (is_cplusplus()) {
+    finish_special_members(in);
+    finish_virtual_functions(in);
+  }
   pop_scope();
   required_token(tok_rbrace, msg_exp_rbrace);
   if (is_gnu_mode() && lex.curr_token == tok_attribute)

@@ -1,12 +1,14 @@
 #include "frontend/classes/class_layout.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/display.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -31,18 +33,25 @@ class layout {
   void run() {
     uint32_t requested = class_->has_explicit_alignment ? class_->alignment : 0;
     class_->is_empty_class = has_no_storage();
-    lay_out_bases();
+    if (bases()) lay_out_bases();
     lay_out_fields();
+    if (is_cplusplus()) lay_out_virtual_parts();
+    if (bases()) finish_last_empty_base();
     if (requested) apply_requested_alignment(requested);
     align(alignment_);
+    if (bases()) place_indirect_bases();
     class_->size = next_.offset;
     class_->alignment = uint8_t(alignment_);
     if (!class_->size) set_size_of_empty();
     if ((class_->size || !is_gnu_mode()) && class_->size < class_->alignment) class_->size = class_->alignment;
+    if (class_->has_virtual_bases) return;
+    class_->class_supplement->size_without_virtual_bases = class_->size;
+    class_->class_supplement->alignment_without_virtual_bases = class_->alignment;
   }
 
  private:
   bool has_no_storage() const {
+    if (class_->has_virtual_functions || class_->has_virtual_bases) return false;
     for (const il_base_class* base = class_->class_supplement->base_classes; base; base = base->next)
       if (!base->type->is_empty_class) return false;
     if (!opt.gnu_c_mode) return !class_->first_field;
@@ -55,7 +64,7 @@ class layout {
     il_field* first = class_->first_field;
     if (opt.microsoft_mode && first && !first->is_bit_field && !is_error_type(first->type))
       class_->size = target.int_type.size;
-    else if (!opt.gnu_c_mode) class_->size = 1;
+    else if (!opt.gnu_c_mode && !(is_cplusplus() && is_gnu_mode() && first && !bases())) class_->size = 1;
   }
 
   // --- Moving on ---
@@ -78,28 +87,153 @@ class layout {
 
   void raise_alignment(uint32_t alignment) { alignment_ = std::max(alignment_, alignment); }
 
-  // --- Bases: in front of the fields. What they bring with them lies where it lies in them ---
-
-  void lay_out_bases() {
-    for (il_base_class* base = class_->class_supplement->base_classes; base; base = base->next) {
-      if (!base->is_direct) continue;
-      if (base->is_virtual) return not_supported("virtual base classes");
-      uint32_t alignment = type_alignment(base->type);
-      align(alignment);
-      raise_alignment(alignment);
-      base->offset = next_.offset;
-      if (!base->type->is_empty_class) advance(base->type->size);
-    }
-    for (il_base_class* base = class_->class_supplement->base_classes; base; base = base->next)
-      if (!base->is_direct) base->offset = offset_on_way(base->derivations->path);
+  uint32_t capped(uint32_t alignment) const {
+    return class_->pack_alignment ? std::min<uint32_t>(alignment, class_->pack_alignment) : alignment;
   }
 
-  static uint64_t offset_on_way(const il_derivation_step* path) {
-    uint64_t offset = path->base_class->offset;
-    for (; path->next; path = path->next)
-      for (const il_base_class* b = path->base_class->type->class_supplement->base_classes; b; b = b->next)
-        if (b->is_direct && b->type == path->next->base_class->type) offset += b->offset;
+  uint64_t place_object(uint64_t size, uint32_t alignment) {
+    align(alignment);
+    raise_alignment(alignment);
+    uint64_t offset = next_.offset;
+    advance(size);
     return offset;
+  }
+
+  // --- Bases in front of the fields. Empty ones share their place with another object, if it has another type ---
+
+  il_base_class* bases() const { return class_->class_supplement->base_classes; }
+
+  static bool is_own(const il_base_class* base) { return base->is_direct && !base->is_virtual; }
+  static bool is_empty(const il_base_class* base) { return base->type->is_empty_class && base->type->size == 1; }
+
+  void lay_out_bases() {
+    for (il_base_class* base = bases(); base; base = base->next)
+      if (is_own(base) && !is_empty(base)) base->offset = place_base(base);
+    place_empty_bases();
+  }
+
+  uint64_t place_base(const il_base_class* base) {
+    const il_class_type_supplement& type = *base->type->class_supplement;
+    return place_object(type.size_without_virtual_bases, capped(type.alignment_without_virtual_bases));
+  }
+
+  // Would an object of the empty class at this place have the address of another one of its type?
+  static bool conflicts(const il_type* empty, const il_type* other) {
+    if (empty == other || find_base_class(empty, other)) return true;
+    for (const il_base_class* b = other->class_supplement->base_classes; b; b = b->next)
+      if (b->is_direct && !b->offset && conflicts(empty, b->type)) return true;
+    for (const il_field* f = other->first_field; f && !f->offset; f = f->next)
+      if (!f->is_anon_parent_object && conflicts_with_field(empty, f)) return true;
+    return false;
+  }
+
+  static bool conflicts_with_field(const il_type* empty, const il_field* field) {
+    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
+    return is_class_kind(type->kind) && conflicts(empty, type);
+  }
+
+  static const il_base_class* next_with_storage(const il_base_class* base) {
+    while (base && !(is_own(base) && !is_empty(base))) base = base->next;
+    return base;
+  }
+
+  void place_empty_bases() {
+    const il_base_class* host = next_with_storage(bases());
+    il_base_class* placed_before = nullptr;
+    for (il_base_class* base = bases(); base; base = base->next) {
+      if (!is_own(base) || !is_empty(base)) continue;
+      base->is_optimized_empty = true;
+      for (bool is_placed = false; !is_placed;) {
+        base->offset = host ? host->offset : next_.offset;
+        is_placed = !(host && conflicts(base->type, host->type)) && !conflicts_with_earlier(base);
+        if (is_placed) continue;
+        if (host) {
+          host = next_with_storage(host->next);
+        } else {
+          advance(1);
+          if (placed_before) placed_before->is_optimized_empty = false;
+        }
+      }
+      placed_before = base;
+    }
+    if (placed_before && !host) separate_from_what_follows(placed_before);
+  }
+
+  bool conflicts_with_earlier(const il_base_class* base) const {
+    for (const il_base_class* b = bases(); b != base; b = b->next)
+      if (is_own(b) && is_empty(b) && b->offset == base->offset && conflicts(base->type, b->type)) return true;
+    return false;
+  }
+
+  void separate_from_what_follows(il_base_class* last) {
+    bool must_grow = false;
+    if (const il_field* field = class_->first_field) {
+      for (const il_base_class* b = bases(); b; b = b->next)
+        must_grow |= is_own(b) && is_empty(b) && b->offset == next_.offset && conflicts_with_field(b->type, field);
+    } else {
+      must_grow = !(class_->has_virtual_functions && !class_->class_supplement->primary_base);
+      for (const il_base_class* b = bases(); b; b = b->next) must_grow &= !(b->is_direct && b->is_virtual);
+    }
+    if (must_grow) advance(1);
+    if (last->offset != next_.offset) last->is_optimized_empty = false;
+  }
+
+  // --- Behind the fields: the pointer to the virtual functions, those to virtual bases, and these themselves ---
+
+  void lay_out_virtual_parts() {
+    il_class_type_supplement& supplement = *class_->class_supplement;
+    const uint32_t size = target.pointer.size, alignment = capped(target.pointer.alignment);
+    if (const il_base_class* primary = supplement.primary_base)
+      supplement.vtbl_pointer_offset = primary->offset + primary->type->class_supplement->vtbl_pointer_offset;
+    else if (class_->has_virtual_functions) supplement.vtbl_pointer_offset = place_object(size, alignment);
+    if (!class_->has_virtual_bases) return;
+    for (il_base_class* b = bases(); b; b = b->next)
+      if (b->is_virtual && !b->vbase_pointer_holder) b->vbase_pointer_offset = place_object(size, alignment);
+    supplement.size_without_virtual_bases = next_.offset;
+    supplement.alignment_without_virtual_bases = uint8_t(alignment_);
+    align(alignment_);
+    supplement.size_without_virtual_bases = next_.offset;
+    for (il_base_class* b = bases(); b; b = b->next)
+      if (b->is_virtual) b->offset = place_base(b);
+  }
+
+  // An empty base at the very end needs a byte of its own.
+  void finish_last_empty_base() {
+    il_base_class* last = nullptr;
+    bool is_shared = false;
+    for (il_base_class* b = bases(); b; b = b->next) {
+      if (!is_own(b)) continue;
+      is_shared = last && b->offset == last->offset;
+      if (!last || b->offset >= last->offset) last = b;
+    }
+    if (!last || is_shared || !last->is_optimized_empty) return;
+    const uint64_t at = last->offset;
+    bool has_host = class_->first_field && class_->first_field->offset == at;
+    has_host |= class_->has_virtual_functions && class_->class_supplement->vtbl_pointer_offset == at;
+    for (const il_base_class* b = bases(); b; b = b->next)
+      has_host |= b->is_virtual && (b->offset == at || b->vbase_pointer_offset == at);
+    last->is_optimized_empty = has_host;
+    if (!has_host && at == next_.offset) advance(last->type->size);
+  }
+
+  // What a base brings lies in it where it always does, but for its virtual bases.
+  void place_indirect_bases() {
+    std::vector<il_base_class*> all;
+    for (il_base_class* b = bases(); b; b = b->next) all.push_back(b);
+    for (size_t i = all.size(); i-- > 0;) {              // each base stands behind those that it brings
+      il_base_class* base = all[i];
+      if (!base->is_direct && !base->is_virtual) base->offset = object_with(base)->offset + base->origin->offset;
+    }
+    for (il_base_class* base : all)
+      if (const il_base_class* holder = base->is_virtual ? base->vbase_pointer_holder : nullptr)
+        for (const il_base_class* b = holder->type->class_supplement->base_classes; b; b = b->next)
+          if (b->is_virtual && b->type == base->type) base->vbase_pointer_offset = holder->offset + b->vbase_pointer_offset;
+  }
+
+  static const il_base_class* object_with(const il_base_class* base) {
+    const il_derivation_step* step = base->derivations->path;
+    while (step->next->next) step = step->next;
+    return step->base_class;
   }
 
   // --- Fields ---

@@ -1,11 +1,13 @@
 #include "frontend/classes/member_function.h"
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
@@ -16,6 +18,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -29,29 +32,56 @@ open_class::open_class(il_type* class_type)
 
 open_class::~open_class() { classes.innermost = before_; }
 
+// Also by the object that it's called for: f() const is another function than f().
+static bool is_same_function(const il_routine* declared, il_type* type) {
+  const il_routine_type_supplement &a = *skip_typerefs(declared->type)->routine_supplement,
+                                   &b = *skip_typerefs(type)->routine_supplement;
+  constexpr type_qualifier_set kOfObject = tq_const | tq_volatile | tq_address_space;
+  bool for_same_object = !a.this_class || !((a.this_qualifiers ^ b.this_qualifiers) & kOfObject);
+  return for_same_object && equivalent_param_type_lists(declared->type, type, 0, nullptr);
+}
+
 symbol* function_with_params(symbol* s, il_type* type) {
-  if (s->kind != sk_overloaded_function)
-    return equivalent_param_type_lists(s->routine->type, type, 0, nullptr) ? s : nullptr;
-  for (symbol* member = s->overloads; member; member = member->next_in_scope)
-    if (equivalent_param_type_lists(member->routine->type, type, 0, nullptr)) return member;
+  bool is_set = s->kind == sk_overloaded_function;
+  for (symbol* member = is_set ? s->overloads : s; member; member = is_set ? member->next_in_scope : nullptr) {
+    const symbol* function = underlying_symbol(member);
+    bool is_function = function->kind == sk_member_function || function->kind == sk_routine;
+    if (is_function && is_same_function(function->routine, type)) return member;
+  }
   return nullptr;
 }
 
 namespace {
 
-// The function may be declared already: then it's an error, or another one of its name.
+bool is_function_symbol(const symbol* s) {
+  symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
+  return kind == sk_member_function || kind == sk_overloaded_function;
+}
+
+symbol* add_member(symbol_kind kind, locator& name, symbol* known) {
+  symbol* set;
+  return add_overload_of(kind, name, known, set);
+}
+
+// The function may be declared already: then it's an error. Or it's another one of its name, and hides what a
+// using-declaration brought with the same parameters.
 symbol* enter_member_function(const open_class& in, il_type* type, locator& name) {
-  if (!name.is_error) {
-    symbol* known = find_class_member(in.class_type, name.header, lookup_state(0));
-    if (known && known->kind != sk_projection) {
-      bool is_function = known->kind == sk_member_function;
-      if (!is_function) error_at(msg_id_already_declared, name.position, name.header->name);
-      else if (equivalent_param_type_lists(known->routine->type, type, 0, nullptr))
-        error_at(msg_bad_member_redecl, name.position, known);
-      else not_supported("overloaded functions");
-      name = error_locator();
-    }
+  symbol* known = name.is_error ? nullptr : own_class_member(in.class_type, name.header);
+  if (known && is_type_name_kind(known->kind)) known = nullptr;          // int stat(struct stat *);
+  if (!known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
+  message_id m = msg_bad_member_redecl;
+  symbol* same = nullptr;
+  if (!is_function_symbol(known)) {
+    error_at(msg_id_already_declared, name.position, name.header->name);
+  } else if ((same = function_with_params(known, type)) && same->kind == sk_projection) {
+    remove_from_overload_set(same, known);
+    if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
+    same = nullptr;
   }
+  if (same) error_at(m, name.position, same);
+  else if (is_function_symbol(known) && !overload_distinguishable(known, type, false, m)) error_at(m, name.position);
+  else if (is_function_symbol(known)) return add_member(sk_member_function, name, known);
+  name = error_locator();
   return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
 }
 
@@ -78,31 +108,42 @@ void check_constructor_parameter(il_type* class_type, const il_type* constructor
     error_at(msg_bad_constructor_param, at, class_type, first->type);
 }
 
+bool may_be_virtual(const il_routine* routine, const source_position& at) {
+  bool is_constructor = routine->special_kind == sfk_constructor;
+  if (!is_constructor && skip_typerefs(routine->type)->routine_supplement->this_class) return true;
+  error_at(is_constructor ? msg_virtual_not_allowed : msg_virtual_nonmember_or_static, at);
+  return false;
+}
+
 bool body_follows(const decl_parse_state& state) {
   return lex.curr_token == tok_lbrace || (lex.curr_token == tok_colon && state.special_kind == sfk_constructor);
 }
 
 } // namespace
 
-void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
-  waiting_function function{routine, in.class_type, at, params, {}};
-  params = {};
+static token_cache cache_body() {
+  token_cache tokens{};
   stop_token_set body{};
   body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
-  cache_token_stream(function.body, body);               // what a constructor initialises
-  cache_token_stream_until_matching_token(function.body);
+  cache_token_stream(tokens, body);                      // what a constructor initialises
+  cache_token_stream_until_matching_token(tokens);
   if (lex.curr_token == tok_rbrace) {
-    cache_curr_token(function.body);
+    cache_curr_token(tokens);
     get_token();
   }
-  terminate_token_cache(function.body);
+  terminate_token_cache(tokens);
+  return tokens;
+}
+
+void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
+  waiting_function function{routine, in.class_type, at, params, cache_body()};
+  params = {};
   in.outermost().waiting_functions.push_back(function);
 }
 
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
-  if (state.is_virtual) not_supported("virtual functions");
   if (state.is_explicit && state.special_kind != sfk_constructor) error_at(msg_explicit_not_allowed, name.position);
   il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
@@ -124,6 +165,12 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   record_decl_positions(routine, state.positions);
   attach_decl_attributes(state);
+  routine->is_virtual = state.is_virtual && may_be_virtual(routine, name.position);
+  if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
+  if (lex.curr_token == tok_assign) {
+    scan_pure_specifier(in, s);
+    is_definition = body_follows(state);
+  }
   if (state.is_inline || is_definition) set_routine_inline_flag(routine, true);
   if (is_definition) keep_function_body(in, routine, name.position, params);
   return is_definition;
@@ -158,9 +205,7 @@ void read_waiting_tokens(open_class& outermost) {
     const int32_t depth = scopes.scope_depth;
     if (!function.routine->is_class_member)
       push_class_scopes(function.class_type);  // a friend's body sees the class, too
-    rescan_cached_tokens(function.body);
-    scan_function_body(function.routine, function.position, function.params);
-    skip_rest_of_cache();
+    scan_member_function_body(function.routine, function.position, function.params, function.body);
     pop_reopened_scopes(depth);
     free_param_ids(function.params);
   }
@@ -190,6 +235,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     return is_definition;
   }
   state.symbol = s;
+  check_exception_spec(state.declared_type, s, name.position);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   if (!is_definition) return false;
   // The body uses the names that the definition gives its parameters.
@@ -197,7 +243,12 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   defined.this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
   reconcile_routine_types(routine, state.declared_type, true);
   record_decl_positions(routine, state.positions);
-  scan_function_body(routine, name.position, params);
+  if (!has_object_copies(routine)) {
+    scan_function_body(routine, name.position, params);
+  } else {
+    token_cache body = cache_body();
+    scan_member_function_body(routine, name.position, params, body);
+  }
   return true;
 }
 

@@ -1,5 +1,7 @@
 // What the reading of structures, unions and classes keeps between its functions.
 #pragma once
+#include <memory>
+#include <vector>
 #include "frontend/fe.h"
 
 namespace fe {
@@ -8,6 +10,10 @@ struct open_class;
 
 struct class_state {                   // of a translation unit
   open_class* innermost = nullptr;     // being defined (classes/open_class.h)
+  // Of member functions for several address spaces (classes/object_space.h):
+  struct waiting_copy { il_routine *copy, *original; };
+  std::vector<waiting_copy> waiting_copies;              // whose body is to be read
+  std::vector<std::shared_ptr<void>> kept_bodies;
 };
 extern thread_local class_state& classes;
 

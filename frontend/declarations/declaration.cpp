@@ -1,5 +1,8 @@
 #include "frontend/declarations/declaration.h"
 
+#include <utility>
+
+#include "frontend/classes/object_space.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -58,11 +61,6 @@ void skip_body() {
   match_token(tok_semicolon);
 }
 
-void linkage_specification() {         // extern "C" { ... }
-  not_supported("linkage specifications");
-  skip_declaration();
-}
-
 // False: it's none that only C++ has.
 bool scan_cplusplus_declaration() {
   switch (lex.curr_token) {
@@ -70,7 +68,7 @@ bool scan_cplusplus_declaration() {
     case tok_using: using_declaration(); break;
     case tok_template: case tok_export: template_declaration(); break;
     case tok_extern: case tok_inline:
-      if (next_token() == tok_string_literal) linkage_specification();
+      if (next_token() == tok_string_literal) linkage_declaration();
       else if (next_token() == tok_template) template_declaration();
       else return false;
       break;
@@ -329,6 +327,8 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
       --stop_count(tok_semicolon);
       return;
     }
+    if (std::exchange(declarators.linkage_precedes, false) && state.written_storage_class == sc_unspecified)
+      state.effective_storage_class = sc_extern;
     auto declare_one = [&](locator& name, declarator_params& params) {
       return declare(state, name, params, kr_params);
     };
@@ -379,6 +379,7 @@ void parse_translation_unit_declarations() {
     uint32_t first = lex.curr_token_sequence_number;
     if (opt.c99_mode) process_stdc_pragmas();
     declaration(true);
+    if (is_cplusplus()) read_waiting_copies();
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
   process_stdc_pragmas();

@@ -7,6 +7,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -339,7 +340,8 @@ class declarator_scanner {
     if (scope_pushed) pop_scope();
     error_position = saved;
     if (is_cplusplus() && curr_token_is_type_qualifier()) scan_object_qualifiers(supplement);
-    if (lex.curr_token == tok_throw) scan_exception_specification();
+    if (lex.curr_token == tok_throw)
+      supplement.exception_spec = scan_exception_spec(state_.written_storage_class != sc_typedef);
   }
 
   // "int f() const": of the object that a member function is called for.
@@ -349,13 +351,6 @@ class declarator_scanner {
     if (options_ & dlo_field || (name_ && name_->is_class_qualified)) return;
     error_at(msg_type_qualifier_not_allowed, at);
     supplement.this_qualifiers = 0;
-  }
-
-  void scan_exception_specification() {
-    not_supported("exception specifications");
-    get_token();
-    if (lex.curr_token == tok_lparen) flush_until_matching_token();
-    match_token(tok_rparen);
   }
 
   void scan_identifier_list(declarator_params& params, bool body_may_follow) {
@@ -469,10 +464,7 @@ class declarator_scanner {
       error_at(msg_dupl_param_name, name.position);
       name = error_locator();
     }
-    param_id* id = declarators.avail_param_ids;
-    if (id) declarators.avail_param_ids = id->next;
-    else id = static_cast<param_id*>(alloc_in_region(0, sizeof(param_id)));
-    *id = {};
+    param_id* id = new_param_id();
     id->type = type;
     id->storage = storage;
     id->position = name.position;
@@ -624,6 +616,14 @@ bool token_begins_declarator(bool abstract) {
 param_id* find_param_id(const declarator_params& params, const symbol_header* header) {
   param_id* id = params.ids;
   while (id && !(id->symbol && id->symbol->header == header)) id = id->next;
+  return id;
+}
+
+param_id* new_param_id() {
+  param_id* id = declarators.avail_param_ids;
+  if (id) declarators.avail_param_ids = id->next;
+  else id = static_cast<param_id*>(alloc_in_region(0, sizeof(param_id)));
+  *id = {};
   return id;
 }
 

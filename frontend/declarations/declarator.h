@@ -26,9 +26,13 @@ void refuse_parameter_initializer();                     // at the current token
 bool check_restrict_allowed(const il_type* type, const source_position& position); // false: reported
 bool token_begins_declarator(bool abstract = false);
 param_id* find_param_id(const declarator_params& params, const symbol_header* header);
+param_id* new_param_id();                                // all zero
 void free_param_ids(declarator_params& params);
 
-struct declarator_state { param_id* avail_param_ids = nullptr; };  // of a translation unit
+struct declarator_state {              // of a translation unit
+  param_id* avail_param_ids = nullptr;
+  bool linkage_precedes = false;       // extern "C" int x; doesn't define x
+};
 extern thread_local declarator_state& declarators;
 
 } // namespace fe

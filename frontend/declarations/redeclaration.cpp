@@ -43,7 +43,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
   if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return result;
   if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
-  result.linkage = storage == sc_static ? lk_internal : lk_c;
+  result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
   result.has_extern_symbol = !scopes.stack[scopes.namespace_scope_index].assoc_namespace && !name.is_qualified;
   symbol* found = visible_symbol(name);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
@@ -54,7 +54,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, bo
     bool was_static = storage_class_of(earlier) == sc_static;
     if (storage == sc_static && !was_static && !is_builtin_routine(earlier->routine))
       warning_at(msg_template_and_instance_linkage_conflict, name.position, earlier);
-    if (!is_builtin_routine(earlier->routine)) result.linkage = was_static ? lk_internal : lk_c;
+    if (!is_builtin_routine(earlier->routine)) result.linkage = was_static ? lk_internal : scope.default_linkage;
   } else if (earlier && storage == sc_extern && storage_class_of(earlier) == sc_static) {
     result.linkage = lk_internal;
   }

@@ -6,6 +6,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/base/trace.h"
@@ -200,6 +201,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   }
   if (!state.is_new_entity) {
     check_gnu_inline_redeclaration(state, routine, name);
+    if (is_cplusplus()) check_exception_spec(state.declared_type, s, name.position);
     reconcile_routine_types(routine, state.declared_type, is_definition);
     reconcile_storage_class(routine->storage_class, storage, place.linkage, name.position);
     if (state.is_inline && !routine->is_inline && s->is_referenced)

@@ -1,6 +1,7 @@
 // State of the diagnostics of a run.
 #pragma once
 #include <cstdio>
+#include <vector>
 #include "frontend/diagnostics/report.h"
 
 namespace fe {
@@ -30,6 +31,10 @@ struct diag_state {
   int last_diagnostic_severity = 0;
   bool last_diagnostic_is_shown = false;
   bool catastrophe_in_progress = false;
+
+  // While a function's body may be read again, what was said of each place: it is said once.
+  struct said { source_position at; message_id message; };
+  std::vector<said>* said_of_body = nullptr;
 
   diag_state() {
     auto& implicit_function = messages[msg_implicit_function_decl];

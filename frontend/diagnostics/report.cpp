@@ -192,6 +192,14 @@ int effective_severity(message_id m, int sev) {
   return sev <= sev_soft_error && wanted ? wanted : sev;
 }
 
+bool was_said(message_id m, const source_position& at) {
+  if (!diag.said_of_body) return false;
+  for (const diag_state::said& s : *diag.said_of_body)
+    if (s.message == m && s.at == at) return true;
+  diag.said_of_body->push_back({at, m});
+  return false;
+}
+
 bool passes_filters(message_id m, const source_position& at, int& sev) {
   sev = effective_severity(m, sev);
   if (opt.warnings_are_errors && sev == sev_warning) {
@@ -218,7 +226,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
     sev = diag.last_diagnostic_severity;
     at = &diag.last_diagnostic_position;
   } else {
-    bool is_shown = passes_filters(m, *at, sev);
+    bool is_shown = !was_said(m, *at) && passes_filters(m, *at, sev);
     if (mode == rm_first_line) {
       diag.last_diagnostic_position = *at;
       diag.last_diagnostic_severity = sev;

@@ -104,6 +104,7 @@ struct il_routine : source_corresp {
   il_routine* thunk_target;          // thunks for covariant results: the routine called
   il_routine* thunk_overridden;      // and the one whose table slot the thunk fills
   void* deferred_body;
+  il_routine* next_copy;             // the same member function, for objects in another address space
 
   bool is_address_taken : 1;
   bool is_virtual : 1;
@@ -263,7 +264,8 @@ struct il_base_class {
   uint16_t base_number;
   uint64_t offset;
   uint64_t vbase_pointer_offset;
-  il_base_class* vbase_pointer_holder;
+  il_base_class* vbase_pointer_holder; // the base whose object has the pointer to this virtual one; null: the class itself
+  const il_base_class* origin;       // of an indirect base: its record in the list of the class that names it
   il_base_class_derivation* derivations;
   il_overriding_virtual_function* overriding_functions;
 };
@@ -290,13 +292,13 @@ struct il_constructor_init {
   source_range range;
 };
 
-struct il_exception_specification {
-  il_exception_specification_type* types;  // none: throws nothing
+struct il_exception_spec {
+  il_exception_spec_type* types;  // none: throws nothing
   source_range range;
   bool is_noexcept : 1;
 };
-struct il_exception_specification_type {
-  il_exception_specification_type* next;
+struct il_exception_spec_type {
+  il_exception_spec_type* next;
   il_type* type;
   source_position position;
 };

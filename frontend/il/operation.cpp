@@ -9,6 +9,7 @@
 #include "frontend/il/region.h"
 #include "frontend/il/walk.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -119,7 +120,7 @@ il_expr_node* make_reference_to_operation(il_expr_node* operand) {
 
 // Step by step, as each class knows only its own bases.
 il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* base) {
-  for (const il_derivation_step* step = base->derivations->path; step; step = step->next) {
+  for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
     bool through_pointer = is_pointer_type(object->type);
     il_type* derived = through_pointer ? skip_typerefs(object->type)->pointed_type : object->type;
     il_type* type = type_with_qualifiers_of(step->base_class->type, derived);

@@ -186,7 +186,7 @@ struct il_routine_type_supplement {
   uint32_t sentinel;                 // a null pointer ends the arguments: its place, 1 for the last; 0: none
   il_type* this_class;               // of a non-static member function
   il_scope* param_scope;             // the prototype scope
-  il_exception_specification* exception_specification; // null: may throw anything
+  il_exception_spec* exception_spec; // null: may throw anything
 };
 
 struct il_param_type {

@@ -130,6 +130,7 @@ void flush_until_matching_token();                       // from an opening brac
 void cache_curr_token(token_cache& cache);
 void terminate_token_cache(token_cache& cache);          // an end of source behind its tokens
 void discard_token_cache(token_cache& cache);
+token_cache copy_of_token_cache(const token_cache& cache);
 void rescan_cached_tokens(token_cache& cache);           // its tokens come first, then the current one; empties it
 void rescan_reusable_cache(token_cache& cache);          // the same, and the cache stays
 void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets

@@ -192,6 +192,19 @@ void discard_token_cache(token_cache& cache) {
   cache = {};
 }
 
+token_cache copy_of_token_cache(const token_cache& cache) {
+  token_cache result{};
+  for (const cached_token* token = cache.first; token; token = token->next) {
+    cached_token* copy = alloc_cached_token();
+    *copy = *token;
+    copy->next = nullptr;
+    if (token->variant == ctv_constant) copy->constant = alloc_cached_constant(token->constant->constant);
+    if (token->variant == ctv_pragma) copy->pragmas = copy_pragma_list(token->pragmas);
+    append(result, copy);
+  }
+  return result;
+}
+
 void rescan_cached_tokens(token_cache& cache) {
   if (!cache.first) return;
   cache_curr_token(cache);

@@ -70,15 +70,17 @@ using base_way = std::vector<const il_base_class*>;      // from a class up to o
 
 base_way way_to(const il_base_class* base) {
   base_way way;
-  for (const il_derivation_step* step = base->derivations->path; step; step = step->next)
+  for (const il_derivation_step* step = preferred_path(base); step; step = step->next)
     way.push_back(step->base_class);
   return way;
 }
 
+access_kind access_in(const base_way& way, size_t i) { return access_of_step(i ? way[i - 1] : nullptr, way[i]); }
+
 // At once, or by way of a base that is accessible itself.
 bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_t end) {
   access_kind access = ak_public;
-  for (size_t i = end; i-- > begin;) access = combine_access(access, way[i]->derivations->access);
+  for (size_t i = end; i-- > begin;) access = combine_access(access, access_in(way, i));
   const il_type* unused = nullptr;
   if (is_usable(access, from, nullptr, unused)) return true;
   for (size_t i = begin + 1; i < end; ++i)
@@ -92,7 +94,7 @@ bool is_usable_in_base(const il_base_class* last, access_kind access, const il_t
   base_way way = way_to(last);
   for (size_t i = way.size(); i > 0; --i) {
     if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i)) return true;
-    access = combine_access(access, way[i - 1]->derivations->access);
+    access = combine_access(access, access_in(way, i - 1));
   }
   return false;
 }

@@ -2,14 +2,17 @@
 
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
-#include "frontend/scopes/member_lookup.h"
+#include "frontend/nesting.h"
+#include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_compare.h"
 
 namespace fe {
 namespace {
@@ -34,8 +37,7 @@ symbol* enter_namespace(locator& name, il_namespace* space) {
   return s;
 }
 
-void scan_body(const scope_opening& opening) {           // at the "{"
-  push_scope(opening);
+void scan_declarations() {             // at the "{"
   get_token();
   ++stop_count(tok_rbrace);
   while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source) {
@@ -44,6 +46,12 @@ void scan_body(const scope_opening& opening) {           // at the "{"
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
   --stop_count(tok_rbrace);
+}
+
+void scan_body(const scope_opening& opening) {
+  nesting_level guard;
+  push_scope(opening);
+  scan_declarations();
   pop_scope();
   required_token(tok_rbrace, msg_exp_rbrace);
 }
@@ -68,6 +76,7 @@ void namespace_definition(locator& name) {
     known = enter_namespace(name, opening.assoc_namespace);
   }
   record_symbol_declaration(su_definition, known, name.position);
+  if (name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
   scan_body(opening);
 }
 
@@ -99,8 +108,10 @@ void namespace_alias(locator& name) {  // behind the "="
 void namespace_declaration() {
   get_token();
   if (lex.curr_token == tok_lbrace) {
-    not_supported("unnamed namespaces");
-    return skip_declaration();
+    locator unnamed = null_locator;
+    unnamed.header = unnamed_namespace_symbol_header();
+    unnamed.position = error_position;
+    return namespace_definition(unnamed);
   }
   join_name();
   if (lex.curr_token != tok_identifier) {
@@ -120,9 +131,131 @@ void namespace_declaration() {
   skip_declaration();
 }
 
+// --- using namespace N; using N::f; ---
+
+namespace {
+
+void scan_using_directive() {          // at "namespace"
+  get_token();
+  join_name();
+  locator name = lex.curr_token_locator;
+  symbol* s = lex.curr_token == tok_identifier ? normal_id_lookup(name, lo_qualifier) : nullptr;
+  if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
+  if (name.is_error) {
+  } else if (s && name.symbol->is_ambiguous) {
+    error_here(msg_ambiguous_name, s);
+  } else if (!s || s->kind != sk_namespace) {
+    error_here(msg_missing_namespace_name);
+  } else {
+    record_symbol_reference(su_reference, s, lex.curr_token_position, false);
+    add_using_directive(resolve_namespace_alias(s->assoc_namespace));
+  }
+  get_token();
+}
+
+bool is_function(const symbol* s) { return s->kind == sk_routine || s->kind == sk_overloaded_function; }
+
+symbol* make_projection(locator name, symbol* of) {
+  symbol* s = make_symbol_from_locator(sk_namespace_projection, name);
+  s->projected_symbol = underlying_symbol(of);
+  s->position = name.position;
+  return s;
+}
+
+// A function beside those that the scope has of this name.
+void add_function(const locator& name, symbol* added, symbol*& known) {
+  il_type* type = underlying_symbol(added)->routine->type;
+  for (symbol* s = known && known->kind == sk_overloaded_function ? known->overloads : known; s; s = s->next_in_scope) {
+    symbol* other = underlying_symbol(s);
+    if (other == underlying_symbol(added)) return;
+    if (equivalent_param_type_lists(other->routine->type, type, 0, nullptr))
+      return error_at(msg_using_decl_conflict, name.position, underlying_symbol(added), other);
+    if (!s->is_overload_member) break;
+  }
+  symbol* s = make_projection(name, added);
+  if (known) {
+    known = add_to_overload_set(s, known);
+  } else {
+    link_symbol_into_scope(s, scopes.decl_scope_index, true);
+    known = s;
+  }
+}
+
+void bring_in(const locator& name, symbol* named) {
+  symbol* target = underlying_symbol(named);
+  symbol* known = declared_here(name);
+  if (known && underlying_symbol(known) == target) return;
+  if (is_function(target) && (!known || is_function(underlying_symbol(known)))) {
+    if (target->kind == sk_routine) return add_function(name, target, known);
+    for (symbol* s = target->overloads; s; s = s->next_in_scope) add_function(name, s, known);
+    return;
+  }
+  bool is_type = is_type_name_kind(target->kind);
+  if (known && is_type == is_type_name_kind(underlying_symbol(known)->kind))
+    return error_at(msg_id_already_declared, name.position, name.header->name);
+  link_symbol_into_scope(make_projection(name, target), scopes.decl_scope_index, true);
+}
+
+void scan_using_name() {
+  match_token(tok_typename);
+  join_name();
+  if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
+  const locator name = lex.curr_token_locator;
+  symbol* s = name.symbol ? underlying_symbol(name.symbol) : nullptr;
+  const il_namespace* here = scopes.stack[scopes.decl_scope_index].assoc_namespace;
+  if (name.is_error) {
+  } else if (!name.is_qualified) {
+    error_here(msg_namespace_qualified_name_required);
+  } else if (name.is_class_qualified) {
+    error_here(msg_class_qualified_name_not_allowed);
+  } else if (!s) {
+    error_here(msg_undefined_identifier, name.header->name);
+  } else if (name.symbol->is_ambiguous) {
+    error_here(msg_ambiguous_name, name.symbol);
+  } else if (s->kind == sk_namespace) {
+    error_here(msg_namespace_name_not_allowed);
+  } else if (at_namespace_level() && name.qualifier_namespace == here) {
+    warning_here(msg_useless_using_declaration);
+  } else {
+    record_symbol_reference(su_reference, s, name.position, false);
+    bring_in(name, s);
+  }
+  get_token();
+}
+
+} // namespace
+
 void using_declaration() {
-  not_supported("using-declarations");
-  skip_declaration();
+  get_token();
+  if (lex.curr_token == tok_namespace) scan_using_directive();
+  else scan_using_name();
+  required_token(tok_semicolon, msg_exp_semicolon);
+}
+
+// --- extern "C" ---
+
+void linkage_declaration() {
+  get_token();
+  const il_constant& language = lex.curr_token_constant;
+  const std::string text = language.string_text ? language.string_text : "";
+  scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  const linkage_kind saved = scope.default_linkage;
+  const int32_t depth = scopes.decl_scope_index;
+  if (!at_namespace_level()) error_here(msg_linkage_specifier_not_allowed);
+  else if (text == "C") scope.default_linkage = lk_c;
+  else if (text == "C++") scope.default_linkage = lk_cplusplus;
+  else error_here(msg_bad_linkage_specifier);
+  get_token();
+  if (lex.curr_token == tok_lbrace) {
+    nesting_level guard;
+    scan_declarations();
+    required_token(tok_rbrace, msg_exp_rbrace);
+  } else {
+    declarators.linkage_precedes = true;
+    declaration(true);
+    declarators.linkage_precedes = false;
+  }
+  scopes.stack[depth].default_linkage = saved;
 }
 
 } // namespace fe

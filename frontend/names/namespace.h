@@ -5,5 +5,6 @@ namespace fe {
 
 void namespace_declaration();          // namespace N { ... }, namespace M = N;
 void using_declaration();              // using N::f; using namespace N;
+void linkage_declaration();          // extern "C" { ... }
 
 } // namespace fe

@@ -6,6 +6,7 @@
 #include "frontend/il/expr.h"
 #include "frontend/opencl/builtin.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -73,7 +74,8 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
 
 symbol* find_declaration(const symbol_header* header, const lookup_state& state) {
   bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
-  return slow ? scope_stack_lookup(header, state) : innermost_symbol(header, state);
+  if (slow) return scope_stack_lookup(header, state);
+  return scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
 }
 
 // A block that is closed declared the name extern: the declaration counts here too.

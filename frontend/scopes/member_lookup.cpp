@@ -1,8 +1,7 @@
 #include "frontend/scopes/member_lookup.h"
 
-#include <algorithm>
-
 #include "frontend/il/entity.h"
+#include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
 
@@ -14,7 +13,7 @@ symbol* member_of(const scope_symbol_list& members, const symbol_header* name, c
   symbol* tag = nullptr;
   for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
     if (!state.accepts(s) || s->kind == sk_undefined) continue;
-    if (!is_tag_kind(s->kind)) return s;
+    if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
     if (!tag) tag = s;
   }
   return tag;
@@ -112,7 +111,7 @@ progenitor_list find_progenitors(const il_type* class_type, const symbol_header*
     else found = find_progenitors(base->type, name, state);
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);
-      p.access = combine_access(p.access, base->derivations->access);
+      p.access = combine_access(p.access, access_of_step(nullptr, base));
     }
     merge(class_type, all, std::move(found));
   }
@@ -137,15 +136,14 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
 
 } // namespace
 
-const il_base_class* find_base_class(const il_type* class_type, const il_type* base) {
-  const il_base_class* b = class_type->class_supplement->base_classes;
-  while (b && b->type != base) b = b->next;
-  return b;
-}
-
-access_kind combine_access(access_kind member, access_kind derivation) {
-  if (derivation == ak_inaccessible || member >= ak_private) return ak_inaccessible;
-  return std::max(member, derivation);
+symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
+  symbol* tag = nullptr;
+  for (symbol* s = scope_list_first_symbol_of_name(members_of(class_type), name); s; s = s->next_in_hash_entry) {
+    if (s->kind == sk_undefined || (s->kind == sk_projection && !s->is_using_decl)) continue;
+    if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
+    if (!tag) tag = s;
+  }
+  return tag;
 }
 
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
@@ -169,7 +167,7 @@ symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t o
 
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options) {
   if (name.symbol || name.is_error) return result(name, name.symbol);
-  return result(name, find_namespace_member(space, name.header, lookup_state(options)));
+  return result(name, find_in_namespace(space, name.header, lookup_state(options)));
 }
 
 } // namespace fe

@@ -9,6 +9,7 @@
 #pragma once
 #include "frontend/base/settings.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/types/base_classes.h"
 
 namespace fe {
 
@@ -18,8 +19,11 @@ struct lookup_state {
       : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
-    if (options & lo_tag && !is_tag_kind(s->kind)) return false;
-    if (options & lo_qualifier && s->kind != sk_namespace && !is_type_name_kind(s->kind)) return false;
+    if (options & (lo_tag | lo_qualifier)) {
+      const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
+      if (options & lo_tag && !is_tag_kind(kind)) return false;
+      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind)) return false;
+    }
     return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
   }
 
@@ -28,6 +32,7 @@ struct lookup_state {
   uint8_t name_space;                  // C++ has its tags among the ordinary names
 };
 
+symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
 // `space` null: of the file scope.
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state);
@@ -35,10 +40,5 @@ symbol* find_namespace_member(const il_namespace* space, const symbol_header* na
 // The same for a name that was written. The result is also in name.symbol.
 symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options = 0);
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options = 0);
-
-// The record of a base in the list of a class; null: it's none.
-const il_base_class* find_base_class(const il_type* class_type, const il_type* base);
-
-access_kind combine_access(access_kind member, access_kind derivation);   // through a base inherited so
 
 } // namespace fe

@@ -149,7 +149,7 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.assoc_type = opening.type;
   entry.assoc_namespace = opening.assoc_namespace;
   entry.routine = opening.routine;
-  entry.default_linkage = lk_c;
+  entry.default_linkage = enclosing ? enclosing->default_linkage : is_cplusplus() ? lk_cplusplus : lk_c;
   entry.is_for_init = opening.is_for_init;
   entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
   entry.saved_fp_contract = il.curr_fp_contract_state;

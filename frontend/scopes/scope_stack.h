@@ -9,7 +9,6 @@
 
 namespace fe {
 
-struct using_directive;
 struct access_error_descr;
 struct pack_expansion_stack_entry;
 struct restored_symbol_flags;
@@ -40,7 +39,6 @@ struct cplusplus_scope {
   restored_symbol_flags* restore_list; // flags to set back at the end
   access_error_descr *access_errors, *last_access_error; // checks that wait for the scope's end
   il_object_lifetime *object_lifetime, *saved_object_lifetime;
-  using_directive *using_directives, *active_using_directives;
   int32_t namespace_reentries;       // further openings on top of this entry
   cplusplus_scope_indexes saved;     // before the push
   int32_t reactivation_depth, reactivation_access_context; // to go back to; -1: none
@@ -83,6 +81,7 @@ struct scope_stack_entry {
   il_object_lifetime* avail_object_lifetimes; // free records, of function scopes and the file scope
   collision_table* collisions;       // function scopes: local entities of one name are numbered
   param_id* params;                  // prototype scopes
+  using_directive* using_directives; // of blocks and the file scope; those of a namespace stand with its symbol
   cplusplus_scope* cplusplus;        // null in C
 };
 
@@ -100,6 +99,7 @@ struct scope_stack_state {           // of a translation unit
   cplusplus_scope_indexes cplusplus;
   il_scope* curr_function_il_scope = nullptr;
   pack_expansion_stack_entry* pack_expansion_stack = nullptr;
+  bool has_using_directives = false;         // in any scope so far
 
   scope_symbol_list file_scope_symbols{};
 

@@ -59,10 +59,20 @@ struct class_symbol_supplement {
   int32_t member_scope_number;       // -1 in a new record
   scope_symbol_list members;
   symbol *constructors, *destructor; // these have no name that look-up finds. Several constructors: their overload set
+  // Those that nobody declares are made when something needs them (classes/special_member.h).
+  bool has_default_constructor : 1;  // one that can be called without arguments
+  bool has_own_copy_constructor : 1, has_own_copy_assignment : 1;
+  bool needs_construction : 1;       // an object without an initialiser isn't just memory
+  bool needs_copy_constructor : 1, needs_copy_assignment : 1;  // it can't be copied bit by bit
+  bool needs_destruction : 1;
+  bool copies_nonconst : 1, assigns_nonconst : 1; // the implicit functions take S &, not const S &
+  bool is_no_aggregate : 1, is_no_pod : 1;
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
+struct using_directive { using_directive* next; il_namespace* nominated; };
 struct namespace_symbol_supplement {
   scope_symbol_list members;
+  using_directive* using_directives; // of all its parts
   namespace_list_entry* operator_namespace_entry;
   symbol* namespace_symbol;
 };

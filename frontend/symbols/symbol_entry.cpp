@@ -338,6 +338,15 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
   return existing;
 }
 
+void remove_from_overload_set(symbol* member, symbol* set) {
+  if (member == set) return remove_symbol(member);
+  for (symbol** link = &set->overloads; *link; link = &(*link)->next_in_scope)
+    if (*link == member) {
+      *link = member->next_in_scope;
+      break;
+    }
+}
+
 // --- Finding by kind ---
 
 symbol* find_macro_symbol(const symbol_header* header) {

@@ -34,6 +34,7 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
 // Functions of one name share one overloaded symbol, in the place of the first. `overloaded` is that symbol.
 symbol* add_overload_of(symbol_kind kind, locator& name, symbol* existing, symbol*& overloaded);
 symbol* add_to_overload_set(symbol* added, symbol* existing);
+void remove_from_overload_set(symbol* member, symbol* set);            // or the only function from its scope
 
 symbol* find_macro_symbol(const symbol_header* header);  // null: no such macro
 void push_macro(symbol_header* header);                  // keeps the name's definition, or that there is none

@@ -1,3 +1,4 @@
+#include "frontend/types/base_classes.h"
 #include "frontend/types/type_compare.h"
 
 #include "frontend/base/settings.h"
@@ -309,10 +310,32 @@ bool interchangeable_types(il_type* a, il_type* b) {
   return opt.strict_mode ? f_types_are_compatible(a, b) : interchangeable_types(a, b);
 }
 
+// A type of the list catches it: the same, or a base of its class, also behind one pointer.
+static bool accepts_exception(const il_exception_spec& list, il_type* thrown) {
+  for (const il_exception_spec_type* t = list.types; t; t = t->next) {
+    if (f_identical_types(t->type, thrown)) return true;
+    const il_type *from = skip_typerefs(thrown), *to = skip_typerefs(t->type);
+    if (from->kind == tk_pointer && to->kind == tk_pointer) {
+      from = skip_typerefs(from->pointed_type);
+      to = skip_typerefs(to->pointed_type);
+    }
+    if (!is_class_kind(from->kind) || !is_class_kind(to->kind)) continue;
+    const il_base_class* base = find_base_class(from, to);
+    if (base && !base->is_ambiguous && access_on_way(preferred_path(base)) == ak_public) return true;
+  }
+  return false;
+}
+
 bool exception_specs_compatible(const il_type* a, const il_type* b) {
-  if (opt.exceptions && (skip_typerefs(a)->routine_supplement->exception_specification ||
-                         skip_typerefs(b)->routine_supplement->exception_specification))
-    not_supported("comparing exception specifications");
+  a = skip_typerefs(a);
+  b = skip_typerefs(b);
+  if (!opt.exceptions || a->kind != tk_routine || b->kind != tk_routine) return true;
+  const il_exception_spec* target = a->routine_supplement->exception_spec;
+  const il_exception_spec* source = b->routine_supplement->exception_spec;
+  if (!target) return true;
+  if (!source) return false;
+  for (const il_exception_spec_type* t = source->types; t; t = t->next)
+    if (!accepts_exception(*target, t->type)) return false;
   return true;
 }
 

@@ -42,6 +42,6 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_t
 bool interchangeable_types(il_type* a, il_type* b);      // accepted for each other with at most a warning
 bool integer_kinds_same_ignoring_sign(const il_type* a, const il_type* b);
 bool array_bounds_equal(const il_type* a, const il_type* b);
-bool exception_specs_compatible(const il_type* a, const il_type* b);
+bool exception_specs_compatible(const il_type* a, const il_type* b);      // all that b throws, a may throw
 
 } // namespace fe

@@ -167,7 +167,7 @@ bool class_type_has_definition(const il_type* t) {
 
 bool exception_spec_is_empty(const il_type* routine_type) {
   if (!opt.exceptions) return true;
-  const il_exception_specification* spec = skip_typerefs(routine_type)->routine_supplement->exception_specification;
+  const il_exception_spec* spec = skip_typerefs(routine_type)->routine_supplement->exception_spec;
   return spec && !spec->types;
 }
 

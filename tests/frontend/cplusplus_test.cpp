@@ -9,27 +9,21 @@ namespace {
 TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
       {"template <class T> T f(T x) { if (x) return x; return x; }", "templates"},
-      {"namespace { int a; }", "unnamed namespaces"},
-      {"using namespace N;", "using-declarations"},
-      {"struct B { int b; }; struct D : virtual B { int d; };", "virtual base classes"},
       {"const int &r = 1;", "references that need a conversion"},
       {"struct S { S(int y) : x(y) { x = 2; } int x; }; S s(1);", "objects with constructors or a destructor"},
       {"struct S { ~S() {} }; void f() { S s; }", "objects with constructors or a destructor"},
       {"struct B { B(); }; struct S : B { S() : B() { } };", "initialisers of bases and of members with a class"},
-      {"struct S { virtual int f(); int x; };", "virtual functions"},
       {"struct S { int x; }; int S::*p = &S::x;", "addresses of members"},
       {"struct S { int x; }; S operator+(S a, S b) { a.x += b.x; return a; }", "operator functions"},
       {"int f(int); int f(float);", "overloaded functions"},
       {"int *f() { return new int; }", "new"},
       {"void f() { throw 1; }", "throw"},
-      {"void f() throw (int);", "exception specifications"},
       {"int f(int x) { try { x = 1; } catch (int y) { x = y; } catch (...) { } int z = x; return z; }", "try"},
       {"int f(float x) { return static_cast<int>(x) + 1; }", "static_cast"},
       {"int f(float x) { return int(x) + 1; }", "functional casts"},
       {"int f(int x) { if (int y = x) return 1; return 0; }", "declarations in conditions"},
       {"int f() { auto g = [](int x) { return x + 1; }; return 1; }", "closures", {"--opencl=0", "--c++11"}},
       {"int f() { auto x = 1; return x; }", "auto", {"--opencl=0", "--c++11"}},
-      {"extern \"C\" { int f(int x); }", "linkage specifications"},
   };
   for (const auto& c : cases) {
     std::vector<const char*> options = c.options;
@@ -109,6 +103,72 @@ TEST(CPlusPlus, NamesAndMembers) {
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
+}
+
+// Names that using-directives and using-declarations bring into other scopes.
+TEST(CPlusPlus, Using) {
+  std::vector<Case> cases = {
+      {R"(namespace { int a; } namespace { int b; } int f() { return a + b; }
+          namespace N { int x, y; int g(int); } namespace M { using namespace N; using namespace M; int x; }
+          int h() { using namespace M; return x + y + g(1) + M::y; }
+          int i() { using namespace N; return ::N::x + x; }
+          int j() { { using namespace N; } return x; }
+          using N::x; int k() { return x; }
+          using namespace f;
+          using x;
+          using N::z;
+          using ::k;
+          namespace P { int y; } using namespace N; using namespace P; int l() { return y; })",
+       "3:269 5:20 7:728 8:730 9:20 10:740w 11:269"},
+      {R"(extern "C" { int f(int x); } extern "C" int v; extern "C++" { int w; }
+          extern "D" int x;
+          int g() { return f(v); })", "2:339"},
+      {R"(struct A { void f(int); void f(int, int); protected: int x; int y; private: int z; };
+          struct B : A { using A::x; using A::f; void f(int); void f(char *); A::y; };
+          struct C : A { using A::f; using A::f; using A::z; using A::A; using B::x; using ::a; };
+          union U { using A::x; };
+          int g(B b) { return b.x + b.y; })", "3:944w 3:268 3:1015 3:267 3:741 4:1024"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// What virtual functions replace, and what a class must keep of them.
+TEST(CPlusPlus, VirtualFunctions) {
+  std::vector<Case> cases = {
+      {R"(struct A { virtual int f(); virtual A *g(); virtual void h() throw(int); virtual ~A(); };
+          struct B : A { B *g(); void h() throw(); int f(int); };
+          struct C : A { long f(); void h() throw(int, char); };
+          struct D : A { static int f(); };
+          struct E { virtual E(); virtual static int f(); int g() = 0; virtual int h() = 1; };)",
+       "2:1000w 3:320 3:769 4:317 5:380 5:317 5:322 5:323"},
+      {R"(struct A { virtual void f(); }; struct B : virtual A { void f(); }; struct C : virtual A { void f(); };
+          struct D : B, C { }; struct E : B, C { void f(); };)", "2:321"},
+      {R"(int f() throw(int, int); int f() throw();
+          int g() throw(int); int g();)", "1:539 2:544"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
+// Sizes with 32-bit and 64-bit pointers.
+TEST(CPlusPlus, Layout) {
+  static const struct { const char* source; int size, size64; } cases[] = {
+      {"struct S { char c; virtual void f(); };", 8, 16},
+      {"struct A { int a; }; struct S : virtual A { int b; };", 12, 24},
+      {"struct A { virtual void f(); int a; }; struct S : A { virtual void g(); int b; };", 12, 24},
+      {"struct A { int a; }; struct B : virtual A { }; struct C : virtual A { }; struct S : B, C { };", 12, 24},
+      {"struct E { }; struct S : E { int i; };", 4, 4},
+      {"struct E { }; struct S : E { E e; };", 2, 2},
+      {"struct E { }; struct F : E { }; struct S : E, F { };", 2, 2},
+      {"struct S { };", 1, 1},
+  };
+  for (const auto& c : cases) {
+    std::string test = std::string(c.source) + " typedef char t[sizeof(S) == ";
+    EXPECT_EQ(compile((test + std::to_string(c.size) + " ? 1 : -1];").c_str(), {"--opencl=0", "--c++"}).messages, "") << c.source;
+    EXPECT_EQ(compile((test + std::to_string(c.size64) + " ? 1 : -1];").c_str(), {"--opencl=0", "--c++", "--march=x86-64"}).messages, "")
+        << c.source;
+  }
 }
 
 // Who may use what a class keeps from others.

@@ -1,0 +1,166 @@
+#include "frontend/classes/member_using.h"
+
+#include "frontend/base/trace.h"
+#include "frontend/classes/member_function.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_function(const symbol* s) { return s->kind == sk_member_function || s->kind == sk_overloaded_function; }
+
+class using_scanner {
+ public:
+  explicit using_scanner(open_class& in) : in_(in), class_(in.class_type) {}
+
+  void scan() {                        // at the name
+    name_ = lex.curr_token_locator;
+    symbol* found = name_.symbol;
+    if (class_->kind == tk_union) error_here(msg_using_decl_in_union);
+    else if (name_.is_error) ;
+    else if (!name_.is_class_qualified) error_here(msg_class_qualified_name_required);
+    else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header) soft_error_here(msg_using_decl_of_constructor);
+    else if (!found) error_here(msg_undefined_identifier, name_.header->name);
+    else if (found->is_ambiguous && is_in_each_object(found)) error_here(msg_ambiguous_name, found);
+    else if (name_.header == class_->symbol->header) error_here(msg_class_and_member_name_conflict);
+    else if ((base_ = find_base())) bring_in(found);
+    get_token();
+  }
+
+ private:
+  static bool is_in_each_object(symbol* s) {
+    s = underlying_symbol(s);
+    if (s->kind == sk_overloaded_function) s = s->overloads;
+    return s->kind == sk_field || (s->kind == sk_member_function && skip_typerefs(s->routine->type)->routine_supplement->this_class);
+  }
+
+  const il_base_class* find_base() const {
+    const il_base_class* base = find_base_class(class_, name_.qualifier_class);
+    if (!base) error_here(msg_bad_base_class);
+    else if (base->is_ambiguous && is_in_each_object(name_.symbol)) error_here(msg_ambiguous_name, name_.symbol);
+    else return base;
+    return nullptr;
+  }
+
+  void bring_in(symbol* found) {
+    record_symbol_reference(su_reference, underlying_symbol(found), name_.position, false);
+    symbol *target = underlying_symbol(found), *known = own_class_member(class_, name_.header);
+    if (!may_stand_beside(known, target)) return error_here(msg_id_already_declared, name_.header->name);
+    if (target->kind != sk_overloaded_function) return add(found, target, known);
+    std::vector<symbol*> members;
+    for (symbol* s = target->overloads; s; s = s->next_in_scope) members.push_back(s);
+    for (size_t i = members.size(); i-- > 0 && !is_repeated_;) add(members[i], underlying_symbol(members[i]), known);
+  }
+
+  static bool may_stand_beside(const symbol* known, const symbol* target) {
+    if (!known) return true;
+    const symbol* other = underlying_symbol(const_cast<symbol*>(known));
+    return other == target || (is_function(other) && is_function(target)) ||
+           is_type_name_kind(other->kind) != is_type_name_kind(target->kind);
+  }
+
+  // One entity. `named`: as the base has it, perhaps by a declaration like this one.
+  void add(symbol* named, symbol* target, symbol*& known) {
+    check_member_access(named, nullptr, name_.position);
+    if ((is_repeated_ = is_repeated(target))) return;
+    symbol* same = target->kind == sk_member_function && known && is_function(underlying_symbol(known))
+                       ? function_with_params(known, target->routine->type) : nullptr;
+    if (same && same->kind == sk_projection) return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
+    if (same) return;                                    // the class's own hides it
+    locator name = name_;
+    symbol* s = make_symbol_from_locator(sk_projection, name);
+    s->position = name_.position;
+    s->is_class_member = true;
+    s->parent_class = class_;
+    s->is_using_decl = true;
+    s->projection_access = in_.access;
+    s->projection->projected = target;
+    s->projection->base = base_of(target);
+    if (target->kind == sk_member_function && known) {
+      s->scope_number = known->scope_number;
+      known = add_to_overload_set(s, known);
+    } else {
+      link_symbol_into_scope(s, scopes.scope_depth, true);
+      known = s;
+    }
+    record(target);
+  }
+
+  const il_base_class* base_of(const symbol* target) const {
+    if (base_->type == target->parent_class) return base_;
+    const il_base_class* first = nullptr;
+    for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
+      if (b->type != target->parent_class) continue;
+      if (!first) first = b;
+      for (const il_derivation_step* step = b->derivations->path; step; step = step->next)
+        if (step->base_class == base_) return b;
+    }
+    return first ? first : base_;
+  }
+
+  bool is_repeated(symbol* target) const {
+    il_entry_kind kind;
+    const void* entity = symbol_il_entity(target, kind);
+    for (const il_using_decl* u = class_->class_supplement->class_scope->using_decls; u; u = u->next) {
+      if (!entity || u->entity != entity) continue;
+      if (u->access != in_.access) error_here(msg_cannot_change_access, target);
+      else diag_here(strict_or(sev_warning), msg_dupl_using_decl, target);
+      return true;
+    }
+    return false;
+  }
+
+  void record(symbol* target) {
+    il_using_decl* entry = alloc_using_decl();
+    entry->position = name_.position;
+    entry->entity = symbol_il_entity(target, entry->entity_kind);
+    entry->access = in_.access;
+    entry->is_member_decl = true;
+    class_->class_supplement->class_scope->using_decls.append(entry);
+  }
+
+  open_class& in_;
+  il_type* class_;
+  locator name_ = null_locator;
+  const il_base_class* base_ = nullptr;
+  bool is_repeated_ = false;
+};
+
+} // namespace
+
+void member_using_declaration(open_class& in) {
+  traced t(3, "member_using_or_alias_declaration");
+  get_token();
+  match_token(tok_typename);
+  join_name();
+  if (lex.curr_token != tok_identifier) {
+    error_here_and_flush_tokens(msg_exp_identifier);
+  } else {
+    cannot_bind_to_curr_construct();
+    using_scanner(in).scan();
+  }
+  required_token(tok_semicolon, msg_exp_semicolon);
+}
+
+bool scan_access_declaration(open_class& in) {
+  if (lex.curr_token != tok_identifier) return false;
+  join_name();
+  const locator& name = lex.curr_token_locator;
+  if (!name.is_class_qualified || next_token() != tok_semicolon) return false;
+  using_scanner(in).scan();
+  required_token(tok_semicolon, msg_exp_semicolon);
+  return true;
+}
+
+} // namespace fe

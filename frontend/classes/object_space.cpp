@@ -1,0 +1,146 @@
+#include "frontend/classes/object_space.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/classes/state.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+struct kept_parameter { symbol_header* name; il_type* type; storage_class storage; source_position position; };
+
+// Of the function that was declared.
+struct kept_body {
+  token_cache tokens;
+  source_position name_position;
+  std::vector<kept_parameter> parameters;
+  std::vector<diag_state::said> said;
+};
+
+} // namespace
+
+bool has_object_copies(const il_routine* routine) {
+  const il_routine_type_supplement& type = *skip_typerefs(routine->type)->routine_supplement;
+  return opt.opencl_level && opt.autothis && type.this_class && !address_space_of(type.this_qualifiers);
+}
+
+namespace {
+
+// Of a body that is read several times, each message is given once for its place.
+class messages_once {
+ public:
+  explicit messages_once(kept_body* body) : before_(diag.said_of_body) {
+    if (body) diag.said_of_body = &body->said;
+  }
+  ~messages_once() { diag.said_of_body = before_; }
+
+ private:
+  std::vector<diag_state::said>* before_;
+};
+
+declarator_params parameters_again(const kept_body& body) {
+  declarator_params params{};
+  for (const kept_parameter& p : body.parameters) {
+    param_id* id = new_param_id();
+    id->type = p.type;
+    id->storage = p.storage;
+    id->position = p.position;
+    if (p.name) {
+      id->symbol = alloc_symbol(sk_parameter, p.name, p.position);
+      id->symbol->parameter = id;
+      id->symbol->next_in_scope = params.symbols;
+      params.symbols = id->symbol;
+    }
+    params.ids.append(id);
+  }
+  return params;
+}
+
+void read_copy(il_routine* copy, kept_body& body) {
+  token_cache tokens = copy_of_token_cache(body.tokens);
+  declarator_params params = parameters_again(body);
+  messages_once once(&body);
+  rescan_cached_tokens(tokens);
+  scan_function_body(copy, body.name_position, params);
+  while (lex.curr_token != tok_end_of_source) get_token();
+  get_token();
+  free_param_ids(params);
+}
+
+il_routine* make_copy(il_routine* routine, address_space_code space) {
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_routine* copy = alloc_routine();
+  il_routine* next = routine->next_copy;
+  *copy = *routine;
+  copy->next = nullptr;
+  copy->next_copy = next;
+  copy->body_region = 0;
+  copy->is_defined = copy->is_referenced = false;
+  copy->deferred_body = nullptr;
+  copy->type = make_routine_type_copy(routine->type, true);
+  copy->type->routine_supplement->this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
+  copy->type->routine_supplement->this_qualifiers =
+      skip_typerefs(routine->type)->routine_supplement->this_qualifiers | address_space_qualifier(space);
+  routine->next_copy = copy;
+  routine->parent_scope->routines.append(copy);
+  switch_to_il_region(region);
+  return copy;
+}
+
+} // namespace
+
+il_routine* routine_for_object(il_routine* routine, type_qualifier_set object) {
+  const address_space_code space = address_space_of(object);
+  if (!space || space == as_private || !has_object_copies(routine)) return routine;
+  for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy)
+    if (address_space_of(skip_typerefs(copy->type)->routine_supplement->this_qualifiers) == space) return copy;
+  il_routine* copy = make_copy(routine, space);
+  if (routine->deferred_body) classes.waiting_copies.push_back({copy, routine});
+  return copy;
+}
+
+void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,
+                               token_cache& tokens) {
+  kept_body* body = nullptr;
+  if (has_object_copies(routine)) {
+    auto kept = std::make_shared<kept_body>();
+    body = kept.get();
+    classes.kept_bodies.push_back(std::move(kept));
+    body->tokens = copy_of_token_cache(tokens);
+    body->name_position = at;
+    for (const param_id* id = params.ids; id; id = id->next)
+      body->parameters.push_back({id->symbol ? id->symbol->header : nullptr, id->type, id->storage, id->position});
+  }
+  messages_once once(body);
+  rescan_cached_tokens(tokens);
+  scan_function_body(routine, at, params);
+  while (lex.curr_token != tok_end_of_source) get_token();
+  get_token();
+  if (!body) return;
+  routine->deferred_body = body;
+  for (il_routine* copy = routine->next_copy; copy; copy = copy->next_copy) classes.waiting_copies.push_back({copy, routine});
+}
+
+void read_waiting_copies() {
+  while (!classes.waiting_copies.empty()) {
+    auto [copy, routine] = classes.waiting_copies.back();
+    classes.waiting_copies.pop_back();
+    traced t(3, "scan_function_body_wrapper");
+    read_copy(copy, *static_cast<kept_body*>(routine->deferred_body));
+  }
+}
+
+} // namespace fe

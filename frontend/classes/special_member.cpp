@@ -1,0 +1,189 @@
+#include "frontend/classes/special_member.h"
+
+#include <vector>
+
+#include "frontend/base/trace.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+class_symbol_supplement& marks_of(const il_type* class_type) { return *skip_typerefs(class_type)->symbol->class_supplement; }
+
+template <class Visit> void for_each_function(symbol* s, const Visit& visit) {
+  bool is_set = s && s->kind == sk_overloaded_function;
+  for (symbol* member = is_set ? s->overloads : s; member; member = is_set ? member->next_in_scope : nullptr)
+    if (member->kind == sk_member_function) visit(member->routine);
+}
+
+symbol_header* assignment_name() { return opname_symbol_header(operator_kind_of_text("=")); }
+
+// operator=(S), (S &) or (const S &). `qualifiers`: of the parameter.
+bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers) {
+  const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
+  if (!param || param->next) return false;
+  bool is_reference = is_lvalue_reference_type(param->type);
+  const il_type* object = is_reference ? skip_typerefs(param->type)->pointed_type : param->type;
+  qualifiers = is_reference ? own_qualifiers(object) : type_qualifier_set(tq_const);
+  return skip_typerefs(object) == class_type;
+}
+
+class special_members {
+ public:
+  explicit special_members(open_class& in) : in_(in), class_(in.class_type), marks_(marks_of(in.class_type)) {}
+
+  void finish() {
+    note_declared();
+    for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
+      marks_.is_no_aggregate = marks_.is_no_pod = true;
+      if (b->is_direct || b->is_virtual) note_part(marks_of(b->type));
+    }
+    for (const il_field* field = class_->first_field; field; field = field->next) note_field(*field);
+    if (class_->has_virtual_functions || class_->has_virtual_bases) {
+      marks_.needs_construction = marks_.needs_copy_constructor = marks_.needs_copy_assignment = true;
+      marks_.is_no_aggregate = marks_.is_no_pod = true;
+    }
+    if (!marks_.constructors) warn_of_uninitialized_members();
+    declare_missing();
+  }
+
+ private:
+  void note_declared() {
+    for_each_function(marks_.constructors, [&](const il_routine* constructor) {
+      marks_.has_default_constructor |= routine_can_be_called_without_args(constructor, false);
+      type_qualifier_set qualifiers = 0;
+      if (is_copy_constructor(constructor, class_, &qualifiers, false, false)) note_copy_constructor(qualifiers);
+      marks_.needs_construction = marks_.is_no_aggregate = marks_.is_no_pod = true;
+    });
+    for_each_function(own_class_member(class_, assignment_name()), [&](const il_routine* assignment) {
+      type_qualifier_set qualifiers;
+      if (!is_copy_assignment(assignment, class_, qualifiers)) return;
+      if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst = true;
+      if (qualifiers & tq_const) marks_.assigns_nonconst = false;
+      marks_.has_own_copy_assignment = marks_.needs_copy_assignment = marks_.is_no_pod = true;
+    });
+    if (marks_.destructor) marks_.needs_destruction = marks_.is_no_pod = true;
+  }
+
+  void note_copy_constructor(type_qualifier_set qualifiers) {
+    if (!marks_.has_own_copy_constructor) marks_.copies_nonconst = true;
+    if (qualifiers & tq_const) marks_.copies_nonconst = false;
+    marks_.has_own_copy_constructor = marks_.needs_copy_constructor = true;
+  }
+
+  void note_field(const il_field& field) {
+    if (field.access != ak_public) marks_.is_no_aggregate = marks_.is_no_pod = true;
+    const il_type* type = innermost_array_element_type(field.type);
+    if (is_reference_type(type)) marks_.is_no_pod = true;
+    if (is_class_type(type)) note_part(marks_of(type));
+  }
+
+  void note_part(const class_symbol_supplement& part) {
+    marks_.needs_construction |= part.needs_construction;
+    marks_.needs_destruction |= part.needs_destruction;
+    marks_.needs_copy_constructor |= part.needs_copy_constructor;
+    marks_.needs_copy_assignment |= part.needs_copy_assignment;
+    if (!marks_.has_own_copy_constructor) marks_.copies_nonconst |= part.copies_nonconst;
+    if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst |= part.assigns_nonconst;
+    marks_.is_no_pod |= part.is_no_pod;
+  }
+
+  // Nothing gives these members a value.
+  void warn_of_uninitialized_members() const {
+    if (class_->kind == tk_union || (class_->class_supplement->anonymous_kind)) return;
+    bool is_reported = false;
+    for (const il_field* field = class_->first_field; field; field = field->next) {
+      const il_type* type = innermost_array_element_type(field->type);
+      bool is_reference = is_reference_type(type), is_const = own_qualifiers(type) & tq_const;
+      if (!field->name || (!is_reference && !(is_const && !(is_class_type(type) && marks_of(type).constructors)))) continue;
+      if (!is_reported) diag_first_line(sev_warning, msg_no_constructor_to_initialize, class_->symbol->position, class_->symbol);
+      is_reported = true;
+      diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field->symbol);
+    }
+    if (is_reported) end_diagnostic();
+  }
+
+  // --- What nobody declared ---
+
+  void declare_missing() {
+    if (!marks_.constructors) {
+      marks_.has_default_constructor = true;
+      if (marks_.needs_construction) declare(sfk_constructor, {});
+    }
+    if (marks_.needs_copy_constructor && !marks_.has_own_copy_constructor)
+      for (type_qualifier_set q : parameter_qualifiers(marks_.copies_nonconst)) declare(sfk_constructor, {q});
+    if (marks_.needs_destruction && !marks_.destructor) declare(sfk_destructor, {});
+    if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
+      for (type_qualifier_set q : parameter_qualifiers(marks_.assigns_nonconst)) declare(sfk_operator, {q});
+  }
+
+  // A reference to private memory doesn't reach what lies elsewhere, so OpenCL needs one function for each space.
+  static std::vector<type_qualifier_set> parameter_qualifiers(bool is_nonconst) {
+    const type_qualifier_set own = is_nonconst ? 0 : tq_const;
+    std::vector<type_qualifier_set> all{own};
+    if (!opt.opencl_level || !opt.autothis) return all;
+    if (!is_nonconst) all.push_back(tq_const | address_space_qualifier(as_constant));
+    all.push_back(own | address_space_qualifier(as_local));
+    all.push_back(own | address_space_qualifier(as_global));
+    return all;
+  }
+
+  void declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
+    il_type* type = make_routine_type(kind == sfk_operator ? reference_type(class_) : void_type());
+    for (type_qualifier_set q : parameter) append_param_type(type, reference_type(q ? make_qualified_type(class_, q) : class_));
+    type->routine_supplement->this_class = class_;
+    type->routine_supplement->is_prototyped = true;
+    locator name = null_locator;
+    name.position = class_->symbol->position;
+    name.header = kind == sfk_operator     ? assignment_name()
+                  : kind == sfk_destructor ? destructor_symbol_header(class_->symbol->header)
+                                           : class_->symbol->header;
+    symbol* s = enter(kind, name);
+    il_routine* routine = s->routine = alloc_routine();
+    routine->type = type;
+    routine->storage_class = sc_unspecified;
+    routine->access = ak_public;
+    routine->linkage = lk_cplusplus;
+    set_routine_special_kind(routine, kind);
+    if (kind == sfk_operator) routine->operator_kind = name.header->operator_kind;
+    routine->is_compiler_generated = routine->is_inline = true;
+    link_entity_to_symbol(routine, s);
+    set_parent_class_of_symbol(s, routine, class_);
+    add_to_routine_list(routine, scopes.scope_depth);
+    if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
+  }
+
+  symbol* enter(special_function_kind kind, locator& name) {
+    if (kind == sfk_operator) {
+      symbol *known = own_class_member(class_, name.header), *set;
+      return known ? add_overload_of(sk_member_function, name, known, set)
+                   : enter_symbol(sk_member_function, name, scopes.scope_depth, true);
+    }
+    symbol* s = make_symbol_from_locator(sk_member_function, name);
+    symbol*& slot = kind == sfk_destructor ? marks_.destructor : marks_.constructors;
+    slot = slot ? add_to_overload_set(s, slot) : s;
+    return s;
+  }
+
+  open_class& in_;
+  il_type* class_;
+  class_symbol_supplement& marks_;
+};
+
+} // namespace
+
+void finish_special_members(open_class& in) {
+  traced t(4, "check_special_member_functions");
+  special_members(in).finish();
+}
+
+} // namespace fe

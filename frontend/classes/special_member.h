@@ -1,0 +1,20 @@
+// Constructors, the copy assignment and the destructor that a class has although nobody declares them.
+//
+// Most classes are just memory: their objects are made by nothing, and copied bit by bit. The marks of a class
+// (class_symbol_supplement) say where that ends:
+//
+//     struct A { int x; };                  no mark
+//     struct B { ~B(); };                   needs_destruction
+//     struct C { B b; virtual void f(); };  needs_construction, needs_destruction, needs_copy_constructor, ...
+//
+// A class with such a mark gets the function that belongs to it. Its body is made when something calls it.
+#pragma once
+#include "frontend/fe.h"
+
+namespace fe {
+
+struct open_class;
+
+void finish_special_members(open_class& in);             // behind the last member
+
+} // namespace fe

@@ -1,0 +1,308 @@
+#include "frontend/classes/virtual_function.h"
+
+#include <algorithm>
+
+#include "frontend/base/trace.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/exception_spec.h"
+#include "frontend/il/alloc.h"
+#include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
+#include "frontend/types/base_classes.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr uint16_t kMaxVirtualFunctions = 65535;
+
+// --- The lists of the bases ---
+
+il_overriding_virtual_function** first_entry_for(il_base_class* base, const il_routine* overridden) {
+  il_overriding_virtual_function** link = &base->overriding_functions;
+  while (*link && (*link)->overridden != overridden) link = &(*link)->next;
+  return link;
+}
+
+void insert(il_base_class* base, const il_overriding_virtual_function& entry) {
+  il_overriding_virtual_function** link = &base->overriding_functions;
+  while (*link && (*link)->overridden->virtual_function_number <= entry.overridden->virtual_function_number)
+    link = &(*link)->next;
+  il_overriding_virtual_function* added = alloc_overriding_virtual_function();
+  *added = entry;
+  added->next = *link;
+  *link = added;
+}
+
+// Is `far` part of `near`'s object? Both are bases of one class.
+bool is_reached_from(const il_base_class* near, const il_base_class* far) {
+  if (near == far) return true;
+  for (const il_base_class_derivation* d = far ? far->derivations : nullptr; d; d = d->next)
+    for (const il_derivation_step* step = d->path; step; step = step->next)
+      if (step->base_class == near || (step->base_class != far && step->base_class->is_virtual &&
+                                       is_reached_from(near, step->base_class)))
+        return true;
+  return false;
+}
+
+void record_override(il_base_class* base, il_routine* overriding, il_routine* overridden, il_base_class* covariant) {
+  il_overriding_virtual_function** link = first_entry_for(base, overridden);
+  if (!*link) return insert(base, {nullptr, overriding, overridden, nullptr, covariant});
+  il_overriding_virtual_function* entry = *link;
+  entry->overriding = overriding;
+  entry->base_class = nullptr;
+  entry->covariant_base = covariant;
+  while (entry->next && entry->next->overridden == overridden) entry->next = entry->next->next;
+}
+
+// --- Return types ---
+
+bool qualifiers_fit(type_qualifier_set own, type_qualifier_set overridden) {
+  constexpr type_qualifier_set kDropped = tq_const | tq_volatile | tq_restrict | tq_unaligned;
+  return !(own & kDropped & ~overridden) && address_space_of(own) == address_space_of(overridden);
+}
+
+// The same, or a pointer or reference to a class derived from the other's. `covariant`: the base that it's converted to.
+bool return_types_fit(const il_type* class_type, il_type* own, il_routine* overridden, const source_position& at,
+                      il_base_class*& covariant) {
+  il_type* other = skip_typerefs(overridden->type)->return_type;
+  covariant = nullptr;
+  if (is_error_type(own) || is_error_type(other) || f_identical_types(own, other)) return true;
+  const il_type *a = skip_typerefs(own), *b = skip_typerefs(other);
+  bool both_point = a->kind == tk_pointer && b->kind == tk_pointer && a->is_reference == b->is_reference &&
+                    a->is_rvalue_reference == b->is_rvalue_reference && own_qualifiers(own) == own_qualifiers(other);
+  if (!both_point) return false;
+  il_type *from = skip_typerefs(a->pointed_type), *to = skip_typerefs(b->pointed_type);
+  bool are_classes = is_class_type(from) && is_class_type(to);
+  if (!are_classes && !is_gnu_mode()) return false;
+  if (!qualifiers_fit(own_qualifiers(a->pointed_type), own_qualifiers(b->pointed_type))) return false;
+  if (are_classes && from == to) return true;
+  if (!are_classes) {
+    if (!is_void_type(to) && !f_identical_types(from, to)) return false;
+    warning_at(msg_return_type_differs_from_overridden, at, other, overridden->symbol);
+    return true;
+  }
+  covariant = const_cast<il_base_class*>(find_base_class(from, to));
+  return covariant && !covariant->is_ambiguous &&
+         (from == class_type || base_is_accessible(from, covariant));
+}
+
+class override_finder {
+ public:
+  override_finder(open_class& in, symbol* function, const source_position& at)
+      : in_(in), function_(function), routine_(function->routine), at_(at) {}
+
+  void run() {
+    for (il_base_class* base = in_.class_type->class_supplement->base_classes; base; base = base->next) {
+      const class_symbol_supplement& known = *base->type->symbol->class_supplement;
+      if (routine_->special_kind == sfk_destructor) {
+        if (known.destructor && known.destructor->routine->is_virtual) overrides(base, known.destructor->routine, nullptr);
+        continue;
+      }
+      for (symbol* s = scope_list_first_symbol_of_name(known.members, function_->header); s; s = s->next_in_hash_entry) {
+        if (s->kind == sk_field || s->kind == sk_static_data_member) break;
+        if (s->kind == sk_member_function || s->kind == sk_overloaded_function)
+          if (!search(base, s)) return;
+      }
+    }
+  }
+
+ private:
+  bool search(il_base_class* base, symbol* named) {      // false: nothing more to look for
+    bool is_set = named->kind == sk_overloaded_function, compared = false;
+    for (symbol* s = is_set ? named->overloads : named; s; s = is_set ? s->next_in_scope : nullptr) {
+      il_routine* other = s->kind == sk_member_function ? s->routine : nullptr;
+      if (!other || !other->is_virtual) continue;
+      compared = true;
+      if (!equivalent_param_type_lists(routine_->type, other->type, 0, nullptr)) continue;
+      const il_routine_type_supplement& own = *skip_typerefs(routine_->type)->routine_supplement;
+      if (!own.this_class) {
+        error_at(msg_virtual_nonmember_or_static, at_);
+        return false;
+      }
+      if (own.this_qualifiers != skip_typerefs(other->type)->routine_supplement->this_qualifiers) continue;
+      il_base_class* covariant;
+      if (!return_types_fit(in_.class_type, skip_typerefs(routine_->type)->return_type, other, at_, covariant)) {
+        error_at(msg_return_type_not_covariant, at_, skip_typerefs(other->type)->return_type, other->symbol);
+        return true;
+      }
+      overrides(base, other, covariant);
+      ++registry_entry(named, base).overridden_count;
+      return true;
+    }
+    if (compared && !routine_->is_compiler_generated) registry_entry(named, base).hiders.push_back(function_);
+    return true;
+  }
+
+  void overrides(il_base_class* base, il_routine* other, il_base_class* covariant) {
+    routine_->is_virtual = routine_->is_override = true;
+    if (!exception_specs_compatible(other->type, routine_->type)) {
+      bool is_implicit = routine_->is_compiler_generated;
+      diag_at(is_implicit ? strict_or(sev_warning) : int(sev_soft_error),
+              is_implicit ? msg_looser_implicit_exception_spec : msg_looser_exception_spec,
+              at_, function_, other->symbol);
+    }
+    if (routine_->is_deleted != other->is_deleted)
+      error_at(routine_->is_deleted ? msg_deleted_overrides_nondeleted : msg_nondeleted_overrides_deleted, at_, other->symbol);
+    if (other->is_final) return error_at(msg_override_of_final, at_, other->symbol);
+    record_override(base, routine_, other, covariant);
+    if (!covariant && shares_table(base)) routine_->virtual_function_number = other->virtual_function_number;
+  }
+
+  bool shares_table(const il_base_class* base) const {
+    const il_base_class* primary = in_.class_type->class_supplement->primary_base;
+    for (const il_derivation_step* step = primary ? primary->derivations->path : nullptr; step; step = step->next)
+      if (step->base_class == base) return true;
+    return false;
+  }
+
+  override_registry_entry& registry_entry(symbol* named, const il_base_class* base) {
+    for (override_registry_entry& entry : in_.overrides)
+      if (entry.base_symbol == named && entry.base == base) return entry;
+    uint32_t count = named->kind == sk_member_function;
+    if (!count)
+      for (const symbol* s = named->overloads; s; s = s->next_in_scope) count += s->routine && s->routine->is_virtual;
+    in_.overrides.push_back({named, base, count, 0, {}});
+    return in_.overrides.back();
+  }
+
+  open_class& in_;
+  symbol* function_;
+  il_routine* routine_;
+  const source_position& at_;
+};
+
+// --- When the class has all its members ---
+
+void number_virtual_functions(il_type* class_type) {
+  uint16_t& last = class_type->class_supplement->highest_virtual_function_number;
+  for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next) {
+    if (!r->is_virtual || r->virtual_function_number) continue;
+    if (last == kMaxVirtualFunctions) {
+      error_here(msg_too_many_virtual_functions);
+      last = 0;
+    }
+    r->virtual_function_number = ++last;
+  }
+}
+
+// Two bases bring different functions for one virtual function of a virtual base.
+void report_ambiguous_overrides(il_type* class_type) {
+  for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    for (il_overriding_virtual_function* f = base->overriding_functions; f; f = f->next) {
+      if (!f->next || f->next->overridden != f->overridden) continue;
+      soft_error_here(msg_ambiguous_override, f->overridden->symbol);
+      while (f->next && f->next->overridden == f->overridden) f->next = f->next->next;
+    }
+}
+
+const il_routine* overrider_of(const il_base_class* base, const il_routine* function) {
+  for (const il_overriding_virtual_function* f = base ? base->overriding_functions : nullptr; f; f = f->next)
+    if (f->overridden == function) return f->overriding;
+  return function;
+}
+
+void decide_abstractness(il_type* class_type) {
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base && !class_type->is_abstract;
+       base = base->next) {
+    if (!base->type->has_pure_virtuals) continue;
+    for (const il_routine* r = base->type->class_supplement->class_scope->routines; r; r = r->next)
+      class_type->is_abstract |= r->is_pure_virtual && overrider_of(base, r) == r;
+  }
+}
+
+bool brings_in(const il_type* class_type, const symbol* base_symbol) {        // by a using-declaration
+  for (symbol* s = scope_list_first_symbol_of_name(class_type->symbol->class_supplement->members, base_symbol->header);
+       s; s = s->next_in_hash_entry)
+    if (s->kind == sk_projection && s->is_using_decl && underlying_symbol(s) == base_symbol) return true;
+  return false;
+}
+
+void report_partial_overrides(open_class& in) {
+  std::vector<const symbol*> reported;
+  for (const override_registry_entry& entry : in.overrides) {
+    bool is_whole = entry.overridden_count >= entry.virtual_count || brings_in(in.class_type, entry.base_symbol) ||
+                    std::find(reported.begin(), reported.end(), entry.base_symbol) != reported.end();
+    if (is_whole) continue;
+    reported.push_back(entry.base_symbol);
+    if (entry.overridden_count) warning_here(msg_partial_override, entry.base_symbol, in.class_type->symbol);
+    else for (const symbol* hider : entry.hiders) warning_at(msg_virtual_function_hidden, hider->position, hider, entry.base_symbol);
+  }
+  in.overrides.clear();
+}
+
+} // namespace
+
+void merge_overriding_functions(il_base_class* base, const std::vector<il_overriding_virtual_function>& more) {
+  const bool was_empty = !base->overriding_functions;
+  for (const il_overriding_virtual_function& added : more) {
+    bool is_settled = false;
+    for (il_overriding_virtual_function* f = was_empty ? nullptr : *first_entry_for(base, added.overridden);
+         f && f->overridden == added.overridden && !is_settled; f = f->next) {
+      if (f->overriding == added.overriding && f->base_class == added.base_class) {
+        is_settled = true;
+      } else if (is_reached_from(f->base_class, added.base_class)) {   // the other one replaces this
+        is_settled = true;
+      } else if (is_reached_from(added.base_class, f->base_class)) {
+        f->overriding = added.overriding;
+        f->base_class = added.base_class;
+        f->covariant_base = added.covariant_base;
+        while (f->next && f->next->overridden == added.overridden && is_reached_from(added.base_class, f->next->base_class))
+          f->next = f->next->next;
+        is_settled = true;
+      }
+    }
+    if (!is_settled) insert(base, added);
+  }
+}
+
+void check_for_virtual_override(open_class& in, symbol* function, const source_position& at) {
+  traced t(4, "check_for_virtual_override");
+  il_type* class_type = in.class_type;
+  il_routine* routine = function->routine;
+  override_finder(in, function, at).run();
+  if (routine->is_virtual) class_type->has_virtual_functions = class_type->is_dynamic = true;
+}
+
+void scan_pure_specifier(open_class& in, symbol* function) {
+  traced t(4, "scan_pure_specifier");
+  il_routine* routine = function->routine;
+  if (!routine->is_virtual) error_here(msg_pure_specifier_on_nonvirtual);
+  get_token();
+  const il_constant& value = lex.curr_token_constant;
+  if (lex.curr_token != tok_int_constant || value.kind != ck_integer || value.integer_value)
+    return error_here_and_flush_tokens(msg_bad_pure_specifier);
+  if (routine->is_virtual) {
+    if (routine->is_final) warning_here(msg_final_pure_virtual);
+    routine->is_pure_virtual = true;
+    in.class_type->is_abstract = in.class_type->has_pure_virtuals = true;
+  }
+  get_token();
+  if (lex.curr_token == tok_lbrace) soft_error_here(msg_nonstd_pure_with_definition);
+}
+
+void finish_virtual_functions(open_class& in) {
+  il_type* class_type = in.class_type;
+  if (class_type->has_virtual_functions) number_virtual_functions(class_type);
+  if (class_type->has_virtual_bases) report_ambiguous_overrides(class_type);
+  if (!class_type->is_abstract) decide_abstractness(class_type);
+  report_partial_overrides(in);
+}
+
+void report_abstract_class(message_id m, const il_type* class_type, const source_position& at) {
+  class_type = skip_typerefs(class_type);
+  diag_first_line(sev_error, m, at, class_type);
+  const auto list = [&](const il_type* of, const il_base_class* base) {
+    for (const il_routine* r = of->class_supplement->class_scope->routines; r; r = r->next)
+      if (r->is_pure_virtual && overrider_of(base, r) == r)
+        diag_supplement(base ? msg_pure_virtual_without_overrider : msg_pure_virtual_item, r->symbol);
+  };
+  list(class_type, nullptr);
+  for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next) list(b->type, b);
+  end_diagnostic();
+}
+
+} // namespace fe

@@ -1,0 +1,117 @@
+#include "frontend/declarations/exception_spec.h"
+
+#include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/region.h"
+#include "frontend/il/source_file.h"
+#include "frontend/lexer/token.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t kFirstWithoutLists = 1300;            // of Microsoft's compiler: it keeps "throw()" alone
+
+void check_type(const il_type* type, const source_position& at) {
+  if (!opt.strict_mode || !opt.exceptions || is_error_type(type)) return;
+  bool points = skip_typerefs(type)->kind == tk_pointer;
+  const il_type* object = points ? skip_typerefs(type)->pointed_type : type;
+  if (is_incomplete_type(object) && !is_void_type(object))
+    diag_at(diag.strict_mode_severity, points ? msg_ptr_or_ref_to_incomplete_type : msg_incomplete_type_not_allowed, at);
+}
+
+bool has_type(const il_exception_spec& spec, il_type* type) {
+  for (const il_exception_spec_type* t = spec.types; t; t = t->next)
+    if (f_identical_types(t->type, type)) return true;
+  return false;
+}
+
+void scan_types(il_exception_spec& spec) {
+  il_exception_spec_type** link = &spec.types;
+  do {
+    source_position at = lex.curr_token_position;
+    il_type* type = type_name();
+    check_type(type, at);
+    if (has_type(spec, type)) {
+      remark_at(msg_redundant_exception_type, at);
+      continue;
+    }
+    il_exception_spec_type* entry = *link = alloc_exception_spec_type();
+    entry->type = type;
+    entry->position = at;
+    link = &entry->next;
+  } while (match_token(tok_comma));
+}
+
+// Names what one list has and the other lacks.
+bool list_missing(const il_exception_spec& of, const il_exception_spec& in, message_id m,
+                  const symbol* earlier, const source_position& at, bool is_reported) {
+  for (const il_exception_spec_type* t = of.types; t; t = t->next) {
+    if (has_type(in, t->type)) continue;
+    if (!is_reported) diag_first_line(sev_error, msg_incompatible_exception_spec, at, earlier, "");
+    is_reported = true;
+    diag_supplement(m, t->type);
+  }
+  return is_reported;
+}
+
+// System headers declare functions that programs declare again without what they throw.
+int severity_for(const symbol* earlier, int severity) {
+  return is_gnu_mode() && earlier->position && seq_is_in_system_header(earlier->position.seq) ? int(sev_warning) : severity;
+}
+
+} // namespace
+
+il_exception_spec* scan_exception_spec(bool is_allowed) {
+  source_position start = lex.curr_token_position;
+  if (!is_allowed) diag_here(opt.exceptions ? sev_soft_error : sev_warning, msg_exception_spec_not_allowed);
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_exception_spec* spec = alloc_exception_spec();
+  get_token();
+  bool throws_anything = false;
+  if (required_token(tok_lparen, msg_exp_lparen)) {
+    ++stop_count(tok_rparen);
+    ++stop_count(tok_comma);
+    throws_anything = opt.microsoft_mode && match_token(tok_ellipsis);
+    if (!throws_anything && lex.curr_token != tok_rparen) scan_types(*spec);
+    --stop_count(tok_comma);
+    --stop_count(tok_rparen);
+    spec->range = {start, lex.curr_token_end_position};
+    required_token(tok_rparen, msg_exp_rparen);
+  }
+  switch_to_il_region(region);
+  if (opt.microsoft_mode && opt.microsoft_version >= kFirstWithoutLists) throws_anything |= spec->types != nullptr;
+  return is_allowed && opt.exceptions && !throws_anything ? spec : nullptr;
+}
+
+void check_exception_spec(const il_type* declared, const symbol* earlier, const source_position& at) {
+  const il_type* known = routine_type_of_symbol(earlier);
+  if (!opt.exceptions || !known) return;
+  const il_exception_spec* own = skip_typerefs(declared)->routine_supplement->exception_spec;
+  const il_exception_spec* before = known->routine_supplement->exception_spec;
+  if (own == before) return;
+  traced t(4, "check_exception_spec");
+  if (!own) {
+    uint8_t operation = earlier->header->operator_kind;
+    bool allocates = operation && (operation == operator_kind_of_text("new") || operation == operator_kind_of_text("new[]") ||
+                                   operation == operator_kind_of_text("delete") || operation == operator_kind_of_text("delete[]"));
+    int severity = allocates ? strict_error_or(sev_warning) : int(sev_error);
+    diag_at(severity_for(earlier, severity), msg_omitted_exception_spec, at, earlier);
+  } else if (!before) {
+    diag_at(severity_for(earlier, sev_error), msg_incompatible_exception_spec, at, earlier, "");
+  } else if (!before->types && own->types) {
+    diag_first_line(sev_error, msg_incompatible_exception_spec, at, earlier, "");
+    diag_supplement(msg_previously_no_exceptions);
+    end_diagnostic();
+  } else {
+    bool is_reported = list_missing(*own, *before, msg_previously_omitted_exception, earlier, at, false);
+    if (list_missing(*before, *own, msg_now_omitted_exception, earlier, at, is_reported)) end_diagnostic();
+  }
+}
+
+} // namespace fe

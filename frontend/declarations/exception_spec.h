@@ -1,0 +1,21 @@
+// What a function says it throws: throw(), throw(int, A *).
+#pragma once
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/type.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+// Rows of messages.def under shorter names.
+inline constexpr message_id msg_incompatible_exception_spec = message_id(539), msg_omitted_exception_spec = message_id(544),
+                            msg_exception_spec_not_allowed = message_id(555), msg_looser_exception_spec = message_id(769),
+                            msg_looser_implicit_exception_spec = message_id(771);
+
+// At "throw", behind a function's parameters. Null: it may throw anything. `is_allowed` false: a message.
+il_exception_spec* scan_exception_spec(bool is_allowed);
+
+// Of a function that is declared again: both declarations throw the same.
+void check_exception_spec(const il_type* declared, const symbol* earlier, const source_position& at);
+
+} // namespace fe

@@ -1,0 +1,161 @@
+#include "frontend/scopes/using_directive.h"
+
+#include <algorithm>
+
+#include "frontend/il/entity_query.h"
+#include "frontend/il/region.h"
+#include "frontend/symbols/symbol_entry.h"
+
+namespace fe {
+namespace {
+
+using namespace_list = std::vector<const il_namespace*>; // null: the file scope
+
+const il_namespace* namespace_around(const il_namespace* space) {
+  return space->parent_scope && space->parent_scope->kind == sck_namespace ? space->parent_scope->assoc_namespace : nullptr;
+}
+
+bool encloses(const il_namespace* outer, const il_namespace* inner) {
+  while (inner && inner != outer) inner = namespace_around(inner);
+  return inner == outer;
+}
+
+const using_directive* directives_of(const il_namespace* space) {
+  return space ? space->symbol->namespace_supplement->using_directives : scopes.stack[0].using_directives;
+}
+
+// All that is found at one place. The same entity found twice counts once.
+class found_symbols {
+ public:
+  void add(symbol* s) {
+    if (!s) return;
+    if (s->kind == sk_overloaded_function)
+      for (symbol* member = s->overloads; member; member = member->next_in_scope) add_one(member);
+    else add_one(s);
+    if (!first_) first_ = s;
+    else if (underlying_symbol(first_) != underlying_symbol(s)) is_single_ = false;
+  }
+
+  symbol* result() const {
+    if (is_single_) return first_;
+    bool are_functions = std::all_of(all_.begin(), all_.end(), [](symbol* s) { return is_function(s); });
+    symbol* s = alloc_symbol(are_functions ? sk_overloaded_function : sk_namespace_projection, first_->header, first_->position);
+    if (are_functions) {
+      for (size_t i = all_.size(); i-- > 0;) {
+        symbol* member = projection(all_[i]);
+        member->is_overload_member = true;
+        member->next_in_scope = s->overloads;
+        s->overloads = member;
+      }
+    } else {
+      s->projected_symbol = underlying_symbol(first_);
+      s->is_ambiguous = true;
+    }
+    return s;
+  }
+
+ private:
+  static bool is_function(symbol* s) {
+    s = underlying_symbol(s);
+    return s->kind == sk_routine || s->kind == sk_function_template;
+  }
+
+  static symbol* projection(symbol* of) {
+    symbol* s = alloc_symbol(sk_namespace_projection, of->header, of->position);
+    s->is_synthesized_projection = true;
+    s->projected_symbol = underlying_symbol(of);
+    return s;
+  }
+
+  void add_one(symbol* s) {
+    for (symbol* known : all_)
+      if (underlying_symbol(known) == underlying_symbol(s)) return;
+    all_.push_back(s);
+  }
+
+  symbol* first_ = nullptr;
+  bool is_single_ = true;
+  std::vector<symbol*> all_;
+};
+
+void search(const il_namespace* space, const symbol_header* name, const lookup_state& state, namespace_list& visited,
+            found_symbols& found) {
+  if (std::find(visited.begin(), visited.end(), space) != visited.end()) return;
+  visited.push_back(space);
+  if (symbol* s = find_namespace_member(space, name, state)) return found.add(s);
+  for (const using_directive* d = directives_of(space); d; d = d->next) search(d->nominated, name, state, visited, found);
+}
+
+// A namespace whose members are found at the place of another one.
+struct nominated_namespace { const il_namespace *space, *applies_at; };
+
+void nominate(const using_directive* first, const il_namespace* here, std::vector<nominated_namespace>& all) {
+  for (const using_directive* d = first; d; d = d->next) {
+    bool is_known = std::any_of(all.begin(), all.end(), [&](const nominated_namespace& n) { return n.space == d->nominated; });
+    if (is_known) continue;
+    const il_namespace* at = here;
+    while (at && !encloses(at, d->nominated)) at = namespace_around(at);
+    all.push_back({d->nominated, at});
+    nominate(directives_of(d->nominated), here, all);
+  }
+}
+
+symbol* declared_in(const scope_stack_entry& entry, const symbol_header* name, const lookup_state& state) {
+  if (entry.assoc_namespace) return find_namespace_member(entry.assoc_namespace, name, state);
+  if (entry.kind == sck_file) return find_namespace_member(nullptr, name, state);
+  if (entry.kind == sck_class || entry.kind == sck_class_reactivation) return find_class_member(entry.assoc_type, name, state);
+  symbol *tag = nullptr, *s = name->symbols;
+  for (; s; s = s->next_homonym) {
+    if (s->scope_number != entry.number || !state.accepts(s)) continue;
+    if (!is_tag_kind(s->kind)) return s;
+    if (!tag) tag = s;
+  }
+  return tag;
+}
+
+const il_namespace* namespace_at(int32_t depth) {
+  while (depth > 0 && !scopes.stack[depth].assoc_namespace) depth = scopes.stack[depth].previous_lookup_scope;
+  return depth < 0 ? nullptr : scopes.stack[depth].assoc_namespace;
+}
+
+} // namespace
+
+void add_using_directive(il_namespace* nominated) {
+  scope_stack_entry& entry = scopes.stack[scopes.decl_scope_index];
+  using_directive*& list =
+      entry.assoc_namespace ? entry.assoc_namespace->symbol->namespace_supplement->using_directives : entry.using_directives;
+  for (const using_directive* d = list; d; d = d->next)
+    if (d->nominated == nominated) return;
+  list = new (alloc_in_region(0, sizeof(using_directive))) using_directive{list, nominated};
+  scopes.has_using_directives = true;
+}
+
+symbol* find_in_namespace(const il_namespace* space, const symbol_header* name, const lookup_state& state) {
+  if (symbol* s = find_namespace_member(space, name, state)) return s;
+  if (!directives_of(space)) return nullptr;
+  namespace_list visited;
+  found_symbols found;
+  search(space, name, state, visited, found);
+  return found.result();
+}
+
+symbol* find_through_directives(const symbol_header* name, const lookup_state& state) {
+  std::vector<nominated_namespace> nominated;
+  for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
+    const scope_stack_entry& entry = scopes.stack[depth];
+    nominate(entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives, namespace_at(depth), nominated);
+    symbol* own = declared_in(entry, name, state);
+    if (entry.kind != sck_file && !entry.assoc_namespace) {
+      if (own) return own;
+      continue;
+    }
+    found_symbols found;
+    found.add(own);
+    for (const nominated_namespace& n : nominated)
+      if (n.applies_at == entry.assoc_namespace) found.add(find_namespace_member(n.space, name, state));
+    if (symbol* s = found.result()) return s;
+  }
+  return nullptr;
+}
+
+} // namespace fe

@@ -1,0 +1,20 @@
+// Names that using-directives bring into other scopes.
+//
+//     namespace N { int x; }  namespace M { using namespace N; }  namespace O { void f() { using namespace M; x; } }
+//
+// In f the members of M and N are found as if the file scope declared them: that is the innermost namespace around both
+// f and N. So a scope further in hides them, and they are ambiguous with other names that are found there.
+#pragma once
+#include "frontend/scopes/member_lookup.h"
+
+namespace fe {
+
+void add_using_directive(il_namespace* nominated);       // in the current scope
+
+// As find_namespace_member, but what the namespace doesn't declare is searched in those that it nominates.
+symbol* find_in_namespace(const il_namespace* space, const symbol_header* name, const lookup_state& state);
+
+// What a name means here, when there are using-directives at all.
+symbol* find_through_directives(const symbol_header* name, const lookup_state& state);
+
+} // namespace fe
