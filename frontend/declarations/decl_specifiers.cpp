@@ -10,6 +10,7 @@
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/lookup.h"
@@ -384,9 +385,15 @@ class specifier_scanner {
     if ((sign_ || length_) && !modify_typedef(found->type)) return false;
     if (!type_is_allowed()) return consume();
     record_symbol_reference(su_reference, found, lex.curr_token_position, false);
+    if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;
     if (!was_modified) set_type(found->type);
     return consume();
+  }
+
+  static void check_named_type(const symbol* named) {
+    if (named->is_ambiguous) error_here(msg_ambiguous_name, named);
+    else check_type_access(named, lex.curr_token_position);
   }
 
   // Expresses the named type in words, so that the signs and lengths around it count.

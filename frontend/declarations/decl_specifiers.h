@@ -34,6 +34,7 @@ struct tag_reference {
   locator name;
   bool has_body;                       // a "{" follows
   bool stands_alone;                   // `struct S;`
+  bool is_abstract, is_sealed;         // in Microsoft's dialect
 };
 symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, tag_reference& tag);
 

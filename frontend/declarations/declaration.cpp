@@ -7,12 +7,14 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/ms_attribute.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/names/namespace.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/opencl_type.h"
@@ -159,6 +161,11 @@ bool check_declaration_without_declarator(decl_parse_state& state) {
   return true;
 }
 
+uint16_t ms_target_of_declarator(const decl_parse_state& state) {
+  if (state.written_storage_class == sc_typedef) return mst_typedef;
+  return is_function_type(state.declared_type) ? mst_function : mst_variable;
+}
+
 uint32_t specifier_options(const decl_parse_state& state) {
   uint32_t options = dso_storage_class | dso_type | dso_stop_after_definition | dso_gnu_attributes;
   if (opt.standard_attributes_enabled) options |= dso_std_attributes;
@@ -245,6 +252,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     name.position = lex.curr_token_position;
     declarator_params params{};
     if (!is_field || lex.curr_token != tok_colon) declarator(options, state, &name, &params);
+    if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(&name);
     if (!is_field) scan_gnu_asm_name(state, name);
     if (lex.curr_token == tok_attribute) append_attributes(state.trailing_attributes, scan_attributes(apl_after_declarator));
     apply_declarator_type_attributes(state);
@@ -318,6 +326,9 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   if (is_file_scope) select_curr_construct_pragmas(false);
 
   ++stop_count(tok_semicolon);
+  const bool brackets_open = opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_lbracket;
+  il_ms_attribute* ms_attributes = brackets_open ? scan_ms_attributes() : nullptr;
+  if (ms_attributes && lex.curr_token == tok_semicolon) apply_ms_attributes(ms_attributes, mst_standalone);
   special_declaration special = scan_special_declaration(state);
   bool needs_end = special == needs_semicolon;
   if (special == ordinary) {
@@ -329,13 +340,20 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     }
     if (std::exchange(declarators.linkage_precedes, false) && state.written_storage_class == sc_unspecified)
       state.effective_storage_class = sc_extern;
+    if (ms_attributes && (state.defines_type || state.declares_something) && is_tag(state.specifier_type)) {
+      il_type* tag = skip_typerefs(state.specifier_type);
+      apply_ms_attributes(ms_attributes, ms_target_of_tag(tag), is_class_type(tag) ? tag : nullptr);
+      ms_attributes = nullptr;
+    }
     auto declare_one = [&](locator& name, declarator_params& params) {
+      if (ms_attributes) apply_ms_attributes(ms_attributes, ms_target_of_declarator(state));
       return declare(state, name, params, kr_params);
     };
     needs_end = (!state.is_empty && check_declaration_without_declarator(state)) ||
                 scan_declarators(kr_params ? dlo_name | dlo_parameter : dlo_name, state, declare_one);
   }
   --stop_count(tok_semicolon);
+  if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
   if (state.has_auto_type && diag.error_count == errors_before) not_supported("auto");
   if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) {
     if (diag.error_count == errors_before) error_here(msg_exp_semicolon);

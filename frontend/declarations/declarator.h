@@ -31,6 +31,8 @@ void free_param_ids(declarator_params& params);
 
 struct declarator_state {              // of a translation unit
   param_id* avail_param_ids = nullptr;
+  struct access_check { const symbol* named; source_position at; };
+  std::vector<access_check> waiting_access_checks;       // names/access.h
   bool linkage_precedes = false;       // extern "C" int x; doesn't define x
 };
 extern thread_local declarator_state& declarators;

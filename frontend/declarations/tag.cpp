@@ -71,6 +71,46 @@ void scan_head_attributes(decl_parse_state& state) {
   if (lex.curr_token == tok_attribute) append_attributes(state.tag_head_attributes, scan_attributes(apl_tag_head));
 }
 
+// --- What Microsoft's compiler takes around the name: __single_inheritance, abstract, sealed ---
+
+constexpr const char* kPtrToMemberKinds[] = {"none", "__single_inheritance", "__multiple_inheritance", "__virtual_inheritance"};
+
+uint8_t scan_ptr_to_member_kinds() {                     // the first one counts
+  uint8_t result = 0;
+  while (opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_identifier) {
+    uint8_t kind = 3;
+    while (kind && !curr_token_is_identifier_named(kPtrToMemberKinds[kind]) && !curr_token_is_identifier_named(kPtrToMemberKinds[kind] + 1)) --kind;
+    if (!kind) break;
+    if (!result) result = kind;
+    get_token();
+  }
+  return result;
+}
+
+void apply_ptr_to_member_kind(il_type* type, uint8_t kind, const source_position& at) {
+  uint8_t& known = type->class_supplement->ptr_to_member_kind;
+  if (kind && known && known != kind) error_at(msg_inheritance_kind_already_set, at, kPtrToMemberKinds[known], type->symbol);
+  else if (kind) known = kind;
+}
+
+// "abstract" or "sealed" behind the name, in front of the bases or the body.
+struct class_modifiers { bool is_abstract, is_sealed; };
+class_modifiers scan_class_modifiers(type_kind kind) {
+  class_modifiers result{};
+  while (opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_identifier) {
+    bool is_abstract = curr_token_is_identifier_named("abstract");
+    token_kind next = next_token();
+    bool ends_head = next == tok_lbrace || next == tok_colon || next == tok_identifier;
+    if ((!is_abstract && !curr_token_is_identifier_named("sealed")) || !ends_head) break;
+    bool& given = is_abstract ? result.is_abstract : result.is_sealed;
+    if (given) soft_error_here(msg_duplicate_class_modifier);
+    else if (kind == tk_union) error_here(msg_abstract_or_sealed_on_union);
+    given = true;
+    get_token();
+  }
+  return kind == tk_union ? class_modifiers{} : result;
+}
+
 // Attributes between the keyword and the name, or behind the body.
 void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition) {
   if (!list || is_error_type(type)) return;
@@ -103,7 +143,13 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   tag.name = lex.curr_token_locator;
   if (!tag.name.is_qualified) tag.name.symbol = nullptr;
   get_token();
-  if (kind == sk_enum) scan_enum_type(options);
+  if (kind == sk_enum) {
+    scan_enum_type(options);
+  } else if (opt.microsoft_mode) {
+    class_modifiers modifiers = scan_class_modifiers(kind == sk_union ? tk_union : tk_class);
+    tag.is_abstract = modifiers.is_abstract;
+    tag.is_sealed = modifiers.is_sealed;
+  }
   tag.has_body = body_follows(kind, options);
   tag.stands_alone = may_stand_alone && lex.curr_token == tok_semicolon;
 
@@ -137,6 +183,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   symbol_kind kind = written == tk_union ? sk_union : sk_class_or_struct;
   get_token();
   scan_head_attributes(state);
+  const uint8_t ptr_to_member_kind = scan_ptr_to_member_kinds();
 
   tag_reference tag{};
   symbol* found = nullptr;
@@ -167,7 +214,10 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     scopes.decl_scope_index = saved;
   }
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
+  apply_ptr_to_member_kind(type, ptr_to_member_kind, tag.name.position);
   if (tag.has_body) {
+    type->is_abstract |= tag.is_abstract;
+    type->is_final |= tag.is_sealed;
     type->kind = written;              // `class S;` may become `struct S { ... };`
     record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
     const int32_t depth = scopes.scope_depth;

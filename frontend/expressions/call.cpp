@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/object_space.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -22,6 +23,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/promotion.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -209,6 +211,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);
   il_expr_node *function, *object = callee.object;
+  const bool is_virtual = object && callee.calls_by_table;
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);
     function->is_lvalue = false;
@@ -216,11 +219,15 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   } else {
     function = make_node_from_operand(callee);
   }
+  if (object && function->kind == enk_routine) {
+    const il_type* target = is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type;
+    function->routine = routine_for_object(function->routine, own_qualifiers(target));
+  }
   function->next = make_node_list_from_arg_operands(arguments);
   free_arg_operand_list(arguments);
   il_constant value{};
   if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
-  else make_call_operand(function, type, callee, object);
+  else make_call_operand(function, type, callee, object, is_virtual);
 }
 
 // Makes `op`, whose position stays, the overload that fits the arguments.

@@ -40,7 +40,7 @@ void scan_this(operand& op, uint32_t) {
 }
 
 // `x` in a member function of its class: this->x.
-static void make_member_operand(symbol* named, const source_range& range, operand& op) {
+static void make_member_operand(symbol* named, const source_range& range, bool is_qualified, operand& op) {
   symbol* member = underlying_symbol(named);
   bool is_static =
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
@@ -49,7 +49,7 @@ static void make_member_operand(symbol* named, const source_range& range, operan
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
   if (!has_object || (own != named->parent_class && !find_base_class(own, named->parent_class)))
     return reject(op, msg_member_without_object, range.start);
-  select_found_member(op, named, true, range);
+  select_found_member(op, named, true, range, is_qualified);
 }
 
 static void make_named_operand(symbol* s, const source_range& range, operand& op) {
@@ -93,7 +93,7 @@ void scan_identifier(operand& op, uint32_t flags) {
   if (s && name.symbol->is_ambiguous) {
     reject_ambiguous(op, name.symbol, range.start);
   } else if (s && (s->kind == sk_field || s->kind == sk_member_function)) {
-    make_member_operand(name.symbol, range, op);
+    make_member_operand(name.symbol, range, name.is_qualified, op);
   } else if (s) {
     if (name.symbol->is_class_member) check_member_access(name.symbol, nullptr, range.start);
     make_named_operand(s, range, op);

@@ -63,7 +63,7 @@ inline message_id message_for_runtime_operator() {
 }
 
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
-void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name);
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified);
 
 // True: it's refused here, and the operand is an error.
 inline bool refuse_runtime_operator(const operator_use& use) {

@@ -187,7 +187,7 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
 
 } // namespace
 
-void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name) {
+void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified) {
   symbol* member = underlying_symbol(named);
   if (named->is_ambiguous) {
     error_in_expr_at(msg_ambiguous_name, name.start, named);
@@ -204,11 +204,20 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       record_symbol_reference(su_reference, member, name.start, true);
       return select_field(op, member->field, through_pointer);
     case sk_member_function:
-      return select_function(op, member, name);
+      select_function(op, member, name);
+      op.calls_by_table = member->routine->is_virtual && !is_qualified;
+      return;
     case sk_static_data_member:
       return select_static_variable(op, member, name);
+    case sk_constant:
+      drop_object(make_node_from_operand(op));
+      reference_symbol_in_expr(member, name.start);
+      return make_constant_symbol_operand(member, op);
+    case sk_overloaded_function:
+      not_supported("calls of overloaded member functions");
+      return convert_operand_to_error(op);
     default:
-      not_supported("members other than fields and functions");
+      error_in_expr_at(msg_type_name_not_allowed, name.start);
       convert_operand_to_error(op);
   }
 }
@@ -235,7 +244,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     error_in_expr_at(m, name_position);
     return convert_operand_to_error(op);
   }
-  select_found_member(op, member, through_pointer, {name_position, end});
+  select_found_member(op, member, through_pointer, {name_position, end}, name.is_qualified);
   set_operand_positions(op, start, end, &at);
 }
 

@@ -218,15 +218,29 @@ bool is_needed_by_others(const il_variable* variable) {
   return variable->storage_class == sc_unspecified || variable->init_kind == initk_dynamic;
 }
 
-// Of the file, and in C++ of its namespaces and classes.
-template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit) {
-  visit(scope);
-  if (!is_cplusplus()) return;
-  for (il_namespace* space = scope->namespaces; space; space = space->next)
-    if (!space->is_alias) visit_scopes(space->scope, visit);
+// Of the file, and in C++ of its namespaces and classes, those inside functions, too. Further in comes first.
+template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit);
+
+template <class Visit> void visit_classes(il_scope* scope, const Visit& visit) {
   for (il_type* type = scope->types; type; type = type->next)
     if (is_class_kind(type->kind) && type->class_supplement->class_scope)
       visit_scopes(type->class_supplement->class_scope, visit);
+}
+
+template <class Visit> void visit_local_classes(il_scope* body, const Visit& visit) {
+  visit_classes(body, visit);
+  for (il_scope* nested = body->nested_scopes; nested; nested = nested->next) visit_local_classes(nested, visit);
+}
+
+template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit) {
+  if (is_cplusplus()) {
+    for (il_namespace* space = scope->namespaces; space; space = space->next)
+      if (!space->is_alias) visit_scopes(space->scope, visit);
+    visit_classes(scope, visit);
+    for (il_routine* routine = scope->routines; routine; routine = routine->next)
+      if (il_scope* body = function_scope_of_routine(routine)) visit_local_classes(body, visit);
+  }
+  visit(scope);
 }
 
 // --- Removal ---
@@ -252,6 +266,19 @@ void keep_needed(il_list<Entry>& list, const char* what, il_entry_kind kind, Dro
     }
   }
   list = kept;
+}
+
+template <class Entry, class Kept> void filter(Entry*& list, const Kept& kept) {
+  for (Entry** link = &list; *link;)
+    if (kept(**link)) link = &(*link)->next;
+    else *link = (*link)->next;
+}
+
+void forget_unneeded_friends(il_class_type_supplement& of) {
+  const auto has_kept_class = [](const il_class_list_entry& entry) { return is_kept(entry.class_type); };
+  filter(of.friend_classes, has_kept_class);
+  filter(of.befriending_classes, has_kept_class);
+  filter(of.friend_routines, [](const il_routine_list_entry& entry) { return is_kept(entry.routine); });
 }
 
 void remove_body(il_routine* routine) {
@@ -287,6 +314,8 @@ void remove_unneeded_entities(il_scope* file_scope) {
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, remove_body);
     keep_needed(scope->types, "type", iek_type, [](il_type*) {});
+    for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)
+      if (is_class_kind(type->kind) && type->class_supplement) forget_unneeded_friends(*type->class_supplement);
     for (il_type* type = scope->types; type && !is_cplusplus(); type = type->next)
       if (is_class_kind(type->kind) && !type->is_incomplete && !type->keep_definition)
         turn_class_definition_into_declaration(type);

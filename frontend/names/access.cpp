@@ -1,5 +1,6 @@
 #include "frontend/names/access.h"
 
+#include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/scopes/member_lookup.h"
@@ -111,6 +112,21 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
   if (base && is_usable_in_base(base, declared_access(member), in, object, through)) return;
   if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else soft_error_at(msg_inaccessible_entity, at, member);
+}
+
+void check_type_access(const symbol* named, const source_position& at) {
+  if (!named->is_class_member) return;
+  if (is_namespace_kind(scopes.top().kind)) declarators.waiting_access_checks.push_back({named, at});
+  else check_member_access(named, nullptr, at);
+}
+
+void finish_type_access_checks(const locator* declared) {
+  auto checks = std::move(declarators.waiting_access_checks);
+  declarators.waiting_access_checks.clear();
+  const int32_t depth = scopes.scope_depth;
+  if (!checks.empty() && declared && declared->is_class_qualified && !declared->is_error) push_class_scopes(declared->qualifier_class);
+  for (const auto& check : checks) check_member_access(check.named, nullptr, check.at);
+  pop_reopened_scopes(depth);
 }
 
 bool base_is_accessible(const il_type* class_type, const il_base_class* base) {

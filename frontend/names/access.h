@@ -14,6 +14,11 @@ namespace fe {
 // null: none, or `this`. Reports what isn't allowed here.
 void check_member_access(const symbol* named, const il_type* object, const source_position& at);
 
+// The same of a class or type that a declaration names. In front of a member that is defined outside its class, this
+// waits until the member is known: `A::T A::f() { ... }`.
+void check_type_access(const symbol* named, const source_position& at);
+void finish_type_access_checks(const locator* declared); // null: nothing is declared
+
 // False: an object of the class may not be used as one of this base here.
 bool base_is_accessible(const il_type* class_type, const il_base_class* base);
 

@@ -4,6 +4,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/types/type_test.h"
 
@@ -75,6 +76,8 @@ class name_reader {
   void enter(locator component) {
     if (name_.is_error) return;
     symbol* s = find(component, lo_qualifier);
+    if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
+    else if (s) check_type_access(component.symbol, component.position);
     name_.is_qualified = true;
     name_.is_class_qualified = false;
     if (s && s->kind == sk_namespace) {

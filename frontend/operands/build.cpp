@@ -162,7 +162,8 @@ void make_conditional_operand(operand& condition, operand& second, operand& thir
 
 // --- Calls ---
 
-void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object) {
+void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object,
+                       bool is_virtual) {
   expr_operator_kind op = !object                         ? eok_call
                           : is_pointer_type(object->type) ? eok_points_to_member_call
                                                           : eok_dot_member_call;
@@ -173,7 +174,9 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
   il_routine* routine = routine_of_call_operand(function);
   if (opt.opencl_level && !routine && !opt.relax) error_in_expr_at(msg_opencl_sema_funcptr, function->start_position);
   il_type* return_type = skip_typerefs(routine_type)->return_type;
-  make_operand_from_expr(make_operation(op, routine_return_type_as_rvalue(routine_type), function), result);
+  il_expr_node* node = make_operation(op, routine_return_type_as_rvalue(routine_type), function);
+  node->is_virtual_call = is_virtual;
+  make_operand_from_expr(node, result);
   if (is_reference_type(return_type)) dereference_reference_operand(result);
   mark_runtime_value(result);
 }

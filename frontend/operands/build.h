@@ -21,7 +21,8 @@ void make_binary_operation_operand(expr_operator_kind op, operand& left, operand
 
 // A call. `function` is a pointer to a function; its arguments, already converted, are linked behind it.
 // A member function also takes the object, or a pointer to it.
-void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object = nullptr);
+void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object = nullptr,
+                       bool is_virtual = false);
 
 // A second copy of an operand whose side effects happen once: a[i++] += 1. The first is changed too.
 void copy_operand_for_reuse(operand& op, operand& copy);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "frontend/base/trace.h"
+#include "frontend/names/access.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/folding/fold.h"
@@ -305,6 +306,7 @@ void promote_ellipsis_argument(operand& op) {
 
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const il_base_class* base) {
+  if (!base_is_accessible(base->derived_class, base)) error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   il_expr_node* object = make_node_from_operand(op);
   if (!object->is_lvalue && !is_pointer_type(object->type)) not_supported("bases of a value");
   replace_by_node(op, make_base_class_cast(object, base));

@@ -27,6 +27,7 @@ struct operand {
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
   fe::symbol* symbol;                  // of the kinds that are a name
+  bool calls_by_table;                 // a virtual function, unless its name says whose it is
   il_expr_node* object;                // what a member function is called for, or a pointer to it; null: none
   union {
     il_constant constant;              // ok_constant, held in place

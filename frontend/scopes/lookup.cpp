@@ -130,9 +130,13 @@ symbol* normal_id_lookup(locator& name, uint32_t options) {
 symbol* visible_symbol(const symbol_header* header) { return find_declaration(header, lookup_state(0)); }
 
 symbol* visible_symbol(const locator& name) {
-  if (name.is_error) return nullptr;
-  symbol* s = name.is_qualified ? name.symbol : visible_symbol(name.header);
+  symbol* s = visible_declaration(name);
   return s ? underlying_symbol(s) : nullptr;
+}
+
+symbol* visible_declaration(const locator& name) {
+  if (name.is_error) return nullptr;
+  return name.is_qualified ? name.symbol : visible_symbol(name.header);
 }
 
 symbol* file_scope_id_lookup(locator& name, uint32_t options) {

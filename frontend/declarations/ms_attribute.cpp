@@ -1,0 +1,145 @@
+#include "frontend/declarations/ms_attribute.h"
+
+#include <cstring>
+#include <string>
+
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/il/alloc.h"
+#include "frontend/lexer/token.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+constexpr uint16_t CLASS = mst_class, STRUCT = mst_struct, INTERFACE = mst_interface, ANYWHERE = mst_anywhere;
+
+struct ms_attribute_row { const char* name; uint16_t targets; };
+constexpr ms_attribute_row kAttributes[] = {
+    {"<unrecognized>", ANYWHERE},
+#define FE_MS_ATTRIBUTE(name, targets) {name, targets},
+#include "frontend/declarations/ms_attributes.def"
+#undef FE_MS_ATTRIBUTE
+};
+
+// Its index in the table; 0: none of them.
+uint8_t find_attribute(const char* name) {
+  for (uint8_t i = 1; i < std::size(kAttributes); ++i)
+    if (!strcmp(kAttributes[i].name, name)) return i;
+  return 0;
+}
+
+void skip_value() {                    // "(...)" or "= value"
+  if (lex.curr_token == tok_lparen) {
+    flush_until_matching_token();
+    match_token(tok_rparen);
+  } else if (lex.curr_token == tok_assign) {
+    flush_tokens(false);
+  }
+}
+
+void scan_uuid_value(il_ms_attribute* attribute) {
+  if (lex.curr_token == tok_assign) return error_here_and_flush_tokens(msg_cannot_assign_to_ms_attr);
+  if (lex.curr_token != tok_lparen) return error_here(msg_exp_ms_attr_arg_list, attribute->name);
+  get_token();
+  if (const char* guid = scan_guid()) {
+    attribute->args = alloc_ms_attribute_arg();
+    attribute->args->text = guid;
+  }
+  if (lex.curr_token == tok_comma) error_here_and_flush_tokens(msg_too_many_ms_attr_args);
+  required_token(tok_rparen, msg_exp_rparen);
+}
+
+il_ms_attribute* scan_attribute() {
+  if (lex.curr_token == tok_identifier && next_token() == tok_colon) {   // assembly: name
+    get_token();
+    get_token();
+  }
+  std::string name = curr_token_text();
+  if (name.empty() || !(isalpha(static_cast<unsigned char>(name[0])) || name[0] == '_')) {
+    error_here_and_flush_tokens(msg_exp_attribute_name);
+    return nullptr;
+  }
+  il_ms_attribute* attribute = alloc_ms_attribute();
+  attribute->kind = find_attribute(name.c_str());
+  attribute->name = copy_string_to_il(true, name.c_str());
+  attribute->position = lex.curr_token_position;
+  if (!attribute->kind) warning_here(msg_unrecognized_ms_attr);
+  get_token();
+  if (name == "uuid") scan_uuid_value(attribute);
+  else skip_value();
+  return attribute;
+}
+
+bool is_guid(const std::string& text) {                  // 8-4-4-4-12 hexadecimal digits
+  if (text.size() != 36) return false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    bool is_dash = i == 8 || i == 13 || i == 18 || i == 23;
+    if (is_dash ? text[i] != '-' : !isxdigit(static_cast<unsigned char>(text[i]))) return false;
+  }
+  return true;
+}
+
+} // namespace
+
+il_ms_attribute* scan_ms_attributes() {
+  il_ms_attribute *list = nullptr, **link = &list;
+  push_stop_token_set();
+  ++stop_count(tok_rbracket);
+  ++stop_count(tok_comma);
+  while (match_token(tok_lbracket)) {
+    do {
+      il_ms_attribute* attribute = scan_attribute();
+      if (lex.curr_token != tok_comma && lex.curr_token != tok_rbracket) error_here_and_flush_tokens(msg_exp_comma_or_rbracket);
+      if (!attribute) continue;
+      *link = attribute;
+      link = &attribute->next;
+    } while (match_token(tok_comma));
+    required_token(tok_rbracket, msg_exp_rbracket);
+  }
+  pop_stop_token_set();
+  return list;
+}
+
+uint16_t ms_target_of_tag(const il_type* type) {
+  type = skip_typerefs(type);
+  if (!is_class_kind(type->kind)) return mst_enum;
+  if (type->kind == tk_union) return mst_union;
+  return type->is_interface ? mst_interface : type->kind == tk_class ? mst_class : mst_struct;
+}
+
+void apply_ms_attributes(il_ms_attribute*& list, uint16_t target, il_type* class_type) {
+  for (il_ms_attribute** link = &list; *link;) {
+    il_ms_attribute* attribute = *link;
+    const uint16_t allowed = kAttributes[attribute->kind].targets;
+    if (!(allowed & (target | mst_anywhere))) {
+      error_at(allowed == mst_standalone ? msg_invalid_use_of_standalone_ms_attr : msg_invalid_use_of_ms_attr,
+               attribute->position, attribute->name);
+      *link = attribute->next;
+      continue;
+    }
+    if (class_type && attribute->args) set_class_guid(class_type, attribute->args->text, attribute->position);
+    link = &attribute->next;
+  }
+}
+
+void set_class_guid(il_type* class_type, const char* guid, const source_position& at) {
+  const char*& known = skip_typerefs(class_type)->class_supplement->guid;
+  if (!known) known = guid;
+  else if (strcmp(known, guid)) soft_error_at(msg_decl_modifiers_incompatible_with_previous_decl, at);
+}
+
+const char* scan_guid() {
+  if (lex.curr_token != tok_string_literal) {
+    error_here_and_flush_tokens(msg_exp_string_literal);
+    return nullptr;
+  }
+  std::string text = lex.curr_token_constant.string_text;
+  if (text.size() > 1 && text.front() == '{' && text.back() == '}') text = text.substr(1, text.size() - 2);
+  for (char& c : text) c = char(tolower(static_cast<unsigned char>(c)));
+  bool is_valid = is_guid(text);
+  if (!is_valid) error_here(msg_bad_uuid_string);
+  get_token();
+  return is_valid ? copy_string_to_il(true, text.c_str()) : nullptr;
+}
+
+} // namespace fe

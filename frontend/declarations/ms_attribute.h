@@ -1,0 +1,24 @@
+// Attributes in square brackets: [uuid("..."), helpstring("x")] struct S;
+//
+// They stand in front of a declaration, and belong to what it declares. declarations/ms_attributes.def has them all.
+#pragma once
+#include "frontend/il/entity.h"
+#include "frontend/il/type.h"
+
+namespace fe {
+
+enum ms_attribute_target : uint16_t {
+  mst_standalone = 1, mst_class = 2, mst_struct = 4, mst_union = 8, mst_interface = 16, mst_member_function = 32,
+  mst_parameter = 64, mst_variable = 128, mst_function = 256, mst_enum = 512, mst_typedef = 1024, mst_anywhere = 2048
+};
+
+il_ms_attribute* scan_ms_attributes();                   // at "["
+
+// What can't stand there is reported and dropped. `class_type`: that gets a GUID.
+void apply_ms_attributes(il_ms_attribute*& list, uint16_t target, il_type* class_type = nullptr);
+uint16_t ms_target_of_tag(const il_type* type);
+
+const char* scan_guid();                                 // the literal at the current token; null: reported
+void set_class_guid(il_type* class_type, const char* guid, const source_position& at);
+
+} // namespace fe
