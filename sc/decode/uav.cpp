@@ -135,6 +135,7 @@ IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t 
   access->opData[2] = id;
   access->memDimension() = uav.dimension;
   access->memKind() = uav.kind;
+  access->memFormat() = uav.format;
   access->memStride() = uav.stride;
   access->memMode() = uav.mode;
   access->memFlags() |= flags;

@@ -231,6 +231,7 @@ class IRInst : public DListNode {
   // Of UAV accesses: what IL declared of the UAV, copied to every access. See ILResource.
   uint32_t& memDimension() { return opData[5]; }
   uint32_t& memKind() { return opData[6]; }
+  uint32_t& memFormat() { return opData[7]; }
   uint32_t& memStride() { return opData[8]; }
   uint32_t& memMode() { return opData[9]; }
   uint32_t& memFlags() { return opData[10]; }

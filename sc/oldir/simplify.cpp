@@ -399,6 +399,7 @@ class Simplifier {
     if (IRInst* equal = values_.FindOrInsert(constants)) constants->Remove(), constants = equal;
     inst->SetPrevValueReg(constants);
     inst->SetSrcSwizzle(inst->srcCount, SwizzleSelect(kIdentitySwizzle, known));
+    for (uint32_t i = 1; i <= count; ++i) ReadThrough(inst, i);    // with fewer channels, that may go further
   }
 
   // All sources known: the result is.
@@ -776,7 +777,8 @@ class Simplifier {
     if (uint32_t factors[2][4], product[4]; !fused && Literals(inst, 1, factors[0]) && Literals(inst, 2, factors[1])) {
       IRInst* multiply = cfg_->NewInst(legacy ? IrMulFloat : IrMulIEEE);       // that is never placed
       multiply->SetDstMask(inst->GetDstMask());
-      if (!evaluator_.Evaluate(multiply, factors, product)) return false;
+      const auto isNumber = [](uint32_t x) { return !(FloatKindsOf(x) & NaN); };    // of two NaNs, another one would win
+      if (!evaluator_.Evaluate(multiply, factors, product) || !All(inst, product, isNumber)) return false;
       const IRInstOperand sources[2] = {*inst->GetOperand(3), IRInstOperand()};
       Become(inst, IrAddFloat, sources, 2);
       return SetLiteral(inst, 2, product), true;

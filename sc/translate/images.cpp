@@ -276,6 +276,8 @@ void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) 
   SCInst* made = New(opcode, inst);
   SCInstImage* image = static_cast<SCInstImage*>(made);
   image->dimension = dimension;
+  image->signedTexels = inst->memFormat() == FormatSint;
+  image->unsignedTexels = inst->memFormat() == FormatUint;
   image->atomicKind = atomicKind;
   image->unnormalized = 1;
   image->imageFlags = (flags & IrUavCoherent2 ? SCInstImage::Glc : 0) | (flags & IrUavCoherent3 ? SCInstImage::Slc : 0) |

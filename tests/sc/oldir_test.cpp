@@ -272,11 +272,21 @@ TEST(OldIrSimplify, Rules) {
       {"mul_ieee r1.x, r0.x, r0.x\nlt r2.x, r1.x, l2.z\nif_logicalnz r2.x\nmov r0.x, r0.y\nendif\nmul_ieee r3.x, r1.x, l2.y\n"
        "uav_raw_store_id(0) mem0.x, r0.x, r3.x",
        "IrMulIEEE IrUavStore"},
+      // A vector with a single unknown channel; a product of constants in a sum.
+      {"mov r1, l2\nmov r1.x___, r0.x\nmul_ieee r2, r1, r1\nmad_ieee r2.x___, l2.y, l2.y, r2.x\n"
+       "uav_raw_store_id(0) mem0, r0.x, r2",
+       "IrMovFloat IrMulIEEE IrAddFloat IrUavStore"},
+      // What the lane itself stored in local memory, past another place, but not past an atomic.
+      {"lds_store_id(1) r0.x, r0.y\niadd r1.x, r0.x, l0.w\nlds_store_id(1) r1.x, r0.z\nlds_load_id(1) r2.x, r0.x\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r2.x",
+       "IrLDSWrite IrAddInt IrLDSWrite IrMovFloat IrUavStore"},
+      {"lds_store_id(1) r0.x, r0.y\nlds_add_id(1) r0.x, r0.y\nlds_load_id(1) r2.x, r0.x\nuav_raw_store_id(0) mem0.x, r0.x, r2.x",
+       "IrLDSWrite IrLDSAtomicU32 IrLDSRead IrUavStore"},
   };
   for (const auto& test : kCases) {
     OldIr ir(4);
     ir.SetLevel(2);
-    ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_literal l0, 0, 1, 2, 16\n"
+    ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_lds_id(1) 64\ndcl_literal l0, 0, 1, 2, 16\n"
               "dcl_literal l1, 4, 0, 0, 0\ndcl_literal l2, 1.0, 2.0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
     for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
     std::string left;
