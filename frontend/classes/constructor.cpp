@@ -1,67 +1,258 @@
 #include "frontend/classes/constructor.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "frontend/classes/object.h"
+#include "frontend/classes/object_space.h"
+#include "frontend/classes/state.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/expressions/expression.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/lifetime.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
 
-enum : uint8_t { ci_field = 2 };       // il_constructor_init::kind; 0 and 1 are bases
+enum part_kind : uint8_t { ci_base, ci_virtual_base, ci_field }; // il_constructor_init::kind
 
-// "(1)" or "()", which stands for zero. Null: it needs a constructor itself.
-il_dynamic_init* scan_value(il_type* type) {
-  get_token();
-  if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
-  ++stop_count(tok_rparen);
-  il_dynamic_init* init = alloc_dynamic_init(dik_expression);
-  init->expr = scan_typed_expression(type);
-  --stop_count(tok_rparen);
-  required_token(tok_rparen, msg_exp_rparen);
-  return init;
+// A base or a field of the class, in the order in which they are made.
+struct part {
+  part_kind kind;
+  union { il_base_class* base; il_field* field; };
+  il_dynamic_init* init = nullptr;
+  bool is_written = false;
+
+  explicit part(il_base_class* b) : kind(b->is_virtual ? ci_virtual_base : ci_base), base(b) {}
+  explicit part(il_field* f) : kind(ci_field), field(f) {}
+  il_type* type() const { return kind == ci_field ? field->type : base->type; }
+};
+
+std::vector<part> parts_of(const il_type* class_type) {
+  std::vector<part> parts;
+  for (bool is_virtual : {true, false})
+    for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+      if (base->is_virtual == is_virtual && (is_virtual || base->is_direct)) parts.emplace_back(base);
+  for (il_field* field = class_type->first_field; field; field = field->next) parts.emplace_back(field);
+  return parts;
 }
 
-void scan_initializer_of_member(const il_type* class_type) {
-  join_name();
-  if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_exp_identifier);
-  locator name = lex.curr_token_locator;
-  symbol* s = class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
-  bool is_own_field = s && s->kind == sk_field && name.symbol == s;
-  bool is_plain = is_own_field && !is_class_type(s->field->type) && !is_array_type(s->field->type);
-  if (!s && !name.is_error) s = normal_id_lookup(name);
-  if (s && s->kind != sk_field && !is_type_name_kind(s->kind)) s = nullptr;
-  if (!s && !name.is_error) error_here(msg_not_a_field_or_base_class, name.header->name, class_type);
-  get_token();
-  if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
-  if (!is_plain) {
-    if (s) not_supported("initialisers of bases and of members with a class");
-    flush_until_matching_token();
-    match_token(tok_rparen);
-    return;
+void add_to_list(const part& p) {
+  il_constructor_init* entry = alloc_constructor_init(p.kind);
+  if (p.kind == ci_field) entry->field = p.field;
+  else entry->base_class = p.base;
+  entry->dynamic_init = p.init;
+  scopes.curr_function_il_scope->constructor_inits.append(entry);
+}
+
+class constructor_initializer {
+ public:
+  explicit constructor_initializer(il_routine* constructor)
+      : constructor_(constructor), class_type_(skip_typerefs(constructor->type)->routine_supplement->this_class),
+        parts_(parts_of(class_type_)) {}
+
+  void scan_list() {
+    ++stop_count(tok_comma);
+    ++stop_count(tok_lbrace);
+    do {
+      get_token();
+      scan_initializer();
+    } while (lex.curr_token == tok_comma);
+    --stop_count(tok_lbrace);
+    --stop_count(tok_comma);
   }
-  record_symbol_reference(su_reference, s, name.position, false);
-  il_constructor_init* init = alloc_constructor_init(ci_field);
-  init->field = s->field;
-  init->dynamic_init = scan_value(s->field->type);
-  scopes.curr_function_il_scope->constructor_inits.append(init);
-}
+
+  void finish() {
+    bool is_reported = false;
+    il_variable* copied = constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
+    for (part& p : parts_) {
+      if (copied) copy(p, copied);
+      else if (!p.is_written && constructed_class(p.type())) construct(p);
+      else if (!p.is_written && p.kind == ci_field) check_missing(*p.field, is_reported);
+      if (p.init) add_to_list(p);
+    }
+    if (is_reported) end_diagnostic();
+  }
+
+ private:
+  // From the same part of the constructor's parameter.
+  void copy(part& p, il_variable* from) {
+    full_expr_context context(ek_normal);
+    source_range range{error_position, error_position};
+    operand op;
+    make_variable_operand_for_symbol(from, range, nullptr, op);
+    if (p.kind == ci_field) {
+      il_expr_node* field = make_field_selection(make_node_from_operand(op), p.field);
+      make_lvalue_operand_from_expr(field, op);
+    }
+    if (constructed_class(p.type()) && is_array_type(p.type())) return not_supported("copies of arrays of objects");
+    if (constructed_class(p.type())) {
+      arg_operand_list arguments{};
+      append_arg_operand(op, arguments);
+      p.init = construct_object(p.type(), arguments, range);
+    } else if (is_reference_type(p.type()) || is_array_type(p.type()) ||
+               prep_initializer_operand(op, rvalue_type_of(p.type()), msg_bad_initializer_type)) {
+      p.init = alloc_dynamic_init(dik_expression);
+      p.init->expr = make_node_from_operand(op);
+    }
+    if (p.init) p.init->destructor = nullptr;
+  }
+
+  void scan_initializer() {
+    join_name();
+    if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
+    locator name = lex.curr_token_locator;
+    part* p = find_part(name);
+    if (!p && !name.is_error) error_here(msg_not_a_field_or_base_class, name.header->name, class_type_);
+    get_token();
+    if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
+    if (p && p->is_written) {
+      if (p->kind == ci_field) error_at(msg_member_already_initialized, name.position, p->field->symbol);
+      else error_at(msg_base_class_already_initialized, name.position, p->type());
+      p = nullptr;
+    }
+    if (!p) {
+      flush_until_matching_token();
+      match_token(tok_rparen);
+      return;
+    }
+    if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
+    p->is_written = true;
+    if (constructed_class(p->type())) construct(*p);
+    else p->init = scan_value(p->type());
+  }
+
+  // The member or base that is named; a base may have another name.
+  part* find_part(locator& name) {
+    symbol* s = name.is_error ? nullptr : class_qualified_id_lookup(name, class_type_);
+    if (s && s->kind == sk_field && name.symbol == s) return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
+    if (!s || !is_type_name_kind(s->kind)) {
+      locator other = name;
+      other.symbol = nullptr;
+      s = name.is_error ? nullptr : normal_id_lookup(other);
+    }
+    if (!s || !is_type_name_kind(s->kind)) return nullptr;
+    return find([&](const part& p) { return p.kind != ci_field && skip_typerefs(p.base->type) == skip_typerefs(s->type); });
+  }
+
+  template <class Test> part* find(const Test& test) {
+    auto found = std::find_if(parts_.begin(), parts_.end(), test);
+    return found == parts_.end() ? nullptr : &*found;
+  }
+
+  // "(1)" or "()", which stands for zero.
+  static il_dynamic_init* scan_value(il_type* type) {
+    get_token();
+    if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
+    if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
+    ++stop_count(tok_rparen);
+    il_dynamic_init* init = alloc_dynamic_init(dik_expression);
+    init->expr = scan_typed_expression(type);
+    --stop_count(tok_rparen);
+    required_token(tok_rparen, msg_exp_rparen);
+    return init;
+  }
+
+  void construct(part& p) {
+    full_expr_context context(ek_normal);
+    arg_operand_list arguments{};
+    source_range range{lex.curr_token_position, lex.curr_token_position};
+    if (p.is_written) range.end = scan_call_arguments(arguments);
+    p.init = construct_object(p.type(), arguments, range);
+    if (!p.init) return;
+    p.init->destructor = nullptr;                        // that's the destructor's part
+    wrap_up_initializer(p.init);
+  }
+
+  // Nobody can give it a value later.
+  void check_missing(const il_field& field, bool& is_reported) {
+    const bool is_reference = is_reference_type(field.type);
+    if (!is_reference && !(own_qualifiers(field.type) & tq_const)) return;
+    if (!is_reported && constructor_->is_compiler_generated)
+      diag_first_line(sev_error, msg_cannot_initialize_fields, error_position, class_type_);
+    else if (!is_reported)
+      diag_first_line(sev_error, msg_missing_initializer_on_fields, error_position, constructor_->symbol);
+    diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field.symbol);
+    is_reported = true;
+  }
+
+  il_routine* constructor_;
+  il_type* class_type_;
+  std::vector<part> parts_;
+};
 
 } // namespace
 
-void scan_constructor_initializers(il_routine* constructor) {
-  const il_type* class_type = skip_typerefs(constructor->type)->routine_supplement->this_class;
-  ++stop_count(tok_comma);
-  ++stop_count(tok_lbrace);
-  do {
-    get_token();
-    scan_initializer_of_member(class_type);
-  } while (lex.curr_token == tok_comma);
-  --stop_count(tok_lbrace);
-  --stop_count(tok_comma);
+void initialize_bases_and_members(il_routine* constructor) {
+  constructor_initializer initializer(constructor);
+  if (lex.curr_token == tok_colon) initializer.scan_list();
+  initializer.finish();
+}
+
+void need_implicit_body(il_routine* routine) {
+  if (routine->is_compiler_generated && !routine->is_defined) classes.implicit_functions.push_back(routine);
+}
+
+// Reads "{ }": what there is to do stands in front of the body, or behind it.
+static void make_implicit_body(il_routine* routine) {
+  const source_position at = routine->symbol->position;
+  const current_token saved = lex;
+  token_cache body{};
+  lex.curr_token_position = lex.curr_token_end_position = error_position = at;
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  for (token_kind token : {tok_lbrace, tok_rbrace}) {
+    lex.curr_token = token;
+    cache_curr_token(body);
+  }
+  static_cast<current_token&>(lex) = saved;
+  rescan_cached_tokens(body);
+  declarator_params params{};
+  param_id id{};
+  if (const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types) {
+    id.type = param->type;
+    id.position = at;
+    id.storage = sc_auto;
+    params.ids.append(&id);
+  }
+  scan_function_body(routine, at, params);
+}
+
+void make_implicit_bodies() {
+  for (;;) {
+    read_waiting_copies();             // which may call others
+    if (classes.implicit_functions.empty()) return;
+    il_routine* routine = classes.implicit_functions.back();
+    classes.implicit_functions.pop_back();
+    if (routine->is_defined) continue;
+    if (routine->special_kind == sfk_operator) {
+      routine->is_defined = true;
+      not_supported("implicit copy assignments");
+    } else {
+      make_implicit_body(routine);
+    }
+  }
+}
+
+void destroy_bases_and_members(il_routine* destructor) {
+  std::vector<part> parts = parts_of(skip_typerefs(destructor->type)->routine_supplement->this_class);
+  for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
+    il_routine* routine = destructor_of(p->type());
+    if (!routine) continue;
+    p->init = alloc_dynamic_init(dik_none);
+    p->init->destructor = routine;
+    add_to_list(*p);
+  }
 }
 
 } // namespace fe

@@ -1,10 +1,15 @@
-// What constructors do beside their body.
+// What constructors and destructors do beside their body: bases and members begin in front of it and end behind it.
 #pragma once
 #include "frontend/fe.h"
 
 namespace fe {
 
-// ": a(1), b(x)" behind the parameters, in the function's scope.
-void scan_constructor_initializers(il_routine* constructor);
+// In the function's scope, at ": a(1), b(x)" or at the body's "{".
+void initialize_bases_and_members(il_routine* constructor);
+void destroy_bases_and_members(il_routine* destructor);
+
+// A constructor, destructor or assignment that nobody declared (special_member.h) gets its body when something calls it.
+void need_implicit_body(il_routine* routine);
+void make_implicit_bodies();                             // behind each declaration: those that were asked for since
 
 } // namespace fe

@@ -150,13 +150,19 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (!is_static) type->routine_supplement->this_class = in.class_type;
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
   symbol* s = state.symbol =
-      state.special_kind ? enter_special_function(in, state, name) : enter_member_function(in, type, name);
+      state.special_kind == sfk_constructor || state.special_kind == sfk_destructor
+          ? enter_special_function(in, state, name)
+          : enter_member_function(in, type, name);
   il_routine* routine = s->routine = alloc_routine();
   routine->type = type;
   routine->storage_class = is_static ? sc_static : sc_unspecified;
   routine->access = in.access;
   routine->linkage = lk_cplusplus;
   set_routine_special_kind(routine, state.special_kind);
+  if (s->header->operator_kind) {
+    set_routine_special_kind(routine, sfk_operator);
+    routine->operator_kind = s->header->operator_kind;
+  }
   routine->is_explicit_ctor = state.is_explicit;
   link_entity_to_symbol(routine, s);
   set_parent_class_of_symbol(s, routine, in.class_type);

@@ -169,8 +169,9 @@ class specifier_scanner {
     const locator& name = lex.curr_token_locator;
     if (!is_cplusplus() || basic_ != bt_none || sign_ || length_ || name.is_error || name.is_operator_name)
       return false;
-    if (name.is_destructor_name) {
-      state_.special_kind = sfk_destructor;
+    if (name.is_destructor_name || name.is_conversion_name) {
+      state_.special_kind = name.is_destructor_name ? sfk_destructor : sfk_conversion;
+      conversion_type_ = name.is_conversion_name ? name.conversion_type : nullptr;
       return true;
     }
     const il_type* in = name.is_class_qualified ? name.qualifier_class
@@ -523,7 +524,7 @@ class specifier_scanner {
 
   void build_type() {
     if (state_.special_kind) {
-      state_.specifier_type = void_type();
+      state_.specifier_type = conversion_type_ ? conversion_type_ : void_type();
       state_.has_type_specifier = true;
       return;
     }
@@ -609,6 +610,7 @@ class specifier_scanner {
   bool type_definition_just_ended_ = false;
   bool is_invalid_ = false;            // the words don't make a type
   bool had_error_ = false;
+  il_type* conversion_type_ = nullptr; // "operator int()"
 };
 
 } // namespace

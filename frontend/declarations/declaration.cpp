@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "frontend/classes/object_space.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -363,7 +363,44 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
 }
 
+// A type and "(": "S(1)" is a value, "S(x);" and "S(*p)(int)" aren't. At the "(".
+static bool value_is_in_parentheses(bool named, token_cache& read) {
+  auto next = [&] {
+    cache_curr_token(read);
+    return get_token();
+  };
+  token_kind token = next();
+  if (token == tok_rparen) return true;
+  if (token == tok_ellipsis || begins_type(token) || (token == tok_identifier && curr_token_type_symbol())) return false;
+  while (token == tok_star || token == tok_amp) token = next();
+  if (!named) return token != tok_rparen;
+  if (token == tok_operator || token == tok_colon_colon) return false;
+  if (token != tok_identifier) return true;
+  if (next() != tok_rparen) return lex.curr_token != tok_lbracket && lex.curr_token != tok_lparen;
+  switch (next()) {
+    case tok_semicolon: case tok_assign: case tok_comma: case tok_lparen: case tok_lbracket: case tok_rparen: return false;
+    default: return true;
+  }
+}
+
+static bool begins_functional_cast(bool named) {
+  if (!is_cplusplus() || next_token() != tok_lparen) return false;
+  if (lex.curr_token == tok_identifier ? !curr_token_type_symbol() : !begins_type(lex.curr_token)) return false;
+  source_position saved = error_position;
+  token_cache read{};
+  cache_curr_token(read);
+  get_token();
+  const bool is_value = value_is_in_parentheses(named, read);
+  rescan_cached_tokens(read);
+  error_position = saved;
+  return is_value;
+}
+
 bool token_starts_declaration(bool named) {
+  if (is_cplusplus()) {
+    join_name();
+    if (begins_functional_cast(named)) return false;
+  }
   switch (lex.curr_token) {
     case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
     case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
@@ -397,7 +434,7 @@ void parse_translation_unit_declarations() {
     uint32_t first = lex.curr_token_sequence_number;
     if (opt.c99_mode) process_stdc_pragmas();
     declaration(true);
-    if (is_cplusplus()) read_waiting_copies();
+    if (is_cplusplus()) make_implicit_bodies();
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
   process_stdc_pragmas();

@@ -19,6 +19,8 @@ void declaration(bool is_file_scope, bool extension_seen = false, declarator_par
 void static_assert_declaration();                        // _Static_assert(condition, "why"), without its ";"
 void skip_declaration();                                 // to its ";" or behind its body
 
+il_variable* condition_declaration();                    // "int x = f()" in a condition; null: an error
+
 // Does a declaration begin here? The tokens stay. With `named`, an undeclared name that another name or a "*" follows
 // counts too: its declaration says what is wrong.
 bool token_starts_declaration(bool named);

@@ -375,13 +375,17 @@ class declarator_scanner {
 
   void scan_prototype(il_type* type, declarator_params& params) {
     il_param_type** link = &type->routine_supplement->param_types;
+    if (is_cplusplus() && match_token(tok_ellipsis)) {     // f(...)
+      type->routine_supplement->has_ellipsis = true;
+      return;
+    }
     for (uint32_t number = 1;; ++number) {
       ++stop_count(tok_comma);
       bool is_void_list = !scan_parameter(number, link, params);
       --stop_count(tok_comma);
       if (is_void_list) return;
-      if (lex.curr_token == tok_ellipsis) error_here(msg_exp_comma);
-      else if (!match_token(tok_comma)) return;
+      if (lex.curr_token == tok_ellipsis && !is_cplusplus()) error_here(msg_exp_comma);
+      else if (!match_token(tok_comma) && lex.curr_token != tok_ellipsis) return;
       if (match_token(tok_ellipsis)) {
         type->routine_supplement->has_ellipsis = true;
         return;

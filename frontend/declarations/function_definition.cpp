@@ -10,6 +10,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
@@ -107,14 +108,21 @@ void declare_this(il_routine* routine) {
 // The body of a member of a local class stands in the middle of another one.
 class own_statements {
  public:
-  own_statements() : is_nested_(!statements.stack.empty()) { exchange(); }
-  ~own_statements() { exchange(); }
+  own_statements() : is_nested_(!statements.stack.empty()) {
+    exchange();
+    il.curr_object_lifetime = il.header.primary_scope->object_lifetimes;
+  }
+  ~own_statements() {
+    exchange();
+    il.curr_object_lifetime = lifetime_;
+  }
 
  private:
   void exchange() { if (is_nested_) std::swap(outer_, statements); }
 
   bool is_nested_;
   statement_state outer_;
+  il_object_lifetime* lifetime_ = il.curr_object_lifetime;
 };
 
 } // namespace
@@ -139,7 +147,8 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   push_stop_token_set();
   {
     local_packing packing(effective_pack_alignment());
-    if (lex.curr_token == tok_colon && routine->special_kind == sfk_constructor) scan_constructor_initializers(routine);
+    if (routine->special_kind == sfk_constructor) initialize_bases_and_members(routine);
+    if (routine->special_kind == sfk_destructor) destroy_bases_and_members(routine);
     scope->statement = compound_statement(cs_function_body);
   }
   pop_scope();

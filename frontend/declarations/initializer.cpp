@@ -8,6 +8,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -73,7 +74,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   init->variable = variable;
   variable->init_kind = initk_dynamic;
   variable->dynamic_initializer = init;
-  add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
+  if (scopes.top().kind != sck_condition) add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
   note_initialization(variable);
   dump_initialization(variable);
 }

@@ -14,11 +14,13 @@
 #include <map>
 #include <vector>
 
+#include "frontend/classes/object.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -271,6 +273,7 @@ class initializer_scanner {
     }
     op.references = nullptr;
     if (op.kind == ok_error) return error_value();
+    if (is_reference_type(type)) extend_temporary(op);
     il_constant* value;
     if (op.kind == ok_constant) {
       value = copy_constant(&op.constant);
@@ -292,6 +295,7 @@ class initializer_scanner {
     il_dynamic_init* init = alloc_dynamic_init(dik_expression);
     init->expr = make_node_from_operand(op);
     if (opt.opencl_level) check_opencl_full_expression(init->expr);
+    if (is_cplusplus()) init->expr = wrap_up_full_expression(init->expr);
     il_constant* value = alloc_constant(ck_dynamic_init);
     value->type = op.type;
     value->dynamic_init = init;

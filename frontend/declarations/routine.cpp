@@ -91,9 +91,15 @@ bool types_agree(const il_routine* routine, il_type* type) {
 struct earlier_routine {
   symbol* declared = nullptr;          // the symbol to use; null: a new one
   bool is_conflict = false;            // the new one stands alone
+  symbol* others = nullptr;            // of its name, which it joins
 };
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
+  if (found->kind == sk_overloaded_function && is_cplusplus() && !is_builtin(found->overloads)) {
+    symbol* same = function_with_params(found, state.declared_type);
+    if (!same) return {nullptr, false, found};
+    found = same;
+  }
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // hides them all, whatever their parameters
     warning_at(msg_builtin_function_hidden, name.position, found);
     remove_symbol(found);
@@ -112,8 +118,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   }
   if (types_agree(routine, state.declared_type)) return {found, false};
   if (is_cplusplus() && !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr)) {
-    not_supported("overloaded functions");
-    return {nullptr, true};
+    return {nullptr, false, found};
   }
   bool loses_prototype = opt.gnu_c_mode && skip_typerefs(routine->type)->routine_supplement->is_prototyped &&
                          !skip_typerefs(state.declared_type)->routine_supplement->is_prototyped;
@@ -181,7 +186,9 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   symbol* s = earlier.declared;
   if (!s) {
     if (scopes.stack[place.depth].kind == sck_function_prototype) warning_at(msg_decl_in_prototype_scope, name.position);
-    s = enter_symbol(sk_routine, name, place.depth, earlier.is_conflict);
+    symbol* set;
+    s = earlier.others ? add_overload_of(sk_routine, name, earlier.others, set)
+                       : enter_symbol(sk_routine, name, place.depth, earlier.is_conflict);
   }
   il_routine* routine = s->routine;
   if (!routine) {
@@ -193,6 +200,10 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
       routine = static_cast<il_routine*>(known);
     } else {
       routine = make_routine_entity(state.declared_type, storage);
+      if (s->header->operator_kind) {
+        set_routine_special_kind(routine, sfk_operator);
+        routine->operator_kind = s->header->operator_kind;
+      }
       state.is_new_entity = true;
       if (shared) shared->extern_descr->entity = static_cast<source_corresp*>(routine);
     }
@@ -252,10 +263,6 @@ void decl_default_function(locator& name) {
 }
 
 bool declare_function(decl_parse_state& state, locator& name, declarator_params& params) {
-  if (name.is_operator_name && !name.is_error) {
-    not_supported("operator functions");
-    name = error_locator();
-  }
   if (name.is_class_qualified && !name.is_error) return define_member_function(state, name, params);
   bool in_file = state.is_file_scope, is_definition = in_file;
   switch (lex.curr_token) {

@@ -38,6 +38,20 @@ il_type* specifier_only_type() {
   return state.specifier_type;
 }
 
+il_type* conversion_type_name() {
+  il_type* type = specifier_only_type();
+  for (;;) {
+    if (lex.curr_token == tok_amp) {
+      get_token();
+      return reference_type(type);
+    }
+    if (!match_token(tok_star)) return type;
+    type = make_pointer_type(type);
+    source_position end;
+    if (curr_token_is_type_qualifier()) type = make_qualified_type(type, scan_type_qualifier_list(end));
+  }
+}
+
 il_type* basic_type_for_keyword() {
   switch (lex.curr_token) {
     case tok_void: return void_type();

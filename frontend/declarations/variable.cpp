@@ -1,4 +1,5 @@
 // Variables: from a declarator to the IL entity and its initialiser.
+#include "frontend/classes/object.h"
 #include "frontend/classes/static_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
@@ -148,24 +149,12 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
 
 } // namespace
 
-// An object with constructors is made by one of them.
-static void refuse_constructed_object(decl_parse_state& state, locator& name) {
-  const il_type* object = skip_typerefs(state.declared_type);
-  if (object->kind == tk_array) object = skip_typerefs(innermost_array_element_type(object));
-  if (!is_cplusplus() || !is_class_kind(object->kind) || state.effective_storage_class == sc_extern) return;
-  const class_symbol_supplement& members = *object->symbol->class_supplement;
-  if (!members.constructors && !members.destructor) return;
-  not_supported("objects with constructors or a destructor");
-  state.declared_type = error_type();
-}
-
 void declare_variable(decl_parse_state& state, locator& name) {
   if (name.is_class_qualified && !name.is_error) return define_static_data_member(state, name);
   if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
     warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   check_inline_and_implicit_int(state, name);
   settle_storage_class(state, name);
-  refuse_constructed_object(state, name);
 
   const bool in_parentheses = is_cplusplus() && lex.curr_token == tok_lparen;
   bool has_initializer = lex.curr_token == tok_assign || in_parentheses, in_file = in_file_scope();
@@ -179,7 +168,10 @@ void declare_variable(decl_parse_state& state, locator& name) {
   decl_variable(state, name, is_definition);
   add_entity_to_decl_statement(state.symbol);
   symbol* s = state.symbol;
-  if (has_initializer) {
+  if (is_definition && !name.is_error && constructed_class(state.declared_type)) {
+    initialize_variable(s->variable, name.position);
+    note_variable_set(s);
+  } else if (has_initializer) {
     get_token();
     initializer(state, name.position, is_block_extern);
     if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);

@@ -279,6 +279,17 @@ void build_min_max(const operator_use& use) {
 
 // --- , ---
 
+// In C++ the value of "a, b" is what b is, perhaps an object.
+static void build_cplusplus_comma(binary_operator& op) {
+  il_expr_node *first = make_node_from_operand(op.left), *second = make_node_from_operand(op.right);
+  first->next = second;
+  second->next = nullptr;
+  il_expr_node* node = make_lvalue_operation(eok_comma, op.right.type, first);
+  node->left_has_no_effect = !walk_expr_for_side_effects(first);
+  make_operand_from_expr_with_lvalueness(node, op.left);
+  mark_runtime_value(op.left);
+}
+
 void build_comma(const operator_use& use) {
   binary_operator op(use);
   if (constant_is_required()) {
@@ -287,6 +298,8 @@ void build_comma(const operator_use& use) {
   }
   convert_operand_value(op.left);
   bool left_has_effect = op.left.kind == ok_expression && walk_expr_for_side_effects(op.left.expr);
+  if (is_cplusplus() && op.right.state == os_lvalue && op.right.kind != ok_error && op.left.kind != ok_error)
+    return build_cplusplus_comma(op);
   convert_operand_value(op.right);
   if (!op.check_operands()) return;
   if (op.left.kind == ok_constant && op.right.kind == ok_constant) {

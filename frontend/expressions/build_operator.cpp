@@ -27,20 +27,20 @@ bool depends_on_template(const operator_use& use) {
   return is_template_dependent_type(use.left.type) || (use.right && is_template_dependent_type(use.right->type));
 }
 
-void build(const operator_use& use, operator_rule* rule) {
+void build(const operator_use& use, operator_rule* rule, bool is_postfix) {
   if (is_cplusplus()) {
     if (depends_on_template(use)) {
       not_supported("operators on what depends on a template");
       return convert_operand_to_error(use.left);
     }
-    if (call_operator_function(use)) return;
+    if (call_operator_function(use, is_postfix)) return;
   }
   rule(use);
 }
 
 } // namespace
 
-void build_operator(const operator_use& use) { build(use, rules.infix[use.op]); }
-void build_prefix_operator(const operator_use& use) { build(use, rules.prefix[use.op]); }
+void build_operator(const operator_use& use) { build(use, rules.infix[use.op], !use.right); }
+void build_prefix_operator(const operator_use& use) { build(use, rules.prefix[use.op], false); }
 
 } // namespace fe

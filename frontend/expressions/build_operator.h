@@ -27,6 +27,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
 using operator_rule = void(const operator_use& use);
 operator_rule build_subscript, build_arrow, build_postfix_incr_decr, build_prefix_incr_decr, build_address,
     build_indirection, build_arith_prefix, build_complex_part, build_product, build_sum, build_shift, build_comparison,
-    build_min_max, build_bit_operation, build_logical, build_assignment, build_compound_assignment, build_comma;
+    build_min_max, build_bit_operation, build_logical, build_assignment, build_compound_assignment, build_comma,
+    build_member_selection_by_pointer;
 
 } // namespace fe

@@ -3,6 +3,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/object_space.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/format_string.h"
 #include "frontend/expressions/scan_helpers.h"
@@ -18,9 +19,12 @@
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/names/access.h"
+#include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/generic_call.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -133,6 +137,8 @@ void append_default_argument(arg_operand_list& arguments, const il_param_type& p
   append_arg_operand(argument, arguments);
 }
 
+} // namespace
+
 void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
                        const source_position& end) {
   if (routine && routine->builtin_function_kind == bfk_as)
@@ -161,6 +167,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
   else check_sentinel_argument(prototype, arguments, end);
 }
 
+namespace {
+
 // An image that is only read can't be written, and the other way round.
 void check_image_access(const il_routine* routine, const arg_operand* first) {
   if (!routine || !routine->symbol || !first || first->operand.kind == ok_error || !is_builtin_routine(routine)) return;
@@ -175,10 +183,12 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
 // Calls that declare the function as they name it aren't OpenCL: an error that is said once.
 void declare_implicitly(operand& callee) {
   bool is_strict = opt.strict_mode && opt.c99_mode;
-  if (is_strict || is_cplusplus())
+  if (is_cplusplus() && callee.symbol->is_defined) {}    // said before
+  else if (is_strict || is_cplusplus())
     error_in_expr_at(msg_undefined_identifier, callee.start_position, callee.symbol->header->name);
   else diag_in_expr_at(opt.c99_mode ? sev_warning : sev_remark, msg_implicit_function_decl, callee.start_position,
                        callee.symbol->header->name);
+  callee.symbol->is_defined = true;
   convert_operand_to_error(callee);
 }
 
@@ -207,6 +217,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
     drop_arg_operand_list(arguments);
     return convert_operand_to_error(callee);
   }
+  if (routine && routine->is_compiler_generated) need_implicit_body(routine);
   convert_arguments(arguments, type, routine, end);
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);
@@ -230,13 +241,43 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   else make_call_operand(function, type, callee, object, is_virtual);
 }
 
-// Makes `op`, whose position stays, the overload that fits the arguments.
-static il_type* select_callee(symbol* set, const arg_operand_list& arguments, operand& op) {
-  symbol* chosen = select_overloaded_function(set, arguments, op.start_position);
+// Makes `op`, whose position stays, the overload that fits the arguments. `associated`: what else they mean.
+static il_type* select_callee(symbol* set, const arg_operand_list& arguments, operand& op,
+                              const std::vector<symbol*>* associated = nullptr) {
+  il_expr_node* object = op.object;
+  const bool calls_by_table = op.calls_by_table;
+  il_type* object_type = !object                         ? nullptr
+                         : is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type
+                                                         : object->type;
+  symbol* chosen = select_overloaded_function(set, {object_type, arguments, associated}, op.start_position);
   if (!chosen) return convert_operand_to_error(op), nullptr;
   source_range range{op.start_position, op.end_position};
+  if (chosen->is_class_member) check_member_access(chosen, nullptr, range.start);
   make_routine_operand(chosen, range, reference_symbol_in_expr(chosen, range.start), op);
+  if (skip_typerefs(op.type)->routine_supplement->this_class) op.object = object;
+  op.calls_by_table = op.object && calls_by_table && chosen->routine->is_virtual;
   return op.type;
+}
+
+void call_member_function(operand& object, symbol* function, arg_operand_list& arguments, const source_position& end) {
+  source_range range{object.start_position, object.end_position};
+  select_found_member(object, function, false, range, false);
+  if (object.kind == ok_error) return drop_arg_operand_list(arguments);
+  build_call(object, arguments, end);
+  set_operand_positions(object, range.start, end);
+}
+
+// f(N::S()) also means the f of N, unless f is a member or stands in parentheses.
+static std::vector<symbol*> associated_functions(const operand& callee, const arg_operand_list& arguments) {
+  std::vector<symbol*> found;
+  if (!is_cplusplus()) return found;
+  const il_routine* routine = callee.kind == ok_expression ? routine_of_operand(callee) : nullptr;
+  const symbol* named = routine ? routine->symbol : callee.symbol;
+  if (named && !callee.is_parenthesized && !callee.object && !named->is_class_member)
+    add_associated_functions(named->header, arguments, found);
+  if (found.size() == 1 && (found[0] == named || (found[0]->kind == sk_overloaded_function && named->is_overload_member)))
+    found.clear();
+  return found;
 }
 
 void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result) {
@@ -258,13 +299,28 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   set_operand_positions(result, range.start, range.end);
 }
 
+// s(1): its operator().
+static void call_object(operand& op, arg_operand_list& arguments, const source_position& end) {
+  il_type* class_type = skip_typerefs(op.type);
+  symbol* set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("()")), lookup_state(0));
+  symbol* chosen = set ? select_overloaded_function(set, {op.type, arguments}, op.start_position) : nullptr;
+  if (!set) error_in_expr_at(msg_object_not_callable, op.start_position);
+  if (chosen) return call_member_function(op, chosen, arguments, end);
+  convert_operand_to_error(op);
+  drop_arg_operand_list(arguments);
+}
+
 void build_call(operand& op, arg_operand_list& arguments, const source_position& end) {
   traced t(4, "scan_function_call");
-  bool is_overloaded = op.kind == ok_indefinite_function;
-  if (op.kind == ok_undefined_symbol) declare_implicitly(op);
-  il_type* type = is_overloaded ? nullptr : called_type(op);
-  if (is_overloaded && check_shufflevector_arguments(op.symbol, arguments, end))
-    type = select_callee(op.symbol, arguments, op);
+  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_undefined_symbol && op.kind != ok_indefinite_function && is_class_type(op.type))
+    return call_object(op, arguments, end);
+  const std::vector<symbol*> associated = associated_functions(op, arguments);
+  symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;
+  if (!associated.empty() && !set) set = op.kind == ok_undefined_symbol ? associated[0] : routine_of_operand(op)->symbol;
+  if (op.kind == ok_undefined_symbol && !set) declare_implicitly(op);
+  il_type* type = set ? nullptr : called_type(op);
+  if (set && (set->kind != sk_overloaded_function || check_shufflevector_arguments(set, arguments, end)))
+    type = select_callee(set, arguments, op, &associated);
   if (type && is_generic_builtin_call(op))
     type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
   if (constant_is_required() && op.kind != ok_error) error_on_operand(msg_bad_constant_call, op);

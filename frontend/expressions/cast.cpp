@@ -19,6 +19,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/types/qualifiers.h"
@@ -127,6 +128,11 @@ void cast_operand_to_union(operand& op, il_type* type, const source_position& ty
 
 void build_cast(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
+  if (is_cplusplus() && op.kind != ok_indefinite_function && !is_void_type(type) && (is_class_type(type) || is_class_type(op.type))) {
+    user_conversion_info found;
+    if (!find_conversion(op, type, co_cast, found)) return report_missing_user_conversion(op, type, found.is_ambiguous);
+    return apply_conversion(op, type, found);
+  }
   if (is_class_type(type)) {             // GNU C: to its own type
     if (f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return;
     if (is_union_type(type)) return cast_operand_to_union(op, type, type_position);
@@ -244,6 +250,7 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
   set_operand_positions(op, start, end);
+  op.is_parenthesized = true;
 }
 
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {

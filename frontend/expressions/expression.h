@@ -48,6 +48,13 @@ precedence infix_precedence(token_kind token);           // prec_none: no infix 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.
 source_position scan_call_arguments(arg_operand_list& arguments);
 
+// To the types of the parameters; what is missing at the end gets its default.
+void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
+                       const source_position& end);
+
+// Calls a member function of the object, or of a base of it: its result takes the object's place.
+void call_member_function(operand& object, symbol* function, arg_operand_list& arguments, const source_position& end);
+
 // Calls a built-in function that the source doesn't name; `result` says where, and becomes the call.
 void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result);
 

@@ -1,14 +1,18 @@
 #include "frontend/expressions/full_expression.h"
 
+#include "frontend/classes/object.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
 
@@ -18,7 +22,7 @@ namespace {
 il_expr_node* finish_full_expression(operand& op) {
   il_expr_node* node = make_node_from_operand(op);
   if (opt.opencl_level) check_opencl_full_expression(node);
-  return node;
+  return is_cplusplus() ? wrap_up_full_expression(node) : node;
 }
 
 // An operand that must be known by now.
@@ -81,30 +85,53 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
   return node;
 }
 
-// In C++ a condition can declare a variable: if (int n = f())
-static void scan_condition(operand& op) {
-  if (!is_cplusplus() || !token_starts_declaration(false)) return scan_expr(op);
-  not_supported("declarations in conditions");
-  flush_tokens();
-  init_error_operand(op);
+// In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement ends.
+static il_condition_supplement* scan_condition_declaration() {
+  if (!is_cplusplus() || !token_starts_declaration(true)) return nullptr;
+  il_condition_supplement* condition = alloc_condition_supplement();
+  condition->scope = push_scope({sck_condition});
+  if (il_variable* variable = condition_declaration()) condition->dynamic_init = variable->dynamic_initializer;
+  return condition;
+}
+
+// The condition is the variable's value, or what is written.
+static void scan_condition(const il_condition_supplement* declared, operand& op) {
+  if (!declared) return scan_expr(op);
+  const il_variable* variable = declared->dynamic_init ? declared->dynamic_init->variable : nullptr;
+  if (!variable || is_error_type(variable->type)) return init_error_operand(op);
+  make_variable_operand_for_symbol(const_cast<il_variable*>(variable), {error_position, error_position}, nullptr, op);
+  set_operand_positions(op, variable->decl_position, variable->decl_position);
+}
+
+static il_expr_node* finish_condition(il_condition_supplement* declared, il_expr_node* value) {
+  if (!declared || value->kind == enk_error) return value;
+  il_expr_node* node = alloc_expr_node(enk_condition);
+  node->type = value->type;
+  node->start_position = value->start_position;
+  node->end_position = value->end_position;
+  declared->expr = value;
+  node->condition = declared;
+  return node;
 }
 
 il_expr_node* scan_boolean_controlling_expression() {
+  il_condition_supplement* declared = scan_condition_declaration();
   full_expr_context context(ek_normal);
   operand op;
-  scan_condition(op);
+  scan_condition(declared, op);
   convert_condition_to_bool(op);
   if (op.kind != ok_error && is_vector_type(op.type)) error_on_operand(msg_expr_not_arithmetic_enum_or_pointer, op);
-  return finish_full_expression(op);
+  return finish_condition(declared, finish_full_expression(op));
 }
 
 il_expr_node* scan_integer_expression() {
+  il_condition_supplement* declared = scan_condition_declaration();
   full_expr_context context(ek_normal);
   operand op;
-  scan_condition(op);
+  scan_condition(declared, op);
   convert_operand_value(op);
   if (require_integral_operand(op)) promote_operand(op);
-  return finish_full_expression(op);
+  return finish_condition(declared, finish_full_expression(op));
 }
 
 il_expr_node* scan_return_expression(il_type* return_type) {
@@ -123,6 +150,17 @@ il_expr_node* scan_return_expression(il_type* return_type) {
   if (op.kind == ok_expression && is_pointer_type(op.type))
     if (message_id m = returned_pointer_message(op.expr)) warning_in_expr_at(m, op.start_position);
   return finish_full_expression(op);
+}
+
+il_dynamic_init* scan_returned_object(il_type* return_type) {
+  full_expr_context context(ek_normal);
+  operand op;
+  scan_expr(op);
+  if (!prep_initializer_operand(op, return_type, msg_bad_return_value_type)) return nullptr;
+  il_dynamic_init* init = take_temporary(op);
+  init->destructor = nullptr;                            // the caller ends it
+  wrap_up_initializer(init);
+  return init;
 }
 
 il_expr_node* scan_typed_expression(il_type* type) {

@@ -46,10 +46,19 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
   if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
   bool has_object = make_this_operand(op);
+  if (!has_object && member->kind == sk_overloaded_function) return make_indefinite_function_operand(member, op);
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
   if (!has_object || (own != named->parent_class && !find_base_class(own, named->parent_class)))
     return reject(op, msg_member_without_object, range.start);
   select_found_member(op, named, true, range, is_qualified);
+}
+
+// In C++ an enumerator has the type of its enumeration as soon as that is complete.
+static void give_enumeration_type(operand& op) {
+  if (!is_cplusplus() || op.kind != ok_constant) return;
+  const il_type* type = skip_typerefs(op.type);
+  il_type* enumeration = type->kind == tk_integer && !type->is_enum ? type->enum_type : nullptr;
+  if (enumeration && !enumeration->is_incomplete) op.type = op.constant.type = enumeration;
 }
 
 static void make_named_operand(symbol* s, const source_range& range, operand& op) {
@@ -58,6 +67,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
   switch (s->kind) {
     case sk_constant:
       make_constant_symbol_operand(s, op);
+      give_enumeration_type(op);
       reference_symbol_in_expr(s, at);
       return;
     case sk_variable: case sk_static_data_member:
@@ -92,8 +102,11 @@ void scan_identifier(operand& op, uint32_t flags) {
     return scan_functional_cast(op, flags);
   if (s && name.symbol->is_ambiguous) {
     reject_ambiguous(op, name.symbol, range.start);
-  } else if (s && (s->kind == sk_field || s->kind == sk_member_function)) {
+  } else if (s && (s->kind == sk_field || s->kind == sk_member_function ||
+                   (s->kind == sk_overloaded_function && s->is_class_member))) {
     make_member_operand(name.symbol, range, name.is_qualified, op);
+  } else if (s && s->kind == sk_undefined && is_cplusplus()) {
+    make_undefined_symbol_operand(s, op);                // the arguments of a call may find a function all the same
   } else if (s) {
     if (name.symbol->is_class_member) check_member_access(name.symbol, nullptr, range.start);
     make_named_operand(s, range, op);

@@ -84,6 +84,9 @@ void make_initialized_operand(const scanned_initializer& value, il_type* type, b
 void make_union_operand(operand& op, il_type* type, il_field* member); // of the member's value, converted already
 bool convert_to_transparent_union(operand& op, il_type* type);        // false: `op` fits no member, or is such a union
 
+// "S::x" behind "&": a pointer to member. False: it names none.
+bool scan_address_of_member(operand& op);
+
 // "__builtin_constant_p(x)" and its like, at the name, which isn't declared. False: it's none of them.
 bool scan_gnu_builtin(const symbol_header* name, operand& op);
 

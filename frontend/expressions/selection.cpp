@@ -1,4 +1,5 @@
 // Parts of objects: s.member, p->member, a[i], v.xyz.
+#include "frontend/classes/object.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/base/settings.h"
 #include "frontend/expressions/expression.h"
@@ -126,6 +127,7 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
 // --- Members as C++ has them: of bases, too, and functions ---
 
 bool needs_object(const symbol* member) {
+  if (member->kind == sk_overloaded_function) return true; // perhaps: the arguments tell
   if (member->kind == sk_member_function) return skip_typerefs(member->routine->type)->routine_supplement->this_class;
   return member->kind == sk_field;
 }
@@ -137,6 +139,15 @@ void drop_object(il_expr_node* object) {
 void select_static_variable(operand& op, symbol* member, const source_range& name) {
   drop_object(make_node_from_operand(op));
   make_variable_operand_for_symbol(member->variable, name, reference_symbol_in_expr(member, name.start), op);
+}
+
+// The arguments choose one of them.
+void select_function_set(operand& op, symbol* set, const source_range& name) {
+  if (op.state == os_lvalue) set_reference_use(op, su_address);
+  il_expr_node* object = make_node_from_operand(op);
+  make_indefinite_function_operand(set, op);
+  op.object = object;
+  set_operand_positions(op, name.start, name.end);
 }
 
 void select_function(operand& op, symbol* function, const source_range& name) {
@@ -153,9 +164,8 @@ il_type* class_of_object(const operand& op, bool through_pointer) {
 }
 
 void convert_to_base(operand& op, const il_base_class* base, bool through_pointer) {
-  il_expr_node* node = make_node_from_operand(op);
-  if (!through_pointer && !node->is_lvalue) not_supported("bases of a value");
-  replace_operand(op, make_base_class_cast(node, base));
+  if (!through_pointer && op.state != os_lvalue) materialize_class_rvalue(op);
+  replace_operand(op, make_base_class_cast(make_node_from_operand(op), base));
 }
 
 // To the class that the name was found in, and on to the one that declares the member. C1::x of a C2 need not go by way
@@ -193,6 +203,8 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     error_in_expr_at(msg_ambiguous_name, name.start, named);
     return convert_operand_to_error(op);
   }
+  if (!through_pointer && op.state == os_rvalue && needs_object(member) && member->kind != sk_field)
+    materialize_class_rvalue(op);
   bool is_this =
       through_pointer && op.kind == ok_expression && op.expr->kind == enk_variable && op.expr->variable->is_this;
   const il_type* object = is_this || !needs_object(member) ? nullptr : class_of_object(op, through_pointer);
@@ -207,15 +219,16 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       select_function(op, member, name);
       op.calls_by_table = member->routine->is_virtual && !is_qualified;
       return;
+    case sk_overloaded_function:
+      select_function_set(op, member, name);
+      op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
+      return;
     case sk_static_data_member:
       return select_static_variable(op, member, name);
     case sk_constant:
       drop_object(make_node_from_operand(op));
       reference_symbol_in_expr(member, name.start);
       return make_constant_symbol_operand(member, op);
-    case sk_overloaded_function:
-      not_supported("calls of overloaded member functions");
-      return convert_operand_to_error(op);
     default:
       error_in_expr_at(msg_type_name_not_allowed, name.start);
       convert_operand_to_error(op);

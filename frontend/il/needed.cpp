@@ -52,6 +52,10 @@ class marker {
     control_.walk_constants = true;
     control_.pre_expr_callback = [this](il_expr_node* node, expr_walk_control&) { note_expr(node); };
     control_.pre_constant_callback = [this](il_constant* constant, expr_walk_control&) { note_constant(constant); };
+    control_.pre_dynamic_init_callback = [this](il_dynamic_init* init, expr_walk_control&) {
+      if (init->kind == dik_constructor) need_routine(init->constructor);
+      if (init->destructor) need_routine(init->destructor);
+    };
     control_.pre_statement_callback = [this](il_statement* statement, expr_walk_control&) {
       if (statement->kind == stmk_vla_decl && !statement->vla_decl_is_variable) need_type(statement->vla_type, true);
     };
@@ -146,6 +150,8 @@ class marker {
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
     for (il_local_expr_node_ref* ref = scope->local_expr_node_refs; ref; ref = ref->next)
       walk_expr_tree(ref->expr, control_);
+    for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
+      if (init->is_dynamic) walk_dynamic_init_tree(init->dynamic_init, control_);
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
   }
 
@@ -157,6 +163,7 @@ class marker {
       case enk_variable: return need_variable(node->variable);
       case enk_routine: return need_routine(node->routine);
       case enk_field: return need_class_of(node->field);
+      case enk_new_delete: return need_routine(node->new_delete->routine);
       case enk_sizeof: case enk_type_operand:
         if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
         return;
@@ -186,6 +193,10 @@ class marker {
   void note_constant(il_constant* constant) {
     if (constant->type) need_type(constant->type, true);
     if (constant->kind == ck_designator && constant->designated_field) need_class_of(constant->designated_field);
+    if (constant->kind == ck_ptr_to_member && constant->ptm_field) {
+      if (constant->ptm_is_routine) need_routine(constant->ptm_routine);
+      else need_class_of(constant->ptm_field);
+    }
     if (constant->kind != ck_address) return;
     if (constant->address_base_kind == abk_variable) need_variable(constant->address_variable);
     if (constant->address_base_kind == abk_routine) need_routine(constant->address_routine);

@@ -1,6 +1,7 @@
 #include "frontend/names/qualified_name.h"
 
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/type_name.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/lexer/token.h"
@@ -19,7 +20,7 @@ symbol_header* operator_name(const char* text) {
 }
 
 // At "operator". Its last token becomes the current one. Null: an error, or not built.
-symbol_header* read_operator_name() {
+symbol_header* read_operator_name(locator& name) {
   get_token();
   token_kind token = lex.curr_token;
   bool allocates = token == tok_new || token == tok_delete;
@@ -33,9 +34,12 @@ symbol_header* read_operator_name() {
     return operator_name(token == tok_lparen ? "()" : "[]");
   }
   if (symbol_header* header = operator_name(token_kind_names[token])) return header;
-  not_supported("conversion functions");
-  while (next_token() != tok_lparen && next_token() != tok_end_of_source) get_token();
-  return nullptr;
+  name.is_conversion_name = true;
+  name.conversion_type = conversion_type_name();
+  const source_position end = error_position;
+  unget_token();                       // the "(" behind it
+  lex.curr_token_end_position = end;
+  return is_error_type(name.conversion_type) ? nullptr : conversion_symbol_header(name.conversion_type);
 }
 
 // --- A::B::name ---
@@ -110,9 +114,9 @@ class name_reader {
       if (is_own) name_.header = destructor_symbol_header(named);
       else if (!name_.is_error) error_here(msg_bad_destructor_decl);
     } else if (lex.curr_token == tok_operator) {
-      name_.header = read_operator_name();
-      if (name_.header) name_.operator_kind = name_.header->operator_kind;
-      name_.is_operator_name = true;
+      name_.header = read_operator_name(name_);
+      name_.is_operator_name = !name_.is_conversion_name;
+      if (name_.header && name_.is_operator_name) name_.operator_kind = name_.header->operator_kind;
     } else if (lex.curr_token == tok_identifier) {
       name_.header = lex.curr_token_locator.header;
     } else if (!name_.is_error) {
@@ -135,7 +139,7 @@ void join_name_tokens() {
   if (lex.curr_token != tok_operator && !begins_qualified_name()) return;
   source_position start = lex.curr_token_position;
   locator name = name_reader().read();
-  lex.curr_token = lex.curr_token == tok_star ? tok_ptr_to_member : tok_identifier;
+  lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
 }

@@ -1,5 +1,6 @@
 #include "frontend/operands/build.h"
 
+#include "frontend/classes/object.h"
 #include "frontend/folding/fold.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
@@ -177,7 +178,13 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
   il_expr_node* node = make_operation(op, routine_return_type_as_rvalue(routine_type), function);
   node->is_virtual_call = is_virtual;
   make_operand_from_expr(node, result);
-  if (is_reference_type(return_type)) dereference_reference_operand(result);
+  if (is_reference_type(return_type)) {
+    dereference_reference_operand(result);
+  } else if (constructed_class(return_type)) {           // the function makes the temporary
+    il_dynamic_init* init = alloc_dynamic_init(dik_call_returning_class_via_cctor);
+    init->expr = result.expr;
+    make_temporary_operand(return_type, init, false, result);
+  }
   mark_runtime_value(result);
 }
 

@@ -127,6 +127,8 @@ static bool address_may_be_null(const il_constant& constant) {
 
 bool convert_condition_to_bool(operand& op) {
   if (is_constant_assignment(op)) warning_in_expr_at(msg_assignment_as_condition, op.start_position);
+  if (is_cplusplus() && op.kind != ok_error && op.kind != ok_indefinite_function && is_class_type(op.type))
+    return prep_initializer_operand(op, bool_type(), msg_expr_not_bool);
   convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(op.type)) return false;
   fold_pointer_operand_to_address(op);

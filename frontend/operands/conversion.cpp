@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "frontend/base/trace.h"
-#include "frontend/names/access.h"
+#include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/folding/fold.h"
@@ -12,9 +12,11 @@
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/names/access.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
@@ -307,17 +309,28 @@ void promote_ellipsis_argument(operand& op) {
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const il_base_class* base) {
   if (!base_is_accessible(base->derived_class, base)) error_on_operand(msg_inaccessible_base_conversion, op, base->type);
-  il_expr_node* object = make_node_from_operand(op);
-  if (!object->is_lvalue && !is_pointer_type(object->type)) not_supported("bases of a value");
-  replace_by_node(op, make_base_class_cast(object, base));
+  if (op.kind == ok_error) return;
+  if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);
+  replace_by_node(op, make_base_class_cast(make_node_from_operand(op), base));
+}
+
+// A new one that has the operand's value, or the temporary that the operand is.
+static void make_object_for_reference(operand& op, il_type* referenced, const user_conversion_info& found) {
+  user_conversion_info value = found;
+  value.binds_to_temporary = false;
+  const bool is_object = found.copies_object && !found.function;
+  if (!is_object) apply_conversion(op, rvalue_type_of(referenced), value);
+  if (op.kind == ok_error) return;
+  il_type* type = is_object ? op.type : referenced;
+  il_dynamic_init* init = take_temporary(op);
+  make_temporary_operand(type, init, true, op);
 }
 
 // A reference is the address of the object, or of a new one that has the value.
 static void bind_reference(operand& op, il_type* type, const user_conversion_info& found) {
-  if (found.binds_to_temporary) {
-    not_supported("references that need a conversion");
-    return convert_operand_to_error(op);
-  }
+  if (found.binds_to_temporary) make_object_for_reference(op, skip_typerefs(type)->pointed_type, found);
+  else if (found.function) call_user_conversion(op, type, found);
+  if (op.kind == ok_error) return;
   if (found.base) convert_to_base(op, found.base);
   il_expr_node* object = make_node_from_operand(op);
   il_constant address{};
@@ -342,14 +355,23 @@ static void report_unbound_reference(operand& op, il_type* type) {
 
 // C reads the value first. C++ may need the object: for a reference, or for a function of its class.
 static bool may_take_object(const operand& op, const il_type* type) {
-  return is_cplusplus() && (is_reference_type(type) || is_class_type(type) || is_class_type(op.type));
+  return is_cplusplus() && (op.kind == ok_indefinite_function || is_reference_type(type) || is_class_type(type) || is_class_type(op.type));
+}
+
+static bool may_convert_by_class(const operand& op, const il_type* type) {
+  return op.kind != ok_indefinite_function && !is_reference_type(type) && !is_void_type(op.type) && !is_void_type(type) &&
+         (constructed_class(const_cast<il_type*>(type)) || (is_class_type(op.type) && !is_class_type(type)));
 }
 
 static bool conversion_possible(operand& op, il_type* type, message_id failure, user_conversion_info& found) {
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
   bool is_possible = find_conversion(op, type, co_initialization, found);
-  if (found.is_ambiguous) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
+  if (found.is_ambiguous && found.base) return error_on_operand(msg_ambiguous_base_class, op, found.base->type), false;
+  if (!is_possible && op.kind == ok_indefinite_function)
+    return error_on_operand(msg_no_match_for_type_of_overloaded_function, op, op.symbol), false;
+  if (!is_possible && is_cplusplus() && may_convert_by_class(op, type))
+    return report_missing_user_conversion(op, type, found.is_ambiguous), false;
   if (!is_possible && is_reference_type(type)) return report_unbound_reference(op, type), false;
   if (!is_possible) convert_operand_value(op);           // the message tells what its value would be
   il_type *given = op.type, *wanted = type;
@@ -365,11 +387,38 @@ bool conversion_possible(operand& op, il_type* type, message_id failure) {
   return conversion_possible(op, type, failure, found);
 }
 
+// The function may give something else, which the language converts.
+static void apply_user_conversion(operand& op, il_type* type, const user_conversion_info& found) {
+  call_user_conversion(op, type, found);
+  user_conversion_info rest;
+  if (op.kind == ok_error || found.function->routine->special_kind == sfk_constructor) return;
+  if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);
+}
+
+// A copy that is made byte by byte may have to be destroyed all the same.
+static void finish_copy(operand& op, il_type* type) {
+  if (!destructor_of(type) || op.kind != ok_expression || op.expr->kind == enk_temp_init) return;
+  il_dynamic_init* init = take_temporary(op);
+  make_temporary_operand(type, init, false, op);
+}
+
+static void take_chosen_function(operand& op, symbol* function) {
+  source_range range{op.start_position, op.end_position};
+  make_routine_operand(function, range, reference_symbol_in_expr(function, range.start), op);
+}
+
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found) {
+  if (op.kind == ok_indefinite_function) {
+    take_chosen_function(op, found.function);
+    user_conversion_info rest;
+    if (find_conversion(op, type, co_nested, rest)) apply_conversion(op, type, rest);
+    return;
+  }
   if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);
+  if (found.function) return apply_user_conversion(op, type, found);
   if (found.base && found.copies_object) convert_to_base(op, found.base);
   convert_operand_value(op);
-  if (found.copies_object) return;
+  if (found.copies_object) return finish_copy(op, type);
   if (found.base) convert_to_base(op, found.base);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.

@@ -7,6 +7,8 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
+#include "frontend/overloading/user_conversion.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"
@@ -116,6 +118,10 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   bool qualifiers_are_settled = false;
   if (f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers | cf_linkage)) {
     result.is_identity = true;
+  } else if (is_cplusplus()) {
+    bool to_void = is_void_type(to) && !is_function_type(from);
+    if (!to_void && !qualification_conversion_possible(s, d, result.adds_qualifiers)) return false;
+    qualifiers_are_settled = !to_void;
   } else if (is_void_type(from) || is_void_type(to)) {
     if (is_function_type(from) || is_function_type(to)) {
       if (is_strict()) return false;
@@ -139,7 +145,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
     if (q & ~wanted & ~tq_near) {
-      if (source.is_string_literal) result.drops_literal_const = true;
+      if (source.is_string_literal && !(is_cplusplus() && is_void_type(to))) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !is_strict()) tolerate(result);
       else return false;
     }
@@ -173,7 +179,8 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
   if (d->kind == tk_pointer) return pointer_conversion(source, d, ignore_qualifiers, result);
   if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr;
-  if (!is_arithmetic_type(d)) return false;
+  const bool is_declared_enum = is_enum_type(d) && d->decl_position;     // OpenCL's own take its macros
+  if (!is_arithmetic_type(d) || (is_cplusplus() && is_declared_enum)) return false;
   if (!arithmetic_conversion_possible(source, s, d, result)) return false;
   if (!source.constant && is_integral_type(s) && is_integral_type(d) && s->size == 8 && d->size < 8)
     advise(msg_implicit_int64_narrowing, result);
@@ -237,7 +244,11 @@ bool expl_conversion_possible(const conversion_source& source, il_type* destinat
 
 il_type* type_of_value(const operand& op) {
   if (op.state == os_rvalue) return op.type;
-  if (is_array_type(op.type)) return make_pointer_type(skip_typerefs(op.type)->element_type);
+  if (is_array_type(op.type)) {
+    il_type* element = skip_typerefs(op.type)->element_type;
+    const bool is_const = is_cplusplus() && !opt.opencl_level && is_string_literal(op);  // OpenCL's lie in constant memory
+    return make_pointer_type(is_const ? make_qualified_type(element, tq_const) : element);
+  }
   return is_function_type(op.type) ? make_pointer_type(op.type) : skip_unqualified_typerefs(op.type);
 }
 
@@ -272,16 +283,42 @@ static bool reference_binds_directly(const operand& op, il_type* referenced, con
          !qualifiers_not_included(referenced, op.type) && address_space_converts(op.type, referenced);
 }
 
+// An object of the class, or of one derived from it. A temporary needs no copy: it becomes the new object.
+static bool find_copy(const operand& op, il_type* type, const il_base_class* base, user_conversion_info& found) {
+  if (!take_base(base, found)) return false;
+  if (!is_cplusplus() || (!base && op.state == os_rvalue) || !has_copy_constructor(type)) return true;
+  return find_user_conversion(op, type, co_cast, found);
+}
+
+// The one of a set whose address has this type, or that a reference of it binds to.
+static symbol* function_of_type(symbol* set, il_type* type) {
+  type = skip_typerefs(type);
+  if (type->kind != tk_pointer || !is_function_type(type->pointed_type)) return nullptr;
+  for (symbol* s = set->overloads; s; s = s->next_in_scope)
+    if (f_identical_types(s->routine->type, type->pointed_type) && !skip_typerefs(s->routine->type)->routine_supplement->this_class)
+      return s;
+  return nullptr;
+}
+
 static bool find_reference_binding(const operand& op, il_type* type, conversion_occasion occasion,
                                    user_conversion_info& found) {
   il_type* referenced = skip_typerefs(type)->pointed_type;
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);
+  bool is_constant = (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
   if (!takes_values && reference_binds_directly(op, referenced, base)) {
     found.binds_directly = true;
     return take_base(base, found);
   }
-  bool is_constant = (own_qualifiers(referenced) & (tq_const | tq_volatile)) == tq_const;
+  if (op.state == os_rvalue && is_class_type(op.type) &&
+      (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers))) {
+    found.copies_object = true;                          // a temporary is an object already
+    found.binds_to_temporary = takes_values || is_constant;
+    return take_base(base, found) && found.binds_to_temporary;
+  }
+  if (!takes_values && occasion != co_nested && find_conversion_to_object(op, type, found))
+    return found.binds_directly = true;
+  if (found.is_ambiguous) return false;
   if (!takes_values && !is_constant) return false;
   return find_conversion(op, rvalue_type_of(referenced), occasion, found) && (found.binds_to_temporary = true);
 }
@@ -298,13 +335,15 @@ static bool find_pointer_to_base(conversion_source& source, const il_type* type,
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   found = {};
   found.is_explicit = occasion == co_cast;
-  if (op.kind == ok_indefinite_function) return false;
+  if (op.kind == ok_indefinite_function) return is_cplusplus() && (found.function = function_of_type(op.symbol, type));
   if (is_reference_type(type)) return find_reference_binding(op, type, occasion, found);
   if (is_class_type(type)) {
     const il_base_class* base = base_class_of_type(op.type, type);
     found.copies_object = base || f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
-    if (found.copies_object) return take_base(base, found);
+    if (found.copies_object) return find_copy(op, type, base, found);
   }
+  if (is_cplusplus() && (is_class_type(type) || is_class_type(op.type)) && !is_void_type(type))
+    return occasion != co_nested && find_user_conversion(op, type, occasion, found);
   conversion_source source{type_of_value(op)};
   if (op.kind == ok_constant) source.constant = &op.constant;
   source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);

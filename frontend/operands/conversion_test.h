@@ -29,13 +29,13 @@ enum conversion_occasion : uint8_t {
   co_initialization,                   // "=", arguments, return values
   co_cast,
   co_condition,
-  co_object                            // of the call of a member function
+  co_nested                            // what a constructor or conversion function takes: the language converts to that
 };
 
 struct user_conversion_info {
   conversion_result standard;          // of the operand's value, or of what `function` gives
   fe::symbol* function;                // a constructor or conversion function; null: the language converts
-  conversion_result to_function;       // from the operand to what `function` takes
+  uint8_t standard_level;              // how good `standard` is behind `function`: a match_level
   const il_base_class* base;           // that the object, or what a pointer points to, is taken for; null: itself
   bool binds_directly : 1;             // a reference, to the operand's object
   bool binds_to_temporary : 1;         // a reference, to an object that gets the converted value

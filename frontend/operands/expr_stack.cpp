@@ -1,6 +1,8 @@
 #include "frontend/operands/expr_stack.h"
 
+#include "frontend/base/settings.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/scopes/scope_stack.h"
 
 namespace fe {
@@ -69,13 +71,17 @@ static void inherit_outer_expr_context(const expr_stack_entry& outer, expr_stack
   inner.static_init_required |= outer.static_init_required;
 }
 
+static bool collects_temporaries(expr_kind kind) { return is_cplusplus() && kind > ek_constant; }
+
 full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_top) {
   exprs.expr_stack_top = nullptr;
   push_expr_stack(kind, entry_);
   if (outer_) inherit_outer_expr_context(*outer_, entry_);
+  if (collects_temporaries(kind)) push_object_lifetime(olk_expr_temporary);
 }
 
 full_expr_context::~full_expr_context() {
+  if (collects_temporaries(entry_.expr_kind)) pop_object_lifetime();
   pop_expr_stack();
   exprs.expr_stack_top = outer_;
 }

@@ -24,6 +24,7 @@ struct operand {
   operand_state state;
   bool is_not_ice : 1;                 // no part of an integral constant expression, though perhaps a constant
   bool is_runtime_value : 1;           // only the running program knows it
+  bool is_parenthesized : 1;           // a name in parentheses: its call isn't looked up by the arguments
   source_position start_position, end_position; // first and last token
   ref_entry* references;               // that this operand made, linked by next
   fe::symbol* symbol;                  // of the kinds that are a name

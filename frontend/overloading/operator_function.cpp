@@ -2,7 +2,18 @@
 
 #include <cstring>
 
-#include "frontend/scopes/lookup.h"
+#include "frontend/expressions/expression.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/text.h"
+#include "frontend/nesting.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/overloading/associated_names.h"
+#include "frontend/overloading/builtin_operator.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/overloading/user_conversion.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -13,30 +24,136 @@ bool operand_is_overload_candidate(const operand& op) {
   return op.kind != ok_error && (is_class_type(op.type) || is_enum_type(op.type));
 }
 
-const symbol_header* operator_function_name(token_kind op) {
-  static constexpr const char* kNames[] = {
-#define FE_OPERATOR_NAME(kind, text) text,
-#include "frontend/symbols/operator_names.def"
-#undef FE_OPERATOR_NAME
-  };
-  const char* text = op == tok_lbracket ? "[]" : token_kind_names[op];
-  uint8_t kind = 1;
-  for (const char* name : kNames) {
-    if (!strcmp(name, text)) return opname_symbol_header(kind);
-    ++kind;
-  }
-  return nullptr;
+// Operators that every class has, whatever it declares.
+bool has_meaning_for_classes(token_kind op, bool is_unary) {
+  return op == tok_assign || op == tok_comma || op == tok_arrow || (op == tok_amp && is_unary);
 }
+
+class operator_call {
+ public:
+  explicit operator_call(const operator_use& use, uint8_t kind, bool is_postfix) : use_(use), kind_(kind) {
+    append_arg_operand(use.left, operands_);
+    operand zero;
+    make_int_constant_operand(0, zero);
+    if (use.right) append_arg_operand(*use.right, operands_);
+    else if (is_postfix && (use.op == tok_incr || use.op == tok_decr)) append_arg_operand(zero, operands_); // x++: (x, 0)
+  }
+  ~operator_call() { free_arg_operand_list(operands_); }
+  operator_call(const operator_call&) = delete;
+
+  // False: the language's own rule holds, for the operands as they are now.
+  bool resolve() {
+    add_members();
+    add_functions();
+    if (!candidates_.empty() || !has_meaning_for_classes(use_.op, is_unary())) add_builtin_operators();
+    if (candidates_.empty() && (!has_class() || has_meaning_for_classes(use_.op, is_unary()))) return false;
+    bool error_involved = false;
+    const candidate_function* best = select_best_candidate_functions(candidates_, error_involved);
+    if (!best) {
+      if (!error_involved) report();
+      convert_operand_to_error(use_.left);
+    } else if (best->function) {
+      call(best->function);
+    } else {
+      for (size_t i = 0; i < best->matches.size(); ++i) convert(i ? *use_.right : use_.left, best->matches[i]);
+      return false;
+    }
+    return true;
+  }
+
+ private:
+  bool is_unary() const { return !operands_.first->next; }
+  bool has_class() const {
+    return is_class_type(use_.left.type) || (use_.right && is_class_type(use_.right->type));
+  }
+
+  void add_members() {
+    if (!is_class_type(use_.left.type) || skip_typerefs(use_.left.type)->is_incomplete) return;
+    symbol* members = find_class_member(skip_typerefs(use_.left.type), opname_symbol_header(kind_), lookup_state(0));
+    if (!members) return;
+    arg_operand_list behind_object = operands_;          // the same records, without the first one
+    behind_object.first = operands_.first->next;
+    if (!behind_object.first) behind_object = {};
+    add_candidate_functions(members, {use_.left.type, behind_object}, candidates_);
+  }
+
+  // Their matches begin with the object, which these have none of.
+  void add_functions() {
+    const size_t members = candidates_.size();
+    for (symbol* set : functions_for_operands(opname_symbol_header(kind_), operands_))
+      add_candidate_functions(set, {nullptr, operands_}, candidates_);
+    for (size_t i = members; i < candidates_.size(); ++i)
+      candidates_[i].matches.erase(candidates_[i].matches.begin());
+  }
+
+  void add_builtin_operators() {
+    if (has_class()) add_builtin_operator_candidates(kind_, use_.left, use_.right, candidates_);
+  }
+
+  static void convert(operand& op, const arg_match& match) {
+    if (!is_class_type(op.type)) return;
+    if (match.conversion.is_ambiguous) return report_missing_user_conversion(op, match.param_type, true);
+    if (match.conversion.function) call_user_conversion(op, match.param_type, match.conversion);
+  }
+
+  void call(symbol* function) {
+    arg_operand_list arguments = operands_;
+    operands_ = {};
+    source_position end = (use_.right ? *use_.right : use_.left).end_position;
+    if (function->kind == sk_member_function) {
+      operand object = arguments.first->operand;
+      drop_first(arguments);
+      call_member_function(object, function, arguments, end);
+      use_.left = object;
+    } else {
+      source_range range{use_.at, use_.at};
+      make_routine_operand(function, range, reference_symbol_in_expr(function, use_.at), use_.left);
+      use_.left.is_parenthesized = true;                 // it's this one, whatever else the arguments find
+      build_call(use_.left, arguments, end);
+    }
+  }
+
+  static void drop_first(arg_operand_list& list) {
+    arg_operand_list first{list.first, list.first};
+    list.first = list.first->next;
+    if (!list.first) list.last = nullptr;
+    first.first->next = nullptr;
+    free_arg_operand_list(first);
+  }
+
+  void report() {
+    const bool is_missing = candidates_.empty();
+    const char* name = opname_symbol_header(kind_)->name + strlen("operator");
+    diag_first_line(sev_error, is_missing ? msg_no_matching_operator : msg_ambiguous_operator, use_.at, name);
+    list_candidate_functions(candidates_);
+    text_output_control types;
+    if (is_unary()) types.text = std::string(name) + " ";
+    type_to_text(use_.left.type, types);
+    if (use_.right) {
+      types.text += kind_ == operator_kind_of_text("[]") ? std::string(" [ ") : std::string(" ") + name + " ";
+      type_to_text(use_.right->type, types);
+      if (kind_ == operator_kind_of_text("[]")) types.text += " ]";
+    }
+    diag_supplement(msg_operand_types_are, types.text.c_str());
+    end_diagnostic();
+  }
+
+  const operator_use& use_;
+  uint8_t kind_;
+  arg_operand_list operands_{};
+  std::vector<candidate_function> candidates_;
+};
 
 } // namespace
 
-bool call_operator_function(const operator_use& use) {
+bool call_operator_function(const operator_use& use, bool is_postfix) {
   if (!operand_is_overload_candidate(use.left) && !(use.right && operand_is_overload_candidate(*use.right)))
     return false;
-  const symbol_header* name = operator_function_name(use.op);
-  if (!name || !visible_symbol(name)) return false;
-  not_supported("calls of operator functions");
-  convert_operand_to_error(use.left);
+  if (in_constant_context() || use.left.kind == ok_error || (use.right && use.right->kind == ok_error)) return false;
+  const uint8_t kind = operator_kind_of_text(use.op == tok_lbracket ? "[]" : token_kind_names[use.op]);
+  if (!kind || !operator_call(use, kind, is_postfix).resolve()) return false;
+  nesting_level guard;                                   // a->b asks what operator-> gives for its own
+  if (use.op == tok_arrow) call_operator_function(use, is_postfix);
   return true;
 }
 

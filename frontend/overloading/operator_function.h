@@ -4,7 +4,8 @@
 
 namespace fe {
 
-// The call of the function that fits the operands takes the left one's place. False: there is none.
-bool call_operator_function(const operator_use& use);
+// The call of the function that fits the operands takes the left one's place. False: the language's own rule holds.
+// Then operands that are objects may have been converted to what it takes.
+bool call_operator_function(const operator_use& use, bool is_postfix);
 
 } // namespace fe

@@ -13,13 +13,14 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
 
-constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "ellipsis", "error", "none"};
+constexpr const char* kMatchLevels[] = {"exact", "promotion", "std conversion", "user conversion", "ellipsis", "error", "none"};
 
 // --db_ocl=-overload tells what was considered.
 bool tracing_overloads() {
@@ -48,12 +49,43 @@ bool is_promotion(const operand& argument, il_type* source, il_type* target) {
          f_identical_types(promoted_type_of_operand(argument), target);
 }
 
-bool determine_function_viability(candidate_function& candidate, const arg_operand_list& arguments) {
-  const il_routine_type_supplement& prototype =
-      *skip_typerefs(candidate.function->routine->type)->routine_supplement;
+} // namespace
+
+// Member functions take objects from all address spaces; those in constant memory are const.
+type_qualifier_set object_qualifiers(const il_type* object) {
+  const type_qualifier_set q = own_qualifiers(object);
+  return (q & (tq_const | tq_volatile)) | (address_space_of(q) == as_constant ? tq_const : 0);
+}
+
+namespace {
+
+// The object behind `this`. Static functions and constructors ask for none.
+void match_object(const il_type* routine_type, il_type* object, arg_match& match) {
+  const il_routine_type_supplement& prototype = *routine_type->routine_supplement;
+  match.level = ml_exact;
+  if (!prototype.this_class) return;
+  if (!object) return void(match.level = ml_none);
+  il_type* wanted = prototype.this_class;
+  if (prototype.this_qualifiers) wanted = make_qualified_type(wanted, prototype.this_qualifiers);
+  const type_qualifier_set given = object_qualifiers(object);
+  if (given & ~prototype.this_qualifiers) return void(match.level = ml_none);
+  match.param_type = reference_type(wanted);
+  match.conversion.standard.adds_qualifiers = given != (prototype.this_qualifiers & (tq_const | tq_volatile));
+  match.conversion.base = base_class_of_type(object, wanted);
+  if (match.conversion.base) match.level = ml_std_conversion;
+}
+
+bool determine_function_viability(candidate_function& candidate, const call_arguments& arguments) {
+  const il_routine* routine = candidate.function->routine;
+  const il_type* type = skip_typerefs(routine->type);
+  const il_routine_type_supplement& prototype = *type->routine_supplement;
   const il_param_type* param = prototype.param_types;
   candidate.matches.emplace_back().level = ml_exact;     // it takes no object
-  for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
+  if (prototype.this_class && routine->special_kind != sfk_constructor) {
+    match_object(type, arguments.object_type, candidate.matches[0]);
+    if (candidate.matches[0].level == ml_none) return false;
+  }
+  for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) {
     if (!param && !prototype.has_ellipsis) return false;
     arg_match& match = candidate.matches.emplace_back();
     if (tracing_overloads()) {
@@ -66,7 +98,7 @@ bool determine_function_viability(candidate_function& candidate, const arg_opera
     candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
-  return !param;
+  return !param || param->has_default_arg;
 }
 
 // Leaves in the running who isn't beaten on any argument.
@@ -107,7 +139,8 @@ bool beats(const candidate_function& a, const candidate_function& b) {
   return false;
 }
 
-// The one that is left, or null. Then best_somewhere tells which ones a message should name.
+} // namespace
+
 candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved) {
   if (candidates.size() < 2) return candidates.empty() ? nullptr : &candidates[0];
   compare_on_each_argument(candidates, error_involved);
@@ -125,22 +158,67 @@ candidate_function* select_best_candidate_functions(std::vector<candidate_functi
   return survivor;
 }
 
-void add_argument_types_supplement(const arg_operand_list& arguments) {
+void list_candidate_functions(const std::vector<candidate_function>& candidates) {
+  for (const candidate_function& candidate : candidates) {
+    if (!candidate.best_somewhere) continue;
+    if (candidate.function) diag_supplement(msg_entity_with_type_item, candidate.function);
+    else diag_supplement(msg_builtin_operator_item, candidate.signature);
+  }
+}
+
+static void add_argument_types_supplement(const call_arguments& arguments) {
   text_output_control types;
-  for (const arg_operand* entry = arguments.first; entry; entry = entry->next) {
-    if (entry != arguments.first) types.text += ", ";
+  for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) {
+    if (entry != arguments.list.first) types.text += ", ";
     type_to_text(entry->operand.type, types);
   }
   diag_supplement(msg_arg_types_are, types.text.c_str());
+  if (arguments.object_type) {
+    text_output_control object;
+    type_to_text(arguments.object_type, object);
+    diag_supplement(msg_object_type_is, object.text.c_str());
+  }
   end_diagnostic();
 }
 
-} // namespace
+static void find_arg_match_level(const operand& argument, il_type* param_type, conversion_occasion occasion,
+                                 arg_match& match);
 
-static void find_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
+// Objects of classes, and references: which conversion it is tells the level.
+static void match_object_argument(const operand& argument, il_type* param_type, conversion_occasion occasion,
+                                  arg_match& match) {
+  user_conversion_info& found = match.conversion;
+  if (!find_conversion(argument, param_type, occasion, found)) {
+    if (found.is_ambiguous) match.level = ml_user_conversion; // an error only if this function is chosen
+    return;
+  }
+  if (found.function && !found.copies_object) {
+    match.level = ml_user_conversion;
+  } else if (found.binds_directly || found.copies_object) {
+    match.level = found.base ? ml_std_conversion : ml_exact;
+    if (found.binds_directly)
+      found.standard.adds_qualifiers =
+          own_qualifiers(skip_typerefs(param_type)->pointed_type) != own_qualifiers(argument.type);
+  } else {                                               // a new object gets the value
+    arg_match value;
+    il_type* type = is_reference_type(param_type) ? skip_typerefs(param_type)->pointed_type : param_type;
+    find_arg_match_level(argument, rvalue_type_of(type), occasion, value);
+    match.level = value.level;
+  }
+}
+
+static void find_arg_match_level(const operand& argument, il_type* param_type, conversion_occasion occasion,
+                                 arg_match& match) {
   match.param_type = param_type;
   if (argument.kind == ok_error || is_error_type(param_type)) return void(match.level = ml_error);
+  if (argument.kind == ok_indefinite_function && is_cplusplus() &&
+      find_conversion(argument, param_type, occasion, match.conversion)) {
+    match.conversion.function = nullptr;                 // which one of them it is makes no difference
+    return void(match.level = ml_exact);
+  }
   if (argument.kind == ok_indefinite_function || is_void_type(argument.type)) return;
+  if (is_cplusplus() && (is_reference_type(param_type) || is_class_type(param_type) || is_class_type(argument.type)))
+    return match_object_argument(argument, param_type, occasion, match);
   il_type *source = type_of_value(argument), *target = skip_unqualified_typerefs(param_type);
   if (source == target || f_types_are_compatible(source, target, cf_accept_error | cf_ignore_qualifiers))
     return void(match.level = ml_exact);
@@ -148,29 +226,55 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, a
   if (is_pointer_type(source) && is_pointer_type(target) &&
       qualification_conversion_possible(source, target, standard.adds_qualifiers))
     return void(match.level = ml_exact);
-  if (!find_conversion(argument, target, co_initialization, match.conversion)) return;
+  if (!find_conversion(argument, target, occasion, match.conversion)) return;
   match.level = is_promotion(argument, source, target) ? ml_promotion
                 : standard.drops_literal_const         ? ml_exact
                                                        : ml_std_conversion;
   match.fills_vector = is_vector_type(target);
+  match.makes_bool_of_pointer = is_cplusplus() && is_bool_type(target) && is_pointer_type(source);
 }
 
-void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match) {
+void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match,
+                               conversion_occasion occasion) {
   traced t(4, "determine_arg_match_level");
   const bool is_shown = tracing_overloads();
   if (is_shown)
     fprintf(diag.debug_output_file, "Entering determine_arg_match_level, param_type = %s\n",
             type_to_diagnostic_string(param_type).c_str());
-  find_arg_match_level(argument, param_type, match);
+  find_arg_match_level(argument, param_type, occasion, match);
   if (!is_shown) return;
   if (match.level == ml_none) fputs("determine_arg_match_level: no match\n", diag.debug_output_file);
   else fprintf(diag.debug_output_file, "determine_arg_match_level: match level = %s\n", kMatchLevels[match.level]);
 }
 
+// Of two conversions of an object, or of a pointer to one: the nearer base is better, and any base than void.
+static int compare_bases(const arg_match& a, const arg_match& b) {
+  const il_base_class *to_a = a.conversion.base, *to_b = b.conversion.base;
+  if (!to_a != !to_b) {
+    const arg_match& other = to_a ? b : a;
+    bool is_worse = is_pointer_type(other.param_type) && is_void_type(skip_typerefs(other.param_type)->pointed_type);
+    return is_worse ? to_a ? 1 : -1 : 0;
+  }
+  if (!to_a) return 0;
+  return (base_class_of_type(to_a->type, to_b->type) != nullptr) - (base_class_of_type(to_b->type, to_a->type) != nullptr);
+}
+
+// By the same conversion function: what happens behind it.
+static int compare_user_conversions(const user_conversion_info& a, const user_conversion_info& b) {
+  if (!a.function || a.function != b.function) return 0;
+  if (a.standard_level != b.standard_level) return a.standard_level < b.standard_level ? 1 : -1;
+  return b.standard.adds_qualifiers - a.standard.adds_qualifiers;
+}
+
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (a.level != b.level) return a.level < b.level ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
+  if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;
   if (!a.param_type || !b.param_type) return 0;
+  if (is_cplusplus() && a.level == ml_user_conversion) return compare_user_conversions(a.conversion, b.conversion);
+  if (is_cplusplus() && a.level == ml_std_conversion)
+    if (int order = compare_bases(a, b)) return order;
+  if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
   bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
   if (a_adds != b_adds) return a_adds ? -1 : 1;
   if (!a_adds) return 0;
@@ -181,15 +285,13 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   return a_to_b - b_to_a;
 }
 
-symbol* select_overloaded_function(symbol* set, const arg_operand_list& arguments, const source_position& position) {
-  traced t(4, "select_overloaded_function");
-  if (tracing_overloads())
-    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
+void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates) {
   size_t match_count = 1;
-  for (const arg_operand* entry = arguments.first; entry; entry = entry->next) ++match_count;
-  std::vector<candidate_function> candidates;
-  candidates.reserve(32);              // as most built-in functions have
-  for (symbol* function = set->overloads; function; function = function->next_in_scope) {
+  for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
+  set = underlying_symbol(set);
+  const bool is_set = set->kind == sk_overloaded_function;
+  if (!is_set && set->kind != sk_routine && set->kind != sk_member_function) return; // it's something else, by mistake
+  for (symbol* function = is_set ? set->overloads : set; function; function = is_set ? function->next_in_scope : nullptr) {
     if (tracing_overloads())
       fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
     candidates.push_back({function, nullptr, {}});
@@ -197,6 +299,19 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
     if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
     else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }
+}
+
+symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
+                                   overload_messages messages) {
+  traced t(4, "select_overloaded_function");
+  if (tracing_overloads())
+    fprintf(diag.debug_output_file, "Entering select_overloaded_function with %s\n", set->header->name);
+  std::vector<candidate_function> candidates;
+  candidates.reserve(32);              // as most built-in functions have
+  add_candidate_functions(set, arguments, candidates);
+  if (arguments.associated)
+    for (symbol* other : *arguments.associated)
+      if (other != underlying_symbol(set)) add_candidate_functions(other, arguments, candidates);
   auto is_tolerated = [](const candidate_function& candidate) { return candidate.is_tolerated; };
   if (!std::all_of(candidates.begin(), candidates.end(), is_tolerated))
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
@@ -210,13 +325,12 @@ symbol* select_overloaded_function(symbol* set, const arg_operand_list& argument
     fprintf(diag.debug_output_file, "Leaving select_overloaded_function, function_symbol = %s\n",
             best ? best->function->routine->name : "NULL");
   if (best) return best->function;
-  for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
+  for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;
   if (error_involved) return nullptr;            // something else is wrong, and said
 
-  diag_first_line(sev_error, candidates.empty() ? msg_no_matching_function : msg_ambiguous_function_call, position, set);
-  for (const candidate_function& candidate : candidates)
-    if (candidate.best_somewhere) diag_supplement(msg_entity_with_type_item, candidate.function);
+  diag_first_line(sev_error, candidates.empty() ? messages.none : messages.ambiguous, position, set);
+  list_candidate_functions(candidates);
   add_argument_types_supplement(arguments);
   return nullptr;
 }

@@ -11,11 +11,14 @@
 
 namespace fe {
 
-enum match_level : uint8_t { ml_exact, ml_promotion, ml_std_conversion, ml_ellipsis, ml_error, ml_none };
+enum match_level : uint8_t {
+  ml_exact, ml_promotion, ml_std_conversion, ml_user_conversion, ml_ellipsis, ml_error, ml_none
+};
 
 struct arg_match {
   match_level level = ml_none;
   bool fills_vector = false;           // with a scalar: worse than any other conversion
+  bool makes_bool_of_pointer = false;  // likewise, in C++
   il_type* param_type = nullptr;       // null behind the last parameter
   user_conversion_info conversion{};   // to be applied when the function is chosen
 };
@@ -29,10 +32,30 @@ struct candidate_function {
   bool is_tolerated = false;           // C forbids a conversion that the call needs
 };
 
-void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match); // `match` is a new one
+void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match, // `match` is a new one
+                               conversion_occasion occasion = co_initialization);
 int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither
 
+// What a call is made of, beside the functions.
+struct call_arguments {
+  il_type* object_type;                // of the object whose member is called; null: none
+  const arg_operand_list& list;
+  const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
+};
+
+type_qualifier_set object_qualifiers(const il_type* object); // const and volatile, as member functions ask for them
+
+// Adds those functions of the set, or the one function, that the arguments fit.
+void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates);
+
+// The one that fits best; null: none or several. Then best_somewhere tells which ones a message should name, and
+// error_involved that something else is wrong, and said.
+candidate_function* select_best_candidate_functions(std::vector<candidate_function>& candidates, bool& error_involved);
+void list_candidate_functions(const std::vector<candidate_function>& candidates); // below the message at hand
+
 // The function of the set that the arguments select. Null: none or several, which is reported at `position`.
-symbol* select_overloaded_function(symbol* set, const arg_operand_list& arguments, const source_position& position);
+struct overload_messages { message_id none, ambiguous; };
+symbol* select_overloaded_function(symbol* set, const call_arguments& arguments, const source_position& position,
+                                   overload_messages messages = {msg_no_matching_function, msg_ambiguous_function_call});
 
 } // namespace fe

@@ -3,6 +3,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity_list.h"
@@ -135,6 +136,22 @@ static void dump_lists(const il_scope* scope) {
   db_write(lines);
 }
 
+// In C++ objects end with their scope.
+static void open_lifetime_of(const scope_stack_entry& entry) {
+  if (entry.kind == sck_file && !entry.is_reopened_file_scope) push_object_lifetime(olk_global_static, iek_scope, entry.il_scope);
+  if (entry.kind == sck_function) push_object_lifetime(olk_block, iek_scope, entry.il_scope);
+  if (entry.kind == sck_block || entry.kind == sck_condition) push_object_lifetime(olk_block);
+}
+
+static void close_lifetime_of(const scope_stack_entry& entry, int32_t depth) {
+  if (entry.is_reopened_file_scope) return;
+  const bool is_inner = entry.kind == sck_block || entry.kind == sck_condition;
+  if (!is_inner && entry.kind != sck_file && entry.kind != sck_function) return;
+  if (is_inner && il.curr_object_lifetime->destructions)
+    bind_object_lifetime(il.curr_object_lifetime, iek_scope, il_scope_for_scope_stack_entry(depth));
+  pop_object_lifetime();
+}
+
 il_scope* push_scope(const scope_opening& opening) {
   traced t(3, "push_scope_full");
   if (is_unbuilt(opening.kind)) not_supported("templates");
@@ -181,6 +198,7 @@ il_scope* push_scope(const scope_opening& opening) {
   entry.member_scope = has_hidden_names ? depth : enclosing ? enclosing->member_scope : -1;
   entry.function_scope_index = scopes.function_scope_index;
   entry.namespace_scope_index = scopes.namespace_scope_index;
+  if (is_cplusplus()) open_lifetime_of(entry);
   if (trace.debug_level >= 3) scope_stack_dump();
   return entry.il_scope;
 }
@@ -229,6 +247,7 @@ void pop_scope(bool check_symbols) {
   scope_stack_entry& entry = scopes.top();
   scope_symbol_list& list = symbol_list_of(entry);
   if (trace.debug_level >= (list.first ? 3 : 4)) trace_pop(entry, depth);
+  if (is_cplusplus()) close_lifetime_of(entry, depth);
 
   if (!entry.is_reopened_file_scope) {
     if (entry.kind == sck_file) {

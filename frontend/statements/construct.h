@@ -37,6 +37,7 @@ void goto_statement();
 void break_statement();
 void continue_statement();
 void return_statement();
+void try_block_statement();
 void case_label();
 void default_label();
 void expression_statement();

@@ -2,6 +2,7 @@
 //
 // break and continue are gotos to labels that their construct makes when the first one asks for it.
 #include <iterator>
+#include "frontend/classes/object.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/base/trace.h"
 #include "frontend/expressions/full_expression.h"
@@ -159,8 +160,11 @@ void return_statement() {
   get_token();
   ++stop_count(tok_semicolon);
   il_expr_node* value = nullptr;
+  il_dynamic_init* object = nullptr;
   if (lex.curr_token == tok_semicolon) {
     value = check_missing_return_value(false);
+  } else if (is_cplusplus() && constructed_class(result)) {
+    object = scan_returned_object(result);
   } else {
     value = scan_return_expression(result);
     if (is_void_type(result) && opt.gnu_c_mode && value) {   // it is evaluated, and that's all
@@ -174,6 +178,7 @@ void return_statement() {
   il_statement* s = add_statement_at_stmt_pos(stmk_return, start);
   process_curr_construct_pragmas(nullptr, iek_none, s);
   s->expr = value;
+  s->dynamic_init = object;
   end_jump(s);
 }
 

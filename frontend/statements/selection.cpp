@@ -71,6 +71,7 @@ il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
 }
 
 void close_construct() {
+  if (scopes.top().kind == sck_condition) pop_scope();
   il_statement *s = curr_construct().statement, *before = curr_construct().before;
   pop_stmt_stack();
   add_cleanup_calls(statements.stack.size(), lex.curr_token_position);   // for (T t = ...; ...)

@@ -31,7 +31,7 @@ constexpr reachability kReachable{true, true, false}, kUnreachable{};
 bool dumping_control_flow() { return trace.debug_tracing && debug_flag_is_set("dump_control_flow"); }
 
 void dump_stack_step(const char* step) {
-  static constexpr const char* kNames[] = {"compound", "if", "switch", "while", "do", "for"};
+  static constexpr const char* kNames[] = {"compound", "if", "switch", "try_block", "while", "do", "for"};
   int depth = int(statements.stack.size()) - 1;
   fprintf(diag.debug_output_file, "SS-%.4d    %*.10sssk_%s\n", depth, 2 * depth + 8, step, kNames[curr_construct().kind]);
 }
@@ -40,6 +40,11 @@ void dump_stack_step(const char* step) {
 il_statement*& list_head(stmt_stack_entry& entry) {
   il_statement* s = entry.list_block ? entry.list_block : entry.statement;
   if (s->kind == stmk_if && entry.in_else_part) return s->else_statement;
+  if (s->kind == stmk_try_block) {
+    il_handler* handler = s->try_supplement->handlers;
+    while (handler && handler->next) handler = handler->next;
+    return handler ? handler->body : s->try_supplement->body;
+  }
   if (s->kind == stmk_for && entry.in_for_init) return s->for_loop->init_statement;
   return s->body;
 }
@@ -105,6 +110,7 @@ void pop_stmt_stack() {
       if (!entry.statement->switch_descr->default_case) entry.merged.merge(entry.at_start);
       reach = entry.merged;
       break;
+    case ssk_try_block: reach = entry.merged; break;
     case ssk_if:
       if (!entry.in_else_part && !entry.condition_is_true) entry.merged.merge(entry.at_start);
       reach = entry.merged;
@@ -303,10 +309,7 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_while: return while_statement();
       case tok_do: return do_statement();
       case tok_for: return for_statement();
-      case tok_try:
-        not_supported("try");
-        do skip_declaration(); while (lex.curr_token == tok_catch);
-        return;
+      case tok_try: return try_block_statement();
       case tok_asm: case tok_asm_ext:
         error_here_and_flush_tokens(msg_asm_decl_not_allowed);
         required_token(tok_semicolon, msg_exp_semicolon);

@@ -18,7 +18,7 @@
 
 namespace fe {
 
-enum stmt_stack_kind : uint8_t { ssk_compound, ssk_if, ssk_switch, ssk_while, ssk_do, ssk_for };
+enum stmt_stack_kind : uint8_t { ssk_compound, ssk_if, ssk_switch, ssk_try_block, ssk_while, ssk_do, ssk_for };
 
 struct reachability {
   bool reachable;                      // control can reach the current point

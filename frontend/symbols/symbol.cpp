@@ -9,7 +9,9 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
+#include "frontend/il/text.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -191,9 +193,13 @@ symbol_header* destructor_symbol_header(const symbol_header* class_name) {
   return header;
 }
 
-symbol_header* conversion_symbol_header(il_type*) {
-  not_supported("conversion functions");
-  return error_symbol_header();
+symbol_header* conversion_symbol_header(il_type* type) {
+  text_output_control text;
+  text.text = "operator ";
+  type_to_text(skip_unqualified_typerefs(type), text);
+  symbol_header* header;
+  find_symbol(text.text.c_str(), uint32_t(text.text.size()), header);
+  return header;
 }
 
 void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,

@@ -9,19 +9,6 @@ namespace {
 TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
       {"template <class T> T f(T x) { if (x) return x; return x; }", "templates"},
-      {"const int &r = 1;", "references that need a conversion"},
-      {"struct S { S(int y) : x(y) { x = 2; } int x; }; S s(1);", "objects with constructors or a destructor"},
-      {"struct S { ~S() {} }; void f() { S s; }", "objects with constructors or a destructor"},
-      {"struct B { B(); }; struct S : B { S() : B() { } };", "initialisers of bases and of members with a class"},
-      {"struct S { int x; }; int S::*p = &S::x;", "addresses of members"},
-      {"struct S { int x; }; S operator+(S a, S b) { a.x += b.x; return a; }", "operator functions"},
-      {"int f(int); int f(float);", "overloaded functions"},
-      {"int *f() { return new int; }", "new"},
-      {"void f() { throw 1; }", "throw"},
-      {"int f(int x) { try { x = 1; } catch (int y) { x = y; } catch (...) { } int z = x; return z; }", "try"},
-      {"int f(float x) { return static_cast<int>(x) + 1; }", "static_cast"},
-      {"int f(float x) { return int(x) + 1; }", "functional casts"},
-      {"int f(int x) { if (int y = x) return 1; return 0; }", "declarations in conditions"},
       {"int f() { auto g = [](int x) { return x + 1; }; return 1; }", "closures", {"--opencl=0", "--c++11"}},
       {"int f() { auto x = 1; return x; }", "auto", {"--opencl=0", "--c++11"}},
   };
@@ -246,6 +233,82 @@ TEST(CPlusPlus, ReferencesBindToOperandsAsWritten) {
   });
   EXPECT_EQ(reader.op.expr->op, fe::eok_reference_to);
   EXPECT_EQ(reader.op.expr->operands->kind, fe::enk_variable);
+}
+
+// Sizes tell which function is meant.
+TEST(CPlusPlus, Overloads) {
+  std::vector<Case> cases = {
+      {R"(char (&f(int))[1]; char (&f(long))[2]; char (&f(...))[3];
+          typedef char t1[sizeof(f('a')) == 1 ? 1 : -1], t2[sizeof(f(1L)) == 2 ? 1 : -1], t3[sizeof(f("x")) == 3 ? 1 : -1];
+          int x = sizeof(f(1u));
+          namespace N { struct S { }; int g(S); }
+          int h() { return g(N::S()); }
+          int i() { return (g)(N::S()); })", "3:311 6:20"},
+      {R"(struct S { int f() const; char f(int); static float f(char *); void g() { f(); f(1); } };
+          int a(const S s) { return s.f(); }
+          int b(const S s) { return s.f(1); }
+          struct B { int f(int); }; struct D : B { int f(char *); };
+          int c(D d) { return d.f(1); })", "3:307 5:170"},
+      {R"(struct V { int operator+(int) const; char (&operator[](int))[3]; } v;
+          typedef char t[sizeof(v[0]) == 3 ? 1 : -1];
+          int a() { return v + v; }
+          struct I { operator int(); } i; struct J { operator int(); operator double(); } j;
+          typedef char u[sizeof(i + 1) == sizeof(int) ? 1 : -1];
+          long l() { return j; })", "3:352 6:420"},
+      {R"(struct P { P *operator->(); int x; P &operator++(); P operator++(int); int operator()(int, int = 2); } p;
+          int a() { ++p; p++; return p(1) + p(1, 2); })", ""},
+      {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
+          int (*r)(char) = f;)", "2:496"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+}
+
+// Objects are made by their constructors, and end with the block or expression that they are in.
+TEST(CPlusPlus, Objects) {
+  std::vector<Case> cases = {
+      {R"(struct S { S(int); S(const S &); ~S(); operator bool(); }; S g(S);
+          void f(int i) { S a(1); while (S b = S(i)) { S c(2), d(3); if (i) return; } g(4); const S &r = S(7); S h = a; }
+          S k(S s) { return s; } S m() { return 3; } S n = 4, o(n);
+          struct T : S { S a; int b; const int c; T(int x) : S(x), a(3), b(1), c(2) { } ~T() { } };
+          void p(int *k) { T t(1), u(t); if (int &i = *k) i = 1; }
+          struct U { T t; int a[2]; U &operator=(const U &); }; U q(U u) { U v = u; return v; } struct W { S s; }; void r(W *w) { W x = *w; delete w; }
+          struct X { X(); S *s; }; struct Y : X { int y; } y;)", ""},
+      {R"(struct S { explicit S(int); S(char *, int = 0); };
+          S a = 1;
+          S b;
+          S c(1, 2, 3);
+          struct T { T(); const int x; int &r; };
+          T::T() { }
+          struct U { U(int); int x; }; struct V : U { V() : x(1), x(2) { } int x; };)", "2:418 3:294 4:292 6:369 7:362 7:294"},
+      {R"(struct A { int a; }; struct B : A { int b; };
+          int f(const B *b, A *a, const A &r) {
+            B *p = static_cast<B *>(a); const B &q = static_cast<const B &>(r); char *c = reinterpret_cast<char *>(p);
+            char *d = reinterpret_cast<char *>(b);
+            return int(3.5) + int() + const_cast<B *>(b)->b + q.b + dynamic_cast<const A *>(b)->a + *c;
+          }
+          B *g(A *a) { return dynamic_cast<B *>(a); }
+          int h(B *b, int A::*m) { int B::*n = &B::b; return b->*m + (*b).*n; } struct C { } *c;
+          int i(int A::*m) { return c->*m; })", "4:697 7:701 9:524"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+}
+
+TEST(CPlusPlus, Exceptions) {
+  check({{R"(struct S { S(int); ~S(); int x; };
+             int f(int x) { try { S s(1); if (x) throw s; throw 2; } catch (int y) { x = y; } catch (const S &s) { return s.x; } catch (...) { throw; } return x; }
+             void g() { try { } }
+             struct T *t; void h() { throw t; })", "3:533 4:1275", {"--opencl=0", "--c++", "--no_warnings"}},
+         {"void f() { throw 1; }\nvoid g() { try { } catch (...) { } }", "1:543 2:543", {"--c++", "--no_warnings"}}});
+}
+
+TEST(CPlusPlus, Allocation) {
+  check({{R"(struct P { int x; }; void f(local P *l, void *v) { local P *p = new (l) P; }
+             void g() { new P; }
+             void h() { new int[4]; })", "2:387 3:2289", {"--c++", "--no_warnings"}},
+         {R"(struct S { S(int); ~S(); }; void f(int n) { S *s = new S(1); delete s; int *p = new int[n]; delete[] p; delete new int(3); }
+             void g() { new int[-1]; })", "2:432", {"--opencl=0", "--c++", "--no_warnings"}}});
 }
 
 } // namespace

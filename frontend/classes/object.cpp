@@ -1,0 +1,200 @@
+#include "frontend/classes/object.h"
+
+#include "frontend/base/trace.h"
+#include "frontend/classes/constructor.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/expressions/build_operator.h"
+#include "frontend/expressions/expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/lifetime.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/names/access.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+const class_symbol_supplement& members_of(const il_type* class_type) { return *class_type->symbol->class_supplement; }
+
+il_type* class_of_objects(il_type* type) {
+  il_type* object = skip_typerefs(type);
+  if (object->kind == tk_array) object = skip_typerefs(innermost_array_element_type(object));
+  return is_class_kind(object->kind) && object->symbol ? object : nullptr;
+}
+
+bool takes_no_arguments(const symbol* constructor) {
+  const il_param_type* first = skip_typerefs(constructor->routine->type)->routine_supplement->param_types;
+  return !first || first->has_default_arg;
+}
+
+// `S s;`
+symbol* select_default_constructor(il_type* class_type, const source_position& at) {
+  symbol* set = members_of(class_type).constructors;
+  const bool is_set = set->kind == sk_overloaded_function;
+  symbol* found = nullptr;
+  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) {
+    if (!takes_no_arguments(s)) continue;
+    if (found) return error_in_expr_at(msg_multiple_default_constructors, at, class_type), nullptr;
+    found = s;
+  }
+  if (!found) error_in_expr_at(msg_no_default_constructor, at, class_type);
+  return found;
+}
+
+il_dynamic_init* error_init(arg_operand_list& arguments) {
+  drop_arg_operand_list(arguments);
+  return nullptr;
+}
+
+} // namespace
+
+il_type* constructed_class(il_type* type) {
+  il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
+  if (!class_type || class_type->is_incomplete) return nullptr;
+  const class_symbol_supplement& members = members_of(class_type);
+  return members.constructors || members.destructor ? class_type : nullptr;
+}
+
+il_routine* destructor_of(il_type* type) {
+  const il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
+  const symbol* destructor = class_type ? members_of(class_type).destructor : nullptr;
+  if (destructor) need_implicit_body(destructor->routine);
+  return destructor ? destructor->routine : nullptr;
+}
+
+il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
+                                     const source_range& range) {
+  il_routine* routine = constructor->routine;
+  need_implicit_body(routine);
+  check_member_access(constructor, nullptr, range.start);
+  record_symbol_reference(su_reference, constructor, range.start, true);
+  convert_arguments(arguments, routine->type, routine, range.end);
+  il_dynamic_init* init = alloc_dynamic_init(dik_constructor);
+  init->constructor = routine;
+  init->ctor_args = make_node_list_from_arg_operands(arguments);
+  init->destructor = destructor_of(type);
+  free_arg_operand_list(arguments);
+  return init;
+}
+
+il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range) {
+  traced t(4, "construct_object");
+  il_type* class_type = class_of_objects(type);
+  symbol* set = members_of(class_type).constructors;
+  if (!set && !arguments) {                              // only its end does something
+    il_dynamic_init* init = alloc_dynamic_init(dik_none);
+    init->destructor = destructor_of(type);
+    return init;
+  }
+  if (!set) {
+    error_in_expr_at(msg_no_converting_constructor, range.start, arguments.first->operand.type, type);
+    return error_init(arguments);
+  }
+  symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
+                                                          {msg_no_matching_constructor, msg_ambiguous_constructor_call})
+                             : select_default_constructor(class_type, range.start);
+  return chosen ? construct_object_by(chosen, type, arguments, range) : error_init(arguments);
+}
+
+void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op) {
+  source_position start = op.start_position, end = op.end_position;
+  il_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = is_object ? type : rvalue_type_of(type);
+  node->dynamic_init = init;
+  node->is_lvalue = is_object;
+  init->destructor = destructor_of(type);
+  if (exprs.expr_stack_top->potentially_evaluated && value_is_used()) record_end_of_lifetime_destruction(init);
+  make_operand_from_expr_with_lvalueness(node, op);
+  mark_runtime_value(op);
+  set_operand_positions(op, start, end);
+}
+
+void materialize_class_rvalue(operand& op) {
+  if (op.kind == ok_error) return;
+  il_type* type = op.type;
+  il_dynamic_init* init = take_temporary(op);
+  make_temporary_operand(type, init, true, op);
+}
+
+void extend_temporary(operand& op) {
+  if (op.kind != ok_expression) return;
+  const il_expr_node* node = op.expr;
+  while (node->kind == enk_operation && node->operands && !node->operands->next) node = node->operands;
+  if (node->kind != enk_temp_init || !node->dynamic_init->destruction_lifetime) return;
+  unlink_destruction_from_lifetime(node->dynamic_init);
+  record_end_of_lifetime_destruction(node->dynamic_init, false, true);
+}
+
+il_dynamic_init* take_temporary(operand& op) {
+  il_expr_node* node = make_node_from_operand(op);
+  if (node->kind == enk_temp_init) {
+    unlink_destruction_from_lifetime(node->dynamic_init);
+    return node->dynamic_init;
+  }
+  il_dynamic_init* init = alloc_dynamic_init(dik_expression);
+  init->expr = node;
+  return init;
+}
+
+// --- Variables ---
+
+// The value behind "=". Null: an error.
+static il_dynamic_init* scan_copied_value(il_type* type) {
+  get_token();
+  if (lex.curr_token == tok_lbrace) {
+    not_supported("values in braces for objects with constructors");
+    flush_until_matching_token();
+    get_token();
+    return nullptr;
+  }
+  operand op;
+  scan_assignment_expr(op);
+  return prep_initializer_operand(op, type, msg_bad_initializer_type) ? take_temporary(op) : nullptr;
+}
+
+void initialize_variable(il_variable* variable, const source_position& position) {
+  traced t(3, "initialize_variable");
+  const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  const bool is_local_static = !is_automatic && scopes.function_scope_index >= 0;
+  int32_t region = 0;
+  if (!is_automatic && !is_local_static) switch_to_file_scope_il_region(region);
+  il_dynamic_init* init;
+  {
+    full_expr_context context(ek_normal);
+    arg_operand_list arguments{};
+    source_range range{position, position};
+    if (lex.curr_token == tok_assign) {
+      init = scan_copied_value(variable->type);
+    } else {
+      if (lex.curr_token == tok_lparen) range.end = scan_call_arguments(arguments);
+      init = construct_object(variable->type, arguments, range);
+    }
+    if (init) wrap_up_initializer(init);
+  }
+  if (!is_automatic && !is_local_static) switch_to_il_region(region);
+  if (!init) return;
+  init->destructor = destructor_of(variable->type);
+  init->variable = variable;
+  if (is_local_static) {
+    make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);
+  } else {
+    variable->init_kind = initk_dynamic;
+    variable->dynamic_initializer = init;
+    if (!is_automatic) add_to_file_scope_dynamic_init_list(init);
+  }
+  if (is_automatic && scopes.top().kind != sck_condition) {
+    add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
+    note_initialization(variable);
+  }
+  record_end_of_lifetime_destruction(init, !is_automatic);
+}
+
+} // namespace fe

@@ -1,0 +1,33 @@
+// Objects of classes that have constructors or a destructor: which constructor makes one, and what ends it.
+//
+//     S a(1);              S(int) makes a; ~S runs when the block ends
+//     f(S(1));             likewise a temporary, until the expression ends
+//     S b = S(2);          the constructor makes b itself: nothing is copied
+#pragma once
+#include "frontend/il/type.h"
+#include "frontend/operands/operand.h"
+
+namespace fe {
+
+// The class of an object, or of an array's elements, when its constructors and its destructor count; null: they don't.
+il_type* constructed_class(il_type* type);
+il_routine* destructor_of(il_type* type);                // null: nothing is to be done
+
+// The initialisation of an object by the constructor that the arguments choose. Null: an error, which is reported.
+il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, const source_range& range);
+// By this one, which takes the arguments.
+il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
+                                     const source_range& range);
+
+// A new object, which lives as long as the expression. `is_object`: it is to have an address.
+void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op);
+void materialize_class_rvalue(operand& op);              // an object without an address gets one
+void extend_temporary(operand& op);                      // that a variable's reference is bound to: it lives as long
+
+// The object that a temporary would be is another one: a variable, or what a function returns.
+il_dynamic_init* take_temporary(operand& op);
+
+// What a variable of such a class begins with, at the token behind its declarator: "(1, 2)", "= x" or nothing.
+void initialize_variable(il_variable* variable, const source_position& position);
+
+} // namespace fe

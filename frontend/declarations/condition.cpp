@@ -1,0 +1,57 @@
+// Variables that conditions declare: if (int n = f()) ...
+#include "frontend/base/trace.h"
+#include "frontend/classes/object.h"
+#include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/initializer.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/make_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+il_variable* condition_declaration() {
+  traced t(3, "condition_declaration");
+  decl_parse_state state{};
+  state.start = lex.curr_token_position;
+  decl_specifiers(dso_type | dso_gnu_attributes, state);
+  if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
+  state.written_storage_class = state.effective_storage_class = sc_auto;
+  if (!token_begins_declarator()) {
+    error_here_and_flush_tokens(msg_exp_declarator_in_condition_decl);
+    return nullptr;
+  }
+  locator name = null_locator;
+  ++stop_count(tok_assign);
+  declarator(dlo_name, state, &name, nullptr);
+  --stop_count(tok_assign);
+  if (is_function_type(state.declared_type) || is_array_type(state.declared_type)) {
+    error_at(is_array_type(state.declared_type) ? msg_array_type_not_allowed : msg_function_type_not_allowed, name.position);
+    state.declared_type = error_type();
+  }
+  symbol* s = state.symbol = enter_symbol(sk_variable, name, scopes.decl_scope_index);
+  il_variable* variable = s->variable = make_variable(state.declared_type, sc_auto, scopes.decl_scope_index);
+  link_entity_to_symbol(variable, s);
+  record_symbol_declaration(su_definition, s, name.position);
+  record_decl_positions(variable, state.positions);
+  note_variable_set(s);
+  if (lex.curr_token != tok_assign) {
+    error_here_and_flush_tokens(msg_exp_assign);
+    return nullptr;
+  }
+  if (constructed_class(variable->type)) {
+    initialize_variable(variable, name.position);
+  } else {
+    get_token();
+    initializer(state, name.position, false);
+  }
+  return variable->init_kind == initk_dynamic ? variable : nullptr;
+}
+
+} // namespace fe

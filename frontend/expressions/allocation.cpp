@@ -1,0 +1,274 @@
+// new and delete:
+//
+//     new T(1)           operator new(sizeof(T)), and the object that is made there
+//     new (p) T          in memory that is there already: operator new(sizeof(T), p)
+//     new T[n], delete[] p
+#include "frontend/classes/member_function.h"
+#include "frontend/classes/object.h"
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity_list.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/build.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+enum allocation_kind : uint8_t { alk_new = 1, alk_delete, alk_new_array, alk_delete_array }; // operator kinds
+
+// --- The functions that every program has ---
+
+struct global_allocation { address_space_code space; const char *allocates, *frees; };
+constexpr global_allocation kGlobalAllocations[] = {
+    {as_none, "__clmem_pnw", "__clmem_dl"},
+    {as_global, "__clmem_pnw_global", "__clmem_dl_global"},
+    {as_local, "__clmem_pnw_local", "__clmem_dl_local"},
+};
+
+// Kernels have no memory of their own to give: theirs only take a place. A program may have such a function itself.
+void declare_global_function(allocation_kind kind, const global_allocation& row) {
+  constexpr int32_t kFileScope = 0;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_type* pointer = void_type();
+  if (row.space != as_none) pointer = make_qualified_type(pointer, address_space_qualifier(row.space));
+  pointer = make_pointer_type(pointer);
+  const bool allocates = kind == alk_new;
+  il_type* type = make_routine_type(allocates ? make_pointer_type(void_type()) : void_type());
+  il_param_type* first = alloc_param_type(allocates ? integer_type(target.size_t_int_kind) : pointer);
+  type->routine_supplement->param_types = first;
+  type->routine_supplement->is_prototyped = true;
+  if (allocates && opt.opencl_level) first->next = alloc_param_type(pointer);
+  locator name = null_locator;
+  name.header = opname_symbol_header(kind);
+  symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
+  if (!known || !function_with_params(known, type)) {
+    symbol* s = known ? add_overload_of(sk_routine, name, known, set) : enter_symbol(sk_routine, name, kFileScope, true);
+    il_routine* routine = s->routine = alloc_routine();
+    routine->type = type;
+    routine->storage_class = sc_extern;
+    set_routine_special_kind(routine, sfk_operator);
+    routine->operator_kind = kind;
+    link_entity_to_symbol(routine, s);
+    add_to_routine_list(routine, kFileScope);
+    if (opt.opencl_level) set_routine_link_name(allocates ? row.allocates : row.frees, routine);
+  }
+  switch_to_il_region(region);
+}
+
+symbol* global_functions(allocation_kind kind) {
+  if (kind == alk_new || kind == alk_delete)
+    for (const global_allocation& row : kGlobalAllocations)
+      if (row.space == as_none || opt.opencl_level) declare_global_function(kind, row);
+  return find_namespace_member(nullptr, opname_symbol_header(kind), lookup_state(0));
+}
+
+symbol* allocation_functions(allocation_kind kind, il_type* type, bool is_global) {
+  if (!is_global && is_class_type(type) && !is_incomplete_type(type))
+    if (symbol* own = find_class_member(skip_typerefs(type), opname_symbol_header(kind), lookup_state(0))) return own;
+  return global_functions(kind);
+}
+
+// --- new ---
+
+// "[n][3]" behind the type. `count`: of the outermost elements, computed when the program runs.
+il_type* scan_new_bounds(il_type* type, operand& count) {
+  std::vector<uint64_t> bounds;
+  for (bool is_first = true; lex.curr_token == tok_lbracket; is_first = false) {
+    open_bracket bracket(tok_rbracket);
+    if (is_first) {
+      scan_expr(count);
+      convert_operand_value(count);
+      if (require_integral_operand(count)) {
+        if (count.kind == ok_constant && compare_integer_constant_to_int64(&count.constant, 0) < 0)
+          error_on_operand(msg_negative_new_array_size, count);
+        else convert_operand_to_type(count, integer_type(target.size_t_int_kind));
+      }
+    } else {
+      il_constant bound{};
+      scan_integral_constant_expression(bound);
+      bounds.push_back(bound.kind == ck_integer ? uint64_t(bound.integer_value) : 1);
+    }
+    bracket.close(msg_exp_rbracket);
+  }
+  for (; !bounds.empty(); bounds.pop_back()) type = make_array_type(type, bounds.back());
+  return type;
+}
+
+// "(p)" in front of the type, unless the type itself stands in parentheses.
+bool placement_follows() {
+  if (lex.curr_token != tok_lparen) return false;
+  token_cache parenthesis{};
+  cache_curr_token(parenthesis);
+  get_token();
+  const bool is_type = token_starts_declaration(false);
+  rescan_cached_tokens(parenthesis);
+  return !is_type;
+}
+
+void make_size_operand(il_type* type, const operand& count, operand& size) {
+  il_constant bytes{};
+  set_integer_constant(&bytes, int64_t(skip_typerefs(type)->size), target.size_t_int_kind);
+  make_operand_from_constant(&bytes, size);
+  if (count.kind == ok_error) return;
+  operand n = count, each = size;
+  make_folded_binary_operand(eok_multiply, n, each, integer_type(target.size_t_int_kind), count.start_position, size);
+}
+
+il_dynamic_init* scan_new_initializer(il_type* type, const source_range& range) {
+  const bool is_written = lex.curr_token == tok_lparen;
+  if (!is_written && !constructed_class(type)) return nullptr;
+  arg_operand_list arguments{};
+  source_range all = range;
+  if (is_written) all.end = scan_call_arguments(arguments);
+  il_dynamic_init* init = nullptr;
+  if (constructed_class(type)) {
+    init = construct_object(type, arguments, all);
+  } else if (!arguments) {
+    init = alloc_dynamic_init(dik_zero);
+  } else {
+    operand value = arguments.first->operand;
+    if (arguments.first->next) error_in_expr_at(msg_exp_rparen, arguments.first->next->operand.start_position);
+    free_arg_operand_list(arguments);
+    if (prep_initializer_operand(value, type, msg_bad_initializer_type)) init = take_temporary(value);
+  }
+  if (init) init->destructor = nullptr;                  // "delete" ends it
+  return init;
+}
+
+il_routine* choose_function(symbol* set, arg_operand_list& arguments, const source_position& at, overload_messages messages) {
+  symbol* chosen = select_overloaded_function(set, {nullptr, arguments}, at, messages);
+  if (!chosen) return drop_arg_operand_list(arguments), nullptr;
+  record_symbol_reference(su_reference, chosen, at, true);
+  convert_arguments(arguments, chosen->routine->type, chosen->routine, at);
+  return chosen->routine;
+}
+
+bool refuse_in_constant(const source_position& at) {
+  if (!in_constant_context()) return false;
+  error_in_expr_at(msg_bad_constant_operator, at);
+  return true;
+}
+
+void finish(il_expr_node* node, const source_range& range, operand& op) {
+  make_operand_from_expr(node, op);
+  mark_runtime_value(op);
+  set_operand_positions(op, range.start, range.end, &range.start);
+}
+
+} // namespace
+
+void scan_new_operator(operand& op, uint32_t) {
+  source_range range{lex.curr_token_position, lex.curr_token_end_position};
+  const bool is_global = match_token(tok_colon_colon);
+  get_token();
+  arg_operand_list arguments{};
+  operand size, count;
+  init_error_operand(size);
+  init_error_operand(count);
+  append_arg_operand(size, arguments);
+  if (placement_follows()) {
+    arg_operand_list places{};
+    scan_call_arguments(places);
+    arguments.first->next = places.first;
+    if (places.last) arguments.last = places.last;
+  }
+  il_type* type;
+  if (lex.curr_token == tok_lparen) {
+    open_bracket bracket(tok_rparen);
+    type = type_name();
+    bracket.close(msg_exp_rparen);
+  } else {
+    type = conversion_type_name();
+  }
+  const bool is_array = lex.curr_token == tok_lbracket;
+  type = scan_new_bounds(type, count);
+  if (const arg_operand* place = arguments.first->next; place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
+    if (address_space_code space = pointee_address_space(place->operand.type))
+      type = make_qualified_type(type, address_space_qualifier(space));
+  il_dynamic_init* init = scan_new_initializer(type, range);
+  range.end = error_position;
+  const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;
+  symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);
+  if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, range.start);
+  if (is_incomplete_type(type) && !is_error_type(type)) {
+    error_in_expr_at(msg_incomplete_type_not_allowed, range.start);
+    set = nullptr;
+  }
+  if (set) make_size_operand(type, count, arguments.first->operand);
+  il_routine* routine =
+      set && !refuse_in_constant(range.start)
+          ? choose_function(set, arguments, range.start, {msg_no_matching_overload, msg_ambiguous_function_call})
+          : nullptr;
+  if (!routine) {
+    init_error_operand(op);
+    return set_operand_positions(op, range.start, range.end);
+  }
+  il_expr_node* node = alloc_expr_node(enk_new_delete);
+  node->type = make_pointer_type(type);
+  node->new_delete->type = is_array ? make_array_type(type, 0) : type;
+  node->new_delete->routine = routine;
+  node->new_delete->args = make_node_list_from_arg_operands(arguments);
+  node->new_delete->dynamic_init = init;
+  free_arg_operand_list(arguments);
+  finish(node, range, op);
+}
+
+void scan_delete_operator(operand& op, uint32_t) {
+  const source_position start = lex.curr_token_position;
+  const bool is_global = match_token(tok_colon_colon);
+  get_token();
+  const bool is_array = lex.curr_token == tok_lbracket;
+  if (is_array) {
+    open_bracket bracket(tok_rbracket);
+    bracket.close(msg_exp_rbracket);
+  }
+  scan_expr(op, prec_unary);
+  const source_range range{start, op.end_position};
+  convert_operand_value(op);
+  if (refuse_in_constant(start)) convert_operand_to_error(op);
+  if (op.kind == ok_error || !require_pointer_operand(op, msg_expr_not_pointer)) return;
+  il_type* type = skip_typerefs(op.type)->pointed_type;
+  if (is_function_type(type)) return error_on_operand(msg_delete_of_function_pointer, op);
+  if (is_class_type(type) && is_incomplete_type(type)) warning_in_expr_at(msg_delete_of_incomplete_class, start);
+  const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_delete_array : alk_delete;
+  symbol* set = allocation_functions(kind, type, is_global);
+  if (!set) return error_on_operand(msg_no_array_new_delete_operator, op);
+  il_expr_node* pointer = make_node_from_operand(op);
+  operand place = op;
+  place.references = nullptr;
+  arg_operand_list arguments{};
+  append_arg_operand(place, arguments);
+  il_routine* routine = choose_function(set, arguments, start, {msg_no_matching_overload, msg_ambiguous_function_call});
+  if (!routine) return convert_operand_to_error(op);
+  free_arg_operand_list(arguments);
+  il_expr_node* node = alloc_expr_node(enk_new_delete);
+  node->type = void_type();
+  node->new_delete->is_new = false;
+  node->new_delete->type = is_array ? make_array_type(type, 0) : type;
+  node->new_delete->routine = routine;
+  node->new_delete->args = pointer;
+  if (il_routine* destructor = destructor_of(type)) {
+    node->new_delete->dynamic_init = alloc_dynamic_init(dik_none);
+    node->new_delete->dynamic_init->destructor = destructor;
+  }
+  finish(node, range, op);
+}
+
+} // namespace fe

@@ -1,0 +1,213 @@
+// The casts of C++:
+//
+//     static_cast<T>(e)          what an initialisation allows, and the way back
+//     reinterpret_cast<T>(e)     the bits stay
+//     const_cast<T>(e)           only qualifiers change
+//     dynamic_cast<T>(e)         to the object around a base, if it is one
+//     T(a, b), T()               a new object or value
+#include "frontend/classes/object.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+il_type* referenced_type(il_type* type) {                // of a reference, and what a pointer points to
+  type = skip_typerefs(type);
+  return type->kind == tk_pointer ? type->pointed_type : type;
+}
+
+// Does something behind a pointer or reference lose const, volatile or the like?
+bool drops_qualifiers(il_type* from, il_type* to) {
+  for (bool is_first = true; skip_typerefs(from)->kind == tk_pointer && skip_typerefs(to)->kind == tk_pointer; is_first = false) {
+    from = skip_typerefs(from)->pointed_type;
+    to = skip_typerefs(to)->pointed_type;
+    if (is_function_type(from) || is_function_type(to)) return false;
+    if (own_qualifiers(from) & ~own_qualifiers(to) & (tq_const | tq_volatile | tq_restrict)) return true;
+  }
+  return false;
+}
+
+// The object around its base, or a pointer to it.
+void convert_to_derived(operand& op, il_type* derived, const il_base_class* base) {
+  std::vector<il_type*> way{derived};
+  for (const il_derivation_step* step = base->derivations->path; step->next; step = step->next)
+    way.push_back(step->base_class->type);
+  il_expr_node* node = make_node_from_operand(op);
+  const bool through_pointer = is_pointer_type(node->type);
+  for (; !way.empty(); way.pop_back()) {
+    il_type* type = type_with_qualifiers_of(way.back(), through_pointer ? referenced_type(node->type) : node->type);
+    node = through_pointer ? make_operation(eok_derived_class_cast, make_pointer_type(type), node)
+                           : make_lvalue_operation(eok_derived_class_cast, type, node);
+  }
+  source_position start = op.start_position, end = op.end_position;
+  make_operand_from_expr_with_lvalueness(node, op);
+  set_operand_positions(op, start, end);
+}
+
+struct cast { token_kind op; il_type* type; source_position type_position; };
+
+const char* name_of(const cast& c) { return token_kind_names[c.op]; }
+
+// As a reference of the type would be bound to the operand: it stays an object.
+void cast_object(const cast& c, operand& op) {
+  il_type* type = referenced_type(c.type);
+  if (op.state != os_lvalue && op.state != os_function) {
+    if (is_class_type(op.type)) materialize_class_rvalue(op);
+    else return error_on_operand(msg_expr_not_lvalue, op);
+  }
+  if (c.op != tok_const_cast && drops_qualifiers(reference_type(op.type), c.type))
+    return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
+  const bool is_same = f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
+  if (c.op == tok_reinterpret_cast || is_same) {
+    source_position start = op.start_position, end = op.end_position;
+    il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
+    il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
+    cast->is_reinterpret_cast = !is_same;
+    make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
+    return set_operand_positions(op, start, end);
+  }
+  if (c.op != tok_const_cast) {
+    if (const il_base_class* base = base_class_of_type(type, op.type)) return convert_to_derived(op, skip_typerefs(type), base);
+    if (prep_initializer_operand(op, c.type, msg_bad_type_conversion)) dereference_reference_operand(op);
+    return;
+  }
+  error_on_operand(msg_bad_type_conversion, op);
+}
+
+// dynamic_cast: only the way to a base is known here.
+bool check_dynamic_cast(const cast& c, operand& op) {
+  il_type* target = referenced_type(c.type);
+  const bool is_pointer = is_pointer_type(c.type);
+  if ((!is_pointer && !is_reference_type(c.type)) || !(is_class_type(target) || (is_pointer && is_void_type(target))) ||
+      (is_class_type(target) && is_incomplete_type(target)))
+    return error_on_operand(msg_bad_dynamic_cast_type, op), false;
+  if (is_pointer) convert_operand_value(op);
+  if (op.kind == ok_error) return false;
+  il_type* object = is_pointer && is_pointer_type(op.type) ? referenced_type(op.type) : is_pointer ? error_type() : op.type;
+  if (!is_class_type(object) || is_incomplete_type(object) || (!is_pointer && op.state != os_lvalue))
+    return error_on_operand(is_pointer ? msg_bad_pointer_dynamic_cast_operand : msg_bad_reference_dynamic_cast_operand, op), false;
+  if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
+  if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
+  not_supported("dynamic_cast at run time");
+  return convert_operand_to_error(op), false;
+}
+
+void cast_value(const cast& c, operand& op) {
+  if (is_class_type(op.type) || is_class_type(c.type)) {
+    user_conversion_info found;
+    if (c.op == tok_static_cast && find_conversion(op, c.type, co_cast, found)) return apply_conversion(op, c.type, found);
+    if (!is_void_type(c.type)) return error_on_operand(msg_bad_type_conversion, op);
+  }
+  convert_operand_value(op);
+  if (op.kind == ok_error) return;
+  if (is_void_type(c.type)) return convert_operand_to_type(op, c.type, false);
+  if (c.op != tok_const_cast && drops_qualifiers(op.type, c.type))
+    return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
+  if (c.op == tok_const_cast) {
+    il_type *from = op.type, *to = c.type;
+    while (is_pointer_type(from) && is_pointer_type(to)) from = referenced_type(from), to = referenced_type(to);
+    if (!is_pointer_type(c.type) || !f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers))
+      return error_on_operand(msg_bad_type_conversion, op);
+    return convert_operand_to_type(op, c.type, false);
+  }
+  if (c.op == tok_static_cast && is_pointer_type(op.type) && is_pointer_type(c.type)) {
+    il_type* target = referenced_type(c.type);
+    if (const il_base_class* base = base_class_of_type(target, referenced_type(op.type)))
+      return convert_to_derived(op, skip_typerefs(target), base);
+  }
+  user_conversion_info found;
+  const bool is_possible = find_conversion(op, c.type, co_cast, found);
+  const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type);
+  const bool needs_bits = is_possible && found.reinterprets;
+  const bool is_void_pointer = is_pointer_type(op.type) && is_void_type(referenced_type(op.type));
+  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || (is_void_pointer && is_pointer_type(c.type));
+  if (!is_possible || !is_allowed) return error_on_operand(msg_bad_type_conversion, op);
+  apply_conversion(op, c.type, found);
+}
+
+} // namespace
+
+void scan_named_cast(operand& op, uint32_t) {
+  const source_position start = lex.curr_token_position;
+  cast c{lex.curr_token, error_type(), {}};
+  get_token();
+  required_token(tok_lt, msg_exp_less_than);
+  ++stop_count(tok_gt);
+  c.type_position = lex.curr_token_position;
+  c.type = type_name();
+  --stop_count(tok_gt);
+  required_token(tok_gt, msg_exp_greater_than);
+  if (lex.curr_token != tok_lparen) {
+    error_here_and_flush_tokens(msg_exp_lparen);
+    return init_error_operand(op);
+  }
+  source_position end;
+  {
+    open_bracket bracket(tok_rparen);
+    scan_expr(op);
+    end = bracket.close(msg_exp_rparen);
+  }
+  if (is_error_type(c.type)) convert_operand_to_error(op);
+  if (op.kind != ok_error && (c.op != tok_dynamic_cast || check_dynamic_cast(c, op))) {
+    if (c.op == tok_dynamic_cast) c.op = tok_static_cast;
+    if (is_reference_type(c.type)) cast_object(c, op);
+    else cast_value(c, op);
+  }
+  set_operand_positions(op, start, end, &start);
+}
+
+// --- T(a, b) ---
+
+static void make_value_of_nothing(il_type* type, const source_position& at, operand& op) {
+  if (is_reference_type(type) || is_array_type(type)) {
+    error_in_expr_at(is_array_type(type) ? msg_bad_cast_type : msg_bad_type_conversion, at, type);
+    return init_error_operand(op);
+  }
+  if (is_class_type(type)) {
+    init_operand(ok_expression, op);
+    return make_temporary_operand(type, alloc_dynamic_init(dik_zero), false, op);
+  }
+  il_constant zero{};
+  make_zero_constant_of_type(is_void_type(type) ? integer_type(ik_int) : rvalue_type_of(type), &zero);
+  make_operand_from_constant(&zero, op);
+  if (is_void_type(type)) convert_operand_to_type(op, type, false);
+}
+
+void scan_functional_cast(operand& op, uint32_t) {
+  const source_position start = lex.curr_token_position;
+  il_type* type = specifier_only_type();
+  if (lex.curr_token != tok_lparen) {
+    error_here_and_flush_tokens(msg_exp_lparen);
+    return init_error_operand(op);
+  }
+  arg_operand_list arguments{};
+  const source_position end = scan_call_arguments(arguments);
+  if (is_error_type(type)) {
+    drop_arg_operand_list(arguments);
+    init_error_operand(op);
+  } else if (constructed_class(type)) {
+    il_dynamic_init* init = construct_object(type, arguments, {start, end});
+    init_error_operand(op);
+    if (init) make_temporary_operand(type, init, false, op);
+  } else if (!arguments) {
+    make_value_of_nothing(type, start, op);
+  } else {
+    op = arguments.first->operand;
+    if (arguments.first->next) error_in_expr_at(msg_exp_rparen, arguments.first->next->operand.start_position);
+    free_arg_operand_list(arguments);
+    build_cast(op, type, start);
+  }
+  set_operand_positions(op, start, end, &start);
+}
+
+} // namespace fe

@@ -1,0 +1,86 @@
+// Pointers to members: &S::x, o.*p, q->*p.
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/names/access.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/operands/check.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+bool scan_address_of_member(operand& op) {
+  join_name();
+  const locator name = lex.curr_token_locator;
+  if (lex.curr_token != tok_identifier || !name.is_class_qualified || !name.symbol) return false;
+  symbol* s = underlying_symbol(name.symbol);
+  const bool is_function = s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class;
+  if (s->kind != sk_field && !is_function) return false;
+  check_member_access(name.symbol, nullptr, name.position);
+  record_symbol_reference(su_address, s, name.position, true);
+  il_constant pointer{};
+  init_constant(&pointer, ck_ptr_to_member);
+  pointer.ptm_is_routine = is_function;
+  if (is_function) pointer.ptm_routine = s->routine;
+  else pointer.ptm_field = s->field;
+  pointer.type = make_ptr_to_member_type(is_function ? s->routine->type : s->field->type, s->parent_class);
+  const source_position end = lex.curr_token_end_position;
+  make_operand_from_constant(&pointer, op);
+  set_operand_positions(op, name.position, end);
+  get_token();
+  return true;
+}
+
+// The object that the member is of: itself, or what its pointer points to. Null: an error.
+static il_type* check_member_object(const operator_use& use, bool through_pointer) {
+  operand &object = use.left, &pointer = *use.right;
+  convert_operand_value(object, through_pointer ? 0 : uint32_t(vcf_keep_lvalue));
+  convert_operand_value(pointer);
+  if (object.kind == ok_error || pointer.kind == ok_error) return convert_operand_to_error(object), nullptr;
+  if (through_pointer && !require_pointer_operand(object, msg_expr_not_pointer)) return nullptr;
+  il_type* type = through_pointer ? skip_typerefs(object.type)->pointed_type : object.type;
+  if (!is_class_type(type)) {
+    error_on_operand(through_pointer ? msg_expr_not_pointer_to_class : msg_expr_not_class, object);
+    return nullptr;
+  }
+  if (is_ptr_to_member_type(pointer.type)) return type;
+  error_on_operand(msg_expr_not_pointer_to_member, pointer);
+  convert_operand_to_error(object);
+  return nullptr;
+}
+
+void build_member_selection_by_pointer(const operator_use& use) {
+  const bool through_pointer = use.op == tok_arrow_star;
+  if (refuse_runtime_operator(use)) return;
+  il_type* object_type = check_member_object(use, through_pointer);
+  if (!object_type) return;
+  const il_type* pointer = skip_typerefs(use.right->type);
+  il_type *own = skip_typerefs(object_type), *wanted = skip_typerefs(pointer->member_class_type);
+  const il_base_class* base = own == wanted ? nullptr : base_class_of_type(own, wanted);
+  if (own != wanted && !base) {
+    error_in_expr_at(msg_member_selection_class_mismatch, use.at, own, wanted);
+    return convert_operand_to_error(use.left);
+  }
+  if (is_function_type(pointer->member_type)) {
+    not_supported("calls through pointers to members");
+    return convert_operand_to_error(use.left);
+  }
+  const bool is_object = through_pointer || use.left.state == os_lvalue;
+  il_expr_node* object = make_node_from_operand(use.left);
+  if (base) object = make_base_class_cast(object, base);
+  il_expr_node* member = make_node_from_operand(*use.right);
+  object->next = member;
+  member->next = nullptr;
+  il_type* type = type_with_qualifiers_of(pointer->member_type, object_type);
+  const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
+  il_expr_node* node = is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
+  make_operand_from_expr_with_lvalueness(node, use.left);
+  mark_runtime_value(use.left);
+}
+
+} // namespace fe

@@ -1,0 +1,170 @@
+#include "frontend/il/lifetime.h"
+
+#include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
+#include "frontend/scopes/scope_stack.h"
+
+namespace fe {
+namespace {
+
+// Where the entry that a lifetime is bound to names it; null: it doesn't.
+il_object_lifetime** binding_of(const il_object_lifetime* lifetime) {
+  switch (lifetime->kind == olk_block_after_label ? iek_none : lifetime->assoc_kind) {
+    case iek_expr_node: return &static_cast<il_expr_node*>(lifetime->assoc)->object_lifetime;
+    case iek_dynamic_init: return &static_cast<il_dynamic_init*>(lifetime->assoc)->object_lifetime;
+    case iek_scope: {
+      auto* scope = static_cast<il_scope*>(lifetime->assoc);
+      return lifetime->kind == olk_function_static ? &scope->body_lifetime : &scope->object_lifetimes.first;
+    }
+    default: return nullptr;
+  }
+}
+
+void set_binding(il_object_lifetime* lifetime, il_object_lifetime* value) {
+  il_object_lifetime** place = binding_of(lifetime);
+  if (!place) return;
+  *place = value;
+  if (lifetime->assoc_kind == iek_scope && lifetime->kind != olk_function_static)
+    static_cast<il_scope*>(lifetime->assoc)->object_lifetimes.last = value;
+}
+
+bool is_of_function(const il_object_lifetime* lifetime) {
+  return lifetime->assoc_kind == iek_scope && static_cast<il_scope*>(lifetime->assoc)->kind == sck_function;
+}
+
+// Its children take its place among those of its parent.
+void replace_by_children(il_object_lifetime* lifetime) {
+  il_object_lifetime* parent = lifetime->parent_lifetime;
+  il_object_lifetime** link = &parent->child_lifetime;
+  while (*link != lifetime) link = &(*link)->next;
+  *link = lifetime->child_lifetime;
+  for (; *link; link = &(*link)->next) {
+    (*link)->parent_lifetime = parent;
+    (*link)->pending_init = lifetime->pending_init;
+  }
+  *link = lifetime->next;
+}
+
+void free_object_lifetime(il_object_lifetime* lifetime) {
+  const int32_t owner = prefix_of(lifetime).is_file_scope ? 0 : scopes.function_scope_index;
+  if (owner < 0) return;
+  lifetime->next = scopes.stack[owner].avail_object_lifetimes;
+  scopes.stack[owner].avail_object_lifetimes = lifetime;
+}
+
+il_object_lifetime* innermost_block_lifetime(il_object_lifetime* lifetime) {
+  while (lifetime->kind == olk_expr_temporary && lifetime->parent_lifetime) lifetime = lifetime->parent_lifetime;
+  return lifetime;
+}
+
+// Of the static objects of the open function, or of all those of the file.
+il_object_lifetime* static_lifetime() {
+  il_scope* function = scopes.curr_function_il_scope;
+  if (!function) return il.header.primary_scope->object_lifetimes;
+  if (!function->body_lifetime) {
+    il_object_lifetime* current = il.curr_object_lifetime;
+    push_object_lifetime(olk_function_static, iek_scope, function);
+    il.curr_object_lifetime = current;
+  }
+  return function->body_lifetime;
+}
+
+} // namespace
+
+void push_object_lifetime(object_lifetime_kind kind, il_entry_kind assoc_kind, void* assoc) {
+  il_object_lifetime* lifetime = alloc_object_lifetime(kind);
+  il_object_lifetime* parent = kind == olk_global_static ? nullptr : il.curr_object_lifetime;
+  bind_object_lifetime(lifetime, assoc_kind, assoc);
+  lifetime->parent_lifetime = parent;
+  if (parent && !is_of_function(lifetime)) {
+    lifetime->next = parent->child_lifetime;
+    parent->child_lifetime = lifetime;
+    lifetime->pending_init = parent->destructions;
+  }
+  il.curr_object_lifetime = lifetime;
+}
+
+void bind_object_lifetime(il_object_lifetime* lifetime, il_entry_kind assoc_kind, void* assoc) {
+  lifetime->assoc_kind = assoc ? assoc_kind : iek_none;
+  lifetime->assoc = assoc;
+  set_binding(lifetime, lifetime);
+}
+
+void unbind_object_lifetime(il_object_lifetime* lifetime) {
+  set_binding(lifetime, nullptr);
+  lifetime->assoc_kind = iek_none;
+  lifetime->assoc = nullptr;
+}
+
+bool object_lifetime_can_be_discarded(const il_object_lifetime* lifetime) {
+  if (lifetime->destructions) return false;
+  switch (lifetime->kind) {
+    case olk_function_static: case olk_try_block: return false;
+    case olk_global_static: return !lifetime->child_lifetime && !lifetime->has_destructions;
+    case olk_block: return !is_of_function(lifetime) || !lifetime->child_lifetime;
+    default: return true;
+  }
+}
+
+bool pop_object_lifetime() {
+  il_object_lifetime* lifetime = il.curr_object_lifetime;
+  il.curr_object_lifetime = lifetime->parent_lifetime;
+  // What an expression with an error made is never destroyed.
+  if (lifetime->kind == olk_expr_temporary && !lifetime->assoc)
+    while (lifetime->destructions) unlink_destruction_from_lifetime(lifetime->destructions);
+  if (!object_lifetime_can_be_discarded(lifetime)) {
+    if (lifetime->parent_lifetime) lifetime->parent_lifetime->has_destructions = true;
+    return true;
+  }
+  if (lifetime->parent_lifetime && !is_of_function(lifetime)) replace_by_children(lifetime);
+  unbind_object_lifetime(lifetime);
+  free_object_lifetime(lifetime);
+  return false;
+}
+
+void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_level, bool to_enclosing_block) {
+  if (!init->destructor) return;
+  il_object_lifetime* target = at_function_level    ? static_lifetime()
+                               : to_enclosing_block ? innermost_block_lifetime(il.curr_object_lifetime)
+                                                    : il.curr_object_lifetime;
+  // The object outlives the expression that makes it, whose temporaries go first.
+  il_object_lifetime* inner = init->object_lifetime ? init->object_lifetime : il.curr_object_lifetime;
+  while (inner && inner != target && inner->parent_lifetime != target) inner = inner->parent_lifetime;
+  if (!at_function_level && inner && inner != target && inner->destructions) inner->pending_init = init;
+  init->next_destruction = target->destructions;
+  target->destructions = init;
+  init->destruction_lifetime = target;
+}
+
+void unlink_destruction_from_lifetime(il_dynamic_init* init) {
+  il_object_lifetime* lifetime = init->destruction_lifetime;
+  if (!lifetime) return;
+  il_dynamic_init** link = &lifetime->destructions;
+  while (*link != init) link = &(*link)->next_destruction;
+  *link = init->next_destruction;
+  for (il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
+    if (child->pending_init == init) child->pending_init = init->next_destruction;
+  init->next_destruction = nullptr;
+  init->destruction_lifetime = nullptr;
+}
+
+il_expr_node* wrap_up_full_expression(il_expr_node* expr) {
+  il_object_lifetime* lifetime = il.curr_object_lifetime;
+  if (!lifetime || lifetime->kind != olk_expr_temporary || !lifetime->destructions || expr->kind == enk_error) return expr;
+  il_expr_node* node = alloc_expr_node(enk_object_lifetime);
+  node->type = expr->type;
+  node->is_lvalue = expr->is_lvalue;
+  node->start_position = expr->start_position;
+  node->end_position = expr->end_position;
+  node->lifetime_expr = expr;
+  bind_object_lifetime(lifetime, iek_expr_node, node);
+  return node;
+}
+
+void wrap_up_initializer(il_dynamic_init* init) {
+  il_object_lifetime* lifetime = il.curr_object_lifetime;
+  if (lifetime && lifetime->kind == olk_expr_temporary && lifetime->destructions)
+    bind_object_lifetime(lifetime, iek_dynamic_init, init);
+}
+
+} // namespace fe

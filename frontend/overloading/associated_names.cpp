@@ -1,0 +1,72 @@
+#include "frontend/overloading/associated_names.h"
+
+#include <algorithm>
+
+#include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
+#include "frontend/il/stmt.h"
+#include "frontend/il/type.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_function_symbol(const symbol* s) { return s->kind == sk_routine || s->kind == sk_overloaded_function; }
+
+class associated_namespaces {
+ public:
+  void add_type(il_type* type) {
+    for (;;) {
+      type = skip_typerefs(type);
+      if (type->kind == tk_pointer) type = type->pointed_type;
+      else if (type->kind == tk_array) type = type->element_type;
+      else break;
+    }
+    if (type->kind == tk_routine) {
+      add_type(type->return_type);
+      for (const il_param_type* p = type->routine_supplement->param_types; p; p = p->next) add_type(p->type);
+    }
+    if (!type->symbol || !(is_class_kind(type->kind) || (type->kind == tk_integer && type->is_enum))) return;
+    add(enclosing_namespace_of_class(type));
+    if (!is_class_kind(type->kind) || !type->class_supplement) return;
+    for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
+      add(enclosing_namespace_of_class(skip_typerefs(base->type)));
+  }
+  const std::vector<il_namespace*>& all() const { return all_; }
+
+ private:
+  void add(il_namespace* space) {
+    if (std::find(all_.begin(), all_.end(), space) == all_.end()) all_.push_back(space);
+  }
+
+  std::vector<il_namespace*> all_;     // null: the file scope
+};
+
+void add_function(symbol* s, std::vector<symbol*>& found) {
+  if (s) s = underlying_symbol(s);
+  if (s && is_function_symbol(s) && !s->is_class_member && std::find(found.begin(), found.end(), s) == found.end())
+    found.push_back(s);
+}
+
+} // namespace
+
+void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments, std::vector<symbol*>& found) {
+  associated_namespaces spaces;
+  for (const arg_operand* entry = arguments.first; entry; entry = entry->next)
+    if (entry->operand.kind != ok_error && entry->operand.kind != ok_indefinite_function) spaces.add_type(entry->operand.type);
+  const lookup_state every_friend(lo_invisible);         // also those that only their class declares
+  for (const il_namespace* space : spaces.all()) add_function(find_namespace_member(space, name, every_friend), found);
+}
+
+std::vector<symbol*> functions_for_operands(const symbol_header* name, const arg_operand_list& arguments) {
+  std::vector<symbol*> found;
+  symbol* visible = visible_symbol(name);
+  for (; visible && visible->is_class_member; visible = visible->next_homonym) {}        // a member hides no function here
+  add_function(visible, found);
+  add_associated_functions(name, arguments, found);
+  return found;
+}
+
+} // namespace fe

@@ -1,0 +1,161 @@
+#include "frontend/overloading/builtin_operator.h"
+
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/stmt.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/overloading/user_conversion.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// What an operator takes, by letters: A numbers, a likewise but no enumeration, I integers, i likewise for what is
+// changed, D the distance beside a pointer, B what is true or false, E enumerations, P pointers, O those to objects,
+// F those to functions, M those to members. "=": both operands become one type. "L" in front: the left one is changed.
+struct signature_row { uint8_t operator_kind; const char *binary, *unary; };
+constexpr signature_row kSignatures[] = {
+    {5, "AA;OD;DO", "A;P"}, {6, "AA;OD;=OO", "A"}, {7, "AA", "O;F"}, {8, "AA", ""},     {9, "II", ""},
+    {10, "II", ""},         {11, "II", ""},        {12, "II", ""},   {13, "", "I"},     {14, "", "B"},
+    {16, "AA;=PP", ""},     {17, "AA;=PP", ""},    {18, "LaA;OD", ""}, {19, "LaA;OD", ""}, {20, "LaA", ""},
+    {21, "LaA", ""},        {22, "LiI", ""},       {23, "LiI", ""},  {24, "LiI", ""},   {25, "LiI", ""},
+    {26, "II", ""},         {27, "II", ""},        {28, "LiI", ""},  {29, "LiI", ""},   {30, "AA;=PP;=MM", ""},
+    {31, "AA;=PP;=MM", ""}, {32, "AA;=PP", ""},    {33, "AA;=PP", ""}, {34, "BB", ""},  {35, "BB", ""},
+    {36, "Lai;Oi", "La;O"}, {37, "Lai;Oi", "La;O"}, {39, "=OM", ""},  {42, "OD;DO", ""}, {43, "AA;=PP;=MM", ""},
+    {44, "AA;=PP", ""},     {45, "AA;=PP", ""},
+};
+
+bool type_in_builtin_category(il_type* type, char letter) {
+  il_type* pointee = is_pointer_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
+  switch (letter) {
+    case 'A': return is_arithmetic_type(type);
+    case 'a': return is_arithmetic_type(type) && !is_enum_type(type);
+    case 'I': case 'i': case 'D': return is_integral_type(type);
+    case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
+    case 'E': return is_enum_type(type);
+    case 'P': return pointee;
+    case 'O': return pointee && !is_function_type(pointee);
+    case 'F': return pointee && is_function_type(pointee);
+    case 'M': return skip_typerefs(type)->kind == tk_ptr_to_member;
+    default: return false;
+  }
+}
+
+template <class Visit> void for_each_conversion_result(const il_type* class_type, const Visit& visit) {
+  auto visit_class = [&](const il_type* c) {
+    const il_scope* scope = c->class_supplement->class_scope;
+    for (const il_routine* r = scope ? scope->routines.first : nullptr; r; r = r->next)
+      if (r->special_kind == sfk_conversion) visit(skip_typerefs(r->type)->return_type);
+  };
+  class_type = skip_typerefs(class_type);
+  visit_class(class_type);
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    visit_class(skip_typerefs(base->type));
+}
+
+il_type* value_of_result(il_type* result) {
+  return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
+}
+
+class candidate_maker {
+ public:
+  candidate_maker(const operand& left, const operand* right, std::vector<candidate_function>& candidates)
+      : operands_{&left, right}, candidates_(candidates) {}
+
+  void try_alternatives(const char* text) {
+    is_left_changed_ = *text == 'L';
+    if (is_left_changed_) ++text;
+    if (is_left_changed_ && operands_[0]->state != os_lvalue && !is_class_type(operands_[0]->type)) return;
+    for (; *text; text += *text == ';') {
+      const bool corresponds = *text == '=';
+      text += corresponds;
+      if (corresponds) try_common_types(text);
+      else try_match(text, nullptr);
+      while (*text && *text != ';') ++text;
+    }
+  }
+
+ private:
+  // One candidate for each type that an operand proposes.
+  void try_common_types(const char* letters) {
+    std::vector<il_type*> tried;
+    auto propose = [&](il_type* type, char letter) {
+      if (!type_in_builtin_category(type, letter)) return;
+      for (il_type* known : tried)
+        if (f_identical_types(known, type)) return;
+      tried.push_back(type);
+      try_match(letters, type);
+    };
+    for (int i = 0; i < 2; ++i) {
+      if (!is_class_type(operands_[i]->type)) propose(type_of_value(*operands_[i]), letters[i]);
+      else for_each_conversion_result(operands_[i]->type, [&](il_type* t) { propose(value_of_result(t), letters[i]); });
+    }
+  }
+
+  void try_match(const char* letters, il_type* common) {
+    candidate_function candidate{nullptr, letters, {}};
+    for (int i = 0; i < 2 && operands_[i]; ++i) {
+      arg_match& match = candidate.matches.emplace_back();
+      if (common) determine_arg_match_level(*operands_[i], common, match);
+      else if (is_class_type(operands_[i]->type)) match_object(i, letters[i], match);
+      else match_value(*operands_[i], letters[i], match);
+      if (match.level == ml_none) return;
+    }
+    candidates_.push_back(std::move(candidate));
+  }
+
+  static void match_value(const operand& op, char letter, arg_match& match) {
+    il_type* type = type_of_value(op);
+    if (!type_in_builtin_category(type, letter)) return;
+    match.param_type = type;
+    match.level = ml_exact;
+    if (letter == 'B' && !is_bool_type(type)) match.level = ml_std_conversion;
+    if (letter == 'D') {
+      const bool is_distance = f_identical_types(promoted_type_of_operand(op), integer_type(target.ptrdiff_t_int_kind));
+      match.level = is_distance ? ml_promotion : ml_std_conversion;
+    }
+    if ((letter == 'A' || letter == 'I') && is_integral_type(type) && !f_identical_types(promoted_type_of_operand(op), type))
+      match.level = ml_promotion;
+  }
+
+  // Of several conversions, the one to the other operand's type.
+  void match_object(int i, char letter, arg_match& match) {
+    il_type *chosen = nullptr, *preferred = operands_[!i] ? type_of_value(*operands_[!i]) : nullptr;
+    bool is_ambiguous = false, is_preferred = false;
+    if (letter == 'B') {
+      chosen = bool_type();
+    } else {
+      for_each_conversion_result(operands_[i]->type, [&](il_type* result) {
+        il_type* type = value_of_result(result);
+        if (!type_in_builtin_category(type, letter) || is_preferred) return;
+        is_preferred = preferred && f_identical_types(type, preferred);
+        is_ambiguous = chosen && !is_preferred && !f_identical_types(type, chosen);
+        chosen = type;
+      });
+    }
+    if (!chosen) return;
+    match.param_type = chosen;
+    match.level = ml_user_conversion;
+    if (is_ambiguous) match.conversion.is_ambiguous = true;
+    else if (!find_user_conversion(*operands_[i], chosen, co_initialization, match.conversion) && !match.conversion.is_ambiguous)
+      match.level = ml_none;
+  }
+
+  const operand* operands_[2];
+  std::vector<candidate_function>& candidates_;
+  bool is_left_changed_ = false;
+};
+
+} // namespace
+
+void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left, const operand* right,
+                                     std::vector<candidate_function>& candidates) {
+  for (const signature_row& row : kSignatures)
+    if (row.operator_kind == operator_kind)
+      candidate_maker(left, right, candidates).try_alternatives(right ? row.binary : row.unary);
+}
+
+} // namespace fe

@@ -1,0 +1,13 @@
+// The language's own operators, when an operand is an object: its conversion functions may give what they take.
+//
+//     struct I { operator int(); } i;      i + 1 is an int: "+" takes two numbers
+#pragma once
+#include "frontend/overloading/overload.h"
+
+namespace fe {
+
+// Candidates without a function. `right`: null for one operand.
+void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left, const operand* right,
+                                     std::vector<candidate_function>& candidates);
+
+} // namespace fe

@@ -1,0 +1,169 @@
+#include "frontend/overloading/user_conversion.h"
+
+#include "frontend/classes/object.h"
+#include "frontend/expressions/expression.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/stmt.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+const il_param_type* first_parameter(const symbol* function) {
+  return skip_typerefs(function->routine->type)->routine_supplement->param_types;
+}
+
+bool is_copy_constructor(const symbol* constructor, const il_type* class_type) {
+  const il_param_type* first = first_parameter(constructor);
+  return first && is_reference_type(first->type) && (!first->next || first->next->has_default_arg) &&
+         skip_typerefs(skip_typerefs(first->type)->pointed_type) == skip_typerefs(class_type);
+}
+
+template <class Function> void for_each_function(symbol* set, const Function& visit) {
+  const bool is_set = set && set->kind == sk_overloaded_function;
+  for (symbol* s = is_set ? set->overloads : set; s; s = is_set ? s->next_in_scope : nullptr) visit(s);
+}
+
+class conversion_search {
+ public:
+  conversion_search(const operand& op, conversion_occasion occasion) : op_(op), is_explicit_(occasion == co_cast) {}
+
+  // S(x), with what the other parameters have by default.
+  void try_constructors(il_type* class_type) {
+    for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](symbol* constructor) {
+      const il_param_type* first = first_parameter(constructor);
+      if (!first || (first->next && !first->next->has_default_arg)) return;
+      if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
+      way w{constructor, {}, {}};
+      w.given.level = ml_exact;
+      determine_arg_match_level(op_, first->type, w.taken, co_nested);
+      consider(w);
+    });
+  }
+
+  void try_conversion_functions(il_type* type, bool only_references) {
+    il_type* class_type = skip_typerefs(op_.type);
+    try_functions_of(class_type, type, only_references);
+    for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+      try_functions_of(skip_typerefs(base->type), type, only_references);
+  }
+
+  bool result(user_conversion_info& found) const {
+    found.is_ambiguous = is_ambiguous_;
+    if (!best_.function || is_ambiguous_) return false;
+    found.function = best_.function;
+    found.standard = best_.given.conversion.standard;
+    found.standard_level = best_.given.makes_bool_of_pointer ? ml_user_conversion : best_.given.level;
+    return true;
+  }
+
+ private:
+  struct way { symbol* function; arg_match taken, given; }; // what the function takes, and what becomes of its result
+
+  void try_functions_of(il_type* class_type, il_type* type, bool only_references) {
+    const il_scope* scope = class_type->class_supplement->class_scope;
+    for (il_routine* routine = scope ? scope->routines.first : nullptr; routine; routine = routine->next) {
+      if (routine->special_kind != sfk_conversion || is_hidden(routine, class_type)) continue;
+      const il_type* function = skip_typerefs(routine->type);
+      const bool is_object = is_reference_type(function->return_type);
+      if (only_references && !is_object) continue;
+      seen_.push_back(routine);
+      way w{routine->symbol, {}, {}};
+      il_type* object = skip_typerefs(op_.type);
+      if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
+      const type_qualifier_set given = object_qualifiers(op_.type), wanted = function->routine_supplement->this_qualifiers;
+      if (given & ~wanted) continue;
+      w.taken.level = ml_exact;                          // as if the class had declared it itself
+      w.taken.param_type = reference_type(object);
+      w.taken.conversion.standard.adds_qualifiers =
+          given != (wanted & (tq_const | tq_volatile));
+      operand value;
+      make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
+      if (!is_object) value.state = os_rvalue;
+      determine_arg_match_level(value, type, w.given, co_nested);
+      consider(w);
+    }
+  }
+
+  // A derived class has a function for the same type.
+  bool is_hidden(const il_routine* routine, const il_type* class_type) const {
+    for (const il_routine* known : seen_) {
+      const il_type* derived = skip_typerefs(known->type)->routine_supplement->this_class;
+      if (base_class_of_type(derived, class_type) &&
+          f_identical_types(skip_typerefs(known->type)->return_type, skip_typerefs(routine->type)->return_type))
+        return true;
+    }
+    return false;
+  }
+
+  void consider(const way& w) {
+    if (w.taken.level == ml_none || w.given.level == ml_none) return;
+    int order = best_.function ? compare_arg_matches(w.taken, best_.taken) : 1;
+    if (!order) order = compare_arg_matches(w.given, best_.given);
+    if (order > 0) best_ = w;
+    is_ambiguous_ = order == 0 || (order < 0 && is_ambiguous_);
+  }
+
+  const operand& op_;
+  bool is_explicit_, is_ambiguous_ = false;
+  way best_{};
+  std::vector<const il_routine*> seen_;
+};
+
+} // namespace
+
+bool has_copy_constructor(const il_type* class_type) {
+  bool found = false;
+  for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors,
+                    [&](const symbol* s) { found |= is_copy_constructor(s, class_type); });
+  return found;
+}
+
+bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
+  if (op.kind == ok_error || is_error_type(type)) return false;
+  conversion_search search(op, occasion);
+  if (is_class_type(type) && skip_typerefs(type)->symbol) search.try_constructors(type);
+  if (is_class_type(op.type) && skip_typerefs(op.type)->class_supplement) search.try_conversion_functions(type, false);
+  return search.result(found);
+}
+
+bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found) {
+  if (!is_class_type(op.type)) return false;
+  conversion_search search(op, co_initialization);
+  search.try_conversion_functions(reference, true);
+  return search.result(found);
+}
+
+void call_user_conversion(operand& op, il_type* type, const user_conversion_info& found) {
+  source_range range{op.start_position, op.end_position};
+  arg_operand_list arguments{};
+  if (found.function->routine->special_kind == sfk_constructor) {
+    append_arg_operand(op, arguments);
+    if (il_dynamic_init* init = construct_object_by(found.function, type, arguments, range))
+      make_temporary_operand(type, init, false, op);
+    else convert_operand_to_error(op);
+    return;
+  }
+  call_member_function(op, found.function, arguments, range.end);
+  set_operand_positions(op, range.start, range.end);
+}
+
+void report_missing_user_conversion(operand& op, il_type* type, bool is_ambiguous) {
+  const bool to_class = is_class_type(type), from_class = is_class_type(op.type);
+  il_type* from = skip_unqualified_typerefs(op.type);
+  if (to_class && skip_typerefs(from) == skip_typerefs(type))
+    return error_on_operand(is_ambiguous ? msg_ambiguous_copy_constructor : msg_no_copy_constructor, op, type);
+  message_id m = to_class && from_class ? is_ambiguous ? msg_ambiguous_user_defined_conversion : msg_no_user_defined_conversion
+                 : to_class             ? is_ambiguous ? msg_ambiguous_converting_constructor : msg_no_converting_constructor
+                                        : is_ambiguous ? msg_ambiguous_conversion_function : msg_no_conversion_function;
+  error_on_operand(m, op, from, type);
+}
+
+} // namespace fe

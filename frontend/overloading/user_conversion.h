@@ -1,0 +1,24 @@
+// Conversions that classes define, by constructors and by conversion functions:
+//
+//     struct S { S(int); operator bool(); };       S s = 1;     if (s) ...
+#pragma once
+#include "frontend/operands/conversion_test.h"
+
+namespace fe {
+
+// The best way from the operand to an object or value of the type, which is no reference. False: there is none, or
+// several are equally good (found.is_ambiguous).
+bool find_user_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
+
+// To an object that a reference can bind to.
+bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found);
+
+// Calls found.function for the operand, which becomes the result.
+void call_user_conversion(operand& op, il_type* type, const user_conversion_info& found);
+
+bool has_copy_constructor(const il_type* class_type);    // that the program declares
+
+// Why find_user_conversion found nothing. The operand becomes an error.
+void report_missing_user_conversion(operand& op, il_type* type, bool is_ambiguous);
+
+} // namespace fe

@@ -1,0 +1,165 @@
+#!/usr/bin/env python3
+"""Random classes, conversions and sets of functions: does each call mean the function that clang chooses?
+
+    random_overloads.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
+    random_overloads.py SEED              prints one
+
+Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Where clang has
+an error, so has the front end.
+"""
+import pathlib
+import random
+import re
+import subprocess
+import sys
+
+CLANG = ["clang", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
+FRONT_END = ["--opencl=0", "--c++", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
+NUMBERS = ["bool", "char", "short", "int", "unsigned", "long", "float", "double"]
+OPERATORS = ["+", "-", "*", "<", "==", "&", "<<", ","]
+
+
+class Program:
+    def __init__(self, seed):
+        self.random = random.Random(seed)
+        self.classes = []
+        self.conversions = {}          # how many conversion functions each class has, with those of its base
+        self.lines = []
+        self.calls = []
+        self.sizes = 0
+        for _ in range(self.random.randint(2, 5)):
+            self.add_class()
+        for name in self.classes:
+            self.lines.append(f"extern {name} v{name}; extern const {name} c{name}; {name} r{name}();")
+        for kind in NUMBERS:
+            self.lines.append(f"extern {kind} v{kind}; extern {kind} *p{kind};")
+        sets = []
+        for number in range(self.random.randint(2, 5)):
+            sets.append(self.add_set(f"f{number}"))
+        self.add_operators()
+        for _ in range(60):
+            if self.random.random() < 0.7 or min(self.conversions.values()) > 1:
+                name, count = self.pick(sets)
+                arguments = ", ".join(self.value() for _ in range(count))
+                call = f"{name}({arguments})"
+            else:
+                call = f"({self.value(True, True)} {self.pick(OPERATORS)} {self.value(False, True)})"
+            self.calls.append(f"int t{len(self.calls)} = sizeof {call};")
+
+    def pick(self, choices):
+        return self.random.choice(choices)
+
+    def result(self):
+        self.sizes += 1
+        return f"[{self.sizes + 20}]"
+
+    def add_class(self):
+        name = "ABCDEF"[len(self.classes)]
+        base = f" : {self.pick(self.classes)}" if self.classes and self.random.random() < 0.4 else ""
+        members = []
+        for kind in self.random.sample(self.parameter_types(), self.random.randint(0, 2)):
+            explicit = "explicit " if self.random.random() < 0.2 else ""
+            members.append(f"{explicit}{name}({kind});")
+        members.append(f"{name}();")
+        conversions = self.random.sample(NUMBERS + self.classes + ["int *", "char *"], self.random.randint(0, 2))
+        self.conversions[name] = len(conversions) + (self.conversions[base[3:]] if base else 0)
+        for kind in conversions:
+            members.append(f"operator {kind}(){self.pick(['', ' const'])};")
+        self.lines.append(f"struct {name}{base} {{ {' '.join(members)} }};")
+        self.classes.append(name)
+
+    def parameter_types(self):
+        types = list(NUMBERS) + ["int *", "const char *", "void *"]
+        for name in self.classes:
+            types += [name, f"const {name} &", f"{name} &", f"{name} *", f"const {name} *"]
+        return types
+
+    def add_set(self, name):
+        count = self.pick([1, 1, 1, 2])
+        seen = set()
+        for _ in range(self.random.randint(1, 6)):
+            parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
+            if self.random.random() < 0.1:
+                parameters = "..."
+            key = re.sub(r"\s", "", parameters)
+            if key in seen:
+                continue
+            seen.add(key)
+            self.lines.append(f"char (&{name}({parameters})){self.result()};")
+        return name, count
+
+    def add_operators(self):
+        seen = set()
+        for _ in range(self.random.randint(0, 4)):
+            operator, left, right = self.pick(OPERATORS[:-1]), self.pick(self.classes), self.pick(self.parameter_types())
+            if (operator, left, right) in seen or (operator, right, left) in seen:
+                continue
+            seen.add((operator, left, right))
+            left = self.pick([left, f"const {left} &"])
+            self.lines.append(f"char (&operator{operator}({left}, {right})){self.result()};")
+
+    # Beside an operator, an object with several conversions isn't ambiguous to the front end as it is to clang.
+    def value(self, is_object=False, is_operand=False):
+        classes = [name for name in self.classes if not is_operand or self.conversions[name] < 2]
+        if classes and (is_object or self.random.random() < 0.5):
+            name = self.pick(classes)
+            return self.pick([f"v{name}", f"c{name}", f"r{name}()"] + ([] if is_object else [f"&v{name}", f"&c{name}"]))
+        kind = self.pick(NUMBERS)
+        return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
+
+    def text(self, without=()):
+        calls = [call for number, call in enumerate(self.calls) if number not in without]
+        return "\n".join(self.lines + calls) + "\n"
+
+
+def errors(output, first, count):
+    lines = {int(m[1]) for m in re.finditer(r"(?:line |cpp:)(\d+)(?::\d+)?: (?:fatal |catastrophic )?error", output)}
+    outside = {line for line in lines if not first < line <= first + count}
+    return {line - first - 1 for line in lines - outside}, outside
+
+
+def compare(front_end, seed):
+    program = Program(seed)
+    path = pathlib.Path(f"/tmp/overloads_{seed}.cpp")
+    path.write_text(program.text())
+    first, count = len(program.lines), len(program.calls)
+    run = lambda command: subprocess.run(command + [str(path)], capture_output=True, text=True, timeout=60)
+    theirs = run(CLANG + ["-fsyntax-only"])
+    ours = run([front_end] + FRONT_END)
+    if ours.returncode not in (0, 2):
+        return f"ends with {ours.returncode}: {ours.stderr[-300:]}"
+    their_errors, outside = errors(theirs.stderr, first, count)
+    if outside:
+        path.unlink()
+        return None                    # the declarations are no C++
+    our_errors, outside = errors(ours.stderr, first, count)
+    if outside:
+        return f"refuses the declaration in line {min(outside)}"
+    wrong = [f"{program.calls[n]} {'refused' if n in our_errors else 'accepted'}"
+             for n in sorted(our_errors ^ their_errors)]
+    path.write_text(program.text(our_errors | their_errors))
+    values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
+    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run([front_end] + FRONT_END + ["--il"]).stdout))
+    wrong += [f"{program.calls[int(name[1:])]} is {sizes.get(name)}, not {value}"
+              for name, value in values.items() if sizes.get(name) != value]
+    path.write_text(program.text())
+    if not wrong:
+        path.unlink()
+        return None
+    return "\n    ".join(wrong)
+
+
+def main():
+    if len(sys.argv) == 2:
+        return print(Program(int(sys.argv[1])).text(), end="")
+    first, _, last = sys.argv[2].partition("-")
+    failed = 0
+    for seed in range(int(first), int(last or first) + 1):
+        difference = compare(sys.argv[1], seed)
+        if difference:
+            failed += 1
+            print(f"seed {seed}, /tmp/overloads_{seed}.cpp:\n    {difference}")
+    sys.exit(failed > 0)
+
+
+main()
