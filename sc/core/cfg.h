@@ -25,8 +25,11 @@ class ScratchGlobalObjectDescriptor;
 
 // Registers that the hardware fills, and values made from them.
 enum SCHwValue : uint8_t {
+  HwWaveCount = 0,
   HwRingDescriptor = 1,
+  HwParameters = 5,              // of a pixel wave: what M0 must hold for interpolation
   HwMergedWaveInfo = 6,
+  HwLiveLanes = 14,              // of a pixel wave: lanes that have a pixel
   HwLdsLimit = 25,               // M0 with the size of local memory
   HwGroupSize = 27,
   HwGroupIds = 28,

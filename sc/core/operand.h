@@ -40,6 +40,8 @@ enum : uint8_t {
   MaskTemp = 11,       // a lane mask
   M0Temp = 12,         // a scalar that set-up code in the entry block defines, or that must pass through M0
 
+  Attribute = 13,      // of a pixel: number · 4 + channel. Interpolation reads it where the hardware has it
+
   PositionTarget = 15, // where an export goes
   DepthTarget = 16,
   ColorTarget = 17,

@@ -34,6 +34,11 @@ void AddChecksum(SCShaderOutput* output, uint32_t endOfProgram) {
   output->pm4Crc = ~crc;
 }
 
+uint32_t LdsGranules(const Compiler* compiler, uint32_t bytes) {
+  const uint32_t granule = compiler->targetInfo->GetLdsGranuleLog2();
+  return (bytes + (1u << granule) - 1) >> granule;
+}
+
 // ---- User data
 
 // By first register, then by size.
@@ -47,7 +52,7 @@ void SortElements(Vector<UserElementRecord*>& elements) {
 }  // namespace
 
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
-  if (compiler->stage() != SCStageCS || mergeIntoOutput) compiler->MissingStep("output record of graphics stages");
+  if (mergeIntoOutput) compiler->MissingStep("output record of merged stages");
   const SCShaderDescription* stage = description();
   const SCWellKnownValues& known = compiler->cfg->known;
 
@@ -132,7 +137,6 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
 uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputCS* compute = static_cast<SCShaderOutputCS*>(record);
-  const uint32_t granule = compiler->targetInfo->GetLdsGranuleLog2();
   compute->size = sizeof *compute;
   SCTargetInfo::CsResources resources = {};
   resources.groupIdX = usesGroupIdX;
@@ -141,7 +145,7 @@ uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* record) {
   resources.threadIds = threadIdComponents;
   resources.scratch = compute->ScratchSize != 0;
   resources.userSgprs = userSgprCount;
-  resources.ldsGranules = (ldsByteSize + (1u << granule) - 1) >> granule;
+  resources.ldsGranules = LdsGranules(compiler, ldsByteSize);
   resources.groupSize = compiler->cfg->known.fromHardware[HwGroupSize] != nullptr;
   compute->COMPUTE_PGM_RSRC2 = SCTargetInfo::PackCsResources(resources);
   compute->NumGDSBytes = gdsByteSize;
@@ -153,13 +157,157 @@ uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* record) {
 
 // ---- Graphics stages
 
-uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) { return SCShaderInfo::FillOutput(record); }
-uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) { return SCShaderInfo::FillOutput(record); }
-uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) { return SCShaderInfo::FillOutput(record); }
-uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) { return SCShaderInfo::FillOutput(record); }
-void SCShaderInfoVS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoGS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
-void SCShaderInfoPS::WriteInterfaceMappings() { compiler->MissingStep("interface mappings"); }
+namespace {
+
+// What the next stage, or the client, knows a value by.
+uint32_t NameOf(const InterfaceEntry& entry) { return (entry.usage & 0xFF) | (entry.usageIndex & 0xFF) << 8; }
+
+void SortMapping(uint32_t (*mapping)[2], uint32_t count) {
+  struct Entry {
+    uint32_t words[2];
+  };
+  Entry* entries = reinterpret_cast<Entry*>(mapping);
+  std::stable_sort(entries, entries + count, [](const Entry& a, const Entry& b) {
+    auto key = [](const Entry& e) { return (e.words[0] & 0xFF) << 8 | (e.words[0] >> 8 & 0xFF); };
+    return key(a) < key(b);
+  });
+}
+
+}  // namespace
+
+uint32_t SCShaderInfoVS::CountPositionExports() const {
+  uint32_t count = 1 + (usesMiscVector != 0);
+  const uint32_t distances = clipDistanceMask | cullDistanceMask;
+  return count + ((distances & 0x0F) != 0) + ((distances & 0xF0) != 0);
+}
+
+uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
+  if (!IsHardwareVertexStage() || UsesMergedStage()) compiler->MissingStep("output record of stages in front of others");
+  if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
+  SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
+  const SCTargetInfo* target = compiler->targetInfo;
+  vertex->size = sizeof *vertex;
+  vertex->vsFlagA = vsFlagA;
+  vertex->PA_CL_VS_OUT_CNTL = target->PackVsOutControl(this);
+  // The field holds one less than there are.
+  vertex->SPI_VS_OUT_CONFIG =
+      SCTargetInfo::PackVsOutConfig(UsesParamSlots() ? 1 : paramExportCount ? paramExportCount - 1 : 0);
+  vertex->vgprCompCnt = vgprCompCnt;
+  vertex->SPI_SHADER_POS_FORMAT = SCTargetInfo::PackPositionFormat(CountPositionExports());
+  vertex->exportVertexSize = 4 * maxExportIndex + 4;
+  vertex->keepReuseWithVPAI = keepReuseWithVPAI;
+  if (HasStreamOut()) {
+    const bool first[4] = {true};
+    vertex->VGT_STRMOUT_CONFIG = SCTargetInfo::PackStreamOutConfig(first, 0, rasterStream < 0 ? 4 : rasterStream, false);
+  }
+  SCTargetInfo::VsResources resources = {};
+  resources.waveCount = compiler->cfg->known.fromHardware[HwWaveCount] != nullptr;
+  resources.streamOut = HasStreamOut();
+  resources.scratch = vertex->ScratchSize != 0;
+  resources.userSgprs = userSgprCount;
+  resources.streamOutBuffers = streamOutBufferMask[0];
+  vertex->SPI_SHADER_PGM_RSRC2_VS = target->PackVsResources(resources);
+  std::copy(std::begin(sgprMod), std::end(sgprMod), vertex->sgpr_mod);
+  std::copy(std::begin(vgprMod), std::end(vgprMod), vertex->vgpr_mod);
+  WriteInterfaceMappings();
+  return SCFatalNone;
+}
+
+void SCShaderInfoVS::WriteInterfaceMappings() {
+  SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(output);
+  // The client's layout names what it fetches for each of the program's inputs.
+  uint32_t count = 0, words[32] = {};
+  for (uint32_t i = 0; i < inputCount; ++i) {
+    const InterfaceEntry& entry = inputs[i];
+    if (!entry.valid || entry.fetchManaged) continue;
+    const uint32_t name = entry.usageIndex < 32 ? vertex->inputMapping[entry.usageIndex] & 0xFFFF : NameOf(entry);
+    words[count++] = name | entry.mask << 16 | entry.reg << 20 | entry.channelsMinusOne << 28;
+  }
+  std::copy(std::begin(words), std::end(words), vertex->inputMapping);
+  vertex->inputCount = count;
+
+  count = 0;
+  uint32_t slots = 1;
+  for (const InterfaceEntry& entry : outputs) {
+    if (!entry.valid) continue;
+    uint32_t* words = vertex->outputMapping[count++];
+    words[0] = NameOf(entry) | entry.exportIndex << 16 | uint32_t(entry.d16) << 24 | uint32_t(entry.d16Pair) << 25;
+    words[1] = (entry.usageIndex >> 16 & 0xFF) | (UsesParamSlots() ? entry.paramSlot << 8 : 0);
+    slots = std::max(slots, entry.paramSlot + 1);
+  }
+  vertex->outputMappingCount = count;
+  vertex->paramExportCount = UsesParamSlots() ? slots : count;
+  SortMapping(vertex->outputMapping, count);
+  vertex->noExports = !vertex->paramExportCount && compiler->IsSwitchOn(Switch::NoDummyExports);
+}
+
+uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
+  if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
+  SCShaderOutputPS* pixel = static_cast<SCShaderOutputPS*>(record);
+  const SCShaderDescription* stage = description();
+  pixel->size = sizeof *pixel;
+  int32_t count = maxInputIndex + 1;
+  if (UsesParamSlots()) count = std::min(count, 1);
+  pixel->SPI_PS_INPUT_ADDR = SCTargetInfo::PackPsInputEnables(this);
+  pixel->dx9TexCubeMask = dx9TexCubeMask;
+  pixel->posFloatLocation = posFloatLocation;
+  pixel->SPI_PS_IN_CONTROL = SCTargetInfo::PackPsInputControl(paramGen, false, inputControl, count);
+  pixel->runAtSampleRate = sampleIndexRate || positionAtSample || sampleInterpolation;
+  SCTargetInfo::DepthControl depth = {};
+  depth.stencilTestExport = stencilTestExport;
+  depth.stencilOpExport = stencilOpExport;
+  depth.depthExport = depthExport && !depthExportSuppressed;
+  depth.maskExport = maskExport;
+  depth.kill = killUsed;
+  depth.earlyDepthStencil = earlyDepthStencil;
+  depth.execOnHierFail = execOnHierFail;
+  depth.depthLess = conservativeDepth == 1;
+  depth.depthGreater = conservativeDepth == 2;
+  depth.pops = popsFlag;
+  pixel->DB_SHADER_CONTROL = compiler->targetInfo->PackDepthControl(depth);
+  constexpr uint8_t kDepthFormats[16] = {0, 3, 9, 9, 2, 9, 9, 9, 1, 3, 9, 9, 2, 9, 9, 9};
+  pixel->SPI_SHADER_Z_FORMAT = SCTargetInfo::PackZFormat(
+      kDepthFormats[8 * depthExport + 4 * (stencilOpExport || stencilTestExport) + 2 * maskExport + alphaExport]);
+  constexpr uint8_t kChannels[10] = {0, 1, 3, 9, 15, 15, 15, 15, 15, 15};
+  uint32_t masks[8] = {};
+  for (uint32_t t = 0; t < 8; ++t)
+    if (colorExportMask >> t & 1) masks[t] = kChannels[std::min(stage->exportFormats[t], 9u)];
+  pixel->CB_SHADER_MASK = SCTargetInfo::PackColorMask(masks);
+  pixel->SPI_SHADER_PGM_RSRC2_PS =
+      compiler->targetInfo->PackPsResources(pixel->ScratchSize, compiler->cfg->known.fromHardware[HwWaveCount],
+                                            userSgprCount, LdsGranules(compiler, ldsByteSize));
+  memcpy(pixel->exportPatch, exportPatch, sizeof exportPatch);
+  memcpy(pixel->exportPatchCount, exportPatchCount, sizeof exportPatchCount);
+  for (uint32_t table = 0; table < 2; ++table)
+    for (uint32_t i = 0; i < colorCount; ++i) {
+      const SCExportPatch& patch = exportPatch[table][i];
+      const uint32_t words = exportPatchCount[table], format = std::min(stage->exportFormats[colorTarget[i]], 9u);
+      if (!words || patch.position == ~0u || patch.position + words > codeLength / 4) continue;
+      std::copy_n(patch.words[format], words, code + patch.position);
+    }
+  AddChecksum(pixel, compiler->targetInfo->GetEndProgramEncoding());
+  WriteInterfaceMappings();
+  return SCFatalNone;
+}
+
+void SCShaderInfoPS::WriteInterfaceMappings() {
+  SCShaderOutputPS* pixel = static_cast<SCShaderOutputPS*>(output);
+  uint32_t count = 0;
+  for (const InterfaceEntry& entry : inputs) {
+    if (!entry.valid) continue;
+    const bool isFlat = entry.flat || entry.usage == 2 || entry.usage == 3;   // the client decides about colours
+    uint32_t* words = pixel->inputMapping[count++];
+    words[0] = NameOf(entry) | entry.mask << 16 | entry.reg << 20 | entry.defaultValue << 28 | uint32_t(isFlat) << 30;
+    words[1] = uint32_t(entry.custom) | uint32_t(entry.d16) << 1 | uint32_t(entry.d16Pair) << 2 |
+               (entry.usageIndex >> 16 & 0xFF) << 3 | entry.paramSlot << 11;
+  }
+  pixel->inputCount = count;
+  SortMapping(pixel->inputMapping, count);
+}
+
+uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record of geometry stages"); }
+uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput*) { compiler->MissingStep("output record of tessellation stages"); }
+void SCShaderInfoGS::WriteInterfaceMappings() { compiler->MissingStep("output record of geometry stages"); }
+void SCShaderInfoHS::WriteInterfaceMappings() { compiler->MissingStep("output record of tessellation stages"); }
 
 }  // namespace sc

@@ -176,6 +176,9 @@ class SCShaderInfoVS : public SCShaderInfo {
   uint32_t streamOutBufferMask[4] = {};  // by stream
   uint32_t esGsRingItemSize = 0;
   uint32_t exportSize = 0;
+
+ private:
+  uint32_t CountPositionExports() const;
 };
 
 class SCShaderInfoDS : public SCShaderInfoVS {
@@ -242,7 +245,9 @@ class SCShaderInfoPS : public SCShaderInfo {
   uint32_t paramGen = 0;
   uint32_t killUsed = 0;
   int32_t inputControl = -1;
-  uint32_t colorExportMask = 0;
+  uint32_t colorExportMask = 0;          // by the client's targets
+  uint32_t colorCount = 0;               // exports are numbered without gaps …
+  uint8_t colorTarget[8] = {};           // … each goes to this target
   bool earlyDepthStencil = false;
   bool depthExport = false, maskExport = false, stencilTestExport = false, stencilOpExport = false;
   bool depthExportSuppressed = false, alphaExport = false;

@@ -256,6 +256,7 @@ bool ExpansionInfo::ExpandControlFlow() {
 
     case IL_endmain:
       Block::AddEdge(curBlock, cfg->exitBlock);
+      ExportOutputs();
       return prevBlock = cfg->exitBlock, true;
     case IL_ret_dyn: {
       IRInst* leave = cfg->NewInst(IrDynamicReturn);

@@ -196,13 +196,25 @@ void ExpansionInfo::ExpandSampleInfo() {
   FlushQueuedInsts(true);
 }
 
+// `place` has the number of samples and where their positions begin. Without such a sample, it is the first position of all.
+VRegInfo* ExpansionInfo::LoadSamplePosition(VRegInfo* place, VRegInfo* sample) {
+  const IRSource x(place, kSwizzleX), y(place, kSwizzleY);
+  VRegInfo *position = NewTemp(), *row = NewTemp();
+  Emit(IrSetGTUint, place, kWriteX, {x, IRSource(sample, kSwizzleX)});
+  Emit(IrAddInt, place, kWriteY, {y, IRSource(sample, kSwizzleX)});
+  Emit(IrCndEInt, row, kWriteX, {x, IRSource::Int(0), y});
+  const IRSource positions(GetILRegister(regtype::cb, compiler->limits->GetSamplePositionBuffer()));
+  Emit(IrCbLoad, position, kWriteXY, {positions, IRSource(row, kSwizzleX)});
+  return position;
+}
+
 // The client's table tells for each resource, and for the target, how many samples there are and where their positions
 // begin in another buffer.
 void ExpansionInfo::ExpandSamplePosition() {
   const uint32_t id = inst.words.resourceId ? *inst.words.resourceId : inst.token >> 16 & 255;
   const bool byRegister = inst.token & kIndexedSampleInfo, ofTarget = inst.token & kRasterizer;
   PrepareILDestination(inst.dst[0], 0);
-  VRegInfo *sample = CopySource(0), *result = NewTemp(), *row = NewTemp(), *place = NewTemp();
+  VRegInfo *sample = CopySource(0), *result = NewTemp(), *place = NewTemp();
   Emit(IrMovFloat, result, kWriteAll, {IRSource::Int(0)});
   if (!AsksNoSamples(id)) {
     if (!ofTarget && compiler->limits->UsesFixedInternalBuffers())
@@ -212,17 +224,9 @@ void ExpansionInfo::ExpandSamplePosition() {
     const IRSource index = ofTarget                       ? IRSource::Int(table.offset)
                            : byRegister && !choice.halves ? IRSource(choice.reg[0], kSwizzleX)
                                                           : IRSource::Int(id);
-    const IRSource x(place, kSwizzleX), y(place, kSwizzleY);
     Emit(IrCbLoad, place, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), index});
     if (!ofTarget) Emit(IrMovFloat, place, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});
-    Emit(IrSetGTUint, place, kWriteX, {x, IRSource(sample, kSwizzleX)});
-    Emit(IrAddInt, place, kWriteY, {y, IRSource(sample, kSwizzleX)});
-    Emit(IrCndEInt, place, kWriteY, {x, IRSource::Int(0), y});
-    const IRSource positions(GetILRegister(regtype::cb, compiler->limits->GetSamplePositionBuffer()));
-    VRegInfo* position = NewTemp();
-    Emit(IrMovFloat, row, kWriteX, {y});
-    Emit(IrCbLoad, position, kWriteXY, {positions, IRSource(row, kSwizzleX)});
-    Emit(IrMovFloat, result, kWriteXY, {IRSource(position)});
+    Emit(IrMovFloat, result, kWriteXY, {IRSource(LoadSamplePosition(place, sample))});
   }
   WriteResult(IRSource(result));
   FlushQueuedInsts(true);

@@ -51,6 +51,7 @@ constexpr int8_t kScaleShifts[16] = {0, 1, 2, 3, -1, -2, -3};      // of the IL'
 }  // namespace
 
 VRegInfo* ExpansionInfo::RegisterOf(const ILOperand& operand) {
+  if (IsStageOutput(operand)) return OutputRegister(operand);
   return GetILRegister(CheckRegisterType(operand.type), operand.number);
 }
 
@@ -81,7 +82,8 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   const bool scales = shift && !(opcode && GetOpcodeInfo(compiler, opcode)->CanScaleResult(shift));
   const bool clamps = operand.modifiers & ILOperand::Saturate &&
                       (scales || zeros != kWriteNone || ones != kWriteNone || !opcode || !IsNativeOpcode(compiler, opcode));
-  const bool inMemory = operand.type == reg::x || operand.type == reg::g;
+  const bool isOutput = IsStageOutput(operand) && operand.relative != Relative::None;   // that a register chooses
+  const bool inMemory = operand.type == reg::x || operand.type == reg::g || isOutput;
   if (operand.relative != Relative::None && !inMemory) compiler->FatalError(SCFatalProgram);
   if (!scales && !clamps && !inMemory && zeros == kWriteNone && ones == kWriteNone) return;
 
@@ -124,6 +126,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     return;
   }
   if (wanted.relative == Relative::Address && !wanted.byLoop()) compiler->FatalError(SCFatalProgram);
+  if (isOutput) return StoreIndexedOutput(wanted, mask, result);
   VRegInfo* array = ArrayRegister(wanted);
   const IRSource element = ElementIndex(wanted.second ? *wanted.second : wanted, wanted.type == reg::g ? 4 : 1, true);
   if (wanted.type == reg::x) cfg->tempIndexChannels.At(wanted.number) |= FlagsFromMask(mask);

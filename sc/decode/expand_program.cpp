@@ -13,6 +13,7 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
 
 void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   ExpansionInfo info(decoder, compiler);
+  info.ScanPixelProgram();
   while (decoder->NextInstruction()) {
     info.cfg->curLine = decoder->line;
     info.cfg->curColumn = decoder->position;
@@ -27,10 +28,12 @@ void ExpansionInfo::ExpandInstruction() {
     preciseMask = inst.token >> 16 & 15;
     return;
   }
-  if (ExpandDeclaration()) return;
+  if (ExpandDeclaration() || ExpandStageDeclaration()) return;
+  const bool forLivePixels = OpenForLivePixels();
   if (!ExpandAluInstruction() && !ExpandSteps() && !ExpandControlFlow() && !ExpandUavAccess() && !ExpandImageAccess() &&
-      !ExpandFunctionLevelInst())
+      !ExpandInterpolation() && !ExpandFunctionLevelInst())
     compiler->MissingStep(GetOpcodeRow(inst.opcode).name.data());
+  if (forLivePixels) CloseIf();
   preciseMask = 0;
 }
 

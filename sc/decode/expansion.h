@@ -207,6 +207,31 @@ class ExpansionInfo {
   static void SetImageFlags(IRInst* access, uint32_t extended);
   VRegInfo* arraySlice_ = nullptr;                   // `set_array_slice` gives the next sample its layer
 
+  // Graphics stages (stages.cpp)
+  void ScanPixelProgram();
+  void KillPixels(const IRSource& condition, bool whenZero);
+  bool OpenForLivePixels();
+  bool ExpandStageDeclaration();
+  StageInput& InputOf(int32_t number);
+  StageOutput& OutputOf(uint32_t type, int32_t number);
+  bool IsStageInput(const ILOperand& operand) const;
+  bool IsStageOutput(const ILOperand& operand) const;
+  VRegInfo* OutputRegister(const ILOperand& operand);
+  void StoreIndexedOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result);
+  IRSource ReadInput(const ILOperand& operand);
+  IRSource VertexInput(uint32_t place);
+  IRInst* Interpolate(uint32_t place, const IRSource* weights = nullptr);
+  IRSource FixedInput(uint32_t slot);
+  VRegInfo* InputArray();
+  bool ExpandInterpolation();
+  IRSource WeightsAt(const StageInput& input, const IRSource& offset);
+  VRegInfo* LoadSamplePosition(VRegInfo* place, VRegInfo* sample);
+  IRInst* Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written);
+  void ExportOutputs();
+  void ExportVertex();
+  void ExportPixel();
+  int32_t inputArray_ = -1;  // the inputs as a private array, once an index is known at run time only
+
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);
   ILResource& DeclareUav(uint32_t id, ILResource::Kind kind);

@@ -40,6 +40,8 @@ class ILFunctionState {
   ILInstruction inst;
   uint32_t line = 2;              // counted in instructions; the first has line 3
   uint32_t position = 0;          // its first word
+  const uint32_t* begin() const { return begin_; }   // the whole program
+  const uint32_t* end() const { return end_; }
 
   // ---- Constants that the client or the program gives to registers. What an if compares may be among them.
   void AddBoolConst(uint32_t number, bool value) { bools_.SetPair(number, value ? 2 : 1); }

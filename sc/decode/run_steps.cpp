@@ -140,6 +140,7 @@ class StepMachine {
     bool bound[4] = {};
     for (uint32_t i = 0; i < step.sources; ++i) bound[i] = Operand(step.src[i], projects, &sources[i]);
 
+    if (step.dst.what == StepOperand::LaneMask) return info.KillPixels(sources[0], opcode == IrKillEInt);
     IRInst* made = info.cfg->NewInst(opcode);
     bool scalar = false;
     switch (step.dst.what) {
@@ -149,7 +150,6 @@ class StepMachine {
         break;
       case StepOperand::Lds:
       case StepOperand::Gds: made->SetDst(Memory(step.dst.what), kWriteAll); break;
-      case StepOperand::LaneMask: made->SetDst(info.GetILRegister(regtype::KN, 0), kWriteAll); break;
       default: made->SetDst(Temp(step.dst.what - StepOperand::Temp0), step.dst.swizzle); break;
     }
     if (made->GetDstMask() == kWriteNone && step.dst.what == StepOperand::Destination) return;

@@ -184,9 +184,17 @@ IRSource ExpansionInfo::ExpandRegister(const ILOperand& operand) {
     case reg::g:
     case reg::icb: return LoadArrayElement(operand);
     case reg::timer: return ReadTimer(operand.number);
+    case reg::vFace: case reg::vWinCoord: case reg::vCoverageMask: case reg::vLineStipple:
+      if (compiler->stage() != SCStagePS) compiler->FatalError(SCFatalProgram);
+      return FixedInput(operand.type == reg::vFace           ? SlotFrontFace
+                        : operand.type == reg::vWinCoord     ? SlotPosition
+                        : operand.type == reg::vCoverageMask ? SlotCoverage
+                                                             : SlotLineStipple);
   }
   if (operand.relative == Relative::Address && !operand.byLoop()) compiler->FatalError(SCFatalAddressing);
+  if (IsStageInput(operand)) return ReadInput(operand);
   if (operand.relative != Relative::None || operand.second) compiler->FatalError(SCFatalProgram);
+  if (IsStageOutput(operand)) return IRSource(OutputOf(operand.type, operand.number).value);
   return IRSource(GetILRegister(CheckRegisterType(operand.type), operand.number));
 }
 

@@ -35,12 +35,53 @@ void ExpandWaveSize(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
-void ExpandGraphics(Expander& e, SCInst*) { e.compiler->MissingStep("exports, their order and interpolation"); }
+// Brings the channels of an export into its format, as far as that is known: halves become whole values, and for some
+// formats two channels share a register.
+void ExpandExport(Expander& e, SCInst* inst) {
+  SCInstExport* out = inst->As<SCInstExport>();
+  const uint32_t target = out->GetDst()->kind;
+  auto widen = [&](uint32_t opcode) {
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!out->channels[c]) continue;
+      SCInst* wide = opcode == op::V_CVT_F32_F16 ? e.list.Append(opcode, VectorTemp(), SrcOf(inst, c))
+                                                 : e.list.Append(opcode, VectorTemp(), SrcOf(inst, c), 0, 16);
+      inst->SetSrc(c, wide->GetDst());
+    }
+  };
+  if (target == kind::ParamTarget && out->src16) widen(op::V_CVT_F32_F16), out->src16 = 0;
+  if (target == kind::ColorTarget && out->format < 10) {
+    constexpr uint32_t kPacks[5][2] = {{op::V_CVT_PKRTZ_F16_F32, op::NONE},
+                                       {op::V_CVT_PKNORM_U16_F32, op::V_CVT_PKNORM_U16_F16},
+                                       {op::V_CVT_PKNORM_I16_F32, op::V_CVT_PKNORM_I16_F16},
+                                       {op::V_CVT_PK_U16_U32, op::NONE},
+                                       {op::V_CVT_PK_I16_I32, op::NONE}};
+    const bool packs = out->format >= 4 && out->format <= 8;
+    uint32_t pack = packs ? kPacks[out->format - 4][out->src16] : op::NONE;
+    if (out->src16 && packs && pack != op::NONE && !e.target->HasHardwareOpcode(pack, false)) {
+      widen(op::V_CVT_F32_F16);
+      pack = kPacks[out->format - 4][0];
+    } else if (out->src16 && !packs) {
+      widen(out->numericKind == 0 ? op::V_CVT_F32_F16 : out->numericKind == 1 ? op::V_BFE_U32 : op::V_BFE_I32);
+    }
+    for (uint32_t c = 0; c < 4 && pack != op::NONE; c += 2) {
+      if (!out->channels[c] && !out->channels[c + 1]) continue;
+      SCInst* pair = e.list.Append(pack, VectorTemp(), SrcOf(inst, c), SrcOf(inst, c + 1));
+      for (uint32_t half : {0, 1}) {
+        inst->SetSrcFull(c + half, pair->GetDst(), 2 * half, 2);
+        out->channels[c + half] = 1;
+      }
+    }
+  }
+  e.Insert(inst);
+}
+
+void ExpandGraphics(Expander& e, SCInst*) { e.compiler->MissingStep("rings between stages, and messages"); }
 
 constexpr ExpansionRow kRows[] = {
     {op::BUFFER_ATOMIC_CMPSWAP, op::BUFFER_STORE_SHORT_D16_HI, ExpandBufferForm},
     {op::DS_DERIVATIVE, ExpandQuadOperation},
-    {op::EXPORT, op::EXPORT_MEMORY, ExpandGraphics},
+    {op::EXPORT, ExpandExport},
+    {op::EXPORT_MEMORY, ExpandGraphics},
     {op::GS_MESSAGE, ExpandGraphics},
     {op::IMAGE_ATOMIC_CMPSWAP, op::IMAGE_STORE_MIP, ExpandImage},
     {op::S_WAVESIZE, ExpandWaveSize},
@@ -67,7 +108,6 @@ constexpr ExpansionRow kRows[] = {
     {op::V_DIV_PRECISE_F16, op::V_DIV_SCALED_F32, ExpandFloatDivision},
     {op::V_EXPE_F16, ExpandFunction},
     {op::V_FLOOR_F64, ExpandDoubleRounding},
-    {op::V_INTERP_MOV_F32, op::V_INTERP_P2_LEGACY_F16, ExpandGraphics},
     {op::V_LN_F16, ExpandFunction},
     {op::V_MAD_I32_I24, ExpandWideClamp},
     {op::V_MAD_U32_U24, ExpandWideClamp},

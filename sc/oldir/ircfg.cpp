@@ -6,8 +6,8 @@ namespace sc {
 
 IRCFG::IRCFG(Compiler* owner)
     : compiler(owner), arena(OldIrArena(owner)), blockArena(owner->EnsureArena(Compiler::kOldIrBlockArena)),
-      dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), subroutines(arena),
-      loops(arena), continues(arena), accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena),
+      dbgMap(arena, owner->IsDebugInfoRequested()), uavs(arena), images(arena), inputs(arena), outputs(arena),
+      subroutines(arena), loops(arena), continues(arena), accesses(arena), tempIndexUsed(arena), tempIndexSizes(arena),
       tempIndexChannels(arena), ilLiterals_(arena, 64), literals_(arena, 64) {
   owner->oldIr = this;
   vregs = new (arena) VRegTable(this);
@@ -198,6 +198,7 @@ VRegInfo* IRCFG::LoadInput(uint32_t slot) {
   if (IRInst* load = inputLoads[slot]) return load->dst().reg();
   VRegInfo* reg = vregs->FindOrCreate(regtype::P, slot);
   IRInst* load = inputLoads[slot] = NewInst(IrLoadTemp, reg, kWriteAll);
+  load->opData[0] = slot;
   entryBlock->AddEntryInst(load);
   reg->defs.PushBack(load);
   return reg;

@@ -12,6 +12,7 @@
 #include "sc/core/compiler.h"
 #include "sc/core/dbg_map.h"
 #include "sc/oldir/block.h"
+#include "sc/oldir/stage_io.h"
 #include "sc/oldir/vreg.h"
 #include "sc/target/hw_limits.h"
 
@@ -74,6 +75,13 @@ class IRCFG {
   uint32_t threadsPerGroup = 0;      // at most; 0: not declared
   uint8_t unwritten[4] = {};         // what the channels of IL's registers hold at first: 0 anything, 1 0, 2 1.0
   uint32_t ldsBytes = 0, gdsBytes = 0;
+
+  // ---- Graphics stages: see stage_io.h
+  Vector<StageInput> inputs;
+  Vector<StageOutput> outputs;
+  VRegInfo* liveLanes = nullptr;     // pixels: x is 0 where there is none, or none any more; null: all lanes have one
+  bool killsPixels = false;
+  bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 
   // ---- What IL expansion lists for the steps behind it
   Vector<SubrEntryBlock*> subroutines;

@@ -13,5 +13,7 @@ void SimplifyOldIr(Compiler* compiler);             // constants, equal values, 
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads
 void PairHalves(Compiler* compiler);                // arithmetic on halves: two channels at a time
 void RemoveEmptyConstructs(Compiler* compiler);     // ifs that do nothing
+void MoveSamples(Compiler* compiler);               // of pixels, out of ifs that their neighbours may not enter
+void MarkExactOutputs(Compiler* compiler);          // what positions are computed from
 
 }  // namespace sc

@@ -7,5 +7,9 @@
 namespace sc {
 
 void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are computed from is marked, too
+void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else
+void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport
+void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read
+void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes
 
 }  // namespace sc

@@ -5,6 +5,13 @@
 
 namespace sc {
 
+// More of SCHwValue: what a vertex wave needs to write its outputs to memory.
+enum SCStreamOutValue : uint8_t {
+  HwStreamOutInfo = 17,          // bits 16 to 22: how many of the wave's vertices there is room for
+  HwStreamOutIndex = 18,         // the place of the first one
+  HwStreamOutOffset = 19,        // dwords, of each of four buffers
+};
+
 class SCLiveInList {
  public:
   explicit SCLiveInList(uint32_t firstFreeSgpr) : next(firstFreeSgpr) {}

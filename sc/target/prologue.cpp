@@ -20,16 +20,30 @@ SCInst* SCTargetInfo::EmitLdsLimitInit() {
 }
 
 void SCTargetInfo::CreatePrologue(uint32_t mode, InstList&) {
-  if (mode != kComputeMode) compiler_->MissingStep("prologue of graphics stages");
+  if (mode != kVertexMode && mode != kPixelMode && mode != kComputeMode)
+    compiler_->MissingStep("prologue of geometry and tessellation stages");
   bool throughOldIr = compiler_->retry->Has(CompileRetryState::OldIrRoute);   // its translation does this when needed
   if (!throughOldIr && NeedsLdsLimitInit()) EmitLdsLimitInit();
 }
 
 void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
-  if (mode != kComputeMode) compiler_->MissingStep("prologue of graphics stages");
   const SCWellKnownValues& known = compiler_->cfg->known;
-  for (SCInst* input : {known.fromHardware[HwGroupIds], known.fromHardware[HwGroupSize], known.scratchOffset})   // group ids, group size
-    if (input) liveIns.Append(input);
+  SCInst* const* from = known.fromHardware;
+  auto append = [&liveIns](std::initializer_list<SCInst*> inputs) {
+    for (SCInst* input : inputs)
+      if (input) liveIns.Append(input);
+  };
+  switch (mode) {
+    case kVertexMode:
+      append({from[HwStreamOutInfo], from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1],
+              from[HwStreamOutOffset + 2], from[HwStreamOutOffset + 3]});
+      return append({from[HwWaveCount], known.scratchOffset});
+    case kPixelMode:
+      if (!from[HwParameters]) liveIns.Skip(1);
+      return append({from[HwParameters], from[HwWaveCount], known.scratchOffset});
+    case kComputeMode: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
+    default: compiler_->MissingStep("prologue of geometry and tessellation stages");
+  }
 }
 
 }  // namespace sc

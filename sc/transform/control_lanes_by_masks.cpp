@@ -25,6 +25,7 @@
 // A lane mask, or another scalar, that is computed in a loop has the last iteration's value behind it, but a lane wants
 // the value of its own last iteration. Such values leave the loop in a vector register.
 #include "sc/core/build.h"
+#include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
 #include "sc/transform/passes.h"
 
@@ -133,7 +134,6 @@ class LaneControl {
       : compiler_(c), cfg_(c->cfg), ifs_(c->passArena()), loops_(c->passArena()) {}
 
   void Run() {
-    if (compiler_->stage() != SCStageCS) compiler_->MissingStep("lane masks of graphics stages");
     PrepareEntry();
     for (SCBlock* block : cfg_->blocks) {
       for (SCInst* inst : block->insts) {
@@ -206,6 +206,7 @@ class LaneControl {
       if (last) entry->InsertAfter(last, exec_); else entry->Prepend(exec_);
       last = exec_;
     }
+    if (compiler_->stage() == SCStagePS) FillQuads();
     for (SCInst* input : inputs) {
       SCOperand* value = input->GetDst();
       const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
@@ -218,6 +219,20 @@ class LaneControl {
       build::Add(copy, input);
       entry->InsertAfter(last, copy);
     }
+  }
+
+  // The wave starts with the lanes that have a pixel. If some read their neighbours, all of their quads must run.
+  void FillQuads() {
+    SCInst* last = exec_;
+    if (SCInst* live = cfg_->known.fromHardware[HwLiveLanes]; live && live->IsLive()) {
+      SCInst* lanes = Build(compiler_, op::S_MOV_B64, To(live), exec());
+      live->Remove();
+      last->block->InsertAfter(last, lanes);
+      last = lanes;
+    }
+    if (!static_cast<const SCShaderInfoPS*>(compiler_->shaderInfo)->needsWholeQuads) return;
+    exec_ = Build(compiler_, op::S_WQM_B64, Exec(), exec());
+    last->block->InsertAfter(last, exec_);
   }
 
   // ---- Accesses that only some lanes may run

@@ -191,6 +191,26 @@ SCOperand* SCLegalizer::ConstMaskToVector(uint64_t mask, SCBlock* block) {
   return value->GetDst();
 }
 
+// ---- Exports
+
+// While the client may still choose a colour's format, the block of words that it puts in its place needs registers of its
+// own: for a channel that is converted, and for the pairs that some formats make.
+void SCLegalizer::VisitExport(SCInstExport* inst) {
+  constexpr uint32_t kLaterFormat = 10;
+  bool pairs[2] = {};
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->channels[c]) continue;
+    pairs[c / 2] = true;
+    NeedVectorSrc(inst, c);
+    const bool isHalfOfPair = inst->format >= 4 && inst->format <= 8;
+    if (inst->src(c).size < 4 && !isHalfOfPair) WidenSubDwordSrc(inst, c, 1);
+  }
+  const SCOperand* target = inst->GetDst();
+  if (inst->format != kLaterFormat || !target || target->kind != kind::ColorTarget) return;
+  const uint32_t count = pairs[0] && pairs[1] ? 3 : 1;
+  for (uint32_t i = 1; i <= count; ++i) inst->SetDstRegSized(i, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);
+}
+
 // ---- Scalar instructions
 
 void SCLegalizer::VisitScalarOp1(SCInstScalarOp1* inst) {

@@ -136,6 +136,7 @@ class SCLegalizer : public SCInstVisitor {
   void VisitMemBuf(SCInstMemBuf* inst) override;
   void VisitMemBufOther(SCInstMemBufOther*) override {}
   void VisitImage(SCInstImage* inst) override;
+  void VisitExport(SCInstExport* inst) override;
   void VisitFlatBase(SCInstFlatBase* inst) override;
   void VisitGlobal(SCInstGlobal* inst) override;
   void VisitScratch(SCInstScratch* inst) override;

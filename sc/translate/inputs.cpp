@@ -116,10 +116,15 @@ void IRTranslator::FindNeeds() {
 }
 
 void IRTranslator::DescribeProgram() {
-  SCShaderInfoCS* info = static_cast<SCShaderInfoCS*>(compiler->shaderInfo);
-  info->numThreadX = ir->groupSize[0] ? ir->groupSize[0] : ir->threadsPerGroup;
-  info->numThreadY = ir->groupSize[0] ? ir->groupSize[1] : 0;
-  info->numThreadZ = ir->groupSize[0] ? ir->groupSize[2] : 0;
+  SCShaderInfo* info = compiler->shaderInfo;
+  if (compiler->stage() == SCStageCS) {
+    SCShaderInfoCS* kernel = static_cast<SCShaderInfoCS*>(info);
+    kernel->numThreadX = ir->groupSize[0] ? ir->groupSize[0] : ir->threadsPerGroup;
+    kernel->numThreadY = ir->groupSize[0] ? ir->groupSize[1] : 0;
+    kernel->numThreadZ = ir->groupSize[0] ? ir->groupSize[2] : 0;
+  } else {
+    DescribeStage();
+  }
   info->ldsByteSize = ir->ldsBytes;
   info->gdsByteSize = ir->gdsBytes;
   for (uint32_t size : ir->tempIndexSizes) cfg->CreateScratchGlobalDescriptorSized(size, 4);
@@ -134,6 +139,10 @@ void IRTranslator::DescribeProgram() {
   SCLiveInList liveIns(interface->LayOut(cfg->GetMainEntryBlock()));
   info->userSgprCount = liveIns.next - compiler->targetInfo->GetMergedStageOffset();
   firstLiveIn_ = liveIns.next;
+  // The assembler calls the client's code with these.
+  if (compiler->stage() == SCStageVS && static_cast<const SCShaderInfoVS*>(info)->usesFetchShader)
+    for (SCElementKind kind : {SCElementKind::FetchShader, SCElementKind::VertexBuffer})
+      interface->GetKindDescriptor(kind)->value->flags |= SCFlagKeep;
 }
 
 // The scratch buffer's descriptor lies in the driver's table. The hardware adds where the wave's part begins.
@@ -161,10 +170,15 @@ void IRTranslator::DefineScratch() {
 void IRTranslator::NumberLiveIns() {
   constexpr uint32_t kIdVgprs = 3;
   SCLiveInList liveIns(firstLiveIn_);
-  compiler->targetInfo->CollectLiveIns(SCTargetInfo::kComputeMode, liveIns);
+  const uint32_t stage = compiler->stage();
+  compiler->targetInfo->CollectLiveIns(stage == SCStageCS   ? SCTargetInfo::kComputeMode
+                                       : stage == SCStagePS ? SCTargetInfo::kPixelMode
+                                                            : compiler->shaderInfo->GetHwStageMode(),
+                                       liveIns);
   SCShaderInfo* info = compiler->shaderInfo;
   info->numSgprs = std::max(info->numSgprs, liveIns.next);
-  info->numVgprs = std::max(info->numVgprs, kIdVgprs);
+  if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
+  if (stage == SCStageVS) info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
   if (!needsScratch_) return;
   info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
   compiler->targetInfo->FinishScratchSetup();
@@ -179,6 +193,7 @@ void IRTranslator::Input(IRInst* inst) {
       if (inst->WritesChannel(c)) SetResult(inst, c, data->GetDst(), 4 * place++);
     return;
   }
+  if (compiler->stage() != SCStageCS) return StageInput(inst);
   SCShaderInfoCS* info = static_cast<SCShaderInfoCS*>(compiler->shaderInfo);
   SCBlock* entry = cfg->GetMainEntryBlock();
   uint32_t used = 0;                         // dimensions
@@ -192,7 +207,7 @@ void IRTranslator::Input(IRInst* inst) {
     build::Add(ids, Register{kind::Vgpr, int32_t(4 * (last + 1)), 0});
     entry->InsertAfterPhisAndMarkers(ids);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, ids->GetDst(), 4 * std::min(c, last));
-  } else if (inst->resultFlags & IrResultGroupId) {
+  } else {
     // Scalar registers, one for each dimension that is asked for.
     info->usesGroupIdX = used & 1, info->usesGroupIdY = used & 2, info->usesGroupIdZ = used & 4;
     SCInst* ids = New(op::INPUT_REGISTER, inst);
@@ -202,8 +217,6 @@ void IRTranslator::Input(IRInst* inst) {
     for (uint32_t c = 0; c < 3; ++c)
       if (inst->WritesChannel(c)) SetResult(inst, c, ids->GetDst(), 4 * __builtin_popcount(used & ((1u << c) - 1)));
     SetResult(inst, 3, ids->GetDst());
-  } else {
-    compiler->MissingStep("inputs of graphics stages");
   }
 }
 

@@ -20,6 +20,9 @@ struct Row {
 constexpr Row kRows[] = {
     {IrLoadConst, IrLoadConst, &T::RecordConstants},  // literals are read where they are used
     {IrLoadTemp, IrLoadTemp, &T::Input},
+    {IrLoad, IrLoad, &T::VertexInput},
+    {IrInterpXY, IrInterpLoadP0, &T::Interpolate},
+    {IrExportFloat, IrExportFloat, &T::Export},
     {IrUndefined, IrUndefined, &T::Ignore},
     {IrPhi, IrPhi, &T::Phi},
     {IrCalleeDef, IrCalleeDef, &T::Ignore},  // of a call: Call
@@ -103,12 +106,15 @@ IRTranslator::IRTranslator(Compiler* c)
       maskValues_(c->passArena(), 64),
       callSites_(c->passArena()),
       resultOf_(c->passArena(), 16),
+      attributes_(c->passArena()),
+      attributeOf_(c->passArena()),
       privateUavs_(c->passArena()) {
   c->shaderInterface = interface;
 }
 
 void IRTranslator::Run() {
-  if (compiler->stage() != SCStageCS) compiler->MissingStep("translation of graphics stages");
+  if (compiler->stage() != SCStageCS && compiler->stage() != SCStageVS && compiler->stage() != SCStagePS)
+    compiler->MissingStep("translation of geometry and tessellation stages");
   for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   MakeBlocks();
   if (!ir->subroutines.empty()) FindCalls();
@@ -129,6 +135,7 @@ void IRTranslator::Run() {
   }
   for (IRInst* phi : loopPhis_) FinishPhi(phi);
   DropFakeExits();
+  if (compiler->stage() != SCStageCS) FinishStage();
   NumberLiveIns();
 }
 

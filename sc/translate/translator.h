@@ -14,6 +14,7 @@
 //     images.cpp      images, and buffers with formats
 //     calls.cpp       functions that keep their calls
 //     inputs.cpp      what the driver and the hardware give
+//     stages.cpp      what graphics stages take and hand on
 #pragma once
 
 #include "sc/core/build.h"
@@ -109,6 +110,9 @@ class IRTranslator {
   void ImageSize(IRInst* inst);
   void BufferRead(IRInst* inst);
   void MarkReads(const IRInst* inst, uint32_t flags);
+  void VertexInput(IRInst* inst);
+  void Interpolate(IRInst* inst);
+  void Export(IRInst* inst);
 
  private:
   class AddressVector;
@@ -143,6 +147,19 @@ class IRTranslator {
   void PrepareScratch();
   void DefineScratch();
   void NumberLiveIns();
+
+  // ---- stages.cpp
+  void DescribeStage();
+  void StageInput(IRInst* inst);
+  SCInst* VectorInput(uint32_t reg, uint32_t dwords, uint32_t markerKind, uint32_t markerValue);
+  SCOperand* PixelValue(uint32_t slot, uint32_t dwords);
+  SCOperand* CentroidOrCenter(SCOperand* centroid, SCOperand* center);
+  void DescribeOutputs();
+  void StreamOut(IRInst* inst);
+  SCInst* StreamOutInput(uint32_t which);
+  SCInst* Attribute(uint32_t input, uint32_t channel);
+  SCInst* Parameters();
+  void FinishStage();
 
   // ---- values.cpp
   // SetSource without a copy: instructions that read no signs get the plain value.
@@ -194,6 +211,10 @@ class IRTranslator {
   HashMap<uint32_t, uint32_t, IntTraits> resultOf_;   // which result a channel of a called function is
   uint32_t firstLiveIn_ = 0;         // the scalar register behind the user data
   bool needsScratch_ = false, mayStoreValues_ = false;   // register allocation may
+  SCInst* slots_[15] = {};           // of a pixel, by PixelSlot
+  Vector<SCInst*> attributes_;       // by the input's place and channel
+  Vector<uint32_t> attributeOf_;     // by the input's place: its number in hardware, + 1
+  SCInst* parameters_ = nullptr;     // M0 for interpolation
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 

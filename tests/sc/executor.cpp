@@ -32,6 +32,16 @@ uint64_t InlineConstant(uint32_t code, uint32_t bytes) {
   return kFloats[code - 240][bytes == 2 ? 0 : bytes == 8 ? 2 : 1];
 }
 
+template <class To, class From>
+To Value(From bits) {
+  static_assert(sizeof(To) == sizeof(From));
+  To value;
+  memcpy(&value, &bits, sizeof value);
+  return value;
+}
+uint32_t Bits(float x) { return Value<uint32_t>(x); }
+uint64_t Bits(double x) { return Value<uint64_t>(x); }
+
 // What an atomic leaves in memory.
 template <class T>
 T Atomic(uint32_t kind, bool isSigned, T old, T value) {
@@ -246,8 +256,64 @@ void Executor::RunVectorUnit(Wave& w, const Inst& inst) {
       RunVectorMemory(w, inst);
       break;
     case HwFormat::MIMG: RunImage(w, inst); break;
+    case HwFormat::EXP: RunExport(w, inst); break;
+    case HwFormat::VINTRP: RunInterpolation(w, inst); break;
     default: Fail("isn't executed");
   }
+}
+
+// ---- Pixels and vertices
+
+void Executor::RunExport(Wave& w, const Inst& inst) {
+  Export out = {Field(inst, fld::EXP_target), Field(inst, fld::EXP_en), Field(inst, fld::EXP_compr) != 0,
+                Field(inst, fld::EXP_done) != 0, Field(inst, fld::EXP_vm) != 0, Exec(w), {}};
+  const fld::Field sources[4] = {fld::EXP_vsrc0, fld::EXP_vsrc1, fld::EXP_vsrc2, fld::EXP_vsrc3};
+  Access access = {nullptr, {}, {}, false};
+  for (uint32_t i = 0; i < 4; ++i) {
+    // Compressed: two channels a register.
+    if (!(out.compressed ? i < 2 && out.enabled >> 2 * i & 3 : out.enabled >> i & 1)) continue;
+    const uint32_t reg = Field(inst, sources[i]);
+    CheckRead(w, reg, 1);
+    std::copy(w.vector[reg], w.vector[reg] + kLanes, out.values[i]);
+    access.reads.push_back(reg);
+  }
+  exports.push_back(out);
+  Begin(w, 2, kLocalCycles, std::move(access));
+}
+
+void Executor::RunInterpolation(Wave& w, const Inst& inst) {
+  CheckRead(w, kScalar + kM0, 1);
+  if (target_->NeedsInterpM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
+  if (!pixels || w.scalar[kM0] != parametersWord) Fail("M0 doesn't tell where the parameters are");
+  const uint32_t to = Field(inst, fld::VINTRP_vdst), weight = Field(inst, fld::VINTRP_vsrc),
+                 attribute = Field(inst, fld::VINTRP_attr), channel = Field(inst, fld::VINTRP_attrchan);
+  const bool moves = inst.code.inst == hw::v_interp_mov_f32, second = inst.code.inst == hw::v_interp_p2_f32;
+  if (attribute >= attributeCount) Fail("an attribute that isn't there");
+  if (!moves) CheckRead(w, weight, 1);
+  if (second) CheckRead(w, to, 1);
+  CheckWrite(w, to, 1);
+  uint32_t triangle = 0;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (lane % 4 == 0 && lane) triangle += parametersWord >> (15 + lane / 4) & 1;
+    if (!(Exec(w) >> lane & 1)) continue;
+    const std::array<uint32_t, 3>& corners = attributes.at((triangle * attributeCount + attribute) * 4 + channel);
+    constexpr uint32_t kCorners[3] = {1, 2, 0};
+    uint32_t& result = w.vector[to][lane];
+    if (moves) {
+      if (weight > 2) Fail("another corner");
+      result = corners[kCorners[weight]];
+      continue;
+    }
+    const float first = Value<float>(corners[0]), slope = Value<float>(corners[second ? 2 : 1]) - first;
+    const float before = second ? Value<float>(result) : first;
+    result = Bits(fmaf(slope, Value<float>(w.vector[weight][lane]), before));
+  }
+  w.written[to] = w.now;
+}
+
+void Executor::CheckQuads(const Wave& w) const {
+  const uint64_t some = (Exec(w) | Exec(w) >> 1 | Exec(w) >> 2 | Exec(w) >> 3) & 0x1111111111111111;
+  if (pixels && Exec(w) != some * 15) Fail("a lane of a quad is off, and its neighbours read it");
 }
 
 // ---- Registers
@@ -576,15 +642,6 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
 
 // ---- The vector unit
 
-template <class To, class From>
-To Value(From bits) {
-  static_assert(sizeof(To) == sizeof(From));
-  To value;
-  memcpy(&value, &bits, sizeof value);
-  return value;
-}
-uint32_t Bits(float x) { return Value<uint32_t>(x); }
-uint64_t Bits(double x) { return Value<uint64_t>(x); }
 
 // The unit takes turns, and not too many.
 double Angle(double turns) {
@@ -1084,7 +1141,7 @@ bool Executor::ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane) {
   auto take = [&](uint32_t reg, uint32_t from) { work->Word(0, lane) = exec >> from & 1 ? w.vector[reg][from] : 0; };
   switch (inst.code.inst) {
     case hw::ds_swizzle_b32:
-      if (offset & 0x8000) take(addr, (lane & ~3u) + (offset >> 2 * (lane & 3) & 3));
+      if (offset & 0x8000) CheckQuads(w), take(addr, (lane & ~3u) + (offset >> 2 * (lane & 3) & 3));
       else take(addr, (lane & 32) + ((((lane & 31) & (offset & 31)) | (offset >> 5 & 31)) ^ (offset >> 10 & 31)));
       return true;
     case hw::ds_bpermute_b32: take(data, (w.vector[addr][lane] + offset) / 4 % kLanes); return true;
@@ -1234,7 +1291,8 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
   const bool counted = stride && !target_->UsesByteRecordCount();
   work->scattered = privateMemory && base == privateMemory;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    const uint32_t index = idxen ? w.vector[vaddr][lane] : 0,
+    const bool addsLane = !work->scattered && w.scalar[srsrc + 3] >> 23 & 1;
+    const uint32_t index = (idxen ? w.vector[vaddr][lane] : 0) + (addsLane ? lane : 0),
                    offset = FIELD(offset) + (offen ? w.vector[vaddr + idxen][lane] : 0);
     uint64_t& address = work->addresses[lane];
     address = base + soffset + (work->scattered ? PrivatePlace(offset, lane) : offset + uint64_t(index) * stride);
@@ -1261,6 +1319,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     return w.scalar + 4 * quad;
   };
   const ImageModel image(descriptor(Field(inst, fld::MIMG_srsrc), 8));
+  if (code == hw::image_sample) CheckQuads(w);         // it finds the level by how far the neighbours are apart
   const uint32_t sampler = samples ? *descriptor(Field(inst, fld::MIMG_ssamp), 4) : 0;
   const bool inTexels = Field(inst, fld::MIMG_unorm);
   if (!samples && !asks && !inTexels) Fail("whole coordinates aren't normalized");

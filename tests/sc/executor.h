@@ -10,6 +10,7 @@
 // of loads come as late as the waits allow, and what waves share must be ordered by waits and barriers.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
 #include <map>
@@ -102,6 +103,21 @@ class Executor {
   GpuMemory memory;
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
+
+  // ---- Pixels and vertices
+  struct Export {
+    uint32_t target, enabled;                          // enabled: a bit a channel
+    bool compressed, done, validMask;
+    uint64_t lanes;
+    uint32_t values[4][kLanes];
+  };
+  std::vector<Export> exports;                         // of all waves, in order
+  // A wave of pixels: lanes that read their neighbours need all of the quad. Attributes have three values for each
+  // channel, one a corner; those of a triangle follow each other. M0 must hold this word when they are read: bits 16 to
+  // 30 tell which of the quads 1 to 15 begin another triangle.
+  bool pixels = false;
+  uint32_t parametersWord = 0, attributeCount = 0;
+  std::vector<std::array<uint32_t, 3>> attributes;
   // What some chips get wrong, and the compiler works around when its client asks for it.
   bool lateReadlane = false;                           // scalar loads see a register of V_READLANE late
   bool lostVccBit = false;                             // scalar loads that come back spoil a branch on VCC
@@ -157,6 +173,9 @@ class Executor {
   void RunDataShare(Wave& w, const Inst& inst);
   void RunVectorMemory(Wave& w, const Inst& inst);
   void RunImage(Wave& w, const Inst& inst);
+  void RunExport(Wave& w, const Inst& inst);
+  void RunInterpolation(Wave& w, const Inst& inst);
+  void CheckQuads(const Wave& w) const;
   struct MemoryWork;
   uint8_t* ShareAt(Wave& w, const Inst& inst, uint32_t address, uint32_t bytes, OrderOfWaves::Kind kind);
   bool ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane);

@@ -171,8 +171,9 @@ TEST(Expansion, EveryListOfSteps) {
     std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_lds, 64, il::IL_dcl_wavesize | 64 << 16, opcode};
     for (uint32_t i = 0; i < row.dsts + row.srcs; ++i) words.push_back(il::RegisterTypeBits(reg::r) | i);
     Expanded expanded(words);
-    EXPECT_EQ(expanded.error, opcode == il::IL_noise ? SCFatalProgram : 0u) << row.name;
-    EXPECT_NE(expanded.Print(), "") << row.name;
+    const bool ofPixels = opcode == il::IL_kill || opcode == il::IL_discard_logicalz || opcode == il::IL_discard_logicalnz;
+    EXPECT_EQ(expanded.error, opcode == il::IL_noise || ofPixels ? SCFatalProgram : 0u) << row.name;
+    if (!ofPixels) EXPECT_NE(expanded.Print(), "") << row.name;
   }
 }
 

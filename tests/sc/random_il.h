@@ -135,9 +135,10 @@ constexpr WaveOp kWaveOps[] = {
 
 class Program {
  public:
-  // `asksLanes`: lanes of a wave ask each other.
-  explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false)
-      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes) {
+  // `asksLanes`: lanes of a wave ask each other. Without `shares`, it uses no memory that others see: for vertex and pixel
+  // programs.
+  explicit Program(uint32_t seed, uint32_t registers = kRegisters, bool asksLanes = false, bool shares = true)
+      : random_(seed), registers_(registers), variant_(seed / 11 % 3), asksLanes_(asksLanes), shares_(shares) {
     for (functionsMade_ = 0; functionsMade_ < 3; ++functionsMade_)
       functions_.push_back(MakeBody({2, false, false, false}));
     main_ = MakeBody({3, false, false, true});
@@ -169,6 +170,29 @@ class Program {
       Line("lds_store_id(1) r24.y, r0.x\nfence_threads_lds\nixor r20.x, r24.y, l2.w\nlds_load_id(1) r21.x, r20.x");
       Line("iadd r20.x, r24.x, " + Number(4 * result()) + "\nuav_raw_store_id(0) mem0.x, r20.x, r21.x");
     }
+    SayEnd();
+    return text_;
+  }
+
+  // As a vertex or a pixel program: the registers are its outputs from `firstOutput` on. `begin` stands in front.
+  std::string StageText(const std::string& header, const std::string& begin, uint32_t firstOutput) {
+    text_ = header + "\ndcl_indexed_temp_array x0[8]\n"
+            "dcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 7, 15, 255\ndcl_literal l2, 16, 5, 0x9E3779B9, 64\n";
+    for (uint32_t i = 0; i < registers_; ++i) Line("dcl_output_generic o" + std::to_string(firstOutput + i));
+    Line(begin + "mov r20, l2");
+    firstOutput_ = firstOutput;
+    for (uint32_t i = 0; i < registers_; ++i) {
+      Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
+      Line("mov o" + std::to_string(firstOutput + i) + ", l0.x");
+    }
+    for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");
+    Say(main_);
+    SayEnd();
+    return text_;
+  }
+
+ private:
+  void SayEnd() {
     Line("endmain");
     for (uint32_t f = 0; f < functions_.size(); ++f) {
       Line("func " + std::to_string(f + 1));
@@ -176,9 +200,9 @@ class Program {
       Line("ret\nendfunc");
     }
     Line("end");
-    return text_;
   }
 
+ public:
   uint32_t result() const { return kWords + 4 * registers_; }      // dwords of the buffer
 
   // The buffer in the end; with several lanes of a wave, that of each one.
@@ -268,6 +292,8 @@ class Program {
                                                     Statement::LdsLoad, Statement::Atomic, Statement::Float,
                                                     Statement::Wide, Statement::Half};
       s.kind = what < 14 ? kOthers[Random(8)] : Statement::Assign;
+      const bool isShared = s.kind == Statement::LdsStore || s.kind == Statement::LdsLoad || s.kind == Statement::Atomic;
+      if (isShared && !shares_) s.kind = Statement::ArrayLoad;
       s.op = Random(s.kind == Statement::Wide ? std::size(kWideOps) : s.kind == Statement::Half ? std::size(kHalfOps) : std::size(kOps));
       if (s.kind == Statement::Wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
     }
@@ -367,7 +393,8 @@ class Program {
         Line("iand r20.x, " + Scalar(s, 1) + ", l1.z\nreceivelane_wave r21, r23.x, r20.x, r23.x, l0.x");
         return Line("mov " + Destination(s) + ", r21");
       case Statement::Report:
-        for (uint32_t i = 0; i < registers_; ++i)
+        for (uint32_t i = 0; i < registers_ && !shares_; ++i) Line("mov o" + std::to_string(firstOutput_ + i) + ", " + Register(i));
+        for (uint32_t i = 0; i < registers_ && shares_; ++i)
           Line("iadd r20.x, r24.x, " + Number(4 * (kWords + 4 * i)) + "\nuav_raw_store_id(0) mem0, r20.x, " + Register(i));
         return;
     }
@@ -534,8 +561,8 @@ class Program {
   }
 
   std::mt19937 random_;
-  uint32_t registers_, variant_;
-  bool asksLanes_;
+  uint32_t registers_, variant_, firstOutput_ = 0;
+  bool asksLanes_, shares_;
   std::vector<Body> functions_;
   uint32_t functionsMade_ = 0, loops_ = 0;
   Body main_;

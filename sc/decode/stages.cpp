@@ -1,0 +1,452 @@
+// Inputs and outputs of vertex and pixel programs, and pixels that end early.
+//
+//     dcl_input_generic_interp(linear) v1       noted in IRCFG::inputs
+//     add o0, v1, o0                            T = IrInterpXY (input 1), weights     just before it is read
+//                                               O0 = IrAddFloat T, O0                 outputs are temporaries
+//     end                                       IrExportFloat O0                      in the exit block
+//
+// Lanes without a pixel, or whose pixel was discarded, must not be seen outside: they export nothing, and store nothing.
+// But their neighbours may need what they compute, so they run on. A temporary tells who is who (IRCFG::liveLanes).
+#include <algorithm>
+#include <string_view>
+
+#include "sc/decode/expansion.h"
+
+namespace sc {
+
+using namespace il;
+
+namespace {
+
+constexpr uint32_t kMostInputs = 32;
+
+bool IsInput(uint32_t stage, uint32_t type) {
+  switch (type) {
+    case reg::v: case reg::vDim: return true;
+    case reg::vPixIn: case reg::vInterp: case reg::vT: case reg::vPriColor: case reg::vSecColor: case reg::vFog:
+      return stage == SCStagePS;
+  }
+  return false;
+}
+
+bool IsOutput(uint32_t stage, uint32_t type) {
+  switch (type) {
+    case reg::o: case reg::oPos: return true;
+    case reg::oC: case reg::oDepth: case reg::oStencil: case reg::oMask: case reg::oDepthLE: case reg::oDepthGE:
+      return stage == SCStagePS;
+    case reg::oVertex: case reg::oPointSize: case reg::oEdgeFlag: case reg::vInterp: case reg::vT: case reg::vPriColor:
+    case reg::vSecColor: case reg::vFog: return stage != SCStagePS;
+  }
+  return false;
+}
+
+Usage UsageOfType(uint32_t type) {
+  switch (type) {
+    case reg::oPos: return Usage::Position;
+    case reg::oPointSize: return Usage::PointSize;
+    case reg::vPriColor: return Usage::Color;
+    case reg::vSecColor: return Usage::BackColor;
+    case reg::vFog: return Usage::Fog;
+    default: return Usage::Generic;
+  }
+}
+
+bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+
+// Whether the instruction changes memory that others see.
+bool WritesMemory(uint32_t opcode) {
+  const std::string_view name = GetOpcodeRow(opcode).name;
+  const bool isAccess = StartsWith(name, "uav_") || StartsWith(name, "lds_") || StartsWith(name, "gds_");
+  return StartsWith(name, "append_buf_") || (isAccess && name.find("load") == name.npos);
+}
+
+bool ReadsNeighbours(uint32_t opcode) {
+  switch (opcode) {
+    case IL_dsx: case IL_dsy: case IL_fwidth: case IL_f16dsx: case IL_f16dsy: case IL_qsx: case IL_qsy: case IL_qsxy:
+    case IL_qreadlane: case IL_eval_snapped: case IL_eval_sample_index:
+    // Samples that choose the level themselves, by how far the coordinates are apart
+    case IL_sample: case IL_sample_b: case IL_sample_c: case IL_sample_c_b: case IL_sample_po: case IL_sample_b_po:
+    case IL_sample_c_po: case IL_sample_c_b_po: case IL_getlod: case IL_fetch4: case IL_fetch4c: case IL_fetch4po:
+    case IL_fetch4poc: case IL_fetch4_b: case IL_fetch4_po_b: case IL_fetch4h: case IL_fetch4hpck: return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+// What must be known before the first instruction: whether pixels end early, and whether lanes read their neighbours.
+void ExpansionInfo::ScanPixelProgram() {
+  if (compiler->stage() != SCStagePS) return;
+  for (const uint32_t *at = decoder->begin(), *end = decoder->end(); at && at < end; at = SkipInstruction(at, end)) {
+    const uint32_t opcode = OpcodeOf(*at);
+    if (opcode >= kOpcodeCount) break;
+    cfg->killsPixels |= opcode == IL_kill || opcode == IL_discard_logicalz || opcode == IL_discard_logicalnz;
+    cfg->needsWholeQuads |= ReadsNeighbours(opcode);
+  }
+  if (!cfg->killsPixels && !cfg->needsWholeQuads) return;
+  cfg->liveLanes = NewTemp();
+  EmitAtEntry(BuildInst(IrMovFloat, cfg->liveLanes, kWriteX, {IRSource(cfg->LoadInput(SlotLiveLanes))}));
+}
+
+void ExpansionInfo::KillPixels(const IRSource& condition, bool whenZero) {
+  VRegInfo* live = cfg->liveLanes;
+  if (!live) compiler->FatalError(SCFatalProgram);   // only pixels can be discarded
+  const IRSource before(live), gone = IRSource::Int(0);
+  Emit(IrCndEInt, live, kWriteX, {condition[0], whenZero ? gone : before, whenZero ? before : gone});
+}
+
+// Whether the instruction must only run for pixels that are there. The caller then closes the if that this opens.
+bool ExpansionInfo::OpenForLivePixels() {
+  if (!cfg->liveLanes || !WritesMemory(inst.opcode)) return false;
+  OpenIf(IRSource(cfg->liveLanes), false);
+  return true;
+}
+
+// ---- Declarations
+
+bool ExpansionInfo::ExpandStageDeclaration() {
+  switch (inst.opcode) {
+    case IL_dcl_input: case IL_dcl_custom_input: {
+      if (!IsStageInput(inst.dst[0])) compiler->FatalError(SCFatalProgram);
+      const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
+      StageInput& input = InputOf(inst.dst[0].number);
+      input.usage = Usage(inst.token >> 16 & 31);
+      const bool isNumber = input.usage == Usage::PrimitiveId || input.usage == Usage::TargetIndex ||
+                            input.usage == Usage::ViewportIndex;
+      input.isFlat = mode == 1 || isNumber;
+      input.isLinear = mode == 4 || mode == 5 || mode == 7;
+      input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
+      input.isHalf = inst.token >> 24 & 1;
+      return true;
+    }
+    case IL_dcl_vivj_linear_centroid: case IL_dcl_vivj_linear_center: case IL_dcl_vivj_linear_sample:
+    case IL_dcl_vivj_persp_centroid: case IL_dcl_vivj_persp_center: case IL_dcl_vivj_persp_sample:
+    case IL_dcl_vivj_persp_pull_model: {
+      constexpr uint8_t kSlots[] = {SlotWeights + 5, SlotWeights + 4, SlotWeights + 3, SlotWeights + 2,
+                                    SlotWeights + 1, SlotWeights,     SlotPullModel};
+      if (compiler->stage() != SCStagePS) compiler->FatalError(SCFatalProgram);
+      InputOf(inst.dst[0].number).weights = kSlots[inst.opcode - IL_dcl_vivj_linear_centroid];
+      return true;
+    }
+    case IL_dcl_output: {
+      const ILOperand& operand = inst.dst[0];
+      if (!IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
+      StageOutput& output = OutputOf(operand.type, operand.number);
+      output.usage = Usage(inst.token >> 16 & 31);
+      output.isHalf = inst.token >> 21 & 1;
+      output.numericKind = inst.token >> 22 & 3;
+      for (uint32_t c = 0; c < 4; ++c) {
+        const uint8_t bit = (operand.writeCode(c) != 0) << c;
+        if (output.usage == Usage::ClipDistance) output.clips |= bit;
+        if (output.usage == Usage::CullDistance) output.culls |= bit;
+      }
+      return true;
+    }
+    case IL_dcl_odepth: case IL_dcl_vprim: return true;
+  }
+  return false;
+}
+
+StageInput& ExpansionInfo::InputOf(int32_t number) {
+  for (StageInput& input : cfg->inputs)
+    if (input.number == number) return input;
+  if (cfg->inputs.size() == kMostInputs || uint32_t(number) > 255) compiler->FatalError(SCFatalProgram);
+  cfg->inputs.PushBack({number, Usage::Generic, false, false, StageInput::Center, false, 0});
+  return cfg->inputs.back();
+}
+
+StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
+  constexpr uint32_t kMostOutputs = 32, kColors = 8;
+  for (StageOutput& output : cfg->outputs)
+    if (output.type == type && output.number == number) return output;
+  const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
+  if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
+    compiler->FatalError(SCFatalProgram);
+  cfg->outputs.PushBack({type, number, UsageOfType(type), NewTemp(), 0, 0, 0, false, 0, false});
+  return cfg->outputs.back();
+}
+
+// ---- Outputs while the program runs
+
+bool ExpansionInfo::IsStageInput(const ILOperand& operand) const {
+  return compiler->stage() != SCStageCS && IsInput(compiler->stage(), operand.type);
+}
+bool ExpansionInfo::IsStageOutput(const ILOperand& operand) const {
+  return compiler->stage() != SCStageCS && IsOutput(compiler->stage(), operand.type);
+}
+
+VRegInfo* ExpansionInfo::OutputRegister(const ILOperand& operand) {
+  StageOutput& output = OutputOf(operand.type, operand.number);
+  for (uint32_t c = 0; c < 4; ++c) output.written |= (operand.writeCode(c) != 0) << c;
+  return output.value;
+}
+
+// o[r0.x + 1]: each output takes the result, or keeps what it has.
+void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, VRegInfo* result) {
+  const IRSource index = ElementIndex(operand, 1, true);
+  for (StageOutput& output : cfg->outputs) {
+    if (output.type != operand.type) continue;
+    // Perhaps nobody else writes it.
+    if (!output.isDefined) EmitAtEntry(BuildInst(IrMovFloat, output.value, kWriteAll, {IRSource::Int(0)}));
+    output.isDefined = true;
+    VRegInfo* other = NewTemp();
+    QueuePostInst(BuildInst(IrSetNEInt, other, kWriteX, {index, IRSource::Int(output.number)}));
+    QueuePostInst(BuildInst(IrCndEInt, output.value, mask,
+                            {IRSource(other, kSwizzleX), IRSource(result), IRSource(output.value)}));
+    for (uint32_t c = 0; c < 4; ++c) output.written |= IsWritten(mask, c) << c;
+  }
+}
+
+// ---- Inputs
+
+// Those of old programs have registers of their own.
+IRSource ExpansionInfo::FixedInput(uint32_t slot) {
+  VRegInfo* value = cfg->LoadInput(slot);
+  if (slot != SlotAncillary) return slot == SlotPosition || slot >= SlotWeights ? IRSource(value) : IRSource(value, kSwizzleX);
+  VRegInfo* sample = NewTemp();                      // its number stands in bits 8 to 11
+  QueuePreInst(BuildInst(IrLshrInt, sample, kWriteX, {IRSource(value, kSwizzleX), IRSource::Int(8)}));
+  QueuePreInst(BuildInst(IrAndInt, sample, kWriteX, {IRSource(sample, kSwizzleX), IRSource::Int(15)}));
+  return IRSource(sample, kSwizzleX);
+}
+
+IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
+  if (operand.second) compiler->FatalError(SCFatalProgram);
+  if (operand.relative != Relative::None) {
+    VRegInfo* value = NewTemp();
+    const IRSource array(InputArray()), element = ElementIndex(operand, 1);
+    QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {array, element}));
+    return IRSource(value);
+  }
+  const StageInput& input = InputOf(operand.number);
+  const uint32_t place = &input - cfg->inputs.begin();
+  if (compiler->stage() != SCStagePS) return VertexInput(place);
+  if (input.weights) return FixedInput(input.weights);
+  switch (input.usage) {
+    case Usage::Position: return FixedInput(SlotPosition);
+    case Usage::SampleCoverage: return FixedInput(SlotCoverage);
+    case Usage::IsFrontFace: return FixedInput(SlotFrontFace);
+    case Usage::SampleIndex: return FixedInput(SlotAncillary);
+    default: break;
+  }
+  IRInst* made = Interpolate(place);
+  QueuePreInst(made);
+  return IRSource(made->dst().reg());
+}
+
+// A vertex's own data. They are in registers when the program starts.
+IRSource ExpansionInfo::VertexInput(uint32_t place) {
+  const StageInput& input = cfg->inputs[place];
+  VRegInfo* value = GetILRegister(regtype::V, input.number);
+  if (!value->defs.empty()) return IRSource(value);
+  const bool isId = input.usage == Usage::VertexId || input.usage == Usage::InstanceId;
+  IRInst* load = BuildInst(isId ? IrLoadTemp : IrLoad, value, kWriteAll, {});
+  load->opData[0] = isId ? uint32_t(input.usage) : place;
+  EmitAtEntry(load);
+  return IRSource(value);
+}
+
+IRInst* ExpansionInfo::Interpolate(uint32_t place, const IRSource* weights) {
+  const StageInput& input = cfg->inputs[place];
+  IRInst* made;
+  if (input.isFlat) made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});
+  else if (weights) made = BuildInst(IrInterpXY, NewTemp(), kWriteAll, {*weights});
+  else
+    made = BuildInst(IrInterpXY, NewTemp(), kWriteAll,
+                     {IRSource(cfg->LoadInput(SlotWeights + 3 * input.isLinear + input.place))});
+  made->opData[0] = place;
+  return made;
+}
+
+// All inputs side by side, by their numbers.
+VRegInfo* ExpansionInfo::InputArray() {
+  if (inputArray_ >= 0) return GetILRegister(regtype::SMB, inputArray_);
+  inputArray_ = cfg->AllocTempIndex();
+  int32_t last = 0;
+  for (const StageInput& input : cfg->inputs) last = std::max(last, input.number);
+  cfg->tempIndexSizes[inputArray_] = last + 1;
+  cfg->tempIndexChannels.At(inputArray_) = 15;
+  VRegInfo* array = GetILRegister(regtype::SMB, inputArray_);
+  EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
+  for (uint32_t place = 0; place < cfg->inputs.size(); ++place) {
+    IRSource value;
+    if (compiler->stage() == SCStagePS) {
+      IRInst* made = Interpolate(place);
+      value = IRSource(made->dst().reg());
+      EmitAtEntry(made);
+    } else {
+      value = VertexInput(place);
+    }
+    EmitAtEntry(BuildInst(IrScratchStore, array, kWriteAll, {value, IRSource::Int(cfg->inputs[place].number)}));
+  }
+  return array;
+}
+
+// Inputs somewhere else than where they were declared to be read, and what the corners of the triangle have.
+bool ExpansionInfo::ExpandInterpolation() {
+  const uint32_t opcode = inst.opcode;
+  const bool isCorner = opcode >= IL_interp_mov_p0 && opcode <= IL_interp_mov_p2;
+  if (opcode != IL_eval_snapped && opcode != IL_eval_sample_index && opcode != IL_eval_centroid && !isCorner) return false;
+  const ILOperand operand = inst.src[0];
+  if (compiler->stage() != SCStagePS || !IsStageInput(operand) || operand.relative != Relative::None)
+    compiler->FatalError(SCFatalProgram);
+  PrepareILDestination(inst.dst[0], 0);
+  const StageInput input = InputOf(operand.number);
+  const uint32_t place = &InputOf(operand.number) - cfg->inputs.begin();
+  IRInst* made;
+  if (isCorner) {
+    made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});
+    made->opData[0] = place, made->opData[1] = opcode - IL_interp_mov_p0;
+  } else if (opcode == IL_eval_centroid) {
+    const IRSource weights(cfg->LoadInput(SlotWeights + 3 * input.isLinear + StageInput::Centroid));
+    made = Interpolate(place, &weights);
+  } else {
+    VRegInfo* offset = CopySource(1);
+    if (opcode == IL_eval_sample_index) {
+      const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
+      VRegInfo* samples = NewTemp();
+      Emit(IrCbLoad, samples, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
+      offset = LoadSamplePosition(samples, offset);
+    }
+    const IRSource weights = WeightsAt(input, IRSource(offset));
+    made = Interpolate(place, &weights);
+  }
+  EmitInst(made);
+  uint32_t swizzle = kIdentitySwizzle;
+  for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));
+  WriteResult(IRSource(made->dst().reg(), swizzle));
+  return FlushQueuedInsts(true), true;
+}
+
+// They change evenly over the picture, or what they come from in perspective does.
+IRSource ExpansionInfo::WeightsAt(const StageInput& input, const IRSource& offset) {
+  const IRSource center(cfg->LoadInput(input.isLinear ? SlotWeights + 4 : SlotPullModel));
+  const uint32_t mask = input.isLinear ? kWriteXY : kWriteXYZ;
+  VRegInfo *weights = NewTemp(), *slope = NewTemp();
+  Emit(IrDsx, slope, mask, {center});
+  Emit(IrMulAddIEEE, weights, mask, {IRSource(slope), offset[0], center});
+  Emit(IrDsy, slope, mask, {center});
+  Emit(IrMulAddIEEE, weights, mask, {IRSource(slope), offset[1], IRSource(weights)});
+  if (input.isLinear) return IRSource(weights);
+  Emit(IrRecipIEEE, weights, kWriteZ, {IRSource(weights, kSwizzleZ)});
+  Emit(IrMulIEEE, weights, kWriteXY, {IRSource(weights), IRSource(weights, kSwizzleZ)});
+  return IRSource(weights);
+}
+
+// ---- The end
+
+IRInst* ExpansionInfo::Export(ExportTo to, uint32_t number, VRegInfo* value, uint32_t written) {
+  uint32_t mask = kWriteNone;
+  for (uint32_t c = 0; c < 4; ++c)
+    if (written >> c & 1) mask = WithChannel(mask, c, 'w');
+  IRInst* made = BuildInst(IrExportFloat, nullptr, 0, {IRSource(value)});
+  made->SetDstMask(mask);
+  made->opData[5] = uint32_t(to), made->opData[6] = number;
+  return made;
+}
+
+void ExpansionInfo::ExportOutputs() {
+  curBlock = cfg->exitBlock;
+  if (compiler->stage() == SCStageVS) ExportVertex();
+  if (compiler->stage() == SCStagePS) ExportPixel();
+}
+
+void ExpansionInfo::ExportVertex() {
+  // The position; without one it is the view's middle.
+  VRegInfo* position = NewTemp();
+  Emit(IrMovFloat, position, kWriteAll, {IRSource::Literal(IRLiteral::Float, 0, 0, 0, 0x3F800000)});
+  VRegInfo *misc = NewTemp(), *viewport = nullptr;
+  uint32_t miscWritten = 0, distances = 0;
+  bool hasLayer = false;
+  for (const StageOutput& output : cfg->outputs) {
+    if (!output.written) continue;
+    const IRSource first = IRSource(output.value)[__builtin_ctz(output.written)];
+    auto put = [&](uint32_t c) { Emit(IrMovFloat, misc, SingleChannelMask(c), {first}), miscWritten |= 1 << c; };
+    if (output.type == reg::oEdgeFlag) put(1);
+    else if (output.usage == Usage::PointSize) put(0);
+    else if (output.usage == Usage::TargetIndex) put(2), hasLayer = true;
+    else if (output.usage == Usage::ViewportIndex && compiler->family != 7) put(3);
+    else if (output.usage == Usage::ViewportIndex) Emit(IrMovFloat, viewport = NewTemp(), kWriteX, {first});
+    else if (output.usage == Usage::Position)
+      for (uint32_t c = 0; c < 4; ++c)
+        if (output.written >> c & 1) Emit(IrMovFloat, position, SingleChannelMask(c), {IRSource(output.value)});
+  }
+  if (viewport) {                                    // it shares a channel with the layer: bits 16 to 19
+    const IRSource shared(misc, kSwizzleZ), number(viewport, kSwizzleX);
+    Emit(IrLshlInt, viewport, kWriteX, {number, IRSource::Int(16)});
+    if (hasLayer) {
+      Emit(IrAndInt, misc, kWriteZ, {shared, IRSource::Int(~0xF0000u)});
+      Emit(IrAndInt, viewport, kWriteX, {number, IRSource::Int(0xF0000)});
+      Emit(IrOrInt, misc, kWriteZ, {shared, number});
+    } else {
+      Emit(IrMovFloat, misc, kWriteZ, {number});
+    }
+    miscWritten |= 4;
+  }
+  EmitInst(Export(ExportTo::Position, 0, position, 15));
+  if (miscWritten) EmitInst(Export(ExportTo::Position, kMiscPosition, misc, miscWritten));
+  for (StageOutput& output : cfg->outputs) {
+    if (!(output.clips | output.culls) || !output.written) continue;
+    if (distances == 2) compiler->FatalError(SCFatalProgram);
+    EmitInst(Export(ExportTo::Position, kMiscPosition + 1 + distances++, output.value, output.clips | output.culls));
+  }
+  for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
+    const StageOutput& output = cfg->outputs[i];
+    switch (output.usage) {
+      case Usage::Position: case Usage::PointSize: case Usage::ClipDistance: case Usage::CullDistance:
+      case Usage::TargetIndex: case Usage::ViewportIndex: continue;
+      default: break;
+    }
+    if (output.written && output.type != reg::oEdgeFlag)
+      EmitInst(Export(ExportTo::Parameter, i, output.value, output.written));
+  }
+  // What the client wants to have in memory
+  const SCShaderDescription* stage = compiler->description();
+  if (!(stage->stageFlags & SCStageFlagStreamOut)) return;
+  const uint32_t count = stage->streamOutDeclCount;
+  if (count > std::size(stage->streamOutDecls)) compiler->FatalError(SCFatalProgram);
+  for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
+    const StageOutput& output = cfg->outputs[i];
+    uint32_t wanted = 0;
+    for (const SCStreamOutDecl* d = stage->streamOutDecls; d < stage->streamOutDecls + count; ++d)
+      if (!d->stream && d->outputIndex == uint32_t(output.number)) wanted |= d->componentMask & 15;
+    if (output.type == reg::o && wanted) EmitInst(Export(ExportTo::Memory, i, output.value, wanted));
+  }
+}
+
+void ExpansionInfo::ExportPixel() {
+  VRegInfo* depth = NewTemp();
+  uint32_t depthWritten = 0;
+  for (const StageOutput& output : cfg->outputs) {
+    if (!output.written) continue;
+    const IRSource value = IRSource(output.value)[__builtin_ctz(output.written)];
+    auto put = [&](uint32_t c) { Emit(IrMovFloat, depth, SingleChannelMask(c), {value}), depthWritten |= 1 << c; };
+    switch (output.type) {
+      case reg::oDepth: put(0); break;
+      case reg::oDepthLE: case reg::oDepthGE: {
+        // The program has promised on which side of the triangle it lies: so it does.
+        put(0);
+        const IRSource own(cfg->LoadInput(SlotPosition), kSwizzleZ);
+        if (!compiler->IsSwitchOn(Switch::IgnoreConservativeDepth))
+          Emit(output.type == reg::oDepthLE ? IrMinDx10 : IrMaxDx10, depth, kWriteX, {IRSource(depth, kSwizzleX), own});
+        break;
+      }
+      case reg::oStencil: put(1); break;
+      case reg::oMask: put(2); break;
+    }
+  }
+  IRInst* first = depthWritten ? Export(ExportTo::Depth, 0, depth, depthWritten) : nullptr;
+  Vector<IRInst*> colors(cfg->arena);
+  for (uint32_t number = 0; number < 8; ++number)
+    for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
+      const StageOutput& output = cfg->outputs[i];
+      if ((output.type == reg::o || output.type == reg::oC) && output.number == int32_t(number) && output.written)
+        colors.PushBack(Export(ExportTo::Color, i, output.value, output.written));
+    }
+  if (!first && !colors.empty()) first = colors[0], colors.RemoveAt(0);
+  if (!first) return;
+  if (cfg->liveLanes) first->AppendSrcOperand(cfg->liveLanes), first->SetSrcSwizzle(2, kSwizzleX);
+  EmitInst(first);
+  for (IRInst* color : colors) EmitInst(color);
+}
+
+}  // namespace sc

@@ -1,0 +1,54 @@
+// What a program of a graphics stage takes from the stage before it and hands on to the next one, as IL declares it.
+//
+// Inputs are read by instructions that name their place in IRCFG::inputs. An output is an ordinary temporary while the
+// program runs; what it holds in the end is exported.
+#pragma once
+
+#include "sc/core/arena.h"
+
+namespace sc {
+
+class VRegInfo;
+
+// IL's numbers of what a value means. The next stage finds a value by this and its index.
+enum class Usage : uint8_t {
+  Position = 0, PointSize = 1, Color = 2, BackColor = 3, Fog = 4, SampleCoverage = 5, Generic = 6, ClipDistance = 7,
+  CullDistance = 8, PrimitiveId = 9, VertexId = 10, InstanceId = 11, IsFrontFace = 12, TargetIndex = 17,
+  ViewportIndex = 18, SampleIndex = 20,
+};
+
+struct StageInput {
+  int32_t number;                    // of IL's register, which is the usage's index, too
+  Usage usage;
+  bool isFlat, isLinear;             // the first vertex's value; not in perspective
+  enum Place : uint8_t { Sample, Center, Centroid } place;   // of the pixel where it is wanted
+  bool isHalf;
+  uint8_t weights;                   // it is none, but these weights themselves, by PixelSlot; 0: an ordinary one
+};
+
+struct StageOutput {
+  uint32_t type;                     // IL's: reg::…
+  int32_t number;
+  Usage usage;
+  VRegInfo* value;
+  uint8_t written;                   // channels that the program writes somewhere …
+  uint8_t clips, culls;              // … and those of them that are distances to planes
+  bool isHalf;
+  uint8_t numericKind;               // of halves: 0 float, 1 unsigned, 2 signed
+  bool isDefined;                    // from the program's start on
+};
+
+// Where an export goes: word 5 of its instruction. Word 6 has its number there.
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory };
+// The second position export has what few programs write: point size, edge flag, layer and viewport.
+constexpr uint32_t kMiscPosition = 1;
+
+// Registers that the hardware fills for a pixel, as the client's record counts them.
+enum PixelSlot : uint32_t {
+  SlotPosition = 0, SlotLineStipple = 4, SlotCoverage = 5, SlotFrontFace = 6, SlotAncillary = 7,
+  SlotWeights = 8,                   // of the triangle's second and third vertex: in perspective, then not, by place
+  SlotPullModel = 14,                // what weights anywhere can be computed from
+  SlotLiveLanes = 15,                // none of them: all ones where a pixel is covered
+};
+
+}  // namespace sc

@@ -1,0 +1,111 @@
+// Inputs and outputs that nobody reads any more leave gaps in their numbers. These are closed, and the client's record
+// follows:
+//
+//     CloseGapsInRegisters    the vector registers into which a vertex's data are fetched
+//     CloseGapsInNumbers      parameters of a vertex program; attributes and fixed inputs of a pixel program
+#include <algorithm>
+
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+#include "sc/stages/passes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+enum MarkerKind : uint32_t { kFixedInput = 38, kAttribute = 40 };
+
+SCInstInternalOp0* AsInput(SCInst* inst, uint32_t markerKind) {
+  SCInstInternalOp0* input = inst->opcode == op::INPUT_REGISTER ? inst->As<SCInstInternalOp0>() : nullptr;
+  return input && input->markerKind == markerKind ? input : nullptr;
+}
+
+// Entries that are left move up; the others go.
+template <class Keeps>
+void Compact(InterfaceEntry* entries, uint32_t& count, Keeps keeps) {
+  uint32_t left = 0;
+  for (uint32_t i = 0; i < count; ++i)
+    if (keeps(entries[i])) entries[left++] = entries[i];
+  std::fill(entries + left, entries + count, InterfaceEntry());
+  count = left;
+}
+
+void NumberParameters(SCCFG* cfg, SCShaderInfoVS* info) {
+  constexpr uint32_t kNone = ~0u;
+  uint32_t numbers[33], next = 0;
+  std::fill(std::begin(numbers), std::end(numbers), kNone);
+  for (SCInst* inst : cfg->GetMainExitBlock()->insts) {
+    SCOperand* target = inst->opcode == op::EXPORT ? inst->GetDst() : nullptr;
+    if (!target || target->kind != kind::ParamTarget || uint32_t(target->reg) >= std::size(numbers)) continue;
+    numbers[target->reg] = next;
+    target->reg = next++;
+  }
+  if (!next) return;
+  Compact(info->outputs, info->outputCount, [&](InterfaceEntry& entry) {
+    const uint32_t number = entry.exportIndex < std::size(numbers) ? numbers[entry.exportIndex] : kNone;
+    if (number != kNone) entry.exportIndex = number;
+    return number != kNone;
+  });
+  info->paramExportCount = next;
+  info->maxExportIndex = next - 1;
+}
+
+void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
+  SCBlock* entry = cfg->GetMainEntryBlock();
+  if (entry->flags & SCBlockLostAttribute) {
+    uint32_t masks[32] = {};
+    for (SCInst* inst : entry->insts)
+      if (const SCInstInternalOp0* input = AsInput(inst, kAttribute)) masks[input->GetDst()->reg / 4 % 32] |= 1u << input->GetDst()->reg % 4;
+    uint32_t numbers[32], next = 0;
+    for (uint32_t i = 0; i < 32; ++i) numbers[i] = masks[i] ? next++ : 0;
+    for (SCInst* inst : entry->insts)
+      if (SCInstInternalOp0* input = AsInput(inst, kAttribute)) {
+        SCOperand* place = input->GetDst();
+        place->reg = 4 * numbers[place->reg / 4 % 32] + place->reg % 4;
+      }
+    Compact(info->inputs, info->inputCount, [&](InterfaceEntry& attribute) {
+      attribute.mask = masks[attribute.reg % 32];
+      attribute.reg = numbers[attribute.reg % 32];
+      return attribute.mask != 0;
+    });
+    info->maxInputIndex = int32_t(next) - 1;
+  }
+  if (entry->flags & SCBlockLostInput) {
+    if (!info->interpolationMask) info->interpolationMask = 2;   // the hardware wants to deliver some weights
+    int32_t registers[15];
+    info->AssignInputSlots(0, registers);
+    for (SCInst* inst : entry->insts)
+      if (SCInstInternalOp0* input = AsInput(inst, kFixedInput)) input->GetDst()->reg = registers[input->markerValue];
+  }
+  entry->flags &= ~(SCBlockLostAttribute | SCBlockLostInput);
+}
+
+}  // namespace
+
+void CloseGapsInRegisters(Compiler* compiler) {
+  if (compiler->stage() != SCStageVS) return;
+  constexpr uint32_t kFetched = 47, kFirst = 4;
+  SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  SCInst* declared[32] = {};
+  for (SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts) {
+    const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
+    if (input && input->markerKind == kFetched) declared[(inst->GetDst()->reg - kFirst) / 4 % 32] = inst;
+  }
+  uint32_t next = kFirst;
+  Compact(info->inputs, info->inputCount, [&](InterfaceEntry& entry) {
+    SCInst* input = declared[(entry.reg - kFirst) / 4 % 32];
+    if (!input) return false;
+    input->GetDst()->reg = entry.reg = next;
+    next += 4;
+    return true;
+  });
+}
+
+void CloseGapsInNumbers(Compiler* compiler) {
+  if (compiler->stage() == SCStagePS) return NumberAttributes(compiler->cfg, static_cast<SCShaderInfoPS*>(compiler->shaderInfo));
+  if (!compiler->shaderInfo->UsesParamSlots())
+    NumberParameters(compiler->cfg, static_cast<SCShaderInfoVS*>(compiler->shaderInfo));
+}
+
+}  // namespace sc

@@ -1,0 +1,59 @@
+// What the client wants to know about the values that a vertex program exports: how many bytes are loaded for them, and
+// whether all vertices of a wave choose the same viewport. Then it can still use a vertex again for the next triangle.
+#include "sc/analysis/uniformity.h"
+#include "sc/core/bitset.h"
+#include "sc/core/inst_classes.h"
+#include "sc/core/shader_info.h"
+#include "sc/stages/passes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// Of all loads that the exports depend on, each counted once.
+uint32_t SumLoads(Compiler* compiler, Vector<SCInst*>& queue) {
+  BitVector* seen = BitVector::Create(compiler->nextInstId, compiler->passArena());
+  uint32_t bytes = 0;
+  while (!queue.empty()) {
+    const SCInst* inst = queue.PopBack();
+    if (seen->TestBit(inst->id)) continue;
+    seen->SetBit(inst->id);
+    if (inst->IsVectorMemory() && inst->IsLoad() && inst->GetDst()) bytes += inst->GetDst()->size;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+      if (SCInst* source = inst->GetSrcDefInst(i)) queue.PushBack(source);
+  }
+  return bytes;
+}
+
+}  // namespace
+
+void CountExportLoadBytes(Compiler* compiler) {
+  if (!compiler->shaderInfo->IsVertexOrDomainStage()) return;
+  Vector<SCInst*> positions(compiler->passArena()), others(compiler->passArena());
+  for (SCInst* inst : compiler->cfg->GetMainExitBlock()->insts) {
+    if (!inst->IsExport()) continue;
+    const SCOperand* target = inst->GetDst();
+    const bool isPosition = target && target->kind == kind::PositionTarget && !target->reg;
+    (isPosition ? positions : others).PushBack(inst);
+  }
+  ShaderStats* stats = compiler->shaderInfo->stats;
+  stats->uNumPosFetchBytes += SumLoads(compiler, positions);
+  stats->uNumParamFetchBytes += SumLoads(compiler, others);
+}
+
+void FindUniformExports(Compiler* compiler) {
+  if (!compiler->shaderInfo->IsHardwareVertexStage()) return;
+  SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  if (!info->writesViewportIndex) return;
+  constexpr int32_t kMisc = 1;                         // the export that has the viewport
+  const uint32_t channel = compiler->targetInfo->UsesPackedMiscExport() ? 2 : 3;
+  for (SCInst* inst : compiler->cfg->GetMainExitBlock()->insts) {
+    const SCOperand* target = inst->opcode == op::EXPORT ? inst->GetDst() : nullptr;
+    if (!target || target->kind != kind::PositionTarget || target->reg != kMisc) continue;
+    SCDivergenceAnalysis uniform(compiler);
+    uniform.Compute();
+    info->keepReuseWithVPAI = uniform.IsSrcUniform(inst, channel);
+  }
+}
+
+}  // namespace sc

@@ -1,0 +1,318 @@
+// What vertex and pixel programs take from the hardware, and what they hand on.
+//
+//     vertex    v0 … v3   numbers of vertex and instance       pixel    v0 …   weights, position, … as far as needed
+//               v4 …      the vertex's data, four for each              s…     M0: where the triangle's parameters lie
+//
+// Before a vertex program begins, the client's own code fetches the data. Positions, parameters, colours and depths
+// are exported in the program's last block.
+#include <algorithm>
+
+#include "sc/core/shader_info.h"
+#include "sc/oldir/ircfg.h"
+#include "sc/target/live_ins.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+
+// ---- Inputs
+
+void IRTranslator::DescribeStage() {
+  if (compiler->shaderInfo->UsesParamSlots()) compiler->MissingStep("parameters through memory");
+  if (compiler->stage() == SCStagePS) {
+    SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+    info->interpolationMask = 0;
+    info->killUsed = ir->killsPixels;
+    info->needsWholeQuads = ir->needsWholeQuads;
+    return;
+  }
+  SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  if (info->HasStreamOut()) interface->NeedTable(SCElementKind::StreamOutBuffer);
+  for (const IRInst* inst : ir->entryBlock->insts) info->usesFetchShader |= inst->opcode() == IrLoad;
+  if (!info->usesFetchShader) return;
+  interface->NeedTable(SCElementKind::FetchShader);
+  interface->NeedTable(SCElementKind::VertexBuffer);
+}
+
+SCInst* IRTranslator::VectorInput(uint32_t reg, uint32_t dwords, uint32_t markerKind, uint32_t markerValue) {
+  SCInst* input = Build(compiler, compiler->stage() == SCStagePS ? op::INPUT_REGISTER : op::INPUT_VALUE,
+                        Register{kind::Vgpr, int32_t(4 * dwords), int32_t(reg)},
+                        Set(&SCInstInternalOp0::markerKind, markerKind), Set(&SCInstInternalOp0::markerValue, markerValue));
+  cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(input);
+  return input;
+}
+
+void IRTranslator::VertexInput(IRInst* inst) {
+  constexpr uint32_t kFirst = 4, kFetched = 47;
+  const sc::StageInput& input = ir->inputs[inst->opData[0]];
+  SCShaderInfo* info = compiler->shaderInfo;
+  const uint32_t reg = kFirst + 4 * info->inputCount;
+  info->AddVertexInput(uint32_t(Usage::Generic), input.number, reg, 3, 15, false);
+  SetResults(inst, VectorInput(reg, 4, kFetched, 0)->GetDst());
+}
+
+// Numbers of the vertex, or what the hardware knows of a pixel.
+void IRTranslator::StageInput(IRInst* inst) {
+  const uint32_t slot = inst->opData[0];
+  if (compiler->stage() != SCStagePS) {
+    constexpr uint32_t kVertex = 3, kInstance = 6;
+    const bool isVertex = slot == uint32_t(Usage::VertexId);
+    const SCTargetInfo::Place place = compiler->targetInfo->LocateSystemValue(isVertex ? kVertex : kInstance);
+    SCInst* id = VectorInput(place.reg, 1, 0, 0);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, id->GetDst());
+    return;
+  }
+  if (slot == SlotLiveLanes) {
+    SCInst* lanes = cfg->known.fromHardware[HwLiveLanes] = Build(compiler, op::INPUT_VALUE, MaskTemp());
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(lanes);
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, lanes->GetDst(), 0, lanes->GetDst()->size);
+  } else if (slot == SlotPosition) {
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, PixelValue(slot + c, 1));
+  } else {
+    SCOperand* value = PixelValue(slot, slot == SlotPullModel ? 3 : slot >= SlotWeights ? 2 : 1);
+    const bool isCentroid = slot == SlotWeights + 2 || slot == SlotWeights + 5;
+    const IRInst* center = isCentroid ? ir->inputLoads[slot - 1] : nullptr;
+    if (center && center->IsValid()) value = CentroidOrCenter(value, PixelValue(slot - 1, 2));
+    SetResults(inst, value);
+  }
+}
+
+// When a program reads both and all samples are covered, the hardware delivers the center alone: bit 31 of M0's word.
+SCOperand* IRTranslator::CentroidOrCenter(SCOperand* centroid, SCOperand* center) {
+  SCInst* covered = Emit(op::S_ASHR_I32, ScalarTemp(), Parameters()->GetSrc(0), 31);
+  SCInst* lanes = Emit(op::MERGE, MaskTemp(), covered, covered);
+  SCInst* weights[2];
+  for (uint32_t i : {0, 1})
+    weights[i] = Emit(op::V_CNDMASK_B32, VectorTemp(), Part(centroid, 4 * i, 4), Part(center, 4 * i, 4), lanes);
+  return Emit(op::MERGE, VectorTemp(2), weights[0], weights[1])->GetDst();
+}
+
+// Its register is known when all are.
+SCOperand* IRTranslator::PixelValue(uint32_t slot, uint32_t dwords) {
+  constexpr uint32_t kSlot = 38;
+  if (!slots_[slot]) slots_[slot] = VectorInput(0, dwords, kSlot, slot);
+  return slots_[slot]->GetDst();
+}
+
+// ---- Interpolation
+
+// The first word behind the user data is for M0.
+SCInst* IRTranslator::Parameters() {
+  SCInst*& word = cfg->known.fromHardware[HwParameters];
+  if (!word) {
+    SCBlock* entry = cfg->GetMainEntryBlock();
+    word = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    entry->InsertAfterPhisAndMarkers(word);
+    parameters_ = Build(compiler, op::S_MOV_B32, Register{kind::M0Temp}, word);
+    parameters_->flags |= SCFlagSetUp;
+    entry->InsertAfter(word, parameters_);
+  }
+  return parameters_;
+}
+
+SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
+  constexpr uint32_t kAttribute = 40;
+  const sc::StageInput& input = ir->inputs[place];
+  SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+  uint32_t& number = attributeOf_.At(place);
+  if (!number) {
+    number = info->inputCount + 1;
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.number, input.isFlat, false, 0, 0, input.isHalf, false, 0);
+    info->maxInputIndex = number - 1;
+  }
+  info->inputs[number - 1].mask |= 1u << channel;
+  SCInst*& attribute = attributes_.At(4 * place + channel);
+  if (!attribute) {
+    attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, int32_t(4 * (number - 1) + channel)},
+                      Set(&SCInstInternalOp0::markerKind, kAttribute),
+                      Set(&SCInstInternalOp0::markerValue, 4 * uint32_t(input.number) + channel));
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
+  }
+  return attribute;
+}
+
+void IRTranslator::Interpolate(IRInst* inst) {
+  constexpr uint32_t kVertices[3] = {2, 0, 1};           // as the hardware numbers them
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst *attribute = Attribute(inst->opData[0], c), *made;
+    if (inst->opcode() == IrInterpLoadP0) {
+      made = New(op::V_INTERP_MOV_F32, inst);
+      build::Add(made, attribute);
+      build::Add(made, kVertices[inst->opData[1]]);
+      build::Add(made, Parameters());
+    } else {
+      SCInst* first = New(op::V_INTERP_P1_F32, inst);
+      build::Add(first, VectorTemp());
+      build::Add(first, attribute);
+      SetSource(first, 1, inst, 1, 0);
+      build::Add(first, Parameters());
+      Place(first);
+      made = New(op::V_INTERP_P2_F32, inst);
+      build::Add(made, attribute);
+      SetSource(made, 1, inst, 1, 1);
+      build::Add(made, Parameters());
+      build::Add(made, first);
+    }
+    NewResult(made, inst, c);
+    Place(made);
+  }
+}
+
+// ---- Exports
+
+void IRTranslator::Export(IRInst* inst) {
+  const ExportTo to = ExportTo(inst->opData[5]);
+  const uint32_t number = inst->opData[6];
+  if (to == ExportTo::Memory) return StreamOut(inst);
+  SCInst* made = New(op::EXPORT, inst);
+  SCInstExport* exported = made->As<SCInstExport>();
+  uint32_t mask = 0;
+  for (uint32_t c = 0; c < 4; ++c) {
+    exported->channels[c] = inst->WritesChannel(c);
+    mask |= uint32_t(exported->channels[c]) << c;
+    if (exported->channels[c]) SetSource(made, c, inst, 1, c);
+    else made->SetSrcImm(c, 0);
+  }
+  if (inst->srcCount > 1) {                              // lanes that have a pixel
+    const SCSource live = ResultOf(FindDefinition(inst, 2, 0));
+    const bool isMask = live.opnd->kind == kind::MaskTemp;
+    build::Add(made, isMask ? live.opnd : Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst());
+  }
+  Register target = {kind::PositionTarget, 16, int32_t(number)};
+  if (to == ExportTo::Depth) {
+    target = {kind::DepthTarget, 16, 0};
+  } else if (to != ExportTo::Position) {
+    const StageOutput& output = ir->outputs[number];
+    exported->src16 = output.isHalf;
+    exported->numericKind = output.numericKind;
+    target.kind = to == ExportTo::Color ? kind::ColorTarget : kind::ParamTarget;
+    if (to == ExportTo::Color) {
+      SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+      if (compiler->IsSwitchOn(Switch::UnpatchableExports))
+        exported->format = std::min(compiler->description()->exportFormats[output.number], 9u);
+      target.number = info->colorCount;
+      info->colorTarget[info->colorCount++] = output.number;
+      info->colorExportMask |= 1u << output.number;
+    } else {
+      SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+      target.number = info->paramExportCount++;
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.number, mask, output.isHalf, false, 0);
+      info->maxExportIndex = target.number;
+    }
+  }
+  build::Add(made, target);
+  Place(made);
+}
+
+SCInst* IRTranslator::StreamOutInput(uint32_t which) {
+  SCInst*& input = cfg->known.fromHardware[which];
+  if (!input) {
+    input = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(input);
+  }
+  return input;
+}
+
+// Each vertex has an element of its own in the client's buffers. Those for which there is no room get a place behind all
+// buffers, where nothing is stored.
+void IRTranslator::StreamOut(IRInst* inst) {
+  const SCShaderDescription* stage = compiler->description();
+  const uint32_t output = ir->outputs[inst->opData[6]].number;
+  // What lies side by side in the output and in the buffer is one store.
+  struct Run {
+    uint32_t buffer, offset, channel, count;
+  };
+  Vector<Run> runs(compiler->passArena());
+  for (uint32_t i = 0; i < stage->streamOutDeclCount; ++i) {
+    const SCStreamOutDecl& declared = stage->streamOutDecls[i];
+    if (declared.stream || declared.outputIndex != output) continue;
+    if (declared.buffer > 3 || declared.dwordOffset > 512) compiler->FatalError(SCFatalProgram);
+    uint32_t offset = declared.dwordOffset;
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!(declared.componentMask >> c & 1)) continue;
+      const Run* last = runs.empty() ? nullptr : &runs.back();
+      if (last && last->buffer == declared.buffer && last->offset + last->count == offset && last->channel + last->count == c)
+        ++runs.back().count;
+      else runs.PushBack({declared.buffer, offset, c, 1});
+      ++offset;
+    }
+  }
+  SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  SCInst* room = Emit(op::S_BFE_U32, ScalarTemp(), StreamOutInput(HwStreamOutInfo), 0x70010);
+  SCInst* hasRoom = Emit(op::V_CMP_U32, MaskTemp(), Emit(op::LANE_ID, VectorTemp()), room, CondLess);
+  SCInst* first = Emit(op::V_MOV_B32, VectorTemp(), StreamOutInput(HwStreamOutIndex));
+  SCInst* index = Emit(op::V_CNDMASK_B32, VectorTemp(), 0 - stage->waveSize, first, hasRoom);
+  for (const Run& run : runs) {
+    info->streamOutBufferMask[0] |= 1u << run.buffer;
+    SCInst* offset = Emit(op::S_LSHL_B32, ScalarTemp(), StreamOutInput(HwStreamOutOffset + run.buffer), 2);
+    SCInst* store = New(op::TBUFFER_STORE_FORMAT_X + run.count - 1, inst);
+    store->SetSrc(0, index->GetDst());
+    store->SetSrc(1, offset->GetDst());
+    SetSources(store, 2, inst, 1, run.channel, run.count);
+    store->SetSrc(3, interface->Load(SCElementKind::StreamOutBuffer, run.buffer, 4, block)->GetDst());
+    SCInstMemBuf* access = store->As<SCInstMemBuf>();
+    access->idxen = access->addTid = access->glc = access->slc = 1;
+    access->offen = 0;
+    access->immOffset = 4 * run.offset;
+    store->SetDstRegSized(0, kind::SharedState, 0, 4);
+    Place(store);
+  }
+}
+
+// What the client must know about the outputs besides the numbers of their exports.
+void IRTranslator::DescribeOutputs() {
+  if (compiler->stage() == SCStagePS) {
+    SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+    for (const StageOutput& output : ir->outputs) {
+      if (!output.written) continue;
+      const int32_t type = ILRegTypeTable::FromILType(output.type, SCStagePS);
+      info->depthExport |= type == regtype::EZ || type == regtype::EZLE || type == regtype::EZGE;
+      info->maskExport |= type == regtype::OMSK;
+      info->stencilTestExport |= type == regtype::EZS;
+      if (type == regtype::EZLE) info->conservativeDepth = 1;
+      if (type == regtype::EZGE) info->conservativeDepth = 2;
+    }
+    return;
+  }
+  SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+  uint32_t distances = 0;
+  for (const StageOutput& output : ir->outputs) {
+    if (!output.written) continue;
+    info->writesPointSize |= output.usage == Usage::PointSize;
+    info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
+    info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
+    info->writesViewportIndex |= output.usage == Usage::ViewportIndex;
+    if (!(output.clips | output.culls)) continue;
+    info->clipDistanceMask |= uint32_t(output.clips) << distances;
+    info->cullDistanceMask |= uint32_t(output.culls) << distances;
+    distances += 4;
+  }
+  info->usesMiscVector = info->writesPointSize || info->writesEdgeFlag || info->writesRenderTargetIndex ||
+                         info->writesViewportIndex;
+}
+
+// When all is translated, the hardware's inputs are known.
+void IRTranslator::FinishStage() {
+  DescribeOutputs();
+  if (compiler->stage() != SCStagePS) {
+    SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+    if (info->paramExportCount || compiler->IsSwitchOn(Switch::NoDummyExports)) return;
+    block = cfg->GetMainExitBlock();                     // the hardware waits for one
+    Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, 0, 0, 0, 0);
+    info->paramExportCount = 1;
+    return;
+  }
+  SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+  for (uint32_t slot = 0; slot < 15; ++slot) {
+    if (!slots_[slot]) continue;
+    if (slot < 4) info->positionMask |= 1u << slot;
+    if (slot >= SlotWeights) info->interpolationMask |= 1u << (slot - SlotWeights);
+  }
+  if (!info->interpolationMask) info->interpolationMask = 2;   // the hardware wants to deliver some
+  int32_t registers[15];
+  info->numVgprs = std::max(info->numVgprs, info->AssignInputSlots(0, registers));
+  for (uint32_t slot = 0; slot < 15; ++slot)
+    if (slots_[slot]) slots_[slot]->GetDst()->reg = registers[slot];
+}
+
+}  // namespace sc

@@ -1,0 +1,161 @@
+// Vertex and pixel programs: what the client learns about them, and programs that no one has thought of. Pictures are text
+// cases, in drawings/.
+#include <random>
+
+#include "random_cases.h"
+#include "sc/il_translation.h"
+#include "sc/random_il.h"
+#include "tools/drawing.h"
+
+namespace {
+
+const std::string kVertex =
+    "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_position o0\ndcl_output_generic o1\n"
+    "mov o0, v0\nmov o1, v1\nend\n";
+const std::string kPixel = "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\nmov o0, v1\nend\n";
+
+std::vector<Argument> Triangle() {
+  return {Argument("f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1"), Argument("f32[]:0,0,0,1,16,0,0,1,0,16,0,1")};
+}
+
+TEST(Drawing, WhatTheClientLearns) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    SCOPED_TRACE(family);
+    // Position, point size and clip distances each have an export of their own. v1 isn't fetched.
+    const Drawing positions(family,
+                            "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_input_generic v2\n"
+                            "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_pointsize o2\n"
+                            "dcl_output_clipdistance o3.xy__\nmov o0, v0\nmov o1, v2\nmov o2.x, v0.x\nmov o3.xy, v2.xy\nend\n" +
+                                kPixel, {});
+    const SCShaderOutputVS& vertex = positions.vertexRecord();
+    EXPECT_EQ(0x01610003u, vertex.PA_CL_VS_OUT_CNTL);
+    EXPECT_EQ(0x444u, vertex.SPI_SHADER_POS_FORMAT);
+    EXPECT_EQ(0u, vertex.SPI_VS_OUT_CONFIG);
+    ASSERT_EQ(2u, vertex.inputCount);
+    EXPECT_EQ(0x304F0006u, vertex.inputMapping[0]);
+    EXPECT_EQ(0x308F0206u, vertex.inputMapping[1]);
+
+    const Drawing depth(family, kVertex + "il_ps_2_0\ndcl_output_generic o0\ndcl_output_generic o2\n"
+                                          "dcl_literal l0, 0, 0, 0, 0\nmov oDepthLE, l0.x\nmov o0, l0\nmov o2, l0\nend\n", {});
+    EXPECT_EQ(0x2011u, depth.pixelRecord().DB_SHADER_CONTROL);
+    EXPECT_EQ(1u, depth.pixelRecord().SPI_SHADER_Z_FORMAT);
+    EXPECT_EQ(0xF0Fu, depth.pixelRecord().CB_SHADER_MASK);
+  }
+}
+
+// A client may choose colours' formats after the compile: it replaces words of the code.
+TEST(Drawing, FormatsChosenLater) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t format : {1, 2, 3, 4, 5, 6, 9}) {
+      Drawing::Settings settings;
+      settings.format = format;
+      std::vector<Argument> arguments = Triangle();
+      const std::string expected = Drawing(family, kVertex + kPixel, settings).draw(arguments);
+      settings.patchesLater = true;
+      EXPECT_EQ(expected, Drawing(family, kVertex + kPixel, settings).draw(arguments)) << family << " " << format;
+    }
+}
+
+TEST(Drawing, OutputsInMemory) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    Drawing::Settings settings;
+    std::vector<Argument> arguments = Triangle();
+    auto write = [&](std::vector<SCStreamOutDecl> declared, uint32_t stride) {
+      settings.streamOut = declared, settings.streamOutStride = stride;
+      Drawing drawing(family, kVertex + kPixel, settings);
+      drawing.draw(arguments);
+      return drawing.streamOut;
+    };
+    EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;
+    // Channels with a gap between them, and the position.
+    EXPECT_EQ((std::vector<float>{0, 1, -1, 16, 1, 3, 0, 1, -1}), write({{1, 0, 0, 0, 9, 0, 0}, {0, 2, 0, 0, 1, 0, 0}}, 3));
+  }
+}
+
+// How much is loaded before a position is known, and for the rest; and whether all vertices have one viewport.
+TEST(Drawing, WhatVerticesLoad) {
+  const std::string begin = "il_vs_2_0\ndcl_raw_uav_id(0)\ndcl_cb cb0[1]\ndcl_input_generic v0\ndcl_input_vertexid v1\n"
+                            "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_viewport_array_index o2\n"
+                            "dcl_literal l0, 4, 64, 0, 0\nishl r0.x, v1.x, l0.x\niadd r0.y, r0.x, l0.y\n"
+                            "uav_raw_load_id(0) r1, r0.x\nuav_raw_load_id(0) r2.x, r0.y\nadd o0, v0, r1\nmov o1.x, r2.x\n";
+  for (bool uniform : {false, true}) {
+    const Drawing drawing(5, begin + (uniform ? "mov o2.x, cb0[0].x" : "mov o2.x, v1.x") + "\nend\n" + kPixel, {});
+    EXPECT_EQ(16u, drawing.vertexRecord().stats.uNumPosFetchBytes);
+    EXPECT_EQ(4u, drawing.vertexRecord().stats.uNumParamFetchBytes);
+    EXPECT_EQ(uniform, drawing.vertexRecord().keepReuseWithVPAI);
+  }
+}
+
+// Random programs, in both stages, export their registers. What these hold is known.
+TEST(Drawing, RandomPrograms) {
+  constexpr uint32_t kParameters = 32;
+  for (uint32_t seed : RandomCases(60)) {
+    random_il::Program program(seed, random_il::kRegisters, false, false);
+    bool ends;
+    const std::vector<uint32_t> words = program.Compute(&ends);
+    if (!ends) continue;
+    const uint32_t* expected = words.data() + random_il::kWords;
+    const std::string text = program.StageText("il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0", "mov o0, v0\n", 1) +
+                             program.StageText("il_ps_2_0", "", 0);
+    Drawing::Settings settings;
+    for (uint32_t level : {0, 2}) {
+      settings.level = level;
+      std::vector<Argument> arguments = Triangle();
+      arguments.pop_back();
+      try {
+        Drawing drawing(1 + seed % 7, text, settings);
+        drawing.draw(arguments);
+        auto check = [&](const std::vector<sctest::Executor::Export>& exports, uint32_t first, const char* stage) {
+          uint32_t count = 0;
+          for (const sctest::Executor::Export& out : exports) {
+            const uint32_t i = out.target - first;
+            if (i >= random_il::kRegisters) continue;
+            ++count;
+            for (uint32_t c = 0; c < 4; ++c)
+              ASSERT_EQ(expected[4 * i + c], out.values[c][0]) << "seed " << seed << " level " << level << " " << stage
+                                                               << " register " << i << " channel " << c;
+          }
+          EXPECT_GE(count, random_il::kRegisters);
+        };
+        check(drawing.vertexExports, kParameters, "vertex");
+        check(drawing.pixelExports, 0, "pixel");
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << "seed " << seed << " level " << level << ": " << problem.what();
+      }
+    }
+  }
+}
+
+// Damaged programs are refused or compiled, and everything is returned; also when memory runs out.
+TEST(Drawing, DamagedPrograms) {
+  for (uint32_t seed : RandomCases(500)) {
+    std::mt19937 random(seed);
+    std::string text = kVertex + "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
+                                 "dcl_literal l0, 0, 1, 2, 3\neval_snapped r0, v1, l0\nlt r0.x, v1.x, l0.x\n"
+                                 "discard_logicalnz r0.x\ndsx r1, v1\nmov o[l0.x], r1\nmov oDepth, v[l0.y].x\nend\n";
+    for (uint32_t k = 1 + random() % 3; k; --k) {
+      size_t at = 10 + random() % (text.size() - 10);
+      while (at < text.size() && !isdigit(text[at])) ++at;
+      if (at < text.size()) text[at] = '0' + random() % 10;
+    }
+    try {
+      Drawing(1 + seed % 7, text, {});
+    } catch (const std::exception& problem) {
+      EXPECT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << text;
+      EXPECT_EQ(nullptr, strstr(problem.what(), "broken graph")) << text << problem.what();
+    }
+  }
+  uint32_t failures = 0;
+  for (Drawing::Settings settings; ; ++failures) {
+    settings.failAt = failures;
+    try {
+      Drawing(1 + failures % 7, kVertex + kPixel, settings);
+      break;
+    } catch (const std::exception& problem) {
+      ASSERT_EQ(nullptr, strstr(problem.what(), "isn't returned")) << failures;
+    }
+  }
+  EXPECT_GT(failures, 3u);
+}
+
+}  // namespace

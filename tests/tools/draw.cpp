@@ -1,0 +1,86 @@
+// build/draw draws triangles with a vertex and a pixel program, both in IL text in one file:
+//
+//     build/draw picture.il f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1
+//     color0
+//     1,0,0,1 1,0,0,1 …
+//
+// It prints each target that was written, the top row first. Channels have commas between them, pixels blanks; `-` stands
+// where nobody wrote.
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "tools/drawing.h"
+
+namespace {
+
+constexpr const char* kUsage =
+    "usage: draw [-t CHIP] [-v] [-x NAME]... [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
+    "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
+    "  -v  lists the machine code first\n"
+    "  -x  turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
+    "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
+    "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the resources\n";
+
+int run(int argc, char** argv) {
+  static const char* const kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
+  Drawing::Settings settings;
+  std::string chip = "gpus";
+  bool lists = false;
+  for (int option; (option = getopt(argc, argv, "+t:vx:s:f:")) != -1;) switch (option) {
+      case 't': chip = optarg; break;
+      case 'v': lists = true; break;
+      case 'x':
+        if (!settings.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
+        break;
+      case 's':
+        if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||
+            settings.width > 4096 || settings.height > 4096)
+          throw std::runtime_error("wrong size " + std::string(optarg));
+        break;
+      case 'f': settings.format = std::min(atoi(optarg), 9); break;
+      default: throw std::runtime_error(kUsage);
+    }
+  if (optind == argc) throw std::runtime_error(kUsage);
+  std::ifstream file(argv[optind], std::ios::binary);
+  if (!file) throw std::runtime_error("can't read " + std::string(argv[optind]));
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+
+  std::string expected;
+  bool drawn = false;
+  for (uint32_t family = 1; family <= 7; ++family) {
+    if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
+    for (uint32_t level : {0, 2}) {
+      if (chip != "gpus" && level == 0) continue;
+      settings.level = level;
+      std::vector<Argument> arguments;
+      for (int i = optind + 1; i < argc; ++i) arguments.emplace_back(argv[i]);
+      const std::string where = std::string(kFamilies[family - 1]) + ", level " + std::to_string(level) + ": ";
+      std::string picture;
+      try {
+        Drawing drawing(family, text, settings);
+        if (lists) fputs(drawing.listing().c_str(), stdout);
+        picture = drawing.draw(arguments);
+      } catch (const std::exception& problem) {
+        throw std::runtime_error(where + problem.what());
+      }
+      if (drawn && picture != expected) throw std::runtime_error(where + "\n" + picture + "instead of\n" + expected);
+      expected = picture, drawn = true;
+    }
+  }
+  if (!drawn) throw std::runtime_error("there is no chip " + chip);
+  fputs(expected.c_str(), stdout);
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  try {
+    return run(argc, argv);
+  } catch (const std::exception& problem) {
+    fprintf(stderr, "%s\n", problem.what());
+    return 1;
+  }
+}

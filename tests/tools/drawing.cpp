@@ -1,0 +1,517 @@
+#include "tools/drawing.h"
+
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+#include "sc/compute_shader.h"
+#include "sc/il_translation.h"
+#include "sc/image_model.h"
+#include "sc/isa_asm/tk4.h"
+#include "sc/target/target_info.h"
+
+namespace {
+
+constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
+                   kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
+                   kStreamOut = uint64_t(6) << 32;
+constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
+constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
+
+enum DataClass : uint32_t {
+  Resource = 0, Sampler = 1, ConstBuffer = 2, Uav = 4, FetchShader = 16, ResourceTable = 17, SamplerTable = 19,
+  ConstBufferTable = 20, VertexBufferTable = 21, StreamOutTable = 22, UavTable = 23, GlobalTable = 24
+};
+
+std::string Number(float value) {
+  char text[32];
+  snprintf(text, sizeof text, "%g", value == 0 ? 0 : value);
+  return text;
+}
+float FloatOf(uint32_t bits) {
+  float value;
+  memcpy(&value, &bits, 4);
+  return value;
+}
+float FloatOfHalf(uint32_t bits) {
+  const uint16_t half = bits;
+  _Float16 value;
+  memcpy(&value, &half, 2);
+  return value;
+}
+
+}  // namespace
+
+// One program as a client has it.
+struct Drawing::Program {
+  sctest::Client client;
+  std::vector<SCShaderDescription> description = std::vector<SCShaderDescription>(1);
+  std::vector<UserDataElement> elements = std::vector<UserDataElement>(1024);
+  SC_SRCSHADER source = {};
+  union Record {
+    SCShaderOutputVS vertex;
+    SCShaderOutputPS pixel;
+    Record() { memset(this, 0, sizeof *this); }
+  } record;
+
+  Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings) {
+    const IlTranslation il(text);
+    if (!il.good) throw std::runtime_error(il.messages);
+    SCShaderDescription& stage = description[0];
+    stage.waveSize = 64;
+    stage.numVGPRsAvailable = 256;
+    stage.numSGPRsAvailable = 102;
+    stage.numUserDataAvailable = 16;
+    stage.hwStageMode = mode;
+    stage.stageFlags = settings.stageFlags;
+    if (mode == 4 && !settings.streamOut.empty()) {
+      stage.stageFlags |= SCStageFlagStreamOut;
+      stage.streamOutDeclCount = settings.streamOut.size();
+      std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
+      stage.streamOutStrides[0] = settings.streamOutStride;
+    }
+    stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
+    stage.constantsBufferId = 20;
+    stage.intConstBufferId = 21;
+    stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
+    stage.userElementCapacity = elements.size();
+    stage.userElements = elements.data();
+    for (uint32_t i = 0; i < 8; ++i) {
+      stage.exportFormats[i] = settings.patchesLater ? 4 : settings.format;
+      stage.interpolantUsed[i] = 1;
+    }
+    source.description = &stage;
+    source.il = il.words.data();
+    source.ilSize = 4 * il.words.size();
+    std::copy(std::begin(settings.switches.options), std::end(settings.switches.options), source.u32SCOptions);
+    source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
+    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 ? 6 | i << 8 : 0;
+
+    SCExportTable table;
+    SCGetExportFunctions(&table);
+    SCCreateInfo info = client.Info();
+    constexpr uint32_t kChips[8] = {0, 11, 12, 13, 14, 15, 17, 16};
+    info.chipId = kChips[family];
+    info.notify = [](void*) { return 0; };
+    info.openFile = [](void*, const char*, int) -> void* { return nullptr; };
+    info.closeFile = [](void*, void*) { return true; };
+    info.writeFile = [](void*, void*, const void*, uint32_t, uint32_t) { return 0u; };
+    info.readFile = [](void*, void*, void*, uint32_t) { return 0u; };
+    client.failAt = settings.failAt;
+    void* handle = table.SCCreate(&info, this, 0);
+    if (!handle && client.live) throw std::runtime_error("memory isn't returned");
+    if (!handle) throw std::runtime_error("the shader compiler can't be created");
+    sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
+    compiler->verifySteps = true;
+    compiler->switches.always = settings.switches.switches;
+    compiler->printAfter = getenv("PRINT_AFTER");
+    const uint32_t error = table.SCCompile(handle, &source, &record.vertex);
+    const std::string step = compiler->step ? compiler->step : "";
+    const uint32_t internal = compiler->errorCode;
+    table.SCDestroy(handle);
+    if (client.live) throw std::runtime_error("memory isn't returned");
+    if (getenv("PRINT_AFTER")) fputs(client.printed.c_str(), stderr);
+    if (error)
+      throw std::runtime_error(client.printed + "the " + (mode == 4 ? "vertex" : "pixel") + " program doesn't compile: " +
+                               table.SCGetErrorString(error) + " (" + std::to_string(internal) + " in \"" + step + "\")");
+    elements.resize(record.vertex.userElementCount);
+  }
+};
+
+Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& settings)
+    : family_(family), settings_(settings) {
+  const size_t first = ilText.find("il_vs"), second = ilText.find("il_ps");
+  if (first == ilText.npos || second == ilText.npos || second < first)
+    throw std::runtime_error("there must be a vertex program and, behind it, a pixel program");
+  const std::string vertexText = ilText.substr(first, second - first);
+  for (size_t at = 0; (at = vertexText.find("dcl_input", at)) != vertexText.npos; ++at) ++inputCount_;
+  vertex_ = std::make_unique<Program>(family, vertexText, 4, settings);
+  pixel_ = std::make_unique<Program>(family, ilText.substr(second), 5, settings);
+  if (!settings.patchesLater) return;
+  const SCShaderOutputPS& record = pixelRecord();
+  for (uint32_t table = 0; table < 2; ++table)
+    for (const SCExportPatch& patch : record.exportPatch[table])
+      if (patch.position != ~0u)
+        std::copy_n(patch.words[settings.format], record.exportPatchCount[table],
+                    pixel_->client.code.begin() + patch.position);
+}
+Drawing::~Drawing() = default;
+
+const SCShaderOutputVS& Drawing::vertexRecord() const { return vertex_->record.vertex; }
+const SCShaderOutputPS& Drawing::pixelRecord() const { return pixel_->record.pixel; }
+
+std::string Drawing::listing() const {
+  std::string text;
+  for (const Program* program : {vertex_.get(), pixel_.get()}) {
+    const std::vector<uint32_t>& words = program->client.code;
+    const sc::tk4_code code = {words.data(), uint32_t(words.size()), 0};
+    text += sc::tk4_disasm(sc::tk4_context(family_), code, program == vertex_.get() ? "vertex" : "pixel", sc::tk4_no_type,
+                           nullptr, sc::tk4_no_header | sc::tk4_no_words | sc::tk4_linear_sweep);
+  }
+  return text;
+}
+
+// ---- What the driver puts into registers and tables
+
+std::vector<uint32_t> Drawing::bufferWords(size_t i) const {
+  constexpr uint32_t kFormat = 0x74FAC;
+  const uint64_t address = kBuffers + i * kRoom;
+  const uint32_t bytes = i < buffers_.size() ? buffers_[i]->size : 0, stride = i < inputCount_ ? 16 : 0;
+  const bool counted = stride && !sc::SCTargetConstants(family_).UsesByteRecordCount();
+  return {uint32_t(address), uint32_t(address >> 32) | stride << 16, counted ? bytes / stride : bytes, kFormat};
+}
+
+std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataElement& element) const {
+  const auto pointer = [](uint64_t address) { return std::vector<uint32_t>{uint32_t(address), uint32_t(address >> 32)}; };
+  switch (element.dataClass) {
+    case ConstBuffer: {
+      const bool bytes = sc::SCTargetConstants(family_).UsesByteRecordCount();
+      const uint64_t address = kConstants + element.id * kRoom;
+      return {uint32_t(address), uint32_t(address >> 32) | 16 << 16, bytes ? kRoom : kRoom / 16, 0x24FAC};
+    }
+    case Uav: return bufferWords(inputCount_ + element.id);
+    case Resource: {
+      if (element.id >= images_.size()) return std::vector<uint32_t>(8);
+      const Argument& a = *images_[element.id];
+      const uint64_t address = kImages + element.id * kRoom;
+      return {uint32_t(address), uint32_t(address >> 32), uint32_t(a.extent[0]), uint32_t(a.extent[1]),
+              uint32_t(a.extent[2]), a.axes + 8u * a.isArray, a.order, a.channelType};
+    }
+    case Sampler: return {sctest::ImageModel::Normalized | sctest::ImageModel::ClampToEdge, 0, 0, 0};
+    case FetchShader: return pointer(4 * program.client.code.size());
+    case VertexBufferTable: return pointer(kTables);
+    case ConstBufferTable: return pointer(kTables + kRoom);
+    case UavTable: return pointer(kTables + 2 * kRoom);
+    case ResourceTable: return pointer(kTables + 3 * kRoom);
+    case SamplerTable: return pointer(kTables + 4 * kRoom);
+    case GlobalTable: return pointer(kTables + 5 * kRoom);
+    case StreamOutTable: return pointer(kTables + 6 * kRoom);
+  }
+  throw std::runtime_error("the program wants user data of class " + std::to_string(element.dataClass));
+}
+
+uint32_t Drawing::start(const Program& program, sctest::Executor& executor) const {
+  sctest::Executor::Wave& wave = executor.waves[0];
+  const SCShaderOutput& record = program.record.vertex;
+  wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9;
+  for (const UserDataElement& element : program.elements) {
+    const std::vector<uint32_t> data = userData(program, element);
+    for (uint32_t i = 0; i < element.count(); ++i) wave.scalar[element.start + i] = i < data.size() ? data[i] : 0;
+  }
+  const uint32_t resources = &program == vertex_.get() ? program.record.vertex.SPI_SHADER_PGM_RSRC2_VS
+                                                       : program.record.pixel.SPI_SHADER_PGM_RSRC2_PS;
+  if (record.ScratchSize) {
+    executor.memory.Map(kPrivate, record.ScratchSize * 4 * kLanes);
+    executor.privateMemory = kPrivate;
+  }
+  return resources >> 1 & 31;
+}
+
+// The client's own code: reads each vertex's data as the record's mapping says.
+std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
+  uint32_t address = 0, table = 0;
+  for (const UserDataElement& element : program.elements) {
+    if (element.dataClass == FetchShader) address = element.start;
+    if (element.dataClass == VertexBufferTable) table = element.start;
+  }
+  std::string text;
+  const SCShaderOutputVS& record = vertexRecord();
+  for (uint32_t i = 0; i < record.inputCount; ++i) {
+    const uint32_t word = record.inputMapping[i], descriptor = 40 + 4 * (i % 12);
+    text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
+            std::to_string(16 * (word >> 8 & 255)) + "\nv[" + std::to_string(word >> 20 & 255) +
+            "]:16 = BUFFER_LOAD_DWORDX4 v[0], 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
+  }
+  sctest::ComputeShader shader(family_);
+  shader.Read(text + "RETURN s[" + std::to_string(address) + "]:8\n");
+  if (!shader.Assemble()) throw std::runtime_error("the code that fetches vertices can't be encoded");
+  return shader.client.code;
+}
+
+// ---- Vertices
+
+std::vector<Drawing::Vertex> Drawing::runVertices(uint32_t count) {
+  std::vector<uint32_t> code = vertex_->client.code;
+  if (vertexRecord().inputCount) {
+    const std::vector<uint32_t> fetch = fetchCode(*vertex_);
+    code.insert(code.end(), fetch.begin(), fetch.end());
+  }
+  std::vector<Vertex> vertices(count);
+  for (uint32_t first = 0; first < count; first += kLanes) {
+    sctest::Executor executor(family_, code);
+    executor.memory = std::move(memory_);
+    uint32_t next = start(*vertex_, executor);
+    sctest::Executor::Wave& wave = executor.waves[0];
+    const uint32_t left = std::min(count - first, kLanes);
+    if (const uint32_t resources = vertexRecord().SPI_SHADER_PGM_RSRC2_VS; resources >> 12 & 1 && resources >> 8 & 15) {
+      wave.scalar[next++] = left << 16;
+      wave.scalar[next++] = first;
+      for (uint32_t buffer = 0; buffer < 4; ++buffer)
+        if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
+    }
+    if (vertexRecord().ScratchSize) wave.scalar[next] = 0;
+    const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
+    wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+    for (uint32_t lane = 0; lane < left; ++lane) wave.vector[0][lane] = first + lane, wave.vector[3][lane] = 0;
+    const std::string problem = executor.Run(10000000);
+    memory_ = std::move(executor.memory);
+    if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
+    vertexExports.insert(vertexExports.end(), executor.exports.begin(), executor.exports.end());
+    constexpr uint32_t kPosition = 12, kParameters = 32;
+    for (const sctest::Executor::Export& out : executor.exports)
+      for (uint32_t lane = 0; lane < left; ++lane) {
+        Vertex& vertex = vertices[first + lane];
+        if (!(out.lanes >> lane & 1)) continue;
+        if (out.target == kPosition)
+          for (uint32_t c = 0; c < 4; ++c) vertex.position[c] = FloatOf(out.values[c][lane]);
+        if (out.target < kParameters) continue;
+        vertex.parameters.resize(std::max<size_t>(vertex.parameters.size(), out.target - kParameters + 1));
+        for (uint32_t c = 0; c < 4; ++c)
+          if (out.enabled >> c & 1) vertex.parameters[out.target - kParameters][c] = out.values[c][lane];
+      }
+  }
+  return vertices;
+}
+
+// ---- Pixels
+
+namespace {
+
+// Weights of a triangle's corners, as planes over the picture: divided by w, they are even there.
+struct Planes {
+  double of[3][3];                               // a · x + b · y + c
+  bool valid;
+
+  explicit Planes(const double (&p)[3][4]) {
+    auto m = [&](uint32_t row, uint32_t column) { return p[row % 3][column == 2 ? 3 : column]; };
+    double determinant = 0;
+    for (uint32_t i = 0; i < 3; ++i) {
+      for (uint32_t c = 0; c < 3; ++c) {
+        const uint32_t c1 = (c + 1) % 3, c2 = (c + 2) % 3;
+        of[i][c] = m(i + 1, c1) * m(i + 2, c2) - m(i + 1, c2) * m(i + 2, c1);
+      }
+      determinant += i ? 0 : of[0][0] * m(0, 0) + of[0][1] * m(0, 1) + of[0][2] * m(0, 2);
+    }
+    valid = determinant != 0;
+    for (double(&plane)[3] : of)
+      for (double& value : plane) value /= determinant;
+  }
+  double At(uint32_t i, double x, double y) const { return of[i][0] * x + of[i][1] * y + of[i][2]; }
+  // A pixel on an edge of two triangles belongs to one.
+  bool Covers(double x, double y) const {
+    for (uint32_t i = 0; i < 3; ++i) {
+      const double value = At(i, x, y);
+      if (value < 0 || (value == 0 && !(of[i][0] > 0 || (of[i][0] == 0 && of[i][1] > 0)))) return false;
+    }
+    return valid;
+  }
+};
+
+}  // namespace
+
+void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads) {
+  const SCShaderOutputPS& record = pixelRecord();
+  const SCShaderOutputVS& from = vertexRecord();
+  sctest::Executor executor(family_, pixel_->client.code);
+  executor.memory = std::move(memory_);
+  sctest::Executor::Wave& wave = executor.waves[0];
+  uint32_t next = start(*pixel_, executor);
+
+  // What the corners hand on: by the names that both programs give it.
+  executor.pixels = true;
+  executor.attributeCount = record.inputCount;
+  executor.parametersWord = 1u << 31 | 5 << 2;
+  uint32_t last = ~0u;
+  for (uint32_t q = 0; q < quads.size(); ++q) {
+    if (quads[q].triangle == last) continue;
+    last = quads[q].triangle;
+    if (q) executor.parametersWord |= 1u << (15 + q);
+    const size_t base = executor.attributes.size();
+    executor.attributes.resize(base + 4 * record.inputCount);
+    for (uint32_t i = 0; i < record.inputCount; ++i) {
+      const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
+      for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
+        if ((from.outputMapping[k][0] & 0xFFFF) != (word & 0xFFFF)) continue;
+        const uint32_t parameter = from.outputMapping[k][0] >> 16 & 255;
+        for (uint32_t c = 0; c < 4; ++c)
+          for (uint32_t corner = 0; corner < 3; ++corner) {
+            const Vertex& vertex = vertices[3 * last + corner];
+            if (parameter < vertex.parameters.size())
+              executor.attributes.at(base + 4 * attribute + c)[corner] = vertex.parameters[parameter][c];
+          }
+      }
+    }
+  }
+  wave.scalar[next++] = executor.parametersWord;
+  if (record.ScratchSize) wave.scalar[next] = 0;
+
+  uint64_t lanes = 0;
+  for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane) {
+    const Quad& quad = quads[lane / 4];
+    lanes |= uint64_t(quad.covered >> lane % 4 & 1) << lane;
+    double corners[3][4];
+    for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * quad.triangle + i].position, 4, corners[i]);
+    const Planes planes(corners);
+    const uint32_t px = quad.x + lane % 2, py = quad.y + lane / 2 % 2;
+    const double x = 2 * (px + 0.5) / settings_.width - 1, y = 1 - 2 * (py + 0.5) / settings_.height;
+    double weights[3], inverse = 0, z = 0;
+    for (uint32_t i = 0; i < 3; ++i) weights[i] = planes.At(i, x, y), inverse += weights[i], z += weights[i] * corners[i][2];
+    uint32_t reg = 0;
+    auto put = [&](double value) {
+      const float single = value;
+      memcpy(&wave.vector[reg++][lane], &single, 4);
+    };
+    const uint32_t wanted = record.SPI_PS_INPUT_ADDR;
+    for (uint32_t bit = 0; bit < 15; ++bit) {
+      if (!(wanted >> bit & 1)) continue;
+      const bool centroid = bit == 2 || bit == 6;
+      if (bit == 3) {
+        put(weights[1]), put(weights[2]), put(inverse);
+      } else if (bit < 7) {
+        // All samples are covered: the center serves for both, if the program reads both.
+        if (centroid && wanted >> (bit - 1) & 1) { reg += 2; continue; }
+        const bool linear = bit > 3;
+        for (uint32_t i : {1, 2}) put(linear ? weights[i] * corners[i][3] : weights[i] / inverse);
+      } else if (bit >= 8 && bit < 12) {
+        put(bit == 8 ? px + 0.5 : bit == 9 ? py + 0.5 : bit == 10 ? z : inverse);
+      } else if (bit == 12) {
+        put(1);
+      } else {
+        wave.vector[reg++][lane] = bit == 14;      // one sample, number 0
+      }
+    }
+  }
+  wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
+  const std::string problem = executor.Run(10000000);
+  memory_ = std::move(executor.memory);
+  if (!problem.empty()) throw std::runtime_error("pixels: " + problem);
+  pixelExports.insert(pixelExports.end(), executor.exports.begin(), executor.exports.end());
+  for (const sctest::Executor::Export& out : executor.exports)
+    for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane)
+      if (out.lanes >> lane & 1) writePixel(out, lane, quads[lane / 4].x + lane % 2, quads[lane / 4].y + lane / 2 % 2);
+  if (!executor.exports.empty() && !executor.exports.back().done) throw std::runtime_error("the last export isn't marked");
+}
+
+void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y) {
+  if (x >= settings_.width || y >= settings_.height || out.target > kDepthTarget) return;
+  std::vector<std::string>& values = picture_[y * settings_.width + x].values;
+  values.resize(kDepthTarget + 1);
+  uint32_t target = out.target;
+  if (target < kDepthTarget) {                   // exports have no gaps, targets may: those in the mask are meant, in order
+    const uint32_t mask = pixelRecord().CB_SHADER_MASK;
+    uint32_t place = target;
+    for (target = 0; target < 8; ++target)
+      if (mask >> 4 * target & 15 && !place--) break;
+    if (target == 8) throw std::runtime_error("an export to a target that the mask leaves out");
+  }
+  std::string text;
+  auto add = [&text](const std::string& value) { text += (text.empty() ? "" : ",") + value; };
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!(out.enabled >> c & 1)) continue;
+    if (!out.compressed) {
+      add(Number(FloatOf(out.values[c][lane])));
+      continue;
+    }
+    const uint32_t half = out.values[c / 2][lane] >> 16 * (c % 2) & 0xFFFF;
+    switch (settings_.format) {
+      case 5: add(Number(half / 65535.0f)); break;
+      case 6: add(Number(std::max(int16_t(half) / 32767.0f, -1.0f))); break;
+      case 7: add(std::to_string(half)); break;
+      case 8: add(std::to_string(int16_t(half))); break;
+      default: add(Number(FloatOfHalf(half)));
+    }
+  }
+  values[target] = text;
+}
+
+// ---- A drawing
+
+std::string Drawing::draw(std::vector<Argument>& arguments) {
+  memory_ = {};
+  buffers_.clear(), images_.clear(), vertexExports.clear(), pixelExports.clear();
+  memory_.Map(kTables, 8 * kRoom);
+  memory_.Map(kConstants, 256 * kRoom);
+  uint32_t row = 0;
+  for (Argument& a : arguments) {
+    if (a.kind == Argument::Buffer || a.kind == Argument::Image) {
+      std::vector<const Argument*>& list = a.kind == Argument::Buffer ? buffers_ : images_;
+      const uint64_t address = (a.kind == Argument::Buffer ? kBuffers : kImages) + list.size() * kRoom;
+      if (a.size > kRoom) throw std::runtime_error("a buffer is too large");
+      memory_.Map(address, a.size);
+      if (a.size) memcpy(memory_.At(address, a.size), a.data.get(), a.size);
+      list.push_back(&a);
+    } else {
+      memcpy(memory_.At(kConstants + 16 * row++, 16), a.data.get(), std::min<size_t>(a.size, 16));
+    }
+  }
+  const struct {
+    uint32_t dataClass, dwords;
+  } tables[] = {{ConstBuffer, 4}, {Uav, 8}, {Resource, 8}, {Sampler, 4}};
+  for (uint32_t id = 0; id < 64; ++id) {
+    const std::vector<uint32_t> input = bufferWords(id);
+    memcpy(memory_.At(kTables + 16 * id, 16), input.data(), 16);
+    for (uint32_t t = 0; t < std::size(tables); ++t) {
+      std::vector<uint32_t> words = userData(*vertex_, {tables[t].dataClass, id, 0, tables[t].dwords, 0});
+      words.resize(tables[t].dwords);
+      memcpy(memory_.At(kTables + (1 + t) * kRoom + 4 * words.size() * id, 4 * words.size()), words.data(), 4 * words.size());
+    }
+  }
+  const uint32_t scratch[4] = {uint32_t(kPrivate), uint32_t(kPrivate >> 32), ~0u, 0x24FAC};
+  memcpy(memory_.At(kTables + 5 * kRoom + 16, 16), scratch, 16);
+
+  if (buffers_.empty()) throw std::runtime_error("there are no vertices");
+  const uint32_t count = buffers_[0]->size / 16, stride = 4 * settings_.streamOutStride;
+  streamOut.resize(count * settings_.streamOutStride);
+  memory_.Map(kStreamOut, count * stride);
+  // Chips that can add the lane's number to the index themselves; the last one lets the program do it.
+  const uint32_t addsLane = sc::SCTargetConstants(family_).SupportsBufferAddThreadId() ? 1u << 23 : 0;
+  const uint32_t bytes = count * stride, records = sc::SCTargetConstants(family_).UsesByteRecordCount() ? bytes : count;
+  const uint32_t written[4] = {uint32_t(kStreamOut), uint32_t(kStreamOut >> 32) | stride << 16, records, 0x74FAC | addsLane};
+  memcpy(memory_.At(kTables + 6 * kRoom, 16), written, 16);
+  const std::vector<Vertex> vertices = runVertices(count);
+  if (bytes) memcpy(streamOut.data(), memory_.At(kStreamOut, bytes), bytes);
+  picture_.assign(settings_.width * settings_.height, {});
+  std::vector<Quad> quads;
+  auto flush = [&] {
+    if (!quads.empty()) runPixels(vertices, quads);
+    quads.clear();
+  };
+  for (uint32_t triangle = 0; triangle < count / 3; ++triangle) {
+    double corners[3][4];
+    for (uint32_t i = 0; i < 3; ++i) std::copy_n(vertices[3 * triangle + i].position, 4, corners[i]);
+    const Planes planes(corners);
+    for (uint32_t y = 0; y < settings_.height; y += 2)
+      for (uint32_t x = 0; x < settings_.width; x += 2) {
+        Quad quad = {x, y, triangle, 0};
+        for (uint32_t i = 0; i < 4; ++i) {
+          const uint32_t px = x + i % 2, py = y + i / 2;
+          if (px < settings_.width && py < settings_.height &&
+              planes.Covers(2 * (px + 0.5) / settings_.width - 1, 1 - 2 * (py + 0.5) / settings_.height))
+            quad.covered |= 1 << i;
+        }
+        if (!quad.covered) continue;
+        quads.push_back(quad);
+        if (quads.size() == kLanes / 4) flush();
+      }
+  }
+  flush();
+
+  std::string text;
+  for (uint32_t target = 0; target <= kDepthTarget; ++target) {
+    std::string rows;
+    bool written = false;
+    for (uint32_t i = 0; i < picture_.size(); ++i) {
+      const std::vector<std::string>& values = picture_[i].values;
+      const bool has = target < values.size() && !values[target].empty();
+      written |= has;
+      rows += (has ? values[target] : "-") + ((i + 1) % settings_.width ? " " : "\n");
+    }
+    if (written) text += (target == kDepthTarget ? "depth" : "color" + std::to_string(target)) + "\n" + rows;
+  }
+  for (size_t i = inputCount_; i < buffers_.size(); ++i) {
+    const Argument& a = *buffers_[i];
+    if (a.size) memcpy(a.data.get(), memory_.At(kBuffers + i * kRoom, a.size), a.size);
+    text += a.text() + "\n";
+  }
+  return text;
+}

@@ -1,0 +1,72 @@
+// A picture drawn by a vertex and a pixel program, both in IL text, one behind the other. They are compiled through the
+// export table; the rest is what a driver and a chip do: vertices are fetched, triangles become pixels, and the tests'
+// executor runs the waves with the registers that the programs' records name.
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "sc/executor.h"
+#include "sc/switch_names.h"
+#include "tools/arguments.h"
+
+class Drawing {
+ public:
+  struct Settings {
+    uint32_t width = 4, height = 4;
+    uint32_t format = 9;                         // of all colours, as the client's description has it
+    uint32_t level = 2;
+    sctest::NamedSwitches switches;
+    uint32_t stageFlags = 0;                     // of both descriptions
+    std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too, with this many dwords a vertex
+    uint32_t streamOutStride = 0;
+    int failAt = -1;                             // the client's allocation that fails, of each compile
+    bool patchesLater = false;                   // compiled for another format, whose words are then replaced
+  };
+  // Throws what is wrong.
+  Drawing(uint32_t family, const std::string& ilText, const Settings& settings);
+  ~Drawing();
+
+  // Buffers are the inputs v0, v1, … with four numbers a vertex, and behind those that are declared the pixel program's
+  // UAVs; vectors are the rows of cb0; images the resources. Gives the targets as text.
+  std::string draw(std::vector<Argument>& arguments);
+  std::string listing() const;
+
+  std::vector<sctest::Executor::Export> vertexExports, pixelExports;   // of the last drawing
+  std::vector<float> streamOut;                  // as the vertices left it
+
+  const SCShaderOutputVS& vertexRecord() const;
+  const SCShaderOutputPS& pixelRecord() const;
+
+ private:
+  struct Program;
+  struct Vertex {
+    double position[4];
+    std::vector<std::array<uint32_t, 4>> parameters;
+  };
+  struct Pixel {
+    std::vector<std::string> values;             // by target; empty: nobody wrote there
+  };
+  struct Quad {
+    uint32_t x, y, triangle;
+    uint32_t covered;                            // a bit a pixel
+  };
+  std::vector<uint32_t> userData(const Program& program, const UserDataElement& element) const;
+  uint32_t start(const Program& program, sctest::Executor& executor) const;   // the register behind the user data
+  std::vector<uint32_t> fetchCode(const Program& vertex) const;
+  std::vector<Vertex> runVertices(uint32_t count);
+  void runPixels(const std::vector<Vertex>& vertices, const std::vector<Quad>& quads);
+  void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y);
+  std::vector<uint32_t> bufferWords(size_t argument) const;
+
+  uint32_t family_;
+  Settings settings_;
+  std::unique_ptr<Program> vertex_, pixel_;
+  uint32_t inputCount_ = 0;                      // that the vertex program declares
+  sctest::GpuMemory memory_;
+  std::vector<const Argument*> buffers_, images_;
+  std::vector<Pixel> picture_;
+};
