@@ -55,6 +55,20 @@ bool DependsOnActiveLanes(const SCInst* inst) {
   return false;
 }
 
+bool ReachesOtherLanes(const SCInst* inst) {
+  switch (inst->opcode) {
+    case op::V_READLANE_B32:
+    case op::V_WRITELANE_B32:
+    case op::V_QREADLANE_B32:
+    case op::V_RECEIVELANE_B32:
+    case op::DS_BPERMUTE_B32:
+    case op::DS_PERMUTE_B32:
+    case op::DS_SWIZZLE_B32:
+    case op::DS_DERIVATIVE: return true;
+  }
+  return inst->IsDpp();
+}
+
 bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
   constexpr uint32_t kStays = SCFlagExactRulesOnly | SCFlagCrossLane | SCFlagKeep;
   if (inst->flags & kStays || inst->IsWorkGroupBarrier() || IsPinnedDataShare(inst)) return true;

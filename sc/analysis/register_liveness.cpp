@@ -2,23 +2,10 @@
 
 #include <algorithm>
 
+#include "sc/analysis/movement.h"
+
 namespace sc {
 namespace {
-
-// Whether the instruction reads or writes vector registers of lanes that don't run.
-bool ReachesOtherLanes(const SCInst* inst) {
-  switch (inst->opcode) {
-    case op::V_READLANE_B32:
-    case op::V_WRITELANE_B32:
-    case op::V_QREADLANE_B32:
-    case op::V_RECEIVELANE_B32:
-    case op::DS_BPERMUTE_B32:
-    case op::DS_PERMUTE_B32:
-    case op::DS_SWIZZLE_B32:
-    case op::DS_DERIVATIVE: return true;
-  }
-  return inst->IsDpp() || inst->block->flags & SCBlockDerivatives;
-}
 
 // Once registers are allocated, moves at the ends of the ways do what the phi says.
 bool IsLoweredPhi(const SCInst* inst) { return inst->IsPhi() && inst->compiler()->hasRegisters; }
@@ -126,7 +113,7 @@ void SCRegisterLiveness::FindTouched() {
   };
   for (const SCBlock* block : orderWithExtra_)
     for (const SCInst* inst : block->insts) {
-      if (!ReachesOtherLanes(inst)) continue;
+      if (!ReachesOtherLanes(inst) && !(inst->block->flags & SCBlockDerivatives)) continue;
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) touch(GetSrcRange(inst, i));
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) touch(GetDstRange(inst, i));
     }

@@ -1,5 +1,6 @@
 #include "sc/analysis/uniformity.h"
 
+#include "sc/analysis/movement.h"
 #include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
 
@@ -39,6 +40,7 @@ void SCDivergenceAnalysis::Compute() {
     for (const SCInst* inst : block->insts) {
       if (loops_.size() > 1) NoteLeaving(inst);
       if (IsInherentlyDivergent(inst)) Mark(inst);
+      NoteOtherLanes(inst);
     }
   while (!open_.empty()) {
     const SCInst* inst = open_.PopBack();
@@ -98,6 +100,7 @@ bool SCDivergenceAnalysis::IsSrcUniform(const SCInst* inst, uint32_t i) const {
   const SCOperand* operand = inst->GetSrc(i);
   if (!operand || operand->IsConstant()) return true;
   if (!operand->def) return !IsTrackedDstKind(operand->kind);
+  if (i == 0 && ReachesOtherLanes(inst)) return false;   // a lane that doesn't run may hold an older value
   return !(differs_[operand->def->id] & InLoop) && !ReadsBehindLoop(inst, operand->def);
 }
 
@@ -119,9 +122,15 @@ void SCDivergenceAnalysis::Mark(const SCInst* inst) {
   open_.PushBack(inst);
 }
 
+void SCDivergenceAnalysis::NoteOtherLanes(const SCInst* reader) {
+  if (!ReachesOtherLanes(reader)) return;
+  if (const SCInst* definition = reader->GetSrcDefInst(0)) differs_[definition->id] |= OtherLanes;
+}
+
 void SCDivergenceAnalysis::UpdateInst(const SCInst* inst) {
   if (inst->id >= differs_.size()) differs_.Resize(compiler_->nextInstId + compiler_->nextInstId / 2);
   if (IsDivergentInst(inst)) differs_[inst->id] |= InLoop;
+  NoteOtherLanes(inst);
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
     if (const SCInst* definition = inst->GetSrcDefInst(i); definition && ReadsBehindLoop(inst, definition))
       differs_[definition->id] |= BehindLoop;

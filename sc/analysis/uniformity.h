@@ -10,7 +10,9 @@
 //     for (i = 0; i < lane; ++i) sum += x[i];             i is the same in all lanes that are still in the loop,
 //     y[lane] = i;                                        and another one in each lane behind it
 //
-// So a value has two answers: inside of a loop that lanes leave in different rounds, and behind it. IsUniform asks for
+// A lane that reads another one's register may find what that one had when it ran last.
+//
+// So a value has several answers: inside of a loop that lanes leave in different rounds, and behind it. IsUniform asks for
 // all of its readers; who wants to know of one of them asks IsSrcUniform.
 //
 // This holds for code that branches as a single thread does, before lanes are controlled by masks. Steps that follow
@@ -41,7 +43,7 @@ class SCDivergenceAnalysis {
   void UpdateInst(const SCInst* inst);
 
  private:
-  enum : uint8_t { InLoop = 1, BehindLoop = 2 };   // where lanes see different values
+  enum : uint8_t { InLoop = 1, BehindLoop = 2, OtherLanes = 4 };   // who sees different values
 
   struct Leaving {      // someone behind a loop reads a value from inside
     const SCInst *reader, *definition;
@@ -69,6 +71,7 @@ class SCDivergenceAnalysis {
   bool ReadsBehindLoop(const SCInst* reader, const SCInst* definition) const;
   void CollectLoops();
   void NoteLeaving(const SCInst* reader);
+  void NoteOtherLanes(const SCInst* reader);
 
   Compiler* compiler_;
   SCCFG* cfg_;
