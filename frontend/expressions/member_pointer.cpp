@@ -48,7 +48,7 @@ static il_type* check_member_object(const operator_use& use, bool through_pointe
     error_on_operand(through_pointer ? msg_expr_not_pointer_to_class : msg_expr_not_class, object);
     return nullptr;
   }
-  if (is_ptr_to_member_type(pointer.type)) return type;
+  if (is_ptr_to_member_type(pointer.type) && skip_typerefs(pointer.type)->member_class_type) return type;
   error_on_operand(msg_expr_not_pointer_to_member, pointer);
   convert_operand_to_error(object);
   return nullptr;

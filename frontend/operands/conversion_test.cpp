@@ -144,6 +144,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   if (!ignore_qualifiers && !qualifiers_are_settled) {
     type_qualifier_set q = type_qualifiers(from, true) & ~tq_address_space;
     type_qualifier_set wanted = type_qualifiers(to, true) & ~tq_address_space;
+    if (is_cplusplus() && address_space_of(type_qualifiers(to, true)) == as_constant) wanted |= q & tq_const; // it is
     if (q & ~wanted & ~tq_near) {
       if (source.is_string_literal && !(is_cplusplus() && is_void_type(to))) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !is_strict()) tolerate(result);

@@ -10,13 +10,24 @@
 
 namespace fe {
 
+// The first of int, unsigned int and so on that has all of its values.
+static il_type* promoted_enumeration(const il_type* type) {
+  if (type->size > target.int_type.size) return integer_type(type->integer_kind);
+  bool fits = true;
+  for (const il_constant* c = type->enumerators; c; c = c->next)
+    fits &= c->kind != ck_integer || !is_integral_type(c->type) || is_signed_integral_type(c->type) ||
+            int32_t(c->integer_value) >= 0;
+  return integer_type(fits ? ik_int : ik_unsigned_int);
+}
+
 il_type* type_after_integral_promotion(il_type* type) {
   traced entry(5, "type_after_integral_promotion");
   il_type* t = skip_typerefs(type);
   if (t->kind != tk_integer || is_spir_size_type(type)) return type;       // vectors are never promoted
   if (t->is_bool) return integer_type(ik_int);
-  if (is_cplusplus() && (t->is_enum || t->is_wchar_t || t->is_char16_t || t->is_char32_t))
-    not_supported("promotion of enumerations");
+  if (is_cplusplus() && t->is_enum) return promoted_enumeration(t);
+  if (is_cplusplus() && (t->is_wchar_t || t->is_char16_t || t->is_char32_t))
+    return integer_type(t->size < target.int_type.size ? ik_int : t->integer_kind);
   bool old_c = opt.source_dialect == dialect_old_c;
   switch (t->integer_kind) {
     case ik_char:

@@ -257,6 +257,8 @@ TEST(CPlusPlus, Overloads) {
           long l() { return j; })", "3:352 6:420"},
       {R"(struct P { P *operator->(); int x; P &operator++(); P operator++(int); int operator()(int, int = 2); } p;
           int a() { ++p; p++; return p(1) + p(1, 2); })", ""},
+      {R"(enum E { e }; char g(int); char (&g(unsigned))[2]; char (&g(E))[3]; char (&h(E))[1]; int h(int);
+          typedef char t[sizeof(g(e)) == 3 && sizeof(h(e)) == 1 && sizeof(h(e + 1)) == 4 ? 1 : -1];)", ""},
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
           int (*r)(char) = f;)", "2:496"},
   };
