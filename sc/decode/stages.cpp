@@ -117,6 +117,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       input.isLinear = mode == 4 || mode == 5 || mode == 7;
       input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
       input.isHalf = inst.token >> 24 & 1;
+      if (input.isHalf) compiler->MissingStep("inputs of 16 bits");
       return true;
     }
     case IL_dcl_vivj_linear_centroid: case IL_dcl_vivj_linear_center: case IL_dcl_vivj_linear_sample:
