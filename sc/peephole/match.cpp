@@ -26,6 +26,12 @@ bool IsTakenOver(const PeepholePattern& pattern, uint32_t source, uint32_t resul
   return false;
 }
 
+// A merge writes registers of both kinds, but not so what takes its place.
+bool CanTakeOver(const SCInst* inst, const PeepholeInst& rule, const SCInst* merge) {
+  if (!rule.resultCount || !Result(rule, 0).takesOver) return true;
+  return merge->GetDst()->IsVectorRegister() ? !inst->IsScalarAlu() : !inst->IsVectorAlu();
+}
+
 bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
   if (!operand) return rule.optional;
   if (rule.what == PeepholeOperand::Immediate) return operand->IsImm() && operand->imm == kPeepholeImmediates[rule.value];
@@ -80,8 +86,10 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
     }
     if (!MatchResults(match, source) || !MatchSources(match, source, swapped)) return false;
   }
-  for (uint32_t t = 0; t < pattern.targetCount; ++t)
+  for (uint32_t t = 0; t < pattern.targetCount; ++t) {
     if (!compiler_->targetInfo->IsOpcodeAvailable(Opcode(pattern.target(t), match->alternative))) return false;
+    if (root->opcode == op::MERGE && !CanTakeOver(FreshInst(pattern.target(t)), pattern.target(t), root)) return false;
+  }
   return !pattern.check || pattern.check(*match);
 }
 

@@ -38,19 +38,18 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
         exists = true;
         RuleProgram program(rule, alternative, seed);
         const auto run = [&](const StepNames& names) {
-          Judged judged(family, program, StepsWith(names), 2, one);
+          Judged judged(family, std::ref(program), StepsWith(names), 2, one);
           judged.fill = [&](uint32_t at) { return program.Word(at); };
-          return std::make_pair(judged.shader.client.code, judged.Run());
+          return judged.Run();
         };
-        const auto [plainCode, without] = run({});
+        const Outcome without = run({});
+        if (!program.applies) continue;
+        applied = true;
         if (!without.problem.empty()) {
           difference = "can't run: " + without.problem;
           break;
         }
-        const auto [code, with] = run({"apply peephole rules"});
-        if (code == plainCode) continue;
-        applied = true;
-        difference = with.DifferenceTo(without);
+        difference = run({"apply peephole rules"}).DifferenceTo(without);
         if (!difference.empty()) {
           difference += ", seed " + std::to_string(seed);
           break;
@@ -58,7 +57,9 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
       }
       const std::string name = std::string("rule ") + std::to_string(id) + " " + rule.name + ", alternative " + std::to_string(alternative);
       EXPECT_EQ("", difference) << name;
-      if (difference.empty() && exists) EXPECT_TRUE(applied) << name << " never applied";
+      if (difference.empty() && exists) {
+        EXPECT_TRUE(applied) << name << " never applied";
+      }
     }
   }
 }

@@ -1,14 +1,15 @@
 // The instructions that a peephole rule looks for, on random operands: a program that a test runs with the rule and
-// without it.
+// without it. Operands are drawn until the rule applies to them: what a rule asks for needn't be said twice.
 #pragma once
 
 #include <random>
 
+#include "sc/analysis/uniformity.h"
 #include "sc/core/build.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/text.h"
 #include "sc/judge.h"
-#include "sc/peephole/rule.h"
+#include "sc/peephole/match.h"
 
 namespace sctest {
 
@@ -22,9 +23,6 @@ class RuleProgram {
     using namespace sc;
     c_ = compiler;
     random_.seed(seed_);
-    variables_.assign(rule_.variableCount, nullptr);
-    results_.clear();
-    words_ = 0;
     std::string error;
     SCCFG* cfg = ReadCFG(c_, "func main b0 b0\n\nb0 in main:\n  v0 = INPUT_REGISTER\n  s0:16 = INPUT_REGISTER\n  S_ENDPGM\n", &error);
     block_ = cfg->GetMainEntryBlock();
@@ -33,14 +31,22 @@ class RuleProgram {
     memory->GetDst()->kind = kind::Sgpr, memory->GetDst()->reg = 8;
     memory_ = memory->GetDst();
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
-    for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
-    uint32_t reg = 40;
-    for (uint32_t t = 0; t < rule_.targetCount; ++t)
-      for (uint32_t d = 0; d < rule_.target(t).resultCount; ++d) {
-        const PeepholeResult& result = kPeepholeResults[rule_.target(t).results + d];
-        if (result.takesOver) Observe(results_[result.index]->GetDst(result.position), &reg);
-      }
     cfg->RebuildDominatorsAndLoops();
+    constexpr uint32_t kMostDraws = 2000;
+    applies = false;
+    const uint32_t firstId = c_->nextInstId;
+    for (uint32_t n = 0; n < kMostDraws; ++n) {
+      while (block_->GetLastInst()->GetPrevInst() != address_->def) block_->GetLastInst()->GetPrevInst()->Remove();
+      c_->nextInstId = firstId;
+      Draw();
+      SCDivergenceAnalysis uniformity(c_);
+      uniformity.Compute();
+      PeepholeMatchContext match;
+      if (PeepholeMatcher(c_, &uniformity).Match(&match, rule_, results_.back()) && match.benefit >= 0) {
+        applies = true;
+        break;
+      }
+    }
   }
 
   // The memory from which operands come: whatever breaks arithmetic, or, for rules that round otherwise, numbers with
@@ -64,13 +70,38 @@ class RuleProgram {
     return random();
   }
 
+  bool applies = false;   // no operands were found to which the rule does: there is nothing to see
+
  private:
+  struct Value {
+    sc::SCOperand* operand = nullptr;
+    uint32_t subloc = 0;
+  };
+
   static uint32_t Bits(float f) {
     uint32_t bits;
     memcpy(&bits, &f, 4);
     return bits;
   }
   uint32_t Below(uint32_t n) { return random_() % n; }
+
+  void Draw() {
+    using namespace sc;
+    variables_.assign(rule_.variableCount, {});
+    constants_.assign(1, 0);
+    results_.clear();
+    words_ = 0;
+    for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
+    uint32_t reg = 40;
+    const bool isSeenWhole = Below(2);
+    for (uint32_t t = 0; t < rule_.targetCount; ++t)
+      for (uint32_t d = 0; d < rule_.target(t).resultCount; ++d) {
+        const PeepholeResult& result = kPeepholeResults[rule_.target(t).results + d];
+        if (!result.takesOver) continue;
+        const uint32_t size = SCOpcodeTable::Get(kPeepholeOpcodes[rule_.target(t).opcodes]).dstSize;
+        Observe(results_[result.index]->GetDst(result.position), !isSeenWhole && size == 4 ? 4 : 16, &reg);
+      }
+  }
 
   sc::SCInst* Place(sc::SCInst* inst) {
     block_->InsertBefore(block_->GetLastInst(), inst);
@@ -105,16 +136,33 @@ class RuleProgram {
     if (inst->IsCompare() && wanted.free.fields & 1) SetCondition(inst, 1 + Below(inst->row().srcType == SCTypeFloat ? 12 : 6));
     for (uint32_t d = 0; d < wanted.resultCount; ++d) {
       const bool isMask = d ? true : inst->HasMaskDst() || inst->row().dstSize == SCOpcodeTable::kMaskSize;
-      const uint32_t k = isMask ? kind::MaskTemp : inst->IsVector() || opcode == op::MERGE ? kind::VectorTemp : kind::ScalarTemp;
+      const bool isVector = opcode == op::MERGE   ? !HasScalarReader(results_.size())
+                            : opcode == op::LANE_ID ? true
+                                                    : inst->IsVector() && opcode != op::V_READFIRSTLANE_B32;
+      const uint32_t k = isMask ? kind::MaskTemp : isVector ? kind::VectorTemp : kind::ScalarTemp;
       inst->SetDstRegSized(d, k, c_->NewRegister(k), isMask ? 8 : std::max(inst->GetDstSize(d), 4u));
     }
     for (uint32_t i = 0; i < wanted.operandCount; ++i) SetSource(inst, i, wanted, kPeepholeOperands[wanted.operands + i]);
     if (opcode == op::MERGE) {
       uint32_t size = 0;
       for (uint32_t i = 0; i < wanted.operandCount; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
-      inst->SetDstRegSized(0, kind::VectorTemp, inst->GetDst()->reg, size);
+      inst->SetDstRegSized(0, inst->GetDst()->kind, inst->GetDst()->reg, size);
     }
     results_.push_back(Place(inst));
+  }
+
+  // Who reads what the rule's source instruction k computes, or takes its place, tells where that lies.
+  bool HasScalarReader(uint32_t k) {
+    using namespace sc;
+    const auto isScalar = [this](const PeepholeInst& inst) {
+      return SCInst::Create(c_, kPeepholeOpcodes[inst.opcodes])->IsScalarAlu();
+    };
+    for (uint32_t i = k + 1; i < rule_.sourceCount; ++i)
+      for (uint32_t j = 0; j < rule_.source(i).operandCount; ++j) {
+        const PeepholeOperand& operand = kPeepholeOperands[rule_.source(i).operands + j];
+        if (operand.what == PeepholeOperand::SourceResult && operand.index == k) return isScalar(rule_.source(i));
+      }
+    return isScalar(rule_.target(rule_.targetCount - 1));
   }
 
   void SetCondition(sc::SCInst* inst, uint32_t condition) {
@@ -126,6 +174,7 @@ class RuleProgram {
     using namespace sc;
     uint32_t size = operand.size;
     if (!size) size = inst->IsSrcLaneMask(i) ? 8 : inst->GetSrcSizeLimit(i) ? inst->GetSrcSizeLimit(i) : 4;
+    if (size == 3) size = 4;   // of which 24 bits count
     const bool isMask = inst->IsSrcLaneMask(i);
     switch (operand.what) {
       case PeepholeOperand::Immediate: Immediate(inst, i, kPeepholeImmediates[operand.value], size); break;
@@ -134,17 +183,19 @@ class RuleProgram {
                          operand.size ? operand.size : size == 2 ? 2 : results_[operand.index]->GetDst(operand.position)->size);
         break;
       default: {
-        SCOperand*& value = variables_[operand.index];
-        if (!value) {
+        Value& value = variables_[operand.index];
+        if (!value.operand) {
           if (operand.what == PeepholeOperand::AnyImmediate) {
-            value = new (c_->compileArena()) SCOperand();
-            value->kind = kind::Imm, value->size = size, value->imm = Constant(size);
+            value.operand = new (c_->compileArena()) SCOperand();
+            value.operand->kind = kind::Imm, value.operand->size = size, value.operand->imm = Constant(size);
           } else {
-            value = Load(isMask ? kind::MaskTemp : operand.kinds[0] ? operand.kinds[0] : inst->IsScalar() ? kind::ScalarTemp : kind::VectorTemp, size);
+            uint32_t kind = isMask ? kind::MaskTemp : inst->IsScalar() ? kind::ScalarTemp : kind::VectorTemp;
+            if (operand.kinds[0]) kind = operand.kinds[0];
+            value = Variable(kind, size, inst->row().srcType != SCTypeFloat && !rule_.inexact);
           }
         }
-        if (value->IsImm()) Immediate(inst, i, value->imm, size);
-        else inst->SetSrcFull(i, value, 0, std::min<uint32_t>(size, value->size));
+        if (value.operand->IsImm()) Immediate(inst, i, value.operand->imm, size);
+        else SetPart(inst, i, value, size, operand, wanted.free.IgnoresSource(i, SCMatchMasks::Extend));
       }
     }
     if (!inst->IsVectorAlu()) return;
@@ -157,24 +208,79 @@ class RuleProgram {
     if (operand.extend) inst->SetSrcExtend(i, operand.extend);
   }
 
-  void Immediate(sc::SCInst* inst, uint32_t i, uint64_t value, uint32_t size) {
-    if (size == 8) inst->SetSrcImm64(i, value);
-    else inst->SetSrcImmSized(i, value, size);
-  }
-  uint64_t Constant(uint32_t size) {
-    const uint64_t value = Word(0x10000 + 4 * Below(1000));
-    if (size != 8) return size == 2 ? value & 0xFFFF : value;
-    return Below(2) ? uint64_t(int64_t(int32_t(value))) : value | uint64_t(Word(0x20000 + 4 * Below(1000))) << 32;
+  // All of the variable, or bytes of it where the rule doesn't mind how they are extended.
+  void SetPart(sc::SCInst* inst, uint32_t i, const Value& value, uint32_t size, const sc::PeepholeOperand& operand, bool isFree) {
+    uint32_t subloc = value.subloc + operand.subloc, extend = 0;
+    if (isFree && inst->IsVectorAlu() && inst->row().srcType != sc::SCTypeFloat) {
+      if (!operand.size && size == 4 && Below(2)) size = 1 + Below(2), subloc += size * Below(4 / size);
+      if (size < 4) extend = 1 + Below(2);
+    }
+    inst->SetSrcFull(i, value.operand, subloc, std::min<uint32_t>(size, value.operand->size), extend);
   }
 
-  void Observe(sc::SCOperand* result, uint32_t* reg) {
+  void Immediate(sc::SCInst* inst, uint32_t i, uint64_t value, uint32_t size) {
+    if (size == 8) inst->SetSrcImm64(i, value);
+    else inst->SetSrcImm(i, value);
+  }
+  // Often one that goes with those before it, or what masks, shifts and factors are like.
+  uint64_t Constant(uint32_t size) {
+    const uint64_t old = constants_[Below(constants_.size())];
+    uint64_t value = Word(0x10000 + 4 * Below(1000));
+    const uint32_t bits = size == 8 ? 64 : 32, n = Below(2) ? old % bits : Below(bits);
+    if (!rule_.inexact) switch (Below(16)) {
+      case 0: value = old; break;
+      case 1: value = ~old; break;
+      case 2: value = old + 1; break;
+      case 3: value = -old; break;
+      case 4: value = bits - old; break;
+      case 5: value = ~uint64_t(0) << n; break;
+      case 6: value = ~(~uint64_t(0) << n); break;
+      case 7: value = uint64_t(1) << n; break;
+      case 8: value = (uint64_t(1) << n) + 1; break;
+      case 9: value = 8 * Below(4); break;
+      case 10: value = n; break;
+      case 11: value = uint64_t(0xFF) << 8 * Below(4); break;
+      case 12: value = uint64_t(0xFFFF) << 16 * Below(2); break;
+      case 13: value = Below(2) ? 0x00FF00FF : 0xFF00FF00; break;
+      case 14:
+        value = 0;
+        for (uint32_t k = 0; k < 4; ++k) value = value << 8 | (Below(2) ? Below(13) : 12);   // bytes that are selected
+        break;
+      default: if (size == 8) value = Below(2) ? uint64_t(int64_t(int32_t(value))) : value << 32;
+    }
+    constants_.push_back(value);
+    return size == 8 ? value : value & ~(~uint64_t(0) << 8 * size);
+  }
+
+  // Often a small number, or what stands behind another variable.
+  Value Variable(uint32_t kind, uint32_t size, bool mayMask) {
+    using namespace sc;
+    if (kind == kind::Sgpr) return {memory_};
+    if (size != 4 || kind == kind::MaskTemp) return {Load(kind, size)};
+    const uint32_t choice = Below(8);
+    if (choice < 2 && !variables_.empty()) {
+      const Value& other = variables_[Below(variables_.size())];
+      if (other.operand && other.operand->kind == kind && other.operand->size == 8) return {other.operand, 4 * choice};
+    }
+    if (choice < 4) return {Load(kind, 8), 4 * Below(2)};
+    if (choice < 5) return {Load(kind, 4)};
+    SCOperand* value = Load(kind, 4);
+    if (!mayMask) return {value};
+    const uint32_t mask = ~(~0u << Below(32));
+    if (kind == kind::ScalarTemp) return {Place(Build(c_, op::S_AND_B32, ScalarTemp(), value, mask))->GetDst()};
+    return {Place(Build(c_, op::V_AND_B32, VectorTemp(), value, mask))->GetDst()};
+  }
+
+  void Observe(sc::SCOperand* result, uint32_t bytes, uint32_t* reg) {
     using namespace sc;
     if (!result) return;
+    if (result->kind == kind::VectorTemp && result->size == 8 && bytes > 4 && Below(2))
+      result = Place(Build(c_, op::V_ADD_CO_U64, VectorTemp(2), result, result))->GetDst();
     if (result->kind == kind::MaskTemp) {
       Place(Build(c_, op::V_CNDMASK_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, 0, 1, result));
       return;
     }
-    for (uint32_t d = 0; d < (result->size + 3u) / 4; ++d)
+    for (uint32_t d = 0; d < (std::min<uint32_t>(result->size, bytes) + 3) / 4; ++d)
       Place(Build(c_, op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t((*reg)++)}, Part(result, 4 * d, 4)));
   }
 
@@ -184,7 +290,8 @@ class RuleProgram {
   sc::Compiler* c_ = nullptr;
   sc::SCBlock* block_ = nullptr;
   sc::SCOperand *memory_ = nullptr, *address_ = nullptr;
-  std::vector<sc::SCOperand*> variables_;
+  std::vector<Value> variables_;
+  std::vector<uint64_t> constants_;
   std::vector<sc::SCInst*> results_;
   uint32_t words_ = 0;
 };
