@@ -444,7 +444,10 @@ void ExpansionInfo::ExportPixel() {
         colors.PushBack(Export(ExportTo::Color, i, output.value, output.written));
     }
   if (!first && !colors.empty()) first = colors[0], colors.RemoveAt(0);
-  if (!first) return;
+  if (!first) {                                      // the hardware waits for one, which tells what pixels are left
+    Emit(IrMovFloat, depth, kWriteAll, {IRSource::Int(0)});
+    first = Export(ExportTo::Nowhere, 0, depth, 1);
+  }
   if (cfg->liveLanes) first->AppendSrcOperand(cfg->liveLanes), first->SetSrcSwizzle(2, kSwizzleX);
   EmitInst(first);
   for (IRInst* color : colors) EmitInst(color);

@@ -39,7 +39,8 @@ struct StageOutput {
 };
 
 // Where an export goes: word 5 of its instruction. Word 6 has its number there.
-enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory };
+// Nowhere: it only tells which pixels are left.
+enum class ExportTo : uint32_t { Position, Parameter, Color, Depth, Memory, Nowhere };
 // The second position export has what few programs write: point size, edge flag, layer and viewport.
 constexpr uint32_t kMiscPosition = 1;
 

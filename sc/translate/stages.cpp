@@ -168,7 +168,7 @@ void IRTranslator::Export(IRInst* inst) {
   SCInstExport* exported = made->As<SCInstExport>();
   uint32_t mask = 0;
   for (uint32_t c = 0; c < 4; ++c) {
-    exported->channels[c] = inst->WritesChannel(c);
+    exported->channels[c] = to != ExportTo::Nowhere && inst->WritesChannel(c);
     mask |= uint32_t(exported->channels[c]) << c;
     if (exported->channels[c]) SetSource(made, c, inst, 1, c);
     else made->SetSrcImm(c, 0);
@@ -179,7 +179,7 @@ void IRTranslator::Export(IRInst* inst) {
     build::Add(made, isMask ? live.opnd : Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst());
   }
   Register target = {kind::PositionTarget, 16, int32_t(number)};
-  if (to == ExportTo::Depth) {
+  if (to == ExportTo::Depth || to == ExportTo::Nowhere) {
     target = {kind::DepthTarget, 16, 0};
   } else if (to != ExportTo::Position) {
     const StageOutput& output = ir->outputs[number];
@@ -308,6 +308,15 @@ void IRTranslator::FinishStage() {
     if (slot < 4) info->positionMask |= 1u << slot;
     if (slot >= SlotWeights) info->interpolationMask |= 1u << (slot - SlotWeights);
   }
+  info->lineStipple = slots_[SlotLineStipple], info->sampleCoverage = slots_[SlotCoverage];
+  info->frontFace = slots_[SlotFrontFace], info->ancillary = slots_[SlotAncillary];
+  // What differs by sample makes the program run for each of them.
+  info->sampleInterpolation = info->interpolationMask & 0x9;
+  info->sampleIndexRate = info->ancillary;
+  if (info->positionMask) info->posFloatLocation = 1;
+  for (const sc::StageInput& input : ir->inputs)
+    if (info->positionMask && input.usage == Usage::Position && input.place == sc::StageInput::Sample)
+      info->posFloatLocation = 2, info->positionAtSample = true;
   if (!info->interpolationMask) info->interpolationMask = 2;   // the hardware wants to deliver some
   int32_t registers[15];
   info->numVgprs = std::max(info->numVgprs, info->AssignInputSlots(0, registers));

@@ -43,6 +43,42 @@ TEST(Drawing, WhatTheClientLearns) {
   }
 }
 
+// A program without outputs still tells which pixels are left: their depth counts.
+TEST(Drawing, DiscardsWithoutOutputs) {
+  for (uint32_t family = 1; family <= 7; ++family) {
+    std::vector<Argument> arguments = Triangle();
+    Drawing drawing(family, kVertex + "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_literal l0, 2.0, 0, 0, 0\n"
+                                      "lt r0.x, v1.x, l0.x\ndiscard_logicalnz r0.x\nend\n", {});
+    drawing.draw(arguments);
+    ASSERT_EQ(1u, drawing.pixelExports.size());
+    const sctest::Executor::Export& last = drawing.pixelExports[0];
+    EXPECT_TRUE(last.done && last.validMask);
+    EXPECT_EQ(0u, last.enabled);
+    EXPECT_EQ(12, __builtin_popcountll(last.lanes)) << family;
+  }
+}
+
+// Some values differ by the sample: then the client must run the program for each.
+TEST(Drawing, SampleRate) {
+  const struct {
+    const char* text;
+    bool bySample;
+    uint32_t position;
+  } cases[] = {
+      {"dcl_input_generic_interp(linear) v1\nmov o0, v1\n", false, 0},
+      {"dcl_input_generic_interp(linear_sample) v1\nmov o0, v1\n", true, 0},
+      {"dcl_input_generic_interp(linear_noperspective_sample) v1\nmov o0, v1\n", true, 0},
+      {"dcl_input_sampleindex v1\nmov o0, v1.x\n", true, 0},
+      {"dcl_input_position_interp(linear_noperspective) v1\nmov o0, v1\n", false, 1},
+      {"dcl_input_position_interp(linear_noperspective_sample) v1\nmov o0, v1\n", true, 2},
+  };
+  for (const auto& c : cases) {
+    const Drawing drawing(5, kVertex + "il_ps_2_0\ndcl_output_generic o0\n" + c.text + "end\n", {});
+    EXPECT_EQ(c.bySample, drawing.pixelRecord().runAtSampleRate) << c.text;
+    EXPECT_EQ(c.position, drawing.pixelRecord().posFloatLocation) << c.text;
+  }
+}
+
 // A client may choose colours' formats after the compile: it replaces words of the code.
 TEST(Drawing, FormatsChosenLater) {
   for (uint32_t family = 1; family <= 7; ++family)

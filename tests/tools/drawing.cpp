@@ -280,7 +280,7 @@ namespace {
 // Weights of a triangle's corners, as planes over the picture: divided by w, they are even there.
 struct Planes {
   double of[3][3];                               // a · x + b · y + c
-  bool valid;
+  bool valid, isFront;                           // its corners go round against the clock
 
   explicit Planes(const double (&p)[3][4]) {
     auto m = [&](uint32_t row, uint32_t column) { return p[row % 3][column == 2 ? 3 : column]; };
@@ -292,7 +292,7 @@ struct Planes {
       }
       determinant += i ? 0 : of[0][0] * m(0, 0) + of[0][1] * m(0, 1) + of[0][2] * m(0, 2);
     }
-    valid = determinant != 0;
+    valid = determinant != 0, isFront = determinant > 0;
     for (double(&plane)[3] : of)
       for (double& value : plane) value /= determinant;
   }
@@ -375,7 +375,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
       } else if (bit >= 8 && bit < 12) {
         put(bit == 8 ? px + 0.5 : bit == 9 ? py + 0.5 : bit == 10 ? z : inverse);
       } else if (bit == 12) {
-        put(1);
+        put(planes.isFront ? 1 : -1);
       } else {
         wave.vector[reg++][lane] = bit == 14;      // one sample, number 0
       }
@@ -389,7 +389,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
   for (const sctest::Executor::Export& out : executor.exports)
     for (uint32_t lane = 0; lane < 4 * quads.size(); ++lane)
       if (out.lanes >> lane & 1) writePixel(out, lane, quads[lane / 4].x + lane % 2, quads[lane / 4].y + lane / 2 % 2);
-  if (!executor.exports.empty() && !executor.exports.back().done) throw std::runtime_error("the last export isn't marked");
+  if (executor.exports.empty() || !executor.exports.back().done) throw std::runtime_error("the last export isn't marked");
 }
 
 void Drawing::writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y) {
