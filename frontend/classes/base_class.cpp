@@ -32,7 +32,10 @@ class base_scanner {
     } while (lex.curr_token == tok_comma);
     --stop_count(tok_comma);
     --stop_count(tok_lbrace);
-    if (too_many_) class_->class_supplement->base_classes = nullptr;   // else each class behind it would have as many
+    if (too_many_) {                   // so have all classes behind it, which is said once
+      class_->class_supplement->base_classes = nullptr;
+      class_->class_supplement->has_too_many_bases = true;
+    }
     for (il_base_class* b = class_->class_supplement->base_classes; b && class_->has_virtual_bases; b = b->next)
       if (b->is_virtual) set_preferred_derivation(b);
     mark_shared_table(class_->class_supplement->primary_base);
@@ -93,6 +96,8 @@ class base_scanner {
 
   void add_direct(il_type* written, const specifier& s) {
     il_type* type = skip_typerefs(written);
+    too_many_ |= type->class_supplement->has_too_many_bases;
+    if (too_many_) return;
     if (!direct_.insert(type).second) return error_here(msg_dupl_base_class);
     il_base_class *same = first_of_type(type), *known = s.is_virtual ? virtual_of_type(type) : nullptr;
     if (known) {                       // so far only other bases brought it
@@ -111,6 +116,7 @@ class base_scanner {
     add_derivation(base, nullptr, s.access);
     add_bases_of(type, base);
     append(base);
+    if (too_many_) return;
     share_virtual_function_table(base);
     copy_overriding_functions(type, base);
     class_->has_virtual_bases |= s.is_virtual || type->has_virtual_bases;
@@ -123,8 +129,8 @@ class base_scanner {
 
   // What `near`, a base of the class, brings with it.
   void add_bases_of(const il_type* type, il_base_class* near) {
-    for (const il_base_class* far = type->class_supplement->base_classes; far && !too_many_; far = far->next) {
-      if (!far->is_direct) continue;
+    for (const il_base_class* far : direct_bases_of(type)) {
+      if (too_many_) return;
       const access_kind access = direct_derivation(far)->access;
       il_base_class* same = first_of_type(far->type);
       if (far->is_virtual) {
@@ -142,6 +148,14 @@ class base_scanner {
       add_bases_of(far->type, base);
       append(base);
     }
+  }
+
+  // A class that is a base many times is searched once.
+  const std::vector<const il_base_class*>& direct_bases_of(const il_type* type) {
+    auto [place, is_new] = direct_bases_.try_emplace(type);
+    for (const il_base_class* b = is_new ? type->class_supplement->base_classes : nullptr; b; b = b->next)
+      if (b->is_direct) place->second.push_back(b);
+    return place->second;
   }
 
   il_base_class* first_of_type(const il_type* type) const {
@@ -285,6 +299,7 @@ class base_scanner {
 
   il_type* class_;
   std::unordered_map<place, il_base_class*, place_hash> by_origin_;
+  std::unordered_map<const il_type*, std::vector<const il_base_class*>> direct_bases_;
   std::unordered_set<const il_type*> direct_;
   std::unordered_map<const il_type*, il_base_class*> by_type_, virtual_by_type_;     // the first of each
   bool has_base_ = false;              // that isn't virtual

@@ -141,13 +141,27 @@ class member_scanner {
 
   bool declare_member(decl_parse_state& state, locator& name, declarator_params& params) {
     if (state.is_friend) return declare_friend_function(in_, state, name, params);
-    if (is_cplusplus()) keep_class_name_free(state, name);
+    if (is_cplusplus()) {
+      keep_class_name_free(state, name);
+      check_member_specifiers(state, name);
+    }
     if (!is_cplusplus() || !name.header) declare_field(state, name);
     else if (state.written_storage_class == sc_typedef) declare_typedef(state, name);
     else if (is_function_type(state.declared_type)) return declare_member_function(in_, state, name, params);
     else if (state.written_storage_class == sc_static) declare_static_data_member(in_, state, name);
     else declare_field(state, name);
     return false;
+  }
+
+  static void check_member_specifiers(const decl_parse_state& state, locator& name) {
+    bool is_function = is_function_type(state.declared_type) && state.written_storage_class != sc_typedef;
+    if (state.is_virtual && !is_function) {
+      error_at(msg_virtual_not_allowed, state.specifiers_start);
+      name = error_locator();
+    }
+    if (state.is_explicit && !is_function) error_at(msg_explicit_not_allowed, state.specifiers_start);
+    if (state.is_mutable && (is_function || own_qualifiers(state.declared_type) & tq_const || is_reference_type(state.declared_type)))
+      error_at(msg_mutable_not_allowed, state.specifiers_start);
   }
 
   // Only constructors, and fields of a class without them, may be named like it.
@@ -192,6 +206,10 @@ class member_scanner {
       state.symbol = s;
     }
     finish(state, field);
+    if (lex.curr_token != tok_assign || !is_cplusplus()) return;
+    error_here(msg_member_initializer_not_allowed);
+    get_token();
+    flush_tokens();
   }
 
   void finish(decl_parse_state& state, il_field* field) {
@@ -256,7 +274,22 @@ class member_scanner {
       }
       class_->has_flexible_array_member = true;
     }
-    return true;
+    return !is_cplusplus() || check_class_of_field(type, position);
+  }
+
+  // A union can't know which of its members is to be made, copied or destroyed.
+  bool check_class_of_field(il_type* type, const source_position& position) {
+    const il_type* object = skip_typerefs(innermost_array_element_type(type));
+    if (!is_class_kind(object->kind)) return true;
+    if (object->is_abstract) {
+      report_abstract_class(msg_abstract_class_object_not_allowed, object, position);
+      return false;
+    }
+    const class_symbol_supplement& marks = *object->symbol->class_supplement;
+    bool is_plain = !marks.needs_construction && !marks.needs_destruction && !marks.needs_copy_constructor && !marks.needs_copy_assignment;
+    if (class_->kind != tk_union || is_plain) return true;
+    error_at(msg_bad_union_member, position, object);
+    return false;
   }
 
   bool check_bit_field_type(const il_type* type, const source_position& position) {
@@ -386,7 +419,21 @@ class member_scanner {
     type->class_supplement->anonymous_field = field;
     has_named_member_ |= type->first_field != nullptr;
     finish(state, field);
+    if (is_cplusplus()) check_anonymous_members(type);
     promote_members(type, object);
+  }
+
+  // They are found in the class around it, where they can't have an access or functions of their own.
+  static void check_anonymous_members(const il_type* type) {
+    bool has_nonpublic = false, has_function = false;
+    for (const symbol* s = type->symbol->class_supplement->members.first; s; s = s->next_in_scope) {
+      const source_corresp* entity = symbol_il_source_corresp(s);
+      if (is_type_name_kind(s->kind)) warning_at(msg_type_in_anonymous_union, s->position);
+      else if (s->kind == sk_overloaded_function || (s->kind == sk_member_function && !s->routine->is_compiler_generated)) has_function = true;
+      else if (entity && entity->access != ak_public) has_nonpublic = true;
+    }
+    if (has_nonpublic) error_at(msg_nonpublic_anonymous_union_member, type->symbol->position);
+    if (has_function) error_at(msg_function_in_anonymous_union, type->symbol->position);
   }
 
   // The members of the anonymous class become found in this one, through the unnamed object.

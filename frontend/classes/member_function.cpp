@@ -144,6 +144,10 @@ void keep_function_body(open_class& in, il_routine* routine, const source_positi
 bool declare_member_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_member_function");
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
+  if (state.special_kind && state.written_storage_class == sc_static) {
+    error_at(msg_static_not_allowed, state.storage_class_position);
+    state.written_storage_class = sc_unspecified;
+  }
   if (state.is_explicit && state.special_kind != sfk_constructor) error_at(msg_explicit_not_allowed, name.position);
   il_type* type = skip_typerefs(state.declared_type);
   bool is_static = state.written_storage_class == sc_static;
@@ -178,6 +182,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     is_definition = body_follows(state);
   }
   if (state.is_inline || is_definition) set_routine_inline_flag(routine, true);
+  if (routine->is_virtual && !routine->is_pure_virtual && !is_definition && in.outermost().class_type->is_local)
+    error_at(msg_local_class_member_not_defined, name.position, s);
   if (is_definition) keep_function_body(in, routine, name.position, params);
   return is_definition;
 }

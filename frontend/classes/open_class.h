@@ -37,6 +37,7 @@ struct open_class {
   explicit open_class(il_type* class_type);                // until the end of its frame
   ~open_class();
   open_class& outermost() { return outer ? outer->outermost() : *this; }
+  const open_class& outermost() const { return outer ? outer->outermost() : *this; }
 
  private:
   open_class* before_;

@@ -44,11 +44,20 @@ static void scan_member_constant(il_variable* variable) {
   variable->has_in_class_initializer = variable->is_member_constant = true;
 }
 
-void declare_static_data_member(open_class&, decl_parse_state& state, locator& name) {
+static bool is_local(const open_class& in) {
+  return in.outermost().class_type->is_local;
+}
+
+void declare_static_data_member(open_class& in, decl_parse_state& state, locator& name) {
   if (opt.opencl_level) {
     error_at(msg_bad_member_storage_class, state.storage_class_position);
     name = error_locator();
   }
+  const il_type* object = skip_typerefs(innermost_array_element_type(state.declared_type));
+  if (in.class_type->kind == tk_union || (is_local(in) && !is_gnu_mode())) error_at(msg_static_member_not_allowed, name.position);
+  if (is_void_type(state.declared_type)) error_at(msg_incomplete_type_not_allowed, name.position);
+  else if (is_class_kind(object->kind) && object->is_abstract)
+    report_abstract_class(msg_abstract_class_object_not_allowed, object, name.position);
   symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
   il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
   variable->linkage = lk_cplusplus;
@@ -60,7 +69,8 @@ void declare_static_data_member(open_class&, decl_parse_state& state, locator& n
   if (lex.curr_token != tok_assign) return;
   bool is_constant = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
   if (is_constant) return scan_member_constant(variable);
-  error_here(msg_member_initializer_not_allowed);
+  if (own_qualifiers(variable->type) & tq_const) error_here(msg_member_initializer_on_type, variable->type);
+  else error_here(msg_member_initializer_on_nonconst);
   get_token();
   flush_tokens();
 }

@@ -407,8 +407,9 @@ bool token_starts_declaration(bool named) {
     case tok_namespace: case tok_using: case tok_template: case tok_virtual: case tok_explicit: case tok_friend:
     case tok_mutable:
       return true;
-    case tok_identifier:
+    case tok_identifier: case tok_colon_colon:
       join_name();
+      if (lex.curr_token != tok_identifier) return false;
       if (const symbol* s = visible_symbol(lex.curr_token_locator); !s || s->kind == sk_undefined) {
         token_kind next = named ? next_token() : tok_error;
         return next == tok_identifier || begins_type(next);

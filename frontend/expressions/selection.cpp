@@ -192,6 +192,12 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
     }
   }
   if (inherited && needs_object(member)) convert_to_base(op, inherited, through_pointer);
+  // A class on the way has the member by a using-declaration.
+  while (needs_object(member) && class_of_object(op, through_pointer) != member->parent_class) {
+    const symbol* brought = own_class_member(class_of_object(op, through_pointer), member->header);
+    if (!brought || brought->kind != sk_projection) break;
+    convert_to_base(op, brought->projection->base, through_pointer);
+  }
   return true;
 }
 

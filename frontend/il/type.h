@@ -224,6 +224,7 @@ struct il_class_type_supplement {
   bool is_dllexport : 1;
   bool is_novtable : 1;
   bool is_lambda_closure : 1;
+  bool has_too_many_bases : 1;       // an error: it has none now
   const char* guid;                  // of Microsoft's "uuid"; null: none
   uint8_t ptr_to_member_kind;        // written for Microsoft's compiler: 1 single inheritance, 2 multiple, 3 virtual
   il_field* anonymous_field;         // owns an anonymous member

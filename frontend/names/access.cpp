@@ -67,6 +67,12 @@ bool is_usable(access_kind access, const il_type* in, const il_type* object, con
 
 access_kind declared_access(const symbol* member) { return symbol_il_source_corresp(member)->access; }
 
+// Where the name was found: that may be a using-declaration.
+access_kind access_in_base(const il_base_class* base, const symbol* member) {
+  const symbol* found = own_class_member(base->type, member->header);
+  return found && found->kind == sk_projection ? found->projection_access : declared_access(member);
+}
+
 using base_way = std::vector<const il_base_class*>;      // from a class up to one of its bases
 
 base_way way_to(const il_base_class* base) {
@@ -79,13 +85,13 @@ base_way way_to(const il_base_class* base) {
 access_kind access_in(const base_way& way, size_t i) { return access_of_step(i ? way[i - 1] : nullptr, way[i]); }
 
 // At once, or by way of a base that is accessible itself.
-bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_t end) {
+bool is_accessible(const il_type* from, const base_way& way, size_t begin, size_t end, const il_type* object) {
   access_kind access = ak_public;
   for (size_t i = end; i-- > begin;) access = combine_access(access, access_in(way, i));
   const il_type* unused = nullptr;
-  if (is_usable(access, from, nullptr, unused)) return true;
+  if (is_usable(access, from, object, unused)) return true;
   for (size_t i = begin + 1; i < end; ++i)
-    if (is_accessible(from, way, begin, i) && is_accessible(way[i - 1]->type, way, i, end)) return true;
+    if (is_accessible(from, way, begin, i, object) && is_accessible(way[i - 1]->type, way, i, end, object)) return true;
   return false;
 }
 
@@ -94,7 +100,7 @@ bool is_usable_in_base(const il_base_class* last, access_kind access, const il_t
                        const il_type* object, const il_type*& through) {
   base_way way = way_to(last);
   for (size_t i = way.size(); i > 0; --i) {
-    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i)) return true;
+    if (is_usable(access, way[i - 1]->type, object, through) && is_accessible(naming_class, way, 0, i, object)) return true;
     access = combine_access(access, access_in(way, i - 1));
   }
   return false;
@@ -106,10 +112,11 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
   if (!named->is_class_member || member->kind == sk_overloaded_function) return;
   const il_type *in = named->parent_class, *through = nullptr;
-  const il_base_class* base = named->kind == sk_projection ? named->projection->base : nullptr;
+  const bool is_inherited = named->kind == sk_projection && !named->is_using_decl;
+  const il_base_class* base = is_inherited ? named->projection->base : nullptr;
   access_kind access = named->kind == sk_projection ? named->projection_access : declared_access(member);
   if (is_usable(access, in, object, through)) return;
-  if (base && is_usable_in_base(base, declared_access(member), in, object, through)) return;
+  if (base && is_usable_in_base(base, access_in_base(base, member), in, object, through)) return;
   if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else soft_error_at(msg_inaccessible_entity, at, member);
 }
@@ -131,7 +138,7 @@ void finish_type_access_checks(const locator* declared) {
 
 bool base_is_accessible(const il_type* class_type, const il_base_class* base) {
   base_way way = way_to(base);
-  return is_accessible(class_type, way, 0, way.size());
+  return is_accessible(class_type, way, 0, way.size(), nullptr);
 }
 
 } // namespace fe

@@ -93,9 +93,10 @@ void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& mo
   for (progenitor& added : more) {
     bool is_kept = true;
     for (size_t i = 0; i < all.size() && is_kept;) {
-      bool same = are_equivalent(class_type, all[i], added);
-      if (same ? all[i].access <= added.access : dominates(all[i], added)) is_kept = false;
-      else if (same || dominates(added, all[i])) all.erase(all.begin() + i);
+      bool is_hidden = dominates(all[i], added), hides = !is_hidden && dominates(added, all[i]);
+      bool same = !is_hidden && !hides && are_equivalent(class_type, all[i], added);
+      if (is_hidden || (same && all[i].access <= added.access)) is_kept = false;
+      else if (same || hides) all.erase(all.begin() + i);
       else ++i;
     }
     if (is_kept) all.push_back(std::move(added));
