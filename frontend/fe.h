@@ -41,6 +41,7 @@
 //                   qualifiers.h                const, address spaces
 //                   type_size.h target.h        sizes, and the target they come from
 //                   type_walk.h promotion.h     what a type is built from
+//                   base_classes.h              the bases of a class
 //                   int_value.h float_value.h   the target's arithmetic
 //   symbols/        symbol.h                    symbols, their headers (one for each spelling), locators
 //                   symbol_entry.h predeclared.h  entering and removing symbols; those no source declares
@@ -48,6 +49,7 @@
 //   scopes/         scope_stack.h               the open scopes, innermost on top
 //                   lookup.h scope_wrapup.h     finding a name's declaration; what closing a scope reports
 //                   member_lookup.h             names in classes, their bases and namespaces
+//                   using_directive.h           names that "using namespace" brings
 //   operands/       operand.h expr_stack.h      values while an expression is being read, and its context
 //                   conversion.h check.h        reading and converting them; what operators ask of them
 //                   conversion_test.h build.h   how an operand can become a type; operations from operands
@@ -64,13 +66,17 @@
 //                   pack_alignment.h
 //                   attributes.def              every attribute: its arguments, what it may stand on, what it does
 //                   initializer.h               values in braces, of vectors and of literals
+//                   exception_spec.h ms_attribute.h  throw(int); [uuid("...")]
 //   statements/                                 blocks, loops, jumps
 //   classes/        class_definition.h          the members of structures and unions
 //                   class_layout.h              where they lie
 //                   base_class.h                the bases of a class, and the ways to them
 //                   open_class.h                what a class knows while it is read, and what waits for its end
 //                   member_function.h static_member.h  members that are no fields
-//                   constructor.h friend.h
+//                   member_using.h constructor.h friend.h
+//                   virtual_function.h          which function replaces which one of a base
+//                   special_member.h            constructors, assignments and destructors that nobody declares
+//                   object_space.h              one member function for objects in several address spaces
 //   templates/      template_declaration.h      (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions
 //                   work_group_size.h           the sizes that options demand of kernels

@@ -164,7 +164,7 @@ class override_finder {
       if (entry.base_symbol == named && entry.base == base) return entry;
     uint32_t count = named->kind == sk_member_function;
     if (!count)
-      for (const symbol* s = named->overloads; s; s = s->next_in_scope) count += s->routine && s->routine->is_virtual;
+      for (const symbol* s = named->overloads; s; s = s->next_in_scope) count += s->kind == sk_member_function && s->routine->is_virtual;
     in_.overrides.push_back({named, base, count, 0, {}});
     return in_.overrides.back();
   }

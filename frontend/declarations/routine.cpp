@@ -95,7 +95,7 @@ struct earlier_routine {
 };
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
-  if (found->kind == sk_overloaded_function && is_cplusplus() && !is_builtin(found->overloads)) {
+  if (found->kind == sk_overloaded_function && is_cplusplus() && !is_builtin(underlying_symbol(found->overloads))) {
     symbol* same = function_with_params(found, state.declared_type);
     if (!same) return {nullptr, false, found};
     found = same;

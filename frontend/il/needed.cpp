@@ -77,7 +77,7 @@ class marker {
   // `whole`: the size of such an object matters.
   void need_type(il_type* type, bool whole) {
     if (mark(type, iek_type)) types_.push_back(type);
-    if (!whole) return;
+    if (!whole && !is_cplusplus()) return;               // whose classes stay as they are
     type = skip_typerefs(type);
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
     if (!is_class_kind(type->kind) || type->keep_definition) return;

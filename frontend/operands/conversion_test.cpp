@@ -295,9 +295,11 @@ static bool find_copy(const operand& op, il_type* type, const il_base_class* bas
 static symbol* function_of_type(symbol* set, il_type* type) {
   type = skip_typerefs(type);
   if (type->kind != tk_pointer || !is_function_type(type->pointed_type)) return nullptr;
-  for (symbol* s = set->overloads; s; s = s->next_in_scope)
+  for (symbol* member = set->overloads; member; member = member->next_in_scope) {
+    symbol* s = underlying_symbol(member);
     if (f_identical_types(s->routine->type, type->pointed_type) && !skip_typerefs(s->routine->type)->routine_supplement->this_class)
       return s;
+  }
   return nullptr;
 }
 

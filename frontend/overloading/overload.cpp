@@ -291,7 +291,8 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
   set = underlying_symbol(set);
   const bool is_set = set->kind == sk_overloaded_function;
   if (!is_set && set->kind != sk_routine && set->kind != sk_member_function) return; // it's something else, by mistake
-  for (symbol* function = is_set ? set->overloads : set; function; function = is_set ? function->next_in_scope : nullptr) {
+  for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
+    symbol* function = underlying_symbol(member);        // "using" may have brought it
     if (tracing_overloads())
       fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
     candidates.push_back({function, nullptr, {}});

@@ -120,6 +120,21 @@ TEST(CPlusPlus, Using) {
   check(cases);
 }
 
+// Functions of one name from several places.
+TEST(CPlusPlus, UsingFunctions) {
+  std::vector<Case> cases = {
+      {R"(struct A { void f(int); void f(int, int); };
+          struct B : A { using A::f; void f(char *); void g() { f(1); f("x"); f(1, 2); this->f(3); } };
+          void h(B &b) { b.f(1); b.f((char *)0); b.f(1, 2, 3); }
+          namespace N { int p(int); } namespace M { int p(char *); }
+          using namespace N; using namespace M; int q() { return p(1) + p((char *)0) + p(); }
+          namespace K { using N::p; using M::p; int p(int, int); int r() { return p(1) + p(1, 2) + p("x"); } })",
+       "3:307 5:307"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  check(cases);
+}
+
 // What virtual functions replace, and what a class must keep of them.
 TEST(CPlusPlus, VirtualFunctions) {
   std::vector<Case> cases = {
