@@ -30,13 +30,15 @@ class RuleProgram {
     lane->GetDst()->kind = kind::Vgpr, lane->GetDst()->reg = 0;
     memory->GetDst()->kind = kind::Sgpr, memory->GetDst()->reg = 8;
     memory_ = memory->GetDst();
+    end_ = block_->GetLastInst();
+    if (IsBranch(kPeepholeOpcodes[rule_.root().opcodes])) AddSides(cfg);
     address_ = Place(Build(c_, op::V_MUL_LO_U32, VectorTemp(), lane, kJudgedBytes / 64))->GetDst();
     cfg->RebuildDominatorsAndLoops();
     constexpr uint32_t kMostDraws = 2000;
     applies = false;
     const uint32_t firstId = c_->nextInstId;
     for (uint32_t n = 0; n < kMostDraws; ++n) {
-      while (block_->GetLastInst()->GetPrevInst() != address_->def) block_->GetLastInst()->GetPrevInst()->Remove();
+      while (LastPlaced() != address_->def) LastPlaced()->Remove();
       c_->nextInstId = firstId;
       Draw();
       SCDivergenceAnalysis uniformity(c_);
@@ -91,6 +93,7 @@ class RuleProgram {
     constants_.assign(1, 0);
     results_.clear();
     words_ = 0;
+    isAlike_ = Below(4) == 0;
     for (uint32_t i = 0; i < rule_.sourceCount; ++i) AddSource(rule_.source(i));
     uint32_t reg = 40;
     const bool isSeenWhole = Below(2);
@@ -103,8 +106,25 @@ class RuleProgram {
       }
   }
 
+  static bool IsBranch(uint32_t opcode) { return opcode == sc::op::IF_TRUE || opcode == sc::op::IF_FALSE; }
+
+  // The rule's branch stands at the end of the block. Which way each lane went is seen behind it.
+  void AddSides(sc::SCCFG* cfg) {
+    using namespace sc;
+    const IfThenElse* region = cfg->CreateIfThenElse(block_, end_);
+    SCInst* sides[2];
+    for (uint32_t i = 0; i < 2; ++i)
+      region->entry->succs[i]->Append(sides[i] = Build(c_, op::V_MOV_B32, VectorTemp(), 1 + i));
+    SCInst* way = Build(c_, op::PHI, VectorTemp(), sides[0], sides[1]);
+    region->exit->Append(way);
+    region->exit->Append(Build(c_, op::V_MOV_B32, Register{kind::Vgpr, 4, 39}, way));
+    block_ = region->entry, end_ = nullptr;
+  }
+
+  sc::SCInst* LastPlaced() { return end_ ? end_->GetPrevInst() : block_->GetLastInst(); }
   sc::SCInst* Place(sc::SCInst* inst) {
-    block_->InsertBefore(block_->GetLastInst(), inst);
+    if (end_) block_->InsertBefore(end_, inst);
+    else block_->Append(inst);
     return inst;
   }
 
@@ -112,7 +132,7 @@ class RuleProgram {
   sc::SCOperand* Load(uint32_t kind, uint32_t size) {
     using namespace sc;
     if (kind == kind::MaskTemp || kind == kind::Mask64) {
-      SCInst* value = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(kind::VectorTemp, 4), 1));
+      SCInst* value = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 1));
       return Place(Build(c_, op::V_CMP_U32, MaskTemp(), 0, value, CondNotEqual))->GetDst();
     }
     const uint32_t dwords = size <= 4 ? 1 : size <= 8 ? 2 : 4, offset = 4 * words_;
@@ -134,7 +154,7 @@ class RuleProgram {
       kInstFields[field.row].Set(inst, field.value);
     }
     if (inst->IsCompare() && wanted.free.fields & 1) SetCondition(inst, 1 + Below(inst->row().srcType == SCTypeFloat ? 12 : 6));
-    for (uint32_t d = 0; d < wanted.resultCount; ++d) {
+    for (uint32_t d = 0; d < wanted.resultCount && !IsBranch(opcode); ++d) {
       const bool isMask = d ? true : inst->HasMaskDst() || inst->row().dstSize == SCOpcodeTable::kMaskSize;
       const bool isVector = opcode == op::MERGE   ? !HasScalarReader(results_.size())
                             : opcode == op::LANE_ID ? true
@@ -185,11 +205,16 @@ class RuleProgram {
       default: {
         Value& value = variables_[operand.index];
         if (!value.operand) {
+          if (inst->IsLoad()) {
+            inst->SetSrc(i, Address(inst, i));
+            value.operand = inst->GetSrc(i);
+            return;
+          }
           if (operand.what == PeepholeOperand::AnyImmediate) {
             value.operand = new (c_->compileArena()) SCOperand();
             value.operand->kind = kind::Imm, value.operand->size = size, value.operand->imm = Constant(size);
           } else {
-            uint32_t kind = isMask ? kind::MaskTemp : inst->IsScalar() ? kind::ScalarTemp : kind::VectorTemp;
+            uint32_t kind = isMask ? kind::MaskTemp : inst->IsScalar() || isAlike_ ? kind::ScalarTemp : kind::VectorTemp;
             if (operand.kinds[0]) kind = operand.kinds[0];
             value = Variable(kind, size, inst->row().srcType != SCTypeFloat && !rule_.inexact);
           }
@@ -216,6 +241,19 @@ class RuleProgram {
       if (size < 4) extend = 1 + Below(2);
     }
     inst->SetSrcFull(i, value.operand, subloc, std::min<uint32_t>(size, value.operand->size), extend);
+  }
+
+  // Of a load: its buffer, or an offset or a pointer that stays inside.
+  sc::SCOperand* Address(sc::SCInst* inst, uint32_t i) {
+    using namespace sc;
+    const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
+    if (buffer && i == 2) return memory_;
+    if (buffer && i == 1) return Place(Build(c_, op::S_AND_B32, ScalarTemp(), Load(kind::ScalarTemp, 4), 0xFC))->GetDst();
+    SCInst* offset = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(isAlike_ ? kind::ScalarTemp : kind::VectorTemp, 4), 0xFC));
+    if (buffer && !buffer->addr64 && !(buffer->idxen && buffer->offen)) return offset->GetDst();
+    SCInst* low = buffer ? offset : Place(Build(c_, op::V_ADD_U32, VectorTemp(), offset, kJudgedAddress));
+    SCInst* high = Place(Build(c_, op::V_MOV_B32, VectorTemp(), 0));
+    return Place(Build(c_, op::MERGE, VectorTemp(2), low, high))->GetDst();
   }
 
   void Immediate(sc::SCInst* inst, uint32_t i, uint64_t value, uint32_t size) {
@@ -289,6 +327,8 @@ class RuleProgram {
   std::mt19937 random_;
   sc::Compiler* c_ = nullptr;
   sc::SCBlock* block_ = nullptr;
+  sc::SCInst* end_ = nullptr;         // of the block, or of the program behind a branch
+  bool isAlike_ = false;              // all operands are the same in all lanes
   sc::SCOperand *memory_ = nullptr, *address_ = nullptr;
   std::vector<Value> variables_;
   std::vector<uint64_t> constants_;

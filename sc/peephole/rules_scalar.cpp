@@ -1,0 +1,147 @@
+// Rules by which the scalar unit does what all lanes do alike: arithmetic, branches and loads.
+#include "sc/analysis/uniformity.h"
+#include "sc/core/block.h"
+#include "sc/core/region.h"
+#include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+using Match = PeepholeMatchContext;
+
+SCInst* LastTarget(const Match& match, uint32_t back) {
+  return match.GetReplacementInst(match.pattern->targetCount - 1 - back);
+}
+
+bool AllTakeBranchAlike(const Match& match, const SCInst* branch) {
+  const CFRegion* region = branch->block->region;
+  return region && !region->flag && region->IsIf() && match.uniformity->IsUniform(branch);
+}
+
+bool IsUniformBufferLoad(const Match& match) {
+  const SCInst* load = match.GetMatchedInst(0);
+  return match.uniformity->IsUniform(load) && !match.compiler->IsSwitchOn(Switch::RangeCheckScalarLoads) &&
+         !load->GetSrc(load->GetResourceSrcIndex())->IsVectorRegister();
+}
+
+void SetBranchCondition(const Match& match, uint32_t condition) {
+  SCInst* branch = match.GetReplacementInst(0);
+  SetCompareCondition(branch, condition);
+  branch->AsInternalCF()->denormMode = match.GetMatchedInst(0)->AsVectorAlu()->denormMode;
+}
+
+}  // namespace
+
+namespace check {
+
+// ---- Arithmetic
+
+bool PatternVop1ToSop1(const Match& match) { return HasNoVectorSources(match.GetMatchedInst(0)); }
+
+// From some chips on a vector instruction takes the halves of a register for nothing.
+bool PatternVop2ToSop2(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  if (!HasNoVectorSources(inst)) return false;
+  const SCOperand* second = inst->GetSrc(1);
+  if (!match.compiler->targetInfo->HasSubDwordFeature(2) || !second->IsImm()) return true;
+  return !(inst->opcode == V_LSHR_B32 && second->immLow == 16) && !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
+}
+
+bool PatternVMulU24ToSMul(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  return HasNoVectorSources(inst) && FitsUnsignedBits(inst, 0, 24) && FitsUnsignedBits(inst, 1, 24);
+}
+bool PatternVMulI24ToSMul(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  return HasNoVectorSources(inst) && FitsSignedBits(inst, 0, 24) && FitsSignedBits(inst, 1, 24);
+}
+
+bool PatternVAddReadfirstlaneToReadfirstlaneSAdd(const Match& match) {
+  return !match.GetMatchedSrc(0, 1).opnd->IsVectorRegister();
+}
+
+// With both constants there is a shorter way.
+bool PatternVBfeUToSBfmSAndSLshr(const Match& match) {
+  const SCInst* inst = match.GetMatchedInst(0);
+  return HasNoVectorSources(inst) && !(inst->GetSrc(1)->IsImm() && inst->GetSrc(2)->IsImm());
+}
+
+bool PatternVCmpCndmaskToSCmpsel(const Match& match) {
+  const SCInst* select = match.GetMatchedInst(1);
+  return HasNoVectorSources(match.GetMatchedInst(0)) && HasNoVectorSources(select);
+}
+
+// ---- Branches
+
+bool PatternVIfToSIf(const Match& match) { return AllTakeBranchAlike(match, match.GetMatchedInst(0)); }
+bool PatternVCmpIfTrueToSCmpIf(const Match& match) { return AllTakeBranchAlike(match, match.GetMatchedInst(1)); }
+
+// ---- Loads. What is written somewhere has a further source, by which it doesn't match.
+
+bool PatternMubufLoadToSbuf(const Match& match) { return IsUniformBufferLoad(match); }
+bool PatternMubufLoadIndexKnownStrideToSbuf(const Match& match) {
+  return IsUniformBufferLoad(match) && match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
+}
+bool PatternMubufLoadIndexUnknownStrideToSbuf(const Match& match) {
+  return IsUniformBufferLoad(match) && !match.GetMatchedInst(0)->As<SCInstMemBuf>()->knownStride;
+}
+bool PatternMubufLoadAddr64ToSLoad(const Match& match) { return match.uniformity->IsUniform(match.GetMatchedInst(0)); }
+bool PatternFlat64LoadToSLoad(const Match& match) {
+  return !match.compiler->shaderInfo->flatPtr32 && match.uniformity->IsUniform(match.GetMatchedInst(0));
+}
+bool PatternFlat32LoadToSLoad(const Match& match) {
+  return match.compiler->shaderInfo->flatPtr32 && match.uniformity->IsUniform(match.GetMatchedInst(0));
+}
+
+}  // namespace check
+
+namespace fix {
+
+void PatternVBfeToSBfe(const Match& match) {
+  const uint32_t offset = match.GetMatchedImm(0, 1) & 31, width = match.GetMatchedImm(0, 2) & 31;
+  match.GetReplacementInst(0)->SetSrcImm(1, width << 16 | offset);
+}
+
+void PatternVCmpCndmaskToSCmpsel(const Match& match) {
+  SetCompareCondition(match.GetReplacementInst(0), match.GetMatchedInst(0)->GetCondition());
+}
+
+void PatternVCmpIfTrueToSCmpIf(const Match& match) { SetBranchCondition(match, match.GetMatchedInst(0)->GetCondition()); }
+void PatternVCmpIfFalseToSCmpIf(const Match& match) {
+  SetBranchCondition(match, InvertCompareCondition(match.GetMatchedInst(0)));
+}
+
+// Addresses are made of the first lane's index and offset, or two halves, a stride from the descriptor or known, and the
+// load's own offset, which is added last.
+void ScalarLoad(const Match& match) {
+  const SCInst* load = match.GetMatchedInst(0);
+  const SCInstMemBuf* buffer = load->As<SCInstMemBuf>();
+  uint32_t addressWords = 0, descriptorWords = 0;
+  for (uint32_t t = 0; t < match.pattern->targetCount; ++t) {
+    SCInst* inst = match.GetReplacementInst(t);
+    if (inst->opcode == V_READFIRSTLANE_B32) {
+      SetSrcHigherBytes(inst, 0, 4 * addressWords++);
+    } else if (inst->opcode == DESCRIPTOR_BFE) {
+      SCInstDescriptorInfo* field = inst->As<SCInstDescriptorInfo>();
+      if (buffer->addr64) field->bitWidth = descriptorWords++ ? 16 : 32;
+      else field->bitOffset = 16, field->bitWidth = 14;
+    } else if (inst->opcode == S_MUL_I32 && inst->GetSrc(1)->IsImm()) {
+      inst->SetSrcImm(1, buffer->knownStride);
+    }
+  }
+  SCInst *merge = LastTarget(match, 0), *scalar = LastTarget(match, 1), *add = LastTarget(match, 2);
+  const int32_t offset = buffer ? int32_t(buffer->immOffset) : load->As<SCInstFlatBase>()->immOffset;
+  if (add->opcode == S_ADD_U64) add->SetSrcImm64(1, int64_t(offset));
+  else add->SetSrcImm(1, offset);
+  const uint32_t size = merge->GetDst()->size;
+  SCOperand* value = scalar->SetDstRegSized(0, kind::ScalarTemp, scalar->GetDst()->reg, size);
+  merge->SetSrcFull(0, value, 0, size);
+}
+
+}  // namespace fix
+
+}  // namespace sc
