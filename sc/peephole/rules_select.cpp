@@ -44,7 +44,8 @@ class ChosenValues : public SCKnownValues {
       uint32_t words[4] = {inst->GetSrc(i)->immLow};
       if ((inst->GetSrc(i)->IsImm() || GetValue(inst->GetSrc(i), words)) && isDenormal(words[0])) return false;
     }
-    return inst->IsCompare() || !isDenormal(result->bits);
+    const bool isNaN = uint32_t(result->bits) << 1 > 0xFF000000;   // which one depends on the order of sources
+    return inst->IsCompare() || (!isDenormal(result->bits) && !isNaN);
   }
 
   const Match& match_;
