@@ -144,14 +144,21 @@ void SCDivergenceAnalysis::UpdateInst(const SCInst* inst) {
 
 void SCDivergenceAnalysis::PropagateBranch(const SCBlock* block) {
   const SCBlock* end = block->otherTrees ? block->otherTrees[0].parent : nullptr;
-  MarkLoops(block, end);
+  const uint32_t loop = LoopOf(block);
+  MarkLoops(loop, end ? CommonLoop(loop, LoopOf(end)) : 0);
+  auto meet = [&](SCBlock* join) {
+    // Some lanes begin another round before they come to the end, where others may leave the loop.
+    const uint32_t again = join != end && join->IsLoopHeader() ? LoopOf(join) : 0;
+    if (again && CommonLoop(loop, again) == again) MarkLoops(loop, loops_[again].parent);
+    MarkJoin(join, end);
+  };
   for (SCBlock* side : block->succs) {
-    if (side->preds.size() > 1) MarkJoin(side, end);
+    if (side->preds.size() > 1) meet(side);
     else if (side != end) sides_.PushBack(side);
   }
   while (!sides_.empty())
     if (const Vector<SCBlock*>* frontier = frontiers_[sides_.PopBack()->id])
-      for (SCBlock* join : *frontier) MarkJoin(join, end);
+      for (SCBlock* join : *frontier) meet(join);
 }
 
 void SCDivergenceAnalysis::MarkJoin(SCBlock* join, const SCBlock* end) {
@@ -170,9 +177,8 @@ void SCDivergenceAnalysis::MarkJoin(SCBlock* join, const SCBlock* end) {
 
 // ---- Loops
 
-// Lanes that part at `from` and meet at `to` leave the loops in between in different rounds.
-void SCDivergenceAnalysis::MarkLoops(const SCBlock* from, const SCBlock* to) {
-  const uint32_t inner = LoopOf(from), around = to ? CommonLoop(inner, LoopOf(to)) : 0;
+// Lanes leave the loops in between in different rounds.
+void SCDivergenceAnalysis::MarkLoops(uint32_t inner, uint32_t around) {
   for (uint32_t i = inner; i != around; i = loops_[i].parent) {
     if (loops_[i].isLeftApart) continue;
     loops_[i].isLeftApart = true;

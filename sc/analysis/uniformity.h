@@ -63,8 +63,7 @@ class SCDivergenceAnalysis {
   void Mark(const SCInst* inst);
   void PropagateBranch(const SCBlock* block);
   void MarkJoin(SCBlock* join, const SCBlock* end);
-  void EnterSide(SCBlock* side, const SCBlock* end);
-  void MarkLoops(const SCBlock* from, const SCBlock* to);
+  void MarkLoops(uint32_t inner, uint32_t around);
 
   uint32_t LoopOf(const SCBlock* block) const;     // the innermost one around: its place in loops_; 0: none
   uint32_t CommonLoop(uint32_t a, uint32_t b) const;
