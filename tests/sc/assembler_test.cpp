@@ -1,6 +1,7 @@
 // Machine-level code as the client gets it: from a graph to words.
 #include <random>
 
+#include "random_cases.h"
 #include "sc/compute_shader.h"
 #include "sc/isa_asm/tk4.h"
 
@@ -675,7 +676,7 @@ TEST(Assembler, WhatStagesBeginWith) {
 // words must list well, and decode to the registers and settings that went in.
 class RandomOthers {
  public:
-  explicit RandomOthers(uint32_t family) : family_(family), random_(family) {}
+  RandomOthers(uint32_t family, uint32_t seed) : family_(family), random_(seed) {}
 
   void Test(uint32_t opcode) {
     fields_.clear();
@@ -820,15 +821,15 @@ class RandomOthers {
 };
 
 TEST(Assembler, RandomOthers) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    RandomOthers insts(family);
+  for (uint32_t seed : RandomCases(140)) {
+    const uint32_t family = 1 + seed % 7;
+    RandomOthers insts(family, seed);
     for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode) {
       const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
       const bool wanted = opcode == op::S_SENDMSG || row.kind == SCInstKind::Export ||
                           row.kind == SCInstKind::VectorInterp || row.kind == SCInstKind::DataShareGlobalWaveSync ||
                           (row.kind >= SCInstKind::ImageAtomic && row.kind <= SCInstKind::ImageStore);
-      if (!wanted || row.hwInst == hw::none || kHwInsts[row.hwInst].Number(family) < 0) continue;
-      for (uint32_t i = 0; i < 20; ++i) insts.Test(opcode);
+      if (wanted && row.hwInst != hw::none && kHwInsts[row.hwInst].Number(family) >= 0) insts.Test(opcode);
     }
   }
 }

@@ -704,7 +704,9 @@ TEST(Evaluate, PartsOfKnownValues) {
     SCValue result;
     ASSERT_EQ(c.value >= 0, EvaluateConstant(cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst(), &result, &known))
         << c.source;
-    if (c.value >= 0) EXPECT_EQ(uint64_t(c.value), result.bits) << c.source;
+    if (c.value >= 0) {
+      EXPECT_EQ(uint64_t(c.value), result.bits) << c.source;
+    }
   }
 }
 

@@ -173,7 +173,9 @@ TEST(Expansion, EveryListOfSteps) {
     Expanded expanded(words);
     const bool ofPixels = opcode == il::IL_kill || opcode == il::IL_discard_logicalz || opcode == il::IL_discard_logicalnz;
     EXPECT_EQ(expanded.error, opcode == il::IL_noise || ofPixels ? SCFatalProgram : 0u) << row.name;
-    if (!ofPixels) EXPECT_NE(expanded.Print(), "") << row.name;
+    if (!ofPixels) {
+      EXPECT_NE(expanded.Print(), "") << row.name;
+    }
   }
 }
 
