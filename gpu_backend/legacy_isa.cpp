@@ -155,7 +155,7 @@ std::string convertOlder(const ScImageEncoding& encoding, SCShaderOutputCS recor
   }
   end += 3 * kDefinedTable;
   record.code = static_cast<uint32_t*>(offsetAsAddress(end));
-  record.stats.spare1 = 128;
+  record.stats.vectorRegisters = 128;
 
   char* bytes = reinterpret_cast<char*>(&record);
   if (encoding.type == kComputeType) {

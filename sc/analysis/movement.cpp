@@ -18,7 +18,7 @@ bool ReadsAsMask(const SCInst* inst, uint32_t i) {
 
 // A store that counts places in its buffer, and names the state of that counter.
 bool IsCountedStore(const SCInst* inst) {
-  return inst->IsBuffer() && inst->IsStore() && inst->GetDst() && inst->GetDst()->kind == kind::CounterState;
+  return inst->IsBuffer() && inst->IsStore() && inst->GetDst() && inst->GetDst()->kind == kind::UavState;
 }
 
 bool IsPinnedDataShare(const SCInst* inst) {

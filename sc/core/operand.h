@@ -51,9 +51,9 @@ enum : uint8_t {
   LdsState = 19,
   GdsState = 20,
   StateFirst = 19,
-  CounterState = 21,         // of memory in which a counter of all groups gives out the places
-  BufferState = 22,
-  SharedState = 23,
+  UavState = 21,             // the number: the UAV's
+  BufferState = 22,          // of a stage's own buffers
+  GlobalState = 23,          // of IL's register g
   ScratchGlobalState = 24,   // the number: the array's index in SCCFG::scratchGlobals
   OutputState = 25,          // of stores whose data are a stage's outputs
   AnyState = 26,             // of several memories: behind a fence

@@ -5,6 +5,7 @@
 // instruction of the old IR does the work:
 //
 //     sample_resource(3)_sampler(1) r0, r1     D = descriptor 3; S = descriptor 1; r0 = IrFetchTextureMap r1, D, S
+#include "sc/core/shader_info.h"
 #include "sc/decode/expansion.h"
 #include "sc/oldir/images.h"
 
@@ -196,7 +197,14 @@ bool ExpansionInfo::ExpandImageAccess() {
       VRegInfo* layer = extended & ExtClamp && arraySlice_ ? arraySlice_ : place;
       arraySlice_ = nullptr;
       Emit(IrRoundNearestEven, layer, kWriteW, {IRSource(layer, kSwizzleW)});
-      Emit(IrMulAddIEEE, place, kWriteZ, {IRSource(layer, kSwizzleW), IRSource::Float(8), IRSource(place, kSwizzleZ)});
+      constexpr uint32_t kPlainArithmetic = 4;
+      const IRSource w(layer, kSwizzleW), z(place, kSwizzleZ);
+      if (compiler->shaderInfo->GetMinVgprStrategyBit(kPlainArithmetic)) {
+        Emit(IrMulIEEE, layer, kWriteW, {w, IRSource::Float(8)});
+        Emit(IrAddFloat, place, kWriteZ, {z, w});
+      } else {
+        Emit(IrMulAddIEEE, place, kWriteZ, {w, IRSource::Float(8), z});
+      }
     }
   }
   const bool isArray =

@@ -61,7 +61,8 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
 
 // "_ieee" asks for exact results; the client or the program may waive them.
 bool ExpansionInfo::UsesIEEEForms() const {
-  return !compiler->IsSwitchOn(Switch::NonIeee) && !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && refactoringAllowed_);
+  const bool waived = refactoringAllowed_ || compiler->IsSwitchOn(Switch::Refactoring);
+  return !compiler->IsSwitchOn(Switch::NonIeee) && !(compiler->IsSwitchOn(Switch::SimplifyByFlag) && waived);
 }
 
 }  // namespace sc

@@ -277,6 +277,8 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     if (buffer >= HwLimits::FirstInternalBufferId || operand.number >= int32_t(HwLimits::FirstInternalBufferId))
       compiler->FatalError(SCFatalInternal);
     element = IRSource::Int(operand.number);
+    if (operand.relative == Relative::None) compiler->MarkOutputUsageA(operand.number);
+    else compiler->MarkOutputUsageB(operand.number);
     if (operand.relative == Relative::Register || operand.second) compiler->FatalError(SCFatalProgram);
     if (operand.relative == Relative::Address) {
       VRegInfo* index = NewTemp();

@@ -92,7 +92,7 @@ VRegInfo* ExpansionInfo::UavMemory(uint32_t id) {
 uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   const uint32_t token = inst.token, extended = inst.extended();
   uint32_t flags = 0;
-  if (const uint32_t caching = token >> 26 & 3; caching && !(token & kIndexed)) flags |= IrUavCoherent1 << (caching - 1);
+  if (const uint32_t caching = token >> 26 & 3) flags |= IrUavCoherent1 << (caching - 1);
   if (token & kHasOffsets) flags |= IrUavWideAddress;
   if (token & kIsAligned && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavAligned;
   if (extended & 1 << 11 && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavWideResult;
@@ -183,8 +183,8 @@ bool ExpansionInfo::ExpandUavAccess() {
   const uint32_t flags = access.flags | ReadUavControlFlags(uav) | (isChosen ? uint32_t(IrUavIndexed) : 0);
 
   if (returns) PrepareILDestination(inst.dst[0], 0);
-  if (uav.kind == ILResource::None && compiler->IsSwitchOn(Switch::IgnoreUnboundResource) &&
-      inst.opcode != IL_uav_store) {
+  const bool storesTexels = isStore && !(access.flags & IrUavShorts);   // whose memory has a format
+  if (uav.kind == ILResource::None && compiler->IsSwitchOn(Switch::IgnoreUnboundResource) && !storesTexels) {
     if (returns) WriteResult(IRSource::Float(0)), FlushQueuedInsts(true);
     return true;
   }

@@ -57,7 +57,7 @@ bool SCAssembler::ReadsPastCache(const SCInst* inst, bool glc) const {
   for (const SCSource& source : inst->srcs()) {
     if (!source.opnd) continue;
     const uint32_t state = source.opnd->kind;
-    if (state == kind::CounterState || state == kind::ScratchGlobalState || state == kind::AnyState) return glc;
+    if (state == kind::UavState || state == kind::ScratchGlobalState || state == kind::AnyState) return glc;
   }
   uint32_t policy = compiler->description()->loadPolicy;
   return glc || (inst->IsBuffer() && (policy & 0x30)) || (inst->IsImage() && (policy & 0xC0));
@@ -66,7 +66,7 @@ bool SCAssembler::ReadsPastCache(const SCInst* inst, bool glc) const {
 bool SCAssembler::WritesPastCache(const SCInst* inst, bool glc) const {
   uint32_t policy = compiler->description()->storePolicy, state = inst->GetDst() ? inst->GetDst()->kind : 0;
   return glc || (state == kind::ScratchGlobalState && (policy & 3) == 1) ||
-         (state == kind::CounterState && (policy >> 2 & 3) == 1);
+         (state == kind::UavState && (policy >> 2 & 3) == 1);
 }
 
 void SCAssembler::FinishMemory(const SCInst* inst) {

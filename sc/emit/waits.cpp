@@ -342,7 +342,7 @@ void WaitPass::CollectFenceWaits(const SCInst* fence) {
         WaitForAll(Exports);
         WaitForAll(ScalarAndLds);
         break;
-      case kind::CounterState: case kind::BufferState: case kind::SharedState: case kind::OutputState:
+      case kind::UavState: case kind::BufferState: case kind::GlobalState: case kind::OutputState:
         if (!severalWaves && !beyondGroup) break;
         WaitForAll(Exports);
         WaitForAll(VectorMemory);
@@ -454,7 +454,7 @@ bool SkipsByDescriptor(const SCInst* inst) {
   if (inst->IsLoad() && (inst->flags & SCFlagMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
   if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
   const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetResourceTableSrcIndex());
-  return state && state->kind == kind::CounterState;
+  return state && state->kind == kind::UavState;
 }
 
 }  // namespace sc

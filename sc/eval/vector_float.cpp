@@ -190,7 +190,7 @@ bool Approximate(Approximation what, uint64_t x, uint64_t zero, const FloatRules
     case Exp2: {
       if (F::Round(x, RoundToZero, r) != x) return false;
       int64_t n = F::ToInteger(x, -100000, 100000);
-      return is(n > F::kBias ? F::kInfinity : n < 1 - F::kBias ? 0 : F::Pack(false, 1, n, false, exact));
+      return is(n > F::kBias ? r.overflowToMax ? F::kMax : F::kInfinity : n < 1 - F::kBias ? 0 : F::Pack(false, 1, n, false, exact));
     }
     case Sine: case Cosine: {                            // of quarters of a turn
       uint64_t quarters = F::Scale(x, 2, r);

@@ -125,7 +125,8 @@ class Division : public Steps {
     const int32_t d = y ? 0 : Constant(1);
     if (!division_.remainder && d > 1 && !(d & (d - 1)))     // a shift rounds down: negative numbers are raised before
       return Do(unit_.shiftRightSigned, Choose(x, CondLess, 0, Do(unit_.add, x, d - 1), x), __builtin_ctz(d));
-    SCInst* result = Unsigned(Magnitude(x), y ? Magnitude(y) : nullptr, largest + 1);
+    const bool checks = !scalar_ || !y || division_.remainder || !e.compiler->IsSwitchOn(Switch::NoDivideBoundsCheck);
+    SCInst* result = Unsigned(Magnitude(x), y ? Magnitude(y) : nullptr, checks ? largest + 1 : largest);
 
     // All ones when the result is negative.
     SCInst* sign = division_.remainder || !y ? x : Do(unit_.bitXor, x, y);
@@ -133,7 +134,7 @@ class Division : public Steps {
     if (!division_.remainder && d < 0) sign = Do(unit_.bitXor, sign, -1);
     // The magnitude may be one more than the largest number, which only a negative result can be.
     const bool fits = division_.remainder ? d != 0 : d > 0 || d < -1;
-    if (!fits) result = Do(unit_.minUnsigned, result, Do(unit_.sub, largest, sign));
+    if (!fits && checks) result = Do(unit_.minUnsigned, result, Do(unit_.sub, largest, sign));
     return Do(unit_.sub, Do(unit_.bitXor, result, sign), sign);
   }
 

@@ -312,6 +312,15 @@ void ExpandNarrow(Expander& e, SCInst* inst) {
                   Set(&SCInstVectorAlu::outputModifier, alu->outputModifier), Set(&SCInstVectorAlu::ieeeMode, 1));
     return e.Replace(inst);
   }
+  const bool reassociates = e.compiler->IsSwitchOn(Switch::Reassociate) && e.compiler->IsSwitchOn(Switch::NonIeee);
+  if (inst->opcode == V_LDEXP_F16 && reassociates && e.target->HasHardwareOpcode(V_LDEXP_F16, false)) {
+    SCInst* power = e.list.Append(V_EXP_F16, VectorTemp(), e.list.Append(V_CVT_F16_I16, VectorTemp(), SrcOf(inst, 1)));
+    e.list.Append(V_MUL_F16, To(inst), SrcOf(inst, 0), power, Set(&SCInstVectorAlu::clamp, alu->clamp),
+                  Set(&SCInstVectorAlu::outputModifier, alu->outputModifier), Set(&SCInstVectorAlu::ieeeMode, alu->ieeeMode),
+                  Set(&SCInstVectorAlu::denormMode, alu->denormMode), Set(&SCInstVectorAlu::roundMode, alu->roundMode),
+                  Set(&SCInstVectorAlu::highHalfMode, alu->highHalfMode));
+    return e.Replace(inst);                                  // a product, which may be joined with others
+  }
   if (e.target->HasHardwareOpcode(inst->opcode, false) || (inst->IsCompare() && e.target->GetCompareOpcode(inst->opcode, inst->GetCondition()) >= 0)) return;
   SCInst* last = Narrow(e, inst).Run();
   last->SetDst(0, inst->GetDst());

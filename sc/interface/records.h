@@ -296,14 +296,14 @@ SC_RECORD_WORD(SC_SRCSHADER, fConstantsAvailable, 61);
 // Counted while the machine code is written.
 struct ShaderStats {
   uint32_t NumInst;
-  uint32_t spare1;
+  uint32_t vectorRegisters;
   uint32_t uNumVALUInst;
   uint32_t uNumVMemInst;
   uint32_t uNumPosFetchBytes;
   uint32_t uNumParamFetchBytes;
   uint32_t uNumDSInst;
   uint32_t uNumExportInst;
-  uint32_t spare8;
+  uint32_t scalarRegisters;
   uint32_t uNumCFlowInst;
   uint32_t uNumSALUInst;
   uint32_t uNumSMemInst;

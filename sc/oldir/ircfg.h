@@ -28,8 +28,8 @@ struct ILResource {
   uint32_t format;
   uint32_t stride;                   // of structured ones: dwords
   uint32_t size;                     // bytes; the largest declared
-  uint32_t mode;                     // how it is accessed; kPrivate: each lane has its own
-  static constexpr uint32_t kPrivate = 3;
+  uint32_t mode;                     // how it is accessed
+  static constexpr uint32_t kReadOnly = 1, kPrivate = 3;   // private: each lane has its own
   uint32_t more;
 };
 

@@ -19,8 +19,8 @@
 // load that nobody reads any more are free again.
 //
 // A scalar register belongs to the whole wave. It runs through both sides of an if, one after the other, when its lanes
-// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold. So
-// those edges also count for vector values that are read in lanes that are off: all lanes must leave them alone.
+// disagree: for scalar values, a block's extra edges count, too. Lanes that are off keep what vector registers hold. What is
+// read there, too, stays alive until all lanes are together again.
 #pragma once
 
 #include "sc/core/bitset.h"
@@ -62,7 +62,6 @@ class SCRegisterAllocator {
     uint32_t partOf = kNoValue;  // … in the result of a merge or phi
     bool isInput = false;        // it has its register when the program starts
     bool crossesCall = false;    // alive behind a call, and before it
-    bool isForAll = false;       // read in lanes that are off
   };
   static constexpr uint32_t kNoValue = ~0u;
 
@@ -113,7 +112,6 @@ class SCRegisterAllocator {
     Vector<uint32_t> entries;           // blocks that no way leads to
     Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
-    bool hasValuesForAll = false;
     BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
     int32_t spare = -1;      // a register that moves in a circle pass through
@@ -137,6 +135,7 @@ class SCRegisterAllocator {
   void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);
   void KeepBranchPair(const Vector<SCInst*>& branches);
   void ShareRegister(SCInst* inst);
+  void KeepForAllLanes(const SCInst* inst);
   Class* ClassOfNamed(const SCOperand* operand);
   bool IsInput(const SCInst* inst) const;
   void Keep(const SCOperand* operand);
@@ -163,24 +162,16 @@ class SCRegisterAllocator {
   }
   void NotePart(Class& c, const SCSource& source, const SCOperand* whole, uint32_t offset);
 
-  // Where a block ends: each block behind it, and each operand that a phi there gets on this way. `others`: only other
-  // lanes go there.
+  // Where a block ends: each block behind it, and each operand that a phi there gets on this way.
   template <class Leave, class Read>
   void ForEachWay(const Class& c, uint32_t block, Leave leave, Read read) const {
     const Ways& ways = ways_[block];
     for (uint32_t i = ways.first; i < ways.extra; ++i) {
       const Block& to = c.blocks[edges_[i].to];
-      leave(edges_[i].to, false);
+      leave(edges_[i].to);
       for (uint32_t phi = to.phis; phi < to.code; ++phi) read(c.SourcesOf(c.instructions[phi])[edges_[i].from]);
     }
-    for (uint32_t i = ways.extra; i < ways.end && (!c.vector || c.hasValuesForAll); ++i) leave(edges_[i].to, true);
-  }
-  // What is alive where a block begins, as a lane sees it that goes there, or another one.
-  static void InsertAlive(const Class& c, uint32_t block, bool others, RegisterSet& alive) {
-    if (!c.vector || !others) return alive.InsertAll(c.aliveAtStart[block]);
-    c.aliveAtStart[block].ForEach([&](uint32_t reg) {
-      if (c.values[reg].isForAll) alive.Insert(reg);
-    });
+    for (uint32_t i = ways.extra; i < ways.end && !c.vector; ++i) leave(edges_[i].to);
   }
 
   // ---- Calls (calls.cpp)

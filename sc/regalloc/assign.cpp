@@ -77,7 +77,7 @@ class SCRegisterAllocator::Walk {
     alive_.Clear();
     auto insert = [this](uint32_t reg) { alive_.Insert(reg); };
     allocator_->ForEachWay(
-        c_, block, [this](uint32_t to, bool others) { InsertAlive(c_, to, others, alive_); },
+        c_, block, [this](uint32_t to) { alive_.InsertAll(c_.aliveAtStart[to]); },
         [&](const Operand& read) { ForEachRegister(read, insert); });
     for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
       for (uint32_t reg : *registers) alive_.Insert(reg);

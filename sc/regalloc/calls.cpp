@@ -255,19 +255,21 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
       alive.Insert(reg);
   };
   auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
+  auto leave = [&](const SCBlock* to) { alive.InsertAll(c.aliveAtStart[to->id]); };
   for (uint32_t reg : c.always) cross(reg);
   for (SCBlock* block : function_->blocks) {
     bool calls = false;
     for (const SCInst* inst : block->insts) calls |= inst->opcode == CALL;
     if (!calls) continue;
     for (const SCBlock* to : block->succs) {
-      InsertAlive(c, to->id, false, alive);
+      leave(to);
       for (const SCInst* phi : to->insts) {
         if (!phi->IsPhi()) break;
         read(phi->src(to->GetPredIndex(block)));
       }
     }
-    for (const SCBlock* to : block->extraSuccs) InsertAlive(c, to->id, true, alive);
+    if (!c.vector)
+      for (const SCBlock* to : block->extraSuccs) leave(to);
     for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         for (uint32_t d = 0; ClassOf(inst->GetDst(i)) == &c && d < Dwords(inst->GetDst(i)); ++d)

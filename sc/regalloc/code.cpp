@@ -37,11 +37,6 @@ bool WritesEarly(const SCInst* inst, bool vectors) {
   }
 }
 
-// Whether it reads the source in lanes that are off, too.
-bool ReadsAllLanes(const SCInst* inst, int32_t i) {
-  return (inst->opcode == V_READLANE_B32 && i == 0) || (inst->GetDst() && inst->GetDst()->kind == kind::FixedVector);
-}
-
 bool IsCopy(const SCInst* inst) {
   return inst->opcode == MERGE || inst->opcode == V_MOV_B32 || inst->opcode == S_MOV_B32 || inst->opcode == S_MOV_B64;
 }
@@ -71,7 +66,6 @@ void SCRegisterAllocator::ReadCode() {
     c->operands.Reserve(c->expected.operands + 2 * kInputs);
     c->blocks.Resize(cfg_->blockCount);
     c->entries.Clear();
-    c->hasValuesForAll = false;
   }
   order_.Clear();
   function_->copies.Clear();
@@ -137,19 +131,17 @@ void SCRegisterAllocator::ReadInstruction(SCInst* inst) {
   if (isMerge || inst->opcode == CALL) function_->copies.PushBack(inst);
   const bool writesEarly[2] = {WritesEarly(inst, false), WritesEarly(inst, true)};
   const int32_t shared = GetSharedSrcIndex(inst), preferred = GetPreferredSrcIndex(inst);
+  // A sample may be repeated even where other accesses aren't, and then reads its address again.
+  const bool repeats = inst->IsImage() && inst->IsLaneSpecial() && compiler_->IsSwitchOn(Switch::Xnack);
   int32_t i = 0, offset = 0;
   for (const SCSource& source : inst->srcs()) {
     if (Class* c = ClassOf(source.opnd)) {
       const int32_t place = i == shared              ? Operand::Same
-                            : writesEarly[c->vector] ? Operand::Held
+                            : writesEarly[c->vector] || (repeats && c->vector) ? Operand::Held
                             : isCopy                 ? offset
                             : i == preferred         ? 0
                                                      : Operand::Apart;
       c->operands.PushBack({source.opnd->reg + source.subloc / 4u, uint16_t(Dwords(source)), int16_t(place)});
-      if (c->vector && source.opnd->def && source.opnd->def->block != inst->block && ReadsAllLanes(inst, i)) {
-        c->hasValuesForAll = true;
-        for (uint32_t d = 0; d < Dwords(source.opnd); ++d) c->values[source.opnd->reg + d].isForAll = true;
-      }
       if (isMerge && IsRead(*c, source.opnd)) NotePart(*c, source, inst->GetDst(), offset);
     }
     if (isMerge) offset += Dwords(source);

@@ -44,6 +44,10 @@ int32_t GetPreferredSrcIndex(const SCInst* inst) {
   }
 }
 
+bool ReadsAllLanes(const SCInst* inst) {
+  return inst->opcode == op::V_READLANE_B32 || (inst->GetDst() && inst->GetDst()->kind == kind::FixedVector);
+}
+
 Clause GetClause(const SCInst* inst) {
   // A copy between two accesses mostly needs no code.
   const SCInst *before = inst->GetPrevInst(), *next = inst->GetNextInst();

@@ -16,6 +16,9 @@ bool GivesStatus(const SCInst* inst);
 // of 16 bits have one then.
 int32_t GetPreferredSrcIndex(const SCInst* inst);
 
+// Whether it reads its vector registers also in lanes that are off.
+bool ReadsAllLanes(const SCInst* inst);
+
 // Memory accesses that stand in a row, all of one kind, are a clause. Where loads may be tried again, the hardware begins
 // with the clause's first one, so what any of them reads must be there until its end.
 enum class Clause : uint8_t { None, VectorAccess, VectorAtomic, ScalarLoad, ScalarStore, ScalarAtomic };

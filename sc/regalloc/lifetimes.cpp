@@ -47,9 +47,9 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     again = false;
     for (uint32_t i = order_.size(); i-- > 0;) {
       const uint32_t block = order_[i];
-      auto leave = [&](uint32_t to, bool others) {
+      auto leave = [&](uint32_t to) {
         again |= first && !done[to];
-        InsertAlive(c, to, others, alive);
+        alive.InsertAll(c.aliveAtStart[to]);
       };
       ForEachWay(c, block, leave, read);
       alive.RemoveRange(c.blocks[block].firstMade, c.blocks[block].endMade);

@@ -36,6 +36,7 @@ void SCRegisterAllocator::Prepare() {
         inst->ReplaceSrcOperand(i, own->GetDst());
       }
       ShareRegister(inst);
+      if (ReadsAllLanes(inst)) KeepForAllLanes(inst);
       KeepNamedRegisters(inst);
     }
     if (SCInst* branch = block->GetBranchInst(); branch && branch->opcode != CALL) branches.PushBack(branch);
@@ -69,6 +70,22 @@ void SCRegisterAllocator::ShareRegister(SCInst* inst) {
   inst->SetSrc(i, whole->GetDst());
   inst->SetSrcSize(i, source.size);
   CountOperands(whole);
+}
+
+// In an if or a loop, other lanes may be on another way, or have left already. What is read there, too, was made before
+// they parted, and mustn't be overwritten before they meet.
+void SCRegisterAllocator::KeepForAllLanes(const SCInst* inst) {
+  for (const SCSource& source : inst->srcs()) {
+    if (ClassOf(source.opnd) != &vector_ || !source.opnd->def) continue;
+    const SCBlock* made = source.opnd->def->block;
+    SCBlock* together = nullptr;
+    for (const CFRegion* region = inst->block->region; region && !region->IsFunc(); region = region->parent) {
+      const bool isIf = !region->IsWhileLoop();
+      if (inst->block == region->exit || (isIf && inst->block == region->entry)) continue;
+      if (!made->IsInRegion(region) || (isIf && made == region->entry)) together = region->exit;
+    }
+    if (together) together->InsertAfterPhis(Build(compiler_, KEEP_ALIVE, source.opnd));
+  }
 }
 
 // ---- M0

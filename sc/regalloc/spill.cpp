@@ -1,6 +1,7 @@
 // Which values are spilled, and the instructions that store and load them.
 #include "sc/core/build.h"
 #include "sc/core/inst_classes.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/regalloc/spiller.h"
 #include "sc/target/target_info.h"
 
@@ -109,7 +110,7 @@ void SCRegisterAllocator::Spiller::CountCosts() {
           v.isConstant = IsConstant(inst);
         }
       for (const SCSource& source : inst->srcs())
-        if (IsValue(source.opnd)) ValueOf(source.opnd).cost += cost;
+        if (IsValue(source.opnd)) ValueOf(source.opnd).cost += cost, ValueOf(source.opnd).stays |= c_.vector && ReadsAllLanes(inst);
       if ((inst->opcode == BREAK || inst->opcode == CONTINUE) && IsValue(inst->GetSrc(1))) {
         ValueOf(inst->GetSrc(1)).changes = true;
         ValueOf(inst->GetSrc(1)).stays |= inst->GetSrcCount() != 3;
@@ -119,8 +120,6 @@ void SCRegisterAllocator::Spiller::CountCosts() {
   for (Value& v : values_) v.isConstant &= !v.changes;
   for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
     for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
-  for (uint32_t reg = 0; c_.hasValuesForAll && reg < c_.values.size(); ++reg)
-    if (c_.values[reg].isForAll) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.
   const SCInst* setUp = c_.vector && allocator_->inMain_ ? cfg_->known.scratchResource : nullptr;
   for (SCInst* inst = setUp ? setUp->block->GetFirstInst() : nullptr; inst && inst != setUp; inst = inst->GetNextInst())
@@ -187,13 +186,8 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
       ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
     }
   }
-  for (const SCBlock* to : block->extraSuccs) {
-    if (!c_.vector) leave(to);
-    else if (c_.hasValuesForAll)
-      c_.aliveAtStart[to->id].ForEach([this](uint32_t reg) {
-        if (c_.values[reg].isForAll) Add(reg);
-      });
-  }
+  if (!c_.vector)
+    for (const SCBlock* to : block->extraSuccs) leave(to);
   for (uint32_t reg : c_.kept) Add(reg);
   MakeRoom(loads);
   auto addStep = [this](const SCInst* inst, int32_t roomBehind, uint32_t sources) {

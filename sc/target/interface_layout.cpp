@@ -58,6 +58,17 @@ uint32_t SCInterface::ElementDwords(SCElementKind kind) const {
   return dwords == 8 && sevenDwords ? 7 : dwords;
 }
 
+// The client may want tables of some kinds behind another pointer.
+bool SCInterface::IsIndirect(SCElementKind kind) const {
+  const uint32_t flags = compiler->description()->launchModeFlags;
+  switch (kind) {
+    case SCElementKind::Resource: return flags & SCLaunchIndirectResource;
+    case SCElementKind::InternalResource: return flags & SCLaunchIndirectIntResource;
+    case SCElementKind::Uav: return flags & SCLaunchIndirectUav;
+    default: return false;
+  }
+}
+
 uint32_t SCInterface::PointerDwords(SCElementKind kind) const {
   const bool narrow = compiler->description()->launchModeFlags & SCLaunchUserDataDwordPtr;
   return narrow && kind != SCElementKind::FetchShader ? 1 : RowOf(kind).pointerDwords;
@@ -128,10 +139,12 @@ void SCInterface::ChooseForms() {
     const SCElementKindRow& row = RowOf(number);
     uint32_t dwords = 0;
     for (SCInterfaceIdDescriptor* id : kind->ids) dwords += id->size = id->size ? id->size : ElementDwords(number);
-    if (!row.tableCode || (immediates && row.immediateCode && !kind->forcedTable && !kind->ids.empty())) {
+    const bool hasTable = row.tableCode && row.tableCode != row.immediateCode;
+    kind->forcedTable |= IsIndirect(number);
+    if (!hasTable || (immediates && row.immediateCode && !kind->forcedTable && !kind->ids.empty())) {
       needed += dwords;
       elements += kind->ids.size();
-      if (row.tableCode && row.tableCode != row.immediateCode) movable.PushBack({kind, dwords});
+      if (hasTable) movable.PushBack({kind, dwords});
     } else {
       kind->forcedTable = true;
       needed += PointerDwords(number);
@@ -159,7 +172,7 @@ void SCInterface::Place() {
     if (kind->forcedTable) {
       if (!hasTables && IsPointerCode(RowOf(number).tableCode) && number != SCElementKind::InternalGlobalTable)
         compiler->FatalError(SCFatalUserDataLayout);
-      kind->elementCode = RowOf(number).tableCode;
+      kind->elementCode = IsIndirect(number) ? RowOf(number).indirectCode : RowOf(number).tableCode;
       kind->size = PointerDwords(number);
       elements.PushBack(kind);
     } else {

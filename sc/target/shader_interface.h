@@ -123,6 +123,7 @@ class SCInterface {
   bool HasLayoutOfClient() const;
   uint32_t ElementDwords(SCElementKind kind) const;
   uint32_t PointerDwords(SCElementKind kind) const;
+  bool IsIndirect(SCElementKind kind) const;
   void Import(const UserDataElement& element);
   void ChooseForms();
   void Place();

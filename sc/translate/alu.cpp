@@ -1,4 +1,5 @@
 // Arithmetic: one machine instruction for each channel, or one for the whole when a value has 64 bits.
+#include "sc/core/shader_info.h"
 #include "sc/translate/translator.h"
 
 namespace sc {
@@ -79,6 +80,8 @@ void IRTranslator::Bytes(IRInst* inst) {
 
 // The place on a cube's face, twice the major axis, and the face. Source 1 holds z, z, x, y.
 void IRTranslator::Cube(IRInst* inst) {
+  constexpr uint32_t kPlainArithmetic = 5;
+  if (compiler->shaderInfo->GetMinVgprStrategyBit(kPlainArithmetic)) return CubeByArithmetic(inst);
   constexpr uint16_t kOpcodes[] = {op::V_CUBETC_F32, op::V_CUBESC_F32, op::V_CUBEMA_F32, op::V_CUBEID_F32};
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
@@ -89,6 +92,43 @@ void IRTranslator::Cube(IRInst* inst) {
     NewResult(made, inst, c);
     Place(made);
   }
+}
+
+// The same without the chip's own instructions: of the axis where the place lies farthest out, which is the last one of
+// several, twice the distance; the places along the others; and the face, two for each axis.
+void IRTranslator::CubeByArithmetic(IRInst* inst) {
+  SCInst* axes[3];
+  for (uint32_t i = 0; i < 3; ++i) {
+    constexpr uint32_t kChannels[3] = {2, 3, 0};
+    axes[i] = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(axes[i], 0, inst, 1, kChannels[i]);
+    Place(axes[i]);
+  }
+  const auto isFarther = [&](SCInst* a, SCCondition condition, SCInst* b) {
+    SCInst* compare = Build(compiler, op::V_CMP_F32, MaskTemp(), a, b, condition);
+    compare->SetSrcAbs(0, true), compare->SetSrcAbs(1, true);
+    return Place(compare);
+  };
+  const auto choose = [&](SCInst* mask, const auto& yes, const auto& no) {
+    return Emit(op::V_CNDMASK_B32, VectorTemp(), no, yes, mask);
+  };
+  const auto masks = [&](uint32_t opcode, SCInst* a, SCInst* b) { return Emit(opcode, MaskTemp(), a, b); };
+  SCInst *x = axes[0], *y = axes[1], *z = axes[2];
+  SCInst* yBeforeZ = isFarther(y, CondGreater, z);
+  SCInst* outer = choose(yBeforeZ, y, z);
+  SCInst* notX = isFarther(outer, CondGreaterEqual, x);
+  SCInst* isY = masks(op::LANEMASK_AND, yBeforeZ, notX);
+  SCInst* major = choose(notX, outer, x);
+  SCInst* negative = Emit(op::V_CMP_F32, MaskTemp(), major, 0, CondLess);
+  SCInst *across = choose(notX, x, z), *along = choose(isY, z, y);
+  SCInst* keepsX = masks(op::LANEMASK_OR, masks(op::LANEMASK_XOR, negative, notX), isY);
+  SCInst* s = choose(keepsX, across, Negated{across});
+  SCInst* t = choose(masks(op::LANEMASK_ORN2, negative, isY), Negated{along}, along);
+  SCInst* axis = choose(notX, choose(isY, 1, 2), 0);
+  SCInst* face = Emit(op::V_ADD_U32, VectorTemp(), Emit(op::V_LSHL_B32, VectorTemp(), axis, 1), choose(negative, 1, 0));
+  SCInst* const results[4] = {t, s, Emit(op::V_ADD_F32, VectorTemp(), major, major),
+                              Emit(op::V_CVT_F32_U32, VectorTemp(), face)};
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, results[c]->GetDst());
 }
 
 // Two or three or four products of halves, summed up.

@@ -172,6 +172,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
   image->extraValue = imageFlags & ImageClampsLod ? 1 : 0;
   if (imageFlags & (ImageStatus | ImageWarns)) image->imageFlags |= SCInstImage::Tfe;
   if (imageFlags & ImageWarns) image->imageFlags |= SCInstImage::Lwe;
+  if (inst->opInfo->IsFetchExt()) made->flags |= SCFlagMaySkip;
 
   // Sources in the order in which IL's expansion puts them.
   uint32_t next = 2;
@@ -236,7 +237,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
     }
     build::Add(made, VectorTemp(4 + HasStatus(image)));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * c);
-  } else if (flags & Compare) {  // one value in all channels
+  } else if (flags & Compare && !compiler->IsSwitchOn(Switch::SampleCompareFullMask)) {  // one value in all channels
     image->channels[0] = 1;
     build::Add(made, VectorTemp(1 + HasStatus(image)));
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst());
@@ -244,6 +245,21 @@ void IRTranslator::ImageRead(IRInst* inst) {
     ImageResult(image, inst);
   }
   Place(made);
+  if (inst->opcode() == IrFetchLoadFptr || inst->opcode() == IrFetchLoadFptrExt) MarkNullResource(made, inst);
+}
+
+// What a pointer's resource gives shows that there is none: its format is 0 then.
+void IRTranslator::MarkNullResource(SCInst* load, const IRInst* inst) {
+  constexpr uint32_t kSigns[2] = {0x76543210, 0xFEDCBA98};
+  SCInst* format = Emit(op::DESCRIPTOR_BFE, ScalarTemp(), load->GetSrc(load->GetResourceSrcIndex()),
+                        Set(&SCInstDescriptorInfo::descriptorSize, 32u), Set(&SCInstDescriptorInfo::dwordIndex, 1u),
+                        Set(&SCInstDescriptorInfo::bitOffset, 20u), Set(&SCInstDescriptorInfo::bitWidth, 6u));
+  SCInst* isNull = Emit(op::V_CMP_U32, MaskTemp(), format, 0, CondEqual);
+  for (uint32_t c : {0, 1}) {
+    if (!inst->WritesChannel(c)) continue;
+    const SCSource value = ResultOf({const_cast<IRInst*>(inst), c});
+    SetResult(inst, c, Emit(op::V_CNDMASK_B32, VectorTemp(), Part(value), kSigns[c], isNull)->GetDst());
+  }
 }
 
 void IRTranslator::ImageSize(IRInst* inst) {
@@ -280,14 +296,18 @@ void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) 
   image->unsignedTexels = inst->memFormat() == FormatUint;
   image->atomicKind = atomicKind;
   image->unnormalized = 1;
-  image->imageFlags = (flags & IrUavCoherent2 ? SCInstImage::Glc : 0) | (flags & IrUavCoherent3 ? SCInstImage::Slc : 0) |
-                      (flags & IrUavWideResult ? SCInstImage::Tfe : 0);
+  const bool writesPast = opcode == op::IMAGE_STORE && compiler->IsSwitchOn(Switch::ByteStoreWorkaround);
+  image->imageFlags = (flags & IrUavCoherent2 || writesPast ? SCInstImage::Glc : 0) |
+                      (flags & IrUavCoherent3 ? SCInstImage::Slc : 0) | (flags & IrUavWideResult ? SCInstImage::Tfe : 0);
   const bool load = inst->opInfo->isUavLoad();
   if (load) ImageResult(image, inst);
   else NewState(made, inst);
 
   AddressVector address(this, inst);
   for (uint32_t c = 0; c < CoordinateCount(dimension); ++c) address.Add(2, c);
+  // The image may be the first layer of several.
+  const bool hasLayer = compiler->IsSwitchOn(Switch::UavNonArrayFixup) && (dimension == Dim1D || dimension == Dim2D);
+  if (hasLayer && !(flags & IrUavMip)) address.Add(0u);
   if (flags & IrUavMip) address.Add(2, 3);
   made->SetSrc(0, address.Finish());
   made->SetSrcImm(1, 0);
@@ -317,11 +337,8 @@ void IRTranslator::BufferRead(IRInst* inst) {
   if (constants && !constants->parent) return ReadConstants(inst, interface->LoadConstants(constants, block));
   MarkReads(inst, Load);
   const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
-  SCInst* load = New((formatted   ? op::BUFFER_LOAD_FORMAT_X
-                      : hasFormat ? op::TBUFFER_LOAD_FORMAT_X
-                                  : op::BUFFER_LOAD_DWORD) +
-                         last,
-                     inst);
+  SCInst* load = New((formatted ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat)) + last, inst);
+  if (inst->opInfo->IsFetchExt()) load->flags |= SCFlagMaySkip;
   if (hasFormat) SetFormat(load, inst, last + 1);
   build::Add(load, VectorTemp(last + 1 + hasStatus));
   for (uint32_t c = 0; c < 4; ++c)

@@ -171,7 +171,8 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
     SetSource(made, 0, inst, addressSource, 0);
   }
   made->SetSrcImm(1, 0);
-  access->glc = flags & IrUavCoherent2 ? 1 : 0;
+  const bool isNarrowStore = made->opcode == op::BUFFER_STORE_BYTE || made->opcode == op::BUFFER_STORE_SHORT;
+  access->glc = flags & IrUavCoherent2 || (isNarrowStore && compiler->IsSwitchOn(Switch::ByteStoreWorkaround));
   access->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 
@@ -188,6 +189,31 @@ void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst, uint32_t addr
   made->As<SCInstFlatBase>()->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 
+// Of one dword. Dwords without a format have that of their opcode, where chips want one.
+uint32_t IRTranslator::RawLoad(bool hasFormat) const {
+  return hasFormat || !compiler->IsSwitchOn(Switch::BufferOpsForRaw) ? op::TBUFFER_LOAD_FORMAT_X : op::BUFFER_LOAD_DWORD;
+}
+
+// What no one writes is the same for all lanes, and for the scalar cache. False: not at that place.
+bool IRTranslator::ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count) {
+  const uint32_t flags = inst->memFlags();
+  uint32_t place;
+  if (inst->memMode() != ILResource::kReadOnly && !(flags & IrUavConstant)) return false;
+  if (flags & (IrUavIndexed | IrUavWideAddress) || compiler->IsSwitchOn(Switch::RangeCheckScalarLoads)) return false;
+  if (!inst->GetSrcLiteral(2, 0, &place)) return false;
+  if (count == 3) first = 0, count = 4;      // scalars come in powers of two
+  SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
+  build::Add(load, ScalarTemp(count));
+  build::Add(load, UavDescriptor(inst, 4));
+  build::Add(load, place + 4 * first);
+  build::Add(load, 0);
+  Place(load);
+  for (uint32_t c = 0; c < 4; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * (c - first));
+  MarkUavUse(inst, false);
+  return true;
+}
+
 void IRTranslator::UavLoad(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, true);
   if (IsImageUav(inst)) return ImageUav(inst, inst->memFlags() & IrUavMip ? op::IMAGE_LOAD_MIP : op::IMAGE_LOAD, 0);
@@ -196,11 +222,9 @@ void IRTranslator::UavLoad(IRInst* inst) {
   Range range = WrittenRange(inst);
   if (!range.count) return;
   const bool narrow = width == IrUavBytes || width == IrUavShorts, hasFormat = !typed && !narrow && HasFormat(inst);
+  if (!typed && !narrow && !hasFormat && !hasStatus && ScalarUavLoad(inst, range.first, range.count)) return;
   if (typed || hasFormat) range = {0, range.first + range.count};
-  uint32_t opcode = OfDwords(typed       ? op::BUFFER_LOAD_FORMAT_X
-                             : hasFormat ? op::TBUFFER_LOAD_FORMAT_X
-                                         : op::BUFFER_LOAD_DWORD,
-                             range.count);
+  uint32_t opcode = OfDwords(typed ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat), range.count);
   if (width == IrUavBytes) opcode = isSigned ? op::BUFFER_LOAD_SBYTE : op::BUFFER_LOAD_UBYTE;
   if (width == IrUavShorts) opcode = isSigned ? op::BUFFER_LOAD_SSHORT : op::BUFFER_LOAD_USHORT;
   const bool byAddress = !hasFormat && !hasStatus && OpcodeByAddress(inst, opcode) != op::Absent;
@@ -237,9 +261,9 @@ void IRTranslator::UavStore(IRInst* inst) {
   uint32_t opcode, atomicKind = 0;
   switch (inst->opcode()) {
     case IrUavStore:
-      opcode = OfDwords(typed       ? op::BUFFER_STORE_FORMAT_X
-                        : hasFormat ? op::TBUFFER_STORE_FORMAT_X
-                                    : op::BUFFER_STORE_DWORD,
+      opcode = OfDwords(typed                                                              ? op::BUFFER_STORE_FORMAT_X
+                        : hasFormat || !compiler->IsSwitchOn(Switch::BufferOpsForRaw) ? op::TBUFFER_STORE_FORMAT_X
+                                                                                      : op::BUFFER_STORE_DWORD,
                         dwords);
       if (width == IrUavBytes) opcode = op::BUFFER_STORE_BYTE;
       if (width == IrUavShorts) opcode = op::BUFFER_STORE_SHORT;

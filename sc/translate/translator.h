@@ -88,6 +88,7 @@ class IRTranslator {
   void ReadFirstLane(IRInst* inst);
   void OfQuad(IRInst* inst);
   void ReadLane(IRInst* inst);
+  void CubeByArithmetic(IRInst* inst);
   void ScalarMove(IRInst* inst);
   void ScalarLoad(IRInst* inst);
   void WaveSize(IRInst* inst);
@@ -177,6 +178,8 @@ class IRTranslator {
   void MarkAllUavs(bool written);
   static bool HasFormat(const IRInst* inst) { return inst->opData[0] || inst->opData[1]; }  // of a buffer
   void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
+  uint32_t RawLoad(bool hasFormat) const;
+  bool ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count);
   void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
   uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
   void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
@@ -197,6 +200,7 @@ class IRTranslator {
   static SCElementKind KindOfHalf(int32_t table);
   static bool HasStatus(const SCInstImage* image) { return image->imageFlags & SCInstImage::Tfe; }
   void ImageResult(SCInstImage* image, const IRInst* inst);
+  void MarkNullResource(SCInst* load, const IRInst* inst);
   void ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind);
 
   SCBlock* BlockOf(const Block* old) const { return blocks_[old->id]; }

@@ -69,7 +69,9 @@ SCOperand* IRTranslator::NewState(SCInst* made, const IRInst* inst, uint32_t i) 
   switch (inst->DstType()) {
     case regtype::LDS: stateKind = kind::LdsState; break;
     case regtype::GDS: stateKind = kind::GdsState; break;
-    case regtype::UAV: case regtype::MEM: case regtype::G: stateKind = kind::BufferState; break;
+    case regtype::UAV: stateKind = kind::UavState; break;
+    case regtype::MEM: stateKind = kind::BufferState; break;
+    case regtype::G: stateKind = kind::GlobalState; break;
     case regtype::SMB: stateKind = kind::ScratchGlobalState; break;
   }
   SCOperand* state = made->SetDstRegSized(i, stateKind, inst->dst().regNum(), 4);

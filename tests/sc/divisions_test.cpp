@@ -115,4 +115,14 @@ TEST(Divisions, ByConstants) {
   }
 }
 
+TEST(Divisions, BoundsNeedNoCheck) {
+  for (bool checks : {true, false}) {
+    sctest::OneOperation division(4, "S_DIV_I32 %0, %1", {4, 4}, 4);
+    if (!checks) division.compiler()->switches.SetSwitch(sc::Switch::NoDivideBoundsCheck);
+    EXPECT_EQ(checks ? 0x7FFFFFFFu : 0x80000000u, division.Run({{0x80000000}, {0xFFFFFFFF}})[0]);
+    EXPECT_EQ(checks ? 0x80000000u : 0x80000001u, division.Run({{0xFFFFFFFB}, {0}})[0]);
+    EXPECT_EQ(0xFFFFFFFDu, division.Run({{0xFFFFFFF9}, {2}})[0]);
+  }
+}
+
 }  // namespace

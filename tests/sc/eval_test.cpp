@@ -558,9 +558,12 @@ TEST(Evaluate, Modes) {
   SCOperation half = {V_ADD_F16, {0x7BFF, 0x7BFF}};
   EvaluateVector(half, &result);
   EXPECT_EQ(0x7C00u, result.bits);
-  half.modes.f16.overflowToMax = true;
-  EvaluateVector(half, &result);
-  EXPECT_EQ(0x7BFFu, result.bits);
+  for (const SCOperation& o : {half, SCOperation{V_EXP_F16, {0x4C00}}}) {   // 2 to the 16th
+    SCOperation bounded = o;
+    bounded.modes.f16.overflowToMax = true;
+    EvaluateVector(bounded, &result);
+    EXPECT_EQ(0x7BFFu, result.bits) << o.opcode;
+  }
 }
 
 TEST(Evaluate, Scalar) {

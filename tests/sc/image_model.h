@@ -19,6 +19,8 @@ struct ImageModel {
   using Texel = std::array<uint32_t, 4>;
   enum Sampler : uint32_t { Normalized = 1, Repeat = 2, ClampToEdge = 4, MirroredRepeat = 8, Addressing = 14, Linear = 32 };
 
+  static constexpr uint32_t kIsImage = 1u << 31;   // with the height: chips may ask before they read
+
   uint64_t address;
   int64_t size[3];
   uint32_t axes;
@@ -27,7 +29,7 @@ struct ImageModel {
   uint32_t type = Raw;
 
   explicit ImageModel(const uint32_t* d)
-      : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3], d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {
+      : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3] & ~kIsImage, d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {
     static const char* const kOrders[] = {"r",    "a", "rg", "ra", "rgb", "rgba", "bgra",
                                           "argb", "i", "l",  "rx", "rgx", "rgbx"};
     const uint32_t order = d[6] - 0x10B0;

@@ -125,12 +125,14 @@ TEST(Images, ReadsAreListed) {
 }
 
 TEST(Images, BecomeMachineCode) {
+  sctest::NamedSwitches switches;
+  switches.TurnOn("BufferOpsForRaw");   // also on Deverel, which else takes typed accesses for raw ones
   for (const auto& access : kAccesses)
     for (uint32_t family = access.firstFamily; family <= 7; ++family)
       for (const char* level : {"-O0", "-O2"}) {
         const std::string where = std::string(access.il) + " on family " + std::to_string(family) + level;
         try {
-          const GpuKernel kernel(family, std::string(kHead) + access.il + kTail, level);
+          const GpuKernel kernel(family, std::string(kHead) + access.il + kTail, level, switches);
           const tk4_code code = {kernel.code().data(), uint32_t(kernel.code().size()), 0};
           const std::string text = tk4_disasm(tk4_context(family), code, "main", tk4_no_type, nullptr,
                                               tk4_no_header | tk4_no_words);

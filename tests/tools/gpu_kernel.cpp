@@ -7,6 +7,7 @@
 #include "gpu_backend/sc_options.h"
 #include "sc/compile_il.h"
 #include "sc/il_translation.h"
+#include "sc/image_model.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
 
@@ -17,6 +18,7 @@ constexpr uint64_t kMemory = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, 
                    kPrivate = uint64_t(4) << 32;
 constexpr uint32_t kConstantRoom = 0x10000, kTableRoom = 0x10000;
 constexpr uint32_t kDriverBuffer = 18;     // sizes of grid and group
+constexpr uint32_t kPointers = 0x100;      // in the driver's own table: to those of UAVs and resources
 constexpr uint32_t kDescriptorDwords = 8;  // of a UAV in its table
 
 enum DataClass : uint32_t {
@@ -32,6 +34,8 @@ enum DataClass : uint32_t {
   ConstBufferTable = 20,
   UavTable = 23,
   GlobalTable = 24,
+  IndirectResource = 26,
+  IndirectUav = 28,
   GenericUserData = 32
 };
 // Constants that IL programs leave to the client. b1, b3, … are true; in is (n, 10 · n, 2, 0), cn (n, n + 0.5, 0, 1).
@@ -139,6 +143,8 @@ std::vector<uint32_t> GpuKernel::userData(const UserDataElement& element) const 
     case SamplerTable: return pointer(kTables + 4 * kTableRoom);
     case ConstBufferTable: return pointer(kTables);
     case UavTable: return pointer(kTables + kTableRoom);
+    case IndirectUav: return pointer(kTables + 2 * kTableRoom + kPointers);
+    case IndirectResource: return pointer(kTables + 2 * kTableRoom + kPointers + 8);
     case GlobalTable: return pointer(kTables + 2 * kTableRoom);
     case BoolConst: return {element.id % 2};
     case GenericUserData: return {100 * element.id, 100 * element.id + 1, 100 * element.id + 2, 100 * element.id + 3};
@@ -171,7 +177,7 @@ uint32_t GpuKernel::placeImage(size_t argument, const Argument& a, uint32_t addr
     words.assign(buffer.begin(), buffer.end());
     words.resize(kDescriptorDwords);
   } else {
-    words = {uint32_t(place), uint32_t(place >> 32), width, height, depth, a.axes + 8u * a.isArray, a.order,
+    words = {uint32_t(place), uint32_t(place >> 32), width, height | sctest::ImageModel::kIsImage, depth, a.axes + 8u * a.isArray, a.order,
              a.channelType};
   }
   return address;
@@ -255,6 +261,8 @@ void GpuKernel::run(std::vector<Argument>& arguments, const std::array<uint32_t,
       const uint64_t row = kTables + table * kTableRoom + 4 * tables[table].dwords * id;
       memcpy(memory_.At(row, 4 * dwords.size()), dwords.data(), 4 * dwords.size());
     }
+  const uint64_t pointers[2] = {kTables + kTableRoom, kTables + 3 * kTableRoom};
+  memcpy(memory_.At(kTables + 2 * kTableRoom + kPointers, sizeof pointers), pointers, sizeof pointers);
   const std::array<uint32_t, 4> scratch = descriptor(kPrivate, ~0u, 0);
   memcpy(memory_.At(kTables + 2 * kTableRoom + 16, 16), scratch.data(), 16);   // from dword 4 on
 
