@@ -53,7 +53,7 @@ enum : uint8_t {
   StateFirst = 19,
   UavState = 21,             // the number: the UAV's
   BufferState = 22,          // of a stage's own buffers
-  GlobalState = 23,          // of IL's register g
+  GlobalState = 23,          // of IL's register g, and of buffers that a stage streams out to
   ScratchGlobalState = 24,   // the number: the array's index in SCCFG::scratchGlobals
   OutputState = 25,          // of stores whose data are a stage's outputs
   AnyState = 26,             // of several memories: behind a fence

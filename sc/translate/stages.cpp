@@ -254,7 +254,7 @@ void IRTranslator::StreamOut(IRInst* inst) {
     access->idxen = access->addTid = access->glc = access->slc = 1;
     access->offen = 0;
     access->immOffset = 4 * run.offset;
-    store->SetDstRegSized(0, kind::SharedState, 0, 4);
+    store->SetDstRegSized(0, kind::GlobalState, 0, 4);
     Place(store);
   }
 }
