@@ -27,7 +27,6 @@ class SCRegisterAllocator::Walk {
         always_(BitVector::Create(kMostRegisters, arena())),
         takenByCalls_(BitVector::Create(kMostRegisters, arena())),
         held_(arena()),
-        forOthers_(arena()),
         notes_(arena()) {
     alive_.SetUniverse(c_.values.size());
     atStart_.SetUniverse(c_.values.size());
@@ -120,7 +119,6 @@ class SCRegisterAllocator::Walk {
     taken_->Assign(*takenAtStart_);
     if (block == entry_) TakeInputs();
 
-    if (code.phis < code.code) TakeForOthers(block);
     for (uint32_t i = code.phis; i < code.code; ++i) {
       const Instruction& phi = c_.instructions[i];
       bool read = false;
@@ -128,7 +126,6 @@ class SCRegisterAllocator::Walk {
       if (phi.results && !read) allocator_->unreadPhis_.PushBack(phi.inst);
       if (read && !Give(*c_.ResultsOf(phi), &phi)) return false;
     }
-    while (!forOthers_.empty()) taken_->ClearBit(forOthers_.PopBack());
     for (uint32_t i = code.code; i < code.end; ++i) {
       const Instruction& inst = c_.instructions[i];
       const uint32_t count = ends_.PopBack().reg, first = ends_.size() - count;
@@ -149,25 +146,6 @@ class SCRegisterAllocator::Walk {
     }
     EndClause(nullptr);
     return true;
-  }
-
-  // Phis are written where the blocks before them end. From there, other lanes may still go where they read values of
-  // these lanes, too:
-  //
-  //     if (p) { a = 1; }                     v2 := 1          not v1
-  //     else   { a = readlane(x, 7); }        v2 := lane 7 of v1
-  void TakeForOthers(uint32_t join) {
-    if (!c_.vector || !c_.hasValuesForAll) return;
-    for (const SCBlock* from : allocator_->ways_[join].block->preds) {
-      const Ways& ways = allocator_->ways_[from->id];
-      for (uint32_t i = ways.extra; i < ways.end; ++i)
-        c_.aliveAtStart[allocator_->edges_[i].to].ForEach([this](uint32_t reg) {
-          const VirtualRegister& v = c_.values[reg];
-          if (!v.isForAll || v.assigned == kNone || taken_->TestBit(v.assigned)) return;
-          taken_->SetBit(v.assigned);
-          forOthers_.PushBack(v.assigned);
-        });
-    }
   }
 
   // ---- Clauses of memory accesses: notes tell where they begin and end
@@ -284,7 +262,6 @@ class SCRegisterAllocator::Walk {
   BitVector* takenByCalls_;       // those, too: what a value that crosses one can't have
   Clause clause_ = Clause::None;  // that the instruction is in
   Vector<uint32_t> held_;         // what its accesses have read for the last time
-  Vector<uint32_t> forOthers_;    // registers that a block's phis must leave alone
   struct Note {
     uint32_t kind;
     SCBlock* block;
