@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/analysis/movement.h"
 #include "sc/core/cfg.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/shader_info.h"
@@ -30,6 +31,20 @@ bool IsTakenOver(const PeepholePattern& pattern, uint32_t source, uint32_t resul
 bool CanTakeOver(const SCInst* inst, const PeepholeInst& rule, const SCInst* merge) {
   if (!rule.resultCount || !Result(rule, 0).takesOver) return true;
   return merge->GetDst()->IsVectorRegister() ? !inst->IsScalarAlu() : !inst->IsVectorAlu();
+}
+
+bool ComputesWithWholeMasks(uint32_t opcode) {
+  const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+  return row.dstType == SCTypeMask && (row.kind == SCInstKind::ScalarOp1 || row.kind == SCInstKind::ScalarOp2);
+}
+
+// Within a block, only near ones are looked for.
+bool StandsBefore(const SCInst* inst, const SCInst* place) {
+  if (inst->block != place->block) return inst->block->Dominates(place->block);
+  constexpr uint32_t kFarthest = 100;
+  for (uint32_t steps = 0; place && steps < kFarthest; ++steps, place = place->GetPrevInst())
+    if (place == inst) return steps;
+  return false;
 }
 
 bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
@@ -73,6 +88,35 @@ bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& 
   return false;
 }
 
+// A target that takes over an inner result stands where that was computed, with all that go in front of it. What it reads
+// must be there by then.
+bool PeepholeMatcher::HasSourcesInPlace(const PeepholeMatchContext& match, uint32_t target) const {
+  const PeepholePattern& pattern = *match.pattern;
+  const SCInst *root = match.matched_[pattern.sourceCount - 1], *place = root;
+  for (uint32_t t = target; t < pattern.targetCount && place == root; ++t)
+    for (uint32_t d = pattern.target(t).resultCount; d--;)
+      if (Result(pattern.target(t), d).takesOver) place = match.matched_[Result(pattern.target(t), d).index];
+  if (place == root) return true;
+  const PeepholeInst& rule = pattern.target(target);
+  for (uint32_t i = 0; i < rule.operandCount; ++i) {
+    const PeepholeOperand& operand = Operand(rule, i);
+    if (operand.what != PeepholeOperand::Matched) continue;
+    const SCInst* reader = match.matched_[operand.index];
+    const SCInst* definition = reader->GetSrcDefInst(match.GetMatchedSrcIndex(operand.index, operand.position));
+    if (definition && !StandsBefore(definition, place)) return false;
+  }
+  return true;
+}
+
+// Compares leave the bits of lanes that don't run clear, what computes with whole masks doesn't. So where somebody counts
+// bits, a compare must stay one.
+bool PeepholeMatcher::TakesCountedMask(const PeepholeMatchContext& match, uint32_t target) const {
+  const PeepholeInst& rule = match.pattern->target(target);
+  for (uint32_t d = 0; d < rule.resultCount; ++d)
+    if (Result(rule, d).takesOver && DependsOnActiveLanes(match.matched_[Result(rule, d).index])) return true;
+  return false;
+}
+
 bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, uint32_t order, uint32_t* commutative) {
   const PeepholePattern& pattern = *match->pattern;
   depth_ = 0;
@@ -87,7 +131,10 @@ bool PeepholeMatcher::MatchInOrder(PeepholeMatchContext* match, SCInst* root, ui
     if (!MatchResults(match, source) || !MatchSources(match, source, swapped)) return false;
   }
   for (uint32_t t = 0; t < pattern.targetCount; ++t) {
-    if (!compiler_->targetInfo->IsOpcodeAvailable(Opcode(pattern.target(t), match->alternative))) return false;
+    const uint32_t opcode = Opcode(pattern.target(t), match->alternative);
+    if (!compiler_->targetInfo->IsOpcodeAvailable(opcode)) return false;
+    if (ComputesWithWholeMasks(opcode) && TakesCountedMask(*match, t)) return false;
+    if (!HasSourcesInPlace(*match, t)) return false;
     if (root->opcode == op::MERGE && !CanTakeOver(FreshInst(pattern.target(t)), pattern.target(t), root)) return false;
   }
   return !pattern.check || pattern.check(*match);

@@ -60,6 +60,8 @@ class PeepholeMatcher {
 
  private:
   bool MatchInOrder(PeepholeMatchContext* match, SCInst* root, uint32_t order, uint32_t* commutative);
+  bool HasSourcesInPlace(const PeepholeMatchContext& match, uint32_t target) const;
+  bool TakesCountedMask(const PeepholeMatchContext& match, uint32_t target) const;
   bool MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source);
   bool MatchResults(PeepholeMatchContext* match, uint32_t source);
   bool MatchSources(PeepholeMatchContext* match, uint32_t source, bool swapped);
