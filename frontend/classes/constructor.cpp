@@ -96,8 +96,12 @@ class constructor_initializer {
       il_expr_node* field = make_field_selection(make_node_from_operand(op), p.field);
       make_lvalue_operand_from_expr(field, op);
     }
-    if (constructed_class(p.type()) && is_array_type(p.type())) return not_supported("copies of arrays of objects");
     if (constructed_class(p.type())) {
+      // Of an array, the first element chooses the constructor, and says where the others are.
+      while (is_array_type(op.type)) {
+        convert_array_to_pointer(op, true);
+        dereference_operand(op);
+      }
       arg_operand_list arguments{};
       append_arg_operand(op, arguments);
       p.init = construct_object(p.type(), arguments, range);
@@ -235,12 +239,7 @@ void make_implicit_bodies() {
     il_routine* routine = classes.implicit_functions.back();
     classes.implicit_functions.pop_back();
     if (routine->is_defined) continue;
-    if (routine->special_kind == sfk_operator) {
-      routine->is_defined = true;
-      not_supported("implicit copy assignments");
-    } else {
-      make_implicit_body(routine);
-    }
+    make_implicit_body(routine);
   }
 }
 

@@ -82,7 +82,7 @@ class declarator_scanner {
     if (lex.curr_token == tok_lparen) {
       get_token();
       il_attribute* attributes = lex.curr_token == tok_attribute ? scan_attributes(apl_nested_declarator) : nullptr;
-      parameters_opened = options_ & dlo_abstract && !attributes &&
+      parameters_opened = options_ & dlo_abstract && !attributes && !begins_pointer() &&
                           (lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(0));
       if (!parameters_opened) {
         if (attributes) set_pending_attributes(attributes);
@@ -349,6 +349,7 @@ class declarator_scanner {
     source_position at = lex.curr_token_position;
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
     if (options_ & dlo_field || (name_ && name_->is_class_qualified)) return;
+    if (!derivations_.empty() && derivations_.back().kind == dk_ptr_to_member) return;   // void (S::*p)() const
     error_at(msg_type_qualifier_not_allowed, at);
     supplement.this_qualifiers = 0;
   }

@@ -304,7 +304,7 @@ class enum_scanner {
     last_ = constant;
   }
 
-  bool takes_wide_values() const { return opt.gnu_c_mode; }
+  bool takes_wide_values() const { return opt.gnu_c_mode || is_cplusplus(); }
 
   void scan_value() {
     source_position at = lex.curr_token_position;

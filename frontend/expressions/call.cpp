@@ -197,6 +197,7 @@ il_type* called_type(operand& callee) {
   convert_operand_value(callee, vcf_keep_function);
   if (callee.kind == ok_error || is_error_type(callee.type)) return nullptr;
   if (callee.state == os_function) return callee.type;
+  if (callee.object && is_ptr_to_member_type(callee.type)) return skip_typerefs(callee.type)->member_type;
   il_type* pointee = is_pointer_type(callee.type) ? skip_typerefs(callee.type)->pointed_type : callee.type;
   if (is_function_type(pointee)) return pointee;
   error_on_operand(msg_call_of_nonfunction, callee);
@@ -310,8 +311,18 @@ static void call_object(operand& op, arg_operand_list& arguments, const source_p
   drop_arg_operand_list(arguments);
 }
 
+// i->~I(), with an int: the selection says it all.
+static bool calls_no_destructor(const operand& op) {
+  if (op.kind != ok_expression || op.expr->kind != enk_operation) return false;
+  return op.expr->op == eok_dot_vacuous_destructor_call || op.expr->op == eok_points_to_vacuous_destructor_call;
+}
+
 void build_call(operand& op, arg_operand_list& arguments, const source_position& end) {
   traced t(4, "scan_function_call");
+  if (calls_no_destructor(op)) {
+    if (arguments) error_in_expr_at(msg_too_many_args, arguments.first->operand.start_position);
+    return drop_arg_operand_list(arguments);
+  }
   if (is_cplusplus() && op.kind != ok_error && op.kind != ok_undefined_symbol && op.kind != ok_indefinite_function && is_class_type(op.type))
     return call_object(op, arguments, end);
   const std::vector<symbol*> associated = associated_functions(op, arguments);

@@ -28,7 +28,7 @@ il_type* referenced_type(il_type* type) {                // of a reference, and 
 
 // Does something behind a pointer or reference lose const, volatile or the like?
 bool drops_qualifiers(il_type* from, il_type* to) {
-  for (bool is_first = true; skip_typerefs(from)->kind == tk_pointer && skip_typerefs(to)->kind == tk_pointer; is_first = false) {
+  while (skip_typerefs(from)->kind == tk_pointer && skip_typerefs(to)->kind == tk_pointer) {
     from = skip_typerefs(from)->pointed_type;
     to = skip_typerefs(to)->pointed_type;
     if (is_function_type(from) || is_function_type(to)) return false;

@@ -3,6 +3,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
+#include "frontend/classes/object.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
@@ -10,6 +11,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -54,6 +56,18 @@ static il_type* check_member_object(const operator_use& use, bool through_pointe
   return nullptr;
 }
 
+// (o.*f)(1): the call takes the pointer and the object.
+static void select_function_by_pointer(const operator_use& use, il_expr_node* object, const il_type* object_type) {
+  const il_type* function = skip_typerefs(skip_typerefs(use.right->type)->member_type);
+  const type_qualifier_set given = own_qualifiers(object_type) & (tq_const | tq_volatile);
+  if (given & ~function->routine_supplement->this_qualifiers) {
+    error_in_expr_at(msg_object_qualifiers_incompatible, use.at);
+    return convert_operand_to_error(use.left);
+  }
+  use.left = *use.right;
+  use.left.object = object;
+}
+
 void build_member_selection_by_pointer(const operator_use& use) {
   const bool through_pointer = use.op == tok_arrow_star;
   if (refuse_runtime_operator(use)) return;
@@ -66,13 +80,12 @@ void build_member_selection_by_pointer(const operator_use& use) {
     error_in_expr_at(msg_member_selection_class_mismatch, use.at, own, wanted);
     return convert_operand_to_error(use.left);
   }
-  if (is_function_type(pointer->member_type)) {
-    not_supported("calls through pointers to members");
-    return convert_operand_to_error(use.left);
-  }
+  const bool is_function = is_function_type(pointer->member_type);
+  if (is_function && !through_pointer && use.left.state != os_lvalue) materialize_class_rvalue(use.left);
   const bool is_object = through_pointer || use.left.state == os_lvalue;
   il_expr_node* object = make_node_from_operand(use.left);
   if (base) object = make_base_class_cast(object, base);
+  if (is_function) return select_function_by_pointer(use, object, object_type);
   il_expr_node* member = make_node_from_operand(*use.right);
   object->next = member;
   member->next = nullptr;

@@ -15,6 +15,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -241,11 +242,44 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   }
 }
 
+// The type that "~S" ends, at S: the object's class itself, or a name that is known here. Null: an error, reported.
+static il_type* scan_destroyed_type(il_type* object) {
+  join_name();
+  locator name = lex.curr_token_locator;
+  const source_position at = lex.curr_token_position;
+  if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error) return nullptr;
+  if (is_class_type(object) && object->symbol->header == name.header) return object;
+  const symbol* s = name.is_qualified ? name.symbol : normal_id_lookup(name);
+  if (s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object)) return s->type;
+  if (is_class_type(object)) error_in_expr_at(msg_not_a_member, at, object->symbol, destructor_symbol_header(name.header)->name);
+  else if (s && !is_type_name_kind(s->kind)) error_in_expr_at(msg_sym_not_a_type_name, at, s);
+  else if (s) error_in_expr_at(msg_bad_initializer_type, at, object, s->type);
+  else error_in_expr_at(msg_undefined_identifier, at, name.header->name);
+  return nullptr;
+}
+
+// p->~S(). Where S has no destructor, or isn't a class, only p is evaluated.
+static void select_destructor(operand& op, bool through_pointer) {
+  const source_position start = lex.curr_token_position;
+  get_token();
+  if (op.kind != ok_error && through_pointer) require_pointer_operand(op, msg_expr_not_pointer);
+  const source_position end = lex.curr_token_end_position;
+  il_type* object = op.kind == ok_error ? error_type() : class_of_object(op, through_pointer);
+  if (!scan_destroyed_type(object) || op.kind == ok_error) return convert_operand_to_error(op);
+  symbol* destructor = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
+  if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);
+  replace_operand(op, make_operation(through_pointer ? eok_points_to_vacuous_destructor_call : eok_dot_vacuous_destructor_call,
+                                     void_type(), make_node_from_operand(op)));
+}
+
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
+  if (is_cplusplus() && lex.curr_token == tok_tilde) {
+    select_destructor(op, through_pointer);
+    return set_operand_positions(op, start, error_position, &at);
+  }
   il_type* class_type = type_to_search(op, through_pointer);
-  if (match_token(tok_tilde)) not_supported("calls of destructors");
   join_name();
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
   locator name = lex.curr_token_locator;

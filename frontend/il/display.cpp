@@ -384,7 +384,10 @@ void il_display::statement(const il_statement* s, int indent, const char* prefix
   bool has_expr = s->expr != nullptr;
   if (has_expr && !show_trees) add(" ").c_expr(s->expr);
   switch (s->kind) {
-    case stmk_goto: case stmk_label: add(" ").name(s->label, iek_label); break;
+    case stmk_goto: case stmk_label:
+      add(" ").name(s->label, iek_label);
+      if (s->object_lifetime) add(", lifetime = ").lifetime_name(s->object_lifetime);
+      break;
     case stmk_switch_case:
       if (!s->switch_case->case_value) {
         add(" (default)");
@@ -480,15 +483,19 @@ void il_display::types_of(const il_scope* scope, int indent, bool with_nested) {
   for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) types_of(nested, indent + 2, true);
 }
 
+il_display& il_display::lifetime_name(const il_object_lifetime* lifetime) {
+  add(kLifetimeNames[lifetime->kind]).add(" [");
+  if (lifetime->assoc_kind == iek_scope) scope(static_cast<const il_scope*>(lifetime->assoc));
+  else add(lifetime->assoc ? il_entry_kind_name(lifetime->assoc_kind) : "<unbound>");
+  return add("]");
+}
+
 void il_display::lifetime(const il_object_lifetime* lifetime, int indent) {
   if (!lifetime) {
     add("null object lifetime\n");
     return;
   }
-  blanks(indent).add(kLifetimeNames[lifetime->kind]).add(" [");
-  if (lifetime->assoc_kind == iek_scope) scope(static_cast<const il_scope*>(lifetime->assoc));
-  else add(lifetime->assoc ? il_entry_kind_name(lifetime->assoc_kind) : "<unbound>");
-  add("]\n");
+  blanks(indent).lifetime_name(lifetime).add("\n");
   for (const il_dynamic_init* d = lifetime->destructions; d; d = d->next_destruction) dynamic_init(d, indent + 2);
   for (const il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
     this->lifetime(child, indent + 2);

@@ -40,6 +40,7 @@ class il_display {
   void type(const il_type* type, bool abbreviated = false);
   void scope(const il_scope* scope);                           // "block scope 3"
   void types_of(const il_scope* scope, int indent, bool with_nested);
+  il_display& lifetime_name(const il_object_lifetime* lifetime); // "block [function scope 2 (f)]"
   void lifetime(const il_object_lifetime* lifetime, int indent); // and those inside it
   void entry_header(const void* entry, il_entry_kind kind);
   void source_files(const il_source_file* first, int indent);

@@ -118,8 +118,49 @@ bool pop_object_lifetime() {
   }
   if (lifetime->parent_lifetime && !is_of_function(lifetime)) replace_by_children(lifetime);
   unbind_object_lifetime(lifetime);
+  if (lifetime->is_jump_end && lifetime->parent_lifetime) {
+    lifetime->is_dropped = lifetime->parent_lifetime->is_jump_end = true;
+    return false;
+  }
   free_object_lifetime(lifetime);
   return false;
+}
+
+// --- Jumps ---
+
+void note_jump_end(il_statement* statement) {
+  statement->object_lifetime = il.curr_object_lifetime;
+  statement->object_lifetime->is_jump_end = true;
+}
+
+static uint32_t depth_of(const il_object_lifetime* lifetime) {
+  uint32_t depth = 0;
+  for (; lifetime; lifetime = lifetime->parent_lifetime) ++depth;
+  return depth;
+}
+
+static il_object_lifetime* common_object_lifetime(il_object_lifetime* a, il_object_lifetime* b) {
+  uint32_t depth_a = depth_of(a), depth_b = depth_of(b);
+  for (; depth_a > depth_b; --depth_a) a = a->parent_lifetime;
+  for (; depth_b > depth_a; --depth_b) b = b->parent_lifetime;
+  while (a != b) {
+    a = a->parent_lifetime;
+    b = b->parent_lifetime;
+  }
+  return a;
+}
+
+void resolve_jump_lifetimes(const std::vector<il_statement*>& jumps_and_labels) {
+  if (jumps_and_labels.empty()) return;                  // as in C, which has no lifetimes
+  const bool destroys_nothing = object_lifetime_can_be_discarded(il.curr_object_lifetime);
+  for (il_statement* s : jumps_and_labels) {
+    while (s->object_lifetime->is_dropped) s->object_lifetime = s->object_lifetime->parent_lifetime;
+    if (destroys_nothing) s->object_lifetime = nullptr;
+  }
+  if (destroys_nothing) return;
+  for (il_statement* s : jumps_and_labels)
+    if (s->kind == stmk_goto && s->label->statement)
+      s->object_lifetime = common_object_lifetime(s->object_lifetime, s->label->statement->object_lifetime);
 }
 
 void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_level, bool to_enclosing_block) {

@@ -5,6 +5,7 @@
 //
 // Most blocks destroy nothing: when they end, their lifetime is dropped, and those inside it move up.
 #pragma once
+#include <vector>
 #include "frontend/il/entity.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/stmt.h"
@@ -23,6 +24,11 @@ void unbind_object_lifetime(il_object_lifetime* lifetime);
 void record_end_of_lifetime_destruction(il_dynamic_init* init, bool at_function_level = false,
                                         bool to_enclosing_block = false);
 void unlink_destruction_from_lifetime(il_dynamic_init* init);
+
+// A jump destroys the objects of the lifetimes that it leaves. Its goto and its label are noted where they stand; when
+// the function's statements are complete, each goto gets the innermost lifetime around both.
+void note_jump_end(il_statement* statement);
+void resolve_jump_lifetimes(const std::vector<il_statement*>& jumps_and_labels);
 
 // A whole expression, or the initialisation of an object, takes the current lifetime if it has temporaries to destroy.
 il_expr_node* wrap_up_full_expression(il_expr_node* expr);

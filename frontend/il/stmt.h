@@ -32,7 +32,7 @@ struct il_statement {
   };
   union {
     il_statement* else_statement;
-    il_object_lifetime* object_lifetime; // goto, label: where the jump starts or ends
+    il_object_lifetime* object_lifetime; // label: its own; goto: the one that the jump doesn't leave, null: any
     il_block* block;
     il_for_loop* for_loop;
     il_for_each_loop* for_each_loop;
@@ -192,6 +192,8 @@ struct il_object_lifetime {
   il_entry_kind assoc_kind;          // iek_expr_node, iek_statement, iek_scope; iek_none: not bound yet
   bool is_conditional : 1;
   bool has_destructions : 1;
+  bool is_jump_end : 1;              // a goto or label is in it: its record stays until the function ends
+  bool is_dropped : 1;               // it destroys nothing: its parent stands for it
   void* assoc;
   il_dynamic_init* destructions;     // linked by next_destruction, last object first
   il_dynamic_init* pending_init;     // first destruction of the parent that is still to run behind this lifetime

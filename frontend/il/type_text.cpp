@@ -241,7 +241,10 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       if (parenthesize) out.text += '(';
       break;
     case tk_ptr_to_member:
-      not_supported_text("pointers to members", out);
+      type_prefix_to_text(t.type->member_type, true, true, 0, out);
+      base_type_to_text(skip_typerefs(t.type->member_class_type), out);
+      out.text += "::*";
+      qualifiers_to_text(qualifiers, trailing_space, out);
       break;
     default:
       qualifiers_to_text(qualifiers, true, out);
@@ -255,6 +258,7 @@ void type_suffix_to_text(const il_type* type, bool close_pending, text_output_co
   if (!type || opencl_image_access_kind(type)) return;
   written_type t(type, out);
   if (t.type->kind == tk_pointer) return type_suffix_to_text(t.type->pointed_type, true, out);
+  if (t.type->kind == tk_ptr_to_member) return type_suffix_to_text(t.type->member_type, true, out);
   if (t.type->kind != tk_routine && t.type->kind != tk_array) return;
   if (close_pending) out.text += ')';
   if (t.type->kind == tk_routine) param_list_to_text(t.type, out);

@@ -441,7 +441,12 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
       }
       out.text += " = ";
       break;
-    case ck_ptr_to_member: not_supported_text("pointers to members", out); break;
+    case ck_ptr_to_member: {
+      const source_corresp* member = constant->ptm_is_routine ? static_cast<const source_corresp*>(constant->ptm_routine) : constant->ptm_field;
+      if (!member) out.text += '0';
+      else out.text += '&', entity_name_to_text(member, constant->ptm_is_routine ? iek_routine : iek_field, out);
+      break;
+    }
     case ck_template_param: not_supported_text("template parameters", out); break;
     default: if (out.debug_form) out.text += "**BAD-CONSTANT-KIND**";
   }

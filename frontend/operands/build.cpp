@@ -165,9 +165,10 @@ void make_conditional_operand(operand& condition, operand& second, operand& thir
 
 void make_call_operand(il_expr_node* function, il_type* routine_type, operand& result, il_expr_node* object,
                        bool is_virtual) {
-  expr_operator_kind op = !object                         ? eok_call
-                          : is_pointer_type(object->type) ? eok_points_to_member_call
-                                                          : eok_dot_member_call;
+  const bool through_pointer = object && is_pointer_type(object->type), is_by_pointer = is_ptr_to_member_type(function->type);
+  expr_operator_kind op = !object         ? eok_call
+                          : is_by_pointer ? through_pointer ? eok_points_to_pm_call : eok_dot_pm_call
+                          : through_pointer ? eok_points_to_member_call : eok_dot_member_call;
   if (object) {
     object->next = function->next;
     function->next = object;

@@ -38,6 +38,8 @@ folding folding_in_expr(const source_position& at) {
 
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
+  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function))
+    return error_on_operand(msg_bound_function_pointer_not_called, op);
   if (is_array_type(op.type)) {
     if (!(keep & vcf_keep_array)) convert_array_to_pointer(op);
   } else if (op.state == os_lvalue) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/classes/constructor.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -14,6 +15,8 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/lexer/pragma.h"
@@ -151,6 +154,10 @@ il_statement* add_statement_at_stmt_pos(statement_kind kind, const source_positi
   s->position = s->end_position = position;
   s->is_unreachable = !statements.reach.reachable && kind != stmk_label;
   add_statement_list(s);
+  if ((kind == stmk_goto || kind == stmk_label) && il.curr_object_lifetime) {
+    note_jump_end(s);
+    statements.jumps_and_labels.push_back(s);
+  }
   if (kind == stmk_label) statements.reach = kReachable;
   if (kind == stmk_goto || kind == stmk_assigned_goto || kind == stmk_return) statements.reach = kUnreachable;
   if (does_something(kind)) curr_construct().start = null_source_position;
@@ -369,6 +376,8 @@ static void scan_block_items(bool is_function_body) {
 
 static void finish_function() {
   statements.gotos.check();
+  il_routine* routine = curr_function_scope_routine();
+  if (routine->is_compiler_generated && routine->special_kind == sfk_operator) return assign_bases_and_members(routine);
   if (!statements.reach.reachable) return;
   il_expr_node* value = check_missing_return_value(true);
   add_cleanup_calls(0, lex.curr_token_position);
@@ -404,6 +413,7 @@ il_statement* compound_statement(compound_kind kind) {
     statements.cleanups.clear();
     statements.switch_initializations.clear();
     statements.gotos = {};
+    statements.jumps_and_labels.clear();
     statements.reach = kReachable;
   } else {
     if (kind == cs_nested) add_statement_list(block);
@@ -430,8 +440,12 @@ il_statement* compound_statement(compound_kind kind) {
   --stop_count(tok_rbrace);
 
   block->block->end_is_reachable = statements.reach.reachable;
-  if (is_function_body) finish_function();
-  else finish_cleanups(kind == cs_statement_expression);
+  if (is_function_body) {
+    finish_function();
+    resolve_jump_lifetimes(statements.jumps_and_labels);
+  } else {
+    finish_cleanups(kind == cs_statement_expression);
+  }
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   block->block->end_position = block->end_position = lex.curr_token_position;
   if (trace.debug_tracing && (trace.debug_level >= 3 || debug_flag_is_set("dump_stmts"))) dump_block(block);

@@ -73,6 +73,7 @@ struct statement_state {               // of a translation unit
   // Initialised variables of the blocks inside open switches, in source order.
   std::vector<bypassed_initialization> switch_initializations;
   goto_checks gotos;
+  std::vector<il_statement*> jumps_and_labels; // of C++: they know their lifetimes
 };
 extern thread_local statement_state& statements;
 

@@ -312,6 +312,36 @@ TEST(CPlusPlus, Objects) {
   check(cases);
 }
 
+// Calls that name a destructor, or go through a pointer to a member; copies that nobody wrote.
+TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
+  std::vector<Case> cases = {
+      {R"(struct S { S(int); S(const S &); ~S(); S &operator=(const S &); int n; void f(int) const; void g(); };
+          struct B { int k; }; struct V { virtual ~V(); V &operator=(const V &); int z; };
+          struct D : V, B { S s; int n; S a[2][3]; int raw[4]; }; typedef int I; typedef S T;
+          void f(D *d, const D &e, S *p, I *q) { *d = e; D g = e; p->~S(); d->~D(); q->~I(); p->~T(); (*q).~I(); }
+          void k(const S *p, S &s, void (S::*m)(), void (S::*c)(int) const) { (s.*m)(); (p->*c)(1); (s.*c)(2); m = &S::g; })", ""},
+      {R"(struct S { int n; void g(); ~S(); }; typedef int I;
+          struct T { T &operator=(const T &); }; struct U { T t; const int c; int &r; }; void f(U &a, U &b) { a = b; }
+          void g(const S &s, void (S::*m)()) { (s.*m)(); }
+          void h(S &s, void (S::*m)()) { int z = (s.*m); }
+          void i(S &s, int z) { s.~I();
+                                z.~I(1);
+                                z.~S(); })", "3:318 4:303 5:135 6:142 7:146 2:400"},
+      {"enum E { a = 0x80000000 } e; char (&f(int))[1]; char (&f(unsigned))[2]; int x[sizeof(f(a)) + sizeof(f(e)) - 3];", ""},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+  auto expect = [](const char* source, std::initializer_list<const char*> lines) {
+    const std::string text = compile(source, {"--opencl=0", "--c++", "--db_ocl=-dump_stmts"}).text;
+    for (const char* line : lines) EXPECT_NE(text.find(line), text.npos) << line << "\n" << text;
+  };
+  expect(cases[0].source, {"V::operator=(((V)(* this))", "(((B)(* this)) b= ", "(* this).D::raw b= ", "S::operator=((array-decay (array-decay "});
+  expect(R"(struct S { S(int); ~S(); };
+            void f(int i) { S a(1); again: { S b(2); if (i) goto again; while (i) { S c(3); if (i == 2) break; goto out; } } out:; })",
+         {"goto again, lifetime = block [function scope", "goto out, lifetime = block [function scope",
+          "goto <unnamed>, lifetime = block [block scope"});
+}
+
 TEST(CPlusPlus, Exceptions) {
   check({{R"(struct S { S(int); ~S(); int x; };
              int f(int x) { try { S s(1); if (x) throw s; throw 2; } catch (int y) { x = y; } catch (const S &s) { return s.x; } catch (...) { throw; } return x; }
