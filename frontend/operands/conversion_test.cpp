@@ -313,8 +313,10 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
     found.binds_directly = true;
     return take_base(base, found);
   }
-  if (op.state == os_rvalue && is_class_type(op.type) &&
-      (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers))) {
+  const bool is_same_class =
+      is_class_type(op.type) && (base || f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers));
+  if (op.state == os_lvalue && is_same_class && !takes_values) return false; // it is that object or none, not a copy
+  if (op.state == os_rvalue && is_same_class) {
     found.copies_object = true;                          // a temporary is an object already
     found.binds_to_temporary = takes_values || is_constant;
     return take_base(base, found) && found.binds_to_temporary;

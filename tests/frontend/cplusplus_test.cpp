@@ -326,7 +326,7 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
           void h(S &s, void (S::*m)()) { int z = (s.*m); }
           void i(S &s, int z) { s.~I();
                                 z.~I(1);
-                                z.~S(); })", "3:318 4:303 5:135 6:142 7:146 2:400"},
+                                z.~S(); })", "2:400 3:318 4:303 5:135 6:142 7:146"},
       {"enum E { a = 0x80000000 } e; char (&f(int))[1]; char (&f(unsigned))[2]; int x[sizeof(f(a)) + sizeof(f(e)) - 3];", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
@@ -340,6 +340,22 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
             void f(int i) { S a(1); again: { S b(2); if (i) goto again; while (i) { S c(3); if (i == 2) break; goto out; } } out:; })",
          {"goto again, lifetime = block [function scope", "goto out, lifetime = block [function scope",
           "goto <unnamed>, lifetime = block [block scope"});
+}
+
+// Objects are copied between all memories. A reference only binds to an object in its own.
+TEST(CPlusPlus, CopiesBetweenMemories) {
+  std::vector<Case> cases = {
+      {R"(struct P { int x; P &add(const P &o) { x += o.x; return *this; } }; constant P c[2] = {{1}, {2}};
+          kernel void k(global P *g, local P *l, int i) {
+            P q = g[0], r = l[1], s = c[1]; l[1] = q; g[2] = c[i]; l[0] = g[1]; g[3] = l[2]; q = c[0]; q.add(r); g[0] = s;
+            global P &b = g[1]; b = g[0];
+            P &d = g[1];
+            const P &e = g[1];
+            q.add(g[0]);
+          })", "5:436 6:436 7:436"},
+  };
+  for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
+  check(cases);
 }
 
 TEST(CPlusPlus, Exceptions) {
