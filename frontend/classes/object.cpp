@@ -2,6 +2,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
@@ -147,13 +148,12 @@ il_dynamic_init* take_temporary(operand& op) {
 // --- Variables ---
 
 // The value behind "=". Null: an error.
-static il_dynamic_init* scan_copied_value(il_type* type) {
+static il_dynamic_init* scan_copied_value(il_type*& type) {
   get_token();
   if (lex.curr_token == tok_lbrace) {
-    not_supported("values in braces for objects with constructors");
-    flush_until_matching_token();
-    get_token();
-    return nullptr;
+    scanned_initializer value = scan_initializer(type, false);
+    value.has_dynamic_parts = true;
+    return value.constant->kind == ck_error ? nullptr : make_dynamic_init(value);
   }
   operand op;
   scan_assignment_expr(op);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/il/alloc.h"
@@ -160,6 +161,7 @@ class special_members {
     set_parent_class_of_symbol(s, routine, class_);
     add_to_routine_list(routine, scopes.scope_depth);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
+    if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
   }
 
   symbol* enter(special_function_kind kind, locator& name) {

@@ -44,7 +44,27 @@ bool has_parts(const il_type* type) {  // that values without braces go to, one 
   return type->kind == tk_array || is_class_kind(type->kind);
 }
 
+// Only members and elements that the braces name get a value from there.
+bool is_aggregate(const il_type* type) {
+  const il_type* object = skip_typerefs(type);
+  return !is_cplusplus() || !is_class_kind(object->kind) || !object->symbol || !object->symbol->class_supplement->is_no_aggregate;
+}
+
+// What the braces leave out: zero, or what the default constructor makes of it.
 il_constant* make_zero_initializer(il_type* type) {
+  const il_type* object = constructed_class(type);
+  if (object && object->symbol->class_supplement->constructors) {
+    full_expr_context context(ek_normal);
+    arg_operand_list none{};
+    il_dynamic_init* init = construct_object(type, none, {lex.curr_token_position, lex.curr_token_position});
+    if (!init) return make_error_constant_in_file_scope();
+    init->destructor = nullptr;        // the whole object has one
+    wrap_up_initializer(init);
+    il_constant* value = alloc_constant(ck_dynamic_init);
+    value->type = type;
+    value->dynamic_init = init;
+    return value;
+  }
   il_type* plain = skip_typerefs(type);
   if (!has_parts(type) && plain->kind != tk_vector) {
     il_constant zero{};
@@ -163,7 +183,7 @@ class level {
       place = end;
     };
     uint64_t expected = 0;
-    bool has_gaps = false;
+    bool has_gaps = constructed_class(type_);              // behind the last value, too
     for (const auto& [place, e] : elements_) {
       if (place != expected && type_->kind == tk_union) {
         il_constant* designator = alloc_constant(ck_designator);
@@ -247,7 +267,7 @@ class initializer_scanner {
   // Does the operand give the whole object its value, members and all?
   static bool fits_whole(const operand& op, il_type* type) {
     if (is_string_for(op, type)) return true;
-    if (op.kind == ok_error) return true;
+    if (op.kind == ok_error || !is_aggregate(type)) return true;
     if (is_array_type(type))
       return op.kind == ok_constant && op.constant.kind == ck_aggregate &&
              f_types_are_compatible(op.type, type, cf_ignore_qualifiers);
@@ -292,12 +312,20 @@ class initializer_scanner {
   }
 
   il_constant* make_dynamic(operand& op) {
-    il_dynamic_init* init = alloc_dynamic_init(dik_expression);
-    init->expr = make_node_from_operand(op);
-    if (opt.opencl_level) check_opencl_full_expression(init->expr);
-    if (is_cplusplus()) init->expr = wrap_up_full_expression(init->expr);
+    il_type* type = op.type;
+    il_dynamic_init* init;
+    if (constructed_class(type)) {     // the constructor makes the member itself
+      init = take_temporary(op);
+      init->destructor = nullptr;
+      wrap_up_initializer(init);
+    } else {
+      init = alloc_dynamic_init(dik_expression);
+      init->expr = make_node_from_operand(op);
+      if (opt.opencl_level) check_opencl_full_expression(init->expr);
+      if (is_cplusplus()) init->expr = wrap_up_full_expression(init->expr);
+    }
     il_constant* value = alloc_constant(ck_dynamic_init);
-    value->type = op.type;
+    value->type = type;
     value->dynamic_init = init;
     has_dynamic_parts_ = true;
     return value;
@@ -342,6 +370,11 @@ class initializer_scanner {
   il_constant* scan_braces(il_type*& type) {
     nesting_level guard;
     if (!has_parts(type) && !is_vector_type(type)) return scan_braced_scalar(type);
+    if (!is_aggregate(type)) {
+      error_here(msg_brace_initialization_not_allowed, type);
+      skip_value();
+      return error_value();
+    }
     open_braces();
     std::vector<level> levels{level(type)};
     il_constant* whole = nullptr;

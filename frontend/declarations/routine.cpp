@@ -110,16 +110,16 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     return {nullptr, true};
   }
   il_routine* routine = found->routine;
+  const bool agrees = types_agree(routine, state.declared_type);
+  if (is_cplusplus() && !agrees && !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr))
+    return {nullptr, false, found};
   if (is_definition && routine->is_defined) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;
     name = error_locator();
     return {nullptr, true};
   }
-  if (types_agree(routine, state.declared_type)) return {found, false};
-  if (is_cplusplus() && !equivalent_param_type_lists(routine->type, state.declared_type, 0, nullptr)) {
-    return {nullptr, false, found};
-  }
+  if (agrees) return {found, false};
   bool loses_prototype = opt.gnu_c_mode && skip_typerefs(routine->type)->routine_supplement->is_prototyped &&
                          !skip_typerefs(state.declared_type)->routine_supplement->is_prototyped;
   if (loses_prototype) {

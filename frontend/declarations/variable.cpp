@@ -170,6 +170,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
   symbol* s = state.symbol;
   if (is_definition && !name.is_error && constructed_class(state.declared_type)) {
     initialize_variable(s->variable, name.position);
+    state.declared_type = s->variable->type;
     note_variable_set(s);
   } else if (has_initializer) {
     get_token();

@@ -84,7 +84,7 @@ void cast_object(const cast& c, operand& op) {
   error_on_operand(msg_bad_type_conversion, op);
 }
 
-// dynamic_cast: only the way to a base is known here.
+// dynamic_cast. True: it leads to a base, which is known here. Else the program looks at the object.
 bool check_dynamic_cast(const cast& c, operand& op) {
   il_type* target = referenced_type(c.type);
   const bool is_pointer = is_pointer_type(c.type);
@@ -98,8 +98,14 @@ bool check_dynamic_cast(const cast& c, operand& op) {
     return error_on_operand(is_pointer ? msg_bad_pointer_dynamic_cast_operand : msg_bad_reference_dynamic_cast_operand, op), false;
   if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
   if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
-  not_supported("dynamic_cast at run time");
-  return convert_operand_to_error(op), false;
+  if (drops_qualifiers(is_pointer ? op.type : reference_type(op.type), c.type))
+    return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c)), false;
+  if (!opt.rtti) return error_on_operand(msg_dynamic_cast_needs_rtti, op), false;
+  il_expr_node* node = make_node_from_operand(op);
+  node = is_pointer ? make_operation(eok_dynamic_cast, rvalue_type_of(c.type), node)
+                    : make_lvalue_operation(eok_ref_dynamic_cast, target, node);
+  make_operand_from_expr_with_lvalueness(node, op);
+  return mark_runtime_value(op), false;
 }
 
 void cast_value(const cast& c, operand& op) {

@@ -102,6 +102,7 @@ class marker {
         for (il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
           need_type(base->type, true);
         for (il_field* field = type->first_field; field; field = field->next) need_type(field->type, true);
+        need_virtual_functions(type);
       } else {
         follow_routine(take(routines_));
       }
@@ -113,6 +114,13 @@ class marker {
     Entry* entry = list.back();
     list.pop_back();
     return entry;
+  }
+
+  // Calls find them in the class's table.
+  void need_virtual_functions(const il_type* type) {
+    const il_scope* members = is_cplusplus() ? type->class_supplement->class_scope : nullptr;
+    for (il_routine* routine = members ? members->routines.first : nullptr; routine; routine = routine->next)
+      if (routine->is_virtual) need_routine(routine);
   }
 
   void follow_type(il_type* type) {
@@ -167,6 +175,7 @@ class marker {
       case enk_sizeof: case enk_type_operand:
         if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
         return;
+      case enk_typeid: return need_type(node->type_operand, true);
       case enk_operation:
         for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
           if (counts_in_objects(node->op) && is_pointer_type(operand->type))
@@ -200,6 +209,7 @@ class marker {
     if (constant->kind != ck_address) return;
     if (constant->address_base_kind == abk_variable) need_variable(constant->address_variable);
     if (constant->address_base_kind == abk_routine) need_routine(constant->address_routine);
+    if (constant->address_base_kind == abk_typeid) need_type(constant->address_type, true);
   }
 
   expr_walk_control control_;

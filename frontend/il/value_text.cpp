@@ -178,9 +178,16 @@ designated_object address_designator_to_text(const il_constant* address, const i
       entity = address->address_label;
       entity_kind = iek_label;
       break;
+    case abk_typeid:
+      object = skip_typerefs(address->type)->pointed_type;
+      if (!print) break;
+      out.text += "typeid(";
+      type_to_text(address->address_type, out);
+      out.text += ')';
+      break;
     default:
       object = unknown_type();
-      if (print) not_supported_text("typeid and __uuidof", out);
+      if (print) not_supported_text("__uuidof", out);
   }
   if (entity && print) entity_name_to_text(entity, entity_kind, out);
   if (!wanted) wanted = object;
@@ -595,6 +602,12 @@ void expr_to_text(const il_expr_node* expr, text_output_control& out) {
       } else {
         out.text += "<expression>";
       }
+      break;
+    case enk_typeid:
+      out.text += "typeid(";
+      if (out.debug_form) expr_to_text(expr->expr_operand, out);
+      else type_to_text(expr->type_operand, out);
+      out.text += ')';
       break;
     case enk_temp_init: {
       bool is_value_init = expr->dynamic_init->kind == dik_none || expr->dynamic_init->kind == dik_zero;

@@ -50,6 +50,9 @@ class conversion_search {
 
   void try_conversion_functions(il_type* type, bool only_references) {
     il_type* class_type = skip_typerefs(op_.type);
+    note_functions_of(class_type);
+    for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+      note_functions_of(skip_typerefs(base->type));
     try_functions_of(class_type, type, only_references);
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       try_functions_of(skip_typerefs(base->type), type, only_references);
@@ -67,6 +70,12 @@ class conversion_search {
  private:
   struct way { symbol* function; arg_match taken, given; }; // what the function takes, and what becomes of its result
 
+  void note_functions_of(const il_type* class_type) {
+    const il_scope* scope = class_type->class_supplement->class_scope;
+    for (il_routine* routine = scope ? scope->routines.first : nullptr; routine; routine = routine->next)
+      if (routine->special_kind == sfk_conversion) conversions_.push_back(routine);
+  }
+
   void try_functions_of(il_type* class_type, il_type* type, bool only_references) {
     const il_scope* scope = class_type->class_supplement->class_scope;
     for (il_routine* routine = scope ? scope->routines.first : nullptr; routine; routine = routine->next) {
@@ -74,7 +83,6 @@ class conversion_search {
       const il_type* function = skip_typerefs(routine->type);
       const bool is_object = is_reference_type(function->return_type);
       if (only_references && !is_object) continue;
-      seen_.push_back(routine);
       way w{routine->symbol, {}, {}};
       il_type* object = skip_typerefs(op_.type);
       if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
@@ -94,7 +102,7 @@ class conversion_search {
 
   // A derived class has a function for the same type.
   bool is_hidden(const il_routine* routine, const il_type* class_type) const {
-    for (const il_routine* known : seen_) {
+    for (const il_routine* known : conversions_) {
       const il_type* derived = skip_typerefs(known->type)->routine_supplement->this_class;
       if (base_class_of_type(derived, class_type) &&
           f_identical_types(skip_typerefs(known->type)->return_type, skip_typerefs(routine->type)->return_type))
@@ -114,7 +122,7 @@ class conversion_search {
   const operand& op_;
   bool is_explicit_, is_ambiguous_ = false;
   way best_{};
-  std::vector<const il_routine*> seen_;
+  std::vector<const il_routine*> conversions_; // of the class and its bases: some hide others
 };
 
 } // namespace

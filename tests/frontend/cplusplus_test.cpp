@@ -327,6 +327,8 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
           void i(S &s, int z) { s.~I();
                                 z.~I(1);
                                 z.~S(); })", "2:400 3:318 4:303 5:135 6:142 7:146"},
+      {"struct A { operator int() const; }; struct B : A { operator int(); }; struct C : B { }; int f(const C &c) { return c; }", "1:416"},
+      {"struct P { }; int h(P *p) { return 1; } char h(P &p) { return 1; } int h(int i) { return i; }", ""},
       {"enum E { a = 0x80000000 } e; char (&f(int))[1]; char (&f(unsigned))[2]; int x[sizeof(f(a)) + sizeof(f(e)) - 3];", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
@@ -340,6 +342,42 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
             void f(int i) { S a(1); again: { S b(2); if (i) goto again; while (i) { S c(3); if (i == 2) break; goto out; } } out:; })",
          {"goto again, lifetime = block [function scope", "goto out, lifetime = block [function scope",
           "goto <unnamed>, lifetime = block [block scope"});
+}
+
+// What braces leave out comes from default constructors.
+TEST(CPlusPlus, ObjectsInBraces) {
+  std::vector<Case> cases = {
+      {R"(struct S { S(int); S(const S &); ~S(); int n; }; struct D { D(); int k; }; struct A { S s; int n; D d; };
+          S a[2] = { 1, S(2) };
+          void f(int i) {
+            S b[] = { i, 3 }; A c = { 4, i }; D d[3] = { D() }; A e[2] = { { 1, 2 }, { S(3) } }; static S g[1] = { i };
+            char size[sizeof(b) == 8 ? 1 : -1];
+          })", ""},
+      {R"(struct S { S(int); int n; };
+          S a = { 1 };
+          S b[2] = { 1 };
+          struct A { int n; S s; } c = { 2 };
+          S d[1] = { { 1 } };)", "2:288 3:294 4:294 5:288"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+}
+
+// What only the running program knows of an object's class.
+TEST(CPlusPlus, TypesAtRunTime) {
+  std::vector<Case> cases = {
+      {R"(namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
+          struct P { virtual ~P(); virtual void v(); }; struct Q : P { void v(); }; struct N { };
+          bool f(P *p, N *n) { return typeid(*p) == typeid(Q) && typeid(*n) == typeid(N); }
+          const char *g(int i) { return typeid(i).name(); }
+          Q *h(P *p) { return dynamic_cast<Q *>(p); } Q &h(P &p) { return dynamic_cast<Q &>(p); })", "", {"--rtti"}},
+      {R"(struct P { virtual ~P(); }; struct Q : P { };
+          Q *f(const P *p) { return dynamic_cast<Q *>(p); }
+          void g() { typeid(int); })", "2:697 3:696", {"--rtti"}},
+      {"struct P { virtual ~P(); }; struct Q : P { }; Q *f(P *p) { return dynamic_cast<Q *>(p); }", "1:1754", {"--no_rtti"}},
+  };
+  for (Case& c : cases) c.options.insert(c.options.begin(), {"--opencl=0", "--c++", "--no_warnings"});
+  check(cases);
 }
 
 // Objects are copied between all memories. A reference only binds to an object in its own.

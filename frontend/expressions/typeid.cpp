@@ -1,0 +1,92 @@
+// typeid(x): the std::type_info of a type, or of the object that x turns out to be.
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/entity.h"
+#include "frontend/il/make_type.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// The program declares the class itself, or includes a header that does. Null: neither.
+il_type* type_of_type_info() {
+  locator space = null_locator, name = null_locator;
+  find_symbol("std", 3, space.header);
+  find_symbol("type_info", 9, name.header);
+  const symbol* std_space = file_scope_id_lookup(space);
+  const symbol* found = std_space && std_space->kind == sk_namespace
+                            ? namespace_qualified_id_lookup(name, std_space->assoc_namespace) : nullptr;
+  return found && is_type_name_kind(found->kind) && is_class_type(found->type) && !is_incomplete_type(found->type)
+             ? make_qualified_type(found->type, tq_const) : nullptr;
+}
+
+void make_typeid_operand(il_type* type, il_expr_node* object, il_type* type_info, operand& op) {
+  if (object) {
+    il_expr_node* node = alloc_expr_node(enk_typeid);
+    node->type = type_info;
+    node->is_lvalue = true;
+    node->type_operand = type;
+    node->expr_operand = object;
+    make_lvalue_operand_from_expr(node, op);
+    return mark_runtime_value(op);
+  }
+  il_constant address{};
+  init_constant(&address, ck_address);
+  address.address_base_kind = abk_typeid;
+  address.address_type = type;
+  address.type = make_pointer_type(type_info);
+  make_operand_from_constant(&address, op);
+  dereference_operand(op);
+}
+
+} // namespace
+
+void scan_typeid_operator(operand& op, uint32_t) {
+  const source_position start = lex.curr_token_position;
+  const bool is_refused = in_constant_context();
+  if (is_refused) error_in_expr_at(msg_bad_constant_operator, start);
+  il_type* type_info = type_of_type_info();
+  if (!type_info) error_in_expr_at(msg_typeinfo_not_included, start);
+  get_token();
+  if (lex.curr_token != tok_lparen) {
+    error_here_and_flush_tokens(msg_exp_lparen);
+    return init_error_operand(op);
+  }
+  il_type* type;
+  il_expr_node* object = nullptr;
+  source_position end;
+  {
+    open_bracket bracket(tok_rparen);
+    const source_position at = lex.curr_token_position;
+    if (token_starts_declaration(false)) {
+      type = type_name();
+    } else {
+      operand value;
+      scan_expr(value);
+      convert_operand_value(value, vcf_keep_function | vcf_keep_array | vcf_keep_lvalue);
+      type = value.kind == ok_error ? error_type() : value.type;
+      const bool is_polymorphic = is_class_type(type) && skip_typerefs(type)->is_dynamic;
+      if (value.kind != ok_error && value.state == os_lvalue && is_polymorphic) object = make_node_from_operand(value);
+    }
+    if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
+    type = skip_typerefs(type);
+    if (is_class_type(type) && is_incomplete_type(type)) {
+      error_in_expr_at(msg_incomplete_type_not_allowed, at);
+      type = error_type();
+    }
+    end = bracket.close(msg_exp_rparen);
+  }
+  if (is_refused || !type_info || is_error_type(type)) init_error_operand(op);
+  else make_typeid_operand(type, object, type_info, op);
+  set_operand_positions(op, start, end);
+}
+
+} // namespace fe
