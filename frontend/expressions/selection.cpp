@@ -247,7 +247,7 @@ static il_type* scan_destroyed_type(il_type* object) {
   join_name();
   locator name = lex.curr_token_locator;
   const source_position at = lex.curr_token_position;
-  if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error) return nullptr;
+  if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
   if (is_class_type(object) && object->symbol->header == name.header) return object;
   const symbol* s = name.is_qualified ? name.symbol : normal_id_lookup(name);
   if (s && is_type_name_kind(s->kind) && interchangeable_types(skip_typerefs(s->type), object)) return s->type;
@@ -264,7 +264,7 @@ static void select_destructor(operand& op, bool through_pointer) {
   get_token();
   if (op.kind != ok_error && through_pointer) require_pointer_operand(op, msg_expr_not_pointer);
   const source_position end = lex.curr_token_end_position;
-  il_type* object = op.kind == ok_error ? error_type() : class_of_object(op, through_pointer);
+  il_type* object = op.kind == ok_error || is_error_type(op.type) ? error_type() : class_of_object(op, through_pointer);
   if (!scan_destroyed_type(object) || op.kind == ok_error) return convert_operand_to_error(op);
   symbol* destructor = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
   if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);

@@ -242,8 +242,8 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       break;
     case tk_ptr_to_member:
       type_prefix_to_text(t.type->member_type, true, true, 0, out);
-      base_type_to_text(skip_typerefs(t.type->member_class_type), out);
-      out.text += "::*";
+      if (t.type->member_class_type) base_type_to_text(skip_typerefs(t.type->member_class_type), out);
+      out.text += "::*";                                 // without a class after an error
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;
     default:
