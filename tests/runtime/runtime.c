@@ -305,7 +305,7 @@ static void runNumbers(Program* program) {
   CHECK(add.count == 3 && !strcmp(add.parameters[2].name, "sum") && !strcmp(add.parameters[2].typeName, "float*"));
   SET(add, 0, px), SET(add, 1, py);
   CHECK(setArgument(&add, 3, sizeof pz, &pz) == kWrongIndex);
-  CHECK(setArgument(&add, 2, 4, &pz) == kWrongSize);
+  CHECK(setArgument(&add, 2, sizeof pz / 2, &pz) == kWrongSize);
   CHECK(setArgument(&add, 2, sizeof pz, NULL) == kWrongValue);
   CHECK(launch(&add, kItems, 1, 16) == kMissingArguments);
   SET(add, 2, pz);
