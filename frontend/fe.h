@@ -29,6 +29,7 @@
 //                   region.h alloc.h            memory regions; one allocator for each record
 //                   make_type.h constant.h      making types, sharing constants, building expressions
 //                   operation.h
+//                   lifetime.h                  when objects of C++ end
 //                   entity_list.h               appending entities to their scope; questions about them
 //                   entity_query.h
 //                   source_file.h               from a source position to file and line
@@ -60,6 +61,9 @@
 //   names/          qualified_name.h            names of several tokens: A::B, operator+
 //                   namespace.h access.h        (C++); who may use a member
 //   overloading/    overload.h                  which of several functions a call means
+//                   associated_names.h          functions that a call finds by its arguments
+//                   user_conversion.h           conversions that classes define
+//                   builtin_operator.h          the language's own operators on objects
 //                   operator_function.h         operators that the program defines
 //   declarations/   decl_state.h                specifiers, declarators, variables, functions, attributes and
 //                   pending_attributes.h        initialisers; what is known while a declaration is being read
@@ -69,6 +73,7 @@
 //                   exception_spec.h ms_attribute.h  throw(int); [uuid("...")]
 //   statements/                                 blocks, loops, jumps
 //   classes/        class_definition.h          the members of structures and unions
+//                   object.h                    objects with constructors and destructors
 //                   class_layout.h              where they lie
 //                   base_class.h                the bases of a class, and the ways to them
 //                   open_class.h                what a class knows while it is read, and what waits for its end
