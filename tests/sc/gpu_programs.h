@@ -2,10 +2,9 @@
 // they have no arguments here.
 #pragma once
 
-#include <dirent.h>
-
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -23,11 +22,8 @@ struct Program {
 inline std::vector<Program> ReadPrograms(const std::string& folder) {
   std::vector<Program> programs;
   std::vector<std::string> names;
-  DIR* files = opendir(folder.c_str());
-  while (const dirent* file = files ? readdir(files) : nullptr)
-    if (const std::string name = file->d_name; name.size() > 3 && name.substr(name.size() - 3) == ".il")
-      names.push_back(name);
-  if (files) closedir(files);
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".il") names.push_back(file.path().filename());
   std::sort(names.begin(), names.end());
   for (const std::string& name : names) {
     std::stringstream text;
