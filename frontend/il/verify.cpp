@@ -280,8 +280,9 @@ class verifier {
     return lists_[list.link(first)] = last;
   }
 
-  // Whatever looks like a pointer to a record is one, and the table has to know it.
+  // Whatever looks like a pointer to a record is one, and the table has to know it. Of 32 bits, numbers look so, too.
   void check_table(void* entry, il_entry_kind kind) {
+    if (sizeof(void*) < 8) return;
     pointers_.clear();
     append_pointers_of(entry, kind, pointers_);
     auto* words = static_cast<void**>(entry);
