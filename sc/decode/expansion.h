@@ -212,7 +212,9 @@ class ExpansionInfo {
   void KillPixels(const IRSource& condition, bool whenZero);
   bool OpenForLivePixels();
   bool ExpandStageDeclaration();
-  StageInput& InputOf(int32_t number);
+  void DeclareOldInput();
+  void DeclareRange();
+  StageInput& InputOf(uint32_t type, int32_t number);
   StageOutput& OutputOf(uint32_t type, int32_t number);
   bool IsStageInput(const ILOperand& operand) const;
   bool IsStageOutput(const ILOperand& operand) const;
@@ -222,7 +224,8 @@ class ExpansionInfo {
   IRSource VertexInput(uint32_t place);
   IRInst* Interpolate(uint32_t place, const IRSource* weights = nullptr);
   IRSource FixedInput(uint32_t slot);
-  VRegInfo* InputArray();
+  VRegInfo* WindowPosition();
+  VRegInfo* InputArray(uint32_t type);
   bool ExpandInterpolation();
   IRSource WeightsAt(const StageInput& input, const IRSource& offset);
   VRegInfo* LoadSamplePosition(VRegInfo* place, VRegInfo* sample);
@@ -230,7 +233,10 @@ class ExpansionInfo {
   void ExportOutputs();
   void ExportVertex();
   void ExportPixel();
-  int32_t inputArray_ = -1;  // the inputs as a private array, once an index is known at run time only
+  VRegInfo* inputArrays_[reg::vDim + 1] = {};  // inputs of a type as a private array, once an index is known at run time only
+  // How the program counts pixels: y grows upwards; the first one's middle is 0.5 further on.
+  bool invertsPosition_ = false, centersPosition_ = false;
+  VRegInfo* position_ = nullptr;
 
   // Declarations
   void ReadSizes(uint32_t (&sizes)[3]);

@@ -44,12 +44,17 @@ Usage UsageOfType(uint32_t type) {
   switch (type) {
     case reg::oPos: return Usage::Position;
     case reg::oPointSize: return Usage::PointSize;
-    case reg::vPriColor: return Usage::Color;
-    case reg::vSecColor: return Usage::BackColor;
+    case reg::vPriColor: case reg::vSecColor: return Usage::Color;
     case reg::vFog: return Usage::Fog;
     default: return Usage::Generic;
   }
 }
+// Primary and secondary colours take turns.
+uint32_t IndexOfType(uint32_t type, int32_t number) {
+  return type == reg::vPriColor ? 2 * number : type == reg::vSecColor ? 2 * number + 1 : number;
+}
+// One register has several names.
+uint32_t TypeOfInput(uint32_t type) { return type == reg::vDim || type == reg::vPixIn ? uint32_t(reg::v) : type; }
 
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
@@ -109,7 +114,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     case IL_dcl_input: case IL_dcl_custom_input: {
       if (!IsStageInput(inst.dst[0])) compiler->FatalError(SCFatalProgram);
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
-      StageInput& input = InputOf(inst.dst[0].number);
+      StageInput& input = InputOf(inst.dst[0].type, inst.dst[0].number);
       input.usage = Usage(inst.token >> 16 & 31);
       const bool isNumber = input.usage == Usage::PrimitiveId || input.usage == Usage::TargetIndex ||
                             input.usage == Usage::ViewportIndex;
@@ -126,7 +131,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       constexpr uint8_t kSlots[] = {SlotWeights + 5, SlotWeights + 4, SlotWeights + 3, SlotWeights + 2,
                                     SlotWeights + 1, SlotWeights,     SlotPullModel};
       if (compiler->stage() != SCStagePS) compiler->FatalError(SCFatalProgram);
-      InputOf(inst.dst[0].number).weights = kSlots[inst.opcode - IL_dcl_vivj_linear_centroid];
+      InputOf(inst.dst[0].type, inst.dst[0].number).weights = kSlots[inst.opcode - IL_dcl_vivj_linear_centroid];
       return true;
     }
     case IL_dcl_output: {
@@ -143,16 +148,79 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       }
       return true;
     }
+    case IL_dclvout: {
+      const ILOperand& operand = inst.dst[0];
+      if (compiler->stage() == SCStagePS || !IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
+      StageOutput& output = OutputOf(operand.type, operand.number);
+      output.usage = Usage(inst.token >> 16 & 31);
+      output.index = inst.token >> 21 & 255;
+      uint8_t declared = 0;
+      for (uint32_t c = 0; c < 4; ++c) declared |= (!inst.words.extended || inst.extended() >> 2 * c & 3) << c;
+      if (output.usage == Usage::ClipDistance) output.clips = declared;
+      if (output.usage == Usage::CullDistance) output.culls = declared;
+      return true;
+    }
+    case IL_dclpi: case IL_dclpp: case IL_dclpin: case IL_dclv: return DeclareOldInput(), true;
+    case IL_dclarray: return DeclareRange(), true;
     case IL_dcl_odepth: case IL_dcl_vprim: return true;
   }
   return false;
 }
 
-StageInput& ExpansionInfo::InputOf(int32_t number) {
+// Those of old programs tell of each channel whether it is interpolated, or a constant.
+void ExpansionInfo::DeclareOldInput() {
+  const ILOperand& operand = inst.dst[0];
+  const uint32_t token = inst.token;
+  const bool isNamed = inst.opcode == IL_dclpin, isVertex = inst.opcode == IL_dclv;
+  if (isVertex != (compiler->stage() != SCStagePS)) {
+    if (isVertex || isNamed) compiler->FatalError(SCFatalProgram);
+    return;
+  }
+  if (operand.type == reg::vWinCoord) {
+    if (token >> 25 & 1) compiler->MissingStep("window positions that the client moves");
+    invertsPosition_ = token >> 26 & 1, centersPosition_ = token >> 27 & 1;
+  }
+  if (!IsStageInput(operand)) return;
+  StageInput& input = InputOf(operand.type, operand.number);
+  if (isVertex) {
+    input.index = token >> 16 & 63;
+    return;
+  }
+  uint32_t codes = token >> 16 & 255;
+  if (isNamed) {
+    codes = inst.words.extended ? inst.extended() & 255 : 255;
+    input.usage = Usage(token >> 16 & 31), input.index = token >> 21 & 255;
+    input.isFlat = inst.extended() >> 9 & 1, input.isLinear = inst.extended() >> 10 & 1;
+  }
+  const bool isCentroid = isNamed ? inst.extended() >> 8 & 1 : !(token >> 24 & 1);
+  input.place = isCentroid ? StageInput::Centroid : StageInput::Center;
+  for (uint32_t c = 0; c < 4; ++c) {
+    const uint32_t code = codes >> 2 * c & 3;
+    input.zeros |= (code == 1) << c, input.ones |= (code == 2) << c;
+  }
+}
+
+// Registers from the first operand's up to the second one's, that a register may choose from.
+void ExpansionInfo::DeclareRange() {
+  constexpr int32_t kMost = 32;
+  const ILOperand& first = inst.src[0];
+  const int32_t end = inst.src[1].number;
+  const bool isInput = IsStageInput(first);
+  if (!isInput && !IsStageOutput(first)) return;
+  if (end - first.number > kMost) compiler->FatalError(SCFatalProgram);
+  for (int32_t number = first.number; number < end; ++number) {
+    if (isInput) InputOf(first.type, number);
+    else OutputOf(first.type, number);
+  }
+}
+
+StageInput& ExpansionInfo::InputOf(uint32_t type, int32_t number) {
+  type = TypeOfInput(type);
   for (StageInput& input : cfg->inputs)
-    if (input.number == number) return input;
+    if (input.type == type && input.number == number) return input;
   if (cfg->inputs.size() == kMostInputs || uint32_t(number) > 255) compiler->FatalError(SCFatalProgram);
-  cfg->inputs.PushBack({number, Usage::Generic, false, false, StageInput::Center, false, 0});
+  cfg->inputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), false, false, StageInput::Center, false,
+                        0, 0, 0});
   return cfg->inputs.back();
 }
 
@@ -163,7 +231,7 @@ StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
   const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
   if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
     compiler->FatalError(SCFatalProgram);
-  cfg->outputs.PushBack({type, number, UsageOfType(type), NewTemp(), 0, 0, 0, false, 0, false});
+  cfg->outputs.PushBack({type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false});
   return cfg->outputs.back();
 }
 
@@ -202,7 +270,7 @@ void ExpansionInfo::StoreIndexedOutput(const ILOperand& operand, uint32_t mask, 
 
 // Those of old programs have registers of their own.
 IRSource ExpansionInfo::FixedInput(uint32_t slot) {
-  VRegInfo* value = cfg->LoadInput(slot);
+  VRegInfo* value = slot == SlotPosition ? WindowPosition() : cfg->LoadInput(slot);
   if (slot != SlotAncillary) return slot == SlotPosition || slot >= SlotWeights ? IRSource(value) : IRSource(value, kSwizzleX);
   VRegInfo* sample = NewTemp();                      // its number stands in bits 8 to 11
   QueuePreInst(BuildInst(IrLshrInt, sample, kWriteX, {IRSource(value, kSwizzleX), IRSource::Int(8)}));
@@ -210,15 +278,26 @@ IRSource ExpansionInfo::FixedInput(uint32_t slot) {
   return IRSource(sample, kSwizzleX);
 }
 
+VRegInfo* ExpansionInfo::WindowPosition() {
+  VRegInfo* own = cfg->LoadInput(SlotPosition);
+  if (!invertsPosition_ && !centersPosition_) return own;
+  if (position_) return position_;
+  position_ = NewTemp();
+  EmitAtEntry(BuildInst(IrMovFloat, position_, kWriteAll, {IRSource(own)}));
+  if (invertsPosition_) EmitAtEntry(BuildInst(IrMovFloat, position_, SingleChannelMask(1), {-IRSource(own)}));
+  if (centersPosition_) EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), IRSource::Float(0.5f)}));
+  return position_;
+}
+
 IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
   if (operand.second) compiler->FatalError(SCFatalProgram);
   if (operand.relative != Relative::None) {
     VRegInfo* value = NewTemp();
-    const IRSource array(InputArray()), element = ElementIndex(operand, 1);
+    const IRSource array(InputArray(TypeOfInput(operand.type))), element = ElementIndex(operand, 1);
     QueuePreInst(BuildInst(IrScratchLoad, value, kWriteAll, {array, element}));
     return IRSource(value);
   }
-  const StageInput& input = InputOf(operand.number);
+  const StageInput& input = InputOf(operand.type, operand.number);
   const uint32_t place = &input - cfg->inputs.begin();
   if (compiler->stage() != SCStagePS) return VertexInput(place);
   if (input.weights) return FixedInput(input.weights);
@@ -230,8 +309,12 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
     default: break;
   }
   IRInst* made = Interpolate(place);
+  VRegInfo* value = made->dst().reg();
   QueuePreInst(made);
-  return IRSource(made->dst().reg());
+  for (uint32_t c = 0; c < 4; ++c)
+    if ((input.zeros | input.ones) >> c & 1)
+      QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(c), {IRSource::Float(input.ones >> c & 1)}));
+  return IRSource(value);
 }
 
 // A vertex's own data. They are in registers when the program starts.
@@ -258,17 +341,20 @@ IRInst* ExpansionInfo::Interpolate(uint32_t place, const IRSource* weights) {
   return made;
 }
 
-// All inputs side by side, by their numbers.
-VRegInfo* ExpansionInfo::InputArray() {
-  if (inputArray_ >= 0) return GetILRegister(regtype::SMB, inputArray_);
-  inputArray_ = cfg->AllocTempIndex();
+// All inputs of a type side by side, by their numbers.
+VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
+  VRegInfo*& array = inputArrays_[type];
+  if (array) return array;
+  const int32_t number = cfg->AllocTempIndex();
   int32_t last = 0;
-  for (const StageInput& input : cfg->inputs) last = std::max(last, input.number);
-  cfg->tempIndexSizes[inputArray_] = last + 1;
-  cfg->tempIndexChannels.At(inputArray_) = 15;
-  VRegInfo* array = GetILRegister(regtype::SMB, inputArray_);
+  for (const StageInput& input : cfg->inputs)
+    if (input.type == type) last = std::max(last, input.number);
+  cfg->tempIndexSizes[number] = last + 1;
+  cfg->tempIndexChannels.At(number) = 15;
+  array = GetILRegister(regtype::SMB, number);
   EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
   for (uint32_t place = 0; place < cfg->inputs.size(); ++place) {
+    if (cfg->inputs[place].type != type) continue;
     IRSource value;
     if (compiler->stage() == SCStagePS) {
       IRInst* made = Interpolate(place);
@@ -291,8 +377,8 @@ bool ExpansionInfo::ExpandInterpolation() {
   if (compiler->stage() != SCStagePS || !IsStageInput(operand) || operand.relative != Relative::None)
     compiler->FatalError(SCFatalProgram);
   PrepareILDestination(inst.dst[0], 0);
-  const StageInput input = InputOf(operand.number);
-  const uint32_t place = &InputOf(operand.number) - cfg->inputs.begin();
+  const StageInput input = InputOf(operand.type, operand.number);
+  const uint32_t place = &InputOf(operand.type, operand.number) - cfg->inputs.begin();
   IRInst* made;
   if (isCorner) {
     made = BuildInst(IrInterpLoadP0, NewTemp(), kWriteAll, {});

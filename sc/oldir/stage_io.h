@@ -18,18 +18,22 @@ enum class Usage : uint8_t {
 };
 
 struct StageInput {
-  int32_t number;                    // of IL's register, which is the usage's index, too
+  uint32_t type;                     // IL's: reg::…
+  int32_t number;
   Usage usage;
+  uint32_t index;                    // of those with the same usage
   bool isFlat, isLinear;             // the first vertex's value; not in perspective
   enum Place : uint8_t { Sample, Center, Centroid } place;   // of the pixel where it is wanted
   bool isHalf;
   uint8_t weights;                   // it is none, but these weights themselves, by PixelSlot; 0: an ordinary one
+  uint8_t zeros, ones;               // channels that are constants, whatever the vertices say
 };
 
 struct StageOutput {
   uint32_t type;                     // IL's: reg::…
   int32_t number;
   Usage usage;
+  uint32_t index;
   VRegInfo* value;
   uint8_t written;                   // channels that the program writes somewhere …
   uint8_t clips, culls;              // … and those of them that are distances to planes

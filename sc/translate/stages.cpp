@@ -46,7 +46,7 @@ void IRTranslator::VertexInput(IRInst* inst) {
   const sc::StageInput& input = ir->inputs[inst->opData[0]];
   SCShaderInfo* info = compiler->shaderInfo;
   const uint32_t reg = kFirst + 4 * info->inputCount;
-  info->AddVertexInput(uint32_t(Usage::Generic), input.number, reg, 3, 15, false);
+  info->AddVertexInput(uint32_t(Usage::Generic), input.index, reg, 3, 15, false);
   SetResults(inst, VectorInput(reg, 4, kFetched, 0)->GetDst());
 }
 
@@ -116,7 +116,7 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.number, input.isFlat, false, 0, 0, input.isHalf, false, 0);
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0, input.isHalf, false, 0);
     info->maxInputIndex = number - 1;
   }
   info->inputs[number - 1].mask |= 1u << channel;
@@ -124,7 +124,7 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   if (!attribute) {
     attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, int32_t(4 * (number - 1) + channel)},
                       Set(&SCInstInternalOp0::markerKind, kAttribute),
-                      Set(&SCInstInternalOp0::markerValue, 4 * uint32_t(input.number) + channel));
+                      Set(&SCInstInternalOp0::markerValue, 4 * input.index + channel));
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
   }
   return attribute;
@@ -196,7 +196,7 @@ void IRTranslator::Export(IRInst* inst) {
     } else {
       SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
       target.number = info->paramExportCount++;
-      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.number, mask, output.isHalf, false, 0);
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, output.isHalf, false, 0);
       info->maxExportIndex = target.number;
     }
   }

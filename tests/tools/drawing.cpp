@@ -124,7 +124,8 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   if (first == ilText.npos || second == ilText.npos || second < first)
     throw std::runtime_error("there must be a vertex program and, behind it, a pixel program");
   const std::string vertexText = ilText.substr(first, second - first);
-  for (size_t at = 0; (at = vertexText.find("dcl_input", at)) != vertexText.npos; ++at) ++inputCount_;
+  for (const char* declaration : {"dcl_input", "dclv_"})
+    for (size_t at = 0; (at = vertexText.find(declaration, at)) != vertexText.npos; ++at) ++inputCount_;
   vertex_ = std::make_unique<Program>(family, vertexText, 4, settings);
   pixel_ = std::make_unique<Program>(family, ilText.substr(second), 5, settings);
   if (!settings.patchesLater) return;
