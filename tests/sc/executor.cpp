@@ -847,8 +847,8 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
   };
   work->operation.modes = ModesOf(w);
   const uint32_t type = work->compares ? work->opcode.srcType : work->opcode.dstType;
-  // Values that only some ways define are copied on all of them, or change places by three xors.
-  const bool copies = row.opcode == V_MOV_B32, mayMiss = copies || row.opcode == V_XOR_B32;
+  // Values that only some ways define are copied and selected on all of them, or change places by three xors.
+  const bool selects = row.opcode == V_CNDMASK_B32, mayMiss = row.opcode == V_MOV_B32 || row.opcode == V_XOR_B32;
   uint64_t missing = 0;
   uint32_t& count = work->count;
   for (uint32_t place = 0; count < 3 && row.sources[count]; ++count) {
@@ -874,15 +874,20 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
     if (w.indexMode & (1 << count)) s.reg = relative(s.reg, w.index);
     if (inst.code.inst == hw::v_movrels_b32) s.reg = relative(s.reg, ReadM0(w));
     if (mayMiss) missing |= Exec(w) & ~w.known[s.reg];
-    if (row.opcode != V_CNDMASK_B32) CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1, Exec(w) & ~missing);
+    if (!selects) CheckRead(w, s.reg, s.bytes == 8 ? 2 : 1, Exec(w) & ~missing);
     if (work->lanes && count == 0) Require(w, s.reg, target_->GetVectorHazardWindow() / 4, "another lane is read");
   }
   if (work->lanes) Require(w, kScalar + kExec, target_->GetExecHazardWindow() / 4, "another lane is read");
 
   // Masks stand in VCC or, in the long form, anywhere.
   if (row.carryIn) work->maskIn = ReadScalar(w, inst, work->isLong ? Field(inst, fld::VOP3_src2) : kVcc, 8);
-  for (uint32_t i = 0; i < 2 && row.opcode == V_CNDMASK_B32; ++i)      // each lane reads the one that it chooses
-    if (work->sources[i].reg >= 0) CheckRead(w, work->sources[i].reg, 1, Exec(w) & (i ? work->maskIn : ~work->maskIn));
+  for (uint32_t i = 0; i < 2 && selects; ++i) {                        // each lane reads the one that it chooses
+    const int32_t reg = work->sources[i].reg;
+    if (reg < 0) continue;
+    const uint64_t choose = Exec(w) & (i ? work->maskIn : ~work->maskIn);
+    missing |= choose & ~w.known[reg];
+    CheckRead(w, reg, 1, choose & ~missing);
+  }
   if (row.opcode == V_DIV_FMAS_F32 || row.opcode == V_DIV_FMAS_F64) {
     Require(w, kScalar + kVcc, target_->GetVccHazardWindow() / 4, "VCC is read");
     work->maskIn = ReadScalar(w, inst, kVcc, 8);
@@ -894,7 +899,7 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
   if (inst.code.inst == hw::v_movreld_b32) work->vdst = relative(work->vdst, ReadM0(w));
   if (work->opcode.accumulates) CheckRead(w, work->vdst, work->dwords);
   CheckWrite(w, work->vdst, work->dwords);
-  if (copies) w.known[work->vdst] &= ~missing;
+  if (row.opcode != V_XOR_B32) w.known[work->vdst] &= ~missing;
 }
 
 // The sources of one lane. False: it keeps its result.

@@ -583,6 +583,10 @@ TEST(Executor, KnowsWhatWasWritten) {
       {"exec = S_MOV_B64 0xFFFFFFFF:8\nv[1] = V_MOV_B32 1\nexec = S_MOV_B64 -1:8\nv[2] = V_MOV_B32 v[1]\n"
        "v[3] = V_ADD_F32 v[0], v[2]",
        "wave 0, word 5: v_add_f32: v2 is read and was never written"},
+      // Selected, which does no harm until someone reads it.
+      {"s[0] = S_MOV_B64 1:8\nv[2] = V_CNDMASK_B32 v[1], v[0], s[0]:8\ns[2] = V_READLANE_B32 v[2], 0", ""},
+      {"s[0] = S_MOV_B64 1:8\nv[2] = V_CNDMASK_B32 v[1], v[0], s[0]:8\ns[2] = V_READLANE_B32 v[2], 1",
+       "wave 0, word 3: v_readlane_b32: v2 is read and was never written"},
       {"v[1] = V_WRITELANE_B32 5, 3\nv[2] = V_ADD_F32 v[0], v[1]",
        "wave 0, word 2: v_add_f32: v1 is read and was never written"},
       {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4",
