@@ -79,7 +79,8 @@ TEST(Verify, FindsWhatIsWrong) {
       {"names a variable that is in no list", [](program& p) { p.file->variables.remove(p.g); }},
       {"with a wrong end", [](program& p) { p.file->variables.last = p.s; }},
       {"that is in a list already", [](program& p) { p.p->next = p.s; }},
-      {"of which fields.def doesn't know", [](program& p) { p.s->type->size = reinterpret_cast<uintptr_t>(p.f); }},
+      {sizeof(void*) == 8 ? "of which fields.def doesn't know" : "",      // 32 bits don't tell a pointer from a number
+       [](program& p) { p.s->type->size = reinterpret_cast<uintptr_t>(p.f); }},
       {"has the wrong expression or label", [](program& p) { p.body->labels->statement = nullptr; }},
   };
   for (auto& c : cases) {
