@@ -100,7 +100,7 @@ def sizes(lines):
 
 def front_end_errors(front_end, path, lines):
     path.write_text("\n".join(lines) + "\n")
-    run = subprocess.run([front_end, *FRONT_END, str(path)], capture_output=True, text=True, timeout=60)
+    run = subprocess.run([*front_end.split(), *FRONT_END, str(path)], capture_output=True, text=True, timeout=60)
     if run.returncode not in (0, 2):
         return {0: run.stderr}
     return {int(n): text for n, text in re.findall(r'", line (\d+): error: (.*)', run.stderr)}

@@ -125,7 +125,7 @@ def compare(front_end, seed):
     first, count = len(program.lines), len(program.calls)
     run = lambda command: subprocess.run(command + [str(path)], capture_output=True, text=True, timeout=60)
     theirs = run(CLANG + ["-fsyntax-only"])
-    ours = run([front_end] + FRONT_END)
+    ours = run(front_end.split() + FRONT_END)
     if ours.returncode not in (0, 2):
         return f"ends with {ours.returncode}: {ours.stderr[-300:]}"
     their_errors, outside = errors(theirs.stderr, first, count)
@@ -139,7 +139,7 @@ def compare(front_end, seed):
              for n in sorted(our_errors ^ their_errors)]
     path.write_text(program.text(our_errors | their_errors))
     values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
-    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run([front_end] + FRONT_END + ["--il"]).stdout))
+    sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", run(front_end.split() + FRONT_END + ["--il"]).stdout))
     wrong += [f"{program.calls[int(name[1:])]} is {sizes.get(name)}, not {value}"
               for name, value in values.items() if sizes.get(name) != value]
     path.write_text(program.text())

@@ -1,7 +1,7 @@
 // A kernel and its stub share one body, which stands in the stub. The kernel hands its parameters over as the stub reads
 // them. What others call or replace, and what a debugger looks for, stays as it is.
-// RUN: %ir --march=x86-64 %s > %t.ll && %opt %t.ll | FileCheck %s
-// RUN: %ir --march=x86-64 --debug %s > %t.ll && %opt %t.ll | FileCheck %s --check-prefix=DEBUG
+// RUN: %ir --march=%host %s > %t.ll && %opt %t.ll | FileCheck %s
+// RUN: %ir --march=%host --debug %s > %t.ll && %opt %t.ll | FileCheck %s --check-prefix=DEBUG
 // CHECK-LABEL: define void @__OpenCL_scale_kernel(
 // CHECK-NOT: fmul
 // CHECK: call void @__OpenCL_scale_stub(

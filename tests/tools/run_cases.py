@@ -6,7 +6,8 @@
 
     run_cases.py BUILD [FILE or DIRECTORY...]      only those; else those that CASES names; else all of tests/
 
-%s is the file itself, %t a name for a temporary file, and %fe, %ir, %run, ... are the tools in the build directory.
+%s is the file itself, %t a name for a temporary file, %host the architecture that the tools run on, and %fe, %ir,
+%run, ... are the tools in the build directory.
 A case passes when all its RUN lines end with 0. What a failed one printed is shown."""
 import concurrent.futures
 import os
@@ -24,6 +25,11 @@ emulator = os.environ.get("EMULATOR", "")
 SUFFIXES = {".test", ".ll", ".cl", ".il"}
 
 
+def is_32_bit(program):
+    with open(program, "rb") as file:
+        return file.read(5) == b"\x7fELF\x01"
+
+
 def commands(file):
     joined = re.sub(r"\\\n.*?RUN:", "", file.read_text())
     return re.findall(r"RUN:\s*(.+)", joined)
@@ -35,12 +41,12 @@ def run(file):
             word = match[1]
             if word in "st":
                 return shlex.quote(str(file if word == "s" else f"{scratch}/t"))
+            if word == "host":
+                return "x86" if is_32_bit(build / "run") else "x86-64"
             tool = build / word
             if not tool.exists():
                 return match[0]
-            with open(tool, "rb") as file_:
-                is32Bit = file_.read(5) == b"\x7fELF\x01"
-            return f"{emulator if is32Bit else ''} {tool}"
+            return f"{emulator if is_32_bit(tool) else ''} {tool}"
         for command in commands(file):
             command = re.sub(r"%(\w+)", replace, command)
             done = subprocess.run(["bash", "-o", "pipefail", "-c", command], stdout=subprocess.PIPE,
