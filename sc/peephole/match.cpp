@@ -18,6 +18,13 @@ uint32_t Opcode(const PeepholeInst& rule, int32_t alternative) {
   return kPeepholeOpcodes[rule.opcodes + (rule.opcodeCount > 1 ? alternative : 0)];
 }
 
+void SetFields(SCInst* inst, const PeepholeInst& rule) {
+  for (uint32_t f = 0; f < rule.fieldCount; ++f) {
+    const PeepholeField& field = kPeepholeFields[rule.fields + f];
+    kInstFields[field.row].Set(inst, field.value);
+  }
+}
+
 bool IsTakenOver(const PeepholePattern& pattern, uint32_t source, uint32_t result) {
   for (uint32_t t = 0; t < pattern.targetCount; ++t)
     for (uint32_t d = 0; d < pattern.target(t).resultCount; ++d) {
@@ -242,10 +249,7 @@ const SCInst* PeepholeMatcher::FreshInst(const PeepholeInst& rule) {
   const SCInst*& fresh = fresh_[&rule - kPeepholeInsts];
   if (!fresh) {
     SCInst* inst = SCInst::CreateWithId(arena, kPeepholeOpcodes[rule.opcodes], 0);
-    for (uint32_t f = 0; f < rule.fieldCount; ++f) {
-      const PeepholeField& field = kPeepholeFields[rule.fields + f];
-      kInstFields[field.row].Set(inst, field.value);
-    }
+    SetFields(inst, rule);
     fresh = inst;
   }
   return fresh;
@@ -266,8 +270,8 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
 
   for (uint32_t t = 0; t < pattern.targetCount; ++t) {
     const PeepholeInst& rule = pattern.target(t);
-    SCInst* inst = FreshInst(rule)->Clone(root->arena);
-    inst->SetOpcode(Opcode(rule, match->alternative));
+    SCInst* inst = SCInst::Create(root->arena, Opcode(rule, match->alternative));
+    SetFields(inst, rule);
     match->replacements_[t] = inst;
     SCInst* replaced = nullptr;
     for (uint32_t d = 0; d < rule.resultCount; ++d) {
