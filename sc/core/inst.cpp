@@ -204,20 +204,19 @@ SCOperand*& SCInst::DstSlot(uint32_t i) {
 
 void SCInst::SetDst(uint32_t i, SCOperand* operand) {
   compiler()->isClean = false;
-  bool shared = operand->def && operand->def->kind == SCInstKind::OperandTable;
-  if (operand->def && !shared) {
+  if (operand->def) {
     InlineVector<SCOperand*, 1>& old = operand->def->dsts_;
     for (SCOperand*& dst : old)
       if (dst == operand) dst = nullptr;
     if (old.size() == 1 && !old[0]) old.Resize(0, arena);
   }
   DstSlot(i) = operand;
-  if (!shared) operand->def = this;
+  operand->def = this;
 }
 
 SCOperand* SCInst::SetDstRegSized(uint32_t i, uint32_t k, int32_t reg, uint32_t size) {
   SCOperand*& dst = DstSlot(i);
-  if (!dst || (dst->def && dst->def->kind == SCInstKind::OperandTable)) dst = new (arena) SCOperand();
+  if (!dst) dst = new (arena) SCOperand();
   dst->kind = k;
   dst->reg = reg;
   dst->size = size;
@@ -1037,34 +1036,6 @@ bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) cons
     if (!(masks.fields >> bit & 1) && !field.Equal(this, rule)) return false;
   }
   return true;
-}
-
-// ---- Shared operands ----------------------------------------------------------------------------------
-
-uint32_t SCInstOperandTable::Traits::Hash(const SCOperand* operand) {
-  struct {
-    uint32_t kind;
-    int32_t reg;
-    uint64_t imm;
-  } key = {operand->kind, operand->reg, operand->IsImm() ? operand->imm : 0};
-  return HashBytes(&key, sizeof key, 0);
-}
-
-bool SCInstOperandTable::Traits::Equal(const SCOperand* a, const SCOperand* b) {
-  return a->kind == b->kind && a->reg == b->reg && (!a->IsImm() || a->imm == b->imm);
-}
-
-SCOperand* SCInstOperandTable::FindOrAddOperand(uint32_t k, int32_t reg, uint32_t size, uint64_t imm) {
-  SCOperand wanted;
-  wanted.kind = k;
-  wanted.reg = reg;
-  wanted.size = size;
-  wanted.imm = imm;
-  if (SCOperand* found = operands.Find(&wanted)) return found;
-  SCOperand* operand = new (arena) SCOperand(wanted);
-  if (!operand->IsImm()) operand->def = this;
-  operands.Insert(operand);
-  return operand;
 }
 
 // ---- Visitor ------------------------------------------------------------------------------------------

@@ -4,7 +4,6 @@
 // of them; those that are also listed in inst_fields.def are printed, read and compared with rules.
 #pragma once
 
-#include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
 
 namespace sc {
@@ -380,19 +379,7 @@ class SCInstInternalCF : public SCInst {
   uint32_t denormMode = 0;
 };
 
-// Owns operands that many instructions share: the constants and variables of the peephole rules.
-class SCInstOperandTable : public SCInst {
- public:
-  SCInstOperandTable(Arena* arena, uint32_t opcode, uint32_t id) : SCInst(arena, opcode, id), operands(arena, 256) {}
-
-  SCOperand* FindOrAddOperand(uint32_t kind, int32_t reg, uint32_t size, uint64_t imm = 0);
-
-  struct Traits {
-    static uint32_t Hash(const SCOperand* operand);
-    static bool Equal(const SCOperand* a, const SCOperand* b);
-  };
-  HashTable<SCOperand*, Traits> operands;
-};
+SC_PLAIN_CLASS(SCInstOperandTable, SCInst);   // never made; its number stays taken
 
 #undef SC_PLAIN_CLASS
 
