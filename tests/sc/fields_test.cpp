@@ -182,7 +182,7 @@ TEST(Fields, AreSetSomewhere) {
     EXPECT_EQ(!kUnsetFields.count(kFieldNames[i]), fieldsSeen[i]) << kFieldNames[i];
   EXPECT_EQ(0u, flagsSeen & kUnsetFlags);
   for (uint32_t flag : {SCFlagSelfMove, SCFlagMaySkip, SCFlagLegaliserCopy, SCFlagCrossLane, SCFlagKeep, SCFlagMasked})
-    if (!(kUnsetFlags & flag)) EXPECT_TRUE(flagsSeen & flag) << std::hex << flag;
+    EXPECT_TRUE((kUnsetFlags | flagsSeen) & flag) << std::hex << flag;
 
 #define IS_SET(field)                                                                 \
   EXPECT_TRUE([&] {                                                                   \

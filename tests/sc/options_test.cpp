@@ -224,8 +224,8 @@ TEST_P(Options, ChangeCodeAndNotResults) {
       const uint32_t family = 1 + (option + p + turn) % 7;
       const Outcome &usual = Usual(p, family), outcome = Compute(Programs()[p], family, switches);
       changes |= outcome.code != usual.code;
-      if (!kAboutResults.count(name))
-        EXPECT_TRUE(outcome.results == usual.results) << name << ": " << Programs()[p].name << " on family " << family;
+      EXPECT_TRUE(kAboutResults.count(name) || outcome.results == usual.results)
+          << name << ": " << Programs()[p].name << " on family " << family;
     }
   EXPECT_EQ(!changesNothing, changes) << name;
 }
