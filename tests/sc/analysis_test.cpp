@@ -169,19 +169,23 @@ void SpoilDeadRegisters(Compiler* compiler) {
     }
 }
 
-}  // namespace
-
-TEST(Analysis, DeadRegistersMayHoldAnything) {
+// Random programs do the same with a step of the test's own in front of another one. It changes many places of each.
+void ExpectSameResults(const char* before, void (*step)(Compiler*), uint32_t changesEach) {
   changes = 0;
   const RandomCases cases(300);
   for (uint32_t seed : cases) {
     const uint32_t family = 1 + seed % 7;
     auto make = [seed](Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
     const Outcome plain = Judged(family, make, StepsWith({})).Run();
-    ASSERT_EQ("", Judged(family, make, StepsWithOwn("assemble", SpoilDeadRegisters)).Run().DifferenceTo(plain))
-        << "seed " << seed;
+    ASSERT_EQ("", Judged(family, make, StepsWithOwn(before, step)).Run().DifferenceTo(plain)) << "seed " << seed;
   }
-  EXPECT_GT(changes, 50 * cases.count());
+  EXPECT_GT(changes, changesEach * cases.count());
+}
+
+}  // namespace
+
+TEST(Analysis, DeadRegistersMayHoldAnything) {
+  ExpectSameResults("assemble", SpoilDeadRegisters, 50);
 }
 
 // ---- What may move
@@ -215,16 +219,7 @@ void ComputeEarly(Compiler* compiler) {
 }  // namespace
 
 TEST(Analysis, WhatIsNotPinnedMayMove) {
-  changes = 0;
-  const RandomCases cases(300);
-  for (uint32_t seed : cases) {
-    const uint32_t family = 1 + seed % 7;
-    auto make = [seed](Compiler* c) { RandomGraph(c, seed, {1 + seed % 8}); };
-    const Outcome plain = Judged(family, make, StepsWith({})).Run();
-    ASSERT_EQ("", Judged(family, make, StepsWithOwn("expand early", ComputeEarly)).Run().DifferenceTo(plain))
-        << "seed " << seed;
-  }
-  EXPECT_GT(changes, 10 * cases.count());
+  ExpectSameResults("expand early", ComputeEarly, 10);
 }
 
 // ---- Local memory
