@@ -161,7 +161,7 @@ bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uin
     const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + i];
     const bool isTwin = !rule.exact && inst->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent;
     if (inst->opcode != opcode && !isTwin) continue;
-    const SCInst* fresh = FreshInst(rule);
+    const SCInst* fresh = FreshInst(rule, i);
     // What reads other lanes, or copies a scalar out of a loop, isn't read through by rules that don't ask for it.
     if (source != pattern.sourceCount - 1u && (inst->flags & ~fresh->flags & SCFlagCrossLane)) continue;
     if (!isTwin && !inst->MatchAttributes(fresh, rule.free)) continue;
@@ -243,12 +243,14 @@ bool PeepholeMatcher::Bind(PeepholeMatchContext::Value* value, const SCSource& s
   return exactPart || (value->subloc == source.subloc && value->size == source.size);
 }
 
-const SCInst* PeepholeMatcher::FreshInst(const PeepholeInst& rule) {
+const SCInst* PeepholeMatcher::FreshInst(const PeepholeInst& rule, uint32_t alternative) {
   Arena* arena = compiler_->passArena();
-  if (!fresh_) fresh_ = arena->MallocArray<const SCInst*>(kPeepholeInstCount);
-  const SCInst*& fresh = fresh_[&rule - kPeepholeInsts];
+  if (!fresh_) fresh_ = arena->MallocArray<const SCInst**>(kPeepholeInstCount);
+  const SCInst**& ofRule = fresh_[&rule - kPeepholeInsts];
+  if (!ofRule) ofRule = arena->MallocArray<const SCInst*>(rule.opcodeCount);
+  const SCInst*& fresh = ofRule[alternative];
   if (!fresh) {
-    SCInst* inst = SCInst::CreateWithId(arena, kPeepholeOpcodes[rule.opcodes], 0);
+    SCInst* inst = SCInst::CreateWithId(arena, kPeepholeOpcodes[rule.opcodes + alternative], 0);
     SetFields(inst, rule);
     fresh = inst;
   }

@@ -67,7 +67,7 @@ class PeepholeMatcher {
   bool MatchSources(PeepholeMatchContext* match, uint32_t source, bool swapped);
   bool MatchSource(PeepholeMatchContext* match, const SCInst* inst, uint32_t i, const PeepholeInst& rule, uint32_t r);
   bool Bind(PeepholeMatchContext::Value* value, const SCSource& source, bool exactPart);
-  const SCInst* FreshInst(const PeepholeInst& rule);
+  const SCInst* FreshInst(const PeepholeInst& rule, uint32_t alternative = 0);
   void SetTargetSource(PeepholeMatchContext* match, SCInst* inst, uint32_t j, const PeepholeOperand& operand);
 
   Compiler* compiler_;
@@ -76,7 +76,8 @@ class PeepholeMatcher {
   uint32_t depth_ = 0;
   int16_t* benefits_ = nullptr;          // by rule; kUnknown: not computed yet
   static constexpr int16_t kUnknown = INT16_MIN;
-  const SCInst** fresh_ = nullptr;       // by the number of a rule's instruction: one with the fields that it asks for
+  // By the number of a rule's instruction, and by alternative: one with the fields that it asks for.
+  const SCInst*** fresh_ = nullptr;
 };
 
 }  // namespace sc
