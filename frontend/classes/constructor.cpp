@@ -31,20 +31,30 @@ enum part_kind : uint8_t { ci_base, ci_virtual_base, ci_field }; // il_construct
 struct part {
   part_kind kind;
   union { il_base_class* base; il_field* field; };
+  il_type* type;                       // in the memory of the whole object
   il_dynamic_init* init = nullptr;
   bool is_written = false;
 
-  explicit part(il_base_class* b) : kind(b->is_virtual ? ci_virtual_base : ci_base), base(b) {}
-  explicit part(il_field* f) : kind(ci_field), field(f) {}
-  il_type* type() const { return kind == ci_field ? field->type : base->type; }
+  part(il_base_class* b, type_qualifier_set space)
+      : kind(b->is_virtual ? ci_virtual_base : ci_base), base(b), type(in_space(b->type, space)) {}
+  part(il_field* f, type_qualifier_set space) : kind(ci_field), field(f), type(in_space(f->type, space)) {}
+
+ private:
+  static il_type* in_space(il_type* type, type_qualifier_set space) {
+    return space && !is_reference_type(type) ? make_qualified_type(type, space) : type;
+  }
 };
 
-std::vector<part> parts_of(const il_type* class_type) {
+// Of the class whose constructor or destructor this is.
+std::vector<part> parts_of(const il_routine* routine) {
+  const il_routine_type_supplement& function = *skip_typerefs(routine->type)->routine_supplement;
+  const il_type* class_type = function.this_class;
+  const type_qualifier_set space = function.this_qualifiers & tq_address_space;
   std::vector<part> parts;
   for (bool is_virtual : {true, false})
     for (il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_virtual == is_virtual && (is_virtual || base->is_direct)) parts.emplace_back(base);
-  for (il_field* field = class_type->first_field; field; field = field->next) parts.emplace_back(field);
+      if (base->is_virtual == is_virtual && (is_virtual || base->is_direct)) parts.emplace_back(base, space);
+  for (il_field* field = class_type->first_field; field; field = field->next) parts.emplace_back(field, space);
   return parts;
 }
 
@@ -60,7 +70,7 @@ class constructor_initializer {
  public:
   explicit constructor_initializer(il_routine* constructor)
       : constructor_(constructor), class_type_(skip_typerefs(constructor->type)->routine_supplement->this_class),
-        parts_(parts_of(class_type_)) {}
+        parts_(parts_of(constructor)) {}
 
   void scan_list() {
     ++stop_count(tok_comma);
@@ -78,7 +88,7 @@ class constructor_initializer {
     il_variable* copied = constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
     for (part& p : parts_) {
       if (copied) copy(p, copied);
-      else if (!p.is_written && constructed_class(p.type())) construct(p);
+      else if (!p.is_written && constructed_class(p.type)) construct(p);
       else if (!p.is_written && p.kind == ci_field) check_missing(*p.field, is_reported);
       if (p.init) add_to_list(p);
     }
@@ -96,7 +106,7 @@ class constructor_initializer {
       il_expr_node* field = make_field_selection(make_node_from_operand(op), p.field);
       make_lvalue_operand_from_expr(field, op);
     }
-    if (constructed_class(p.type())) {
+    if (constructed_class(p.type)) {
       // Of an array, the first element chooses the constructor, and says where the others are.
       while (is_array_type(op.type)) {
         convert_array_to_pointer(op, true);
@@ -104,9 +114,9 @@ class constructor_initializer {
       }
       arg_operand_list arguments{};
       append_arg_operand(op, arguments);
-      p.init = construct_object(p.type(), arguments, range);
-    } else if (is_reference_type(p.type()) || is_array_type(p.type()) ||
-               prep_initializer_operand(op, rvalue_type_of(p.type()), msg_bad_initializer_type)) {
+      p.init = construct_object(p.type, arguments, range);
+    } else if (is_reference_type(p.type) || is_array_type(p.type) ||
+               prep_initializer_operand(op, rvalue_type_of(p.type), msg_bad_initializer_type)) {
       p.init = alloc_dynamic_init(dik_expression);
       p.init->expr = make_node_from_operand(op);
     }
@@ -123,7 +133,7 @@ class constructor_initializer {
     if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
     if (p && p->is_written) {
       if (p->kind == ci_field) error_at(msg_member_already_initialized, name.position, p->field->symbol);
-      else error_at(msg_base_class_already_initialized, name.position, p->type());
+      else error_at(msg_base_class_already_initialized, name.position, p->type);
       p = nullptr;
     }
     if (!p) {
@@ -133,8 +143,8 @@ class constructor_initializer {
     }
     if (p->kind == ci_field) record_symbol_reference(su_reference, p->field->symbol, name.position, false);
     p->is_written = true;
-    if (constructed_class(p->type())) construct(*p);
-    else p->init = scan_value(p->type());
+    if (constructed_class(p->type)) construct(*p);
+    else p->init = scan_value(p->type);
   }
 
   // The member or base that is named; a base may have another name.
@@ -173,7 +183,7 @@ class constructor_initializer {
     arg_operand_list arguments{};
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
-    p.init = construct_object(p.type(), arguments, range);
+    p.init = construct_object(p.type, arguments, range);
     if (!p.init) return;
     p.init->destructor = nullptr;                        // that's the destructor's part
     wrap_up_initializer(p.init);
@@ -244,9 +254,9 @@ void make_implicit_bodies() {
 }
 
 void destroy_bases_and_members(il_routine* destructor) {
-  std::vector<part> parts = parts_of(skip_typerefs(destructor->type)->routine_supplement->this_class);
+  std::vector<part> parts = parts_of(destructor);
   for (auto p = parts.rbegin(); p != parts.rend(); ++p) {
-    il_routine* routine = destructor_of(p->type());
+    il_routine* routine = destructor_of(p->type);
     if (!routine) continue;
     p->init = alloc_dynamic_init(dik_none);
     p->init->destructor = routine;

@@ -1,7 +1,7 @@
 #include "frontend/classes/object.h"
 
 #include "frontend/base/trace.h"
-#include "frontend/classes/constructor.h"
+#include "frontend/classes/object_space.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/expressions/build_operator.h"
@@ -67,19 +67,17 @@ il_type* constructed_class(il_type* type) {
 il_routine* destructor_of(il_type* type) {
   const il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
   const symbol* destructor = class_type ? members_of(class_type).destructor : nullptr;
-  if (destructor) need_implicit_body(destructor->routine);
-  return destructor ? destructor->routine : nullptr;
+  return destructor ? special_routine_for(destructor->routine, type) : nullptr;
 }
 
 il_dynamic_init* construct_object_by(symbol* constructor, il_type* type, arg_operand_list& arguments,
                                      const source_range& range) {
   il_routine* routine = constructor->routine;
-  need_implicit_body(routine);
   check_member_access(constructor, nullptr, range.start);
   record_symbol_reference(su_reference, constructor, range.start, true);
   convert_arguments(arguments, routine->type, routine, range.end);
   il_dynamic_init* init = alloc_dynamic_init(dik_constructor);
-  init->constructor = routine;
+  init->constructor = special_routine_for(routine, type);
   init->ctor_args = make_node_list_from_arg_operands(arguments);
   init->destructor = destructor_of(type);
   free_arg_operand_list(arguments);

@@ -2,6 +2,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
@@ -91,9 +92,11 @@ il_routine* make_copy(il_routine* routine, address_space_code space) {
   copy->is_defined = copy->is_referenced = false;
   copy->deferred_body = nullptr;
   copy->type = make_routine_type_copy(routine->type, true);
-  copy->type->routine_supplement->this_class = skip_typerefs(routine->type)->routine_supplement->this_class;
-  copy->type->routine_supplement->this_qualifiers =
-      skip_typerefs(routine->type)->routine_supplement->this_qualifiers | address_space_qualifier(space);
+  const il_routine_type_supplement& original = *skip_typerefs(routine->type)->routine_supplement;
+  copy->type->routine_supplement->this_class = original.this_class;
+  copy->type->routine_supplement->this_qualifiers = original.this_qualifiers | address_space_qualifier(space);
+  if (routine->is_compiler_generated && routine->special_kind == sfk_operator)         // it returns its object
+    copy->type->return_type = reference_type(make_qualified_type(original.this_class, address_space_qualifier(space)));
   routine->next_copy = copy;
   routine->parent_scope->routines.append(copy);
   switch_to_il_region(region);
@@ -109,7 +112,16 @@ il_routine* routine_for_object(il_routine* routine, type_qualifier_set object) {
     if (address_space_of(skip_typerefs(copy->type)->routine_supplement->this_qualifiers) == space) return copy;
   il_routine* copy = make_copy(routine, space);
   if (routine->deferred_body) classes.waiting_copies.push_back({copy, routine});
+  need_implicit_body(copy);
   return copy;
+}
+
+il_routine* special_routine_for(il_routine* routine, const il_type* object) {
+  const type_qualifier_set qualifiers = type_qualifiers(object, false);
+  // What lies in constant memory is made before it gets there.
+  if (address_space_of(qualifiers) != as_constant) routine = routine_for_object(routine, qualifiers);
+  need_implicit_body(routine);
+  return routine;
 }
 
 void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,

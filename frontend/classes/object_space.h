@@ -15,6 +15,8 @@ bool has_object_copies(const il_routine* routine);       // it may: false of sta
 
 // The copy for an object with these qualifiers, perhaps the function itself.
 il_routine* routine_for_object(il_routine* routine, type_qualifier_set object);
+// The constructor or destructor for an object of this type, or for an array of them.
+il_routine* special_routine_for(il_routine* routine, const il_type* object);
 
 // Reads a body, which begins at the current token and ends with `tokens`, and keeps it if copies may need it.
 void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,

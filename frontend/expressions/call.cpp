@@ -234,6 +234,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   if (object && function->kind == enk_routine) {
     const il_type* target = is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type;
     function->routine = routine_for_object(function->routine, own_qualifiers(target));
+    if (function->routine != routine) function->type = make_pointer_type(type = function->routine->type);
   }
   function->next = make_node_list_from_arg_operands(arguments);
   free_arg_operand_list(arguments);
