@@ -8,6 +8,7 @@ Bases are repeated, virtual, public or not; names are hidden, brought back by "u
 stands in a line of its own: where clang has an error, so has the front end. Each member has a size of its own, so the
 sizes of the others tell which member is meant.
 """
+import os
 import pathlib
 import random
 import re
@@ -107,7 +108,7 @@ def front_end_errors(front_end, path, lines):
 
 
 def differences(front_end, seed):
-    path = pathlib.Path(f"/tmp/random_classes_{seed}.cc")
+    path = pathlib.Path(f"/tmp/random_classes_{seed}_{os.getpid()}.cc")  # other runs may be at the same seed
     lines = declarations_without_errors(Program(seed).lines)
     wrong = clang_errors(lines)
     found = front_end_errors(front_end, path, lines)

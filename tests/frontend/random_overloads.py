@@ -7,6 +7,7 @@
 Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Where clang has
 an error, so has the front end.
 """
+import os
 import pathlib
 import random
 import re
@@ -118,9 +119,13 @@ def errors(output, first, count):
     return {line - first - 1 for line in lines - outside}, outside
 
 
+def kept(seed):
+    return pathlib.Path(f"/tmp/overloads_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
+
+
 def compare(front_end, seed):
     program = Program(seed)
-    path = pathlib.Path(f"/tmp/overloads_{seed}.cpp")
+    path = kept(seed)
     path.write_text(program.text())
     first, count = len(program.lines), len(program.calls)
     run = lambda command: subprocess.run(command + [str(path)], capture_output=True, text=True, timeout=60)
@@ -158,7 +163,7 @@ def main():
         difference = compare(sys.argv[1], seed)
         if difference:
             failed += 1
-            print(f"seed {seed}, /tmp/overloads_{seed}.cpp:\n    {difference}")
+            print(f"seed {seed}, {kept(seed)}:\n    {difference}")
     sys.exit(failed > 0)
 
 
