@@ -119,7 +119,7 @@ class member_scanner {
       return;
     }
     uint32_t options =
-        dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes;
+        dso_member | dso_type | dso_storage_class | dso_tag_alone | dso_stop_after_definition | dso_gnu_attributes | dso_auto;
     if (opt.standard_attributes_enabled) options |= dso_std_attributes;
     decl_specifiers(options, state);
     bool needs_end = true;

@@ -2,11 +2,13 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/object_space.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
@@ -158,7 +160,38 @@ static il_dynamic_init* scan_copied_value(il_type*& type) {
   return prep_initializer_operand(op, type, msg_bad_initializer_type) ? take_temporary(op) : nullptr;
 }
 
-void initialize_variable(il_variable* variable, const source_position& position) {
+// "= x" or "(x)" behind "auto".
+static il_dynamic_init* scan_value_with_type(il_type*& type, il_type*& deduced) {
+  const bool in_parentheses = lex.curr_token == tok_lparen;
+  get_token();
+  if (lex.curr_token == tok_lbrace) {
+    error_here(msg_auto_brace_initialization_not_allowed);
+    type = error_type();
+    return flush_until_matching_token(), get_token(), nullptr;
+  }
+  operand op;
+  if (in_parentheses) ++stop_count(tok_rparen);
+  scan_assignment_expr(op);
+  if (in_parentheses) --stop_count(tok_rparen);
+  type = deduce_auto_type(type, op, deduced);
+  const bool is_valid = !is_error_type(type) && prep_initializer_operand(op, type, msg_bad_initializer_type);
+  if (is_valid && is_reference_type(type)) extend_temporary(op);
+  if (in_parentheses) required_token(tok_rparen, msg_exp_rparen);
+  return is_valid ? take_temporary(op) : nullptr;
+}
+
+// A constant needs no code, and lasts.
+static bool give_static_value(il_variable* variable, const il_dynamic_init* init) {
+  if (init->kind != dik_expression || init->expr->kind != enk_constant || destructor_of(variable->type)) return false;
+  variable->init_kind = initk_static;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  variable->initializer = copy_constant(init->expr->constant);
+  switch_to_il_region(region);
+  return true;
+}
+
+void initialize_variable(il_variable* variable, const source_position& position, il_type*& deduced) {
   traced t(3, "initialize_variable");
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   const bool is_local_static = !is_automatic && scopes.function_scope_index >= 0;
@@ -169,7 +202,10 @@ void initialize_variable(il_variable* variable, const source_position& position)
     full_expr_context context(ek_normal);
     arg_operand_list arguments{};
     source_range range{position, position};
-    if (lex.curr_token == tok_assign) {
+    if (contains_auto(variable->type)) {
+      context->fold_to_constant = true;
+      init = scan_value_with_type(variable->type, deduced);
+    } else if (lex.curr_token == tok_assign) {
       init = scan_copied_value(variable->type);
     } else {
       if (lex.curr_token == tok_lparen) range.end = scan_call_arguments(arguments);
@@ -177,11 +213,16 @@ void initialize_variable(il_variable* variable, const source_position& position)
     }
     if (init) wrap_up_initializer(init);
   }
+  const bool is_static_value = init && !is_automatic && give_static_value(variable, init);
   if (!is_automatic && !is_local_static) switch_to_il_region(region);
-  if (!init) return;
+  if (init && !is_static_value) begin_with(variable, init, position);
+}
+
+void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position) {
+  const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   init->destructor = destructor_of(variable->type);
   init->variable = variable;
-  if (is_local_static) {
+  if (!is_automatic && scopes.function_scope_index >= 0) {
     make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);
   } else {
     variable->init_kind = initk_dynamic;

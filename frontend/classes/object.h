@@ -27,7 +27,9 @@ void extend_temporary(operand& op);                      // that a variable's re
 // The object that a temporary would be is another one: a variable, or what a function returns.
 il_dynamic_init* take_temporary(operand& op);
 
-// What a variable of such a class begins with, at the token behind its declarator: "(1, 2)", "= x" or nothing.
-void initialize_variable(il_variable* variable, const source_position& position);
+// What a variable of such a class begins with, at the token behind its declarator: "(1, 2)", "= x" or nothing. Also of
+// a variable whose type is `auto`: its value gives the type.
+void initialize_variable(il_variable* variable, const source_position& position, il_type*& deduced);
+void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position);  // what it computes
 
 } // namespace fe

@@ -20,7 +20,7 @@ il_variable* condition_declaration() {
   traced t(3, "condition_declaration");
   decl_parse_state state{};
   state.start = lex.curr_token_position;
-  decl_specifiers(dso_type | dso_gnu_attributes, state);
+  decl_specifiers(dso_type | dso_gnu_attributes | dso_auto, state);
   if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
   state.written_storage_class = state.effective_storage_class = sc_auto;
   if (!token_begins_declarator()) {
@@ -45,8 +45,8 @@ il_variable* condition_declaration() {
     error_here_and_flush_tokens(msg_exp_assign);
     return nullptr;
   }
-  if (constructed_class(variable->type)) {
-    initialize_variable(variable, name.position);
+  if (state.has_auto_type || constructed_class(variable->type)) {
+    initialize_variable(variable, name.position, state.deduced_type);
   } else {
     get_token();
     initializer(state, name.position, false);

@@ -81,7 +81,7 @@ class specifier_scanner {
     token_kind token = lex.curr_token;
     switch (token) {
       case tok_auto: case tok_extern: case tok_static: case tok_register: case tok_typedef:
-        if (token == tok_auto && !opt.auto_storage) return scan_auto_type();
+        if (token == tok_auto && auto_is_type()) return scan_auto_type();
         scan_storage_class();
         return consume();
       case tok_const: return qualifier(tq_const);
@@ -116,7 +116,8 @@ class specifier_scanner {
         scan_member_specifier(token);
         seen_other_ = true;
         return consume();
-      case tok_typename: case tok_decltype: return scan_dependent_type(token);
+      case tok_decltype: return scan_decltype();
+      case tok_typename: return scan_dependent_type(token);
       default: break;
     }
     basic_type basic = basic_type_of(token);
@@ -196,19 +197,34 @@ class specifier_scanner {
     return follow;
   }
 
-  // The variable's initialiser gives the type. What it couldn't say either was reported there.
+  // Both meanings can be on: "auto x = 1", "auto int y".
+  bool auto_is_type() const {
+    if (!opt.auto_storage || !opt.auto_type) return opt.auto_type;
+    return basic_ == bt_none && !sign_ && !length_ && !begins_type(next_token());
+  }
+
   bool scan_auto_type() {
-    state_.has_auto_type = true;
-    if (type_is_allowed()) set_type(error_type());
+    const bool is_first = basic_ == bt_none && !sign_ && !length_;
+    if (!(options_ & dso_auto)) fail(msg_auto_not_allowed_here);
+    else if (!is_first) bad_combination();
+    else state_.has_auto_type = true;
+    set_type(state_.has_auto_type ? unknown_type() : error_type());
     return consume();
   }
 
-  // "typename T::x", "decltype(e)"
+  bool scan_decltype() {
+    il_type* type = scan_decltype_operator(end_);
+    if (type_is_allowed()) set_type(type);
+    consumed_ = true;
+    may_stand_alone_ = false;
+    return true;
+  }
+
+  // "typename T::x"
   bool scan_dependent_type(token_kind token) {
     not_supported(token_kind_names[token]);
     get_token();
-    if (lex.curr_token == tok_lparen) flush_until_matching_token();
-    else join_name();
+    join_name();
     if (type_is_allowed()) set_type(error_type());
     return consume();
   }

@@ -21,6 +21,7 @@ enum decl_specifier_options : uint32_t {
   dso_qualifiers_only = 0x400,         // after a "*"
   dso_stop_after_definition = 0x800,   // at a basic type behind a struct definition: a ";" is missing
   dso_gnu_attributes = 0x400000,
+  dso_auto = 0x800000,                 // "auto" may be the type
   dso_no_body = 0x1000000,             // only an elaborated type specifier
   dso_std_attributes = 0x8000000,
 };
@@ -36,7 +37,7 @@ struct decl_parse_state {
   bool stopped_after_definition : 1;   // dso_stop_after_definition
   bool is_empty : 1;                   // no specifier at all, no attributes either
   bool has_specifier_error : 1;
-  bool has_auto_type : 1;
+  bool has_auto_type : 1;              // its initialiser gives it: declarations/auto_type.h
   bool is_friend : 1, is_virtual : 1, is_explicit : 1, is_mutable : 1; // of members
   bool is_not_built : 1;               // reported: the rest of the declaration is skipped
   // What the context says:
@@ -63,6 +64,7 @@ struct decl_parse_state {
   storage_class written_storage_class = sc_unspecified;
   storage_class effective_storage_class = sc_unspecified; // as later checks change it
   il_type* specifier_type;             // from the specifiers and qualifiers
+  il_type* deduced_type;               // what "auto" turned out to be
   il_type* declared_type;              // as the declarator makes it
 
   il_attribute* leading_attributes;    // before the specifiers; afterwards the declaration's own

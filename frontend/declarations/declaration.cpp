@@ -170,7 +170,7 @@ uint32_t specifier_options(const decl_parse_state& state) {
   uint32_t options = dso_storage_class | dso_type | dso_stop_after_definition | dso_gnu_attributes;
   if (opt.standard_attributes_enabled) options |= dso_std_attributes;
   if (state.is_kr_parameter) return options | dso_parameter;
-  options |= dso_tag_alone;
+  options |= dso_tag_alone | dso_auto;
   if (state.is_file_scope || opt.c99_mode) options |= dso_inline;
   if (state.is_file_scope) options |= dso_may_be_empty;
   return options;
@@ -238,6 +238,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     if (!first) {                      // what the specifiers said stays
       source_range specifiers = state.positions.specifiers;
       bool is_file_scope = state.is_file_scope;
+      after_specifiers.deduced_type = state.deduced_type;
       state = after_specifiers;
       state.positions.specifiers = specifiers;
       state.is_file_scope = is_file_scope;
@@ -354,7 +355,6 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   }
   --stop_count(tok_semicolon);
   if (!declarators.waiting_access_checks.empty()) finish_type_access_checks(nullptr);
-  if (state.has_auto_type && diag.error_count == errors_before) not_supported("auto");
   if (needs_end && is_file_scope && lex.curr_token == tok_lbrace) {
     if (diag.error_count == errors_before) error_here(msg_exp_semicolon);
     skip_body();
@@ -385,6 +385,7 @@ static bool value_is_in_parentheses(bool named, token_cache& read) {
 
 static bool begins_functional_cast(bool named) {
   if (!is_cplusplus() || next_token() != tok_lparen) return false;
+  if (lex.curr_token == tok_decltype || lex.curr_token == tok_typeof) return false;
   if (lex.curr_token == tok_identifier ? !curr_token_type_symbol() : !begins_type(lex.curr_token)) return false;
   source_position saved = error_position;
   token_cache read{};

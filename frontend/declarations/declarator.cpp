@@ -4,10 +4,12 @@
 
 #include "frontend/classes/member_function.h"
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/exception_spec.h"
+#include "frontend/declarations/type_name.h"
 #include "frontend/nesting.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -337,11 +339,28 @@ class declarator_scanner {
     state_.positions.declarator.end = lex.curr_token_end_position;
     --stop_count(tok_rparen);
     required_token(tok_rparen, msg_exp_rparen);
-    if (scope_pushed) pop_scope();
     error_position = saved;
+    if (options_ & dlo_closure) scan_mutable(supplement);
     if (is_cplusplus() && curr_token_is_type_qualifier()) scan_object_qualifiers(supplement);
     if (lex.curr_token == tok_throw)
       supplement.exception_spec = scan_exception_spec(state_.written_storage_class != sc_typedef);
+    if (is_cplusplus() && lex.curr_token == tok_arrow) scan_trailing_return_type();
+    if (scope_pushed) pop_scope();
+  }
+
+  // A closure changes what it keeps only when it says so.
+  static void scan_mutable(il_routine_type_supplement& supplement) {
+    if (!match_token(tok_mutable)) supplement.this_qualifiers = tq_const;
+  }
+
+  // "auto f(int a) -> decltype(a)": the type may name the parameters.
+  void scan_trailing_return_type() {
+    const bool is_simple = state_.specifier_type->kind == tk_unknown && pointers_.empty();
+    if (!state_.has_auto_type) error_here(msg_trailing_return_needs_auto);
+    else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
+    get_token();
+    il_type* type = type_name();
+    state_.specifier_type = state_.has_auto_type && is_simple ? type : error_type();
   }
 
   // "int f() const": of the object that a member function is called for.
@@ -584,10 +603,24 @@ class declarator_scanner {
 
 } // namespace
 
+// An initialiser is to say what "auto" is.
+static void check_auto_declarator(uint32_t options, decl_parse_state& state, const source_position& at) {
+  il_type*& type = state.declared_type;
+  if (!contains_auto(type)) return;
+  message_id m{};
+  if (is_array_type(type)) m = msg_auto_in_array_type;
+  else if (is_function_type(type)) m = opt.cplusplus11_mode ? msg_auto_needs_trailing_return : msg_auto_in_function_type;
+  else if (options & dlo_field || state.written_storage_class == sc_typedef) m = msg_auto_not_allowed_here;
+  if (!m) return;
+  error_at(m, at);
+  type = error_type();
+}
+
 void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params) {
   traced t(3, "declarator");
   const int32_t depth = scopes.scope_depth;
   state.declared_type = declarator_scanner(options, state, name, params).scan();
+  if (state.has_auto_type && !(options & dlo_closure)) check_auto_declarator(options, state, name ? name->position : state.start);
   pop_reopened_scopes(depth);
   if (trace.debug_level > 2) fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
 }

@@ -14,6 +14,7 @@ enum declarator_options : uint32_t {
   dlo_name = 0x1,                      // there may be a name
   dlo_abstract = 0x2,                  // it may be missing
   dlo_field = 0x10,
+  dlo_closure = 0x20,                  // "(int x) mutable -> int", behind what the closure keeps
   dlo_parameter = 0x800,               // the outermost bound may have qualifiers and `static`
   dlo_nonconstant_bound = 0x4000,      // GNU C takes such a field's for 0
 };

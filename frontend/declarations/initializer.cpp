@@ -2,14 +2,17 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/object.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/copy.h"
 #include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -35,11 +38,30 @@ void report_refusal(message_id m, const symbol* s, const source_position& positi
   else error_at(m, position, s);
 }
 
+il_constant* lasting_copy(const il_constant* constant) {
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_copy_control control;
+  il_constant* copy = copy_constant_with_remap(constant, control);
+  switch_to_il_region(region);
+  return copy;
+}
+
 void dump_initialization(const il_variable* variable) {
   if (!trace.debug_tracing || !debug_flag_is_set("dump_init")) return;
   il_display display;
   display.variable(variable);
   db_write(display);
+}
+
+// Of a class without constructors: a const or a reference.
+bool has_lasting_member(const il_type* class_type) {
+  if (class_type->has_const_member) return true;
+  for (const il_field* field = class_type->first_field; field; field = field->next) {
+    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
+    if (is_reference_type(type) || (is_class_kind(type->kind) && has_lasting_member(type))) return true;
+  }
+  return false;
 }
 
 } // namespace
@@ -51,11 +73,13 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   message_id refusal = state.symbol->is_error ? message_id{} : refusal_of(state, is_block_extern);
   if (refusal) report_refusal(refusal, state.symbol, position);
 
-  // What a static variable begins with stays when the function's body is gone.
+  // What a static variable begins with stays when the function's body is gone. Only plain C++ computes it at run time.
+  const bool may_be_computed = is_automatic || (is_cplusplus() && !opt.opencl_level);
+  const bool lasts = !is_automatic && !(may_be_computed && scopes.function_scope_index >= 0);
   int32_t region = 0;
-  if (!is_automatic) switch_to_file_scope_il_region(region);
+  if (lasts) switch_to_file_scope_il_region(region);
   il_type* type = refusal ? error_type() : variable->type;
-  scanned_initializer value = scan_initializer(type, !is_automatic);
+  scanned_initializer value = scan_initializer(type, !may_be_computed);
   switch_to_il_region(region);
   if (refusal || state.symbol->is_error) return;
 
@@ -64,9 +88,16 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
     return;
   }
   variable->type = state.declared_type = type;
+  if (!is_automatic && value.has_dynamic_parts) {
+    int32_t own = 0;
+    if (lasts) switch_to_file_scope_il_region(own);
+    begin_with(variable, make_dynamic_init(value), position);
+    switch_to_il_region(own);
+    return dump_initialization(variable);
+  }
   if (!is_automatic) {
     variable->init_kind = initk_static;
-    variable->initializer = value.constant;
+    variable->initializer = lasts ? value.constant : lasting_copy(value.constant);
     return dump_initialization(variable);
   }
   warn_if_unreachable(msg_initialization_not_reachable, position);
@@ -79,7 +110,15 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   dump_initialization(variable);
 }
 
-// Only C++ asks for one.
-void check_for_missing_initializer(symbol*, il_type*) {}
+// What can't get a value later. A class with constructors sees to it itself.
+void check_for_missing_initializer(symbol* s, il_type* type) {
+  if (!is_cplusplus() || s->variable->init_kind != initk_none || is_error_type(type)) return;
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
+  if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
+  if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
+  if (is_const && object->first_field) return error_at(msg_missing_default_constructor_on_const, s->position, s, object);
+  if (is_class && has_lasting_member(object)) error_at(msg_var_with_uninitialized_member, s->position, s);
+}
 
 } // namespace fe

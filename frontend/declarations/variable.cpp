@@ -2,6 +2,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/classes/static_member.h"
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
@@ -165,11 +166,16 @@ void declare_variable(decl_parse_state& state, locator& name) {
   bool is_block_extern = has_initializer && is_extern && !in_file;
   if (has_initializer && in_file && is_extern) state.effective_storage_class = sc_unspecified;
 
+  const bool has_auto = state.has_auto_type && contains_auto(state.declared_type);
+  if (has_auto && !has_initializer) {
+    error_at(msg_auto_type_requires_initializer, name.position);
+    state.declared_type = error_type();
+  }
   decl_variable(state, name, is_definition);
   add_entity_to_decl_statement(state.symbol);
   symbol* s = state.symbol;
-  if (is_definition && !name.is_error && constructed_class(state.declared_type)) {
-    initialize_variable(s->variable, name.position);
+  if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
+    initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
     note_variable_set(s);
   } else if (has_initializer) {

@@ -10,7 +10,6 @@ TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
       {"template <class T> T f(T x) { if (x) return x; return x; }", "templates"},
       {"int f() { auto g = [](int x) { return x + 1; }; return 1; }", "closures", {"--opencl=0", "--c++11"}},
-      {"int f() { auto x = 1; return x; }", "auto", {"--opencl=0", "--c++11"}},
   };
   for (const auto& c : cases) {
     std::vector<const char*> options = c.options;
@@ -394,6 +393,58 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
           })", "5:436 6:436 7:436"},
   };
   for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
+  check(cases);
+}
+
+// What needs an initialiser. Only plain C++ computes that of a variable that lasts.
+TEST(CPlusPlus, InitialValues) {
+  const char* source = R"(int &a;
+          const int b;
+          extern const int c; struct S { int x; const int y; };
+          void f() { static S s; }
+          int g(); struct T { int x[2]; };
+          int d = g();
+          T e = {{1, d}};
+          void h(int p) { static int s = p; static T t = {{p, 2}}, u = {{1, 2}}; static const int *q = &u.x[1]; })";
+  check({{source, "1:255 2:260 4:372", {"--opencl=0", "--c++", "--no_warnings"}},
+         {"int g();\nconstant int d = g();", "2:59", {"--c++", "--no_warnings"}}});
+}
+
+// Types that an initialiser or an expression gives. Each f takes one type alone.
+TEST(CPlusPlus, DeducedTypes) {
+  std::vector<Case> cases = {
+      {R"(struct S { S(int); S(const S &); ~S(); int x; }; S g(int); char c[4]; auto late(short a) -> decltype(a);
+          void is(int *); void is(const int **); void is(short *); void is(char **); void is(S *); void is(float *);
+          int f(const int ci) {
+            auto i = ci, j = 2; is(&i); is(&j);
+            const auto *p = &i; is(&p);
+            auto l = late(1); is(&l);
+            auto a = c; is(&a);
+            auto s = g(1), t = s; is(&t);
+            auto &r = ci; r = 3;
+            auto x(1.5f); is(&x);
+            if (auto n = late(2)) is(&n);
+            decltype(s.x) m = 1; is(&m);
+            decltype((i)) ri = m; decltype((i)) missing;
+            auto &&lv = i; is(&lv);
+            char (&k)[sizeof(r)] = c;
+            return 1;
+          })", "9:139 13:255"},
+      {R"(auto a;
+          auto b = 1, c = 2.0;
+          auto d[2] = {1, 2};
+          auto e = {1};
+          auto f();
+          typedef auto T;
+          void g(auto x);
+          int h() { auto x = x; return 0; }
+          auto *i = 3;
+          struct S { auto m; };
+          int j() -> int;
+          auto *k() -> int;
+          auto int l = 1;)", "1:1596 2:1597 3:1592 4:1591 5:1829 6:1601 7:1601 8:1589 9:1590 10:1601 11:1826 12:1828 13:84"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
   check(cases);
 }
 

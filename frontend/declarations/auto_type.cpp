@@ -1,0 +1,66 @@
+#include "frontend/declarations/auto_type.h"
+
+#include "frontend/il/make_type.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+bool contains_auto(const il_type* type) {
+  for (;;) {
+    type = skip_typerefs(type);
+    if (type->kind == tk_pointer) type = type->pointed_type;
+    else if (type->kind == tk_array) type = type->element_type;
+    else if (type->kind == tk_routine) type = type->return_type;
+    else if (type->kind == tk_ptr_to_member) type = type->member_type;
+    else return type->kind == tk_unknown;
+  }
+}
+
+// The declared type with the actual one in the place of "auto"; null: they don't fit. Qualifiers that both have are
+// the declarator's.
+static il_type* fill_in(il_type* declared, il_type* actual, il_type*& deduced) {
+  const type_qualifier_set own = own_qualifiers(declared);
+  il_type* pattern = skip_typerefs(declared);
+  il_type* result;
+  if (pattern->kind == tk_unknown) {
+    const type_qualifier_set rest = own_qualifiers(actual) & ~own;
+    result = deduced = rest ? make_qualified_type(skip_typerefs(actual), rest) : skip_typerefs(actual);
+  } else if (pattern->kind == tk_pointer && is_pointer_type(actual)) {
+    result = fill_in(pattern->pointed_type, skip_typerefs(actual)->pointed_type, deduced);
+    if (result) result = make_pointer_type(result);
+  } else if (pattern->kind == tk_ptr_to_member && is_ptr_to_member_type(actual)) {
+    result = fill_in(pattern->member_type, skip_typerefs(actual)->member_type, deduced);
+    if (result) result = make_ptr_to_member_type(result, pattern->member_class_type);
+  } else {
+    return nullptr;
+  }
+  return result && own ? make_qualified_type(result, own) : result;
+}
+
+il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& deduced) {
+  il_type* known = deduced;
+  const bool is_reference = is_reference_type(declared), is_lvalue = initializer.state == os_lvalue;
+  const bool is_taken_whole = is_reference || is_class_type(initializer.type);
+  if (!is_taken_whole || initializer.kind == ok_indefinite_function) convert_operand_value(initializer);
+  if (initializer.kind == ok_error) return error_type();
+  il_type* type;
+  if (is_reference) {
+    il_type* object = fill_in(skip_typerefs(declared)->pointed_type, initializer.type, deduced);
+    const bool is_rvalue_reference = is_rvalue_reference_type(declared) && !is_lvalue; // auto &&r = x; is int &
+    type = !object ? nullptr : is_rvalue_reference ? rvalue_reference_type(object) : reference_type(object);
+  } else {
+    type = fill_in(declared, rvalue_type_of(initializer.type), deduced);
+  }
+  if (!type || is_void_type(deduced)) {
+    error_on_operand(msg_cannot_deduce_auto, initializer);
+    return error_type();
+  }
+  if (known && !f_identical_types(known, deduced)) error_in_expr_at(msg_auto_type_differs, initializer.start_position, deduced, known);
+  return type;
+}
+
+} // namespace fe
