@@ -7,6 +7,7 @@
 
 #include "api/seams.h"
 #include "ir_passes/lower_atomics.h"
+#include "spir/loader.h"
 
 std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::LLVMContext& context) {
   auto module = llvm::getLazyBitcodeModule({{bitcode.data(), bitcode.size()}, "library"}, context);
@@ -20,9 +21,10 @@ std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::
 }
 
 bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout) {
-  if (llvm::Triple(module.getTargetTriple()).isSPIR() && !loadSpirModule(module)) return false;
+  const bool isSpir = llvm::Triple(module.getTargetTriple()).isSPIR();
   module.setTargetTriple(triple);
   module.setDataLayout(dataLayout);
+  if (isSpir) spir::load(module, true);
   // Compilers note in each function which processor they had in mind. Here the binary's chip decides.
   for (llvm::Function& function : module)
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})

@@ -19,6 +19,9 @@ enum Kind : uint8_t {
   NoParam,
   Hidden,  // the function has it, but names and types end before it
   Event,
+  Events,  // a pointer to one of them
+  Image3d,
+  Int,
   Float4,
   Int4,
   Sampler,
@@ -33,6 +36,7 @@ enum Kind : uint8_t {
   Pointee,
   IntLike,
   UnsignedLike,
+  UintLike,
   Pointee2,
   Pointee3,
   Pointee4,
@@ -83,6 +87,9 @@ LibFuncParam makeParam(Kind kind, LibFuncParam lead, bool is64Bit) {
     case NoParam:
     case Hidden: return {};
     case Event: return {LF_EVENT};
+    case Events: return {LF_EVENT, 1, 1};
+    case Image3d: return {LF_IMAGE3D};
+    case Int: return {LF_I32};
     case Float4: return {LF_F32, 4};
     case Int4: return {LF_I32, 4};
     case Sampler: return {LF_SAMPLER};
@@ -110,6 +117,7 @@ LibFuncParam makeParam(Kind kind, LibFuncParam lead, bool is64Bit) {
     case Pointee: return pointee(lead.vectorSize);
     case IntLike: lead.type = LF_I32; return lead;
     case UnsignedLike: lead.type = LibFuncType(lead.type | 0x30); return lead;
+    case UintLike: lead.type = LF_U32; return lead;
     case Pointee2: return pointee(2);
     case Pointee3: return pointee(3);
     case Pointee4: return pointee(4);
@@ -230,7 +238,7 @@ bool LibFuncDescriptor::parseName(StringRef& text) {
   if (id == LibFunc::none) return false;
   const StringRef start = text;
   text = text.drop_front(mainRule(id).name.size());
-  if (id < LibFunc::convert) return true;
+  if (id < LibFunc::convert || id > LibFunc::vstorea_half) return true;
   if (!consumeSuffix(id, text)) return false;
   nameText = start.drop_back(text.size()).str();
   return true;
@@ -241,6 +249,7 @@ bool LibFuncDescriptor::parseUnderscore(StringRef text) {
   if (!parseName(text)) return false;
   const LibFuncRule& rule = mainRule(id);
   const LibFuncRule* other = alternativeRule(id);
+  if (!rule.leadCount()) return false;  // such a name is the plain one
   for (unsigned i = 0; i < 2 && rule.leads[i]; ++i) {
     LibFuncParam lead;
     const auto parseLead = [&] {
@@ -314,6 +323,31 @@ bool LibFuncDescriptor::parseItanium(StringRef text) {
   return true;
 }
 
+bool LibFuncDescriptor::describe(StringRef name, ArrayRef<LibFuncParam> parameters) {
+  *this = {};
+  if (!parseName(name) || !name.empty()) return false;
+  const LibFuncRule* rule = &mainRule(id);
+  if (std::max(rule->leads[0], rule->leads[1]) > parameters.size()) rule = alternativeRule(id);
+  if (!rule || std::max(rule->leads[0], rule->leads[1]) > parameters.size()) return false;
+  for (unsigned i = 0; i < 2; ++i) {
+    if (!rule->leads[i]) continue;
+    leads[i] = parameters[rule->leads[i] - 1];
+    if (leads[i].type == LF_NONE) return false;
+    if (rule->leadCount() > 1 || leads[i].vectorSize > 1 || leads[i].qualifiers) continue;
+    for (unsigned k = 0; k < parameters.size() && k < 5; ++k)
+      if (rule->parameters[k] == Lead && parameters[k].type == leads[i].type && !parameters[k].qualifiers)
+        leads[i].vectorSize = std::max(leads[i].vectorSize, parameters[k].vectorSize);
+  }
+  return true;
+}
+
+bool LibFuncDescriptor::takesVector(unsigned parameter) const {
+  const LibFuncRule* rule = findLibFuncRule(*this);
+  if (!rule || parameter > 4) return false;
+  const LibFuncParam param = makeParam(rule->parameters[parameter], leads[parameter + 1 == rule->leads[1]], false);
+  return param.vectorSize > 1 && !param.qualifiers;
+}
+
 // ---- Writing
 
 std::string LibFuncDescriptor::getName() const {
@@ -330,7 +364,7 @@ std::string LibFuncDescriptor::mangle(LibFuncMangleOptions options) const {
   const std::string name = getName();
 
   if (encoding == Underscore) {
-    std::string text = "__" + name;
+    std::string text = (rule->leadCount() ? "__" : "") + name;
     for (const LibFuncParam& lead : leads) {
       if (lead.type == LF_NONE) continue;
       text += '_';
@@ -342,7 +376,7 @@ std::string LibFuncDescriptor::mangle(LibFuncMangleOptions options) const {
   }
 
   std::string text = "_Z" + std::to_string(name.size()) + name;
-  LibFuncParam previous;
+  SmallVector<LibFuncParam, 4> known;  // what "S_" and "S0_" stand for
   forEachParam(*this, *rule, options.is64Bit, [&](const LibFuncParam& param) {
     if (param.qualifiers) {
       text += 'P';
@@ -351,15 +385,18 @@ std::string LibFuncDescriptor::mangle(LibFuncMangleOptions options) const {
       const unsigned space = (param.qualifiers & LF_SPACE_MASK) - 1;
       if (options.hasAddressSpaces && space) text += "U3AS" + std::to_string(space);
     }
-    const bool canRepeat = param.vectorSize > 1 || param.type >= LF_IMAGE1D_ARRAY;
-    if (canRepeat && param.type == previous.type && param.vectorSize == previous.vectorSize) {
-      text += "S_";
-    } else {
-      if (param.vectorSize > 1) text += "Dv" + std::to_string(param.vectorSize) + "_";
-      text += rowOf(param.type)->itanium;
+    const auto* seen = find_if(known, [&](const LibFuncParam& k) {
+      return param.type == k.type && param.vectorSize == k.vectorSize;
+    });
+    if (seen != known.end()) {
+      text += seen == known.begin() ? "S_" : "S" + std::to_string(seen - known.begin() - 1) + "_";
+      return;
     }
-    previous = param;
+    if (param.vectorSize > 1) text += "Dv" + std::to_string(param.vectorSize) + "_";
+    text += rowOf(param.type)->itanium;
+    if (param.vectorSize > 1 || param.type >= LF_IMAGE1D_ARRAY) known.push_back(param);
   });
+  if (known.empty() && !rule->parameters[0]) text += 'v';
   return text;
 }
 
@@ -407,6 +444,44 @@ FunctionType* LibFuncDescriptor::getFunctionType(Module& module, LibFuncMangleOp
   if (id == LibFunc::sincos) result.qualifiers = 0;
   Type* resultType = typeOf(result, module.getContext(), options);
   return resultType ? FunctionType::get(resultType, types, false) : nullptr;
+}
+
+// "opencl.image2d_array_t", or the library's own "struct._image2d_array_t".
+static LibFuncType imageTypeOf(const StructType& type) {
+  if (!type.hasName()) return LF_NONE;
+  StringRef name = type.getName();
+  if (!name.consume_front("opencl.") && !name.consume_front("struct._")) return LF_NONE;
+  return StringSwitch<LibFuncType>(name.take_front(name.rfind("_t")))
+      .Case("image1d", LF_IMAGE1D)
+      .Case("image1d_array", LF_IMAGE1D_ARRAY)
+      .Case("image1d_buffer", LF_IMAGE1D_BUFFER)
+      .Case("image2d", LF_IMAGE2D)
+      .Case("image2d_array", LF_IMAGE2D_ARRAY)
+      .Case("image3d", LF_IMAGE3D)
+      .Default(LF_NONE);
+}
+
+LibFuncParam libFuncParamOf(Type* type, bool isUnsigned) {
+  LibFuncParam param;
+  if (type->isPointerTy()) {
+    const unsigned space = type->getPointerAddressSpace();
+    type = type->getNonOpaquePointerElementType();
+    if (auto* structure = dyn_cast<StructType>(type)) return {imageTypeOf(*structure)};
+    if (space >= sizeof kSpaces - 1) return {};
+    param.qualifiers = space + 1;
+  }
+  if (auto* vector = dyn_cast<FixedVectorType>(type)) {
+    if (vector->getNumElements() > 16) return {};
+    param.vectorSize = vector->getNumElements();
+    type = vector->getElementType();
+  }
+  if (type->isHalfTy()) param.type = LF_F16;
+  else if (type->isFloatTy()) param.type = LF_F32;
+  else if (type->isDoubleTy()) param.type = LF_F64;
+  else if (type->isIntegerTy() && isPowerOf2_32(type->getIntegerBitWidth()) && type->getIntegerBitWidth() >= 8 &&
+           type->getIntegerBitWidth() <= 64)
+    param.type = LibFuncType((isUnsigned ? 0x30 : 0x20) + Log2_32(type->getIntegerBitWidth()) - 2);
+  return param;
 }
 
 LibFuncMangleOptions getLibFuncMangleOptions(const Module& module) {

@@ -13,6 +13,7 @@
 //       Function* native = getOrInsertLibFunction(module, function);
 #pragma once
 
+#include <llvm/ADT/ArrayRef.h>
 #include <llvm/ADT/StringRef.h>
 
 #include <cstdint>
@@ -22,6 +23,7 @@ namespace llvm {
 class Function;
 class FunctionType;
 class Module;
+class Type;
 }  // namespace llvm
 
 #define class class_  // one of them has a keyword's name
@@ -91,6 +93,12 @@ struct LibFuncDescriptor {
       : encoding(like.encoding), id(id), leads{like.leads[0], like.leads[1]}, prefix(like.prefix) {}
 
   bool parse(llvm::StringRef name);                        // false: not the name of a built-in function
+
+  // By its plain name, "vload4", and the types of its parameters. Where OpenCL takes scalars beside vectors, a vector
+  // tells which overload is meant: smoothstep(float, float, float4) is that of float4.
+  bool describe(llvm::StringRef name, llvm::ArrayRef<LibFuncParam> parameters);
+  bool takesVector(unsigned parameter) const;              // there, of the overload meant
+
   std::string getName() const;                             // "native_sin"
   std::string mangle(LibFuncMangleOptions options) const;  // empty when there is no such overload
   unsigned getNumArgs() const;
@@ -101,6 +109,9 @@ struct LibFuncDescriptor {
   bool parseUnderscore(llvm::StringRef text);
   bool parseItanium(llvm::StringRef text);
 };
+
+// The parameter that a type stands for; type LF_NONE: no built-in function has such a one.
+LibFuncParam libFuncParamOf(llvm::Type* type, bool isUnsigned);
 
 LibFuncMangleOptions getLibFuncMangleOptions(const llvm::Module& module);
 

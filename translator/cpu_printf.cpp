@@ -2,46 +2,12 @@
 //
 //     printf("%v4hlf|%d\n", v, 3)     printf("%f,%f,%f,%f|%d\n", v.x, v.y, v.z, v.w, 3)
 //
-// What a C program would promote is promoted, and a long has 64 bits on every host ("%lld").
+// What a C program would promote is promoted.
 #include "frontend/types/type_test.h"
+#include "platform/printf_format.h"
 #include "translator/expr_translator.h"
 
 using namespace fe;
-
-static std::string hostFormat(llvm::StringRef format) {
-  std::string out;
-  while (!format.empty()) {
-    const size_t percent = format.find('%');
-    out += format.take_front(percent);
-    if (percent == llvm::StringRef::npos) break;
-    format = format.drop_front(percent + 1);
-
-    const llvm::StringRef flags =
-        format.take_while([](char c) { return llvm::StringRef("-+ #0123456789.*").contains(c); });
-    llvm::StringRef rest = format.drop_front(flags.size());
-    unsigned width = 1;
-    if (rest.consume_front("v") && rest.consumeInteger(10, width)) width = 0;
-    const llvm::StringRef length = rest.take_while([](char c) { return llvm::StringRef("hljztL").contains(c); });
-    rest = rest.drop_front(length.size());
-    const bool isConversion = !rest.empty() && llvm::StringRef("diouxXfFeEgGaAcsp").contains(rest.front());
-    if (!isConversion || !width || width > 16) {  // "%%", or nothing that printf knows
-      out += '%';
-      if (format.startswith("%")) {
-        out += '%';
-        format = format.drop_front();
-      }
-      continue;
-    }
-    const char conversion = rest.front();
-    const bool isInteger = llvm::StringRef("diouxX").contains(conversion);
-    std::string one = "%" + flags.str();
-    if (isInteger) one += length == "l" ? "ll" : length == "hl" ? "" : length.str();
-    one += conversion;
-    for (unsigned i = 0; i < width; ++i) out += (i ? "," : "") + one;
-    format = rest.drop_front();
-  }
-  return out;
-}
 
 // The string that an argument is the address of; null when it isn't written there.
 static const il_constant* stringLiteralOf(const il_expr_node* node) {
@@ -61,7 +27,7 @@ llvm::Value* T2lExprTranslator::cpuPrintf(const il_routine* routine, const il_ex
   llvm::SmallVector<llvm::Value*, 16> values;
 
   if (const il_constant* format = stringLiteralOf(arguments)) {
-    const std::string text = hostFormat({format->string_text, size_t(format->string_length - 1)});
+    const std::string text = host::printfFormat({format->string_text, size_t(format->string_length - 1)});
     values.push_back(builder.castPointer(translator.makeStringGlobalFromText(text, ".str"), type->getParamType(0)));
   } else {
     values.push_back(builder.fitPointer(rvalueOf(arguments), type->getParamType(0)));

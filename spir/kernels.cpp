@@ -1,0 +1,499 @@
+// What others know of kernels. SPIR notes it in metadata:
+//
+//     !opencl.kernels = !{!0}
+//     !0 = !{void (float addrspace(1)*)* @k, !1, !2, ...}
+//     !1 = !{!"kernel_arg_addr_space", i32 1}
+//     !2 = !{!"reqd_work_group_size", i32 64, i32 1, i32 1}
+//
+// The IL back end reads global variables, @llvm.image.annotations.__OpenCL_k_kernel and others like it. A host finds
+// __OpenCL_k_stub, which calls the kernel with the arguments from a block of memory, and __OpenCL_k_metadata:
+//
+//     size of the record, bytes of local memory, required size of a group, wished size,
+//     rows {code of the type, memory, qualifiers, name}: those of each argument, then one with its type's name; zeros,
+//     the type that vec_type_hint names, if any
+#include <llvm/ADT/DenseMap.h>
+#include <llvm/ADT/StringSwitch.h>
+#include <llvm/ADT/Triple.h>
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/Module.h>
+#include <llvm/Support/raw_ostream.h>
+
+#include <array>
+#include <cstdlib>
+
+#include "ir_passes/opencl_module.h"
+#include "spir/demangler.h"
+#include "spir/kernel_variables.h"
+#include "spir/steps.h"
+
+using namespace llvm;
+
+namespace {
+
+using Size3 = std::array<uint32_t, 3>;
+
+// ---- What the metadata says
+
+enum QualifierCode : uint32_t { ReadOnly = 1, WriteOnly, ReadWrite, Const = 4, Restrict = 8, Volatile = 16, Pipe = 32 };
+
+struct ArgumentInfo {
+  std::string name, type, baseType;
+  uint32_t qualifiers = 0;
+};
+
+struct KernelInfo {
+  Size3 requiredSize = {}, sizeHint = {}, requiredRegion = {};
+  Type* vecTypeHint = nullptr;
+  bool vecTypeIsSigned = false;
+  std::vector<ArgumentInfo> arguments;
+};
+
+StringRef textOf(const MDNode* node, unsigned index) {
+  const auto* text = node && index < node->getNumOperands() ? dyn_cast_or_null<MDString>(node->getOperand(index)) : nullptr;
+  return text ? text->getString() : "";
+}
+
+uint32_t numberOf(const MDNode* node, unsigned index, uint32_t otherwise = 0) {
+  const auto* number = node && index < node->getNumOperands()
+                           ? mdconst::dyn_extract_or_null<ConstantInt>(node->getOperand(index))
+                           : nullptr;
+  return number ? number->getValue().zextOrTrunc(32).getZExtValue() : otherwise;
+}
+
+uint32_t typeQualifierCode(StringRef access, StringRef type) {
+  uint32_t code =
+      StringSwitch<uint32_t>(access).Case("read_only", ReadOnly).Case("write_only", WriteOnly).Case("read_write", ReadWrite).Default(0);
+  SmallVector<StringRef, 4> words;
+  type.split(words, ' ');
+  for (const StringRef word : words)
+    code |= StringSwitch<uint32_t>(word)
+                .Case("const", Const)
+                .Case("restrict", Restrict)
+                .Case("volatile", Volatile)
+                .Case("pipe", Pipe)
+                .Default(0);
+  return code;
+}
+
+// Older names: "half", "float4", "uchar16".
+std::string openclTypeName(Type* type, bool isSigned) {
+  if (auto* vector = dyn_cast<FixedVectorType>(type)) {
+    const std::string element = openclTypeName(vector->getElementType(), isSigned);
+    return element == "invalid_type" ? element : element + std::to_string(vector->getNumElements());
+  }
+  if (type->isHalfTy()) return "half";
+  if (type->isFloatTy()) return "float";
+  if (type->isDoubleTy()) return "double";
+  const char* name = !type->isIntegerTy() ? nullptr
+                                          : StringSwitch<const char*>(std::to_string(type->getIntegerBitWidth()))
+                                                .Case("8", "char")
+                                                .Case("16", "short")
+                                                .Case("32", "int")
+                                                .Case("64", "long")
+                                                .Default(nullptr);
+  return name ? (isSigned ? "" : "u") + std::string(name) : "invalid_type";
+}
+
+bool isImageTypeName(StringRef text) {
+  return StringSwitch<bool>(text)
+      .Cases("image1d_t", "image1d_array_t", "image1d_buffer_t", "image2d_t", "image2d_array_t", "image3d_t", true)
+      .Cases("image1d", "image1da", "image1db", "image2d", "image2da", "image3d", true)
+      .Default(false);
+}
+
+// "int*" is, "uint", "struct int" and "float4" aren't.
+bool isSignedIntegerTypeName(StringRef text) {
+  SmallVector<StringRef, 4> words;
+  text.split(words, ' ');
+  for (const StringRef word : words) {
+    if (word == "struct") return false;
+    for (const StringRef other : {"unsigned", "uchar", "ushort", "uint", "ulong"})
+      if (word.startswith(other)) return false;
+    for (const StringRef other : {"char", "short", "int", "long"})
+      if (word.startswith(other)) return true;
+  }
+  return false;
+}
+
+Size3 sizeOf(const MDNode& node) { return {numberOf(&node, 1), numberOf(&node, 2), numberOf(&node, 3)}; }
+
+// The nodes of one kernel by their names.
+using Nodes = StringMap<const MDNode*>;
+
+Nodes nodesOf(const MDNode& list, unsigned first) {
+  Nodes nodes;
+  for (unsigned i = first; i < list.getNumOperands(); ++i)
+    if (const auto* node = dyn_cast_or_null<MDNode>(list.getOperand(i)))
+      if (const StringRef name = textOf(node, 0); !name.empty()) nodes.try_emplace(name, node);
+  return nodes;
+}
+
+// Our own compiler's SPIR describes arguments in one node, "cl-kernel-arg-info", with numbers in place of words.
+void readOwnArguments(const Nodes& nodes, KernelInfo& info) {
+  static constexpr uint32_t kAccess[] = {ReadOnly, WriteOnly, ReadOnly};
+  for (unsigned i = 0; i < info.arguments.size(); ++i) {
+    ArgumentInfo& argument = info.arguments[i];
+    argument.type = argument.baseType = textOf(nodes.lookup("arg_type_name"), i + 1).str();
+    const uint32_t access = numberOf(nodes.lookup("access_qualifier"), i + 1, 3);
+    const uint32_t type = numberOf(nodes.lookup("arg_type_qualifier"), i + 1);
+    if (access < std::size(kAccess)) argument.qualifiers = kAccess[access];
+    argument.qualifiers |= (type & 7) * Const;
+    if (argument.name.empty()) argument.name = textOf(nodes.lookup("arg_name"), i + 1).str();
+  }
+}
+
+KernelInfo infoOf(const Function& kernel, const MDNode* list) {
+  KernelInfo info;
+  info.arguments.resize(kernel.arg_size());
+  for (const Argument& argument : kernel.args()) info.arguments[argument.getArgNo()].name = argument.getName().str();
+  if (!list) return info;
+
+  const Nodes nodes = nodesOf(*list, 1);
+  if (const MDNode* node = nodes.lookup("reqd_work_group_size")) info.requiredSize = sizeOf(*node);
+  if (const MDNode* node = nodes.lookup("work_group_size_hint")) info.sizeHint = sizeOf(*node);
+  if (const MDNode* node = nodes.lookup("reqd_work_region_size")) info.requiredRegion = sizeOf(*node);
+  if (const MDNode* node = nodes.lookup("vec_type_hint"); node && node->getNumOperands() > 1)
+    if (const auto* value = dyn_cast_or_null<ValueAsMetadata>(node->getOperand(1))) {
+      info.vecTypeHint = value->getType();
+      info.vecTypeIsSigned = numberOf(node, 2);
+    }
+  if (const MDNode* own = nodes.lookup("cl-kernel-arg-info")) {
+    readOwnArguments(nodesOf(*own, 1), info);
+    return info;
+  }
+  const MDNode* baseTypes = nodes.lookup("kernel_arg_base_type");
+  for (unsigned i = 0; i < info.arguments.size(); ++i) {
+    ArgumentInfo& argument = info.arguments[i];
+    argument.type = textOf(nodes.lookup("kernel_arg_type"), i + 1).str();
+    argument.baseType = baseTypes ? textOf(baseTypes, i + 1).str() : argument.type;
+    argument.qualifiers = typeQualifierCode(textOf(nodes.lookup("kernel_arg_access_qual"), i + 1),
+                                            textOf(nodes.lookup("kernel_arg_type_qual"), i + 1));
+    if (argument.name.empty()) argument.name = textOf(nodes.lookup("kernel_arg_name"), i + 1).str();
+  }
+  return info;
+}
+
+// Images are known by their structures, whatever the metadata calls them.
+StringRef openclStructName(Type* type) {
+  auto* pointer = dyn_cast<PointerType>(type);
+  auto* structure = pointer ? dyn_cast<StructType>(pointer->getNonOpaquePointerElementType()) : nullptr;
+  StringRef name = structure && structure->hasName() ? structure->getName() : "";
+  return name.consume_front("opencl.") ? name.take_front(name.rfind("_t") + 2) : "";
+}
+
+// ---- What all writers need
+
+class KernelWriter {
+ public:
+  explicit KernelWriter(Module& module)
+      : module(module), context(module.getContext()), layout(module.getDataLayout()),
+        i32(Type::getInt32Ty(context)), bytes(Type::getInt8PtrTy(context)) {}
+
+ protected:
+  GlobalVariable* variable(Constant* value, const Twine& name, GlobalValue::LinkageTypes linkage, bool isConstant = false,
+                           unsigned space = 0) {
+    return new GlobalVariable(module, value->getType(), isConstant, linkage, value, name, nullptr,
+                              GlobalValue::NotThreadLocal, space);
+  }
+  GlobalVariable* metadata(ArrayRef<Constant*> elements, const Twine& name, GlobalValue::LinkageTypes linkage) {
+    GlobalVariable* list = variable(array(elements), name, linkage);
+    list->setSection("llvm.metadata");
+    return list;
+  }
+  Constant* array(ArrayRef<Constant*> elements) {
+    return ConstantArray::get(ArrayType::get(elements[0]->getType(), elements.size()), elements);
+  }
+  GlobalVariable* text(StringRef content, const Twine& name = ".str") {
+    return variable(ConstantDataArray::getString(context, content), name, GlobalValue::InternalLinkage, true, 2);
+  }
+  GlobalVariable* sharedText(StringRef content) {
+    GlobalVariable*& known = texts[content];
+    if (!known) known = text(content);
+    return known;
+  }
+  Constant* number(uint32_t value) { return ConstantInt::get(i32, value); }
+
+  Module& module;
+  LLVMContext& context;
+  const DataLayout& layout;
+  Type *i32, *bytes;
+
+ private:
+  StringMap<GlobalVariable*> texts;
+};
+
+// ---- For GPUs
+
+class AnnotationWriter : public KernelWriter {
+ public:
+  using KernelWriter::KernelWriter;
+  void add(Function& kernel, const KernelInfo& info, ArrayRef<GlobalVariable*> locals, ArrayRef<GlobalVariable*> regions);
+  void finish();
+
+ private:
+  Constant* address(GlobalValue* value) { return ConstantExpr::getPointerBitCastOrAddrSpaceCast(value, bytes); }
+  void addList(StringRef property, const Function& kernel, ArrayRef<Constant*> elements);
+  Constant* variableList(ArrayRef<GlobalVariable*> variables, const char* name);
+
+  SmallVector<Constant*, 16> entries;
+};
+
+std::string formatKernelAttributeString(const KernelInfo& info) {
+  std::string text;
+  raw_string_ostream stream(text);
+  const auto add = [&](const char* word, const Size3& size) {
+    if (size[0] || size[1] || size[2]) stream << word << size[0] << ',' << size[1] << ',' << size[2];
+  };
+  add("RWG", info.requiredSize);
+  add("WGH", info.sizeHint);
+  add("RWR", info.requiredRegion);
+  if (info.vecTypeHint) stream << "VTH" << openclTypeName(info.vecTypeHint, info.vecTypeIsSigned);
+  return stream.str();
+}
+
+void AnnotationWriter::addList(StringRef property, const Function& kernel, ArrayRef<Constant*> elements) {
+  if (!elements.empty())
+    metadata(elements, "llvm." + property + ".annotations." + kernel.getName(), GlobalValue::ExternalLinkage);
+}
+
+Constant* AnnotationWriter::variableList(ArrayRef<GlobalVariable*> variables, const char* name) {
+  SmallVector<Constant*, 8> addresses;
+  for (GlobalVariable* variable : variables) addresses.push_back(address(variable));
+  Constant* list = ConstantArray::get(ArrayType::get(bytes, addresses.size()), addresses);
+  return address(variable(list, name, GlobalValue::InternalLinkage, true));
+}
+
+void AnnotationWriter::add(Function& kernel, const KernelInfo& info, ArrayRef<GlobalVariable*> locals,
+                           ArrayRef<GlobalVariable*> regions) {
+  using List = SmallVector<Constant*, 8>;
+  List images, samplers, constPointers, readOnlyPointers, signedArguments, restrictPointers, volatilePointers, typeNames,
+      constArguments;
+  for (const Argument& argument : kernel.args()) {
+    const ArgumentInfo& a = info.arguments[argument.getArgNo()];
+    Constant* name = address(sharedText(a.name.empty() ? "arg" + std::to_string(argument.getArgNo()) : a.name));
+    const auto pair = [&](uint32_t value) { return ConstantStruct::getAnon(context, {name, number(value)}, true); };
+    const auto addIf = [&](List& list, bool holds) {
+      if (holds) list.push_back(name);
+    };
+    const StringRef structure = openclStructName(argument.getType());
+    const std::string type = structure.empty() ? a.type : structure.str();
+    const bool isImage = isImageTypeName(a.baseType) || isImageTypeName(structure);
+    if (isImage) images.push_back(pair(a.qualifiers & 3 ? a.qualifiers & 3 : ReadOnly));
+    if (a.qualifiers & Const && argument.getType()->isArrayTy())
+      constPointers.push_back(pair(layout.getTypeSizeInBits(argument.getType())));
+    addIf(samplers, a.baseType == "sampler_t");
+    addIf(readOnlyPointers, a.qualifiers & Const && a.qualifiers & Restrict);
+    addIf(signedArguments, getenv("ZOR_SPIR_INFER") ? argument.hasSExtAttr() : isSignedIntegerTypeName(a.baseType));
+    addIf(restrictPointers, a.qualifiers & Restrict);
+    addIf(volatilePointers, a.qualifiers & Volatile);
+    if (!type.empty()) typeNames.push_back(address(sharedText(type)));
+    addIf(constArguments, a.qualifiers & Const);
+  }
+  addList("image", kernel, images);
+  addList("sampler", kernel, samplers);
+  addList("constpointer", kernel, constPointers);
+  addList("readonlypointer", kernel, readOnlyPointers);
+  addList("signedOrSignedpointee", kernel, signedArguments);
+  addList("restrictpointer", kernel, restrictPointers);
+  addList("volatilepointer", kernel, volatilePointers);
+  addList("argtypename", kernel, typeNames);
+  addList("argtypeconst", kernel, constArguments);
+
+  entries.push_back(ConstantStruct::getAnon(
+      context, {address(&kernel), address(text(formatKernelAttributeString(info), "sgv")), address(text("", "fgv")),
+                variableList(locals, "lvgv"), variableList(regions, "rvgv"), number(0)}));
+}
+
+void AnnotationWriter::finish() {
+  if (!entries.empty()) metadata(entries, "llvm.global.annotations", GlobalValue::AppendingLinkage);
+}
+
+// ---- For hosts
+
+GlobalValue::LinkageTypes linkageLike(const Function& kernel) {
+  return kernel.hasWeakLinkage() ? GlobalValue::WeakAnyLinkage : GlobalValue::ExternalLinkage;
+}
+
+// __OpenCL_k_kernel: __OpenCL_k_stub
+std::string companionName(const Function& kernel, const char* end) {
+  return (kernel.getName().rsplit('_').first + end).str();
+}
+
+constexpr unsigned kMaxRows = 1 << 16;  // of one kernel: arrays in structures have a row for each element
+
+class CpuMetadataWriter : public KernelWriter {
+ public:
+  explicit CpuMetadataWriter(Module& module)
+      : KernelWriter(module), sizeType(layout.getIntPtrType(context)), name(Type::getInt8PtrTy(context, 2)),
+        rowType(StructType::get(context, {i32, i32, i32, name}, true)), dumps(getenv("ZOR_OCL_DUMP_CPUMETA")) {}
+  void add(Function& kernel, const KernelInfo& info, uint64_t localMemory);
+
+ private:
+  enum TypeCode : uint32_t { Nothing = 0, Pointer = 7, FirstVector = 8, Sampler = 38, Structure = 40 };
+
+  void appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text);
+  void appendTypeRows(Type* type, uint32_t space, uint32_t qualifiers, Constant* text);
+  Constant* rowName(StringRef content) { return ConstantExpr::getBitCast(sharedText(content), name); }
+  Constant* size3(const Size3& size) {
+    const auto part = [&](unsigned i) { return ConstantInt::get(sizeType, size[i]); };
+    return ConstantStruct::getAnon(context, {part(0), part(1), part(2)}, true);
+  }
+
+  IntegerType* sizeType;
+  Type* name;
+  StructType* rowType;
+  const bool dumps;
+  std::vector<Constant*> rows;
+  SmallPtrSet<Type*, 8> open;  // structures that the current row is part of
+};
+
+uint32_t cpuParameterTypeCode(Type* type) {
+  if (type->isFloatTy()) return 5;
+  if (type->isDoubleTy()) return 6;
+  if (type->isPointerTy()) return 7;
+  if (auto* vector = dyn_cast<FixedVectorType>(type)) {
+    const uint32_t element = cpuParameterTypeCode(vector->getElementType()), count = vector->getNumElements();
+    const uint32_t width = count == 3 ? 1 : count == 4 ? 2 : count == 8 ? 3 : count == 16 ? 4 : 0;
+    return element >= 1 && element <= 6 ? 8 + 5 * (element - 1) + width : uint32_t(-1);
+  }
+  if (!type->isIntegerTy()) return uint32_t(-1);
+  switch (type->getIntegerBitWidth()) {
+    case 8: return 1;
+    case 16: return 2;
+    case 32: return 3;
+    case 64: return 4;
+    default: return 0;
+  }
+}
+
+void CpuMetadataWriter::appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text) {
+  if (dumps)
+    errs() << "[ArgToConstForCPU]  typeCode=" << int32_t(typeCode) << " addrSpaceCode=" << int32_t(space)
+           << " typeQualifierCode=" << qualifiers << " name=" << *text << "\n";
+  rows.push_back(ConstantStruct::get(rowType, {number(typeCode), number(space), number(qualifiers), text}));
+}
+
+void CpuMetadataWriter::appendTypeRows(Type* type, uint32_t space, uint32_t qualifiers, Constant* text) {
+  if (rows.size() > kMaxRows) return;
+  if (auto* structure = dyn_cast<StructType>(type)) {
+    if (!open.insert(type).second) return;  // a part of itself
+    for (Type* element : structure->elements()) appendTypeRows(element, space, 0, text);
+    open.erase(type);
+  } else if (auto* array = dyn_cast<ArrayType>(type)) {
+    for (uint64_t i = 0; i < array->getNumElements() && rows.size() <= kMaxRows; ++i)
+      appendTypeRows(array->getElementType(), space, 0, text);
+  } else if (auto* pointer = dyn_cast<PointerType>(type); pointer && pointer->getAddressSpace() == 0 &&
+                                                          pointer->getNonOpaquePointerElementType()->isStructTy()) {
+    appendRow(Structure, 0, 0, text);
+    appendTypeRows(pointer->getNonOpaquePointerElementType(), 0, 0, text);
+    appendRow(Nothing, 0, 0, text);
+  } else {
+    appendRow(cpuParameterTypeCode(type), space, qualifiers, text);
+  }
+}
+
+void CpuMetadataWriter::add(Function& kernel, const KernelInfo& info, uint64_t localMemory) {
+  static constexpr uint32_t kSpaces[] = {0, 3, 2, 1};
+  rows.clear();
+  for (const Argument& argument : kernel.args()) {
+    const ArgumentInfo& a = info.arguments[argument.getArgNo()];
+    const unsigned space = argument.getType()->isPointerTy() ? argument.getType()->getPointerAddressSpace() : 0;
+    const uint32_t spaceCode = space < std::size(kSpaces) ? kSpaces[space] : uint32_t(-1);
+    Constant* label = rowName(a.name.empty() ? "arg" + std::to_string(argument.getArgNo() + 1) : a.name);
+    if (a.baseType == "sampler_t") appendRow(Sampler, spaceCode, a.qualifiers, label);
+    else appendTypeRows(argument.getType(), spaceCode, a.qualifiers, label);
+    const StringRef structure = openclStructName(argument.getType());
+    appendRow(Nothing, 0, 0, rowName(structure.empty() ? StringRef(a.type) : structure));
+  }
+  appendRow(Nothing, 0, 0, Constant::getNullValue(name));
+
+  SmallVector<Constant*, 6> fields = {ConstantInt::get(sizeType, 0), ConstantInt::get(sizeType, localMemory),
+                                      size3(info.requiredSize), size3(info.sizeHint), array(rows)};
+  if (info.vecTypeHint)
+    fields.push_back(ConstantExpr::getBitCast(
+        text(openclTypeName(info.vecTypeHint, info.vecTypeIsSigned)), name));
+  uint64_t size = 0;
+  for (const Constant* field : fields) size += layout.getTypeSizeInBits(field->getType()) / 8;
+  fields[0] = ConstantInt::get(sizeType, size);
+  GlobalVariable* record = variable(ConstantStruct::getAnon(context, fields, true), companionName(kernel, "_metadata"),
+                                    linkageLike(kernel));
+  record->setAlignment(layout.getPointerABIAlignment(0));
+  if (dumps) errs() << "[CPU llvmmeta] size=" << size << "\n";
+}
+
+// Arguments follow each other, each at the next multiple of its alignment, which is 16 at most. Structures are passed by
+// their addresses.
+void createKernelStub(Function& kernel) {
+  Module& module = *kernel.getParent();
+  LLVMContext& context = module.getContext();
+  const DataLayout& layout = module.getDataLayout();
+  auto* type = FunctionType::get(Type::getVoidTy(context), {Type::getInt8PtrTy(context)}, false);
+  auto* stub = Function::Create(type, linkageLike(kernel), companionName(kernel, "_stub"), module);
+  stub->addFnAttr(Attribute::NoUnwind);
+  Argument* block = stub->getArg(0);
+  block->setName("_stubArgs");
+
+  IRBuilder<> builder(BasicBlock::Create(context, "entry", stub));
+  SmallVector<Value*, 8> arguments;
+  uint64_t offset = 0;
+  for (const Argument& parameter : kernel.args()) {
+    Type* parameterType = parameter.getType();
+    auto* pointer = dyn_cast<PointerType>(parameterType);
+    const bool isStructure = pointer && pointer->getAddressSpace() == 0 &&
+                             pointer->getNonOpaquePointerElementType()->isStructTy() &&
+                             pointer->getNonOpaquePointerElementType()->isSized();
+    Type* stored = isStructure ? pointer->getNonOpaquePointerElementType() : parameterType;
+    const Align alignment = std::min(layout.getABITypeAlign(stored), Align(16));
+    offset = alignTo(offset, alignment);
+    Value* address = builder.CreateConstGEP1_64(builder.getInt8Ty(), block, offset, "ptr");
+    address = builder.CreateBitCast(address, stored->getPointerTo(), "conv");
+    arguments.push_back(isStructure ? address : builder.CreateAlignedLoad(stored, address, alignment, "tmp"));
+    offset += layout.getTypeAllocSize(stored);
+  }
+  CallInst* call = builder.CreateCall(&kernel, arguments);
+  call->setAttributes(kernel.getAttributes());
+  call->setCallingConv(kernel.getCallingConv());
+  builder.CreateRetVoid();
+}
+
+}  // namespace
+
+bool spir::isKernel(const Function& function) {
+  return !function.isDeclaration() &&
+         (function.getCallingConv() == CallingConv::SPIR_KERNEL ||
+          (function.getName().startswith("__OpenCL_") && function.getName().endswith("_kernel")));
+}
+
+std::string spir::kernelBaseName(const Function& kernel) {
+  StringRef name = kernel.getName();
+  if (name.startswith("__OpenCL_") && name.endswith("_kernel")) return name.drop_front(9).drop_back(7).str();
+  if (!name.startswith("_Z")) return name.str();
+  const std::string demangled = spirDemangle(name);
+  return demangled.empty() ? name.str() : StringRef(demangled).split('(').first.str();
+}
+
+void spir::describeKernels(Module& module) {
+  const bool isILTarget = isGPUTriple(module.getTargetTriple());
+  VariablesOfKernels kernels = collectKernelVariables(module);
+  if (!isILTarget) placeLocalVariables(module, kernels);
+
+  DenseMap<const Function*, const MDNode*> nodes;
+  if (const NamedMDNode* list = module.getNamedMetadata("opencl.kernels"))
+    for (const MDNode* node : list->operands())
+      if (node->getNumOperands())
+        if (const auto* kernel = mdconst::dyn_extract_or_null<Function>(node->getOperand(0))) nodes.try_emplace(kernel, node);
+
+  AnnotationWriter annotations(module);
+  CpuMetadataWriter records(module);
+  for (auto& [kernel, variables] : kernels) {
+    const std::string name = kernelBaseName(*kernel);
+    if (isILTarget)
+      for (const auto& [list, kind] : {std::pair{&variables.locals, "_cllocal_"}, std::pair{&variables.regions, "_clregion_"}})
+        for (GlobalVariable* variable : *list) variable->setName(name + kind + variable->getName().split('.').second);
+    kernel->setName("__OpenCL_" + name + "_kernel");
+    const KernelInfo info = infoOf(*kernel, nodes.lookup(kernel));
+    if (isILTarget) annotations.add(*kernel, info, variables.locals, variables.regions);
+    else records.add(*kernel, info, variables.localSize), createKernelStub(*kernel);
+  }
+  annotations.finish();
+}

@@ -1,0 +1,60 @@
+// SPIR is LLVM IR with names and metadata that every OpenCL compiler agrees on. Our library, code generators and hosts
+// know others. After these steps nobody can tell whether a program came as SPIR or as OpenCL C:
+//
+//     define spir_kernel void @k(...)        __OpenCL_k_kernel, with what describes it: kernels.cpp
+//     call spir_func float @_Z4sqrtf(...)    __sqrt_f32: builtin_names.cpp
+//     @k.t, in local memory                  its place in the kernel's local memory: kernel_variables.cpp
+//     __spir_opencl_version()                120: helper_calls.cpp
+//     samplers, printf, strings              device_fixups.cpp
+#include "spir/loader.h"
+
+#include <llvm/IR/Module.h>
+#include <llvm/Pass.h>
+
+#include "ir_passes/opencl_module.h"
+#include "ir_passes/relational_calls.h"
+#include "spir/dumps.h"
+#include "spir/steps.h"
+
+using namespace llvm;
+
+static void run(Module& module, bool renamesBuiltins, bool hasImages) {
+  const bool isILTarget = isGPUTriple(module.getTargetTriple());
+  spir::dumpInput(module);
+  convertRelationalBuiltins(module);
+  convertConversionBuiltins(module);
+  spir::replaceHelperCalls(module, hasImages);
+  spir::replaceSpirFunctions(module);
+  if (renamesBuiltins) spir::renameBuiltins(module);
+  spir::describeKernels(module);
+  spir::resetCallingConventions(module);
+  if (renamesBuiltins) spir::renameOpenclStructTypes(module);
+  if (!isILTarget) spir::lowerPrintfCalls(module);
+  spir::reencodeSamplers(module);
+  spir::copyStringsToConstantSpace(module);
+  if (NamedMDNode* version = isILTarget ? module.getNamedMetadata("opencl.spir.version") : nullptr)
+    module.eraseNamedMetadata(version);
+  spir::dumpOutput(module);
+}
+
+void spir::load(Module& module, bool hasImages) { run(module, true, hasImages); }
+
+namespace {
+
+class SPIRLoader : public ModulePass {
+ public:
+  static char ID;
+  explicit SPIRLoader(bool renameBuiltins = true) : ModulePass(ID), renameBuiltins(renameBuiltins) {
+    initializeSPIRLoaderPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module& module) override { return run(module, renameBuiltins, true), true; }
+
+ private:
+  const bool renameBuiltins;
+};
+
+}  // namespace
+
+char SPIRLoader::ID = 0;
+INITIALIZE_PASS(SPIRLoader, "spirloader", "SPIR Binary Loader", false, false)
+ModulePass* createSPIRLoader(bool renameBuiltins) { return new SPIRLoader(renameBuiltins); }

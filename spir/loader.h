@@ -1,0 +1,15 @@
+// Takes a SPIR module as if it came from source: see loader.cpp.
+#pragma once
+
+namespace llvm {
+class Module;
+class ModulePass;
+class PassRegistry;
+void initializeSPIRLoaderPass(PassRegistry&);
+}  // namespace llvm
+
+namespace spir {
+void load(llvm::Module& module, bool hasImages);  // the module's triple and data layout are the target's
+}
+
+llvm::ModulePass* createSPIRLoader(bool renameBuiltins);
