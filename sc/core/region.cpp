@@ -143,8 +143,6 @@ void SCCFG::CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* firs
     SCBlock* copy = blockMap.Lookup(block);
     for (SCBlock* pred : block->preds)
       if (SCBlock* from = blockMap.Lookup(pred)) from->AddEdge(copy);
-    if (SCBlock* parent = block->dom.parent ? blockMap.Lookup(block->dom.parent) : nullptr)
-      SCBlock::AddDomChild(parent, copy);
     copy->RenameSources(operandMap);
     if (CFRegion* region = block->region) {
       CFRegion* own = region->entry == block ? region->Clone(blockMap) : nullptr;   // none of a function's
@@ -159,8 +157,7 @@ void SCCFG::CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* firs
   newFirst->preds.PushBack(at);
   next->ReplacePred(at, newLast);
   newLast->succs.PushBack(next);
-  at->dom.child = nullptr;
-  SCBlock::AddDomChild(at, newFirst);
+  hasDominators = false;
 }
 
 // ---- New ones -----------------------------------------------------------------------------------------

@@ -235,6 +235,7 @@ class RandomGraph {
     Place(body, uniform ? op::S_ADD_U32 : op::V_ADD_U32, counter, Read(counter), 1);
     IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body, nullptr);
     const uint32_t rounds = 2 + Below(3);
+    loop->unrollSetting = Below(5) - 1;
     Branch(end->entry, {counter, rounds, CondGreater, op::IF_TRUE});
     Fill(end->exit, {loop, uniform});
     // How often a lane was there.
