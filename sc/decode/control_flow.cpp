@@ -225,7 +225,10 @@ bool ExpansionInfo::ExpandControlFlow() {
     case IL_else: return ExpandElse(), true;
     case IL_endif: return CloseIf(), true;
 
-    case IL_whileloop: return OpenLoop(inst.token >> 16 & 0xFFF), true;
+    case IL_whileloop: {
+      const uint32_t unroll = inst.token >> 16;   // 12 bits; a 13th one says that it isn't to be unrolled
+      return OpenLoop(unroll == 0x1FFF ? unroll : unroll & 0xFFF), true;
+    }
     case IL_loop: return OpenCountedLoop(), true;
     case IL_endloop: return CloseLoop(), true;
     case IL_break: return ExpandBreak(), true;

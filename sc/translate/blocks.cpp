@@ -43,8 +43,10 @@ void IRTranslator::MakeBlocks() {
     } else if (old->IsPostLoopFooter()) {
       partners(top.header->IsLoopHeader());
       SCBlock* latch = BlockOf(top.header->As<LoopHeader>()->footer);
-      region = new (arena) WhileLoop(header, fresh, latch);
-      latch->region = region;
+      WhileLoop* loop = new (arena) WhileLoop(header, fresh, latch);
+      const int32_t unroll = top.header->As<LoopHeader>()->controlValue;
+      if (unroll) loop->unrollSetting = unroll == 0x1FFF ? 1 : unroll;
+      latch->region = region = loop;
     } else if (old->IsJumpTableFooter()) {
       partners(top.header->IsJumpTableHeader());
       region = new (arena) JumpTableRegion(header, fresh);

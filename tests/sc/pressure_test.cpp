@@ -173,7 +173,7 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
   for (uint32_t i = 0; i < kLoops * kEach; ++i) body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
   body += "mov r0._y, l0.x\n";
   for (uint32_t loop = 0; loop < kLoops; ++loop) {
-    body += "mov r0.__z_, l0.x\nwhileloop\nige r0.___w, r0.z, l0.w\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\n";
+    body += "mov r0.__z_, l0.x\nwhileloop_unroll(0)\nige r0.___w, r0.z, l0.w\nbreak_logicalnz r0.w\niadd r0.__z_, r0.z, l0.y\n";
     for (uint32_t i = 0; i < kEach; ++i) body += "imad r0._y, r0.y, l0.z, " + Value(loop * kEach + i) + "\n";
     body += "endloop\n";
   }
