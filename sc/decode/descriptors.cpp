@@ -24,12 +24,14 @@ VRegInfo* ExpansionInfo::DescriptorHalf(const ILOperand& operand, uint32_t half)
                        int32_t((operand.type - reg::imgDesc) << 20 | (operand.number & 0xFFFF) << 1 | half));
 }
 
+// The instruction's own number comes on top, unless it names a range of descriptors that the client binds.
 ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
   const ILOperand& operand = inst.src[i];
   if (!HoldsDescriptor(operand.type)) {
     VRegInfo* number = CopySource(i);
-    if (id) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
-    return {{number}};
+    const bool isRange = compiler->description()->launchModeFlags & SCLaunchExternalLogicalBinding;
+    if (id && !isRange) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
+    return {{number}, 0, id};
   }
   if (!HasTwoHalves(operand.type)) return {{DescriptorHalf(operand, 0)}, 1};
   return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, 2};

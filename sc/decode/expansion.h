@@ -136,6 +136,7 @@ class ExpansionInfo {
   struct Choice {
     VRegInfo* reg[2] = {};
     uint32_t halves = 0;  // 0: a number
+    uint32_t id = 0;      // that the instruction names
   };
 
   // UAVs

@@ -122,6 +122,7 @@ ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
 
 void ExpansionInfo::ChooseUav(IRInst* access, uint32_t flags) {
   if (!(flags & IrUavIndexed)) return;
+  access->opData[2] = uavChoice_.id;
   uint32_t source = 2;
   const bool isImage = access->memKind() == ILResource::Typed && access->memDimension() != DimBuffer;
   AddChoice(access, source, uavChoice_, isImage ? 2 : 1, IrResultDescriptor);

@@ -109,12 +109,18 @@ void SCInterface::Import(const UserDataElement& element) {
     return;
   }
   const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
-  const uint32_t id = element.id & 0xFFFFFF;
+  // A range of descriptors has a number of its own.
+  const uint32_t slot = element.id & 0xFFFFFF, stride = element.id >> 24 & 127 ? (element.id >> 24 & 127) + 1 : 0;
+  const bool isRange = stride && !table && known.code != kConstantResource &&
+                       compiler->description()->launchModeFlags & SCLaunchExternalLogicalBinding;
+  const uint32_t id = isRange ? element.rangeId : slot;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
   if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
   place->elementCode = known.code;
   place->typed = place->laidOut = true;
-  place->size = element.count();
+  place->size = isRange ? std::min(stride, element.count()) : element.count();
+  place->count = element.count() / place->size;
+  place->first = isRange ? slot : 0;
   place->location = element.start;
   place->parent = element.table();
   place->clientFlag = element.id >> 31;
@@ -202,7 +208,7 @@ void SCInterface::Place() {
 
 void SCInterface::Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry) {
   element->value = Build(compiler, op::INPUT_VALUE,
-                         Register{kind::Sgpr, int32_t(4 * element->size), int32_t(element->location)},
+                         Register{kind::Sgpr, int32_t(4 * element->size * element->count), int32_t(element->location)},
                          Set(&SCInstInternalOp0::markerKind, element->elementCode),
                          Set(&SCInstInternalOp0::markerValue, id));
   entry->Append(element->value);
@@ -226,7 +232,7 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
   auto define = [&](SCInterfaceBase* element, uint32_t id) {
     if (!element->laidOut || element->parent) return;
     Define(element, id, entry);
-    end = std::max(end, element->location + element->size);
+    end = std::max(end, element->location + element->size * element->count);
   };
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
@@ -249,12 +255,16 @@ SCInst* SCInterface::AsAddress(SCInst* pointer, SCBlock* block) {
   return address;
 }
 
+const SCInterfaceIdDescriptor* SCInterface::TableWith(const SCInterfaceBase* element) const {
+  const SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, element->parent);
+  if (!table || table->parent >= element->parent) compiler->FatalError(SCFatalUserDataElement);
+  return table;
+}
+
 SCInst* SCInterface::LoadValue(const SCInterfaceBase* element, SCBlock* block) {
   if (!element->parent) return element->value;
-  SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, element->parent);
-  if (!table || table->parent >= element->parent) compiler->FatalError(SCFatalUserDataElement);
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(element->size), AsAddress(LoadValue(table, block), block),
-                       4 * element->location, 0);
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(element->size),
+                       AsAddress(LoadValue(TableWith(element), block), block), 4 * element->location, 0);
   block->Append(load);
   return load;
 }
@@ -271,17 +281,28 @@ SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
 
 SCInst* SCInterface::Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block) {
   const SCInterfaceIdDescriptor* element = GetIdDescriptor(kind, id);
-  SCInst* value;
   if (element && element->laidOut) {
     if (element->elementCode == kConstantResource) compiler->FatalError(SCFatalUserDataElement);
-    value = LoadValue(element, block);
+    SCInst* value = LoadValue(element, block);
+    if (element->size == 2 && RowOf(kind).dwords >= 4) return BufferAt(value, ~0u, block);
     if (value->GetDst()->size <= 4 * dwords) return value;
     value = Build(compiler, op::MERGE, ScalarTemp(dwords), Part(value, 0, 4 * dwords));
-  } else {
-    value = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
+    block->Append(value);
+    return value;
   }
-  block->Append(value);
-  return value;
+  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), 4 * ElementDwords(kind) * id, 0);
+  block->Append(load);
+  return load;
+}
+
+// The descriptor of dwords without a format.
+SCInst* SCInterface::BufferAt(SCInst* address, uint32_t bytes, SCBlock* block) {
+  SCInst* high = Build(compiler, op::S_AND_B32, ScalarTemp(), Part(address, 4, 4), 0xFFFF);
+  SCInst* buffer = Build(compiler, op::MERGE, ScalarTemp(4), Part(address, 0, 4), high, bytes,
+                         SCTargetInfo::GetRawBufferFormatWord(false));
+  block->Append(high);
+  block->Append(buffer);
+  return buffer;
 }
 
 SCInst* SCInterface::LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block) {
@@ -294,25 +315,72 @@ const SCInterfaceIdDescriptor* SCInterface::ConstantsOf(uint32_t resource) const
   return element && element->laidOut && element->elementCode == kConstantResource ? element : nullptr;
 }
 
-SCInst* SCInterface::LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block) {
-  if (!constants->parent) return constants->value;
-  const SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, constants->parent);
-  if (!table || table->parent >= constants->parent) compiler->FatalError(SCFatalUserDataElement);
-  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
-  SCInst* start = add(Build(compiler, op::S_ADD_U64, ScalarTemp(2), AsAddress(LoadValue(table, block), block),
-                            uint64_t(4 * constants->location)));
-  SCInst* high = add(Build(compiler, op::S_AND_B32, ScalarTemp(), Part(start, 4, 4), 0xFFFF));
-  return add(Build(compiler, op::MERGE, ScalarTemp(4), Part(start, 0, 4), high, 4 * constants->size,
-                   SCTargetInfo::GetRawBufferFormatWord(false)));
+// Of an element in a table.
+SCInst* SCInterface::AddressOf(const SCInterfaceBase* element, SCBlock* block) {
+  SCInst* address = Build(compiler, op::S_ADD_U64, ScalarTemp(2), AsAddress(LoadValue(TableWith(element), block), block),
+                          uint64_t(4 * element->location));
+  block->Append(address);
+  return address;
 }
 
-SCInst* SCInterface::LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block) {
+SCInst* SCInterface::LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block) {
+  return constants->parent ? BufferAt(AddressOf(constants, block), 4 * constants->size, block) : constants->value;
+}
+
+const SCInterfaceIdDescriptor* SCInterface::RowOfConstants(uint32_t buffer) const {
+  const SCInterfaceIdDescriptor* id = GetIdDescriptor(SCElementKind::ConstBuffer, buffer);
+  if (!compiler->IsSwitchOn(Switch::DynamicConstantBuffers) || !id || id->offsets.empty() || id->offsets[0]->key % 4)
+    return nullptr;
+  for (uint32_t i = 1; i < id->offsets.size(); ++i) {
+    const SCInterfaceOffsetDescriptor *last = id->offsets[i - 1], *next = id->offsets[i];
+    if (next->key != last->key + 1 || next->location != last->location + 1 || next->parent != last->parent) return nullptr;
+  }
+  return id;
+}
+
+SCInst* SCInterface::LoadRowOfConstants(const SCInterfaceIdDescriptor* row, SCBlock* block) {
+  const uint32_t dwords = row->offsets.size();
+  if (row->offsets[0]->parent) return BufferAt(AddressOf(row->offsets[0], block), 4 * dwords, block);
+  SCInst* all = Build(compiler, op::MERGE, ScalarTemp(dwords));
+  for (uint32_t i = 0; i < dwords; ++i) all->SetSrc(i, row->offsets[i]->value->GetDst());
+  block->Append(all);
+  return all;
+}
+
+SCInst* SCInterface::LoadIndexed(SCElementKind kind, uint32_t range, SCOperand* index, uint32_t dwords,
+                                 SCBlock* block) {
+  const SCInterfaceIdDescriptor* own = GetIdDescriptor(kind, range);
+  if (own && own->count > 1) {
+    SCInst* value = LoadFromRange(own, index, block);
+    return own->size == 2 ? BufferAt(value, ~0u, block) : value;
+  }
   SCInst* table = TableOf(kind, block);
   SCInst* offset = Build(compiler, op::S_MUL_I32, ScalarTemp(), index, 4 * ElementDwords(kind));
   SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), table, offset, 0);
   block->Append(offset);
   block->Append(load);
   return load;
+}
+
+// From a table, or one of several that lie in registers.
+SCInst* SCInterface::LoadFromRange(const SCInterfaceIdDescriptor* range, SCOperand* index, SCBlock* block) {
+  auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
+  if (range->parent) {
+    SCInst* address = AddressOf(range, block);
+    SCInst* place = add(Build(compiler, op::S_SUB_U32, ScalarTemp(), index, range->first));
+    SCInst* offset = add(Build(compiler, op::S_MUL_I32, ScalarTemp(), place, 4 * range->size));
+    return add(Build(compiler, op::S_LOAD_DWORD, ScalarTemp(range->size), address, offset, 0));
+  }
+  SCInst* chosen = Build(compiler, op::MERGE, ScalarTemp(range->size));
+  for (uint32_t d = 0; d < range->size; ++d) {
+    SCInst* dword = add(Build(compiler, op::V_MOV_B32, VectorTemp(), Part(range->value, 4 * d, 4)));
+    for (uint32_t i = 1; i < range->count; ++i) {
+      SCInst* isIt = add(Build(compiler, op::V_CMP_U32, MaskTemp(), range->first + i, index, CondEqual));
+      dword = add(Build(compiler, op::V_CNDMASK_B32, VectorTemp(), dword, Part(range->value, 4 * (range->size * i + d), 4), isIt));
+    }
+    chosen->SetSrc(d, add(Build(compiler, op::V_READFIRSTLANE_B32, ScalarTemp(), dword))->GetDst());
+  }
+  return add(chosen);
 }
 
 SCInst* SCInterface::LoadGlobalDescriptor(uint32_t dword, SCBlock* block) {

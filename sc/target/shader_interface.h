@@ -35,6 +35,7 @@ class SCInterfaceBase {
   uint32_t alignment = 0;        // dwords
   uint32_t size = 0;             // dwords of one element; 0: the kind's
   uint32_t count = 1;            // consecutive elements
+  uint32_t first = 0;            // the number that registers choose the first of them by
   uint32_t location = 0;         // first user register; or dword offset in the parent table
   uint32_t parent = 0;           // 0: in registers; else the id of the table in ExtendedUserData
   bool laidOut = false;          // location and parent are final
@@ -108,11 +109,16 @@ class SCInterface {
 
   // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
   SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block);
-  SCInst* LoadIndexed(SCElementKind kind, SCOperand* index, uint32_t dwords, SCBlock* block);   // a scalar index
+  // A scalar index. A client's layout may have ranges of descriptors; the other elements of a kind share a table.
+  static constexpr uint32_t kNoRange = ~0u;
+  SCInst* LoadIndexed(SCElementKind kind, uint32_t range, SCOperand* index, uint32_t dwords, SCBlock* block);
   SCInst* LoadConstant(uint32_t buffer, uint32_t dword, SCBlock* block);   // null: it lies in the buffer only
   // A client can put a buffer's words there, in place of its descriptor. Null: it hasn't.
   const SCInterfaceIdDescriptor* ConstantsOf(uint32_t resource) const;
   SCInst* LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block);   // in a table: a descriptor for them
+  // Single constants of a buffer, when a register can choose among them: the client wants it, and they lie in a row.
+  const SCInterfaceIdDescriptor* RowOfConstants(uint32_t buffer) const;
+  SCInst* LoadRowOfConstants(const SCInterfaceIdDescriptor* row, SCBlock* block);   // likewise
   SCInst* LoadGlobalDescriptor(uint32_t dword, SCBlock* block);   // of the driver's own table: four dwords from there on
 
   Compiler* compiler;
@@ -129,8 +135,12 @@ class SCInterface {
   void Place();
   void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
   SCInst* AsAddress(SCInst* pointer, SCBlock* block);
+  const SCInterfaceIdDescriptor* TableWith(const SCInterfaceBase* element) const;
   SCInst* LoadValue(const SCInterfaceBase* element, SCBlock* block);
+  SCInst* AddressOf(const SCInterfaceBase* element, SCBlock* block);
   SCInst* TableOf(SCElementKind kind, SCBlock* block);
+  SCInst* LoadFromRange(const SCInterfaceIdDescriptor* range, SCOperand* index, SCBlock* block);
+  SCInst* BufferAt(SCInst* address, uint32_t bytes, SCBlock* block);
 };
 
 }  // namespace sc

@@ -78,7 +78,10 @@ void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, u
   } else if (inst->resultFlags & flag) {
     descriptor = DescriptorValue(inst, i, dwords);
   } else {
-    descriptor = interface->LoadIndexed(kind, ScalarSource(inst, i, 0), dwords, block)->GetDst();
+    const uint32_t range = kind == SCElementKind::Sampler ? inst->sampler[4]
+                           : inst->opInfo->isBufferFetch() ? inst->opData[3]
+                                                           : inst->opData[0];
+    descriptor = interface->LoadIndexed(kind, range, ScalarSource(inst, i, 0), dwords, block)->GetDst();
   }
   made->SetSrcFull(k, descriptor, 0, std::min<uint32_t>(4 * dwords, descriptor->size));
 }
@@ -99,7 +102,7 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
     const uint32_t dwords = kind == SCElementKind::Sampler ? 4 : 8, half = (table - kDescriptorHalves) % 2;
     SCInst* whole = inst->GetSrcLiteral(2, 0, &id)
                         ? interface->Load(kind, id, dwords, block)
-                        : interface->LoadIndexed(kind, ScalarSource(inst, 2, 0), dwords, block);
+                        : interface->LoadIndexed(kind, SCInterface::kNoRange, ScalarSource(inst, 2, 0), dwords, block);
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, whole->GetDst(), 16 * half + 4 * c);
     return true;
   }
@@ -334,7 +337,12 @@ void IRTranslator::BufferRead(IRInst* inst) {
   uint32_t id;
   const bool isNumbered = opcode == IrLdSrvBufferEKExt && !(inst->resultFlags & IrResultDescriptor) && GetMovedLiteral(inst, 2, &id);
   const SCInterfaceIdDescriptor* constants = isNumbered ? interface->ConstantsOf(id) : nullptr;
-  if (constants && !constants->parent) return ReadConstants(inst, interface->LoadConstants(constants, block));
+  if (constants && !constants->parent) {
+    if (HasFormat(inst)) compiler->FatalError(SCFatalProgram);
+    SCInst* place = Build(compiler, op::V_MOV_B32, VectorTemp());
+    SetSource(place, 0, inst, 1, 0);
+    return ReadConstants(inst, interface->LoadConstants(constants, block), Place(place));
+  }
   MarkReads(inst, Load);
   const bool hasStatus = inst->opData[10] & 2, hasFormat = !formatted && HasFormat(inst);
   SCInst* load = New((formatted ? uint32_t(op::BUFFER_LOAD_FORMAT_X) : RawLoad(hasFormat)) + last, inst);
@@ -356,20 +364,17 @@ void IRTranslator::BufferRead(IRInst* inst) {
   Place(load);
 }
 
-// From a buffer that lies in scalar registers. Each lane reads its own words; behind the last one are zeros.
-void IRTranslator::ReadConstants(IRInst* inst, SCInst* words) {
-  if (HasFormat(inst)) compiler->FatalError(SCFatalProgram);
+// From a buffer that lies in scalar registers, at a byte. Each lane reads its own words; behind the last one are zeros.
+void IRTranslator::ReadConstants(IRInst* inst, SCInst* words, SCInst* place) {
   const uint32_t size = words->GetDst()->size / 4, count = LastWrittenChannel(inst->GetDstMask()) + 1;
   SCInst* result = Build(compiler, op::MERGE, VectorTemp(count + 1));
   for (uint32_t c = 0; c <= count; ++c) result->SetSrcImm(c, 0);         // the last one is the status
-  uint32_t place;
-  if (GetMovedLiteral(inst, 1, &place)) {
-    for (uint32_t c = 0; c < count && place / 4 + c < size; ++c) result->SetSrcSubloc(c, words->GetDst(), 4 * (place / 4 + c), 4, 0);
+  const SCOperand* known = place->GetSrc(0);
+  if (place->opcode == op::V_MOV_B32 && known->IsImm()) {
+    const uint32_t first = known->immLow / 4;
+    for (uint32_t c = 0; c < count && first + c < size; ++c) result->SetSrcSubloc(c, words->GetDst(), 4 * (first + c), 4, 0);
   } else {
-    SCInst* index = Build(compiler, op::V_LSHR_B32, VectorTemp());
-    SetSource(index, 0, inst, 1, 0);
-    index->SetSrcImm(1, 2);
-    Place(index);
+    SCInst* index = Emit(op::V_LSHR_B32, VectorTemp(), place, 2);
     for (uint32_t i = 0; i < size; ++i) {
       SCInst* isIt = Emit(op::V_CMP_U32, MaskTemp(), i, index, CondEqual);
       for (uint32_t c = 0; c < count && i + c < size; ++c)

@@ -82,11 +82,13 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
   uint32_t row, buffer;
   if (isNamed) buffer = ConstBufferId(inst->GetParm(1)->dst().regNum());
   if (isNamed && ConstantFromRegisters(inst, buffer)) return;
+  constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
+  if (isNamed && !inst->GetSrcLiteral(2, 0, &row))
+    if (const SCInterfaceIdDescriptor* constants = interface->RowOfConstants(buffer)) return ChosenConstant(inst, constants);
   SCInst* descriptor = isNamed || inst->GetSrcLiteral(1, 0, &buffer)
                            ? interface->Load(SCElementKind::ConstBuffer, buffer, 4, block)
-                           : interface->LoadIndexed(SCElementKind::ConstBuffer, ScalarSource(inst, 1, 0), 4, block);
+                           : interface->LoadIndexed(SCElementKind::ConstBuffer, SCInterface::kNoRange, ScalarSource(inst, 1, 0), 4, block);
   SCOperand* value;
-  constexpr uint32_t kRowBytes = 16, kMostRows = 1 << 16;   // that a scalar load's offset reaches
   if (inst->GetSrcLiteral(2, 0, &row) && row < kMostRows) {
     SCInst* load = New(op::S_BUFFER_LOAD_DWORD, inst);
     build::Add(load, ScalarTemp(range.count));
@@ -110,6 +112,22 @@ void IRTranslator::ConstantLoad(IRInst* inst) {
     if (inst->WritesChannel(c)) SetResult(inst, c, value, 4 * (c - range.first));
 }
 
+// … and a register may choose among them.
+void IRTranslator::ChosenConstant(IRInst* inst, const SCInterfaceIdDescriptor* constants) {
+  SCInst* place = Build(compiler, op::V_LSHL_B32, VectorTemp());
+  SetSource(place, 0, inst, 2, 0);
+  place->SetSrcImm(1, 4);
+  Place(place);
+  if (const uint32_t first = constants->offsets[0]->key) place = Emit(op::V_SUB_U32, VectorTemp(), place, 4 * first);
+  SCInst* words = interface->LoadRowOfConstants(constants, block);
+  if (!constants->offsets[0]->parent) return ReadConstants(inst, words, place);
+  const uint32_t count = LastWrittenChannel(inst->GetDstMask()) + 1;
+  SCInst* load = Emit(OfDwords(op::BUFFER_LOAD_DWORD, count), VectorTemp(count), place, 0, words);
+  load->As<SCInstMemBuf>()->offen = 1;
+  for (uint32_t c = 0; c < count; ++c)
+    if (inst->WritesChannel(c)) SetResult(inst, c, load->GetDst(), 4 * c);
+}
+
 // From an address of 64 bits and an offset, the same for all lanes.
 void IRTranslator::ScalarLoad(IRInst* inst) {
   const int32_t last = LastWrittenChannel(inst->GetDstMask());
@@ -131,7 +149,7 @@ void IRTranslator::ScalarLoad(IRInst* inst) {
 SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
   if (inst->resultFlags & IrResultDescriptor) return DescriptorValue(inst, 3, dwords)->def;
   if (const_cast<IRInst*>(inst)->memFlags() & IrUavIndexed)
-    return interface->LoadIndexed(SCElementKind::Uav, ScalarSource(inst, 3, 0), dwords, block);
+    return interface->LoadIndexed(SCElementKind::Uav, inst->GetMemIndex(), ScalarSource(inst, 3, 0), dwords, block);
   return interface->Load(SCElementKind::Uav, inst->GetMemIndex(), dwords, block);
 }
 

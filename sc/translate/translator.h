@@ -172,7 +172,8 @@ class IRTranslator {
 
   // ---- memory.cpp
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
-  void ReadConstants(IRInst* inst, SCInst* words);
+  void ChosenConstant(IRInst* inst, const SCInterfaceIdDescriptor* constants);
+  void ReadConstants(IRInst* inst, SCInst* words, SCInst* place);
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
   void MarkAllUavs(bool written);

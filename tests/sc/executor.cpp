@@ -866,6 +866,10 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
     if (count == 0 && work->parts) code = part(fld::SDWA_src0) + (part(fld::SDWA_s0) ? 0 : 256);
     else if (count == 0 && work->lanes) code = part(fld::DPP_src0) + 256;
     else if (vectorOnly) code += work->parts && part(fld::SDWA_s1) ? 0 : 256;
+    if (mayMiss && code < 128 && !w.knownScalar[code]) {
+      missing = Exec(w);
+      continue;
+    }
     if (code < 256) {
       s.value = ReadScalar(w, inst, code, s.bytes, type);
       continue;
@@ -987,8 +991,11 @@ void Executor::RunLane(Wave& w, const Inst& inst) {
     w.written[vdst] = w.now;
     return;
   }
-  CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
+  // A lane that is off may never have written it. That does no harm until someone reads the result.
+  const bool known = w.known[code0 - 256] >> lane & 1;
+  if (known || inst.code.inst == hw::v_readfirstlane_b32) CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
   WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);
+  w.knownScalar[vdst] = known;
   w.written[kScalar + vdst] = w.now;
 }
 

@@ -585,12 +585,13 @@ TEST(Executor, KnowsWhatWasWritten) {
        "wave 0, word 5: v_add_f32: v2 is read and was never written"},
       // Selected, which does no harm until someone reads it.
       {"s[0] = S_MOV_B64 1:8\nv[2] = V_CNDMASK_B32 v[1], v[0], s[0]:8\ns[2] = V_READLANE_B32 v[2], 0", ""},
-      {"s[0] = S_MOV_B64 1:8\nv[2] = V_CNDMASK_B32 v[1], v[0], s[0]:8\ns[2] = V_READLANE_B32 v[2], 1",
-       "wave 0, word 3: v_readlane_b32: v2 is read and was never written"},
+      {"s[0] = S_MOV_B64 1:8\nv[2] = V_CNDMASK_B32 v[1], v[0], s[0]:8\ns[2] = V_READLANE_B32 v[2], 1\ns[3] = S_ADD_I32 s[2], 1",
+       "wave 0, word 5: s_add_i32: s2 is read and was never written"},
       {"v[1] = V_WRITELANE_B32 5, 3\nv[2] = V_ADD_F32 v[0], v[1]",
        "wave 0, word 2: v_add_f32: v1 is read and was never written"},
-      {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4",
-       "wave 0, word 2: v_readlane_b32: v1 is read and was never written"},
+      {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4\nv[2] = V_MOV_B32 s[0]", ""},
+      {"v[1] = V_WRITELANE_B32 5, 3\ns[0] = V_READLANE_B32 v[1], 4\nv[2] = V_MOV_B32 s[0]\nv[3] = V_NOT_B32 v[2]",
+       "wave 0, word 5: v_not_b32: v2 is read and was never written"},
       {"v[1] = V_CNDMASK_B32 v[0], v[0], vcc", "wave 0, word 0: v_cndmask_b32: s106 is read and was never written"},
   };
   for (const auto& c : cases) {

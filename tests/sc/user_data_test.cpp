@@ -172,6 +172,65 @@ end
       }
 }
 
+// Ranges of descriptors, from which registers choose; and single constants, if an option allows it there. They lie in
+// registers or in a table.
+TEST(UserData, ChoicesInAClientsLayout) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_cb cb1[4]
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(7)
+dcl_literal l0, 4, 32, 1, 0
+imul r0.x, vTidInGrpFlat.x, l0.x
+uav_raw_load_id(0) r1.x, l0.y
+uav_raw_load_ext_id(7) r2.x, r0.x, r1.x
+iand r1.y, vTidInGrpFlat.x, l0.z
+mov r3, cb1[r1.y+1]
+iadd r2.x, r2.x, r3.y
+uav_raw_store_id(0) mem0.x, r0.x, r2.x
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  constexpr uint32_t kFormat = 0x24FAC, kFirst = 5, kCount = 2;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t variant = 0; variant < 16; ++variant) {
+      const bool table = variant & 1, isAddress = variant & 2;
+      const uint32_t level = variant & 4 ? 2 : 0, chosen = variant / 8, dwords = isAddress ? 2 : 4;
+      sctest::IlCompile compile;
+      compile.description[0].launchModeFlags = SCLaunchExternalLogicalBinding;
+      compile.SetOption(SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB);
+      const uint32_t place = table ? 1 << 24 : 0, range = table ? 3 : 8, constants = table ? 20 : 4;
+      const UserDataElement elements[] = {{Uav, 0, 0, 4, 0},
+                                          {Uav, kFirst | (dwords - 1) << 24, range, kCount * dwords | place, 7},
+                                          {Constants, 1 << 20 | 1 << 2, constants, 4 | place, 0},      // cb1[1]
+                                          {ExtendedUserData, 1, 4, 2, 0}};
+      std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
+      compile.description[0].userElementCapacity = table ? 4 : 3;
+      ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
+
+      sctest::Executor run(family, compile.client.code);
+      run.memory.Map(0x1000, 64);
+      run.memory.Map(0x2000, 256);
+      uint32_t registers[16] = {0x1000, 0, 64, kFormat, 0x2000};
+      auto put = [&](uint32_t at, uint32_t value) { table ? run.memory.Word(0x2000 + 4 * at) = value : registers[at] = value; };
+      for (uint32_t i = 0; i < kCount; ++i) {
+        const uint32_t buffer = 0x3000 + 0x100 * i, words[] = {buffer, 0, 16, kFormat};
+        run.memory.Map(buffer, 16);
+        for (uint32_t lane = 0; lane < 4; ++lane) run.memory.Word(buffer + 4 * lane) = 100 * i + lane;
+        for (uint32_t d = 0; d < dwords; ++d) put(range + i * dwords + d, words[d]);
+      }
+      for (uint32_t i = 0; i < 4; ++i) put(constants + i, 1000 * i);
+      run.memory.Word(0x1000 + 32) = kFirst + chosen;
+      std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
+      for (uint32_t lane = 0; lane < 64; ++lane) run.waves[0].vector[0][lane] = lane;
+      run.waves[0].scalar[126] = 15, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family << " " << variant;
+      for (uint32_t lane = 0; lane < 4; ++lane)
+        EXPECT_EQ(100 * chosen + lane + (lane & 1 ? 0 : 1000), run.memory.Word(0x1000 + 4 * lane)) << family << " " << variant;
+    }
+}
+
 // Formats at addresses of 64 bits, in lanes on both sides of a boundary of 4 GB.
 TEST(UserData, FormatsAtWideAddresses) {
   const IlTranslation il(R"(il_cs_2_0
