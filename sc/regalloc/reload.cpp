@@ -443,7 +443,6 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
   for (SCInst* phi : to->insts) {
     if (!phi->IsPhi()) break;
     const SCSource source = phi->src(edge);
-    if (!IsValue(phi->GetDst())) continue;
     if (!IsSpilled(phi->GetDst())) {
       if (!IsSpilled(source.opnd)) continue;
       const SCSource fetched = Fetch(source, from, nullptr);

@@ -867,6 +867,7 @@ void Executor::FindSources(Wave& w, VectorWork* work) {
     else if (count == 0 && work->lanes) code = part(fld::DPP_src0) + 256;
     else if (vectorOnly) code += work->parts && part(fld::SDWA_s1) ? 0 : 256;
     if (mayMiss && code < 128 && !w.knownScalar[code]) {
+      CheckExists(kScalar + code, 1);
       missing = Exec(w);
       continue;
     }
@@ -992,6 +993,7 @@ void Executor::RunLane(Wave& w, const Inst& inst) {
     return;
   }
   // A lane that is off may never have written it. That does no harm until someone reads the result.
+  CheckExists(code0 - 256, 1);
   const bool known = w.known[code0 - 256] >> lane & 1;
   if (known || inst.code.inst == hw::v_readfirstlane_b32) CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
   WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);

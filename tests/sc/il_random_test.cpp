@@ -148,7 +148,7 @@ struct ManyLanes {
 }  // namespace
 
 TEST(IlPrograms, RandomOnManyLanes) {
-  for (uint32_t seed : RandomCases(60)) {
+  for (uint32_t seed : RandomCases(120)) {
     const ManyLanes program(seed);
     if (!program.ends) continue;
     constexpr const char *kLevels[] = {"-O0", "-O2"}, *kCalls[] = {" -fsc-keep-calls", " -fno-sc-selective-inline", ""};
