@@ -171,6 +171,7 @@ struct cached_token;
 struct pending_pragma;
 struct decl_parse_state;
 struct trans_unit;
-struct template_info;
+struct template_instance;
+struct deferred_default_arg;
 
 } // namespace fe

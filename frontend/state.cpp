@@ -10,6 +10,7 @@
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"

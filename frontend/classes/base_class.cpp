@@ -87,9 +87,10 @@ class base_scanner {
 
   bool may_be_base(const il_type* written) {
     const il_type* base = skip_typerefs(written);
+    const bool is_incomplete = is_incomplete_type(base);
     if (base->kind == tk_union || base->has_flexible_array_member) error_here(msg_bad_base_class);
     else if (base->is_final) error_here(msg_sealed_base_class);
-    else if (base->is_incomplete) error_here(msg_incomplete_type_not_allowed);
+    else if (is_incomplete) error_here(msg_incomplete_type_not_allowed);
     else return true;
     return false;
   }

@@ -37,6 +37,8 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/pending.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -478,6 +480,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   scope_opening opening{sck_class};
   opening.type = class_type;
   class_type->class_supplement->class_scope = push_scope(opening);
+  enter_own_name(class_type);
   push_stop_token_set();
   get_token();
   ++stop_count(tok_rbrace);
@@ -504,7 +507,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   if (class_type->is_transparent_union) class_type->is_transparent_union = check_transparent_union(class_type, error_position);
   error_position = saved;
   process_dependent_type_fixups(class_type->symbol);
-  if (!in.outer) read_waiting_tokens(in);
+  if (!in.outer && !keep_members_of_instance(in)) read_waiting_tokens(in);
   return true;
 }
 

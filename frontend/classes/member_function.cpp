@@ -18,6 +18,9 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/default_argument.h"
+#include "frontend/templates/outside_member.h"
+#include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -168,6 +171,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
     routine->operator_kind = s->header->operator_kind;
   }
   routine->is_explicit_ctor = state.is_explicit;
+  routine->is_template_instance = is_part_of_instance(in.class_type);
   link_entity_to_symbol(routine, s);
   set_parent_class_of_symbol(s, routine, in.class_type);
   add_to_routine_list(routine, scopes.scope_depth);
@@ -189,11 +193,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
 }
 
 void keep_default_argument(il_param_type* param) {
-  stop_token_set stop{};
-  stop.counts[tok_comma] = stop.counts[tok_rparen] = stop.counts[tok_semicolon] = 1;
   waiting_default_argument argument{classes.innermost->class_type, param, {}};
-  cache_token_stream(argument.tokens, stop);
-  terminate_token_cache(argument.tokens);
+  cache_default_argument(argument.tokens);
   classes.innermost->outermost().waiting_arguments.push_back(argument);
 }
 
@@ -246,6 +247,11 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     if (is_definition) skip_declaration();
     return is_definition;
   }
+  if (!is_wanted_definition(s)) {
+    if (is_definition) skip_declaration();
+    return is_definition;
+  }
+  s->is_instantiated = true;
   state.symbol = s;
   check_exception_spec(state.declared_type, s, name.position);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);

@@ -34,6 +34,7 @@ il_type* class_of_objects(il_type* type) {
 }
 
 bool takes_no_arguments(const symbol* constructor) {
+  if (constructor->kind == sk_function_template) return false;
   const il_param_type* first = skip_typerefs(constructor->routine->type)->routine_supplement->param_types;
   return !first || first->has_default_arg;
 }
@@ -61,7 +62,7 @@ il_dynamic_init* error_init(arg_operand_list& arguments) {
 
 il_type* constructed_class(il_type* type) {
   il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
-  if (!class_type || class_type->is_incomplete) return nullptr;
+  if (!class_type || is_incomplete_type(class_type)) return nullptr;
   const class_symbol_supplement& members = members_of(class_type);
   return members.constructors || members.destructor ? class_type : nullptr;
 }

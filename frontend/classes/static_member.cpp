@@ -15,6 +15,8 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/outside_member.h"
+#include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -61,6 +63,7 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
   symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
   il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
   variable->linkage = lk_cplusplus;
+  variable->is_template_instance = is_part_of_instance(in.class_type);
   link_entity_to_symbol(variable, s);
   note_class_member(s);
   record_symbol_declaration(su_declaration, s, name.position);
@@ -88,7 +91,8 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
     error_at(msg_already_defined, name.position, s);
     variable = nullptr;
   }
-  if (!variable) return flush_tokens();
+  if (!variable || !is_wanted_definition(s)) return flush_tokens();
+  s->is_instantiated = true;
   state.symbol = s;
   variable->storage_class = sc_unspecified;
   variable->type = composite_type(state.declared_type, variable->type);

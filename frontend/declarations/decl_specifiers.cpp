@@ -18,6 +18,7 @@
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -104,7 +105,7 @@ class specifier_scanner {
       case tok_signed: case tok_unsigned: scan_sign(token); return consume();
       case tok_complex: case tok_imaginary: scan_complex(token); return consume();
       case tok_struct: case tok_union: case tok_enum: case tok_class: return scan_tag(token);
-      case tok_typeof: return scan_typeof();
+      case tok_typeof: return in_pattern() ? scan_dependent_type(token) : scan_typeof();
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
       case tok_identifier: case tok_colon_colon: case tok_operator:
         join_name();
@@ -222,9 +223,21 @@ class specifier_scanner {
 
   // "typename T::x"
   bool scan_dependent_type(token_kind token) {
-    not_supported(token_kind_names[token]);
+    if (il_type* pattern = in_pattern() ? scan_pattern_type() : nullptr) {
+      if (type_is_allowed()) set_type(pattern);
+      return consume();
+    }
+    if (token == tok_decltype) return scan_decltype();
     get_token();
     join_name();
+    const symbol* named = lex.curr_token == tok_identifier ? curr_token_type_symbol() : nullptr;
+    if (named) return scan_identifier();
+    if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_error) {
+      const symbol* other = visible_symbol(lex.curr_token_locator);
+      if (other) error_here(msg_sym_not_a_type_name, other);
+      else if (lex.curr_token_locator.is_qualified) report_missing_member(lex.curr_token_locator);
+      else error_here(msg_undefined_identifier, lex.curr_token_locator.header->name);
+    }
     if (type_is_allowed()) set_type(error_type());
     return consume();
   }

@@ -22,6 +22,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/pending.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -439,6 +440,7 @@ void parse_translation_unit_declarations() {
     if (is_cplusplus()) make_implicit_bodies();
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
+  if (is_cplusplus()) instantiate_needed();
   process_stdc_pragmas();
   process_curr_token_pragmas();
 }

@@ -27,6 +27,8 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/default_argument.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
@@ -258,6 +260,13 @@ class declarator_scanner {
   bool scan_bound(il_type& array) {    // false: an error, reported
     il_constant bound{};
     source_position at = lex.curr_token_position;
+    if (in_pattern() && lex.curr_token != tok_rbracket) {
+      if (il_constant* dependent = scan_pattern_constant(lex.stop_tokens.back())) {
+        array.bound_is_dependent_constant = true;
+        array.array_bound_dependent = dependent;
+        return true;
+      }
+    }
     if (options_ & dlo_nonconstant_bound) {
       if (scan_nonconstant_dimension_expression(bound)) {
         warning_at(msg_vla_field_as_zero_length, at);
@@ -468,7 +477,8 @@ class declarator_scanner {
     if (lex.curr_token == tok_assign) {
       get_token();
       entry.has_default_arg = true;
-      if (options_ & dlo_field) keep_default_argument(&entry);
+      if (defer_default_argument(entry)) {}
+      else if (options_ & dlo_field) keep_default_argument(&entry);
       else entry.default_arg = scan_lasting_expression(entry.type);
       has_default_arg_ = true;
     } else if (has_default_arg_) {
@@ -535,7 +545,10 @@ class declarator_scanner {
 
   il_type* reference_to(il_type* inner, derivation_kind kind) {
     if (is_void_type(inner)) return fail(msg_reference_to_void);
-    if (is_reference_type(inner)) return fail(msg_reference_to_reference);
+    if (is_reference_type(inner)) {
+      if (scopes.instantiation_context < 0) return fail(msg_reference_to_reference);
+      return kind == dk_reference ? reference_type(skip_typerefs(inner)->pointed_type) : inner;
+    }
     return kind == dk_reference ? reference_type(inner) : rvalue_reference_type(inner);
   }
 

@@ -126,6 +126,7 @@ static void keep_attribute_marks(il_type* type, const il_type* other) {
     if (p->has_default_arg && p->default_arg != q->default_arg) error_at(msg_default_arg_already_defined, p->position);
     p->has_default_arg = true;
     p->default_arg = q->default_arg;
+    p->deferred_default = q->deferred_default;
   }
 }
 

@@ -32,6 +32,13 @@ struct diag_state {
   bool last_diagnostic_is_shown = false;
   bool catastrophe_in_progress = false;
 
+  // The instances that are being read, the outermost first.
+  struct context { const symbol* entity; source_position at; };
+  std::vector<context> contexts;
+
+  // While something is only tried, its errors are noted here and not reported. Null: nothing is.
+  bool* trial_has_failed = nullptr;
+
   // While a function's body may be read again, what was said of each place: it is said once.
   struct said { source_position at; message_id message; };
   std::vector<said>* said_of_body = nullptr;
@@ -40,6 +47,23 @@ struct diag_state {
     auto& implicit_function = messages[msg_implicit_function_decl];
     implicit_function.default_severity = implicit_function.current_severity = sev_soft_error;
   }
+};
+
+// While it lives, messages tell that they are about this instance, and what needed it.
+class instantiation_context {
+ public:
+  instantiation_context(const symbol* entity, const source_position& at) : trial_(diag.trial_has_failed) {
+    diag.contexts.push_back({entity, at});
+    diag.trial_has_failed = nullptr;   // its errors are errors, whoever tries something with it
+  }
+  ~instantiation_context() {
+    diag.contexts.pop_back();
+    diag.trial_has_failed = trial_;
+  }
+  instantiation_context(const instantiation_context&) = delete;
+
+ private:
+  bool* trial_;
 };
 
 } // namespace fe

@@ -162,8 +162,6 @@ std::vector<message_piece> expand_message(const char* p, std::initializer_list<d
       else if (take('a')) form.omits_kind = form.shows_template_args = true;
       form.shows_position = take('d');
       take('T');                                         // of which unit it is: there is one
-      if (is_cplusplus() && form.shows_template_args)
-        not_supported("template arguments in messages");
       if (auto* s = static_cast<const symbol*>(insert_value(diag_insert::entity)))
         append_entity(const_cast<symbol*>(s), form, at, pieces);
     }

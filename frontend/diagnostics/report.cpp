@@ -221,6 +221,10 @@ bool passes_filters(message_id m, const source_position& at, int& sev) {
 } // namespace
 
 void report(int sev, message_id m, const source_position* at, int mode, std::initializer_list<diag_insert> inserts) {
+  if (diag.trial_has_failed && sev < sev_catastrophe) {
+    *diag.trial_has_failed |= diag_would_be_error(m, sev);
+    return;
+  }
   if (mode == rm_supplement || mode == rm_end) {
     if (!diag.last_diagnostic_is_shown) return;
     sev = diag.last_diagnostic_severity;

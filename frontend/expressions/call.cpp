@@ -26,6 +26,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/default_argument.h"
 #include "frontend/types/promotion.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -127,6 +128,7 @@ void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result
 // The call evaluates what the declaration wrote.
 void append_default_argument(arg_operand_list& arguments, const il_param_type& param) {
   operand argument;
+  read_deferred_default_argument(const_cast<il_param_type&>(param));
   if (param.default_arg) {
     il_copy_control control;
     make_operand_from_expr(copy_il_subtree_with_remap(param.default_arg, control), argument);

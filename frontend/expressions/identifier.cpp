@@ -47,7 +47,7 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
       member->kind == sk_member_function && !skip_typerefs(member->routine->type)->routine_supplement->this_class;
   if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
   bool has_object = make_this_operand(op);
-  if (!has_object && member->kind == sk_overloaded_function) return make_indefinite_function_operand(member, op);
+  if (!has_object && (member->kind == sk_overloaded_function || member->kind == sk_function_template)) return make_indefinite_function_operand(member, op);
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
   if (!has_object || (own != named->parent_class && !find_base_class(own, named->parent_class)))
     return reject(op, msg_member_without_object, range.start);
@@ -79,7 +79,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_integral_constant, at);
       if (inline_rules || opt.gnu89_inlining) note_reference_in_inline_definition(s->routine, at);
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);
-    case sk_overloaded_function:
+    case sk_overloaded_function: case sk_function_template:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_constant, at);
       return make_indefinite_function_operand(s, op);
     case sk_parameter:                                   // of a prototype: f(int n, char a[sizeof n])
@@ -105,7 +105,7 @@ void scan_identifier(operand& op, uint32_t flags) {
   if (s && name.symbol->is_ambiguous) {
     reject_ambiguous(op, name.symbol, range.start);
   } else if (s && (s->kind == sk_field || s->kind == sk_member_function ||
-                   (s->kind == sk_overloaded_function && s->is_class_member))) {
+                   ((s->kind == sk_overloaded_function || s->kind == sk_function_template) && s->is_class_member))) {
     make_member_operand(name.symbol, range, name.is_qualified, op);
   } else if (s && s->kind == sk_undefined && is_cplusplus()) {
     make_undefined_symbol_operand(s, op);                // the arguments of a call may find a function all the same

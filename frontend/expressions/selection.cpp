@@ -102,7 +102,7 @@ il_type* type_to_search(operand& op, bool through_pointer) {
                      : through_pointer ? msg_expr_not_pointer_to_struct : msg_expr_not_struct_or_union, op);
     return nullptr;
   }
-  if (!type->is_incomplete) return type;
+  if (!is_incomplete_type(type)) return type;
   error_on_operand(through_pointer ? msg_pointer_to_incomplete_class : msg_incomplete_type_not_allowed, op);
   return nullptr;
 }
@@ -128,7 +128,7 @@ void select_field(operand& op, il_field* field, bool through_pointer) {
 // --- Members as C++ has them: of bases, too, and functions ---
 
 bool needs_object(const symbol* member) {
-  if (member->kind == sk_overloaded_function) return true; // perhaps: the arguments tell
+  if (member->kind == sk_overloaded_function || member->kind == sk_function_template) return true; // perhaps: the arguments tell
   if (member->kind == sk_member_function) return skip_typerefs(member->routine->type)->routine_supplement->this_class;
   return member->kind == sk_field;
 }
@@ -226,7 +226,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       select_function(op, member, name);
       op.calls_by_table = member->routine->is_virtual && !is_qualified;
       return;
-    case sk_overloaded_function:
+    case sk_overloaded_function: case sk_function_template:
       select_function_set(op, member, name);
       op.calls_by_table = !is_qualified;                 // if the chosen one is virtual
       return;
@@ -280,7 +280,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
     return set_operand_positions(op, start, error_position, &at);
   }
   il_type* class_type = type_to_search(op, through_pointer);
-  join_name();
+  if (is_cplusplus()) join_member_name(class_type);
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
   locator name = lex.curr_token_locator;
   if (!required_token(tok_identifier, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type ||

@@ -120,7 +120,7 @@ void scan_vecstep_operator(operand& op, uint32_t) {
   scan_sized_operand(sized);
   const il_type* type = skip_typerefs(sized.type);
   message_id m = type->kind == tk_routine ? msg_sizeof_function
-                 : type->is_incomplete && type->kind != tk_error ? msg_incomplete_type_not_allowed
+                 : is_incomplete_type(type) && type->kind != tk_error ? msg_incomplete_type_not_allowed
                                                                  : message_id{};
   if (m) error_in_expr_at(m, sized.position);
   if (m || type->kind == tk_error) init_error_operand(op);

@@ -91,7 +91,7 @@ bool constant_refers_to_local_entity(const il_constant* constant) {
     case ck_aggregate:
       if (!in_file_scope(constant->first_element)) return true;
       break;
-    case ck_template_param: not_supported("template-dependent constants"); break;
+    case ck_template_param: return false;
     default: break;
   }
   return !in_file_scope(constant->expr);
@@ -214,7 +214,9 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
     }
     case ck_init_repeat:
       return a->repeat_count == b->repeat_count && compare_constants(a->repeated_constant, b->repeated_constant, flags);
-    case ck_template_param: not_supported("comparing template-dependent constants"); return false;
+    case ck_template_param:
+      if (a->template_param_constant_kind != b->template_param_constant_kind) return false;
+      return a->template_param_constant_kind == tpck_param ? a->tp_position == b->tp_position : !strcmp(a->alt_name, b->alt_name);
     case ck_designator: return false;
   }
   return false;

@@ -32,7 +32,11 @@ enum calling_convention : uint8_t {
 
 enum pointer_modifier : uint8_t { pm_none = 0, pm_32_bit = 1, pm_64_bit = 2, pm_signed = 4, pm_unsigned = 8 };
 
-enum template_param_kind : uint8_t { tpk_position = 0, tpk_unknown = 2 };   // others are known by name only
+enum template_param_kind : uint8_t {
+  tpk_position = 0,
+  tpk_text = 1,                        // depends on parameters, and is known by its text: `typename T::x`
+  tpk_unknown = 2
+};
 
 struct il_type : source_corresp {
   il_type* next;                     // in the owning scope's list, or in il.header.types
@@ -197,6 +201,7 @@ struct il_param_type {
   uint32_t number;                   // from 1
   source_position position;
   il_expr_node* default_arg;
+  deferred_default_arg* deferred_default; // of a template's instance: read when a call needs it (templates/default_argument.h)
   il_entity_list_entry* entity_list;
   il_attribute* attributes;
   il_ms_attribute* ms_attributes;

@@ -97,7 +97,7 @@ void base_type_to_text(const il_type* type, text_output_control& out) {
       base_type_to_text(skip_typerefs(type->element_type), out);
       out.text += std::to_string(type->element_count);
       break;
-    case tk_template_param: not_supported_text("template parameters", out); break;
+    case tk_template_param: out.text += type->name ? type->name : "<unnamed>"; break;
     default: if (out.debug_form) out.text += "**BAD-TYPE-KIND**";
   }
 }
@@ -116,7 +116,7 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
                  array->bound_expr_in_scope ? function_scope_expression_for_type(array, 2) : nullptr) {
     expr_to_text(expr, out);
   } else if (array->bound_is_dependent_constant) {
-    not_supported_text("template-dependent bounds", out);
+    constant_to_text(array->array_bound_dependent, false, out);
   } else if (array->array_bound_constant) {
     constant_to_text(array->array_bound_constant, false, out);
   } else if (array->array_bound || array->bound_was_written) {
@@ -295,6 +295,25 @@ void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_
   entry_name_to_text(entity, kind, out);
 }
 
+// A name that doubles with each level would never end.
+constexpr size_t kLongestTypeText = 10000;
+
+static void template_args_to_text(const il_template_arg* args, text_output_control& out) {
+  out.text += '<';
+  for (const il_template_arg* arg = args; arg; arg = arg->next) {
+    if (arg != args) out.text += ", ";
+    if (out.text.size() > kLongestTypeText) {
+      out.text += "...";
+      break;
+    }
+    if (arg->kind == tak_type) type_to_text(arg->type, out);
+    else if (arg->kind == tak_nontype) constant_to_text(arg->constant, false, out);
+    else if (arg->kind == tak_template) entity_name_to_text(arg->assoc_template, iek_template, out);
+    if (arg->is_pack_expansion) out.text += "...";
+  }
+  out.text += '>';
+}
+
 void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_output_control& out) {
   const char* name = entity->prints_as_unnamed || !entity->name ? nullptr
                      : entity->has_external_name                ? entity->alt_name
@@ -316,7 +335,7 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
   if (is_cplusplus() && kind == iek_type) {
     auto* type = static_cast<const il_type*>(entity);
     if (is_class_kind(type->kind) && type->class_supplement && type->class_supplement->template_args)
-      not_supported_text("template arguments", out);
+      template_args_to_text(type->class_supplement->template_args, out);
   }
 }
 

@@ -454,7 +454,7 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
       else out.text += '&', entity_name_to_text(member, constant->ptm_is_routine ? iek_routine : iek_field, out);
       break;
     }
-    case ck_template_param: not_supported_text("template parameters", out); break;
+    case ck_template_param: out.text += constant->name ? constant->name : "<unnamed>"; break;
     default: if (out.debug_form) out.text += "**BAD-CONSTANT-KIND**";
   }
 }

@@ -56,6 +56,7 @@ struct reusable_cache_entry {          // a cache being read that stays
   cached_token* cursor;
   token_cache cache;
   bool discard_at_end;
+  bool stands_alone;                   // its end of source stays (token_replay)
 };
 
 // Where error recovery stops: kinds whose counter is positive.
@@ -134,6 +135,23 @@ token_cache copy_of_token_cache(const token_cache& cache);
 void rescan_cached_tokens(token_cache& cache);           // its tokens come first, then the current one; empties it
 void rescan_reusable_cache(token_cache& cache);          // the same, and the cache stays
 void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets
+
+// Reads a cache that stays as if there were nothing else: behind its last token comes an end of source, however often
+// it's read. At the end all is as before, wherever the reader stopped.
+class token_replay {
+ public:
+  explicit token_replay(const token_cache& cache);       // terminated
+  ~token_replay();
+  token_replay(const token_replay&) = delete;
+
+ private:
+  current_token token_ = lex;
+  source_position error_position_;
+  cached_token* rescan_list_;
+  size_t caches_;
+};
+
+void split_right_shift();                                // ">>" becomes ">", and another one comes next
 void cache_token_stream_until_matching_token(token_cache& cache);
 bool curr_token_is_identifier_named(const char* text);
 bool names_match_with_underscores(const char* name, const char* candidate); // packed and __packed__ do
@@ -141,5 +159,6 @@ bool convert_identifier_to_keyword(token_kind kind, const char* text); // true: 
 
 std::string curr_token_text();                           // for messages
 std::string token_cache_text(const token_cache& cache);
+std::string cached_token_text(const cached_token& token);
 
 } // namespace fe

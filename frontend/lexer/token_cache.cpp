@@ -110,7 +110,8 @@ void make_current(const cached_token& token) {
 
 void leave_finished_caches() {
   auto& caches = lex.reusable_caches;
-  while (!caches.empty() && (!caches.back().cursor || caches.back().cursor->kind == tok_end_of_source)) {
+  while (!caches.empty() && !caches.back().stands_alone &&
+         (!caches.back().cursor || caches.back().cursor->kind == tok_end_of_source)) {
     reusable_cache_entry done = caches.back();
     caches.pop_back();
     lex.rescan_list = done.saved_rescan_list;
@@ -145,6 +146,10 @@ bool get_token_from_caches() {
     }
     reusable_cache_entry& entry = lex.reusable_caches.back();
     cached_token* token = entry.cursor;
+    if (entry.stands_alone && token->kind == tok_end_of_source) {
+      make_current(*token);
+      return true;
+    }
     if (!token || token->kind == tok_end_of_source) {
       leave_finished_caches();
       continue;
@@ -217,9 +222,37 @@ void rescan_reusable_cache(token_cache& cache) {
   token_cache current{};
   cache_curr_token(current);
   prepend_to_rescan_list(current);
-  lex.reusable_caches.push_back({lex.rescan_list, cache.first, cache, false});
+  lex.reusable_caches.push_back({lex.rescan_list, cache.first, cache, false, false});
   lex.rescan_list = nullptr;
   get_token();
+}
+
+token_replay::token_replay(const token_cache& cache)
+    : error_position_(error_position), rescan_list_(lex.rescan_list), caches_(lex.reusable_caches.size()) {
+  lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  lex.rescan_list = nullptr;
+  lex.reusable_caches.push_back({nullptr, cache.first, cache, false, true});
+  lex.token_sources_pending = true;
+  push_stop_token_set();
+  get_token();
+}
+
+token_replay::~token_replay() {
+  pop_stop_token_set();
+  lex.reusable_caches.resize(caches_);
+  while (cached_token* token = lex.rescan_list) {
+    lex.rescan_list = token->next;
+    free_cached_token(token);
+  }
+  lex.rescan_list = rescan_list_;
+  lex.token_sources_pending = true;
+  static_cast<current_token&>(lex) = token_;
+  error_position = error_position_;
+}
+
+void split_right_shift() {
+  lex.curr_token = tok_gt;
+  unget_token();
 }
 
 // --- Looking ahead ---
@@ -301,7 +334,7 @@ void cache_token_stream(token_cache& cache, const stop_token_set& stop) {
 
 // --- Text ---
 
-static std::string token_text(const cached_token& token) {
+std::string cached_token_text(const cached_token& token) {
   switch (token.variant) {
     case ctv_pp_token: return std::string(token.spelling, token.spelling_length);
     case ctv_identifier: return token.locator.header->name;
@@ -322,7 +355,7 @@ std::string curr_token_text() {
   if (lex.curr_token == tok_error) return "<placeholder error token>";
   if (lex.curr_token_start) return std::string(lex.curr_token_start, lex.curr_token_length);
   cached_token* token = copy_of_curr_token();
-  std::string text = token_text(*token);
+  std::string text = cached_token_text(*token);
   free_cached_token(token);
   return text;
 }
@@ -332,7 +365,7 @@ std::string token_cache_text(const token_cache& cache) {
   for (const cached_token* token = cache.first; token; token = token->next) {
     if (token->kind == tok_end_of_source) break;
     if (!text.empty() && token->kind != tok_comma && token->kind != tok_semicolon) text += ' ';
-    text += token_text(*token);
+    text += cached_token_text(*token);
   }
   return text;
 }

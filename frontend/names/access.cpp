@@ -110,7 +110,7 @@ bool is_usable_in_base(const il_base_class* last, access_kind access, const il_t
 
 void check_member_access(const symbol* named, const il_type* object, const source_position& at) {
   const symbol* member = underlying_symbol(const_cast<symbol*>(named));
-  if (!named->is_class_member || member->kind == sk_overloaded_function) return;
+  if (!named->is_class_member || member->kind == sk_overloaded_function || member->kind == sk_function_template) return;
   const il_type *in = named->parent_class, *through = nullptr;
   const bool is_inherited = named->kind == sk_projection && !named->is_using_decl;
   const il_base_class* base = is_inherited ? named->projection->base : nullptr;

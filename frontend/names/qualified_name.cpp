@@ -7,6 +7,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -44,8 +45,14 @@ symbol_header* read_operator_name(locator& name) {
 
 // --- A::B::name ---
 
+bool template_arguments_follow() {
+  const locator& name = lex.curr_token_locator;
+  return name.header->names_template && next_token() == tok_lt;
+}
+
 bool begins_qualified_name() {
-  if (lex.curr_token == tok_identifier) return !lex.curr_token_locator.is_looked_up && next_token() == tok_colon_colon;
+  if (lex.curr_token == tok_identifier)
+    return !lex.curr_token_locator.is_looked_up && (next_token() == tok_colon_colon || template_arguments_follow());
   if (lex.curr_token != tok_colon_colon) return false;
   token_kind next = next_token();
   return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
@@ -59,13 +66,28 @@ class name_reader {
       name_.is_qualified = true;
       get_token();
     }
-    while (lex.curr_token == tok_identifier && next_token() == tok_colon_colon) {
-      enter(lex.curr_token_locator);
+    while (lex.curr_token == tok_identifier && !name_.is_error) {
+      locator component = lex.curr_token_locator;
+      symbol* made = template_arguments_follow() ? read_template_id(component) : nullptr;
+      if (name_.is_error) break;
+      if (next_token() != tok_colon_colon) {
+        if (!made) break;
+        take_template_id(component, made);
+        return finish(start);
+      }
+      if (made) enter_symbol_found(made);
+      else enter(component);
       get_token();
       get_token();
       match_token(tok_template);
     }
-    read_last();
+    if (name_.is_error) skip_rest();
+    else read_last();
+    return finish(start);
+  }
+
+ private:
+  locator finish(const source_position& start) {
     if (name_.is_error || !name_.header) {
       error_position = start;
       name_ = error_locator();
@@ -75,26 +97,55 @@ class name_reader {
     return name_;
   }
 
- private:
+  // "A<int>" or "f<int>", at A. Null: no template has the name here, or an error.
+  symbol* read_template_id(locator& component) {
+    find(component, 0);
+    symbol* named = template_named(component.symbol);
+    if (!named) return nullptr;
+    const source_position at = lex.curr_token_position;
+    get_token();
+    symbol* s = scan_template_id(named, at);
+    name_.is_error = !s;
+    return s;
+  }
+
+  void take_template_id(const locator& component, symbol* made) {
+    name_.header = component.header;
+    name_.symbol = made;
+    if (!name_.is_qualified) name_.qualifier_namespace = made->is_class_member ? nullptr : made->parent_namespace;
+    name_.is_qualified = name_.has_template_args = true;
+  }
+
+  void skip_rest() {                   // of a name with an error in it
+    while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) get_token();
+  }
+
+  void enter_symbol_found(symbol* s) {
+    name_.is_qualified = true;
+    name_.is_class_qualified = false;
+    if (s->kind == sk_namespace) {
+      name_.qualifier_namespace = resolve_namespace_alias(s->assoc_namespace);
+    } else if (is_type_name_kind(s->kind) && is_class_type(s->type)) {
+      name_.is_class_qualified = true;
+      name_.qualifier_class = skip_typerefs(s->type);
+      is_incomplete_type(name_.qualifier_class);         // an instance gets its members
+      name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
+      if (name_.is_error) error_here(msg_incomplete_type_not_allowed);
+    } else {
+      if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
+      name_.is_error = true;
+    }
+  }
+
   // The class or namespace A of "A::": what comes next is searched in it alone.
   void enter(locator component) {
     if (name_.is_error) return;
     symbol* s = find(component, lo_qualifier);
     if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
     else if (s) check_type_access(component.symbol, component.position);
-    name_.is_qualified = true;
-    name_.is_class_qualified = false;
-    if (s && s->kind == sk_namespace) {
-      name_.qualifier_namespace = resolve_namespace_alias(s->assoc_namespace);
-    } else if (s && is_type_name_kind(s->kind) && is_class_type(s->type)) {
-      name_.is_class_qualified = true;
-      name_.qualifier_class = skip_typerefs(s->type);
-      name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
-      if (name_.is_error) error_here(msg_incomplete_type_not_allowed);
-    } else {
-      if (!component.is_error && !(s && is_error_type(s->type))) error_here(msg_name_before_colons_not_a_scope);
-      name_.is_error = true;
-    }
+    if (s) return enter_symbol_found(s);
+    if (!component.is_error) error_here(msg_name_before_colons_not_a_scope);
+    name_.is_qualified = name_.is_error = true;
   }
 
   symbol* find(locator& component, uint32_t options) const {
@@ -142,6 +193,27 @@ void join_name_tokens() {
   lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
+}
+
+void join_member_name(const il_type* class_type) {
+  match_token(tok_template);
+  if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_looked_up && class_type && template_arguments_follow()) {
+    locator name = lex.curr_token_locator;
+    class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
+    symbol* named = template_named(name.symbol);
+    if (named && named->kind != sk_class_template) {
+      const source_position at = lex.curr_token_position;
+      get_token();
+      name.symbol = scan_template_id(named, at);
+      name.is_looked_up = name.is_qualified = true;
+      name.is_error = !name.symbol;
+      lex.curr_token = tok_identifier;
+      lex.curr_token_position = at;
+      lex.curr_token_locator = name;
+      return;
+    }
+  }
+  join_name_tokens();
 }
 
 void report_missing_member(const locator& name) {

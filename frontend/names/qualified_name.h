@@ -18,6 +18,9 @@ inline void join_name() {
   if (is_cplusplus()) join_name_tokens();
 }
 
+// The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
+void join_member_name(const il_type* class_type);
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 

@@ -9,6 +9,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_size.h"
@@ -172,7 +173,7 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (s->kind == tk_error || d->kind == tk_error) return true;
   if (opt.spir_mode && spir_impl_conversion_possible(source.type, destination)) return true;
-  if (d->is_incomplete || d->kind == tk_void) return false;
+  if (is_incomplete_type(d) || d->kind == tk_void) return false;
   if (s == d || (!is_class_kind(d->kind) && d->kind != tk_pointer && f_identical_types(s, d))) {
     if (is_class_kind(d->kind) || d->kind == tk_array || d->kind == tk_routine) return false;
     return result.is_identity = true;
@@ -225,7 +226,7 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
   start(result);
   const il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (d->kind == tk_void || s->kind == tk_error || d->kind == tk_error) return true;
-  if (d->is_incomplete) return false;
+  if (is_incomplete_type(d)) return false;
   if (impl_conversion(source, destination, true, result) && !result.is_tolerated) {
     if (result.diagnostic == msg_enum_mixed_with_other_type) result.diagnostic = message_id(0);
     if (result.diagnostic == msg_implicit_int64_narrowing) result.diagnostic = msg_explicit_int64_narrowing;
@@ -265,6 +266,7 @@ const il_base_class* base_class_of_type(const il_type* class_type, const il_type
   class_type = skip_typerefs(class_type);
   type = skip_typerefs(type);
   if (!is_cplusplus() || !is_class_kind(class_type->kind) || !is_class_kind(type->kind) || class_type == type) return nullptr;
+  if (is_incomplete_type(class_type)) return nullptr;
   const il_base_class* base = class_type->class_supplement->base_classes;
   while (base && skip_typerefs(base->type) != type) base = base->next;
   return base;
@@ -295,12 +297,17 @@ static bool find_copy(const operand& op, il_type* type, const il_base_class* bas
 static symbol* function_of_type(symbol* set, il_type* type) {
   type = skip_typerefs(type);
   if (type->kind != tk_pointer || !is_function_type(type->pointed_type)) return nullptr;
-  for (symbol* member = set->overloads; member; member = member->next_in_scope) {
-    symbol* s = underlying_symbol(member);
-    if (f_identical_types(s->routine->type, type->pointed_type) && !skip_typerefs(s->routine->type)->routine_supplement->this_class)
-      return s;
+  const bool is_set = set->kind == sk_overloaded_function;
+  symbol* made = nullptr;              // from a template: other functions are better
+  for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
+    symbol *s = underlying_symbol(member), *instance = nullptr;
+    if (s->kind == sk_function_template) s = instance = function_instance_of_type(s, type->pointed_type);
+    if (!s || !f_identical_types(s->routine->type, type->pointed_type) || skip_typerefs(s->routine->type)->routine_supplement->this_class)
+      continue;
+    if (!instance) return s;
+    if (!made) made = instance;
   }
-  return nullptr;
+  return made;
 }
 
 static bool find_reference_binding(const operand& op, il_type* type, conversion_occasion occasion,

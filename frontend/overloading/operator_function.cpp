@@ -68,7 +68,7 @@ class operator_call {
   }
 
   void add_members() {
-    if (!is_class_type(use_.left.type) || skip_typerefs(use_.left.type)->is_incomplete) return;
+    if (!is_class_type(use_.left.type) || is_incomplete_type(use_.left.type)) return;
     symbol* members = find_class_member(skip_typerefs(use_.left.type), opname_symbol_header(kind_), lookup_state(0));
     if (!members) return;
     arg_operand_list behind_object = operands_;          // the same records, without the first one

@@ -13,6 +13,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -133,6 +134,13 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
   }
 }
 
+// When no argument decides: a function that is none of a template, or that of the more specialised template.
+int compare_origins(const candidate_function& a, const candidate_function& b) {
+  if (!a.function || !b.function) return !a.function - !b.function;      // the language's own operator comes last
+  if (!a.made_from || !b.made_from) return !a.made_from - !b.made_from;
+  return compare_function_templates(a.made_from, b.made_from, a.matches.size() - 1);
+}
+
 bool beats(const candidate_function& a, const candidate_function& b) {
   for (size_t i = 0; i < a.matches.size(); ++i)
     if (a.matches[i].level == ml_error || compare_arg_matches(a.matches[i], b.matches[i]) > 0) return true;
@@ -145,13 +153,10 @@ candidate_function* select_best_candidate_functions(std::vector<candidate_functi
   if (candidates.size() < 2) return candidates.empty() ? nullptr : &candidates[0];
   compare_on_each_argument(candidates, error_involved);
   candidate_function* survivor = nullptr;
-  for (candidate_function& candidate : candidates) {
-    if (!candidate.in_running) continue;
-    if (survivor) return nullptr;
-    survivor = &candidate;
-  }
+  for (candidate_function& candidate : candidates)
+    if (candidate.in_running && (!survivor || compare_origins(candidate, *survivor) > 0)) survivor = &candidate;
   for (candidate_function& other : candidates)
-    if (survivor && &other != survivor && !beats(*survivor, other)) {
+    if (survivor && &other != survivor && !beats(*survivor, other) && (!other.in_running || compare_origins(*survivor, other) <= 0)) {
       other.best_somewhere = true;
       return nullptr;
     }
@@ -290,13 +295,17 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) ++match_count;
   set = underlying_symbol(set);
   const bool is_set = set->kind == sk_overloaded_function;
-  if (!is_set && set->kind != sk_routine && set->kind != sk_member_function) return; // it's something else, by mistake
+  if (!is_set && set->kind != sk_routine && set->kind != sk_member_function && set->kind != sk_function_template)
+    return;                                              // it's something else, by mistake
   for (symbol* member = is_set ? set->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
+    symbol* made_from = function->kind == sk_function_template ? function : nullptr;
+    if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;
     if (tracing_overloads())
       fprintf(diag.debug_output_file, "try_overloaded_function_match: considering %s\n", function->routine->name);
     candidates.push_back({function, nullptr, {}});
     candidates.back().matches.reserve(match_count);
+    candidates.back().made_from = made_from;
     if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
     else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }

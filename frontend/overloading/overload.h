@@ -30,6 +30,7 @@ struct candidate_function {
   bool in_running = true;              // on every argument so far, none was better
   bool best_somewhere = false;
   bool is_tolerated = false;           // C forbids a conversion that the call needs
+  symbol* made_from = nullptr;         // a function template: others are better when all else is equal
 };
 
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match, // `match` is a new one

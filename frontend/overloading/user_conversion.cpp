@@ -9,6 +9,7 @@
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/overload.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -37,7 +38,9 @@ class conversion_search {
 
   // S(x), with what the other parameters have by default.
   void try_constructors(il_type* class_type) {
+    is_incomplete_type(class_type);                      // an instance of a template gets its members
     for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors, [&](symbol* constructor) {
+      if (constructor->kind == sk_function_template && !(constructor = instance_for_operand(constructor))) return;
       const il_param_type* first = first_parameter(constructor);
       if (!first || (first->next && !first->next->has_default_arg)) return;
       if (constructor->routine->is_explicit_ctor && !is_explicit_) return;
@@ -68,6 +71,14 @@ class conversion_search {
   }
 
  private:
+  symbol* instance_for_operand(symbol* constructor) const {
+    arg_operand_list argument{};
+    append_arg_operand(op_, argument);
+    symbol* instance = function_instance_for_call(constructor, argument);
+    free_arg_operand_list(argument);
+    return instance;
+  }
+
   struct way { symbol* function; arg_match taken, given; }; // what the function takes, and what becomes of its result
 
   void note_functions_of(const il_type* class_type) {
@@ -130,7 +141,7 @@ class conversion_search {
 bool has_copy_constructor(const il_type* class_type) {
   bool found = false;
   for_each_function(skip_typerefs(class_type)->symbol->class_supplement->constructors,
-                    [&](const symbol* s) { found |= is_copy_constructor(s, class_type); });
+                    [&](const symbol* s) { found |= s->kind != sk_function_template && is_copy_constructor(s, class_type); });
   return found;
 }
 

@@ -56,10 +56,19 @@ bool is_open_above(int32_t scope_number, int32_t depth) {
   return i > depth;
 }
 
+// A template's instance doesn't see the scopes in which it's needed.
+symbol* first_visible(symbol* s, const lookup_state& state) {
+  s = first_accepted(s, state);
+  if (const int32_t context = scopes.instantiation_context; context >= 0)
+    while (s && s->scope_number != symbols.file_scope_number && !is_open_above(s->scope_number, context))
+      s = first_accepted(s->next_homonym, state);
+  return s;
+}
+
 // Members of bases, and of classes and namespaces that are open again, are in no name's own list. So these scopes are
 // asked when nothing further in declares the name.
 symbol* innermost_symbol(const symbol_header* header, const lookup_state& state) {
-  symbol* s = first_accepted(header->symbols, state);
+  symbol* s = first_visible(header->symbols, state);
   if (scopes.scope_depth < 0) return s;
   for (int32_t depth = scopes.top().member_scope; depth >= 0;
        depth = depth ? scopes.stack[depth - 1].member_scope : -1) {

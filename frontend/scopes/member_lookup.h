@@ -22,7 +22,7 @@ struct lookup_state {
     if (options & (lo_tag | lo_qualifier)) {
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
       if (options & lo_tag && !is_tag_kind(kind)) return false;
-      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind)) return false;
+      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template) return false;
     }
     return symbol_kind_name_space(s->kind) == name_space && (!s->is_invisible || (options & lo_invisible));
   }

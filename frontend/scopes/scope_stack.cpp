@@ -17,14 +17,8 @@
 namespace fe {
 namespace {
 
-bool is_unbuilt(scope_kind kind) {
-  switch (kind) {
-    case sck_template_declaration: case sck_template_instantiation: case sck_instantiation_context:
-    case sck_function_access:
-      return true;
-    default:
-      return false;
-  }
+bool is_of_template(scope_kind kind) { // holds parameters, or nothing
+  return kind == sck_template_declaration || kind == sck_template_instantiation || kind == sck_instantiation_context;
 }
 
 bool reopens(scope_kind kind) {        // a scope that was open before
@@ -43,7 +37,7 @@ bool leaves_function(scope_kind kind) {  // what stands in it belongs to no func
 
 bool takes_declarations(scope_kind kind) {
   if (kind == sck_class) return is_cplusplus();          // C leaves the tags of a struct to the scope around it
-  return kind != sck_pragma && kind != sck_class_reactivation && kind != sck_namespace_reactivation;
+  return kind != sck_pragma && kind != sck_class_reactivation && kind != sck_namespace_reactivation && !is_of_template(kind);
 }
 
 // Makes the scope's region current, and its IL scope unless the kind makes one on demand.
@@ -154,7 +148,6 @@ static void close_lifetime_of(const scope_stack_entry& entry, int32_t depth) {
 
 il_scope* push_scope(const scope_opening& opening) {
   traced t(3, "push_scope_full");
-  if (is_unbuilt(opening.kind)) not_supported("templates");
   scopes.stack.emplace_back();
   int32_t depth = ++scopes.scope_depth;
   scope_stack_entry& entry = scopes.top();
@@ -194,8 +187,14 @@ il_scope* push_scope(const scope_opening& opening) {
   }
   if (opening.kind == sck_file || opening.kind == sck_namespace || opening.kind == sck_namespace_extension)
     scopes.namespace_scope_index = depth;
+  if (opening.kind == sck_instantiation_context) {         // only the file scope is around it
+    scopes.function_scope_index = -1;
+    scopes.curr_function_il_scope = nullptr;
+    scopes.namespace_scope_index = scopes.decl_scope_index = entry.previous_lookup_scope = 0;
+  }
   bool has_hidden_names = is_cplusplus() && (opening.kind == sck_class || reopens(opening.kind));
-  entry.member_scope = has_hidden_names ? depth : enclosing ? enclosing->member_scope : -1;
+  entry.member_scope = has_hidden_names ? depth
+                       : enclosing && opening.kind != sck_instantiation_context ? enclosing->member_scope : -1;
   entry.function_scope_index = scopes.function_scope_index;
   entry.namespace_scope_index = scopes.namespace_scope_index;
   if (is_cplusplus()) open_lifetime_of(entry);
@@ -212,7 +211,9 @@ void push_file_scope(bool reopened) {
 static void push_namespace_scopes(il_namespace* space) {
   if (scopes.stack[scopes.namespace_scope_index].assoc_namespace == space) return;
   push_scopes_around(space);
-  scope_opening opening{sck_namespace_reactivation, space->scope->number};
+  // What an instance declares stands where its template does.
+  const bool declares = scopes.instantiation_context >= 0;
+  scope_opening opening{declares ? sck_namespace_extension : sck_namespace_reactivation, space->scope->number};
   opening.assoc_namespace = space;
   push_scope(opening);
 }
@@ -225,6 +226,7 @@ void push_scopes_around(const source_corresp* entity) {
 
 void push_class_scopes(il_type* class_type) {
   push_scopes_around(class_type);
+  if (class_type->is_template_instance) push_template_arguments_of(class_type);
   scope_opening opening{sck_class_reactivation, class_type->class_supplement->class_scope->number};
   opening.type = class_type;
   push_scope(opening);

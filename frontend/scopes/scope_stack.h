@@ -9,42 +9,8 @@
 
 namespace fe {
 
-struct access_error_descr;
-struct pack_expansion_stack_entry;
-struct restored_symbol_flags;
 struct collision_table;
-
-// Scopes that C++ asks for: the innermost ones, as indexes into the stack; -1: none is open.
-struct cplusplus_scope_indexes {
-  int32_t template_declaration = -1;
-  int32_t instantiation = -1;
-  int32_t access_context = -1;       // decides what is accessible
-  int32_t access_errors = -1;        // collects the errors of that
-};
-
-// What only the scopes of C++ need: of classes, namespaces and templates.
-struct cplusplus_scope {
-  bool is_local_class : 1;           // opened inside a function
-  bool class_is_incomplete : 1;      // opened again before its end
-  bool is_template_arg_context : 1;
-  bool is_dependent_context : 1;     // lookup takes the slow road
-  bool record_rescan_info : 1;       // expressions are read again for each instance
-  bool in_linkage_specification : 1;
-  bool instantiation_in_use : 1;     // by one inside it
-  bool is_outermost_instantiation : 1;
-  bool skip_in_lookup : 1;
-  symbol *instance_symbol, *template_symbol;
-  il_template_arg* template_args;
-  fe::template_info* template_info;
-  restored_symbol_flags* restore_list; // flags to set back at the end
-  access_error_descr *access_errors, *last_access_error; // checks that wait for the scope's end
-  il_object_lifetime *object_lifetime, *saved_object_lifetime;
-  int32_t namespace_reentries;       // further openings on top of this entry
-  cplusplus_scope_indexes saved;     // before the push
-  int32_t reactivation_depth, reactivation_access_context; // to go back to; -1: none
-  pack_expansion_stack_entry* saved_pack_expansion_stack;
-  uint32_t unnamed_classes, unnamed_enums; // numbers given so far in a namespace
-};
+struct template_param;
 
 struct scope_stack_entry {
   int32_t number;                    // that symbols declared here carry
@@ -82,7 +48,8 @@ struct scope_stack_entry {
   collision_table* collisions;       // function scopes: local entities of one name are numbered
   param_id* params;                  // prototype scopes
   using_directive* using_directives; // of blocks and the file scope; those of a namespace stand with its symbol
-  cplusplus_scope* cplusplus;        // null in C
+  const std::vector<template_param>* template_params; // sck_template_instantiation: what is bound here,
+  il_template_arg* template_args;    // and to what
 };
 
 inline bool is_namespace_kind(scope_kind kind) {         // what stands in it lives as long as the program
@@ -96,9 +63,8 @@ struct scope_stack_state {           // of a translation unit
   int32_t lookup_scope_index = -1;           // unqualified lookup starts here
   int32_t function_scope_index = -1;         // innermost function scope
   int32_t namespace_scope_index = -1;        // innermost file or namespace scope
-  cplusplus_scope_indexes cplusplus;
+  int32_t instantiation_context = -1;        // innermost: only what is above it, and the file scope, is seen
   il_scope* curr_function_il_scope = nullptr;
-  pack_expansion_stack_entry* pack_expansion_stack = nullptr;
   bool has_using_directives = false;         // in any scope so far
 
   scope_symbol_list file_scope_symbols{};
@@ -128,6 +94,7 @@ fe::il_scope* push_scope(const scope_opening& opening);
 void push_file_scope(bool reopened = false);
 void push_scopes_around(const source_corresp* entity);   // opens the classes and namespaces that it belongs to again
 void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
+void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
 

@@ -134,7 +134,7 @@ void set_symbol_kind(symbol* s, symbol_kind kind) {
     case sk_enum: s->enum_supplement = alloc_permanent<enum_symbol_supplement>(); break;
     case sk_extern_variable: case sk_extern_routine: s->extern_descr = alloc_permanent<extern_symbol_descr>(); break;
     case sk_projection: s->projection = alloc_permanent<projection_descr>(); break;
-    case sk_class_template: case sk_function_template: not_supported("templates"); break;
+    case sk_class_template: case sk_function_template: s->header->names_template = true; break;
     case sk_namespace:
       s->namespace_supplement = alloc_permanent<namespace_symbol_supplement>();
       s->namespace_supplement->namespace_symbol = s;

@@ -111,6 +111,8 @@ struct symbol {
   bool coexists_in_template_class : 1;
   bool access_of_underlying : 1;
   bool is_old_style_parameter : 1;   // declared in a K&R identifier list
+  bool is_needed_instance : 1;       // of a template: its body or value is asked for
+  bool is_instantiated : 1;          // and was read
 
   // What the kind needs (set_symbol_kind), to the record's end.
   union {
@@ -128,7 +130,7 @@ struct symbol {
     };
     struct { il_variable* variable; bool value_set : 1, value_used : 1; }; // also static data member
     struct { il_field* field; symbol* anonymous_parent; }; // the unnamed object whose anonymous union holds the field
-    il_routine* routine;
+    struct { il_routine* routine; template_instance* function_instance; }; // of a function template, else null
     il_label* label;
     extern_symbol_descr* extern_descr;
     struct {                         // projection
@@ -141,7 +143,7 @@ struct symbol {
     };
     struct { symbol* overloads; bool compare_derivations; };        // members linked by next_in_scope
     param_id* parameter;
-    template_symbol_supplement* template_supplement;
+    struct { template_symbol_supplement* template_supplement; il_template_arg* explicit_args; bool has_explicit_args; }; // f<int>
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection
     uint8_t address_space_code;
@@ -158,6 +160,7 @@ struct symbol_header {
   symbol* inactive_symbols;          // out of view: members of closed classes and the like
   symbol* extern_symbols;            // what block-scope extern declarations declared
   uint8_t operator_kind;             // of an "operator+" header
+  bool names_template;               // somewhere
   saved_macro_state* saved_macros;   // of the pragma "push_macro"
 };
 
@@ -234,6 +237,7 @@ il_type* routine_type_of_symbol(const symbol* s);
 il_type* symbol_routine_type_through_declarators(const symbol* s);
 bool is_function_or_block_scope_symbol(const symbol* s);
 int32_t alloc_scope_number();
+void need_instance(symbol* s);         // its body, or its value, when it's part of a template's instance
 
 struct symbol_state {
   std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 14); // buckets: a power of two
@@ -246,6 +250,7 @@ struct symbol_state {
   int32_t file_scope_number = 0;
   uint32_t decl_seq_counter = 1;
   bool file_scope_symbols_are_on_inactive_list = false;
+  std::vector<symbol*> needed_instances; // functions and variables of templates that were named (templates/pending.h)
   symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
 };
 extern thread_local symbol_state& symbols;

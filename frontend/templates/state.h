@@ -1,10 +1,34 @@
 // What templates keep between their declaration and their instances.
 #pragma once
-#include "frontend/fe.h"
+#include <deque>
+#include <memory>
+#include <vector>
+#include "frontend/templates/template_info.h"
 
 namespace fe {
 
+struct waiting_function;
+
+struct deferred_default_arg {
+  il_type* class_type;                 // whose member function has the parameter; null: none
+  template_symbol_supplement* of;      // or which template's instance, with these arguments
+  template_args args;
+  token_cache tokens;
+  bool is_being_read;
+};
+
 struct template_state {                // of a translation unit
+  std::deque<template_symbol_supplement> all;
+  std::deque<template_instance> instances;
+  uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
+
+  // Member functions of instances are read when something needs them.
+  std::unordered_map<const il_routine*, std::shared_ptr<waiting_function>> member_bodies;
+  std::deque<deferred_default_arg> default_args;
+  // The instance of a function template whose declaration is being read.
+  template_symbol_supplement* function_being_declared = nullptr;
+  template_args function_args = nullptr;
+  const symbol* wanted_member = nullptr; // outside definitions are read for it; null: none is
 };
 extern thread_local template_state& templates;
 

@@ -1,12 +1,146 @@
 #include "frontend/templates/template_declaration.h"
 
+#include "frontend/base/settings.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/lexer/pragma.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/templates/alias_template.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/explicit_specialization.h"
+#include "frontend/templates/function_template.h"
+#include "frontend/templates/outside_member.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/templates/template_header.h"
 
 namespace fe {
+namespace {
+
+bool begins_class(token_kind token) { return token == tok_class || token == tok_struct || token == tok_union; }
+
+void take(token_cache& tokens) {
+  cache_curr_token(tokens);
+  get_token();
+}
+
+void take_block(token_cache& tokens) { // "{ ... }"
+  cache_token_stream_until_matching_token(tokens);
+  if (lex.curr_token == tok_rbrace) take(tokens);
+  else error_here(msg_template_body_not_closed);
+}
+
+// Its tokens, to the ";" or to the end of its body.
+token_cache cache_declaration() {
+  token_cache tokens{};
+  stop_token_set end{};
+  end.counts[tok_lbrace] = end.counts[tok_semicolon] = end.counts[tok_rbrace] = 1;
+  const bool is_class = begins_class(lex.curr_token) || (lex.curr_token == tok_friend && begins_class(next_token()));
+  cache_token_stream(tokens, end);
+  const bool has_body = lex.curr_token == tok_lbrace;
+  if (has_body) take_block(tokens);
+  while (has_body && lex.curr_token == tok_catch) {      // of a function whose body is a "try" block
+    cache_token_stream(tokens, end);
+    take_block(tokens);
+  }
+  if (has_body && is_class) cache_token_stream(tokens, end);
+  if (!has_body || is_class) {
+    if (lex.curr_token == tok_semicolon) take(tokens);
+    else error_here(msg_exp_semicolon);
+  }
+  terminate_token_cache(tokens);
+  return tokens;
+}
+
+// "struct A {", "struct A : B", "friend class A;", but not "struct A f();"
+bool declares_class(const token_cache& tokens) {
+  token_replay replay(tokens);
+  match_token(tok_friend);
+  if (!begins_class(lex.curr_token)) return false;
+  get_token();
+  while (lex.curr_token == tok_attribute) {
+    get_token();
+    flush_until_matching_token();
+    get_token();
+  }
+  while (lex.curr_token == tok_identifier || lex.curr_token == tok_colon_colon) {
+    if (lex.curr_token == tok_identifier && next_token() == tok_lt) {
+      token_cache list{};
+      get_token();
+      cache_template_argument_list(list);
+      discard_token_cache(list);
+    }
+    get_token();
+  }
+  return lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
+}
+
+class declaration_reader {
+ public:
+  void read() {                        // at the first "template"
+    const int32_t depth = scopes.scope_depth;
+    bool has_empty = false;
+    while (match_token(tok_template)) {
+      if (lex.curr_token != tok_lt) {
+        error_here(msg_exp_template_param_list);
+        break;
+      }
+      template_params params;
+      push_scope({sck_template_declaration});
+      scan_template_header(params);
+      if (params.empty()) has_empty = true;
+      else if (has_empty && headers_.empty()) {}
+      if (params.empty() && !headers_.empty()) error_here(msg_specialization_after_template_params);
+      if (!params.empty()) headers_.push_back(std::move(params));
+    }
+    token_cache tokens = cache_declaration();
+    pop_reopened_scopes(depth);
+    if (headers_.empty()) return explicit_specialization(tokens);
+    declare(tokens);
+  }
+
+ private:
+  void declare(token_cache tokens) {
+    if (headers_.size() == 1 && tokens.first->kind == tok_using) return alias_template_declaration(std::move(headers_[0]), tokens);
+    if (keep_outside_member(headers_, tokens)) return;
+    if (headers_.size() > 1) return error_here(msg_multiple_template_clauses);
+    if (declares_class(tokens)) return class_template_declaration(std::move(headers_[0]), tokens);
+    function_template_declaration(std::move(headers_[0]), tokens);
+  }
+
+  std::vector<template_params> headers_;
+};
+
+bool may_stand_here() {
+  const scope_kind kind = scopes.stack[scopes.decl_scope_index].kind;
+  return is_namespace_kind(kind) || kind == sck_class;
+}
+
+} // namespace
 
 void template_declaration() {
-  not_supported("templates");
-  skip_declaration();
+  cannot_bind_to_curr_construct();
+  if (lex.curr_token == tok_export) {
+    soft_error_here(opt.cplusplus11_mode ? msg_exported_templates_removed : msg_exported_templates_disabled);
+    get_token();
+  }
+  const token_kind first = lex.curr_token;
+  const source_position at = lex.curr_token_position;
+  if (first == tok_extern || first == tok_inline) get_token();
+  if (lex.curr_token != tok_template) {
+    error_here(msg_exp_template_keyword);
+    return skip_declaration();
+  }
+  if (next_token() != tok_lt) return explicit_instantiation(first, at);
+  if (first == tok_extern) error_at(msg_bad_template_storage_class, at);
+  if (first == tok_inline) error_at(msg_inline_not_allowed, at);
+  if (!may_stand_here()) {
+    error_here(msg_template_decl_not_allowed);
+    return skip_declaration();
+  }
+  declaration_reader().read();
 }
 
 } // namespace fe

@@ -1,6 +1,8 @@
 #include "frontend/types/base_classes.h"
 #include "frontend/types/type_compare.h"
 
+#include <cstring>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -48,9 +50,16 @@ bool alignments_differ(const il_type* a, const il_type* b) {
 
 // Distinct classes are the same only as instances of one template.
 bool classes_are_equivalent(const il_type* a, const il_type* b) {
-  if (is_cplusplus() && a->is_template_instance && b->is_template_instance)
-    not_supported("comparing template instances");
+  (void)a, (void)b;                    // an instance is made once
   return false;
+}
+
+// T and U are the same when they're at the same place.
+bool parameters_match(const il_type* a, const il_type* b) {
+  if (a->template_param_kind != b->template_param_kind) return false;
+  if (a->template_param_kind == tpk_text) return !strcmp(a->alt_name, b->alt_name);
+  const il_template_param_type_supplement &of_a = *a->template_param_supplement, &of_b = *b->template_param_supplement;
+  return of_a.position == of_b.position && of_a.level == of_b.level;
 }
 
 calling_convention effective_convention(const il_type* routine_type) {
@@ -113,7 +122,7 @@ bool identical(il_type* a, il_type* b, uint32_t flags) {
       break;
     case tk_vector: same = vectors_match(a, b); break;
     case tk_nullptr: same = a->is_incomplete == b->is_incomplete; break;
-    case tk_template_param: not_supported("comparing template parameters"); break;
+    case tk_template_param: same = parameters_match(a, b); break;
     case tk_typeref: break;
   }
   return same && !alignments_differ(a, b);

@@ -43,7 +43,7 @@ bool is_object_type(const il_type* t) {
 
 bool is_complete_object_type(const il_type* t) {
   t = skip_typerefs(t);
-  return t->kind != tk_routine && !t->is_incomplete &&
+  return t->kind != tk_routine && !is_incomplete_type(t) &&
          !(is_cplusplus() && (t->kind == tk_void || is_reference_type(t)));
 }
 

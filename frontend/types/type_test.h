@@ -66,7 +66,14 @@ inline bool is_floating_type(const il_type* t) {
   return kind == tk_float || kind == tk_complex || kind == tk_imaginary;
 }
 inline bool is_complex_or_imaginary_type(const il_type* t) { return is_floating_type(t) && !is_real_floating_type(t); }
-inline bool is_incomplete_type(const il_type* t) { return skip_typerefs(t)->is_incomplete; }
+
+// An instance of a class template gets its members when somebody asks whether it has them.
+void complete_class_instance(il_type* class_type);       // (templates/)
+inline bool is_incomplete_type(const il_type* t) {
+  il_type* object = skip_typerefs(t);
+  if (object->is_incomplete && is_class_kind(object->kind)) complete_class_instance(object);
+  return object->is_incomplete;
+}
 bool is_object_type(const il_type* t);
 bool is_complete_object_type(const il_type* t);
 

@@ -38,8 +38,9 @@ bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t f
         return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
       return false;
     case tk_class: case tk_struct: case tk_union:
-      if (is_cplusplus() && (flags & twf_template_args) && type->class_supplement->template_args)
-        not_supported("template arguments in types");
+      if (!is_cplusplus() || !(flags & twf_template_args)) return false;
+      for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next)
+        if (arg->kind == tak_type && traverse_type_tree(arg->type, callback, flags)) return true;
       return false;
     default:
       return false;

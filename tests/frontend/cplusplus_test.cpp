@@ -8,7 +8,6 @@ namespace {
 // Each construct that isn't built yet is named once, and nothing else is said of the program.
 TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
-      {"template <class T> T f(T x) { if (x) return x; return x; }", "templates"},
       {"int f() { auto g = [](int x) { return x + 1; }; return 1; }", "closures", {"--opencl=0", "--c++11"}},
   };
   for (const auto& c : cases) {

@@ -1,0 +1,70 @@
+#include "frontend/templates/alias_template.h"
+
+#include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/make_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+void alias_template_declaration(template_params&& params, token_cache tokens) {
+  locator name = null_locator;
+  token_cache type{};
+  {
+    token_replay replay(tokens);
+    get_token();
+    name = lex.curr_token_locator;
+    if (!required_token(tok_identifier, msg_exp_identifier)) return;
+    if (!required_token(tok_assign, msg_exp_assign)) return;
+    while (lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source) {
+      cache_curr_token(type);
+      get_token();
+    }
+    terminate_token_cache(type);
+  }
+  discard_token_cache(tokens);
+  name.symbol = nullptr;
+  symbol* s = enter_symbol(sk_class_template, name, scopes.decl_scope_index);
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  s->is_referenced = true;
+  s->is_class_member = scope.kind == sck_class;
+  if (s->is_class_member) s->parent_class = scope.assoc_type;
+  else s->parent_namespace = scope.assoc_namespace;
+  template_symbol_supplement& of = new_template(s, std::move(params));
+  of.is_alias = true;
+  of.tokens = type;
+}
+
+symbol* find_alias_instance(template_symbol_supplement& of, template_args args) {
+  const uint32_t hash = hash_template_args(args);
+  auto range = of.instances.equal_range(hash);
+  for (auto known = range.first; known != range.second; ++known)
+    if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
+  symbol* s = alloc_symbol(sk_type, of.symbol->header, of.position);
+  if (opt.pending_instantiations_limit >= 0 && of.depth >= uint32_t(opt.pending_instantiations_limit)) {
+    error_here(msg_excessive_instantiation_recursion, of.symbol);
+    s->type = error_type();
+    return s;
+  }
+  ++of.depth;
+  {
+    instantiation_scope scope;
+    push_scopes_of_template(of.symbol);
+    push_template_arguments(of.params, args);
+    if (depends_on_parameters(args)) templates.pattern_depth = 1;
+    token_replay tokens(of.tokens);
+    s->type = type_name();
+    if (lex.curr_token != tok_end_of_source) error_here(msg_exp_semicolon);
+  }
+  --of.depth;
+  templates.instances.push_back({&of, args, &of, args, s, error_position});
+  of.instances.emplace(hash, &templates.instances.back());
+  return s;
+}
+
+} // namespace fe

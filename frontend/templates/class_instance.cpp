@@ -1,0 +1,66 @@
+// Instances of class templates get their members when something asks for them. The tokens of the template, or of the
+// partial specialisation that fits best, are read as a class definition. What member functions do waits until they're
+// called.
+#include "frontend/base/trace.h"
+#include "frontend/classes/class_definition.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/il_state.h"
+#include "frontend/nesting.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/deduction.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+template_instance* instance_of(const il_type* class_type) {
+  return class_type->symbol && class_type->is_template_instance ? class_type->symbol->class_supplement->instance : nullptr;
+}
+
+} // namespace
+
+void complete_class_instance(il_type* class_type) {
+  template_instance* instance = instance_of(class_type);
+  if (!instance || instance->is_begun || instance->is_specialized || class_type->is_nonreal) return;
+  select_partial_specialization(*instance);
+  template_symbol_supplement& source = *instance->source;
+  if (!source.tokens.first) return void(instance->source = nullptr);       // it may still be defined
+  instance->is_begun = true;
+  symbol* s = instance->instance_symbol;
+  if (opt.pending_instantiations_limit >= 0 && source.depth >= uint32_t(opt.pending_instantiations_limit))
+    return error_here(msg_excessive_instantiation_recursion, s);
+
+  traced t(3, "f_instantiate_template_class");
+  nesting_level guard;
+  const source_position first_use = instance->first_use = error_position;
+  instantiation_context context(s, first_use);
+  ++source.depth;
+  {
+    instantiation_scope scope;
+    push_scopes_around(class_type);
+    push_template_arguments(source.params, instance->source_args);
+    token_replay tokens(source.tokens);
+    class_type->kind = source.class_kind;
+    s->is_defined = true;
+    decl_parse_state state{};
+    scan_class_definition(class_type, state);
+  }
+  --source.depth;
+}
+
+void enter_own_name(il_type* class_type) {
+  if (!class_type->is_template_instance) return;
+  locator name = null_locator;
+  name.header = class_type->symbol->header;
+  name.position = class_type->symbol->position;
+  symbol* s = enter_symbol(sk_type, name, scopes.scope_depth, true);
+  s->type = class_type;
+  s->is_injected_class_name = s->is_referenced = true;
+}
+
+} // namespace fe

@@ -1,0 +1,217 @@
+#include "frontend/templates/class_template.h"
+
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_type.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+template_symbol_supplement& new_template(symbol* s, template_params&& params) {
+  templates.all.emplace_back();
+  template_symbol_supplement& of = templates.all.back();
+  of.symbol = s;
+  of.position = s->position;
+  of.is_variadic = !params.empty() && params.back().is_pack;
+  of.params = std::move(params);
+  of.entity = alloc_template();
+  of.entity->symbol = s;
+  of.entity->name = s->header->name;
+  of.entity->template_kind = s->kind == sk_function_template ? tplk_function : tplk_class;
+  s->template_supplement = &of;
+  return of;
+}
+
+namespace {
+
+class class_template_declarer {
+ public:
+  class_template_declarer(template_params&& params, token_cache tokens) : params_(std::move(params)), tokens_(tokens) {}
+
+  void declare() {
+    check_parameters();
+    {
+      token_replay replay(tokens_);
+      scan_head();
+    }
+    if (!of_) return discard_token_cache(tokens_);
+    if (of_->class_kind != kind_ && (of_->class_kind == tk_union || kind_ == tk_union))
+      error_at(msg_tag_kind_incompatible_with_declaration, name_.position, kind_ == tk_union ? "union" : "class", of_->symbol);
+    if (!has_body_) return discard_token_cache(tokens_);
+    of_->class_kind = kind_;
+    if (of_->tokens.first) {
+      error_at(msg_already_defined, name_.position, of_->symbol);
+      return discard_token_cache(tokens_);
+    }
+    of_->tokens = body();
+    if (!is_friend_) of_->params = std::move(params_);   // the body uses these names
+  }
+
+ private:
+  void check_parameters() {
+    bool had_default = false;
+    for (const template_param& param : params_) {
+      if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
+      if (had_default && !param.has_default && !param.is_pack) error_at(msg_default_arg_not_at_end, param.name.position);
+      had_default |= param.has_default;
+    }
+  }
+
+  // "friend class A", "struct A<T *>"
+  void scan_head() {
+    is_friend_ = match_token(tok_friend);
+    kind_ = lex.curr_token == tok_union ? tk_union : lex.curr_token == tok_class ? tk_class : tk_struct;
+    get_token();
+    while (lex.curr_token == tok_attribute) {
+      get_token();
+      flush_until_matching_token();
+      get_token();
+    }
+    name_ = lex.curr_token_locator;
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return error_here(msg_exp_identifier);
+    const symbol* specialized = next_token() == tok_lt || next_token() == tok_colon_colon ? scan_specialized_name() : nullptr;
+    if (specialized && name_.is_error) return;
+    get_token();
+    has_body_ = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon;
+    if (has_body_) body_start_ = lex.curr_token_sequence_number;
+    if (specialized) find_specialization(*specialized);
+    else find_or_enter();
+  }
+
+  // "A<T *>", "N::A": what it is. Null: a template without arguments.
+  const symbol* scan_specialized_name() {
+    pattern_reading pattern(params_);
+    token_cache name{};
+    const source_position at = lex.curr_token_position;
+    join_name();
+    name_ = lex.curr_token_locator;
+    name_.position = at;
+    const symbol* s = name_.symbol ? underlying_symbol(name_.symbol) : nullptr;
+    if (!s && !name_.is_error) report_missing_member(name_), name_.is_error = true;
+    if (s && s->kind == sk_class_template) {
+      qualified_ = const_cast<symbol*>(s);
+      return nullptr;
+    }
+    return s;
+  }
+
+  void find_specialization(const symbol& s) {
+    const il_type* type = is_type_name_kind(s.kind) ? skip_typerefs(s.type) : nullptr;
+    template_instance* instance = type && is_class_kind(type->kind) && type->is_template_instance ? type->symbol->class_supplement->instance : nullptr;
+    if (!instance) return error_at(msg_name_is_no_class_template, name_.position);
+    if (!type->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
+    template_symbol_supplement& primary = *instance->of;
+    if (equal_template_args(instance->args, own_parameters_as_args(primary.params))) return error_at(msg_args_on_primary_template, name_.position);
+    for (const template_param& param : params_)
+      if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
+    for (template_symbol_supplement* known : primary.partial_specializations)
+      if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size()) return void(of_ = known);
+    of_ = &new_template(primary.symbol, template_params(params_));
+    primary.symbol->template_supplement = &primary;
+    of_->primary = &primary;
+    of_->pattern_args = instance->args;
+    of_->own_class = instance->instance_symbol;
+    of_->pattern_tokens = pattern_tokens();
+    primary.partial_specializations.push_back(of_);
+  }
+
+  // "<T *, typename S<T>::x>", when it has parts that only an instance can tell.
+  token_cache pattern_tokens() const {
+    bool has_unknown = false;
+    for (const cached_token* t = tokens_.first; t && t->kind != tok_lbrace; t = t->next)
+      has_unknown |= t->kind == tok_typename || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof;
+    for (const il_template_arg* arg = of_->pattern_args; arg; arg = arg->next)
+      has_unknown |= arg->kind == tak_nontype && arg->constant->kind == ck_template_param && !is_parameter_itself(arg->constant);
+    token_cache result{};
+    if (!has_unknown) return result;
+    token_replay replay(tokens_);
+    while (lex.curr_token != tok_lt && lex.curr_token != tok_end_of_source) get_token();
+    cache_template_argument_list(result);
+    cache_curr_token(result);
+    terminate_token_cache(result);
+    return result;
+  }
+
+  void find_or_enter() {
+    const int32_t depth = is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index;
+    const scope_stack_entry& scope = scopes.stack[depth];
+    il_type* in_class = scope.kind == sck_class ? scope.assoc_type : nullptr;
+    symbol* known = qualified_ ? qualified_
+                    : in_class ? own_class_member(in_class, name_.header)
+                               : find_namespace_member(scope.assoc_namespace, name_.header, lookup_state(lo_invisible));
+    if (known) known = underlying_symbol(known);
+    if (known && known->kind == sk_class_template) {
+      of_ = known->template_supplement;
+      return merge_defaults();
+    }
+    if (known) return error_at(msg_bad_type_name_redecl, name_.position, known);
+    for (const template_param& param : params_)
+      if (param.name.header == name_.header) error_at(msg_template_param_has_name_of_template, param.name.position);
+    name_.symbol = nullptr;
+    symbol* s = enter_symbol(sk_class_template, name_, depth, true);
+    s->is_referenced = true;
+    s->is_class_member = in_class;
+    if (in_class) s->parent_class = in_class;
+    else s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+    of_ = &new_template(s, template_params(params_));
+    of_->class_kind = kind_;
+    if (in_class) of_->access = classes.innermost->access;
+  }
+
+  // Each declaration may give defaults that no other one gives.
+  void merge_defaults() {
+    template_params& known = of_->params;
+    if (known.size() != params_.size()) {
+      const bool too_few = params_.size() < known.size();
+      error_at(too_few ? msg_too_few_template_params : msg_too_many_template_params, name_.position, of_->position);
+      return void(of_ = nullptr);
+    }
+    for (size_t i = 0; i < known.size(); ++i) {
+      if (known[i].kind != params_[i].kind || known[i].is_pack != params_[i].is_pack)
+        error_at(msg_not_compatible_with_previous_decl, params_[i].name.position, of_->symbol);
+      if (known[i].has_default && params_[i].has_default) error_at(msg_default_arg_already_defined, params_[i].name.position);
+      template_param &to = known[i].has_default ? params_[i] : known[i], &from = known[i].has_default ? known[i] : params_[i];
+      to.has_default = from.has_default;
+      to.default_arg = from.default_arg;
+    }
+  }
+
+  // From ":" or "{" on.
+  token_cache body() {
+    token_cache result{};
+    for (cached_token *t = tokens_.first, *next; t; t = next) {
+      next = t->next;
+      if (!result.first && (t->variant == ctv_pragma || t->sequence_number != body_start_)) continue;
+      (result.last ? result.last->next : result.first) = t;
+      result.last = t;
+    }
+    return result;
+  }
+
+  template_params params_;
+  token_cache tokens_;
+  type_kind kind_ = tk_struct;
+  locator name_ = null_locator;
+  symbol* qualified_ = nullptr;
+  bool is_friend_ = false, has_body_ = false;
+  uint32_t body_start_ = 0;
+  template_symbol_supplement* of_ = nullptr;             // what is declared; null: an error
+};
+
+} // namespace
+
+void class_template_declaration(template_params&& params, token_cache tokens) {
+  class_template_declarer(std::move(params), tokens).declare();
+}
+
+} // namespace fe

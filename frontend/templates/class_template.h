@@ -1,0 +1,16 @@
+// Class templates, and how their instances get members.
+#pragma once
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+// "struct A { ... }", "friend class A" or "struct A<T *> { ... }" behind "template <...>".
+void class_template_declaration(template_params&& params, token_cache tokens);
+
+// Makes the record of a template, which `s` declares.
+template_symbol_supplement& new_template(symbol* s, template_params&& params);
+
+// Entered behind "{": inside an instance the template's own name is the instance's.
+void enter_own_name(il_type* class_type);
+
+} // namespace fe

@@ -1,0 +1,217 @@
+#include "frontend/templates/deduction.h"
+
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced) {
+  il_template_arg*& value = deduced.values[position];
+  if (!value) return value = copy_template_arg(&arg), true;
+  il_template_arg known = *value, other = arg;
+  known.next = other.next = nullptr;
+  return equal_template_args(&known, &other);
+}
+
+bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, deduced_args& deduced) {
+  const type_qualifier_set qualifiers = own_qualifiers(type);
+  if (taken & ~qualifiers) return false;
+  il_template_arg arg{};
+  arg.kind = tak_type;
+  arg.type = taken || qualifiers ? skip_unqualified_typerefs(type) : type;
+  if (arg.type->kind == tk_typeref && !own_qualifiers(arg.type)) arg.type = skip_typerefs(arg.type);
+  if (qualifiers & ~taken) arg.type = make_qualified_type(arg.type, qualifiers & ~taken);
+  return deduce(position, arg, deduced);
+}
+
+bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
+  if (pattern->kind != ck_template_param) return constants_are_equal(value, pattern);
+  if (!is_parameter_itself(pattern)) return true;        // nothing can be said yet
+  il_template_arg arg{};
+  arg.kind = tak_nontype;
+  arg.constant = value;
+  return deduce(pattern->tp_position, arg, deduced);
+}
+
+bool match_bound(const il_type* array, const il_type* pattern, deduced_args& deduced) {
+  if (!pattern->bound_is_dependent_constant) return array_bounds_equal(array, pattern);
+  if (array->is_vla || array->bound_is_expr) return false;
+  if (array->bound_is_dependent_constant) return match_constant(array->array_bound_dependent, pattern->array_bound_dependent, deduced);
+  if (!array->array_bound) return false;
+  const il_constant* bound = pattern->array_bound_dependent;
+  il_constant* count = alloc_file_scope_constant(ck_integer);
+  set_integer_constant(count, int64_t(array->array_bound), ik_int);
+  if (is_parameter_itself(bound) && bound->type && is_integral_type(bound->type)) count->type = bound->type;
+  return match_constant(count, bound, deduced);
+}
+
+bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
+  const il_routine_type_supplement &a = *type->routine_supplement, &b = *pattern->routine_supplement;
+  if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class) return false;
+  if (a.this_class && !matches_template_type(a.this_class, b.this_class, deduced)) return false;
+  if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
+  const il_param_type *p = a.param_types, *q = b.param_types;
+  for (; p && q; p = p->next, q = q->next) {
+    if (q->is_pack) return true;
+    if (!matches_template_type(p->type, q->type, deduced)) return false;
+  }
+  return !p && (!q || q->is_pack);
+}
+
+bool match_class(const il_type* type, const il_type* pattern, deduced_args& deduced) {
+  const template_instance *a = type->symbol ? type->symbol->class_supplement->instance : nullptr,
+                          *b = pattern->symbol ? pattern->symbol->class_supplement->instance : nullptr;
+  if (!a || !b) return false;
+  if (b->of->is_stand_in) {
+    il_template_arg arg{};
+    arg.kind = tak_template;
+    arg.assoc_template = a->of->entity;
+    if (!deduce(b->of->stand_in_position, arg, deduced)) return false;
+  } else if (a->of != b->of) {
+    return false;
+  }
+  return match_template_arg_lists(a->args, b->args, deduced);
+}
+
+} // namespace
+
+bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduced) {
+  const il_type* p = skip_typerefs(pattern);
+  if (p->kind == tk_template_param) {
+    if (p->template_param_kind != tpk_position) return true;             // nothing can be said yet
+    return deduce_type(p->template_param_supplement->position, type, own_qualifiers(pattern), deduced);
+  }
+  if (!is_template_dependent_type(pattern)) return f_identical_types(type, pattern);
+  const il_type* t = skip_typerefs(type);
+  if (own_qualifiers(type) != own_qualifiers(pattern)) return false;
+  if (is_class_kind(t->kind) && is_class_kind(p->kind)) return match_class(t, p, deduced);
+  if (t->kind != p->kind) return false;
+  switch (t->kind) {
+    case tk_pointer:
+      return t->is_reference == p->is_reference && t->is_rvalue_reference == p->is_rvalue_reference &&
+             matches_template_type(t->pointed_type, p->pointed_type, deduced);
+    case tk_array: return match_bound(t, p, deduced) && matches_template_type(t->element_type, p->element_type, deduced);
+    case tk_routine: return match_function(t, p, deduced);
+    case tk_ptr_to_member:
+      return matches_template_type(t->member_class_type, p->member_class_type, deduced) &&
+             matches_template_type(t->member_type, p->member_type, deduced);
+    default: return false;
+  }
+}
+
+static bool match_template_arg(const il_template_arg& arg, const il_template_arg& pattern, deduced_args& deduced) {
+  if (arg.kind != pattern.kind) return false;
+  if (arg.kind == tak_type) return matches_template_type(arg.type, pattern.type, deduced);
+  if (arg.kind == tak_nontype) return match_constant(arg.constant, pattern.constant, deduced);
+  const template_symbol_supplement& of = *pattern.assoc_template->symbol->template_supplement;
+  return of.is_stand_in ? deduce(of.stand_in_position, arg, deduced) : arg.assoc_template == pattern.assoc_template;
+}
+
+bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced) {
+  for (; args && pattern && !pattern->is_pack_expansion; args = args->next, pattern = pattern->next)
+    if (args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
+  if (!pattern || !pattern->is_pack_expansion) return !args && !pattern;
+  // The pack takes what is left: each argument gives an element.
+  std::vector<il_template_arg*> elements;
+  il_template_arg*& element = deduced.values.back();
+  for (; args; args = args->next) {
+    element = nullptr;
+    if (!match_template_arg(*args, *pattern, deduced)) return false;
+    if (element) elements.push_back(element);
+    if (element) element->is_pack_expansion = args->is_pack_expansion;
+  }
+  element = nullptr;
+  if (deduced.pack_is_known && elements.size() != deduced.pack.size()) return false;
+  deduced.pack = std::move(elements);
+  return deduced.pack_is_known = true;
+}
+
+// --- Partial specialisations ---
+
+namespace {
+
+template_args list_of(const deduced_args& deduced) {     // null also when one is missing: is_complete tells
+  il_list<il_template_arg> args{};
+  for (il_template_arg* value : deduced.values)
+    if (value) args.append(value);
+  for (il_template_arg* element : deduced.pack) args.append(element);
+  return args.first;
+}
+
+bool is_complete(const deduced_args& deduced) {
+  for (size_t i = 0; i < deduced.values.size(); ++i)
+    if (!deduced.values[i] && !deduced.params[i].is_pack) return false;
+  return true;
+}
+
+// What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not exist.
+bool fits_when_read(const template_symbol_supplement& specialization, template_args own, const template_instance& instance) {
+  if (!specialization.pattern_tokens.first) return true;
+  trial_reading trial;
+  instantiation_scope scope;
+  push_scopes_of_template(specialization.symbol);
+  push_template_arguments(specialization.params, own);
+  token_replay tokens(specialization.pattern_tokens);
+  const symbol* s = scan_template_id(specialization.symbol, error_position);
+  return s && !trial.has_failed() && s == instance.instance_symbol;
+}
+
+bool partial_specialization_matches(const template_symbol_supplement& specialization, const template_instance& instance,
+                                    template_args& own) {
+  deduced_args deduced(specialization.params);
+  if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced)) return false;
+  own = list_of(deduced);
+  return fits_when_read(specialization, own, instance);
+}
+
+struct partial_order_candidate { template_symbol_supplement* specialization; template_args own; };
+
+} // namespace
+
+int compare_partial_specializations(const template_symbol_supplement& a, const template_symbol_supplement& b) {
+  deduced_args of_b(b.params), of_a(a.params);
+  const bool b_takes_a = match_template_arg_lists(a.pattern_args, b.pattern_args, of_b) && is_complete(of_b);
+  const bool a_takes_b = match_template_arg_lists(b.pattern_args, a.pattern_args, of_a) && is_complete(of_a);
+  if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
+  return int(b.is_variadic) - int(a.is_variadic);
+}
+
+void select_partial_specialization(template_instance& instance) {
+  instance.source = instance.of;
+  instance.source_args = instance.args;
+  std::vector<partial_order_candidate> candidates;
+  for (template_symbol_supplement* specialization : instance.of->partial_specializations) {
+    template_args own;
+    if (!partial_specialization_matches(*specialization, instance, own)) continue;
+    bool is_dominated = false;
+    for (size_t i = 0; i < candidates.size();) {
+      const int order = compare_partial_specializations(*specialization, *candidates[i].specialization);
+      is_dominated |= order < 0;
+      if (order > 0) candidates.erase(candidates.begin() + i);
+      else ++i;
+    }
+    if (!is_dominated) candidates.push_back({specialization, own});
+  }
+  if (candidates.empty()) return;
+  if (candidates.size() > 1) {
+    diag_first_line(sev_error, msg_ambiguous_partial_specialization, error_position, instance.instance_symbol);
+    for (const partial_order_candidate& c : candidates) diag_supplement(msg_entity_item, c.specialization->own_class);
+    end_diagnostic();
+  }
+  instance.source = candidates[0].specialization;
+  instance.source_args = candidates[0].own;
+}
+
+} // namespace fe

@@ -1,0 +1,52 @@
+#include "frontend/templates/default_argument.h"
+
+#include "frontend/expressions/full_expression.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+
+namespace fe {
+
+void cache_default_argument(token_cache& tokens) {
+  stop_token_set end{};
+  end.counts[tok_comma] = end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
+  cache_tokens_with_template_ids(tokens, end);
+  terminate_token_cache(tokens);
+}
+
+static void keep(il_param_type& param, const deferred_default_arg& value) {
+  templates.default_args.push_back(value);
+  param.deferred_default = &templates.default_args.back();
+}
+
+bool defer_default_argument(il_param_type& param) {
+  if (!in_pattern() && !templates.function_being_declared) return false;
+  token_cache tokens{};
+  cache_default_argument(tokens);
+  if (in_pattern()) discard_token_cache(tokens);
+  else keep(param, {nullptr, templates.function_being_declared, templates.function_args, tokens, false});
+  return true;
+}
+
+void defer_default_argument(il_param_type& param, il_type* class_type, const token_cache& tokens) {
+  keep(param, {class_type, nullptr, nullptr, tokens, false});
+}
+
+void read_deferred_default_argument(il_param_type& param) {
+  deferred_default_arg* value = param.deferred_default;
+  if (!value || param.default_arg) return;
+  if (value->is_being_read) return error_here(msg_recursive_default_arg);
+  value->is_being_read = true;
+  {
+    instantiation_scope scope;
+    if (value->class_type) push_class_scopes(value->class_type);
+    if (value->of) push_scopes_of_template(value->of->symbol);
+    if (value->of) push_template_arguments(value->of->params, value->args);
+    token_replay tokens(value->tokens);
+    param.default_arg = scan_lasting_expression(param.type);
+    if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
+  }
+  value->is_being_read = false;
+}
+
+} // namespace fe

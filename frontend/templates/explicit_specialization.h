@@ -1,0 +1,10 @@
+// What the program says of single instances: template <> struct A<int> { ... }; template struct A<int>;
+#pragma once
+#include "frontend/lexer/token.h"
+
+namespace fe {
+
+void explicit_specialization(token_cache tokens);        // behind "template <>"
+void explicit_instantiation(token_kind first, const source_position& at); // at "template"; `first` stood there: "extern"
+
+} // namespace fe

@@ -1,0 +1,33 @@
+// Function templates and their instances.
+#pragma once
+#include "frontend/declarations/decl_state.h"
+#include "frontend/operands/operand.h"
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+// A declaration behind "template <...>", from its specifiers to its ";" or the end of its body.
+void function_template_declaration(template_params&& params, token_cache tokens);
+
+// The function that these arguments make; each parameter has one. Null: they make none.
+symbol* function_instance(symbol* function_template, template_args args);
+
+// The function that a call means, for an object of this class (null: none) or a function of this type. Null: none.
+symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments);
+symbol* function_instance_of_type(symbol* function_template, il_type* type);
+
+// 1: a takes less than b, -1: more, 0: neither. `count`: of the arguments that a call has.
+int compare_function_templates(const symbol* a, const symbol* b, size_t count);
+
+// Reads the specifiers and the declarator of a function.
+struct function_declaration {
+  decl_parse_state state{};
+  locator name = null_locator;
+  declarator_params params{};
+  bool is_definition = false;          // a body follows, or "= delete"
+};
+void scan_function_declaration(function_declaration& f, bool is_member);
+
+void read_function_instance(il_routine* routine);        // its body
+
+} // namespace fe

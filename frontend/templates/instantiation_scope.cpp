@@ -1,0 +1,103 @@
+#include "frontend/templates/instantiation_scope.h"
+
+#include <utility>
+
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/stmt.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+instantiation_scope::instantiation_scope()
+    : pattern_depth_(std::exchange(templates.pattern_depth, 0)), lifetime_(il.curr_object_lifetime) {
+  exprs.expr_stack_top = nullptr;
+  exprs.pending_ref_entries = nullptr;
+  std::swap(statements, statements_);
+  std::swap(declarators, declarators_);
+  std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
+  push_scope({sck_instantiation_context});
+  scopes.instantiation_context = scopes.scope_depth;
+  il.curr_object_lifetime = il.header.primary_scope->object_lifetimes;
+}
+
+instantiation_scope::~instantiation_scope() {
+  pop_reopened_scopes(depth_);
+  scopes.instantiation_context = outer_context_;
+  std::swap(declarators.avail_param_ids, declarators_.avail_param_ids);
+  std::swap(declarators, declarators_);
+  std::swap(statements, statements_);
+  exprs.expr_stack_top = expression_;
+  exprs.pending_ref_entries = references_;
+  il.curr_object_lifetime = lifetime_;
+  templates.pattern_depth = pattern_depth_;
+}
+
+void push_scopes_of_template(const symbol* s) {
+  if (!s->is_class_member) {
+    if (!s->parent_namespace) return;
+    source_corresp inside{};
+    inside.parent_scope = s->parent_namespace->scope;
+    return push_scopes_around(&inside);
+  }
+  push_class_scopes(s->parent_class);
+  scopes.decl_scope_index = scopes.scope_depth;
+}
+
+// --- Parameters ---
+
+static void bind(const template_param& param, const il_template_arg* arg) {
+  if (!param.name.header) return;
+  locator name = param.name;
+  name.symbol = nullptr;
+  const symbol_kind kind = param.kind == sk_class_template ? sk_namespace_projection : param.kind;
+  symbol* s = enter_symbol(kind, name, scopes.scope_depth, true);
+  s->is_referenced = true;
+  if (!arg) return;
+  if (param.kind == sk_type) s->type = arg->type;
+  else if (param.kind == sk_constant) s->constant = arg->constant;
+  else s->projected_symbol = arg->assoc_template->symbol;
+}
+
+static void push_parameters(const template_params& params, template_args args, scope_kind kind) {
+  push_scope({kind});
+  scopes.top().template_params = &params;
+  scopes.top().template_args = args;
+  for (const template_param& param : params) {
+    if (!args && !param.is_pack) return;
+    bind(param, args);
+    if (args) args = args->next;
+  }
+}
+
+void push_template_arguments(const template_params& params, template_args args) {
+  push_parameters(params, args, sck_template_instantiation);
+}
+
+void push_template_arguments_of(const il_type* class_type) {
+  const template_instance* instance = class_type->symbol->class_supplement->instance;
+  if (instance && instance->source) push_template_arguments(instance->source->params, instance->source_args);
+}
+
+void push_own_parameters(const template_params& params) {
+  push_scope({sck_template_declaration});
+  for (const template_param& param : params)
+    if (param.name.header) enter_copy_of_symbol(param.own, scopes.scope_depth, true);
+}
+
+pattern_reading::pattern_reading(const template_params& params) {
+  ++templates.pattern_depth;
+  push_own_parameters(params);
+}
+
+pattern_reading::~pattern_reading() {
+  pop_reopened_scopes(depth_);
+  --templates.pattern_depth;
+}
+
+trial_reading::trial_reading() : outer_(std::exchange(diag.trial_has_failed, &has_failed_)) {}
+trial_reading::~trial_reading() { diag.trial_has_failed = outer_; }
+
+} // namespace fe

@@ -1,0 +1,65 @@
+// The surroundings in which an instance is read: those of its template, whatever needs the instance.
+//
+//     namespace N { template <class T> struct A { T x; }; }
+//     void f() { int x; N::A<char> a; }              A<char> is read with x of f out of sight, inside N, T being char
+//
+// All that the parser knew is back at the end, also after an error.
+#pragma once
+#include "frontend/classes/state.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/operands/expr_stack.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+class instantiation_scope {
+ public:
+  instantiation_scope();
+  ~instantiation_scope();
+  instantiation_scope(const instantiation_scope&) = delete;
+
+ private:
+  int32_t depth_ = scopes.scope_depth;
+  int32_t outer_context_ = scopes.instantiation_context;
+  uint32_t pattern_depth_;
+  expr_stack_entry* expression_ = exprs.expr_stack_top;
+  ref_entry* references_ = exprs.pending_ref_entries;
+  il_object_lifetime* lifetime_;
+  statement_state statements_;
+  declarator_state declarators_;
+};
+
+// Opens the namespaces and classes around a template. The innermost class takes what is declared then.
+void push_scopes_of_template(const symbol* template_symbol);
+
+// Binds parameters to arguments; there may be fewer, while defaults are looked for.
+void push_template_arguments(const template_params& params, template_args args);
+void push_own_parameters(const template_params& params); // each means itself: for a pattern
+
+// While it lives, a template's own declaration is read.
+class pattern_reading {
+ public:
+  explicit pattern_reading(const template_params& params);
+  ~pattern_reading();
+  pattern_reading(const pattern_reading&) = delete;
+
+ private:
+  int32_t depth_ = scopes.scope_depth;
+};
+
+// Errors make a substitution fail, and aren't reported.
+class trial_reading {
+ public:
+  trial_reading();
+  ~trial_reading();
+  trial_reading(const trial_reading&) = delete;
+  bool has_failed() const { return has_failed_; }
+
+ private:
+  bool has_failed_ = false;
+  bool* outer_;
+};
+
+} // namespace fe

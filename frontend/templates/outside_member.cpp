@@ -1,0 +1,182 @@
+#include "frontend/templates/outside_member.h"
+
+#include "frontend/declarations/declaration.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/entity.h"
+#include "frontend/lexer/token.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/scopes/using_directive.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// The name that a declaration declares, as far as its tokens tell: "T N::A<T>::f(" has N, A, f.
+class declared_name {
+ public:
+  struct part { symbol_header* name; uint32_t args; };   // args: the place of its "<"; 0: it has none
+  std::vector<part> parts;
+  symbol_header* member = nullptr;     // the last one, as the class knows it
+  bool is_class = false;
+
+  void find() {                        // in a replay of the declaration
+    is_class = lex.curr_token == tok_class || lex.curr_token == tok_struct || lex.curr_token == tok_union;
+    for (bool behind_name = false;;) {
+      switch (lex.curr_token) {
+        case tok_identifier: case tok_colon_colon: case tok_operator: case tok_tilde:
+          scan_name();
+          behind_name = true;
+          continue;
+        case tok_lparen:
+          if (behind_name) return;     // the parameters
+          flush_until_matching_token();
+          break;
+        case tok_attribute: case tok_decltype: case tok_typeof:
+          get_token();
+          flush_until_matching_token();
+          break;
+        case tok_typename:             // a type
+          get_token();
+          scan_name();
+          behind_name = false;
+          continue;
+        case tok_lbrace: case tok_colon: case tok_assign: case tok_semicolon: case tok_lbracket: case tok_end_of_source: return;
+        default: break;
+      }
+      behind_name = false;
+      get_token();
+    }
+  }
+
+ private:
+  void scan_name() {
+    parts.clear();
+    member = nullptr;
+    match_token(tok_colon_colon);
+    for (;;) {
+      match_token(tok_template);
+      const bool is_destructor = match_token(tok_tilde);
+      if (lex.curr_token == tok_operator) return scan_operator();
+      if (lex.curr_token != tok_identifier) return;
+      part p{lex.curr_token_locator.header, 0};
+      member = is_destructor ? destructor_symbol_header(p.name) : p.name;
+      get_token();
+      if (lex.curr_token == tok_lt && p.name->names_template) {
+        p.args = lex.curr_token_sequence_number;
+        token_cache list{};
+        cache_template_argument_list(list);
+        discard_token_cache(list);
+        get_token();
+      }
+      parts.push_back(p);
+      if (!match_token(tok_colon_colon)) return;
+    }
+  }
+
+  void scan_operator() {
+    get_token();
+    std::string text = lex.curr_token == tok_identifier ? "" : token_kind_names[lex.curr_token];
+    const bool is_pair = lex.curr_token == tok_lparen || lex.curr_token == tok_lbracket;
+    const bool allocates = lex.curr_token == tok_new || lex.curr_token == tok_delete;
+    get_token();
+    if (is_pair) text = text == "(" ? "()" : "[]", get_token();
+    if (allocates && lex.curr_token == tok_lbracket) text += "[]", get_token(), get_token();
+    const uint8_t kind = operator_kind_of_text(text.c_str());
+    member = kind ? opname_symbol_header(kind) : error_symbol_header();  // a conversion: one name for all
+    parts.push_back({member, 0});
+    while (lex.curr_token != tok_lparen && lex.curr_token != tok_end_of_source) get_token();
+  }
+};
+
+// The class template that one of the parts in front of the last names with arguments; null: there is none.
+symbol* class_template_in(const declared_name& name, uint32_t& args) {
+  symbol* s = nullptr;
+  for (size_t i = 0; i + 1 < name.parts.size(); ++i) {
+    const declared_name::part& part = name.parts[i];
+    if (!s) s = visible_symbol(part.name);
+    else if (s->kind == sk_namespace) s = find_in_namespace(s->assoc_namespace, part.name, lookup_state(lo_qualifier));
+    else return nullptr;
+    if (!s) return nullptr;
+    s = underlying_symbol(s);
+    args = part.args;
+    if (s->kind == sk_class_template && part.args) return s;
+  }
+  return nullptr;
+}
+
+// Of A<T> the template itself, of A<T *> its specialisation. Null: A<int>, a class.
+template_symbol_supplement* described_template(symbol* named, const template_params& params, token_cache tokens, uint32_t args) {
+  pattern_reading pattern(params);
+  token_replay replay(tokens);
+  while (lex.curr_token_sequence_number != args && lex.curr_token != tok_end_of_source) get_token();
+  const symbol* s = scan_template_id(named, lex.curr_token_position);
+  const template_instance* instance = s ? s->class_supplement->instance : nullptr;
+  if (!instance || !skip_typerefs(s->type)->is_nonreal) return nullptr;
+  if (equal_template_args(instance->args, own_parameters_as_args(params)) && instance->of->params.size() == params.size()) return instance->of;
+  for (template_symbol_supplement* specialization : instance->of->partial_specializations)
+    if (equal_template_args(specialization->pattern_args, instance->args)) return specialization;
+  error_here(msg_not_compatible_with_previous_decl, named);
+  return nullptr;
+}
+
+const symbol_header* key_of(const symbol* member) {
+  const bool is_conversion = member->kind == sk_member_function && member->routine->special_kind == sfk_conversion;
+  return is_conversion ? error_symbol_header() : member->header;
+}
+
+// The instance that the class is, or is a member of.
+const template_instance* instance_around(const il_type* class_type) {
+  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
+    if (const template_instance* instance = class_type->symbol->class_supplement->instance) return instance;
+  return nullptr;
+}
+
+} // namespace
+
+bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens) {
+  declared_name name;
+  {
+    token_replay replay(tokens);
+    name.find();
+  }
+  uint32_t args = 0;
+  symbol* named = name.parts.size() > 1 ? class_template_in(name, args) : nullptr;
+  if (!named) return false;
+  template_symbol_supplement* of = described_template(named, headers[0], tokens, args);
+  if (!of) return false;
+  outside_member member{std::move(headers[0]), {}, tokens, name.is_class};
+  if (headers.size() > 1) member.inner = std::move(headers[1]);
+  of->outside_members[name.member].push_back(std::move(member));
+  return true;
+}
+
+bool is_wanted_definition(const symbol* member) { return !templates.wanted_member || templates.wanted_member == member; }
+
+bool read_outside_definition(const symbol* member) {
+  const template_instance* instance = instance_around(member->parent_class);
+  if (!instance || !instance->source) return false;
+  auto found = instance->source->outside_members.find(key_of(member));
+  if (found == instance->source->outside_members.end()) return false;
+  const symbol* outer = templates.wanted_member;
+  for (const outside_member& definition : found->second) {
+    if (!definition.inner.empty() || definition.is_class || member->is_instantiated) continue;
+    instantiation_context context(member, error_position);
+    instantiation_scope scope;
+    push_scopes_of_template(instance->source->symbol);
+    push_template_arguments(definition.params, instance->source_args);
+    templates.wanted_member = member;
+    token_replay tokens(definition.tokens);
+    declaration(true);
+  }
+  templates.wanted_member = outer;
+  return member->is_instantiated;
+}
+
+} // namespace fe

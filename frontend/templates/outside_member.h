@@ -1,0 +1,21 @@
+// Members of class templates that are defined outside.
+//
+//     template <class T> struct A { void f(); static int x; };
+//     template <class T> void A<T>::f() { ... }
+//     template <class T> int A<T>::x = 1;
+//
+// These are kept with their class template by the name of the member. When an instance needs its f, they are read as
+// ordinary definitions, with T bound to what it is there: "void A<int>::f() { ... }".
+#pragma once
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+// False: the declaration names no member of a class template.
+bool keep_outside_member(std::vector<template_params>& headers, token_cache tokens);
+
+// Reads what defines the function or variable. False: nothing does.
+bool read_outside_definition(const symbol* member);
+bool is_wanted_definition(const symbol* member);         // other functions of its name are passed over
+
+} // namespace fe

@@ -1,0 +1,36 @@
+// Patterns: types in which template parameters stand for themselves.
+//
+//     template <class T, int N> void f(T (&)[N], typename S<T>::type);
+//
+//     T                       tk_template_param, tpk_position: an argument is deduced for it
+//     typename S<T>::type     tk_template_param, known by its text: each instance reads it again
+//     N, N + 1                ck_template_param, likewise
+//
+// The texts that decide whether two of them are the same have numbers in place of the parameters' names, so that a later
+// declaration may call them differently.
+#pragma once
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+bool in_pattern();                     // is a template's own declaration being read?
+
+// At an expression that ends before one of these tokens, outside brackets. A constant that depends on parameters is
+// read. Null: it doesn't depend on any, and nothing was read.
+il_constant* scan_pattern_constant(const stop_token_set& end);
+
+// At "typename", "decltype" or "typeof". Null: as above. Else the type's last token is current.
+il_type* scan_pattern_type();
+
+bool is_parameter_itself(const il_constant* constant);   // N, but not N + 1
+
+// The tokens of a template argument, of its default or of a parameter's type, up to "," or ">", or to "=" if `before_default`.
+void cache_template_argument(token_cache& tokens, bool before_default = false);
+
+// Up to one of these tokens, outside brackets and lists of template arguments.
+void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end);
+
+// At "<": to its ">".
+void cache_template_argument_list(token_cache& tokens);
+
+} // namespace fe

@@ -1,0 +1,71 @@
+#include "frontend/templates/pending.h"
+
+#include "frontend/classes/constructor.h"
+#include "frontend/classes/member_function.h"
+#include "frontend/classes/object_space.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/declarations/declarator.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/templates/default_argument.h"
+#include "frontend/templates/function_template.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/outside_member.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+
+bool is_part_of_instance(const il_type* class_type) {
+  for (; class_type; class_type = class_type->symbol->is_class_member ? class_type->symbol->parent_class : nullptr)
+    if (class_type->is_template_instance) return !class_type->symbol->class_supplement->instance->is_specialized;
+  return false;
+}
+
+bool keep_members_of_instance(open_class& in) {
+  if (!is_part_of_instance(in.class_type)) return false;
+  for (const waiting_function& function : in.waiting_functions)
+    templates.member_bodies[function.routine] = std::make_shared<waiting_function>(function);
+  for (const waiting_default_argument& argument : in.waiting_arguments)
+    defer_default_argument(*argument.param, argument.class_type, argument.tokens);
+  return true;
+}
+
+static void read_member_function(il_routine* routine) {
+  auto waiting = templates.member_bodies.find(routine);
+  if (waiting == templates.member_bodies.end()) return void(read_outside_definition(routine->symbol));
+  const std::shared_ptr<waiting_function> function = waiting->second;
+  templates.member_bodies.erase(waiting);
+  instantiation_context context(routine->symbol, error_position);
+  instantiation_scope scope;
+  if (!routine->is_class_member) push_class_scopes(function->class_type);
+  scan_member_function_body(routine, function->position, function->params, function->body);
+  free_param_ids(function->params);
+}
+
+// Whoever makes an object may call them through its table.
+static void need_virtual_functions(const il_routine* constructor) {
+  const il_type* class_type = skip_typerefs(constructor->type)->routine_supplement->this_class;
+  if (!class_type || !class_type->has_virtual_functions) return;
+  for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
+    if (r->is_virtual && r->symbol) need_instance(r->symbol);
+}
+
+static void instantiate(symbol* s) {
+  if (s->kind == sk_static_data_member) return void(read_outside_definition(s));
+  il_routine* routine = s->routine;
+  if (routine->special_kind == sfk_constructor) need_virtual_functions(routine);
+  if (routine->is_defined) return;
+  if (s->function_instance) read_function_instance(routine);
+  else read_member_function(routine);
+}
+
+void instantiate_needed() {
+  while (!symbols.needed_instances.empty()) {
+    symbol* s = symbols.needed_instances.back();
+    symbols.needed_instances.pop_back();
+    instantiate(s);
+    make_implicit_bodies();
+  }
+}
+
+} // namespace fe

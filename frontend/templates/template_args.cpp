@@ -1,0 +1,87 @@
+// Comparing lists of arguments. An instance is one type, so its own arguments don't count again.
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/make_type.h"
+#include "frontend/templates/template_id.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+uint32_t hash_address(const void* p) { return uint32_t(reinterpret_cast<uintptr_t>(p) / 16 * 0x9e3779b1u); }
+
+uint32_t hash_type_argument(const il_type* type) {
+  const uint32_t hash = own_qualifiers(type) * 31;
+  type = skip_typerefs(type);
+  switch (type->kind) {
+    case tk_class: case tk_struct: case tk_union: return hash + hash_address(type);
+    case tk_pointer: return hash + 3 * hash_type_argument(type->pointed_type) + type->is_reference;
+    case tk_integer: return hash + (type->is_enum ? hash_address(type) : hash_type(type));
+    case tk_template_param:
+      return hash + (type->template_param_kind == tpk_text ? hash_string_33(type->alt_name)
+                                                            : type->template_param_supplement->position);
+    default: return hash + hash_type(type);
+  }
+}
+
+bool equal_args(const il_template_arg& a, const il_template_arg& b) {
+  if (a.kind != b.kind || a.is_pack_expansion != b.is_pack_expansion) return false;
+  if (a.kind == tak_type) return f_identical_types(a.type, b.type);
+  if (a.kind == tak_nontype) return constants_are_equal(a.constant, b.constant);
+  return a.assoc_template == b.assoc_template;
+}
+
+} // namespace
+
+uint32_t hash_template_args(const il_template_arg* args) {
+  uint32_t hash = 0;
+  for (; args; args = args->next) {
+    hash = (hash ^ (hash >> 15)) * 0x85ebca6bu;
+    if (args->kind == tak_type) hash += hash_type_argument(args->type);
+    else if (args->kind == tak_nontype)
+      hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u) : args->constant->kind;
+    else hash += hash_address(args->assoc_template);
+  }
+  return hash;
+}
+
+bool equal_template_args(const il_template_arg* a, const il_template_arg* b) {
+  for (; a && b; a = a->next, b = b->next)
+    if (!equal_args(*a, *b)) return false;
+  return !a && !b;
+}
+
+bool depends_on_parameters(const il_template_arg* args) {
+  for (; args; args = args->next) {
+    if (args->is_pack_expansion) return true;
+    if (args->kind == tak_type && is_template_dependent_type(args->type)) return true;
+    if (args->kind == tak_nontype && args->constant->kind == ck_template_param) return true;
+    if (args->kind == tak_template && args->assoc_template->symbol->template_supplement->is_stand_in) return true;
+  }
+  return false;
+}
+
+il_template_arg* copy_template_arg(const il_template_arg* arg) {
+  il_template_arg* copy = alloc_template_arg(arg->kind);
+  *copy = *arg;
+  copy->next = nullptr;
+  return copy;
+}
+
+template_args own_parameters_as_args(const template_params& params) {
+  il_list<il_template_arg> args{};
+  for (const template_param& param : params) {
+    il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
+    if (param.kind == sk_type) arg->type = param.own->type;
+    else if (param.kind == sk_constant) arg->constant = param.own->constant;
+    else arg->assoc_template = param.own->template_supplement->entity;
+    arg->is_pack_expansion = param.is_pack;
+    args.append(arg);
+  }
+  return args.first;
+}
+
+} // namespace fe

@@ -1,0 +1,200 @@
+#include "frontend/templates/template_header.h"
+
+#include "frontend/declarations/declarator.h"
+#include "frontend/declarations/decl_specifiers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_type.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_size.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+namespace {
+
+class header_scanner {
+ public:
+  explicit header_scanner(template_params& params) : params_(params) {}
+
+  void scan() {                        // at "<"
+    do {
+      get_token();
+      if (lex.curr_token == tok_gt || lex.curr_token == tok_end_of_source) {
+        error_here(msg_missing_template_param_decl);
+        break;
+      }
+      template_param param{};
+      param.position = uint32_t(params_.size());
+      ++stop_count(tok_gt);
+      ++stop_count(tok_comma);
+      scan_parameter(param);
+      params_.push_back(param);
+      if (lex.curr_token == tok_shr) split_right_shift();
+      if (lex.curr_token != tok_comma && lex.curr_token != tok_gt) error_here_and_flush_tokens(msg_exp_comma_or_greater_than);
+      --stop_count(tok_comma);
+      --stop_count(tok_gt);
+    } while (lex.curr_token == tok_comma);
+    if (lex.curr_token == tok_gt) get_token();
+  }
+
+ private:
+  void scan_parameter(template_param& param) {
+    if (lex.curr_token == tok_template) scan_template_parameter(param);
+    else if (begins_type_parameter()) scan_type_parameter(param);
+    else scan_constant_parameter(param);
+    if (lex.curr_token == tok_assign) scan_default(param);
+  }
+
+  // "class T", but not "typename T::x N"
+  static bool begins_type_parameter() {
+    if (lex.curr_token != tok_class && lex.curr_token != tok_typename) return false;
+    token_kind second;
+    if (next_two_tokens(tok_identifier, second) == tok_identifier)
+      return second == tok_comma || second == tok_gt || second == tok_assign || second == tok_shr;
+    return true;
+  }
+
+  void scan_pack_and_name(template_param& param) {
+    param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
+    param.name = null_locator;
+    param.name.position = lex.curr_token_position;
+    if (lex.curr_token != tok_identifier) return;
+    param.name = lex.curr_token_locator;
+    param.name.symbol = nullptr;
+    get_token();
+  }
+
+  static symbol* enter(template_param& param, symbol_kind kind) {
+    locator name = param.name;
+    if (name.header) return enter_symbol(kind, name, scopes.scope_depth);
+    return alloc_symbol(kind, unnamed_tag_symbol_header(), name.position);
+  }
+
+  void scan_type_parameter(template_param& param) {
+    get_token();
+    param.kind = sk_type;
+    scan_pack_and_name(param);
+    il_type* type = alloc_type(tk_template_param);
+    type->template_param_supplement->position = param.position;
+    type->template_param_supplement->level = 1;
+    type->name = param.name.header ? param.name.header->name : nullptr;
+    set_type_size(type);
+    param.own = enter(param, sk_type);
+    param.own->type = type;
+    type->symbol = param.own;
+  }
+
+  void scan_constant_parameter(template_param& param) {
+    param.kind = sk_constant;
+    token_cache tokens{};
+    cache_template_argument(tokens, true);
+    terminate_token_cache(tokens);
+    {
+      token_replay replay(tokens);
+      decl_parse_state state{};
+      state.start = lex.curr_token_position;
+      decl_specifiers(dso_type | dso_gnu_attributes, state);
+      param.is_pack = opt.variadic_templates && match_token(tok_ellipsis);
+      locator name = null_locator;
+      name.position = lex.curr_token_position;
+      if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract, state, &name, nullptr);
+      if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
+      param.name = name;
+      param.type = checked_type(state.declared_type, state.start);
+      if (lex.curr_token != tok_end_of_source) error_here(msg_exp_comma_or_greater_than);
+    }
+    if (is_template_dependent_type(param.type)) param.type_tokens = without_name(tokens, param.name.header);
+    else discard_token_cache(tokens);
+    il_constant* constant = alloc_file_scope_constant(ck_template_param);
+    constant->template_param_constant_kind = tpck_param;
+    constant->tp_position = param.position;
+    constant->tp_level = 1;
+    constant->type = param.type;
+    constant->name = param.name.header ? param.name.header->name : nullptr;
+    param.own = enter(param, sk_constant);
+    param.own->constant = constant;
+  }
+
+  // "T N" is read again as a type.
+  static token_cache without_name(token_cache& tokens, const symbol_header* name) {
+    token_cache result{};
+    for (cached_token *t = tokens.first, *next; t; t = next) {
+      next = t->next;
+      if (name && t->variant == ctv_identifier && t->locator.header == name) continue;
+      t->next = nullptr;
+      (result.last ? result.last->next : result.first) = t;
+      result.last = t;
+    }
+    return result;
+  }
+
+  static il_type* checked_type(il_type* type, const source_position& at) {
+    const il_type* plain = skip_typerefs(type);
+    message_id m = plain->kind == tk_void                                     ? msg_void_template_param
+                   : is_class_kind(plain->kind)                               ? msg_class_type_template_param
+                   : opt.rvalue_refs && is_rvalue_reference_type(type)        ? msg_rvalue_reference_template_param
+                   : plain->kind == tk_vector                                 ? msg_vector_template_param
+                                                                              : message_id{};
+    if (m) return error_at(m, at), error_type();
+    if (is_floating_type(type)) error_at(msg_nonstd_float_template_param, at);
+    if (plain->kind == tk_array) return make_pointer_type(plain->element_type);
+    return plain->kind == tk_routine ? make_pointer_type(type) : skip_unqualified_typerefs(type);
+  }
+
+  void scan_template_parameter(template_param& param) {
+    param.kind = sk_class_template;
+    template_params own;
+    const int32_t depth = scopes.scope_depth;
+    get_token();
+    if (lex.curr_token == tok_lt) {
+      push_scope({sck_template_declaration});
+      scan_template_header(own, true);
+      pop_reopened_scopes(depth);
+    } else {
+      error_here(msg_exp_template_param_list);
+    }
+    if (lex.curr_token == tok_struct) error_here(msg_class_required_for_template_template_param);
+    else if (lex.curr_token != tok_class) error_here(msg_exp_class);
+    if (lex.curr_token == tok_class || lex.curr_token == tok_struct) get_token();
+    scan_pack_and_name(param);
+    for (const template_param& p : own)
+      if (p.name.header && p.name.header == param.name.header) error_at(msg_template_template_param_name_reused, param.name.position);
+    param.own = enter(param, sk_class_template);
+    template_symbol_supplement& stand_in = new_template(param.own, std::move(own));
+    stand_in.is_stand_in = true;
+    stand_in.stand_in_position = param.position;
+  }
+
+  void scan_default(template_param& param) {
+    if (param.is_pack) error_here(msg_default_for_param_pack);
+    get_token();
+    token_cache tokens{};
+    cache_template_argument(tokens);
+    terminate_token_cache(tokens);
+    if (param.is_pack) return discard_token_cache(tokens);
+    param.has_default = true;
+    param.default_arg = tokens;
+  }
+
+  template_params& params_;
+};
+
+} // namespace
+
+void scan_template_header(template_params& params, bool is_nested) {
+  if (next_token() == tok_gt) {        // template <>
+    if (is_nested) error_here(msg_empty_template_template_param_list);
+    get_token();
+    get_token();
+    return;
+  }
+  ++templates.pattern_depth;
+  header_scanner(params).scan();
+  --templates.pattern_depth;
+}
+
+} // namespace fe

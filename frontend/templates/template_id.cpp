@@ -1,0 +1,296 @@
+#include "frontend/templates/template_id.h"
+
+#include "frontend/declarations/declaration.h"
+#include "frontend/declarations/type_name.h"
+#include "frontend/expressions/expression.h"
+#include "frontend/expressions/full_expression.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
+#include "frontend/il/il_state.h"
+#include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/names/qualified_name.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/scopes/lookup.h"
+#include "frontend/templates/alias_template.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/pattern.h"
+#include "frontend/templates/state.h"
+#include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
+
+namespace fe {
+
+symbol* template_named(symbol* s) {
+  if (!s) return nullptr;
+  s = underlying_symbol(s);
+  switch (s->kind) {
+    case sk_class_template: case sk_function_template: return s;
+    case sk_type: case sk_class_or_struct: case sk_union: {
+      const il_type* type = skip_typerefs(s->type);
+      const bool is_own_name = is_class_kind(type->kind) && type->is_template_instance && s->header == type->symbol->header;
+      const template_instance* instance = is_own_name ? type->symbol->class_supplement->instance : nullptr;
+      return instance ? instance->of->symbol : nullptr;
+    }
+    case sk_overloaded_function:
+      for (symbol* member = s->overloads; member; member = member->next_in_scope)
+        if (underlying_symbol(member)->kind == sk_function_template) return s;
+      return nullptr;
+    default: return nullptr;
+  }
+}
+
+namespace {
+
+// A value for a parameter of this type.
+il_constant* scan_constant_argument(il_type* type) {
+  full_expr_context context(ek_constant);
+  operand op;
+  scan_assignment_expr(op);
+  if (type) {
+    prep_initializer_operand(op, type, msg_bad_template_arg_conversion);
+  } else {
+    convert_operand_value(op);
+  }
+  if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
+  if (op.kind != ok_constant) return make_error_constant_in_file_scope();
+  il_constant value = op.constant;
+  if (value.kind == ck_integer) {
+    il_type* own = value.type;
+    set_integer_constant(&value, value.integer_value, ik_int);
+    value.type = skip_typerefs(own);
+  }
+  value.expr = nullptr;
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_constant* result = copy_constant(&value);
+  switch_to_il_region(region);
+  return result;
+}
+
+// The type of N in template <class T, T N>: read again, with what T is here.
+il_type* type_of_parameter(template_symbol_supplement& of, const template_param& param, template_args args) {
+  if (!param.type_tokens.first || in_pattern()) return param.type_tokens.first ? nullptr : param.type;
+  instantiation_scope scope;
+  push_scopes_of_template(of.symbol);
+  push_template_arguments(of.params, args);
+  token_replay tokens(param.type_tokens);
+  return type_name();
+}
+
+class argument_scanner {
+ public:
+  explicit argument_scanner(template_symbol_supplement* of) : of_(of) {}
+
+  template_args scan() {               // at "<"
+    do {
+      get_token();
+      if (lex.curr_token == tok_gt && !args_.first) break;
+      ++stop_count(tok_gt);
+      ++stop_count(tok_comma);
+      args_.append(scan_argument());
+      --stop_count(tok_comma);
+      --stop_count(tok_gt);
+      if (lex.curr_token == tok_shr) {
+        if (!opt.cplusplus11_mode) error_here(msg_space_needed_between_greater_thans);
+        split_right_shift();
+      }
+    } while (lex.curr_token == tok_comma);
+    if (lex.curr_token != tok_gt) required_token_no_advance(tok_gt, msg_exp_comma_or_greater_than);
+    return args_.first;
+  }
+
+ private:
+  const template_param* next_param() {
+    if (!of_ || of_->params.empty()) return nullptr;
+    const template_param& last = of_->params.back();
+    if (number_ < of_->params.size()) return &of_->params[number_++];
+    return last.is_pack ? &last : nullptr;
+  }
+
+  il_template_arg* scan_argument() {
+    const template_param* param = next_param();
+    const symbol_kind kind = param ? param->kind : token_starts_declaration(false) ? sk_type : guessed_kind();
+    if (kind == sk_type) {
+      il_template_arg* arg = alloc_template_arg(tak_type);
+      arg->type = type_name();
+      return arg;
+    }
+    return kind == sk_constant ? scan_constant(param) : scan_template();
+  }
+
+  static symbol_kind guessed_kind() {
+    if (lex.curr_token != tok_identifier) return sk_constant;
+    const symbol* s = visible_symbol(lex.curr_token_locator);
+    return s && s->kind == sk_class_template ? sk_class_template : sk_constant;
+  }
+
+  il_template_arg* scan_constant(const template_param* param) {
+    il_template_arg* arg = alloc_template_arg(tak_nontype);
+    stop_token_set end{};
+    end.counts[tok_gt] = 1;
+    end.counts[tok_comma] = 1;
+    if (in_pattern() && (arg->constant = scan_pattern_constant(end))) return arg;
+    il_type* type = param ? type_of_parameter(*of_, *param, args_.first) : nullptr;
+    token_cache tokens{};
+    cache_template_argument(tokens);   // so that ">" ends it
+    terminate_token_cache(tokens);
+    {
+      token_replay replay(tokens);
+      arg->constant = scan_constant_argument(type);
+      if (lex.curr_token != tok_end_of_source) error_here(msg_exp_comma_or_greater_than);
+    }
+    discard_token_cache(tokens);
+    return arg;
+  }
+
+  static il_template_arg* scan_template() {
+    il_template_arg* arg = alloc_template_arg(tak_template);
+    join_name();
+    const symbol* s = lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    if (!s || s->kind != sk_class_template) {
+      error_here(msg_exp_template_arg);
+      arg->kind = tak_type;
+      arg->type = error_type();
+    } else {
+      arg->assoc_template = s->template_supplement->entity;
+    }
+    if (lex.curr_token != tok_comma && lex.curr_token != tok_gt) get_token();
+    return arg;
+  }
+
+  template_symbol_supplement* of_;     // null: any arguments
+  size_t number_ = 0;
+  il_list<il_template_arg> args_{};
+};
+
+bool kinds_fit(const template_param& param, const il_template_arg& arg) {
+  return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
+}
+
+// What a parameter is when nothing is said, with the arguments in front of it.
+il_template_arg* default_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
+  instantiation_scope scope;
+  push_scopes_of_template(of.symbol);
+  push_template_arguments(of.params, args);
+  if (depends_on_parameters(args)) templates.pattern_depth = 1;
+  token_replay tokens(param.default_arg);
+  il_template_arg* arg = alloc_template_arg(param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
+  if (param.kind == sk_type) {
+    arg->type = type_name();
+  } else if (param.kind == sk_constant) {
+    stop_token_set end{};
+    end.counts[tok_gt] = 1;
+    if (!in_pattern() || !(arg->constant = scan_pattern_constant(end)))
+      arg->constant = scan_constant_argument(type_of_parameter(of, param, args));
+  } else {
+    join_name();
+    const symbol* s = lex.curr_token == tok_identifier ? template_named(visible_symbol(lex.curr_token_locator)) : nullptr;
+    if (!s || s->kind != sk_class_template) return error_here(msg_exp_template_arg), nullptr;
+    arg->assoc_template = s->template_supplement->entity;
+  }
+  return arg;
+}
+
+} // namespace
+
+bool complete_template_args(template_symbol_supplement& of, template_args& args) {
+  il_template_arg* last = nullptr;
+  const il_template_arg* arg = args;
+  for (const template_param& param : of.params) {
+    if (param.is_pack) return true;
+    if (arg) {
+      if (!kinds_fit(param, *arg)) return false;
+      last = const_cast<il_template_arg*>(arg);
+      arg = arg->next;
+      continue;
+    }
+    if (!param.has_default) return false;
+    il_template_arg* added = default_argument(of, param, args);
+    if (!added) return false;
+    (last ? last->next : args) = added;
+    last = added;
+  }
+  return !arg;
+}
+
+static void add_to_home(il_type* type, const symbol* of) {
+  il_scope* home = of->is_class_member    ? of->parent_class->class_supplement->class_scope
+                   : of->parent_namespace ? of->parent_namespace->scope
+                                          : il.header.primary_scope;
+  type->parent_scope = home;
+  if (!type->is_nonreal) home->types.append(type);
+}
+
+symbol* find_template_class(template_symbol_supplement& of, template_args args) {
+  const uint32_t hash = hash_template_args(args);
+  auto range = of.instances.equal_range(hash);
+  for (auto known = range.first; known != range.second; ++known)
+    if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
+
+  const symbol* named = of.symbol;
+  const bool is_union = of.class_kind == tk_union;
+  symbol* s = alloc_symbol(is_union ? sk_union : sk_class_or_struct, named->header, named->position);
+  il_type* type = s->type = alloc_type(of.class_kind);
+  s->is_class_member = named->is_class_member;
+  s->scope_number = named->scope_number;
+  if (named->is_class_member) s->parent_class = named->parent_class;
+  else s->parent_namespace = named->parent_namespace;
+  type->symbol = s;
+  type->name = named->header->name;
+  type->decl_position = named->position;
+  type->linkage = lk_cplusplus;
+  type->access = of.access;
+  type->is_class_member = named->is_class_member;
+  type->is_template_instance = true;
+  type->is_nonreal = of.is_stand_in || depends_on_parameters(args);
+  type->class_supplement->template_args = args;
+  add_to_home(type, named);
+  templates.instances.push_back({&of, args, nullptr, nullptr, s, error_position});
+  s->class_supplement->instance = &templates.instances.back();
+  of.instances.emplace(hash, &templates.instances.back());
+  return s;
+}
+
+// f<int>: the function templates of this name, with these arguments.
+static symbol* make_function_template_id(symbol* named, template_args args) {
+  const bool is_set = named->kind == sk_overloaded_function;
+  symbol* set = alloc_symbol(sk_overloaded_function, named->header, named->position);
+  set->is_class_member = named->is_class_member;
+  set->parent_class = named->parent_class;
+  set->scope_number = named->scope_number;
+  for (symbol* member = is_set ? named->overloads : named; member; member = is_set ? member->next_in_scope : nullptr) {
+    const symbol* function = underlying_symbol(member);
+    if (function->kind != sk_function_template) continue;
+    symbol* copy = alloc_symbol(sk_function_template, function->header, function->position);
+    *copy = *function;
+    copy->next_homonym = copy->next_in_hash_entry = copy->previous_in_scope = nullptr;
+    copy->explicit_args = args;
+    copy->has_explicit_args = true;
+    copy->is_overload_member = true;
+    copy->next_in_scope = set->overloads;
+    set->overloads = copy;
+  }
+  return set;
+}
+
+symbol* scan_template_id(symbol* named, const source_position& at) {
+  if (named->kind != sk_class_template) {
+    template_symbol_supplement* only = named->kind == sk_function_template ? named->template_supplement : nullptr;
+    return make_function_template_id(named, argument_scanner(only).scan());
+  }
+  template_symbol_supplement& of = *named->template_supplement;
+  template_args args = argument_scanner(&of).scan();
+  for (const il_template_arg* arg = args; arg; arg = arg->next)
+    if (arg->kind == tak_type ? is_error_type(arg->type) : arg->kind == tak_nontype && arg->constant->kind == ck_error) return nullptr;
+  size_t count = 0;
+  for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
+  if (!complete_template_args(of, args)) {
+    const bool too_many = count > of.params.size();
+    error_at(too_many ? msg_too_many_template_args : msg_too_few_template_args, at, named);
+    return nullptr;
+  }
+  return of.is_alias ? find_alias_instance(of, args) : find_template_class(of, args);
+}
+
+} // namespace fe

@@ -1,0 +1,24 @@
+// Templates with arguments: A<int>, f<3>.
+#pragma once
+#include "frontend/templates/template_info.h"
+
+namespace fe {
+
+// The template that a name means in front of "<": of a class, of a function, or a set with function templates in it.
+// Inside a class template its own name is also that of the template. Null: it names none.
+symbol* template_named(symbol* s);
+
+// At "<", behind the name of a template. Leaves the ">" current. A class for a class template, the type for an alias
+// template, else the functions that are meant. Null: an error, reported.
+symbol* scan_template_id(symbol* named, const source_position& at);
+
+// The class that a template makes of these arguments, which it keeps. It has no members yet.
+symbol* find_template_class(template_symbol_supplement& of, template_args args);
+
+// Adds what is missing at the end from the defaults. False: there are too few or too many.
+bool complete_template_args(template_symbol_supplement& of, template_args& args);
+
+template_args own_parameters_as_args(const template_params& params);
+il_template_arg* copy_template_arg(const il_template_arg* arg);
+
+} // namespace fe

@@ -1,0 +1,98 @@
+// What is kept of a template: its parameters, and its declaration as tokens.
+//
+//     template <class T, int N> struct A { T x[N]; };      A<int, 3> a;
+//
+// Each instance reads the tokens again, with T and N bound to its arguments, through the parsers that read ordinary
+// declarations (instantiation_scope.h). So a template itself never becomes IL, but its instances do: plain classes and
+// functions.
+//
+// What a template's own declaration says of its parameters is a pattern: there they stand for themselves, and what is
+// computed from them is known by its text alone (pattern.h). Arguments are deduced by comparing types with patterns.
+#pragma once
+#include <string>
+#include <unordered_map>
+#include <vector>
+#include "frontend/il/entity.h"
+#include "frontend/lexer/token.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct template_param {
+  symbol_kind kind;                    // sk_type, sk_constant or sk_class_template: what its arguments are
+  locator name;                        // header null: unnamed
+  uint32_t position;
+  bool is_pack = false;
+  bool has_default = false;
+  symbol* own = nullptr;               // T itself, in patterns
+  il_type* type = nullptr;             // of a constant
+  token_cache type_tokens{};           // when it depends on parameters in front of it
+  token_cache default_arg{};
+};
+using template_params = std::vector<template_param>;
+
+// Arguments are a list in the order of the parameters; a pack, which is the last parameter, has all that are left.
+using template_args = il_template_arg*;
+
+// A class or function made from a template, or a use of one whose arguments depend on another template's parameters.
+struct template_instance {
+  template_symbol_supplement* of;      // whose arguments these are
+  template_args args;
+  // What it is read from: the template, or a partial specialisation with arguments of its own.
+  template_symbol_supplement* source;
+  template_args source_args;
+  symbol* instance_symbol;             // null: the arguments don't fit the template
+  source_position first_use;
+  bool is_begun : 1;                   // its members or its body
+  bool is_specialized : 1;             // the program says what it is
+  bool is_explicit : 1;                // explicitly instantiated
+  bool is_elsewhere : 1;               // "extern template"
+};
+
+// A member of a class template that is defined outside.
+struct outside_member {
+  template_params params;              // of the class, as they are named here
+  template_params inner;               // of a member template
+  token_cache tokens;                  // behind them: "T A<T>::f() { ... }"
+  bool is_class;
+};
+
+struct template_symbol_supplement {
+  fe::symbol* symbol;                  // that declares it; of a partial specialisation: the template's
+  il_template* entity;                 // what arguments of other templates refer to
+  template_params params;
+  token_cache tokens{};                // a class from its bases or "{" on, a function's whole declaration; empty: not defined
+  source_position position;
+  type_kind class_kind = tk_class;
+  bool is_alias = false;
+  bool is_stand_in = false;            // a parameter that stands for a template
+  uint32_t stand_in_position = 0;
+  bool is_defined = false;             // a function with a body
+  bool is_variadic = false;
+
+  std::unordered_multimap<uint32_t, template_instance*> instances; // by hash_template_args
+  uint32_t depth = 0;                  // instances that are being made one for the other
+
+  // Of a class:
+  std::vector<template_symbol_supplement*> partial_specializations;
+  template_symbol_supplement* primary = nullptr;         // of a partial specialisation
+  template_args pattern_args = nullptr;                  // and what it is for
+  token_cache pattern_tokens{};        // the same, "<T *, typename S<T>::x>", when some of it is known by its text alone
+  fe::symbol* own_class = nullptr;     // for messages: A<T *, ...>
+  std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
+  std::vector<const il_type*> befriending_classes;
+
+  // Of a function:
+  il_type* pattern = nullptr;          // its type
+  special_function_kind special_kind = sfk_none;
+  access_kind access = ak_public;
+  bool is_static = false, is_friend = false;
+  template_params outer_params;        // defined outside its class: what the class's parameters are called there
+  int32_t explicit_count = 0;
+};
+
+uint32_t hash_template_args(const il_template_arg* args);
+bool equal_template_args(const il_template_arg* a, const il_template_arg* b);
+bool depends_on_parameters(const il_template_arg* args); // some of them
+
+} // namespace fe
