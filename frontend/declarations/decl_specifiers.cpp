@@ -117,7 +117,7 @@ class specifier_scanner {
         scan_member_specifier(token);
         seen_other_ = true;
         return consume();
-      case tok_decltype: return scan_decltype();
+      case tok_decltype: return in_pattern() ? scan_dependent_type(token) : scan_decltype();
       case tok_typename: return scan_dependent_type(token);
       default: break;
     }
