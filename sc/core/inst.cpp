@@ -669,6 +669,16 @@ bool SCInst::ReadsVcc() const {
   return false;
 }
 
+bool SCInst::ReadsScc() const {
+  switch (opcode) {
+    case op::S_ADDC_U32: case op::S_SUBB_U32: case op::S_CBRANCH_SCC0: case op::S_CBRANCH_SCC1: case op::S_CMOV_B32:
+    case op::S_CMOV_B64: case op::S_CSELECT_B32: case op::S_CSELECT_B64: return true;
+  }
+  for (const SCSource& src : srcs_)
+    if (src.opnd && src.opnd->kind == kind::Scc) return true;
+  return false;
+}
+
 // ---- What kind of instruction it is -------------------------------------------------------------------
 
 bool SCInst::IsScalar() const {

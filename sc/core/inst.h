@@ -220,6 +220,7 @@ class SCInst : public DListNode {
   uint32_t GetSamplerDwordCode() const;
   bool WritesVcc() const;
   bool ReadsVcc() const;
+  bool ReadsScc() const;
   uint32_t GetMemReadBytes() const { return row().memReadBytes; }
   uint32_t GetMemWriteBytes() const { return row().memWriteBytes; }
 

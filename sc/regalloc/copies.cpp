@@ -22,18 +22,7 @@ namespace {
 // The scalar condition is read before it is written again.
 bool NeedsScc(const SCInst* inst) {
   for (; inst; inst = inst->GetNextInst()) {
-    switch (inst->opcode) {
-      case S_ADDC_U32:
-      case S_SUBB_U32:
-      case S_CBRANCH_SCC0:
-      case S_CBRANCH_SCC1:
-      case S_CMOV_B32:
-      case S_CMOV_B64:
-      case S_CSELECT_B32:
-      case S_CSELECT_B64: return true;
-    }
-    for (const SCSource& source : inst->srcs())
-      if (source.opnd && source.opnd->kind == kind::Scc) return true;
+    if (inst->ReadsScc()) return true;
     if (inst->row().setsScc) return false;
   }
   return false;

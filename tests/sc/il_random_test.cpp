@@ -11,6 +11,7 @@
 #include "sc/compile_il.h"
 #include "sc/core/text.h"
 #include "sc/il_translation.h"
+#include "sc/mixed_order.h"
 #include "sc/uniform_reads.h"
 #include "tools/gpu_kernel.h"
 
@@ -177,6 +178,20 @@ TEST(IlPrograms, RandomWithUniformReads) {
         << "seed " << seed << ", before \"" << before << '"' << calls;
   }
   EXPECT_GT(sctest::uniformReads, 10 * cases.count());
+}
+
+// Before and after register allocation, instructions stand in any order that their graph allows.
+TEST(IlPrograms, RandomInMixedOrder) {
+  for (uint32_t seed : RandomCases(60)) {
+    const ManyLanes program(seed);
+    if (!program.ends) continue;
+    const char* before = seed % 2 ? "control lanes by masks" : "assemble";
+    const char* options = seed / 2 % 2 ? "-O0 -fsc-keep-calls" : "-O2";
+    sctest::orderSeed = seed;
+    const sctest::Steps steps = sctest::WithOwnStep(sctest::StepsWithout({}), before, sctest::MixInstructions);
+    EXPECT_EQ("", ProblemOnGpu(1 + seed % 7, program.text, options, program.workItems, program.expected, steps))
+        << "seed " << seed << ", before \"" << before << "\" " << options;
+  }
 }
 
 // Each program gets one of the steps that may be left out, and none of the others.
