@@ -24,6 +24,7 @@
 #include "sc/peephole/passes.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/loops/passes.h"
+#include "sc/opt/order/passes.h"
 #include "sc/opt/private/passes.h"
 #include "sc/opt/values/passes.h"
 #include "sc/regalloc/allocator.h"
@@ -254,7 +255,7 @@ const PipelineStep kPipeline[] = {
     {"legalise operands",                      always,                               true,  LegalizeOperands},
     {"count bytes loaded for exports",         vertexLike,                           true,  CountExportLoadBytes},
     {"hoist scalar loads",                     on<Switch::SinkInstructions>,         false, leftOut},
-    {"schedule",                               on<Switch::Schedule>,                 true,  leftOut},
+    {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
     {"read uniform inputs once",               all<hestel, domain>,                  false, leftOut},
     {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  leftOut},
     {"split ifs behind their loads",           vertex,                               true,  leftOut},

@@ -281,14 +281,15 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
 
 // Without calls, nobody knows beforehand that private memory will be needed.
 TEST(Pressure, OneMoreStartAtMost) {
-  std::string body, rest = "mov r0._y, l0.x\n";
+  std::string body, rest = "mov r0._y, l0.x\n";   // in another block, so that all values are there at once
+  const std::string store = "if_logicalnz r0.x\nuav_raw_store_id(0) mem0.x, cb1[0].x, r0.x\nendif\n";
   for (uint32_t i = 0; i < 300; ++i) {
     body += Literal(i) + "iadd " + Target(i) + ", r0.x, " + UseLiteral(i) + "\n";
     rest += "imad r0._y, r0.y, l0.z, " + Value(i) + "\n";
   }
   const std::string function = "func 1\nif_logicalnz r0.x\niadd r0.x, r0.x, l0.y\nendif\nret\nendfunc\n";
   for (uint32_t family = 1; family <= 7; ++family) {
-    EXPECT_EQ(1u, RunOn(family, body + rest, "", "-O2").restarts);
+    EXPECT_EQ(1u, RunOn(family, body + store + rest, "", "-O2").restarts);
     EXPECT_EQ(0u, RunOn(family, body + "call 1\ncall 1\n" + rest, function, "-O2 -fsc-keep-calls").restarts);
   }
 }

@@ -63,7 +63,7 @@ struct SCInstDAGNode {
   uint32_t open;                 // predecessors that aren't scheduled yet
   uint32_t height;               // cycles from its issue to the block's end, at least
   uint32_t issueCycle;
-  uint32_t earliestCycle;
+  uint32_t accessPlace;          // in the queue of its counter: SCSchedWaitcntModel
   SCSchedGroup* group;
 };
 

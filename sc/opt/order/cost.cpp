@@ -1,0 +1,178 @@
+// What an order costs: cycles in which a unit is busy, cycles in which the wave waits, and how many waves fit beside it.
+//
+// Waves share the units. While one waits, others work: so waiting counts by the number of waves, and work in the busiest
+// unit counts in full. Registers beyond the budget would go to memory, and cost as much as that takes.
+#include <math.h>
+
+#include <algorithm>
+
+#include "sc/core/inst_classes.h"
+#include "sc/opt/order/trial.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+uint32_t DwordsOf(const SCOperand* operand) { return (operand->size + 3) / 4; }
+
+uint32_t Granule(double cycles) { return (uint32_t(cycles) + 3) & ~3u; }
+
+// Of a copy between registers of one file.
+uint32_t CopiedDwords(const SCInst* inst) {
+  const SCOperand* from = inst->GetSrc(0);
+  return from && !from->IsConstant() ? (inst->src(0).size + 3) / 4 : 0;
+}
+
+// What moves to the phis of the next blocks take.
+void CountPhiMoves(const SCBlock* block, SCScheduleStats* stats) {
+  for (const SCBlock* next : block->succs) {
+    const int32_t way = next->GetPredIndex(block);
+    for (const SCInst* phi = next->GetFirstInst(); phi && phi->IsPhi(); phi = phi->GetNextInst()) {
+      const SCOperand *to = phi->GetDst(), *from = phi->GetSrc(way);
+      if (to->IsSpecialRegKind()) continue;
+      const uint32_t dwords = DwordsOf(to);
+      (to->IsVectorRegister() ? stats->vectorAluCycles : stats->scalarAluCycles) += dwords;
+      if (from && to->IsVectorRegister() == from->IsVectorRegister() && !from->IsConstant())
+        (to->IsVectorRegister() ? stats->vectorCopyDwords : stats->scalarCopyDwords) += dwords;
+    }
+  }
+}
+
+}  // namespace
+
+SCScheduleStats EvaluateSchedule(const SCScheduleTrial& trial) {
+  SCScheduleStats stats = {};
+  if (trial.pressure) {
+    stats.vgprPeak = trial.pressure->peak[VectorFile];
+    stats.sgprPeak = trial.pressure->peak[ScalarFile];
+  }
+  const uint32_t granule = trial.dag->compiler->targetInfo->GetBaseCost();
+  uint32_t stall = trial.stallCycles, mark = 0;
+  double weight = 1, decayed = 0;   // behind a kill, fewer waves go on
+  const SCInst* imageBefore = nullptr;
+  for (const SCInstDAGNode* node : trial.order) {
+    const SCInst* inst = node->inst;
+    const uint32_t cycles = node->issueCycles;
+    if (inst->IsVector()) {
+      if (inst->IsAlu()) {
+        stats.vectorAluCycles += cycles;
+        if (inst->opcode == op::V_MOV_B32 || inst->opcode == op::V_MOV_B64) stats.vectorCopyDwords += CopiedDwords(inst);
+      } else if (inst->IsMemory()) {
+        stats.vectorMemCycles += cycles;
+        stats.imageClauses += inst->IsImage() && !imageBefore;
+      } else if (inst->IsDataShare()) {
+        (inst->As<SCInstDataShare>()->gds ? stats.exportCycles : stats.ldsCycles) += cycles;
+      } else {
+        (inst->IsExport() ? stats.exportCycles : stats.scalarOtherCycles) += cycles;
+      }
+    } else if (inst->IsScalar()) {
+      if (!inst->IsAlu() && !inst->IsMemory()) stats.scalarOtherCycles += cycles;
+      else stats.scalarAluCycles += cycles;
+      if (inst->opcode == op::S_MOV_B32 || inst->opcode == op::S_MOV_B64) stats.scalarCopyDwords += CopiedDwords(inst);
+      if (inst->IsMemory()) stats.scalarMemSlots += granule;
+      if (inst->IsMemory() && inst->IsLoad() && inst->GetDst()) {
+        uint32_t readers = 0;
+        for (const SCDAGEdge& edge : node->succs) readers += edge.kind == SCDAGEdgeKind::Data;
+        stats.scalarLoadFanout += readers > 1 ? DwordsOf(inst->GetDst()) * (readers - 1) : 0;
+      }
+    } else if (inst->IsControlFlow()) {
+      stats.branchCycles += 8;
+    } else if (inst->IsKill()) {
+      decayed += (node->issueCycle - mark) * weight;
+      weight *= 0.8;
+      mark = node->issueCycle;
+    } else if (inst->opcode == op::MERGE && inst->GetDst()) {
+      (inst->GetDst()->IsVectorRegister() ? stats.vectorCopyDwords : stats.scalarCopyDwords) += DwordsOf(inst->GetDst());
+    }
+    imageBefore = inst->IsImage() && inst->IsLoad() ? inst : nullptr;
+  }
+  uint32_t end = trial.cycle;
+  auto wait = [&](uint32_t until) {
+    if (end < until) stall += until - end, end = until;
+  };
+  if (trial.lastVectorLoad) wait(trial.lastVectorLoad + 320);
+  if (trial.dag->block->IsLoopLatch()) wait(trial.cycle + 8);
+  CountPhiMoves(trial.dag->block, &stats);
+  const double f = end ? ((end - mark) * weight + decayed) / end : 1;
+  for (uint32_t* count : {&stats.vectorAluCycles, &stats.vectorMemCycles, &stats.ldsCycles, &stats.exportCycles,
+                          &stats.scalarAluCycles, &stats.scalarOtherCycles, &stats.branchCycles})
+    *count = Granule(*count * f);
+  stats.stallCycles = Granule(stall * f);
+  stats.length = end;
+  return stats;
+}
+
+void SCScheduleStats::AddWeighted(const SCScheduleStats& other, uint32_t weight) {
+  constexpr uint32_t SCScheduleStats::*kSums[] = {
+      &SCScheduleStats::vectorAluCycles,   &SCScheduleStats::vectorMemCycles,  &SCScheduleStats::ldsCycles,
+      &SCScheduleStats::exportCycles,      &SCScheduleStats::scalarAluCycles,  &SCScheduleStats::scalarOtherCycles,
+      &SCScheduleStats::branchCycles,      &SCScheduleStats::scalarMemSlots,   &SCScheduleStats::scalarLoadFanout,
+      &SCScheduleStats::stallCycles,       &SCScheduleStats::vectorCopyDwords, &SCScheduleStats::scalarCopyDwords,
+      &SCScheduleStats::imageClauses,      &SCScheduleStats::length};
+  for (uint32_t SCScheduleStats::*sum : kSums) this->*sum += other.*sum * weight;
+  vgprPeak = std::max(vgprPeak, other.vgprPeak);
+  sgprPeak = std::max(sgprPeak, other.sgprPeak);
+}
+
+namespace {
+
+uint32_t Over(uint32_t peak, uint32_t budget) { return peak > budget ? peak - budget : 0; }
+
+// Rounding up leaves registers that copies may do without: the share of them that is really lost.
+double LostShare(uint32_t rounded, uint32_t peak, uint32_t budget) {
+  const uint32_t room = rounded - peak, free = budget > peak ? budget - peak : 0;
+  return room > free ? double(room - free) / room : 0;
+}
+
+// Each unit works for one wave at a time, so waves take turns: the load of the busiest unit, when `waves` are spread over
+// what others leave free.
+double BusiestUnit(uint32_t* loads, uint32_t count, uint32_t waves) {
+  std::sort(loads, loads + count, std::greater<uint32_t>());
+  double first = loads[0], spare = 0;
+  for (uint32_t i = 1; i < count; ++i) {
+    const double room = first * (waves - 1) - spare;
+    const double taken = std::min<double>(loads[i], std::max(room, 0.0));
+    spare += taken;
+    if (loads[i] > taken) first += (loads[i] - taken) / waves;
+  }
+  return first;
+}
+
+}  // namespace
+
+double SCScheduleStats::Cost(Compiler* c, uint32_t waves, uint32_t sgprBudget, uint32_t vgprBudget, bool full) const {
+  if (c->shaderInfo->GetMinVgprStrategyBit(1)) return double(vgprPeak) * 16384 + stallCycles;
+  const SCTargetInfo* target = c->targetInfo;
+  waves = std::max(waves, 1u);
+  if (!full) {
+    const uint32_t vgprs = vgprBudget ? vgprBudget - std::min(vgprBudget, 16u) : target->VgprBudgetForWaves(waves);
+    const uint32_t sgprs = sgprBudget ? sgprBudget - std::min(sgprBudget, 16u) : target->SgprBudgetForWaves(waves);
+    const double vector = vectorAluCycles + vectorMemCycles + ldsCycles + exportCycles,
+                 scalar = scalarAluCycles + scalarOtherCycles + 32.0 * Over(sgprPeak, sgprs),
+                 waits = stallCycles + 800.0 * Over(vgprPeak, vgprs);
+    return waves > 1 ? std::max(vector, scalar) + waits / waves : vector + scalar + waits;
+  }
+  const uint32_t vgprs = vgprBudget ? vgprBudget : target->VgprBudgetForWaves(waves);
+  const uint32_t sgprs = sgprBudget ? sgprBudget : target->SgprBudgetForWaves(waves);
+  uint32_t loads[] = {vectorAluCycles,  vectorMemCycles,   ldsCycles,   exportCycles,
+                      scalarAluCycles,  scalarOtherCycles, branchCycles};
+  auto change = [](uint32_t* cycles, double by) { *cycles = Granule(std::max(0.0, *cycles + trunc(by))); };
+  const uint32_t roundedVgprs = SCTargetInfo::RoundUpRegs(vgprPeak, true);
+  if (roundedVgprs > vgprPeak)
+    change(&loads[0], (pow(LostShare(roundedVgprs, vgprPeak, vgprs), 2) - 1) * vectorCopyDwords);
+  double waits = stallCycles + 800.0 * Over(vgprPeak, vgprs);
+  const bool pads = c->IsSwitchOn(Switch::SparseInterference);
+  const uint32_t padded = sgprPeak + (pads ? std::max(std::min(sgprPeak / 2, 12u), sgprs / 10) : 0);
+  const uint32_t roundedSgprs = SCTargetInfo::RoundUpRegs(padded, false);
+  if (roundedSgprs > sgprPeak) {
+    const double lost = pow(LostShare(roundedSgprs, sgprPeak, sgprs), 2);
+    change(&loads[4], (lost - 1) * scalarCopyDwords);
+    if (scalarMemSlots) waits += scalarLoadFanout / scalarMemSlots * lost * 16;
+  }
+  loads[0] += 32 * Over(sgprPeak, sgprs);
+  const bool alike = c->stage() == SCStagePS || c->stage() == SCStageCS;   // waves that do the same at the same time
+  const double cost = waits / (alike ? waves : std::min(waves, 2u)) + BusiestUnit(loads, std::size(loads), waves);
+  return (waves == 1 ? 1.1 : 1) * (vgprPeak > vgprs ? -cost : cost);
+}
+
+}  // namespace sc

@@ -1,0 +1,10 @@
+// Scheduling. Each is a row of the list in sc/driver/pipeline.cpp; the comment of a step's file tells how it works.
+#pragma once
+
+#include "sc/core/cfg.h"
+
+namespace sc {
+
+void SCSchedulePreRA(Compiler* compiler);    // each block gets the best order that the registers allow
+
+}  // namespace sc

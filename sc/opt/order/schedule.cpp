@@ -1,0 +1,236 @@
+// The order of instructions, before registers are given out.
+//
+// Each block is tried with several strategies. All orders are counted alike, by the cycles that they take and the registers
+// that they need, and the cheapest one stays: for a block of few values that is one which loads early, for a block of many
+// one that is done with a value before the next one comes.
+//
+//     v1 = load a              v1 = load a
+//     v2 = v1 * 3              v3 = load b        both are on their way at the same time
+//     v3 = load b       →      v2 = v1 * 3
+//     v4 = v3 * 5              v4 = v3 * 5
+//
+// A block in which nothing waits keeps its order. Rows of the list strategies that can't differ, because the block has few
+// loads, are tried once.
+#include <math.h>
+
+#include <algorithm>
+
+#include "sc/core/region.h"
+#include "sc/opt/order/passes.h"
+#include "sc/opt/order/trial.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// Longer blocks are cut, since some strategies look at many instructions for each.
+constexpr uint32_t kLongest = 2048;
+
+struct Candidate {
+  double cost;
+  uint32_t waves;
+  SCScheduleStats stats;
+};
+
+class BlockOrders {
+ public:
+  explicit BlockOrders(Compiler* c)
+      : compiler_(c), scheduler_(*c->targetInfo->CreateRegisterLimits(false)), dag_(&scheduler_), best_(c->passArena()) {
+    ChooseStrategies();
+  }
+
+  void Run() {
+    CutLongBlocks();
+    for (FuncRegion* function : compiler_->cfg->functions) {
+      SCRegisterLiveness scalar(function, true), vector(function, false);
+      scalar.Compute();
+      vector.Compute();
+      scalar.trackAll = vector.trackAll = true;
+      SCRegisterPressure pressure(compiler_, scalar, vector);
+      SCScheduleTrial trial(&dag_, &pressure);
+      for (SCBlock* block : scalar.blocks()) Schedule(block, &trial);
+    }
+    StoreWorstBlockCosts();
+  }
+
+ private:
+  void ChooseStrategies();
+  void CutLongBlocks();
+  void Schedule(SCBlock* block, SCScheduleTrial* trial);
+  void FindLoads();
+  bool SetParams(uint32_t strategy, SCScheduleParams* params);
+  Candidate Judge(const SCScheduleTrial& trial) const;
+  bool IsBetterSchedule(const Candidate& candidate, const Candidate& best) const;
+  void StoreWorstBlockCosts() const;
+
+  Compiler* compiler_;
+  SCScheduler& scheduler_;
+  SCBlockDAGInfo dag_;
+  Vector<SCInstDAGNode*> best_;
+  double worst_[3] = {};                     // the highest costs of blocks
+  uint32_t strategies_[StrategyCount], strategyCount_ = 0;
+  bool overridden_ = false;                  // the client gives the windows of the list strategy
+  uint32_t vgprsUsed_ = 0, sgprsUsed_ = 0;   // by the blocks so far
+  struct {
+    int32_t count, dwords;
+  } loads_[SCScheduleParams::KindCount];     // of the block at hand
+  SCScheduleParams tried_[StrategyCount];
+  uint32_t triedCount_ = 0;
+};
+
+void BlockOrders::ChooseStrategies() {
+  const uint32_t wanted = compiler_->description()->scheduleStrategy;
+  constexpr uint32_t kListUser = 13, kWaveBased = 5, kList1 = 6;
+  auto add = [this](std::initializer_list<uint32_t> some) {
+    for (uint32_t strategy : some) strategies_[strategyCount_++] = strategy;
+  };
+  const bool byLiveness = scheduler_.flags & SCScheduler::LivenessBased;
+  if (wanted == 0 || wanted > kListUser || byLiveness) {
+    add({Identical});
+    if (byLiveness) add({Iterative});
+    add({Group, Latency1});
+    for (uint32_t list = List1; list <= List7; ++list) add({list});
+  } else if (wanted == kWaveBased) {
+    add({Identical, Iterative});
+  } else if (wanted < kWaveBased) {
+    constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
+    add({kNamed[wanted]});
+  } else {
+    add({wanted == kListUser ? uint32_t(List1) : List1 + wanted - kList1});
+  }
+  if (wanted != kListUser || byLiveness) return;
+  overridden_ = true;
+  for (const auto& windows : compiler_->description()->scheduleWindows)
+    for (uint32_t window : windows) overridden_ &= window != 0;
+}
+
+// Whether somebody reads the scalar condition that holds there.
+static bool ReadsSccBefore(const SCInst* inst) {
+  for (; inst; inst = inst->GetNextInst()) {
+    if (inst->ReadsScc()) return true;
+    if (inst->row().setsScc) return false;
+  }
+  return false;
+}
+
+void BlockOrders::CutLongBlocks() {
+  for (SCBlock* block : compiler_->cfg->blocks) {
+    const uint32_t count = block->insts.Count();
+    if (count <= kLongest || (block->IsLoopHeader() && block->succs.size() > 1)) continue;
+    uint32_t left = count / ((count + kLongest - 1) / kLongest);
+    for (SCInst* inst : block->insts) {
+      if (left && left--) continue;
+      if (inst->IsPhiOrMarker() || ReadsSccBefore(inst)) continue;
+      if (!inst->IsTerminatorLike()) compiler_->cfg->SplitBlockAt(block, inst);   // the rest has its turn next
+      break;
+    }
+  }
+}
+
+void BlockOrders::FindLoads() {
+  for (auto& loads : loads_) loads = {};
+  for (const SCInstDAGNode& node : dag_.nodes) {
+    const SCInst* inst = node.inst;
+    if (!inst->IsLoad() && !inst->IsAtomic()) continue;
+    auto& loads = loads_[inst->IsDataShare() ? SCScheduleParams::Lds
+                         : inst->IsScalar()  ? SCScheduleParams::Smem
+                                             : SCScheduleParams::Vmem];
+    ++loads.count;
+    loads.dwords += inst->GetDst() ? (inst->GetDst()->size + 3) / 4 : 0;
+  }
+}
+
+// False: the block has had a trial that comes to the same.
+bool BlockOrders::SetParams(uint32_t strategy, SCScheduleParams* params) {
+  *params = {};
+  params->overridden = overridden_;
+  for (uint32_t kind = 0; kind < SCScheduleParams::KindCount; ++kind) {
+    const auto& windows = compiler_->description()->scheduleWindows;
+    const int32_t* row = kSchedStrategies[strategy].windows[kind];
+    params->burst[kind] = overridden_ ? windows[0][kind] : row[0];
+    params->budget[kind] = overridden_ ? windows[1][kind] : row[1];
+    if (kind == SCScheduleParams::Lds && scheduler_.flags & SCScheduler::Switch203) params->burst[kind] = 1;
+  }
+  if (strategy < List1 || strategy > List7) return true;
+  SCScheduleParams bounded = *params;   // more than the block has is the same as what it has
+  for (uint32_t kind = 0; kind < SCScheduleParams::KindCount; ++kind) {
+    bounded.burst[kind] = std::min(bounded.burst[kind], loads_[kind].count);
+    bounded.budget[kind] = std::min(bounded.budget[kind], loads_[kind].dwords);
+  }
+  for (uint32_t i = 0; i < triedCount_; ++i)
+    if (!memcmp(tried_[i].burst, bounded.burst, sizeof bounded.burst) &&
+        !memcmp(tried_[i].budget, bounded.budget, sizeof bounded.budget))
+      return false;
+  tried_[triedCount_++] = bounded;
+  return true;
+}
+
+Candidate BlockOrders::Judge(const SCScheduleTrial& trial) const {
+  const SCTargetInfo* target = compiler_->targetInfo;
+  Candidate candidate = {0, 0, EvaluateSchedule(trial)};
+  const uint32_t vgprs = SCTargetInfo::RoundUpRegs(std::max(vgprsUsed_, candidate.stats.vgprPeak), true);
+  uint32_t sgprs = std::max(sgprsUsed_, candidate.stats.sgprPeak);
+  if (compiler_->IsSwitchOn(Switch::SparseInterference)) sgprs += std::max(std::min(sgprs / 2, 12u), sgprs / 10);
+  candidate.waves = std::min(target->WavesForRegisters(SCTargetInfo::RoundUpRegs(sgprs, false), vgprs),
+                             target->WavesForLds());
+  candidate.cost = candidate.stats.Cost(compiler_, candidate.waves, scheduler_.sgprLimit, scheduler_.vgprLimit,
+                                        scheduler_.flags & SCScheduler::LivenessBased);
+  return candidate;
+}
+
+bool BlockOrders::IsBetterSchedule(const Candidate& c, const Candidate& best) const {
+  uint32_t limit = compiler_->targetInfo->GetVgprBudget();
+  if (const uint32_t wanted = compiler_->description()->scheduleVgprLimit) limit = std::min(limit, wanted);
+  if (limit && (c.stats.vgprPeak > limit) != (best.stats.vgprPeak > limit)) return c.stats.vgprPeak <= limit;
+  const double cost = fabs(c.cost), bestCost = fabs(best.cost);
+  const bool tolerates = c.waves != best.waves && scheduler_.flags & SCScheduler::PixelOrCompute;
+  const double tolerance = tolerates ? 1.01 : 1;
+  if (bestCost > cost * tolerance) return true;
+  if (cost > bestCost * tolerance) return false;
+  if (c.waves != best.waves) return c.waves > best.waves;
+  const uint32_t own[] = {c.stats.imageClauses, c.stats.vgprPeak, c.stats.sgprPeak, c.stats.length},
+                 its[] = {best.stats.imageClauses, best.stats.vgprPeak, best.stats.sgprPeak, best.stats.length};
+  return std::lexicographical_compare(own, std::end(own), its, std::end(its));
+}
+
+void BlockOrders::Schedule(SCBlock* block, SCScheduleTrial* trial) {
+  dag_.BuildDAG(block);
+  if (dag_.nodes.empty()) return;
+  trial->pressure->BeginBlock(dag_);
+  FindLoads();
+  triedCount_ = 0;
+  Candidate best = {};
+  bool found = false, moved = false;
+  for (uint32_t i = 0; i < strategyCount_; ++i) {
+    const uint32_t strategy = block->flags & SCBlockKeepOrder ? uint32_t(Identical) : strategies_[i];
+    if (!SetParams(strategy, &trial->params)) continue;
+    trial->Start();
+    if (!kSchedStrategies[strategy].run(trial)) continue;
+    const Candidate candidate = Judge(*trial);
+    if (!found || IsBetterSchedule(candidate, best)) {
+      best = candidate;
+      moved = strategy != Identical;
+      best_.Clear();
+      for (SCInstDAGNode* node : trial->order) best_.PushBack(node);
+    }
+    found = true;
+    if (block->flags & SCBlockKeepOrder || (strategy == Identical && !trial->stallCycles)) break;
+  }
+  vgprsUsed_ = std::max(vgprsUsed_, best.stats.vgprPeak);
+  sgprsUsed_ = std::max(sgprsUsed_, best.stats.sgprPeak);
+  double cost = fabs(best.cost);
+  for (double& worst : worst_)
+    if (cost > worst) std::swap(cost, worst);
+  if (moved) dag_.ApplyOrder(best_);
+}
+
+void BlockOrders::StoreWorstBlockCosts() const {
+  if (ShaderStats* stats = compiler_->shaderInfo->stats)
+    std::copy(std::begin(worst_), std::end(worst_), stats->scheduleScores);
+}
+
+}  // namespace
+
+void SCSchedulePreRA(Compiler* compiler) { BlockOrders(compiler).Run(); }
+
+}  // namespace sc
