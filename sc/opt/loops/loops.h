@@ -16,6 +16,7 @@ struct SCIDVPhiAttr {
   int64_t step = 0;
   uint32_t elementSize = 0;            // bytes; 0: it isn't a counter
 };
+SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back);   // by what it takes over from the latch
 
 // A loop that is left in one place only, behind a test that all lanes make in each round.
 struct SCIDVLoopAttr {
@@ -54,14 +55,26 @@ struct SCLoopFacts {
 // number of copies divides that of the rounds. It is the original: what others read behind the loop stays where it is.
 class SCUnroller {
  public:
-  explicit SCUnroller(SCCFG* cfg) : cfg_(cfg), compiler_(cfg->compiler) {}
+  explicit SCUnroller(SCCFG* cfg) : cfg_(cfg), compiler_(cfg->compiler), oneWay_(cfg->compiler->passArena()) {}
 
   // The loop does `copies` rounds in one, and counts them in a scalar register.
   void Unroll(const SCIDVLoopAttr& attr, uint32_t copies);
   // Nothing but copies is left. The graph's loops must get their depths anew.
   void UnrollFully(const SCIDVLoopAttr& attr);
+  // Ifs that go the same way in each round of the copy that they are in. Comes last, for the whole graph.
+  void CutOneWayIfs();
 
  private:
+  struct Counter {                     // in front of the first copy
+    SCOperand* value;
+    uint32_t start;
+    int64_t step;
+    uint32_t rounds;                   // in which it grows
+  };
+  struct OneWay {
+    SCBlock* block;
+    int32_t way;                       // the successor
+  };
   struct Body {                        // of the loop at hand
     WhileLoop* loop;
     SCBlock *header, *latch, *test;
@@ -76,9 +89,11 @@ class SCUnroller {
   SCBlock* Copy(Body& body, SCBlock* at, uint32_t count);        // behind `at`; the last copy's last block
   void Continue(Body& body);                                     // the original takes its turn
   void RemoveDead(const Body& body);
+  void FoldCounters(SCBlock* first, const SCBlock* end, const Vector<Counter>& counters);
 
   SCCFG* cfg_;
   Compiler* compiler_;
+  Vector<OneWay> oneWay_;
 };
 
 }  // namespace sc

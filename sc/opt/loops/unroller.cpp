@@ -94,15 +94,19 @@ void SCUnroller::Unroll(const SCIDVLoopAttr& attr, uint32_t copies) {
   Body body = Open(attr, copies > 1);
   const uint32_t before = attr.rounds % copies;
   Vector<SCInst*> phis(compiler_->passArena());
+  Vector<Counter> counters(compiler_->passArena());
   uint32_t i = 0;
   for (const SCInst* phi : body.header->insts) {
     if (!phi->IsPhi()) break;
-    const SCOperand* old = phi->GetDst();
+    const SCOperand *old = phi->GetDst(), *start = body.carried[i].opnd;
     const bool isNumbered = old->kind >= kind::VectorTemp && old->kind <= kind::M0Temp;
     SCInst* own = Build(compiler_, op::PHI, Register{old->kind, old->size, isNumbered ? -1 : old->reg});
     Read(own, 0, body.carried[i]);
     body.first->Append(own);
     phis.PushBack(own);
+    const SCIDVPhiAttr counter = start->IsImm() ? FindStep(phi, body.next[i]) : SCIDVPhiAttr();
+    if (counter.elementSize)
+      counters.PushBack({own->GetDst(), start->immLow, counter.step * copies, attr.rounds / copies});
     body.carried[i++] = {own->GetDst(), old->size, 0, 0};
   }
   Copy(body, body.first, before);
@@ -126,6 +130,7 @@ void SCUnroller::Unroll(const SCIDVLoopAttr& attr, uint32_t copies) {
   body.test->InsertAfter(attr.exitBranch, branch);
   attr.exitBranch->Remove();
   body.loop->remainingTrips = attr.TripCount() / copies;
+  if (copies > 1) FoldCounters(body.first, last->GetNextBlock(), counters);
 }
 
 void SCUnroller::UnrollFully(const SCIDVLoopAttr& attr) {
@@ -138,7 +143,9 @@ void SCUnroller::UnrollFully(const SCIDVLoopAttr& attr) {
   MoveToRegion(body.first, body.latch, body.leaving, body.loop->parent);
   MoveToRegion(body.first, body.latch, body.loop, body.loop->parent);
   if (body.loop->exit->region == body.loop) body.loop->exit->region = body.loop->parent;
+  const SCBlock* end = body.latch->GetNextBlock();
   RemoveDead(body);
+  FoldCounters(body.first, end, Vector<Counter>(compiler_->passArena()));
 }
 
 void SCUnroller::RemoveDead(const Body& body) {
