@@ -30,6 +30,7 @@ enum SCHwValue : uint8_t {
   HwParameters = 5,              // of a pixel wave: what M0 must hold for interpolation
   HwMergedWaveInfo = 6,
   HwLiveLanes = 14,              // of a pixel wave: lanes that have a pixel
+  HwParameterRegion = 15,        // of a vertex wave: where its parameters lie in memory
   HwLdsLimit = 25,               // M0 with the size of local memory
   HwGroupSize = 27,
   HwGroupIds = 28,

@@ -206,6 +206,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   resources.scratch = vertex->ScratchSize != 0;
   resources.userSgprs = userSgprCount;
   resources.streamOutBuffers = streamOutBufferMask[0];
+  resources.paramSlots = UsesParamSlots();
   vertex->SPI_SHADER_PGM_RSRC2_VS = target->PackVsResources(resources);
   std::copy(std::begin(sgprMod), std::end(sgprMod), vertex->sgpr_mod);
   std::copy(std::begin(vgprMod), std::end(vgprMod), vertex->vgpr_mod);

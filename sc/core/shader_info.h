@@ -84,7 +84,7 @@ class SCShaderInfo {
   bool flatPtr32 = false;
   bool auxFlag1 = false, auxFlag2 = false;
   bool emulateD16 = true;                // 16-bit data of memory accesses is converted where a chip lacks them
-  bool dualRegisterFlag = false;         // two registers for what else takes one
+  bool dualRegisterFlag = false;         // colours of 16 bits: what converts them takes more room
   Vector<UserElementRecord*> userElements;
 
   // ---- Use of resources

@@ -73,6 +73,7 @@ bool ExpansionInfo::ExpandDeclaration() {
       return waveSizeDeclared_ = true;
     case IL_dcl_global_flags:
       refactoringAllowed_ = control & 1;
+      convertsHalves_ = control >> 4 & 1;
       return true;
 
     // ---- Memory that threads share

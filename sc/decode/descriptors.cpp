@@ -219,14 +219,22 @@ void ExpansionInfo::ExpandSamplePosition() {
   VRegInfo *sample = CopySource(0), *result = NewTemp(), *place = NewTemp();
   Emit(IrMovFloat, result, kWriteAll, {IRSource::Int(0)});
   if (!AsksNoSamples(id)) {
-    if (!ofTarget && compiler->limits->UsesFixedInternalBuffers())
-      compiler->MissingStep("sample positions without a table of resources");
     const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
     const Choice choice = byRegister ? TakeChoice(1, id) : Choice();
     const IRSource index = ofTarget                       ? IRSource::Int(table.offset)
                            : byRegister && !choice.halves ? IRSource(choice.reg[0], kSwizzleX)
                                                           : IRSource::Int(id);
-    Emit(IrCbLoad, place, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), index});
+    if (!ofTarget && compiler->limits->UsesFixedInternalBuffers()) {
+      // There is no such table. The descriptor has a number, and positions for each number have as much room.
+      const bool isHestel = compiler->family == 7;
+      const IRSource half = DescriptorDwords(ResourceDescriptor, 1, id, byRegister ? &choice : nullptr);
+      const IRSource y(place, kSwizzleY);
+      Emit(IrLshrInt, place, kWriteY, {half[isHestel ? 2 : 0], IRSource::Int(isHestel ? 0 : 27)});
+      Emit(IrAndInt, place, kWriteY, {y, IRSource::Int(15)});
+      Emit(IrMulLowInt, place, kWriteY, {y, IRSource::Int(compiler->limits->GetSamplePositionScale())});
+    } else {
+      Emit(IrCbLoad, place, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), index});
+    }
     if (!ofTarget) Emit(IrMovFloat, place, kWriteX, {SampleCount(id, byRegister ? &choice : nullptr)});
     Emit(IrMovFloat, result, kWriteXY, {IRSource(LoadSamplePosition(place, sample))});
   }

@@ -12,6 +12,7 @@ ExpansionInfo::ExpansionInfo(ILFunctionState* state, Compiler* owner)
 }
 
 void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
+  for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
   while (decoder->NextInstruction()) {

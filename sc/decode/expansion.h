@@ -60,6 +60,9 @@ struct IRSource {
   uint32_t values[4] = {};
 };
 
+// What only the driver knows, as the client's record names it.
+enum class DriverValue : uint32_t { WindowX = 11, WindowY = 12, TexelScale = 22 };
+
 class ExpansionInfo {
  public:
   ExpansionInfo(ILFunctionState* state, Compiler* owner);
@@ -162,6 +165,7 @@ class ExpansionInfo {
   IRSource LoadConstBuffer(const ILOperand& operand);
   IRSource ClientConstant(const ILOperand& operand);
   VRegInfo* UserData(uint32_t slot, uint32_t mask);
+  IRSource DriverValues(std::initializer_list<DriverValue> values, uint32_t number = 0);
   IRSource LoadArrayElement(const ILOperand& operand);
   VRegInfo* ArrayRegister(const ILOperand& operand);
   VRegInfo* ImmediateArray();
@@ -214,6 +218,7 @@ class ExpansionInfo {
   bool OpenForLivePixels();
   bool ExpandStageDeclaration();
   void DeclareOldInput();
+  void NeedHalves();
   void DeclareRange();
   StageInput& InputOf(uint32_t type, int32_t number);
   StageOutput& OutputOf(uint32_t type, int32_t number);
@@ -235,8 +240,9 @@ class ExpansionInfo {
   void ExportVertex();
   void ExportPixel();
   VRegInfo* inputArrays_[reg::vDim + 1] = {};  // inputs of a type as a private array, once an index is known at run time only
-  // How the program counts pixels: y grows upwards; the first one's middle is 0.5 further on.
-  bool invertsPosition_ = false, centersPosition_ = false;
+  // How the program counts pixels: from a place that the driver knows; y grows upwards; the first one's middle is 0.5
+  // further on.
+  bool movesPosition_ = false, invertsPosition_ = false, centersPosition_ = false;
   VRegInfo* position_ = nullptr;
 
   // Declarations
@@ -247,6 +253,7 @@ class ExpansionInfo {
   void DeclareLiteral();
   void DefineConstant();
   bool refactoringAllowed_ = false;
+  bool convertsHalves_ = false;        // the program knows that a chip may have no inputs and outputs of 16 bits
 
   // Local and global data share
   struct Region {

@@ -58,7 +58,7 @@ void ExpansionInfo::ExpandResourceDeclaration() {
   }
   image.mode = ILResource::Typed;
   if (inst.opcode == IL_dclpt) {
-    if (token >> 29 & 1) compiler->MissingStep("texels that the client scales");
+    image.isScaled = token >> 29 & 1;
     image.kind = token >> 27 & 3;
     if (token >> 24 & 7) image.dimension = token >> 24 & 7;
     return;
@@ -279,6 +279,8 @@ bool ExpansionInfo::ExpandImageAccess() {
     Emit(IrProjection, GetILRegister(regtype::SAMPLE_RETURN_CODE, 0), kWriteX, {IRSource(result, kSwizzleX)});
   if (isLoad && isArray && compiler->IsSwitchOn(Switch::ArraySampleFixup))
     ZeroLayersOutOfRange(result, place, id, image, byRegister ? &resource : nullptr);
+  if (image.isScaled && inst.opcode != IL_getlod)
+    Emit(IrMulFloat, result, kWriteAll, {IRSource(result), DriverValues({DriverValue::TexelScale}, id)});
   CloseTurns(mayDiffer);
   if (extended & ExtD16 && inst.opcode != IL_getlod) ToHalves(result, image.format);
   if (inst.opcode == IL_getlod) {  // the chip gives the level that it would use first

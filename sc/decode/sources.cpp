@@ -222,6 +222,32 @@ IRSource ExpansionInfo::ClientConstant(const ILOperand& operand) {
   return IRSource(value);
 }
 
+// A constant register that the client leaves free. Its record tells what to put there before a launch: a value a channel,
+// all about the resource of this number. The last one also stands in the channels behind it.
+IRSource ExpansionInfo::DriverValues(std::initializer_list<DriverValue> values, uint32_t number) {
+  constexpr uint32_t kFloat = 0;
+  SCShaderOutput* output = compiler->GetStageOutputRecord();
+  uint32_t& count = output->internalConstCount[kFloat];
+  SCInternalConst* const entries = output->internalConsts[kFloat].ptr;
+  const IRSource buffer(GetILRegister(regtype::cb, compiler->limits->GetConstantsBufferId()));
+  uint32_t row = 256, swizzle = kIdentitySwizzle;
+  for (uint32_t i = 0; i < count && row == 256; ++i)
+    if (entries[i].sourceKind == uint32_t(*values.begin()) && entries[i].sourceNumber == number) row = entries[i].index;
+  if (row == 256) {
+    HwLimits::FreeIndexMap& unused = compiler->limits->freeIndexMaps[kFloat];
+    for (row = unused.cursor; row < 256 && !(unused.bits[row / 32] >> row % 32 & 1);) ++row;
+    if (row >= 256 || count + values.size() > output->internalConstCapacity[kFloat]) compiler->FatalError(SCFatalConstants);
+    unused.cursor = row + 1;
+    uint32_t c = 0;
+    for (DriverValue value : values) entries[count++] = {row, c++, uint32_t(value), 0, number, 0, {}};
+    compiler->MarkOutputUsageA(row);
+  }
+  for (uint32_t c = values.size(); c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(values.size() - 1));
+  VRegInfo* loaded = NewTemp();
+  EmitAtEntry(BuildInst(IrCbLoad, loaded, kWriteAll, {buffer, IRSource::Int(row)}));
+  return IRSource(loaded, swizzle);
+}
+
 // Registers that the client fills before the program starts.
 VRegInfo* ExpansionInfo::UserData(uint32_t slot, uint32_t mask) {
   VRegInfo* data = GetILRegister(regtype::UD, slot);

@@ -122,7 +122,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       input.isLinear = mode == 4 || mode == 5 || mode == 7;
       input.place = mode == 3 || mode == 5 ? StageInput::Centroid : mode >= 6 ? StageInput::Sample : StageInput::Center;
       input.isHalf = inst.token >> 24 & 1;
-      if (input.isHalf) compiler->MissingStep("inputs of 16 bits");
+      if (input.isHalf) NeedHalves();
       return true;
     }
     case IL_dcl_vivj_linear_centroid: case IL_dcl_vivj_linear_center: case IL_dcl_vivj_linear_sample:
@@ -140,6 +140,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       StageOutput& output = OutputOf(operand.type, operand.number);
       output.usage = Usage(inst.token >> 16 & 31);
       output.isHalf = inst.token >> 21 & 1;
+      if (output.isHalf && compiler->stage() != SCStagePS) NeedHalves();
       output.numericKind = inst.token >> 22 & 3;
       for (uint32_t c = 0; c < 4; ++c) {
         const uint8_t bit = (operand.writeCode(c) != 0) << c;
@@ -167,6 +168,11 @@ bool ExpansionInfo::ExpandStageDeclaration() {
   return false;
 }
 
+void ExpansionInfo::NeedHalves() {
+  constexpr uint32_t kOrbeck = 4;
+  if (compiler->family < kOrbeck && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
+}
+
 // Those of old programs tell of each channel whether it is interpolated, or a constant.
 void ExpansionInfo::DeclareOldInput() {
   const ILOperand& operand = inst.dst[0];
@@ -177,8 +183,7 @@ void ExpansionInfo::DeclareOldInput() {
     return;
   }
   if (operand.type == reg::vWinCoord) {
-    if (token >> 25 & 1) compiler->MissingStep("window positions that the client moves");
-    invertsPosition_ = token >> 26 & 1, centersPosition_ = token >> 27 & 1;
+    movesPosition_ = token >> 25 & 1, invertsPosition_ = token >> 26 & 1, centersPosition_ = token >> 27 & 1;
   }
   if (!IsStageInput(operand)) return;
   StageInput& input = InputOf(operand.type, operand.number);
@@ -280,11 +285,15 @@ IRSource ExpansionInfo::FixedInput(uint32_t slot) {
 
 VRegInfo* ExpansionInfo::WindowPosition() {
   VRegInfo* own = cfg->LoadInput(SlotPosition);
-  if (!invertsPosition_ && !centersPosition_) return own;
+  if (!movesPosition_ && !invertsPosition_ && !centersPosition_) return own;
   if (position_) return position_;
   position_ = NewTemp();
   EmitAtEntry(BuildInst(IrMovFloat, position_, kWriteAll, {IRSource(own)}));
-  if (invertsPosition_) EmitAtEntry(BuildInst(IrMovFloat, position_, SingleChannelMask(1), {-IRSource(own)}));
+  if (movesPosition_) {
+    const IRSource distance = DriverValues({DriverValue::WindowX, DriverValue::WindowY});
+    EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), distance}));
+  }
+  if (invertsPosition_) EmitAtEntry(BuildInst(IrMovFloat, position_, SingleChannelMask(1), {-IRSource(position_)}));
   if (centersPosition_) EmitAtEntry(BuildInst(IrAddFloat, position_, kWriteXY, {IRSource(position_), IRSource::Float(0.5f)}));
   return position_;
 }
@@ -311,6 +320,7 @@ IRSource ExpansionInfo::ReadInput(const ILOperand& operand) {
   IRInst* made = Interpolate(place);
   VRegInfo* value = made->dst().reg();
   QueuePreInst(made);
+  if (input.isHalf) QueuePreInst(BuildInst(IrFlt32ToFlt16, value, kWriteAll, {IRSource(value)}));
   for (uint32_t c = 0; c < 4; ++c)
     if ((input.zeros | input.ones) >> c & 1)
       QueuePreInst(BuildInst(IrMovFloat, value, SingleChannelMask(c), {IRSource::Float(input.ones >> c & 1)}));
@@ -360,6 +370,7 @@ VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
       IRInst* made = Interpolate(place);
       value = IRSource(made->dst().reg());
       EmitAtEntry(made);
+      if (cfg->inputs[place].isHalf) EmitAtEntry(BuildInst(IrFlt32ToFlt16, value.reg, kWriteAll, {value}));
     } else {
       value = VertexInput(place);
     }
@@ -398,6 +409,7 @@ bool ExpansionInfo::ExpandInterpolation() {
     made = Interpolate(place, &weights);
   }
   EmitInst(made);
+  if (input.isHalf) Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
   uint32_t swizzle = kIdentitySwizzle;
   for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));
   WriteResult(IRSource(made->dst().reg(), swizzle));
@@ -459,6 +471,11 @@ void ExpansionInfo::ExportVertex() {
   }
   if (viewport) {                                    // it shares a channel with the layer: bits 16 to 19
     const IRSource shared(misc, kSwizzleZ), number(viewport, kSwizzleX);
+    if (compiler->IsSwitchOn(Switch::ViewportIndexZero)) {
+      VRegInfo* isBeyond = NewTemp();
+      Emit(IrSetGEUint, isBeyond, kWriteX, {number, IRSource::Int(16)});
+      Emit(IrCndEInt, viewport, kWriteX, {IRSource(isBeyond, kSwizzleX), number, IRSource::Int(0)});
+    }
     Emit(IrLshlInt, viewport, kWriteX, {number, IRSource::Int(16)});
     if (hasLayer) {
       Emit(IrAndInt, misc, kWriteZ, {shared, IRSource::Int(~0xF0000u)});

@@ -49,6 +49,12 @@ void ExpandExport(Expander& e, SCInst* inst) {
     }
   };
   if (target == kind::ParamTarget && out->src16) widen(op::V_CVT_F32_F16), out->src16 = 0;
+  const auto widenNumbers = [&] {
+    widen(out->numericKind == 0 ? op::V_CVT_F32_F16 : out->numericKind == 1 ? op::V_BFE_U32 : op::V_BFE_I32);
+  };
+  constexpr uint32_t kLaterFormat = 10;
+  if (target == kind::ColorTarget && out->format == kLaterFormat && out->src16 && out->numericKind)
+    widenNumbers(), out->src16 = 0;                    // no conversion starts from 16-bit integers
   if (target == kind::ColorTarget && out->format < 10) {
     constexpr uint32_t kPacks[5][2] = {{op::V_CVT_PKRTZ_F16_F32, op::NONE},
                                        {op::V_CVT_PKNORM_U16_F32, op::V_CVT_PKNORM_U16_F16},
@@ -61,7 +67,7 @@ void ExpandExport(Expander& e, SCInst* inst) {
       widen(op::V_CVT_F32_F16);
       pack = kPacks[out->format - 4][0];
     } else if (out->src16 && !packs) {
-      widen(out->numericKind == 0 ? op::V_CVT_F32_F16 : out->numericKind == 1 ? op::V_BFE_U32 : op::V_BFE_I32);
+      widenNumbers();
     }
     for (uint32_t c = 0; c < 4 && pack != op::NONE; c += 2) {
       if (!out->channels[c] && !out->channels[c + 1]) continue;

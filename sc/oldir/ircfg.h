@@ -31,6 +31,7 @@ struct ILResource {
   uint32_t mode;                     // how it is accessed
   static constexpr uint32_t kReadOnly = 1, kPrivate = 3;   // private: each lane has its own
   uint32_t more;
+  bool isScaled;                     // by a factor that the driver knows
 };
 
 class IRCFG {

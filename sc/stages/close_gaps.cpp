@@ -53,7 +53,7 @@ void NumberParameters(SCCFG* cfg, SCShaderInfoVS* info) {
 
 void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
   SCBlock* entry = cfg->GetMainEntryBlock();
-  if (entry->flags & SCBlockLostAttribute) {
+  if (entry->flags & SCBlockLostAttribute && !info->UsesParamSlots()) {
     uint32_t masks[32] = {};
     for (SCInst* inst : entry->insts)
       if (const SCInstInternalOp0* input = AsInput(inst, kAttribute)) masks[input->GetDst()->reg / 4 % 32] |= 1u << input->GetDst()->reg % 4;
@@ -103,8 +103,8 @@ void CloseGapsInRegisters(Compiler* compiler) {
 }
 
 void CloseGapsInNumbers(Compiler* compiler) {
-  if (compiler->stage() == SCStagePS) return NumberAttributes(compiler->cfg, static_cast<SCShaderInfoPS*>(compiler->shaderInfo));
-  if (!compiler->shaderInfo->UsesParamSlots())
+  if (compiler->stage() == SCStagePS) NumberAttributes(compiler->cfg, static_cast<SCShaderInfoPS*>(compiler->shaderInfo));
+  else if (!compiler->shaderInfo->UsesParamSlots())
     NumberParameters(compiler->cfg, static_cast<SCShaderInfoVS*>(compiler->shaderInfo));
 }
 

@@ -37,7 +37,7 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     case kVertexMode:
       append({from[HwStreamOutInfo], from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1],
               from[HwStreamOutOffset + 2], from[HwStreamOutOffset + 3]});
-      return append({from[HwWaveCount], known.scratchOffset});
+      return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     case kPixelMode:
       if (!from[HwParameters]) liveIns.Skip(1);
       return append({from[HwParameters], from[HwWaveCount], known.scratchOffset});

@@ -578,7 +578,23 @@ void SCLegalizer::VisitVectorInterp(SCInstVectorInterp* inst) {
       illegal_ |= !which || !which->IsImm() || which->immLow > 2;
       return;
     }
-    case V_PK_INTERP_P2_F16: compiler->MissingStep("pairs of interpolated halves");
+    case V_PK_INTERP_P2_F16: {  // sources of each half: attribute, weight, first step, place of the parameters
+      constexpr uint8_t kSources[2][4] = {{0, 4, 2, 5}, {1, 4, 3, 5}};
+      SCInst* halves[2];
+      for (uint32_t i : {0, 1}) {
+        const uint8_t(&from)[4] = kSources[i];
+        SCInst* half = Build(compiler, V_INTERP_P2_F16, VectorTemp(), SrcOf(inst, from[0]), SrcOf(inst, from[1]),
+                             SrcOf(inst, from[2]), SrcOf(inst, from[3]),
+                             Set(&SCInstVectorInterp::upperAttribute, inst->upperAttribute >> i & 1));
+        half->CopyModifiers(inst);
+        half->origin = inst->origin;
+        inst->block->InsertBefore(inst, half);
+        half->Accept(this);
+        halves[i] = half;
+      }
+      constexpr uint32_t kLowHalves = 0x05040100;
+      return Replace(inst, Insert(inst, V_PERM_B32, To(inst), halves[1], halves[0], kLowHalves));
+    }
   }
   if (inst->GetNumSrcOperands() > 3) NeedVectorSrc(inst, 2);
   NeedVectorSrc(inst, 1);

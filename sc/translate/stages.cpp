@@ -17,7 +17,7 @@ namespace sc {
 // ---- Inputs
 
 void IRTranslator::DescribeStage() {
-  if (compiler->shaderInfo->UsesParamSlots()) compiler->MissingStep("parameters through memory");
+  if (compiler->shaderInfo->UsesParamSlots()) interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStagePS) {
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
     info->interpolationMask = 0;
@@ -116,13 +116,17 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   uint32_t& number = attributeOf_.At(place);
   if (!number) {
     number = info->inputCount + 1;
-    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0, input.isHalf, false, 0);
+    info->AddPixelInput(number - 1, uint32_t(input.usage), input.index, input.isFlat, false, 0, 0, false, false,
+                        ParameterSlot(input.usage, input.index));
     info->maxInputIndex = number - 1;
   }
   info->inputs[number - 1].mask |= 1u << channel;
-  SCInst*& attribute = attributes_.At(4 * place + channel);
+  // Only the place of those in memory is an attribute. Most chips have one place for all.
+  const bool inMemory = info->UsesParamSlots(), isShared = inMemory && compiler->family != 7;
+  const int32_t reg = isShared ? 0 : 4 * (number - 1) + (inMemory ? 0 : channel);
+  SCInst*& attribute = attributes_.At(isShared ? 0 : 4 * place + (inMemory ? 0 : channel));
   if (!attribute) {
-    attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, int32_t(4 * (number - 1) + channel)},
+    attribute = Build(compiler, op::INPUT_REGISTER, Register{kind::Attribute, 4, reg},
                       Set(&SCInstInternalOp0::markerKind, kAttribute),
                       Set(&SCInstInternalOp0::markerValue, 4 * input.index + channel));
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(attribute);
@@ -132,6 +136,34 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
 
 void IRTranslator::Interpolate(IRInst* inst) {
   constexpr uint32_t kVertices[3] = {2, 0, 1};           // as the hardware numbers them
+  if (compiler->shaderInfo->UsesParamSlots()) {
+    const bool isCorner = inst->opcode() == IrInterpLoadP0;
+    SCInst* corners[3];
+    for (uint32_t i = 0; i < (isCorner ? 1 : 3); ++i)
+      corners[i] = LoadParameter(inst, kVertices[isCorner ? inst->opData[1] : i]);
+    const uint32_t first = FirstUsedChannel(inst->GetDstMask());
+    for (uint32_t c = first; c < 4; ++c) {
+      if (!inst->WritesChannel(c)) continue;
+      const uint32_t at = 4 * (c - first);
+      if (isCorner) {
+        SetResult(inst, c, corners[0]->GetDst(), at);
+        continue;
+      }
+      SCOperand* sum = corners[0]->GetDst();
+      uint32_t place = at;
+      for (uint32_t i : {1, 2}) {
+        SCInst* slope = Emit(op::V_SUB_F32, VectorTemp(), Part(corners[i], at, 4), Part(corners[0], at, 4));
+        SCInst* step = New(op::V_MAD_F32, inst);
+        build::Add(step, VectorTemp());
+        build::Add(step, slope);
+        SetSource(step, 1, inst, 1, i - 1);
+        build::Add(step, Part(sum, place, 4));
+        sum = Place(step)->GetDst(), place = 0;
+      }
+      SetResult(inst, c, sum);
+    }
+    return;
+  }
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst *attribute = Attribute(inst->opData[0], c), *made;
@@ -164,6 +196,13 @@ void IRTranslator::Export(IRInst* inst) {
   const ExportTo to = ExportTo(inst->opData[5]);
   const uint32_t number = inst->opData[6];
   if (to == ExportTo::Memory) return StreamOut(inst);
+  if (to == ExportTo::Parameter && compiler->shaderInfo->UsesParamSlots()) {
+    const StageOutput& output = ir->outputs[number];
+    SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+    const uint32_t slot = ParameterSlot(output.usage, output.index), place = info->paramExportCount++;
+    info->AddInterfaceEntry(place, uint32_t(output.usage), output.index, output.written, false, false, slot);
+    return StoreParameter(inst, place, slot);
+  }
   SCInst* made = New(op::EXPORT, inst);
   SCInstExport* exported = made->As<SCInstExport>();
   uint32_t mask = 0;
@@ -193,10 +232,11 @@ void IRTranslator::Export(IRInst* inst) {
       target.number = info->colorCount;
       info->colorTarget[info->colorCount++] = output.number;
       info->colorExportMask |= 1u << output.number;
+      info->dualRegisterFlag |= output.isHalf;           // their conversions take more room
     } else {
       SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
       target.number = info->paramExportCount++;
-      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, output.isHalf, false, 0);
+      info->AddInterfaceEntry(target.number, uint32_t(output.usage), output.index, mask, false, false, 0);
       info->maxExportIndex = target.number;
     }
   }
@@ -296,9 +336,15 @@ void IRTranslator::FinishStage() {
   DescribeOutputs();
   if (compiler->stage() != SCStagePS) {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
+    block = cfg->GetMainExitBlock();
+    if (parameterPlace_) {                               // behind all stores
+      SCInst* place = compiler->family == 7 ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
+      SCInst* made = Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, place, place, place, place);
+      for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = 1;
+      return;
+    }
     if (info->paramExportCount || compiler->IsSwitchOn(Switch::NoDummyExports)) return;
-    block = cfg->GetMainExitBlock();                     // the hardware waits for one
-    Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, 0, 0, 0, 0);
+    Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, 0, 0, 0, 0);   // the hardware waits for one
     info->paramExportCount = 1;
     return;
   }

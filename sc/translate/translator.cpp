@@ -115,7 +115,6 @@ IRTranslator::IRTranslator(Compiler* c)
 void IRTranslator::Run() {
   if (compiler->stage() != SCStageCS && compiler->stage() != SCStageVS && compiler->stage() != SCStagePS)
     compiler->MissingStep("translation of geometry and tessellation stages");
-  for (uint32_t& count : compiler->GetStageOutputRecord()->internalConstCount) count = 0;   // of an attempt before
   MakeBlocks();
   if (!ir->subroutines.empty()) FindCalls();
   DescribeProgram();

@@ -15,6 +15,7 @@
 //     calls.cpp       functions that keep their calls
 //     inputs.cpp      what the driver and the hardware give
 //     stages.cpp      what graphics stages take and hand on
+//     parameters.cpp  the same through memory
 #pragma once
 
 #include "sc/core/build.h"
@@ -160,6 +161,10 @@ class IRTranslator {
   SCInst* StreamOutInput(uint32_t which);
   SCInst* Attribute(uint32_t input, uint32_t channel);
   SCInst* Parameters();
+  static uint32_t ParameterSlot(Usage usage, uint32_t index);   // these: parameters.cpp
+  void FindParameterPlace();
+  void StoreParameter(IRInst* inst, uint32_t number, uint32_t slot);
+  SCInst* LoadParameter(IRInst* inst, uint32_t corner);
   void FinishStage();
 
   // ---- values.cpp
@@ -220,6 +225,7 @@ class IRTranslator {
   Vector<SCInst*> attributes_;       // by the input's place and channel
   Vector<uint32_t> attributeOf_;     // by the input's place: its number in hardware, + 1
   SCInst* parameters_ = nullptr;     // M0 for interpolation
+  SCInst* parameterPlace_ = nullptr; // where a vertex stores its own, if they go through memory
   Vector<uint32_t> privateUavs_;  // by UAV: its place in SCCFG::scratchGlobals
 };
 

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/random_il.h"
 #include "tools/drawing.h"
@@ -79,6 +80,32 @@ TEST(Drawing, SampleRate) {
   }
 }
 
+// What IL text has no words for: outputs and inputs of 16 bits, and texels that are scaled by what the driver knows.
+TEST(Drawing, HalvesAndScaledTexels) {
+  const std::string text =
+      "il_vs_2_0\ndcl_global_flags enableDoubleOps\ndcl_input_generic v0\ndcl_input_generic v1\n"
+      "dcl_output_position o0\ndcl_output_generic o1\nmov o0, v0\nf2f16 r0, v1\nmov o1, r0\nend\n"
+      "il_ps_2_0\ndcl_global_flags enableDoubleOps\ndclpt_type(2d)_coordmode(normalized)_stage(0)\n"
+      "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\ndcl_literal l0, 0.125, 0.25, 0, 0\n"
+      "mov o0.xy, v1\ninterp_mov_p1 r1, v1\nmov o0.z, r1.x\n"
+      "sample_resource(0)_sampler(0) r2, l0.xy00\nf2f16 r2, r2\nmov o0.w, r2.y\nend\n";
+  Drawing::Settings settings;
+  settings.tokenBits = {{sc::il::IL_dcl_input, 1 << 24}, {sc::il::IL_dclpt, 1 << 29}};
+  auto draw = [&](uint32_t family) {
+    std::vector<Argument> arguments = Triangle();
+    arguments.push_back(Argument("f32image2d[4,3]:0,1,2,3,4,5"));
+    return Drawing(family, text, settings).draw(arguments);
+  };
+  EXPECT_THROW(draw(3), std::runtime_error);   // which has none, and the program doesn't expect that
+  settings.tokenBits.push_back({sc::il::IL_dcl_output, 1 << 21});
+  settings.tokenBits.push_back({sc::il::IL_dcl_global_flags, 1 << 20});
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t format : {4, 9}) {
+      settings.format = format;
+      EXPECT_EQ("color0\n1,7,16,2 3,7,16,2 5,7,16,2 7,7,16,2\n", draw(family).substr(0, 43)) << family;
+    }
+}
+
 // A client may choose colours' formats after the compile: it replaces words of the code.
 TEST(Drawing, FormatsChosenLater) {
   for (uint32_t family = 1; family <= 7; ++family)
@@ -119,6 +146,25 @@ TEST(Drawing, WhatVerticesLoad) {
     EXPECT_EQ(16u, drawing.vertexRecord().stats.uNumPosFetchBytes);
     EXPECT_EQ(4u, drawing.vertexRecord().stats.uNumParamFetchBytes);
     EXPECT_EQ(uniform, drawing.vertexRecord().keepReuseWithVPAI);
+  }
+}
+
+// The last family has one channel for layer and viewport. A client may want viewports that aren't there to be the first.
+TEST(Drawing, ViewportInOneChannel) {
+  const struct {
+    const char *viewport, *option;
+    uint32_t expected;
+  } cases[] = {{"3", nullptr, 0x30005}, {"20", nullptr, 0x40005}, {"20", "ViewportIndexZero", 5}, {"3", "ViewportIndexZero", 0x30005}};
+  for (const auto& c : cases) {
+    Drawing::Settings settings;
+    if (c.option) settings.switches.TurnOn(c.option);
+    std::vector<Argument> arguments = Triangle();
+    Drawing drawing(7, "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\ndcl_output_rendertarget_array_index o1\n"
+                       "dcl_output_viewport_array_index o2\ndcl_literal l0, 5, " + std::string(c.viewport) +
+                       ", 0, 0\nmov o0, v0\nmov o1.x, l0.x\nmov o2.x, l0.y\nend\n" + kPixel, settings);
+    drawing.draw(arguments);
+    ASSERT_EQ(13u, drawing.vertexExports.at(1).target);
+    EXPECT_EQ(c.expected, drawing.vertexExports[1].values[2][0]) << c.viewport;
   }
 }
 

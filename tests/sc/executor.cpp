@@ -495,11 +495,13 @@ void Executor::RunScalar(Wave& w, const Inst& inst) {
             : b;
     if (inst.code.inst == hw::s_setreg_b32 || inst.code.inst == hw::s_setreg_imm32_b32 ||
         inst.code.inst == hw::s_getreg_b32) {
-      if (HwGet(family_, fld::HWREG_id, simm16) != uint32_t(target_->GetModeRegisterId()))
-        Fail("another hardware register");
+      constexpr uint32_t kHardwareId = 4;
+      const uint32_t which = HwGet(family_, fld::HWREG_id, simm16);
+      const bool isId = which == kHardwareId && hardwareId && inst.code.inst == hw::s_getreg_b32;
+      if (which != uint32_t(target_->GetModeRegisterId()) && !isId) Fail("another hardware register");
       uint32_t offset = HwGet(family_, fld::HWREG_offset, simm16), size = HwGet(family_, fld::HWREG_size, simm16) + 1;
       uint32_t mask = size == 32 ? ~0u : (1u << size) - 1;
-      if (inst.code.inst == hw::s_getreg_b32) return WriteScalar(w, sdst, w.mode >> offset & mask, 1);
+      if (inst.code.inst == hw::s_getreg_b32) return WriteScalar(w, sdst, (isId ? hardwareId : w.mode) >> offset & mask, 1);
       uint32_t value = inst.code.inst == hw::s_setreg_b32 ? ReadScalar(w, inst, sdst, 4) : inst.extra;
       w.mode = (w.mode & ~(mask << offset)) | (value & mask) << offset;
       return;

@@ -104,6 +104,8 @@ class Executor {
   uint64_t privateMemory = 0;                          // base of the buffer in which each lane has its own dwords
   std::vector<uint8_t> lds, gds;
 
+  uint32_t hardwareId = 0;                             // where waves run; 0: no program asks
+
   // ---- Pixels and vertices
   struct Export {
     uint32_t target, enabled;                          // enabled: a bit a channel

@@ -19,9 +19,14 @@ constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-x NAME]... [-s WIDTH,HEIGHT] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first\n"
-    "  -x  turns on an option of sc/interface/options.def or a switch of sc/core/switches.def\n"
+    "  -x  turns on an option of sc/interface/options.def, a switch of sc/core/switches.def or a flag of both stages:\n"
+    "      ParamSlots\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the resources\n";
+
+uint32_t stageFlag(const std::string& name) {
+  return name == "ParamSlots" ? uint32_t(SCStageFlagParamSlots) : 0;
+}
 
 int run(int argc, char** argv) {
   static const char* const kFamilies[] = {"deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"};
@@ -32,7 +37,8 @@ int run(int argc, char** argv) {
       case 't': chip = optarg; break;
       case 'v': lists = true; break;
       case 'x':
-        if (!settings.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
+        if (const uint32_t flag = stageFlag(optarg)) settings.stageFlags |= flag;
+        else if (!settings.switches.TurnOn(optarg)) throw std::runtime_error("there is no option or switch " + std::string(optarg));
         break;
       case 's':
         if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||

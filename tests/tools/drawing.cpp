@@ -6,6 +6,7 @@
 
 #include "sc/compute_shader.h"
 #include "sc/il_translation.h"
+#include "sc/il/layout.h"
 #include "sc/image_model.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/target/target_info.h"
@@ -14,7 +15,7 @@ namespace {
 
 constexpr uint64_t kBuffers = uint64_t(1) << 32, kConstants = uint64_t(2) << 32, kTables = uint64_t(3) << 32,
                    kPrivate = uint64_t(4) << 32, kImages = uint64_t(5) << 32,
-                   kStreamOut = uint64_t(6) << 32;
+                   kStreamOut = uint64_t(6) << 32, kParameters = uint64_t(7) << 32;
 constexpr uint32_t kRoom = 0x10000;              // of a buffer, a constant buffer or a table
 constexpr uint32_t kExec = 126, kLanes = sctest::Executor::kLanes, kDepthTarget = 8;
 
@@ -48,6 +49,7 @@ struct Drawing::Program {
   std::vector<SCShaderDescription> description = std::vector<SCShaderDescription>(1);
   std::vector<UserDataElement> elements = std::vector<UserDataElement>(1024);
   SC_SRCSHADER source = {};
+  std::vector<SCInternalConst> fromDriver = std::vector<SCInternalConst>(16);
   union Record {
     SCShaderOutputVS vertex;
     SCShaderOutputPS pixel;
@@ -55,8 +57,12 @@ struct Drawing::Program {
   } record;
 
   Program(uint32_t family, const std::string& text, uint32_t mode, const Settings& settings) {
-    const IlTranslation il(text);
+    IlTranslation il(text);
     if (!il.good) throw std::runtime_error(il.messages);
+    uint32_t* const end = il.words.data() + il.words.size();
+    for (uint32_t* at = il.words.data() + 2; at && at < end; at = const_cast<uint32_t*>(sc::il::SkipInstruction(at, end)))
+      for (const auto& [opcode, bits] : settings.tokenBits)
+        if ((*at & 0xFFFF) == opcode) *at |= bits;
     SCShaderDescription& stage = description[0];
     stage.waveSize = 64;
     stage.numVGPRsAvailable = 256;
@@ -71,7 +77,7 @@ struct Drawing::Program {
       stage.streamOutStrides[0] = settings.streamOutStride;
     }
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
-    stage.constantsBufferId = 20;
+    stage.constantsBufferId = mode == 4 ? 19 : 20;
     stage.intConstBufferId = 21;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
@@ -86,6 +92,9 @@ struct Drawing::Program {
     std::copy(std::begin(settings.switches.options), std::end(settings.switches.options), source.u32SCOptions);
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
     for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 ? 6 | i << 8 : 0;
+    source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
+    record.vertex.internalConstCapacity[0] = fromDriver.size();
+    record.vertex.internalConsts[0] = fromDriver.data();
 
     SCExportTable table;
     SCGetExportFunctions(&table);
@@ -250,10 +259,19 @@ std::vector<Drawing::Vertex> Drawing::runVertices(uint32_t count) {
       for (uint32_t buffer = 0; buffer < 4; ++buffer)
         if (resources >> (8 + buffer) & 1) wave.scalar[next++] = 0;
     }
+    const uint32_t region = first * 512;           // of the wave's parameters, when they go through memory
+    if (settings_.stageFlags & SCStageFlagParamSlots) {
+      executor.hardwareId = 1 << 13;               // the second engine
+      if (family_ == 7) wave.scalar[next++] = region;
+    }
     if (vertexRecord().ScratchSize) wave.scalar[next] = 0;
     const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
     wave.scalar[kExec] = uint32_t(lanes), wave.scalar[kExec + 1] = lanes >> 32;
-    for (uint32_t lane = 0; lane < left; ++lane) wave.vector[0][lane] = first + lane, wave.vector[3][lane] = 0;
+    for (uint32_t lane = 0; lane < left; ++lane) {
+      wave.vector[0][lane] = first + lane, wave.vector[3][lane] = 0;
+      if (executor.hardwareId) wave.vector[1][lane] = 0xE000 | (first + lane);
+      vertices[first + lane].region = region + lane * 512;
+    }
     const std::string problem = executor.Run(10000000);
     memory_ = std::move(executor.memory);
     if (!problem.empty()) throw std::runtime_error("vertices: " + problem);
@@ -320,6 +338,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
 
   // What the corners hand on: by the names that both programs give it.
   executor.pixels = true;
+  const bool inMemory = settings_.stageFlags & SCStageFlagParamSlots;
   executor.attributeCount = record.inputCount;
   executor.parametersWord = 1u << 31 | 5 << 2;
   uint32_t last = ~0u;
@@ -329,7 +348,10 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
     if (q) executor.parametersWord |= 1u << (15 + q);
     const size_t base = executor.attributes.size();
     executor.attributes.resize(base + 4 * record.inputCount);
-    for (uint32_t i = 0; i < record.inputCount; ++i) {
+    if (inMemory && family_ != 7 && record.inputCount)  // one attribute: where they lie
+      for (uint32_t corner = 0; corner < 3; ++corner)
+        executor.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
+    else for (uint32_t i = 0; i < record.inputCount; ++i) {
       const uint32_t word = record.inputMapping[i][0], attribute = word >> 20 & 255;
       for (uint32_t k = 0; k < from.outputMappingCount; ++k) {
         if ((from.outputMapping[k][0] & 0xFFFF) != (word & 0xFFFF)) continue;
@@ -337,8 +359,10 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<Q
         for (uint32_t c = 0; c < 4; ++c)
           for (uint32_t corner = 0; corner < 3; ++corner) {
             const Vertex& vertex = vertices[3 * last + corner];
-            if (parameter < vertex.parameters.size())
-              executor.attributes.at(base + 4 * attribute + c)[corner] = vertex.parameters[parameter][c];
+            uint32_t& value = executor.attributes.at(base + 4 * attribute + c)[corner];
+            if (inMemory) value = vertex.region + 16 * parameter;
+            else if (parameter < vertex.parameters.size())
+              value = vertex.parameters[parameter][c];
           }
       }
     }
@@ -445,6 +469,15 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       memcpy(memory_.At(kConstants + 16 * row++, 16), a.data.get(), std::min<size_t>(a.size, 16));
     }
   }
+  for (const Program* program : {vertex_.get(), pixel_.get()})
+    for (uint32_t i = 0; i < program->record.vertex.internalConstCount[0]; ++i) {
+      // Where the picture begins in the window; a factor of texels.
+      const SCInternalConst& wanted = program->fromDriver[i];
+      const float value = wanted.sourceKind == 11 ? 100 : wanted.sourceKind == 12 ? 200 : wanted.sourceKind == 22 ? 2 : 0;
+      if (!value) continue;
+      const uint64_t buffer = kConstants + program->description[0].constantsBufferId * kRoom;
+      memcpy(memory_.At(buffer + 16 * wanted.index + 4 * wanted.component, 4), &value, 4);
+    }
   const struct {
     uint32_t dataClass, dwords;
   } tables[] = {{ConstBuffer, 4}, {Uav, 8}, {Resource, 8}, {Sampler, 4}};
@@ -459,6 +492,11 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
   }
   const uint32_t scratch[4] = {uint32_t(kPrivate), uint32_t(kPrivate >> 32), ~0u, 0x24FAC};
   memcpy(memory_.At(kTables + 5 * kRoom + 16, 16), scratch, 16);
+
+  constexpr uint32_t kRegion = 1 << 25;
+  if (settings_.stageFlags & SCStageFlagParamSlots) memory_.Map(kParameters, kRegion);
+  const uint32_t parameters[4] = {uint32_t(kParameters), uint32_t(kParameters >> 32), kRegion, 0x24FAC};
+  memcpy(memory_.At(kTables + 5 * kRoom + 176, 16), parameters, 16);
 
   if (buffers_.empty()) throw std::runtime_error("there are no vertices");
   const uint32_t count = buffers_[0]->size / 16, stride = 4 * settings_.streamOutStride;

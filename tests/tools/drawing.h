@@ -24,6 +24,7 @@ class Drawing {
     std::vector<SCStreamOutDecl> streamOut;      // outputs that go to memory, too, with this many dwords a vertex
     uint32_t streamOutStride = 0;
     int failAt = -1;                             // the client's allocation that fails, of each compile
+    std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool patchesLater = false;                   // compiled for another format, whose words are then replaced
   };
   // Throws what is wrong.
@@ -46,6 +47,7 @@ class Drawing {
   struct Vertex {
     double position[4];
     std::vector<std::array<uint32_t, 4>> parameters;
+    uint32_t region = 0;                         // where they lie, when they go through memory
   };
   struct Pixel {
     std::vector<std::string> values;             // by target; empty: nobody wrote there

@@ -1,0 +1,84 @@
+// Parameters through memory, when the client wants that: a vertex program stores them, and exports one parameter only, the
+// place where its vertex's lie. Pixels read the places of their triangle's corners, then what lies there.
+//
+//     place = (number of the vertex · 16 + its engine's part) · slots          slot s has the 16 bytes from place + 16 · s on
+//
+// Hestel's hardware hands on the places itself, one an attribute: each wave has a region, each lane 512 bytes of it.
+#include <algorithm>
+
+#include "sc/core/shader_info.h"
+#include "sc/oldir/ircfg.h"
+#include "sc/translate/translator.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kRegion = 44;     // the region's descriptor in the driver's own table
+constexpr uint32_t kSlotBytes = 16;
+
+bool IsHestel(const Compiler* compiler) { return compiler->family == 7; }
+
+}  // namespace
+
+// Both programs know a parameter by its name alone.
+uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
+  constexpr uint32_t kOthers = 32;
+  return usage == Usage::Generic ? index : kOthers + 4 * uint32_t(usage) + index % 4;
+}
+
+// Of the vertex.
+void IRTranslator::FindParameterPlace() {
+  if (IsHestel(compiler)) {
+    SCInst* region = cfg->known.fromHardware[HwParameterRegion] =
+        Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 4, 0});
+    cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(region);
+    parameterPlace_ = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::LANE_ID, VectorTemp()), 9);
+    return;
+  }
+  constexpr uint32_t kNumberRegister = 1;
+  uint32_t slots = 0;
+  for (const StageOutput& output : ir->outputs)
+    if (output.written) slots = std::max(slots, ParameterSlot(output.usage, output.index) + 1);
+  SCInst* number = Emit(op::V_BFE_U32, VectorTemp(), VectorInput(kNumberRegister, 1, 0, 0), 0, 13);
+  SCInst* engine = Emit(op::S_LSHL_B32, ScalarTemp(), Emit(op::S_GET_SE_ID, ScalarTemp()), 17);
+  SCInst* first = Emit(op::V_ADD_U32, VectorTemp(), Emit(op::V_LSHL_B32, VectorTemp(), number, 4), engine);
+  parameterPlace_ = Emit(op::V_MUL_LO_U32, VectorTemp(), first, slots);
+}
+
+void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) {
+  if (!parameterPlace_) FindParameterPlace();
+  SCInst* region = interface->LoadGlobalDescriptor(kRegion, block);
+  for (uint32_t c = 0; c < 4; ++c) {
+    if (!inst->WritesChannel(c)) continue;
+    SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
+    store->SetSrc(0, parameterPlace_->GetDst());
+    if (IsHestel(compiler)) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
+    else store->SetSrcImm(1, 0);
+    SetSource(store, 2, inst, 1, c);
+    store->SetSrc(3, region->GetDst());
+    SCInstMemBuf* access = store->As<SCInstMemBuf>();
+    access->idxen = 0, access->offen = access->glc = 1;
+    access->immOffset = kSlotBytes * (IsHestel(compiler) ? number : slot) + 4 * c;
+    store->SetDstRegSized(0, kind::GlobalState, 0, 4);
+    Place(store);
+  }
+}
+
+// What a corner of the pixel's triangle has, from the first channel on that the instruction writes.
+SCInst* IRTranslator::LoadParameter(IRInst* inst, uint32_t corner) {
+  const sc::StageInput& input = ir->inputs[inst->opData[0]];
+  const uint32_t first = FirstUsedChannel(inst->GetDstMask()), last = LastWrittenChannel(inst->GetDstMask());
+  SCInst* place = Emit(op::V_INTERP_MOV_F32, VectorTemp(), Attribute(inst->opData[0], first), corner, Parameters());
+  for (uint32_t c = first; c <= last; ++c) Attribute(inst->opData[0], c);
+  SCInst* load = New(op::BUFFER_LOAD_DWORD + last - first, inst);
+  build::Add(load, VectorTemp(last - first + 1));
+  load->SetSrc(0, place->GetDst());
+  load->SetSrcImm(1, 0);
+  load->SetSrc(2, interface->LoadGlobalDescriptor(kRegion, block)->GetDst());
+  SCInstMemBuf* access = load->As<SCInstMemBuf>();
+  access->idxen = 0, access->offen = access->glc = 1;
+  access->immOffset = (IsHestel(compiler) ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) + 4 * first;
+  return Place(load);
+}
+
+}  // namespace sc
