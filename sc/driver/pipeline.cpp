@@ -22,6 +22,7 @@
 #include "sc/oldir/text.h"
 #include "sc/oldir/verify.h"
 #include "sc/peephole/passes.h"
+#include "sc/opt/accesses/passes.h"
 #include "sc/opt/ifs/passes.h"
 #include "sc/opt/loops/passes.h"
 #include "sc/opt/order/passes.h"
@@ -237,7 +238,7 @@ const PipelineStep kPipeline[] = {
     {"clean up after packing",                 always,                               true,  CleanupPhis},
     {"apply peephole rules",                   on<Switch::Peephole>,                 true,  ApplyPeepholeRules, DenseNumbers},
     {"fold operands",                          always,                               true,  leftOut},
-    {"merge memory operations",                on<Switch::MergeMemory>,              true,  leftOut, RemovesStores},
+    {"merge memory operations",                on<Switch::MergeMemory>,              true,  MergeMemoryOperations, RemovesStores},
     {"expand late",                            always,                               true,  ExpandLate},
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},
     {"check bounds of private memory",         on<Switch::BoundsCheckScratch>,       false, CheckScratchGlobalBounds},

@@ -65,7 +65,7 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_UNPATCHABLE_EXPORTS",
       "SCOption_USE_ID_INPUTS_FROM_FETCH_SHADER"}},
     {"its step isn't built",
-     {"SCOption_AGGRESSIVE_REMAT", "SCOption_DISABLE_MERGE_MEMORY",
+     {"SCOption_AGGRESSIVE_REMAT",
       "SCOption_DISABLE_SCRATCH_TO_ARRAY", "SCOption_GALVOR_DISABLE_PACKED_MATH",
       "SCOption_GALVOR_DISABLE_REGISTER_PACKING", "SCOption_IGNORE_FETCH_IN_CF",
       "SCOption_MEMORY_FOR_QUORLAN", "SCOption_POST_RA_INSTRUCTION_SCHEDULING",
