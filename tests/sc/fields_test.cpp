@@ -41,11 +41,8 @@ const std::set<std::string> kUnsetFields = {
     "InternalMessage.mode",
     "InternalMessage.stream",
     // steps to come, other clients
-    "VectorAlu.precise",
     "VectorAlu.resultExtend",
-    "VectorAlu.roundMode",
     "VectorAlu.ieeeMode",
-    "VectorAlu.highHalfMode",
     "VectorOp3Mix.srcDenormMode",
     "VectorOp3ReceiveLane.done",
     "VectorAluDPP.boundControl",
@@ -65,16 +62,13 @@ const std::set<std::string> kUnsetFields = {
     "MemBuf.rangeCheck",
     "MemBuf.divergentResult",
     "UbufLoad.lds",
-    "FlatBase.atomicKind",
     "FlatBase.immOffset",
     "FlatBase.glc",
-    "FlatBase.slc",
     "FlatBase.tfe",
     "ObjectDescriptor.immOffset",
     "InternalMisc.secondWait",
     "Image.samplerWord3Code",
     "Image.addressCount",
-    "Image.extraValue",
     "Image.highBank",
     "Image.singleLane",
     "DescriptorInfo.bitOffset",
@@ -150,6 +144,40 @@ endmain
 end
 )";
 
+// What few programs ask for.
+constexpr char kSeldom[] = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 2, 0
+dcl_literal l1, 0.5, 0.25, 3.0, 0
+dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(1)_type(1d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+itof r0, vAbsTid
+add_prec(xyzw) r1, r0, l1
+mad_prec(xyzw) r1, r1, r0, l1
+mul_rtz r2, r0, l1
+add r1, r1, r2
+f16add r2, r0, l1
+add r1, r1, r2
+f2f16_rtz_ovflclamp r2, r1
+add r1, r1, r2
+sample_resource(0)_sampler(0)_clamp r2, r0
+add r1, r1, r2
+sample_l_resource(0)_sampler(0) r2, r0, l1.x
+add r1, r1, r2
+resinfo_resource(1) r2, l0.w
+add r1, r1, r2
+mov r3.xy, l0.xw
+uav_raw_load_id(0)_addr(64) r2, r3
+add r1, r1, r2
+uav_raw_store_id(0)_addr(64)_volatile mem0, r3, r1
+uav_read_add_id(0)_addr(64) r2.x, r3, r1.x
+add r1.x, r1.x, r2.x
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+end
+)";
+
 }  // namespace
 
 TEST(Fields, AreSetSomewhere) {
@@ -160,7 +188,7 @@ TEST(Fields, AreSetSomewhere) {
   }
   steps.push_back({});
 
-  std::vector<std::string> programs = {kImages, random_il::Program(5, 6, true).Text(true)};
+  std::vector<std::string> programs = {kImages, kSeldom, random_il::Program(5, 6, true).Text(true)};
   for (const sctest::Program& program : sctest::ReadPrograms(TEST_DATA "/../run/gpu"))
     if (program.il.find("mdef(") == std::string::npos) programs.push_back(program.il);
   programs.push_back(

@@ -24,16 +24,18 @@ const struct {
 
 const std::set<std::string> kAboutResults = {
     "SCOption_KEEP_F32_DENORMS", "SCOption_IGNORE_UNBOUND_RESOURCE", "SCOption_HESTEL_EXPERIMENTAL_USE_MORE_D16",
+    "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES",
     "SCOption_DISPATCH_DRAW",  // makes another kind of program, which isn't built yet
 };
 const std::map<std::string, std::set<std::string>> kChangeNothing = {
     {"every program here has it",
      {"SCOption_CESTRA_UAV_NONARRAY_FIXUP", "SCOption_ESKELFENNIC_VCCZ_CLOBBER_WORKAROUND_BUG457939",
       "SCOption_ESKEL_BARRIER_WORKAROUND_BUG405404", "SCOption_ESKEL_BYTE_SHORT_WRITE_WORKAROUND_BUG317611",
-      "SCOption_ESKEL_ENABLE_CALL_STACK", "SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479"}},
+      "SCOption_ESKEL_ENABLE_CALL_STACK", "SCOption_ESKEL_READLANE_SMRD_WORKAROUND_BUG343479", "SCOption_SELECTIVE_INLINE"}},
     {"no chip has it", {"SCOption_CESTRA_UAV_EXTENDED_CACHING", "SCOption_VS_PRESERVE_VERTEX_INPUTS"}},
     {"it is for graphics stages",
-     {"SCOption_ALLOW_RE_Z",
+     {"SCOption_ADD_S_CBRANCH_EXECZ_AT_SHADER_START_TO_SUPPORT_ICACHE_PREFETCH",
+      "SCOption_ALLOW_RE_Z",
       "SCOption_AMBREL_ERROR_ON_DOUBLE_MEMEXP",
       "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_GS",
       "SCOption_AVOID_LDS_BANK_CONFLICT_ONCHIP_TESS",
@@ -44,6 +46,7 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_GALVOR_EXPORT_D16",
       "SCOption_HESTEL_LS_VGPR_RESTORE_WORKAROUND_BUGKORVEQ_1415",
       "SCOption_HESTEL_SET_OUT_OF_BOUND_VIEWPORT_INDEX_ZERO",
+      "SCOption_HESTEL_SPLIT_USER_DATA_SGPRS",
       "SCOption_HESTEL_TRANSFORM_FOR_POPS",
       "SCOption_HS_ICP_NUM_BY_USER_DATA",
       "SCOption_HS_IDENTIFY_PASS_THROUGH",
@@ -65,8 +68,10 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_UNPATCHABLE_EXPORTS",
       "SCOption_USE_ID_INPUTS_FROM_FETCH_SHADER"}},
     {"its step isn't built",
-     {"SCOption_AGGRESSIVE_REMAT",
-      "SCOption_DISABLE_SCRATCH_TO_ARRAY", "SCOption_GALVOR_DISABLE_PACKED_MATH",
+     {"SCOption_AGGRESSIVE_REMAT", "SCOption_DISABLE_MERGE_MEMORY",
+      "SCOption_DISABLE_SCRATCH_TO_ARRAY", "SCOption_DONT_SCHEDULE_ACROSS_BARRIERS",
+      "SCOption_ESKEL_SGPR_TRAP_REGISTERS", "SCOption_GALVOR_DISABLE_PACKED_MATH", "SCOption_GALVOR_QTRK502672_SGPR_WRAP",
+      "SCOption_HESTEL_DISABLE_D16_HI", "SCOption_MINIMIZE_VGPRS",
       "SCOption_GALVOR_DISABLE_REGISTER_PACKING", "SCOption_IGNORE_FETCH_IN_CF",
       "SCOption_MEMORY_FOR_QUORLAN", "SCOption_POST_RA_INSTRUCTION_SCHEDULING",
       "SCOption_USE_GROUPS_FOR_LATENCY_SCHEDULING", "SCOption_WAVE_PRIO_ON_STARTUP"}},
@@ -78,9 +83,7 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_DGPU_SYSTEM_ATOMICS",
       "SCOption_DISABLE_IMAGE_MIP_ZERO_OPTIMIZATION",
       "SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS",
-      "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB",
       "SCOption_FENNIC_FORCE_FLAT_64",
-      "SCOption_FRACT_CESTRADOVRINESKEL_BUG301460_WORKAROUND",
       "SCOption_GALVOR_RELAXED_MULTIPLY_ZERO",
       "SCOption_GRA_COALESCE_REG_WAVE_LIMIT",
       "SCOption_HESTEL_DS_OPTIMIZE_DATA_FETCH",
@@ -98,42 +101,15 @@ const std::map<std::string, std::set<std::string>> kChangeNothing = {
       "SCOption_USE_GETPC_FOR_HIGH_32_BITS_OF_32_BIT_POINTER",
       "SCOption_USE_LEGACY_LOG_EXP",
       "SCOption_VGPR_FORWARDING_FOR_POWER"}},
-    {"it needs other programs, or another option",
-     {"SCOption_GALVOR_QTRK502672_SGPR_WRAP",
-      "SCOption_ADD_S_CBRANCH_EXECZ_AT_SHADER_START_TO_SUPPORT_ICACHE_PREFETCH",
-      "SCOption_AMBREL_ARRAY_SAMPLE_FIXUP",
-      "SCOption_AMBREL_SAMPLEG_CUBEMAP_GRAD",
-      "SCOption_COMPUTE_MIN_MAX_EXECUTION_PATHS",
-      "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES",
-      "SCOption_DONT_SCHEDULE_ACROSS_BARRIERS",
-      "SCOption_EMBED_IMMEDIATE_CONST_ARRAYS",
-      "SCOption_ENABLE_REFACTORING",
-      "SCOption_ESKEL_ANISO_CONTROL_FILTERING",
-      "SCOption_ESKEL_DS_OFFSET_FOLDING",
-      "SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE",
-      "SCOption_ESKEL_IFORK_BACKJUMP_WORKAROUND_BUG368004",
-      "SCOption_FENNIC_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895",
-      "SCOption_FETCH4_USE_DX9_RULE",
-      "SCOption_FORCE_FRACT_RTZ",
-      "SCOption_GALVOR1_KORVE___IMAGE_STORE_D16_WORKAROUND",
-      "SCOption_GALVOR_FLUSH_F16_DENORMS",
-      "SCOption_GALVOR_UNSAFE_CONVERT_TO_F16",
-      "SCOption_HESTEL_DISABLE_D16_HI",
-      "SCOption_HESTEL_KORVEQ_1441_1D_DEPTH_TEXTURES",
-      "SCOption_HESTEL_KORVEQ_1641_CACHE_LINE_STRADDLING_BUG",
-      "SCOption_HESTEL_KORVEQ_864_IMAGE_GATHER_H_PCK_WORKAROUND",
-      "SCOption_HESTEL_SPLIT_USER_DATA_SGPRS",
-      "SCOption_HSA_WAITCNT_AFTER_RELEASE",
-      "SCOption_QTRK460287_FILL_SIMD_WITH_VGPRS",
-      "SCOption_QTRK463071_RANGE_CHECK_FOR_SMRD",
-      "SCOption_REASSOCIATE_AGGRESSIVELY",
-      "SCOption_SAMPLEC_FULL_DMASK",
-      "SCOption_SELECTIVE_INLINE",
-      "SCOption_SKIP_BOUNDS_CHECK_FOR_IDIV_AND_F16LN",
-      "SCOption_SUPPRESS_PIREDUCE_F16",
-      "SCOption_SUPPRESS_PIREDUCE_F32",
-      "SCOption_UNDEF_ZERO",
-      "SCOption_USE_F16FMA_FOR_F16MAD"}},
+    {"it is for clients that lay out user data themselves", {"SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB"}},
+    {"it has a say beside another option",
+     {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE", "SCOption_GALVOR1_KORVE___IMAGE_STORE_D16_WORKAROUND",
+      "SCOption_GALVOR_UNSAFE_CONVERT_TO_F16", "SCOption_HESTEL_KORVEQ_864_IMAGE_GATHER_H_PCK_WORKAROUND",
+      "SCOption_REASSOCIATE_AGGRESSIVELY"}},
+    {"no program has the instructions or the memory that it is about",
+     {"SCOption_ENABLE_REFACTORING", "SCOption_ESKEL_IFORK_BACKJUMP_WORKAROUND_BUG368004",
+      "SCOption_FENNIC_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895", "SCOption_HESTEL_KORVEQ_1641_CACHE_LINE_STRADDLING_BUG",
+      "SCOption_HSA_WAITCNT_AFTER_RELEASE", "SCOption_USE_F16FMA_FOR_F16MAD"}},
 };
 
 bool IsKnownToChangeNothing(const std::string& name) {
@@ -141,6 +117,119 @@ bool IsKnownToChangeNothing(const std::string& name) {
     if (names.count(name)) return true;
   return false;
 }
+
+const char* const kSamples[] = {R"(il_cs_2_0
+dcl_num_thread_per_group 512
+dcl_cb cb1[4]
+dcl_literal l0, 4, 1, 2, 0
+dcl_literal l1, 0.3, 0.5, 2.0, 0
+dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(1)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(2)_type(2darray)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(3)_type(1d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_uav_id(2)_type(2d)_fmtx(float)
+dcl_raw_uav_id(0)
+dcl_lds_id(1) 8192
+itof r0, vAbsTid
+sample_g_resource(1)_sampler(1) r1, r0, r0, r0
+fetch4_resource(0)_sampler(1) r2, r0
+add r1, r1, r2
+sample_c_resource(0)_sampler(1) r2, r0, r0.x
+add r1, r1, r2
+sample_c_resource(3)_sampler(1) r2, r0, r0.x
+add r1, r1, r2
+load_resource(2) r2, vAbsTid
+add r1, r1, r2
+uav_store_id(2)_d16 vAbsTid, r1
+frc r2, r0
+add r1, r1, r2
+sin_vec r2, r0
+add r1, r1, r2
+f16sin_vec r2, r0
+add r1, r1, r2
+f16mad r2, r0, r1, r2
+add r1, r1, r2
+cos r2.x, cb1[0].y
+idiv r2.y, cb1[0].x, cb1[0].y
+iadd r1, r1, r2
+imul r3.x, vTidInGrpFlat.x, l0.x
+iadd r3.y, r3.x, l0.x
+lds_store_id(1) r3.y, r1.x
+fence_threads_lds
+lds_load_id(1) r2.x, r3.x
+iadd r1.x, r1.x, r2.x
+if_logicalnz r1.x
+mov r7.x, l0.x
+endif
+iadd r1.x, r1.x, r7.x
+call 1
+uav_raw_store_id(0) mem0, r3.x, r1
+endmain
+func 1
+iadd r1.x, r1.x, r1.y
+ret
+endfunc
+end
+)",
+                                R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_typeless_uav_id(5)_stride(4)_length(64)_access(read_only)
+dcl_indexed_temp_array x0[4]
+dcl_lds_id(1) 1024
+dcl_literal l0, 0, 1, 2, 3
+dcl_literal l1, 4, 5, 6, 512
+mov x0[0], l0
+mov x0[1], l1
+mov x0[2], l0
+mov x0[3], l1
+iand r0.x, vTidInGrpFlat.x, l0.w
+mov r1, x0[r0.x]
+uav_raw_load_id(5) r2, l0.x
+iadd r1, r1, r2
+iadd r1, r1, r9
+if_logicalnz r0.x
+iadd r1.x, r1.x, r0.x
+endif
+if_logicalnz l0.y
+fence_threads_lds
+endif
+iadd r3, r1, l0
+call 1
+call 1
+iadd r0.y, r0.x, l1.w
+lds_store_id(1) r0.y, r1.x
+; much between
+lds_load_id(1) r2.x, r0.y
+iadd r1.x, r1.x, r2.x
+iadd r1, r1, r3
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+func 1
+iadd r1, r1, r1.yzwx
+ret
+endfunc
+end
+)",
+                                R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 0, 0, 0
+sample_resource(0)_sampler(0) r1, l0
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+end
+)",
+                                R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 0, 0, 0
+fetch4hpck_resource(0)_sampler(1)_img_dfmt(8_8)_d16 r1, l0
+uav_raw_store_id(0) mem0, l0.x, r1
+endmain
+end
+)"};
 
 // Besides, some with images, local memory, halves and numbers of 64 bits.
 const std::vector<Program>& Programs() {
@@ -173,6 +262,14 @@ end
 )"});
     all.back().global = all.back().local = {4, 1, 1};
     all.back().arguments = {"u32[4]:0", "u32image2d[2,1]:7,0", "u32image2d[3,1]:9,0", "u32image2d[2,1]:5,0"};
+    // What the executor doesn't run is compiled alone.
+    std::string much;
+    for (uint32_t i = 0; i < 80; ++i) much += "imad r3, r3, r3.yzwx, r0.x\n";
+    for (std::string text : kSamples) {
+      constexpr std::string_view kMark = "; much between\n";
+      if (const size_t at = text.find(kMark); at != text.npos) text.replace(at, kMark.size(), much);
+      all.push_back({"samples", text});
+    }
     return all;
   }();
   return programs;
@@ -189,6 +286,11 @@ Outcome Compute(const Program& program, uint32_t family, const sctest::NamedSwit
   try {
     GpuKernel kernel(family, program.il, program.options + " -limit-scalar-registers=96", switches);
     outcome.code = kernel.code();
+    const SCShaderOutputCS& told = kernel.output();
+    for (uint32_t number : {told.NumVgprs, told.NumSgprs, told.ScratchSize}) outcome.code.push_back(number);
+    const uint32_t* stats = reinterpret_cast<const uint32_t*>(&told.stats);
+    outcome.code.insert(outcome.code.end(), stats, stats + sizeof told.stats / 4);
+    if (program.name == "samples") return outcome;
     if (program.name == "images") kernel.layout.images = {{1, {false, 5}}, {2, {false, 6}}, {3, {true, 2}}};
     kernel.run(arguments, program.global, program.local);
     for (const Argument& a : arguments) outcome.results.append(reinterpret_cast<const char*>(a.data.get()), a.size);
