@@ -248,7 +248,7 @@ const PipelineStep kPipeline[] = {
     {"number values again",                    always,                               false, RunValueNumbering, 0, kNumberValues},
     {"flush denormals of float results",       on<Switch::FlushMinMaxDenorms>,       true,  CanonicalizeFloatResults},
     {"pack float operations to halves",        on<Switch::PackFloatOperations>,      true,  leftOut},
-    {"pair accesses to local memory",          on<Switch::CombineLds>,               false, leftOut, RemovesStores},
+    {"pair accesses to local memory",          on<Switch::CombineLds>,               true,  PairLocalAccesses, RemovesStores},
     {"close gaps in inputs and outputs",       no<compute>,                          false, CloseGapsInNumbers},
     {"recompute values under pressure",        on<Switch::RematerialiseAggressively>, true,  leftOut},
 

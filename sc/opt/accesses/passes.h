@@ -7,5 +7,6 @@
 namespace sc {
 
 void MergeMemoryOperations(Compiler* compiler);     // neighbouring loads and stores through one address
+void PairLocalAccesses(Compiler* compiler);         // two addresses for one instruction
 
 }  // namespace sc
