@@ -81,6 +81,7 @@
 //                   member_using.h constructor.h friend.h
 //                   virtual_function.h          which function replaces which one of a base
 //                   special_member.h            constructors, assignments and destructors that nobody declares
+//                   closure.h                   [=](int x) { ... }: an object that keeps what it needs
 //                   object_space.h              one member function for objects in several address spaces
 //   templates/      template_declaration.h      (C++)
 //   opencl/         opencl_type.h extension.h   the types that OpenCL adds; its extensions

@@ -34,7 +34,8 @@ struct kept_body {
 
 bool has_object_copies(const il_routine* routine) {
   const il_routine_type_supplement& type = *skip_typerefs(routine->type)->routine_supplement;
-  return opt.opencl_level && opt.autothis && type.this_class && !address_space_of(type.this_qualifiers);
+  return opt.opencl_level && opt.autothis && type.this_class && !address_space_of(type.this_qualifiers) &&
+         !type.this_class->class_supplement->is_lambda_closure;
 }
 
 namespace {

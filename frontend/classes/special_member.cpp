@@ -100,7 +100,8 @@ class special_members {
 
   // Nothing gives these members a value.
   void warn_of_uninitialized_members() const {
-    if (class_->kind == tk_union || (class_->class_supplement->anonymous_kind)) return;
+    const il_class_type_supplement& known = *class_->class_supplement;
+    if (class_->kind == tk_union || known.anonymous_kind || known.is_lambda_closure) return;
     bool is_reported = false;
     for (const il_field* field = class_->first_field; field; field = field->next) {
       const il_type* type = innermost_array_element_type(field->type);

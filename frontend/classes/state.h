@@ -7,9 +7,11 @@
 namespace fe {
 
 struct open_class;
+struct open_closure;
 
 struct class_state {                   // of a translation unit
   open_class* innermost = nullptr;     // being defined (classes/open_class.h)
+  open_closure* innermost_closure = nullptr;             // being read (classes/closure.h)
   // Of member functions for several address spaces (classes/object_space.h):
   struct waiting_copy { il_routine *copy, *original; };
   std::vector<waiting_copy> waiting_copies;              // whose body is to be read

@@ -127,6 +127,16 @@ class own_statements {
 
 } // namespace
 
+// A closure without "-> type" returns what its only statement returns.
+static void settle_deduced_result(il_type* type, const il_statement* body) {
+  const il_statement* first = body->body;
+  const bool is_single = first && first->kind == stmk_return && !first->next;
+  if (has_kind(type->return_type, tk_unknown)) type->return_type = void_type();
+  else if (!is_single && !is_error_type(type->return_type))
+    diag_at(strict_error_or(sev_warning), msg_lambda_return_must_be_only_construct, body->position);
+  set_routine_calling_method_flag(type, body->position);
+}
+
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params) {
   traced t(3, "scan_function_body");
   own_statements own;
@@ -149,7 +159,10 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
     local_packing packing(effective_pack_alignment());
     if (routine->special_kind == sfk_constructor) initialize_bases_and_members(routine);
     if (routine->special_kind == sfk_destructor) destroy_bases_and_members(routine);
+    il_type* type = skip_typerefs(routine->type);
+    const bool deduces_result = has_kind(type->return_type, tk_unknown);
     scope->statement = compound_statement(cs_function_body);
+    if (deduces_result) settle_deduced_result(type, scope->statement);
   }
   pop_scope();
   bool ended = required_token_no_advance(tok_rbrace, msg_exp_rbrace);

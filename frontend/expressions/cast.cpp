@@ -197,18 +197,6 @@ void scan_cast(operand& op, const source_position& start) {
 
 // --- ({ ... }) ---
 
-// Statements know nothing of the expression that holds them.
-class outside_expressions {
- public:
-  outside_expressions() { exprs.expr_stack_top = nullptr, exprs.pending_ref_entries = nullptr; }
-  ~outside_expressions() { exprs.expr_stack_top = context_, exprs.pending_ref_entries = references_; }
-  outside_expressions(const outside_expressions&) = delete;
-
- private:
-  expr_stack_entry* context_ = exprs.expr_stack_top;
-  ref_entry* references_ = exprs.pending_ref_entries;
-};
-
 void scan_statement_expression(operand& op, const source_position& start) {
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
                        : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg

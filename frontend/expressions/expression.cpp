@@ -191,12 +191,6 @@ static void skip_unbuilt(const char* what, operand& op) {
 
 void scan_unbuilt_operand(operand& op, uint32_t) { skip_unbuilt(token_kind_names[lex.curr_token], op); }
 
-void scan_lambda(operand& op, uint32_t) {
-  if (opt.lambdas) return skip_unbuilt("closures", op);
-  error_here_and_flush_tokens(msg_exp_primary_expr);
-  init_error_operand(op);
-}
-
 // ::f(), ::new int, operator+(a, b)
 void scan_name_or_allocation(operand& op, uint32_t flags) {
   join_name();

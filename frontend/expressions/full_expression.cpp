@@ -134,33 +134,35 @@ il_expr_node* scan_integer_expression() {
   return finish_condition(declared, finish_full_expression(op));
 }
 
-il_expr_node* scan_return_expression(il_type* return_type) {
+static il_dynamic_init* returned_object(operand& op, il_type* type) {
+  if (!prep_initializer_operand(op, type, msg_bad_return_value_type)) return nullptr;
+  il_dynamic_init* init = take_temporary(op);
+  init->destructor = nullptr;                            // the caller ends it
+  wrap_up_initializer(init);
+  return init;
+}
+
+returned_value scan_return_expression(il_type*& return_type) {
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op);
+  if (has_kind(return_type, tk_unknown)) {
+    if (!is_class_type(op.type)) convert_operand_value(op);
+    return_type = skip_typerefs(op.type);
+  }
+  if (constructed_class(return_type)) return {nullptr, returned_object(op, return_type)};
   if (is_void_type(return_type)) {
     convert_operand_value(op);
     if (op.kind != ok_error && !is_void_type(op.type) && !(opt.microsoft_mode && !is_cplusplus()))
       diag_in_expr_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_value_returned_in_void_function, op.start_position);
     il_expr_node* node = finish_full_expression(op);
     mark_expr_value_discarded(node);
-    return node;
+    return {node, nullptr};
   }
   prep_initializer_operand(op, return_type, msg_bad_return_value_type);
   if (op.kind == ok_expression && is_pointer_type(op.type))
     if (message_id m = returned_pointer_message(op.expr)) warning_in_expr_at(m, op.start_position);
-  return finish_full_expression(op);
-}
-
-il_dynamic_init* scan_returned_object(il_type* return_type) {
-  full_expr_context context(ek_normal);
-  operand op;
-  scan_expr(op);
-  if (!prep_initializer_operand(op, return_type, msg_bad_return_value_type)) return nullptr;
-  il_dynamic_init* init = take_temporary(op);
-  init->destructor = nullptr;                            // the caller ends it
-  wrap_up_initializer(init);
-  return init;
+  return {finish_full_expression(op), nullptr};
 }
 
 il_expr_node* scan_typed_expression(il_type* type) {

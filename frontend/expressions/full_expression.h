@@ -15,8 +15,9 @@ il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);
 il_expr_node* scan_void_expression(bool in_statement_expression = false); // there its value may be the result
 il_expr_node* scan_boolean_controlling_expression();     // of if, while, do, for
 il_expr_node* scan_integer_expression();                 // of switch; promoted
-il_expr_node* scan_return_expression(il_type* return_type);
-il_dynamic_init* scan_returned_object(il_type* return_type); // of a class with constructors; null: an error
+// What a function returns: a value, or an object of a class with constructors. A closure's first one gives the type.
+struct returned_value { il_expr_node* expr; il_dynamic_init* object; };
+returned_value scan_return_expression(il_type*& return_type);
 il_expr_node* scan_typed_expression(il_type* type);      // converted as if assigned
 il_expr_node* scan_lasting_expression(il_type* type);    // the same up to a comma, and it stays: a default argument
 

@@ -131,8 +131,13 @@ const char* calling_convention_name(calling_convention convention) {
   return kNames[convention];
 }
 
-bool is_lambda_class(const il_type* type) {
-  return is_class_kind(type->kind) && type->class_supplement && type->class_supplement->is_lambda_closure;
+// "lambda []int (int) const"; false: the class is no closure's.
+bool lambda_class_name_to_text(const il_type* type, text_output_control& out) {
+  if (!is_class_kind(type->kind) || !type->class_supplement || !type->class_supplement->is_lambda_closure) return false;
+  out.text += "lambda []";
+  const il_scope* members = type->class_supplement->class_scope;
+  if (members && members->routines.first) type_to_text(members->routines->type, out);
+  return true;
 }
 
 void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
@@ -323,8 +328,8 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
     type_to_text(skip_typerefs(static_cast<const il_routine*>(entity)->type)->return_type, out);
   } else if (name) {
     out.text += name;
-  } else if (kind == iek_type && !out.debug_form && is_lambda_class(static_cast<const il_type*>(entity))) {
-    not_supported_text("lambda", out);
+  } else if (kind == iek_type && !out.debug_form &&
+             lambda_class_name_to_text(static_cast<const il_type*>(entity), out)) {
   } else {
     out.text += "<unnamed";
     char address[24];

@@ -71,6 +71,18 @@ class full_expr_context {
   expr_stack_entry entry_;
 };
 
+// Statements know nothing of the expression that holds them.
+class outside_expressions {
+ public:
+  outside_expressions() { exprs.expr_stack_top = nullptr, exprs.pending_ref_entries = nullptr; }
+  ~outside_expressions() { exprs.expr_stack_top = context_, exprs.pending_ref_entries = references_; }
+  outside_expressions(const outside_expressions&) = delete;
+
+ private:
+  expr_stack_entry* context_ = exprs.expr_stack_top;
+  ref_entry* references_ = exprs.pending_ref_entries;
+};
+
 inline bool in_constant_context() { return exprs.expr_stack_top->expr_kind < ek_normal; }
 inline bool constant_is_required() { return in_constant_context() && exprs.expr_stack_top->value_used; }
 inline bool in_expression_of(expr_kind kind) { return exprs.expr_stack_top->expr_kind == kind; }

@@ -156,17 +156,17 @@ void continue_statement() {
 void return_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   source_position start = statement_start();
-  il_type* result = skip_typerefs(curr_function_scope_routine()->type)->return_type;
+  il_type*& result = skip_typerefs(curr_function_scope_routine()->type)->return_type;
   get_token();
   ++stop_count(tok_semicolon);
   il_expr_node* value = nullptr;
   il_dynamic_init* object = nullptr;
   if (lex.curr_token == tok_semicolon) {
     value = check_missing_return_value(false);
-  } else if (is_cplusplus() && constructed_class(result)) {
-    object = scan_returned_object(result);
   } else {
-    value = scan_return_expression(result);
+    returned_value returned = scan_return_expression(result);
+    value = returned.expr;
+    object = returned.object;
     if (is_void_type(result) && opt.gnu_c_mode && value) {   // it is evaluated, and that's all
       add_statement_at_stmt_pos(stmk_expr, start)->expr = value;
       value = nullptr;

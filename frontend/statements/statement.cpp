@@ -465,7 +465,7 @@ il_statement* compound_statement(compound_kind kind) {
 il_expr_node* check_missing_return_value(bool at_end) {
   il_routine* routine = curr_function_scope_routine();
   const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
-  if (result->kind == tk_void || result->kind == tk_error) return nullptr;
+  if (result->kind == tk_void || result->kind == tk_error || result->kind == tk_unknown) return nullptr;
   bool is_main = routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
   if (is_main) {
     if (at_end && !opt.c99_mode) remark_here(msg_implicit_return_from_non_void_function, routine->symbol);

@@ -8,7 +8,7 @@ namespace {
 // Each construct that isn't built yet is named once, and nothing else is said of the program.
 TEST(CPlusPlus, MarksOfWhatIsToBeBuilt) {
   static const struct { const char *source, *what; std::vector<const char*> options = {"--opencl=0", "--c++"}; } cases[] = {
-      {"int f() { auto g = [](int x) { return x + 1; }; return 1; }", "closures", {"--opencl=0", "--c++11"}},
+      {"enum E : char { a }; E f() { return a; }", "types of enumerations"},
   };
   for (const auto& c : cases) {
     std::vector<const char*> options = c.options;
@@ -444,6 +444,42 @@ TEST(CPlusPlus, DeducedTypes) {
           auto int l = 1;)", "1:1596 2:1597 3:1592 4:1591 5:1829 6:1601 7:1601 8:1589 9:1590 10:1601 11:1826 12:1828 13:84"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
+  check(cases);
+}
+
+TEST(CPlusPlus, Closures) {
+  std::string nested = "void f(int a) {";
+  for (int i = 0; i < 100000; ++i) nested += "[&] { a;";
+  std::vector<Case> cases = {
+      {R"(int g; void fn();
+          int f(int a, int b) { static int st; const int k = 3;
+            [](int x) { return x + a; }(1);
+            [] { return k + st + g; }();
+            [&this] {}();
+            [=, a] {}();
+            [a, a] {}();
+            [fn] {}();
+            [st] {}();
+            [] { return [=] { return a; }(); }();
+            [a] { a = 2; }();
+            [a]() mutable { a = 2; }();
+            [a](int x);
+            int v[[] { return 1; }()];
+            struct L { int m() { return b; } int s() { return sizeof b; } };
+            return sizeof([] {});
+          }
+          struct S { int x;
+            int t() { return [] { return x; }(); }
+            int u() { return [=] { return x; }() + [this] { return [&] { return this->x + t(); }(); }(); } };
+          auto id = [](int x) { return x; }; int h = id(3);)",
+       "3:1738 5:261 6:1732 7:1764 8:1733 9:1734 10:1880 11:139 13:1761 14:1766 14:59 15:397 16:1780 19:1741"},
+      {"struct S { int f() { return [&this] { return 1; }(); } };\nint g(int a) { return [=](int x) { a; return x; "
+       "}(1); }",
+       "1:1735 2:177w 2:1742w"},
+      {nested.c_str(), "1:145"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
+  cases[1].options.pop_back();
   check(cases);
 }
 

@@ -1,0 +1,23 @@
+// Closures: functions without a name, which keep what they need of the function around them.
+//
+//     int a, b;
+//     auto f = [=, &b](int x) { b = 2; return x + a; };
+//
+// That is an object of a class made on the spot:
+//
+//     struct { int &b; int a; int operator()(int x) const { b = 2; return x + a; } } f = { b, a };
+//
+// Variables that the brackets don't name become members as soon as the body names them.
+#pragma once
+#include "frontend/operands/operand.h"
+
+namespace fe {
+
+// An automatic variable may belong to a function around the open one. Then the operand is what the closure keeps of it,
+// or an error, and the result is true.
+bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op);
+
+bool is_in_closure();                                    // the open function is a closure's body
+bool make_captured_this(operand& op);                    // there, `this` of the function around it. False: it has none
+
+} // namespace fe
