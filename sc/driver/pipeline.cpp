@@ -242,7 +242,7 @@ const PipelineStep kPipeline[] = {
     {"expand late",                            always,                               true,  ExpandLate},
     {"check bounds of buffer stores",          on<Switch::BoundsCheckStores>,        true,  AddBufferStoreBoundsMasks},
     {"check bounds of private memory",         on<Switch::BoundsCheckScratch>,       false, CheckScratchGlobalBounds},
-    {"move invariants out of loops",           always,                               true,  leftOut},
+    {"move invariants out of loops",           always,                               true,  MoveInvariants},
     {"turn uniform selects to branches",       on<Switch::UniformBranches>,          true,  leftOut},
     {"merge ifs on the same condition",        always,                               false, MergeSameConditionIfs},
     {"number values again",                    always,                               false, RunValueNumbering, 0, kNumberValues},

@@ -1,0 +1,179 @@
+// What gives the same in each round of a loop is computed once, in front of it.
+//
+//     while (i < n) sum += x[i++] / d;        the reciprocal of d, of which a division is made
+//
+// Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was entered:
+// in a loop of no rounds, its address may not exist. But tables of descriptors always do.
+//
+// Masks stay in their loop, and what reads them: one that was made outside names lanes that have left.
+//
+// A value that waits in front of a loop takes its registers in the whole of it. So a nest of loops has a limit: the registers
+// with which five waves fit, or as many as fitted before.
+#include <initializer_list>
+
+#include "sc/analysis/movement.h"
+#include "sc/analysis/register_liveness.h"
+#include "sc/core/inst_classes.h"
+#include "sc/opt/loops/passes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kWaves = 5;
+
+const WhileLoop* LoopAround(const CFRegion* region) {
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return static_cast<const WhileLoop*>(region);
+}
+
+class SCLoopInvariant {
+ public:
+  explicit SCLoopInvariant(SCCFG* cfg)
+      : cfg_(cfg), compiler_(cfg->compiler), dominators_(cfg),
+        room_{Rooms(compiler_->passArena()), Rooms(compiler_->passArena())} {}
+
+  void Run() {
+    bool hasLoops = false;
+    for (const SCBlock* block : cfg_->blocks) hasLoops |= block->IsLoopHeader();
+    if (!hasLoops) return;
+    cfg_->RebuildDominatorsAndLoops();
+    dominators_.Build();
+    MeasureRoom();
+    for (SCBlock* block : cfg_->blocks) {
+      const WhileLoop* loop = block->GetInnermostLoop();
+      if (!loop || block->IsLoopHeader()) continue;
+      for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+        next = inst->GetNextInst();
+        if (const WhileLoop* target = FindTarget(inst, loop)) Hoist(inst, target);
+      }
+    }
+  }
+
+ private:
+  using Rooms = Vector<int32_t>;   // by the header of a nest's outermost loop: dwords that are left there
+
+  // ---- Registers
+
+  void MeasureRoom() {
+    const SCTargetInfo* target = compiler_->targetInfo;
+    for (bool scalar : {false, true}) {
+      Rooms& room = room_[scalar];
+      room.Resize(cfg_->blockCount);
+      const uint32_t budget = scalar ? target->GetSgprBudget() : target->GetVgprBudget();
+      for (const FuncRegion* function : cfg_->functions) {
+        SCRegisterLiveness live(function, scalar);
+        live.sizeToAll = true;
+        live.Compute();
+        live.trackAll = true;
+        for (const SCBlock* block : live.blocks()) {
+          const WhileLoop* nest = OutermostLoop(block->region);
+          if (!nest) continue;
+          int32_t& most = room[nest->entry->id];
+          const int32_t pressure = Pressure(live, block);
+          most = most > pressure ? most : pressure;
+        }
+      }
+      for (int32_t& value : room) {
+        const uint32_t now = value;
+        uint32_t limit = now;
+        const auto waves = [&](uint32_t count) { return scalar ? target->WavesForSgprs(count) : target->WavesForVgprs(count); };
+        const uint32_t wanted = waves(now) < kWaves ? waves(now) : kWaves;
+        while (limit + 8 < budget && waves(limit + 1) >= wanted) ++limit;
+        value = limit - now;
+      }
+    }
+  }
+
+  // The most dwords that are alive at one point of the block.
+  int32_t Pressure(const SCRegisterLiveness& live, const SCBlock* block) {
+    SparseBitSet set(live.numberedDwords() + 1, compiler_->passArena(), false, true);
+    set.Assign(*live.SetsOf(block).out);
+    int32_t count = set.Count(), most = count;
+    for (const SCInst* inst = block->GetLastInst(); inst; inst = inst->GetPrevInst()) {
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+        const SCLiveRange range = live.GetDstRange(inst, i);
+        for (uint32_t d = 0; range.valid && d < range.count; ++d) count -= set.Remove(range.first + d);
+      }
+      if (inst->IsPhi()) continue;
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+        const SCLiveRange range = live.GetSrcRange(inst, i);
+        for (uint32_t d = 0; range.valid && d < range.count; ++d)
+          if (!set.Contains(range.first + d)) set.Insert(range.first + d), ++count;
+      }
+      most = most > count ? most : count;
+    }
+    return most;
+  }
+
+  static const WhileLoop* OutermostLoop(const CFRegion* region) {
+    const WhileLoop* outermost = nullptr;
+    for (const WhileLoop* loop = LoopAround(region); loop; loop = LoopAround(loop->parent)) outermost = loop;
+    return outermost;
+  }
+
+  // ---- What moves, and where to
+
+  bool IsDescriptorLoad(const SCInst* inst) const {   // from a table that the client has made
+    const SCInst* table = inst->GetSrcDefInst(0);
+    return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE) && inst->GetSrc(1)->IsImm();
+  }
+
+  // The outermost loop that it can leave; null: none.
+  const WhileLoop* FindTarget(const SCInst* inst, const WhileLoop* loop) const {
+    const bool isLoad = inst->kind == SCInstKind::ScalarMemLoad;
+    if (isLoad ? !compiler_->IsSwitchOn(Switch::HoistScalarLoads) : !inst->IsVectorAlu()) return nullptr;
+    if (inst->GetNumDsts() != 1 || inst->GetDst()->kind == kind::MaskTemp) return nullptr;
+    if (inst->GetDst()->kind != kind::VectorTemp && inst->GetDst()->kind != kind::ScalarTemp) return nullptr;
+    uint32_t depth = 0;   // of the innermost loop that something it reads is computed in
+    bool readsValues = false;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCOperand* source = inst->GetSrc(i);
+      if (!source || source->IsConstant()) continue;
+      if (!source->def || source->kind == kind::MaskTemp) return nullptr;
+      readsValues = true;
+      const WhileLoop *own = source->def->block->GetInnermostLoop(), *common = loop;
+      while (own && own->depth > common->depth) own = LoopAround(own->parent);
+      while (common && own && common != own) {
+        if (common->depth > own->depth) common = LoopAround(common->parent);
+        else own = LoopAround(own->parent);
+      }
+      if (own && common && common->depth > depth) depth = common->depth;
+    }
+    if (depth >= loop->depth || (!readsValues && !isLoad) || IsPinned(inst, dominators_)) return nullptr;
+    const bool mayRunInVain = !isLoad || inst->row().descriptor || IsDescriptorLoad(inst);
+    const WhileLoop* target = nullptr;
+    for (; loop && loop->depth > depth; target = loop, loop = LoopAround(loop->parent)) {
+      if (!mayRunInVain && !dominators_.IsDfsAncestor(inst->block, loop->exit)) break;
+      const SCBlock* entry = loop->entry->preds[0];
+      if (loop->entry->preds.size() != 2 || entry == loop->latch || (!mayRunInVain && entry->succs.size() > 1)) break;
+    }
+    return target;
+  }
+
+  void Hoist(SCInst* inst, const WhileLoop* target) {
+    const bool scalar = inst->GetDst()->kind == kind::ScalarTemp;
+    int32_t added = (inst->GetDst()->size + 3) / 4;
+    for (const SCSource& source : inst->srcs())   // what nobody else reads needn't wait any more
+      if (source.opnd && !source.opnd->IsConstant() && source.opnd->uses.size() == 1 &&
+          (scalar ? source.opnd->kind == kind::ScalarTemp : source.opnd->kind == kind::VectorTemp))
+        added -= (source.opnd->size + 3) / 4;
+    int32_t& room = room_[scalar][OutermostLoop(target)->entry->id];
+    if (added > 0 && added > room) return;
+    room -= added;
+    SCBlock* before = target->entry->preds[0];
+    inst->TakeOut();
+    before->InsertBeforeBranch(inst);
+  }
+
+  SCCFG* cfg_;
+  Compiler* compiler_;
+  SCLoopNest dominators_;
+  Rooms room_[2];        // of vector and of scalar registers
+};
+
+}  // namespace
+
+void MoveInvariants(Compiler* compiler) { SCLoopInvariant(compiler->cfg).Run(); }
+
+}  // namespace sc
