@@ -214,7 +214,7 @@ const PipelineStep kPipeline[] = {
     // Loops and values.
     {"replace multiplications in loops",       on<Switch::StrengthReduction>,        false, leftOut, DenseNumbers},
     {"find induction variables",               on<Switch::InductionVariables>,       false, FindInductionVariables},
-    {"unroll loops",                           unrollsLoops,                         false, UnrollLoops, ForgetsFacts},
+    {"unroll loops",                           unrollsLoops,                         false, UnrollLoops, RemovesStores | ForgetsFacts},
     {"return a batch of vertices",             transformShader,                      true,  missing},
     {"set up the threads of merged stages",    mergedStage,                          false, missing},
     {"number values",                          always,                               false, RunValueNumbering, 0, kNumberValues},
