@@ -162,7 +162,7 @@ const PipelineStep kNumberValues[] = {
     {"number values in loops",                 numbersValues,                        false, leftOut, DenseNumbers},
     {"cut blocks that never run",              numbersValues,                        false, leftOut, RemovesStores},
     {"move code to where it runs least",       on<Switch::MoveCode>,                 false, leftOut},
-    {"reuse values of dominators",             on<Switch::ReuseFromDominators>,      false, leftOut, ForgetsFacts},
+    {"reuse values of dominators",             on<Switch::ReuseFromDominators>,      false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes",        on<Switch::RemoveFakeLoopExits>,      false, RemoveFakeLoopExits},
     {"remove dead code and needless phis",     all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true,  CleanupPhis},
     {"merge blocks in a row",                  always,                               false, MergeBlocks},

@@ -1,0 +1,125 @@
+// What was computed before isn't computed again.
+//
+//     d1 = S_LOAD_DWORD table, 32        d1 = S_LOAD_DWORD table, 32
+//     … reads d1                         … reads d1
+//     d2 = S_LOAD_DWORD table, 32
+//     … reads d2                         … reads d1
+//
+// We walk down the tree of dominators. A table holds what the blocks above compute, and each block takes out in the end
+// what it has put in. Readers change at once, so equal sources are the same operands, and one look-up finds what took a
+// chain of equal instructions. What the two arms of an if both compute stays in both: neither dominates the other.
+#include <initializer_list>
+
+#include "sc/core/bitset.h"
+#include "sc/opt/values/passes.h"
+#include "sc/opt/values/same_value.h"
+
+namespace sc {
+namespace {
+
+class Reuse {
+ public:
+  explicit Reuse(SCCFG* cfg)
+      : cfg_(cfg),
+        arena_(cfg->compiler->passArena()),
+        dominators_(cfg),
+        isNamed_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
+        newest_(arena_),
+        entries_(arena_),
+        path_(arena_) {}
+
+  void Run() {
+    cfg_->RebuildDominatorsAndLoops();
+    dominators_.Build();
+    NoteNamed();
+    uint32_t count = 0, buckets = 64;
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) (void)inst, ++count;
+    while (buckets < count) buckets *= 2;
+    newest_.Resize(buckets);
+    entries_.PushBack({});                        // 0: none
+    for (FuncRegion* function : cfg_->functions) Walk(function->entry);
+  }
+
+ private:
+  struct Entry {
+    SCInst* inst;
+    uint32_t hash, next;                          // an older one in the same bucket
+  };
+  struct Step {
+    SCBlock* next;                                // child to walk
+    uint32_t entries;                             // that the blocks above have made
+  };
+
+  // Definitions that later steps ask for by name.
+  void NoteNamed() {
+    const SCWellKnownValues& known = cfg_->known;
+    auto note = [this](const SCInst* inst) { if (inst) isNamed_->SetBit(inst->id); };
+    for (const SCInst* inst : {known.scratchResource, known.scratchOffset, known.ldsSpillAddress, known.flatThreadId,
+                               known.flatScratchSetup})
+      note(inst);
+    for (const SCInst* inst : known.fromHardware) note(inst);
+  }
+
+  void Walk(SCBlock* root) {
+    auto enter = [this](SCBlock* block) {
+      path_.PushBack({block->dom.child, entries_.size()});
+      Visit(block);
+    };
+    enter(root);
+    while (!path_.empty()) {
+      Step& step = path_.back();
+      if (SCBlock* child = step.next) {
+        step.next = child->dom.sibling;
+        enter(child);
+        continue;
+      }
+      while (entries_.size() > step.entries) {
+        const Entry entry = entries_.PopBack();
+        newest_[entry.hash & (newest_.size() - 1)] = entry.next;
+      }
+      path_.PopBack();
+    }
+  }
+
+  void Visit(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      if (!IsReusable(inst, dominators_)) continue;
+      const uint32_t hash = HashOfValue(inst);
+      uint32_t& newest = newest_[hash & (newest_.size() - 1)];
+      uint32_t i = newest;
+      while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) && ReachesBlock(entries_[i].inst, block)))
+        i = entries_[i].next;
+      if (i && !isNamed_->TestBit(inst->id)) {
+        ReadInstead(inst, entries_[i].inst);
+      } else {
+        entries_.PushBack({inst, hash, newest});
+        newest = entries_.size() - 1;
+      }
+    }
+  }
+
+  void ReadInstead(SCInst* inst, SCInst* earlier) {
+    for (uint32_t d = 0; d < inst->GetNumDsts(); ++d)
+      while (inst->GetDst(d) && !inst->GetDst(d)->uses.empty()) {
+        const SCUse use = inst->GetDst(d)->uses[0];
+        use.inst->ReplaceSrcOperand(use.srcIndex, earlier->GetDst(d));
+      }
+    inst->Remove();
+    cfg_->compiler->isClean = false;
+  }
+
+  SCCFG* cfg_;
+  Arena* arena_;
+  SCLoopNest dominators_;
+  BitVector* isNamed_;          // by instruction
+  Vector<uint32_t> newest_;     // entry by hash; 0: none
+  Vector<Entry> entries_;
+  Vector<Step> path_;           // in the tree
+};
+
+}  // namespace
+
+void ReuseDominatingValues(Compiler* compiler) { Reuse(compiler->cfg).Run(); }
+
+}  // namespace sc

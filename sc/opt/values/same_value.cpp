@@ -1,0 +1,88 @@
+#include "sc/opt/values/same_value.h"
+
+#include "sc/analysis/movement.h"
+#include "sc/core/inst_fields.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kMeaningfulFlags = SCFlagSetUp | SCFlagMaySkip | SCFlagMasked;
+
+uint32_t HashOfSource(const SCInst* inst, uint32_t i) {
+  const SCSource& source = inst->src(i);
+  if (!source.opnd) return 0;
+  const uint32_t what = source.opnd->IsImm() ? source.opnd->immLow + 31 * source.opnd->immHigh : source.opnd->reg;
+  return HashInt(what + (source.opnd->kind << 24) + (source.size << 16) + source.subloc);
+}
+
+bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
+  const SCSource &x = a->src(i), &y = b->src(j);
+  if (x.size != y.size || x.subloc != y.subloc) return false;
+  if (x.opnd != y.opnd) {
+    if (!x.opnd || !y.opnd || x.opnd->kind != y.opnd->kind || !x.opnd->IsConstant()) return false;
+    if (x.opnd->imm != y.opnd->imm || x.opnd->size != y.opnd->size || x.opnd->reg != y.opnd->reg) return false;
+  }
+  return a->GetSrcNeg(i) == b->GetSrcNeg(j) && a->GetSrcAbs(i) == b->GetSrcAbs(j) &&
+         a->GetSrcExtend(i) == b->GetSrcExtend(j);
+}
+
+bool HasSameFields(const SCInst* a, const SCInst* b) {
+  for (uint32_t i = 0; i < kInstFieldCount; ++i)
+    if (kInstFields[i].IsOf(a) && !kInstFields[i].Equal(a, b)) return false;
+  return true;
+}
+
+bool IsValue(const SCOperand* operand) {
+  return operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp;
+}
+
+// Other waves may have changed the memory since.
+bool ReadsAnew(const SCInst* load) {
+  if (const SCInstMemBuf* buffer = load->As<SCInstMemBuf>()) return buffer->glc;
+  if (const SCInstScalarMem* scalar = load->As<SCInstScalarMem>()) return scalar->glc;
+  return true;
+}
+
+}  // namespace
+
+uint32_t HashOfValue(const SCInst* inst) {
+  uint32_t hash = HashInt(inst->opcode);
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+    const uint32_t own = HashOfSource(inst, i);
+    hash = i < 2 && inst->row().commutative ? hash + own : HashInt(hash ^ own);
+  }
+  return hash;
+}
+
+bool IsSameValue(const SCInst* a, const SCInst* b) {
+  if (a->opcode != b->opcode || a->kind != b->kind || (a->flags ^ b->flags) & kMeaningfulFlags) return false;
+  if (a->dstByte != b->dstByte || a->dstWidth != b->dstWidth) return false;
+  if (a->GetNumDsts() != b->GetNumDsts() || a->GetSrcCount() != b->GetSrcCount()) return false;
+  for (uint32_t i = 0; i < a->GetNumDsts(); ++i) {
+    const SCOperand *x = a->GetDst(i), *y = b->GetDst(i);
+    if (!x != !y || (x && (x->kind != y->kind || x->size != y->size))) return false;
+  }
+  uint32_t i = 0;
+  if (a->row().commutative && a->GetSrcCount() > 1 && IsSameSource(a, 0, b, 1) && IsSameSource(a, 1, b, 0)) i = 2;
+  for (; i < a->GetSrcCount(); ++i)
+    if (!IsSameSource(a, i, b, i)) return false;
+  return HasSameFields(a, b);
+}
+
+bool IsReusable(const SCInst* inst, const SCLoopNest& dominators) {
+  if (!inst->GetSrcCount() || !inst->GetNumDsts() || inst->MustStay()) return false;
+  if (inst->IsStore() || inst->IsAtomic() || inst->IsImage() || inst->IsDataShare()) return false;
+  if (inst->IsMemory() ? !inst->IsLoad() || ReadsAnew(inst) : !inst->IsAluOrCopy()) return false;
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (const SCOperand* dst = inst->GetDst(i); dst && !IsValue(dst) && !dst->uses.empty()) return false;
+  return !ReachesOtherLanes(inst) && !IsPinned(inst, dominators);
+}
+
+bool ReachesBlock(const SCInst* inst, const SCBlock* block) {
+  if (inst->block == block) return true;
+  if (inst->GetDst()->kind == kind::MaskTemp) return false;      // it has no bits for lanes that came another way
+  const WhileLoop* loop = inst->block->GetInnermostLoop();
+  return !loop || block->IsInRegion(loop);
+}
+
+}  // namespace sc

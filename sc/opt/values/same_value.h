@@ -1,0 +1,22 @@
+// When two instructions compute the same, and who of them may stand for whom.
+#pragma once
+
+#include "sc/core/dominators.h"
+
+namespace sc {
+
+// Of the opcode and the sources, in whatever order they may stand.
+uint32_t HashOfValue(const SCInst* inst);
+
+// Whether both do the same with the same sources: also each field of their class is equal.
+bool IsSameValue(const SCInst* a, const SCInst* b);
+
+// Whether a later equal one may take this one's result: it computes and does nothing else, and memory that it reads is
+// named by a state among its sources.
+bool IsReusable(const SCInst* inst, const SCLoopNest& dominators);
+
+// Whether a result is there for a block that its own block dominates. Behind a loop, registers have what the last lane to
+// leave had.
+bool ReachesBlock(const SCInst* inst, const SCBlock* block);
+
+}  // namespace sc
