@@ -161,7 +161,7 @@ void FillOutputRecord(Compiler* c) {
 const PipelineStep kNumberValues[] = {
     {"number values in loops",                 numbersValues,                        false, leftOut, DenseNumbers},
     {"cut blocks that never run",              numbersValues,                        false, leftOut, RemovesStores},
-    {"move code to where it runs least",       on<Switch::MoveCode>,                 false, leftOut},
+    {"move code to where it runs least",       on<Switch::MoveCode>,                 false, MoveCode},
     {"reuse values of dominators",             on<Switch::ReuseFromDominators>,      false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes",        on<Switch::RemoveFakeLoopExits>,      false, RemoveFakeLoopExits},
     {"remove dead code and needless phis",     all<on<Switch::RemoveDeadCode>, no<debugMarkers>>, true,  CleanupPhis},

@@ -7,6 +7,7 @@
 namespace sc {
 
 void ReuseDominatingValues(Compiler* compiler);     // what a dominator has computed isn't computed again
+void MoveCode(Compiler* compiler);                  // scalar code leaves loops that repeat it
 void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value
 
 }  // namespace sc
