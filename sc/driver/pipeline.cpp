@@ -212,7 +212,7 @@ const PipelineStep kPipeline[] = {
     {"gather unusual formats as integers",     gatherFormats,                        false, RewriteGather4Formats},
 
     // Loops and values.
-    {"replace multiplications in loops",       on<Switch::StrengthReduction>,        false, leftOut, DenseNumbers},
+    {"replace multiplications in loops",       on<Switch::StrengthReduction>,        false, ReduceProducts},
     {"find induction variables",               on<Switch::InductionVariables>,       false, FindInductionVariables},
     {"unroll loops",                           unrollsLoops,                         false, UnrollLoops, RemovesStores | ForgetsFacts},
     {"return a batch of vertices",             transformShader,                      true,  missing},

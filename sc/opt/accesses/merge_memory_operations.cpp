@@ -4,11 +4,12 @@
 //     v2 = BUFFER_LOAD_DWORD v0, 0, s0 {immOffset=4}    →     v1 = MERGE v3[0:4]
 //                                                             v2 = MERGE v3[4:4]
 //
-// A block's accesses are gathered in groups: what shares address, resource and modes, and may happen at one time. A group is
-// found by these. When it closes, its members lie in order of their offsets, and runs without gaps become one access each.
+// A block's accesses are gathered in groups: what shares address, resource and modes, and may happen at one time. A
+// group is found by these. When it closes, its members lie in order of their offsets, and runs without gaps become one
+// access each.
 //
-// Loads happen where the first of them stood. All see the same state of memory. Stores happen where the last of them stood:
-// each must follow the one before it directly in the order of memory, and nobody may look in between.
+// Loads happen where the first of them stood. All see the same state of memory. Stores happen where the last of them
+// stood: each must follow the one before it directly in the order of memory, and nobody may look in between.
 #include <algorithm>
 
 #include "sc/core/build.h"
@@ -22,8 +23,8 @@ enum Family : uint8_t { ScalarLoad, ScalarBufferLoad, Load, TypedLoad, Store, Ty
 
 struct Access {
   Family family = None;
-  uint32_t bytes = 0;      // in memory
-  bool isSigned = false;   // less than a dword, extended so
+  uint32_t bytes = 0;     // in memory
+  bool isSigned = false;  // less than a dword, extended so
 };
 
 Access AccessOf(const SCInst* inst) {
@@ -31,17 +32,25 @@ Access AccessOf(const SCInst* inst) {
   switch (inst->opcode) {
     case op::S_LOAD_DWORD: return {ScalarLoad, inst->GetDst()->size};
     case op::S_BUFFER_LOAD_DWORD: return {ScalarBufferLoad, inst->GetDst()->size};
-    case op::BUFFER_LOAD_DWORD: case op::BUFFER_LOAD_DWORDX2: case op::BUFFER_LOAD_DWORDX3:
+    case op::BUFFER_LOAD_DWORD:
+    case op::BUFFER_LOAD_DWORDX2:
+    case op::BUFFER_LOAD_DWORDX3:
     case op::BUFFER_LOAD_DWORDX4: return {Load, inst->GetDst()->size};
     case op::BUFFER_LOAD_SBYTE: return {Load, 1, true};
     case op::BUFFER_LOAD_UBYTE: return {Load, 1};
     case op::BUFFER_LOAD_SSHORT: return {Load, 2, true};
     case op::BUFFER_LOAD_USHORT: return {Load, 2};
-    case op::TBUFFER_LOAD_FORMAT_X: case op::TBUFFER_LOAD_FORMAT_XY: case op::TBUFFER_LOAD_FORMAT_XYZ:
+    case op::TBUFFER_LOAD_FORMAT_X:
+    case op::TBUFFER_LOAD_FORMAT_XY:
+    case op::TBUFFER_LOAD_FORMAT_XYZ:
     case op::TBUFFER_LOAD_FORMAT_XYZW: return {TypedLoad, inst->GetDst()->size};
-    case op::BUFFER_STORE_DWORD: case op::BUFFER_STORE_DWORDX2: case op::BUFFER_STORE_DWORDX3:
+    case op::BUFFER_STORE_DWORD:
+    case op::BUFFER_STORE_DWORDX2:
+    case op::BUFFER_STORE_DWORDX3:
     case op::BUFFER_STORE_DWORDX4: return {Store, bytes(2)};
-    case op::TBUFFER_STORE_FORMAT_X: case op::TBUFFER_STORE_FORMAT_XY: case op::TBUFFER_STORE_FORMAT_XYZ:
+    case op::TBUFFER_STORE_FORMAT_X:
+    case op::TBUFFER_STORE_FORMAT_XY:
+    case op::TBUFFER_STORE_FORMAT_XYZ:
     case op::TBUFFER_STORE_FORMAT_XYZW: return {TypedStore, bytes(2)};
   }
   return {};
@@ -50,7 +59,8 @@ Access AccessOf(const SCInst* inst) {
 uint32_t OpcodeFor(Family family, uint32_t bytes, uint32_t scalar) {
   constexpr uint32_t kByDwords[][4] = {
       {op::BUFFER_LOAD_DWORD, op::BUFFER_LOAD_DWORDX2, op::BUFFER_LOAD_DWORDX3, op::BUFFER_LOAD_DWORDX4},
-      {op::TBUFFER_LOAD_FORMAT_X, op::TBUFFER_LOAD_FORMAT_XY, op::TBUFFER_LOAD_FORMAT_XYZ, op::TBUFFER_LOAD_FORMAT_XYZW},
+      {op::TBUFFER_LOAD_FORMAT_X, op::TBUFFER_LOAD_FORMAT_XY, op::TBUFFER_LOAD_FORMAT_XYZ,
+       op::TBUFFER_LOAD_FORMAT_XYZW},
       {op::BUFFER_STORE_DWORD, op::BUFFER_STORE_DWORDX2, op::BUFFER_STORE_DWORDX3, op::BUFFER_STORE_DWORDX4},
       {op::TBUFFER_STORE_FORMAT_X, op::TBUFFER_STORE_FORMAT_XY, op::TBUFFER_STORE_FORMAT_XYZ,
        op::TBUFFER_STORE_FORMAT_XYZW}};
@@ -59,8 +69,8 @@ uint32_t OpcodeFor(Family family, uint32_t bytes, uint32_t scalar) {
 
 struct SCMergeMemOpElement {
   SCInst* inst;
-  int32_t offset;          // bytes, from what the group shares
-  uint32_t position;       // in the block
+  int32_t offset;     // bytes, from what the group shares
+  uint32_t position;  // in the block
   Access access;
 };
 
@@ -70,9 +80,9 @@ struct SCMergeMemOp {
 
   SCInst* founder;
   Family family;
-  SCOperand* base = nullptr;             // of scalar loads: a register to which constants are added
+  SCOperand* base = nullptr;  // of scalar loads: a register to which constants are added
   Vector<SCMergeMemOpElement> elements;
-  SCMergeMemOp* next = nullptr;          // another one of the same hash
+  SCMergeMemOp* next = nullptr;  // another one of the same hash
 };
 
 bool IsSameSource(const SCSource& a, const SCSource& b) {
@@ -84,14 +94,16 @@ bool IsSameSource(const SCSource& a, const SCSource& b) {
 class SCMergeMemOpPass {
  public:
   explicit SCMergeMemOpPass(Compiler* compiler)
-      : compiler_(compiler), loads_(compiler->passArena()), scalarLoads_(compiler->passArena()),
+      : compiler_(compiler),
+        loads_(compiler->passArena()),
+        scalarLoads_(compiler->passArena()),
         widestScalar_(compiler->targetInfo->GetSgprBudget() >= 90 ? 32 : 16) {}
 
   void Run() {
     for (SCBlock* block : compiler_->cfg->blocks) {
       position_ = 0;
       for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
-        next = inst->GetNextInst();   // merged loads come to stand in front of it, merged stores behind the last one
+        next = inst->GetNextInst();  // merged loads come to stand in front of it, merged stores behind the last one
         ++position_;
         Visit(inst);
       }
@@ -120,7 +132,8 @@ class SCMergeMemOpPass {
       CloseStores();
     }
     // Where no state of memory is named, only the order tells what a load sees. Scalar loads read what nobody writes.
-    if (inst->IsStore() || inst->IsAtomic() || inst->opcode == op::FENCE || inst->opcode == op::CALL) CloseLoads(loads_);
+    if (inst->IsStore() || inst->IsAtomic() || inst->opcode == op::FENCE || inst->opcode == op::CALL)
+      CloseLoads(loads_);
   }
 
   bool CanMerge(const SCInst* inst) const {
@@ -136,7 +149,7 @@ class SCMergeMemOpPass {
       if (typed->dataFormat || typed->numFormat || typed->fetch) return false;
     if (const SCInstUbufLoad* load = inst->As<SCInstUbufLoad>())
       if (load->lds || load->GetDst()->kind != kind::VectorTemp) return false;
-    if (inst->IsStore() && compiler_->IsSwitchOn(Switch::BoundsCheckStores)) return false;   // each has its own bounds
+    if (inst->IsStore() && compiler_->IsSwitchOn(Switch::BoundsCheckStores)) return false;  // each has its own bounds
     uint32_t states = 0;
     for (const SCSource& source : inst->srcs()) {
       if (!source.opnd) continue;
@@ -170,7 +183,8 @@ class SCMergeMemOpPass {
 
   static uint32_t HashOf(const SCSource& source) {
     if (!source.opnd) return 0;
-    return source.opnd->IsImm() ? source.opnd->immLow : source.opnd->kind * 1000003 + source.opnd->reg * 17 + source.subloc;
+    return source.opnd->IsImm() ? source.opnd->immLow
+                                : source.opnd->kind * 1000003 + source.opnd->reg * 17 + source.subloc;
   }
 
   // A register offset that is the sum of another one and a constant counts as that.
@@ -179,10 +193,12 @@ class SCMergeMemOpPass {
     if (source.opnd->IsImm()) return source.opnd->immLow;
     *base = source.opnd;
     const SCInst* sum = source.opnd->def;
-    if (!sum || inst->opcode == op::S_LOAD_DWORD || (sum->opcode != op::S_ADD_I32 && sum->opcode != op::S_ADD_U32)) return 0;
+    if (!sum || inst->opcode == op::S_LOAD_DWORD || (sum->opcode != op::S_ADD_I32 && sum->opcode != op::S_ADD_U32))
+      return 0;
     const bool second = sum->GetSrc(1)->IsImm();
     const SCSource& rest = sum->src(!second);
-    if (!sum->GetSrc(second)->IsImm() || rest.opnd->kind != kind::ScalarTemp || rest.subloc || rest.size != rest.opnd->size)
+    if (!sum->GetSrc(second)->IsImm() || rest.opnd->kind != kind::ScalarTemp || rest.subloc ||
+        rest.size != rest.opnd->size)
       return 0;
     *base = rest.opnd;
     return sum->GetSrc(second)->immLow;
@@ -317,8 +333,8 @@ class SCMergeMemOpPass {
       if (run[i].access.bytes >= 4) {
         part = Build(compiler_, op::MERGE, To(old), Part(wide, cursor, old->GetDst()->size));
       } else {
-        part = Build(compiler_, run[i].access.isSigned ? op::V_BFE_I32 : op::V_BFE_U32, To(old), Part(wide, cursor & ~3u, 4),
-                     cursor % 4 * 8, run[i].access.bytes * 8);
+        part = Build(compiler_, run[i].access.isSigned ? op::V_BFE_I32 : op::V_BFE_U32, To(old),
+                     Part(wide, cursor & ~3u, 4), cursor % 4 * 8, run[i].access.bytes * 8);
       }
       part->origin = old->origin;
       last->block->InsertAfter(last, part);
@@ -358,8 +374,8 @@ class SCMergeMemOpPass {
 
   Compiler* compiler_;
   Groups loads_, scalarLoads_;
-  SCMergeMemOp* stores_ = nullptr;      // of these, one group is open at most
-  const uint32_t widestScalar_;         // bytes
+  SCMergeMemOp* stores_ = nullptr;  // of these, one group is open at most
+  const uint32_t widestScalar_;     // bytes
   uint32_t position_ = 0;
 };
 

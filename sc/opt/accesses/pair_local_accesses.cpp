@@ -4,11 +4,12 @@
 //     v2 = V_ADD_U32 v0, 8                      →      v1 = MERGE v4[0:4]
 //     v3 = DS_READ_B32 v2                              v3 = MERGE v4[4:4]
 //
-// An address is seen as a root and a constant, through all sums with constants. The two places must lie behind one base: the
-// root, an address on the way to it, or a new sum. Each offset is a byte that counts elements, or every 64th one.
+// An address is seen as a root and a constant, through all sums with constants. The two places must lie behind one
+// base: the root, an address on the way to it, or a new sum. Each offset is a byte that counts elements, or every 64th
+// one.
 //
-// Reads of one state of memory happen together where the first one stood. Of two writes, the second must directly follow
-// the first in the order of memory, and takes it along.
+// Reads of one state of memory happen together where the first one stood. Of two writes, the second must directly
+// follow the first in the order of memory, and takes it along.
 #include <initializer_list>
 
 #include "sc/analysis/data_share.h"
@@ -54,20 +55,20 @@ class DsCombiner {
  private:
   static constexpr uint32_t kMostCandidates = 16;
 
-  struct Base {               // the root and a constant; without an operand: that constant alone
+  struct Base {  // the root and a constant; without an operand: that constant alone
     SCOperand* operand;
     uint32_t sum;
-    uint32_t place;           // from where on it is there
+    uint32_t place;  // from where on it is there
   };
   struct Candidate {
     SCInst* inst;
-    uint32_t sum;             // its address, from the root
+    uint32_t sum;  // its address, from the root
     uint32_t place;
   };
   struct Root {
     explicit Root(Arena* arena) : bases(arena), open(arena) {}
     Vector<Base> bases;
-    Vector<Candidate> open;   // accesses that may still find a partner
+    Vector<Candidate> open;  // accesses that may still find a partner
   };
   using Roots = HashMap<SCOperand*, Root*, IdTraits>;
 
@@ -133,7 +134,7 @@ class DsCombiner {
   static bool MayGoTogether(const SCInst* a, const SCInst* b) {
     if (a->opcode != b->opcode || a->GetSrcCount() != b->GetSrcCount() || !a->IsLive()) return false;
     const uint32_t state = a->IsStore() ? 2 : 1;
-    for (uint32_t i = state + 1; i < a->GetSrcCount(); ++i)   // M0
+    for (uint32_t i = state + 1; i < a->GetSrcCount(); ++i)  // M0
       if (a->GetSrc(i) != b->GetSrc(i)) return false;
     if (!a->IsStore()) return a->GetSrc(state) == b->GetSrc(state);
     return a->GetDst() && b->GetSrc(state) == a->GetDst() && a->GetDst()->uses.size() == 1;
@@ -144,10 +145,11 @@ class DsCombiner {
     const bool isStore = a.inst->IsStore();
     const uint32_t size = DsElementSizeLog2(forms.single), lowest = int32_t(a.sum - b.sum) < 0 ? a.sum : b.sum;
     if (isStore && a.sum == b.sum) return false;
-    const uint32_t from = isStore ? b.place : a.place;   // where the pair stands
+    const uint32_t from = isStore ? b.place : a.place;  // where the pair stands
     for (bool every64th : {false, true}) {
       const uint32_t opcode = every64th ? forms.every64th : forms.pair, shift = size + (every64th ? 6 : 0);
-      if (!compiler_->targetInfo->AllowsDsOffsetFold(opcode, false) && !compiler_->IsSwitchOn(Switch::FoldLdsOffsets)) continue;
+      if (!compiler_->targetInfo->AllowsDsOffsetFold(opcode, false) && !compiler_->IsSwitchOn(Switch::FoldLdsOffsets))
+        continue;
       if (!DsOffsetsFit(a.sum - lowest, b.sum - lowest, shift)) continue;
       for (const Base& base : root->bases)
         if (base.place <= from && DsOffsetsFit(a.sum - base.sum, b.sum - base.sum, shift)) {
@@ -156,7 +158,8 @@ class DsCombiner {
         }
       Base base = {nullptr, lowest, from};
       if (root != constants_) {
-        SCInst* sum = Build(compiler_, op::V_ADD_U32, VectorTemp(), root->bases[0].operand, lowest - root->bases[0].sum);
+        SCInst* sum =
+            Build(compiler_, op::V_ADD_U32, VectorTemp(), root->bases[0].operand, lowest - root->bases[0].sum);
         SCInst* kept = isStore ? b.inst : a.inst;
         kept->block->InsertBefore(kept, sum);
         base.operand = sum->GetDst();
@@ -198,8 +201,8 @@ class DsCombiner {
   }
 
   Compiler* compiler_;
-  Roots roots_;                     // of the block at hand
-  Root* constants_ = nullptr;       // likewise, of addresses that are constants
+  Roots roots_;                // of the block at hand
+  Root* constants_ = nullptr;  // likewise, of addresses that are constants
   uint32_t place_ = 0;
 };
 

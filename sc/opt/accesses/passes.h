@@ -1,12 +1,12 @@
-// Steps that make accesses to memory fewer or narrower. Each is a row of the list in sc/driver/pipeline.cpp; the comment of
-// a step's file tells how it works.
+// Steps that make accesses to memory fewer or narrower. Each is a row of the list in sc/driver/pipeline.cpp; the
+// comment of a step's file tells how it works.
 #pragma once
 
 #include "sc/core/cfg.h"
 
 namespace sc {
 
-void MergeMemoryOperations(Compiler* compiler);     // neighbouring loads and stores through one address
-void PairLocalAccesses(Compiler* compiler);         // two addresses for one instruction
+void MergeMemoryOperations(Compiler* compiler);  // neighbouring loads and stores through one address
+void PairLocalAccesses(Compiler* compiler);      // two addresses for one instruction
 
 }  // namespace sc

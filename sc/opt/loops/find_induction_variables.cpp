@@ -1,11 +1,10 @@
 // Finds loops whose rounds can be counted while compiling, by stepping through them.
 //
-//     v9 = PHI 0, v13          The test reads v9, v9 begins with a constant and is computed from itself. So these three
-//     p0 = V_CMP_I32 v9, 8     instructions are all that decides, and the compiler runs them, round by round, as the chip
-//     v13 = V_ADD_I32 v9, 1    would: whatever steps, shifts, masks and widths the program counts by.
+//     v9 = PHI 0, v13          The test reads v9, v9 begins with a constant and is computed from itself. So these
+//     p0 = V_CMP_I32 v9, 8     three instructions are all that decides, and the compiler runs them, round by round, as
+//     v13 = V_ADD_I32 v9, 1    the chip would: whatever steps, shifts, masks and widths the program counts by.
 //
-// Most counters add a constant. Theirs are compared at once; others take a share of the program's budget, so that the
-// time is in proportion to its size.
+// That takes a share of the program's budget, so that the time is in proportion to its size.
 #include "sc/eval/constant_evaluator.h"
 #include "sc/opt/loops/loops.h"
 #include "sc/opt/loops/passes.h"
@@ -59,8 +58,8 @@ class Test : public SCKnownValues {
 
   struct Step {
     const SCInst* inst;
-    uint32_t words[4];       // of its result in this round
-    uint32_t next[4];        // of a phi: in the next one
+    uint32_t words[4];  // of its result in this round
+    uint32_t next[4];   // of a phi: in the next one
   };
 
   // What computes the value comes first; a counter's own sources follow it.
@@ -80,7 +79,7 @@ class Test : public SCKnownValues {
     const uint32_t count = inst->GetSrcCount();
     for (uint32_t i = 0; i < count; ++i)
       if (!Need(inst->GetSrc(i), depth + 1)) return false;
-    if (!Has(inst)) steps_.PushBack({inst, {}, {}});   // a counter among the sources may have come here, too
+    if (!Has(inst)) steps_.PushBack({inst, {}, {}});  // a counter among the sources may have come here, too
     return true;
   }
   bool Has(const SCInst* inst) const {
@@ -125,10 +124,12 @@ class Test : public SCKnownValues {
     uint32_t a[4], b[4] = {};
     if (!ReadWords(branch, 0, a) || (branch->GetSrcCount() > 1 && !ReadWords(branch, 1, b))) return false;
     const uint64_t wide = a[0] | uint64_t(a[1]) << 32;
-    bool first;   // successor 0
+    bool first;  // successor 0
     switch (branch->opcode) {
-      case op::IF_TRUE: case op::SIF_TRUE:
-      case op::IF_FALSE: case op::SIF_FALSE:
+      case op::IF_TRUE:
+      case op::SIF_TRUE:
+      case op::IF_FALSE:
+      case op::SIF_FALSE:
         if (wide && ~wide) return false;
         first = bool(wide) == (branch->opcode == op::IF_TRUE || branch->opcode == op::SIF_TRUE);
         break;
@@ -154,14 +155,15 @@ class Test : public SCKnownValues {
 
   const SCIDVLoopAttr& attr_;
   SCBlock* header_;
-  uint32_t back_;            // which of its ways in comes from the latch
+  uint32_t back_;  // which of its ways in comes from the latch
   Vector<Step> steps_;
 };
 
 // The loop's only way out, as the record has it. False: it has others, or parts of a round may be skipped.
 bool FindExit(WhileLoop* loop, SCIDVLoopAttr* attr) {
   const SCBlock *header = loop->entry, *latch = loop->latch, *exit = loop->exit;
-  if (header->preds.size() != 2 || header->succs.size() != 1 || header->GetBranchInst() || header == latch) return false;
+  if (header->preds.size() != 2 || header->succs.size() != 1 || header->GetBranchInst() || header == latch)
+    return false;
   if (latch->preds.size() != 1 || latch->succs.size() != 1 || exit->preds.size() != 1) return false;
   for (const SCInst* inst : header->insts)
     if (!inst->IsPhi() && inst->opcode != op::MERGE) return false;

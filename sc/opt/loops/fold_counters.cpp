@@ -1,8 +1,8 @@
 // What each copy of a loop's body knows of the loop's counters.
 //
-// With four copies in a row, a counter that begins at 0 and grows by 1 is a multiple of 4 where the first one begins. So
-// `i & 3` is 0, 1, 2 and 3 in them, `i % 4` as well, and an if on `i & 1` goes one way in each copy. Where no loop is
-// left, every counter is a constant.
+// With four copies in a row, a counter that begins at 0 and grows by 1 is a multiple of 4 where the first one begins.
+// So `i & 3` is 0, 1, 2 and 3 in them, `i % 4` as well, and an if on `i & 1` goes one way in each copy. Where no loop
+// is left, every counter is a constant.
 //
 //     a = PHI 0, …           0 modulo 4; at most 396 after 100 rounds
 //     b = V_ADD_U32 a, 1     1 modulo 4; at most 397
@@ -29,8 +29,8 @@ class Folder : public SCKnownValues {
 
   struct Fact {
     uint64_t value;
-    uint64_t modulus;    // 0: it is that value
-    uint64_t most;       // it lies between 0 and this; kWrapped: anywhere
+    uint64_t modulus;  // 0: it is that value
+    uint64_t most;     // it lies between 0 and this; kWrapped: anywhere
   };
 
   void Know(SCOperand* operand, Fact fact) {
@@ -82,7 +82,8 @@ class Folder : public SCKnownValues {
   // A constant becomes one, too.
   const Fact* FactOf(const SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
-    if (!source.opnd || source.subloc || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->GetSrcExtend(i)) return nullptr;
+    if (!source.opnd || source.subloc || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->GetSrcExtend(i))
+      return nullptr;
     if (source.opnd->IsImm()) {
       constants_[i & 1] = {source.size == 8 ? source.opnd->imm : source.opnd->immLow, 0, 0};
       return &constants_[i & 1];
@@ -101,23 +102,30 @@ class Folder : public SCKnownValues {
     const Fact &known = swapped ? *b : *a, &constant = swapped ? *a : *b;
     if (constant.modulus || !known.modulus) return nullptr;
     const uint32_t c = constant.value;
-    const uint64_t wraps = known.modulus & -known.modulus;   // what holds modulo this holds for wrapped values, too
+    const uint64_t wraps = known.modulus & -known.modulus;  // what holds modulo this holds for wrapped values, too
     *found = {0, 0, 0};
     switch (inst->opcode) {
-      case op::V_AND_B32: case op::S_AND_B32:
+      case op::V_AND_B32:
+      case op::S_AND_B32:
         if (c >= wraps) return nullptr;
         found->value = known.value & c;
         return found;
-      case op::V_ADD_U32: case op::V_ADD_I32: case op::S_ADD_U32: case op::S_ADD_I32:
-        *found = {uint32_t(known.value + c), known.modulus, known.most == kWrapped || c > kTop ? kWrapped : known.most + c};
+      case op::V_ADD_U32:
+      case op::V_ADD_I32:
+      case op::S_ADD_U32:
+      case op::S_ADD_I32:
+        *found = {uint32_t(known.value + c), known.modulus,
+                  known.most == kWrapped || c > kTop ? kWrapped : known.most + c};
         return found;
-      case op::V_LSHL_B32: case op::S_LSHL_B32:
+      case op::V_LSHL_B32:
+      case op::S_LSHL_B32:
         if (swapped || c > 31) return nullptr;
         *found = {uint32_t(known.value << c), known.modulus << c, known.most > kTop ? kWrapped : known.most << c};
         return found;
-      case op::V_MOD_U32: case op::V_MOD_I32:
+      case op::V_MOD_U32:
+      case op::V_MOD_I32:
         if (swapped || !c || c > kTop || known.modulus % c || (known.most > kTop && (c & (c - 1)))) return nullptr;
-        if (known.most > kTop && inst->opcode == op::V_MOD_I32) return nullptr;   // it may be negative
+        if (known.most > kTop && inst->opcode == op::V_MOD_I32) return nullptr;  // it may be negative
         found->value = known.value % c;
         return found;
     }
@@ -135,10 +143,13 @@ class Folder : public SCKnownValues {
     Know(result, {value, 0, 0});
     const bool isVector = result->IsVectorRegister();
     if (result->size == 8) {
-      const uint32_t move = result->kind == kind::MaskTemp ? op::LANEMASK_MOV : isVector ? op::V_MOV_B64 : op::S_MOV_B64;
+      const uint32_t move = result->kind == kind::MaskTemp ? op::LANEMASK_MOV
+                            : isVector                     ? op::V_MOV_B64
+                                                           : op::S_MOV_B64;
       inst->block->InsertAfter(inst, Build(compiler_, move, To(result), value));
     } else {
-      inst->block->InsertAfter(inst, Build(compiler_, isVector ? op::V_MOV_B32 : op::S_MOV_B32, To(result), uint32_t(value)));
+      inst->block->InsertAfter(inst,
+                               Build(compiler_, isVector ? op::V_MOV_B32 : op::S_MOV_B32, To(result), uint32_t(value)));
     }
     inst->Remove();
   }
@@ -165,9 +176,16 @@ SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back) {
     if (alu && (alu->clamp || alu->outputModifier || alu->resultExtend || alu->dstWidth != 4)) return attr;
     int32_t sign = 1;
     switch (inst->opcode) {
-      case op::V_MOV_B32: case op::S_MOV_B32: at = inst->src(0); continue;
-      case op::V_ADD_U32: case op::V_ADD_I32: case op::S_ADD_U32: case op::S_ADD_I32: break;
-      case op::V_SUB_U32: case op::V_SUB_I32: case op::S_SUB_U32: case op::S_SUB_I32: sign = -1; break;
+      case op::V_MOV_B32:
+      case op::S_MOV_B32: at = inst->src(0); continue;
+      case op::V_ADD_U32:
+      case op::V_ADD_I32:
+      case op::S_ADD_U32:
+      case op::S_ADD_I32: break;
+      case op::V_SUB_U32:
+      case op::V_SUB_I32:
+      case op::S_SUB_U32:
+      case op::S_SUB_I32: sign = -1; break;
       default: return attr;
     }
     const bool second = inst->GetSrc(1)->IsImm();
@@ -196,7 +214,7 @@ void SCUnroller::FoldCounters(SCBlock* first, const SCBlock* end, const Vector<C
 
 void SCUnroller::CutOneWayIfs() {
   if (oneWay_.empty()) return;
-  Vector<int32_t> ways(compiler_->passArena());   // by block: 1 more than the only successor that is reached
+  Vector<int32_t> ways(compiler_->passArena());  // by block: 1 more than the only successor that is reached
   ways.Resize(cfg_->blockCount);
   for (const OneWay& branch : oneWay_) ways[branch.block->id] = branch.way + 1;
   BitVector* reachable = BitVector::Create(cfg_->blockCount, compiler_->passArena());

@@ -14,25 +14,25 @@ namespace sc {
 // A value that a loop's header takes over from round to round, and what a round adds to it.
 struct SCIDVPhiAttr {
   int64_t step = 0;
-  uint32_t elementSize = 0;            // bytes; 0: it isn't a counter
+  uint32_t elementSize = 0;  // bytes; 0: it isn't a counter
 };
-SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back);   // by what it takes over from the latch
+SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back);  // by what it takes over from the latch
 
 // A loop that is left in one place only, behind a test that all lanes make in each round.
 struct SCIDVLoopAttr {
   WhileLoop* loop;
-  SCInst* exitBranch;                  // the test, at the end of the block that heads an if with a break
-  uint32_t exitSuccessor;              // of that block: the way out
-  int32_t rounds;                      // how often the test lets the loop go on
-  bool testsFirst;                     // a round works behind its test
+  SCInst* exitBranch;      // the test, at the end of the block that heads an if with a break
+  uint32_t exitSuccessor;  // of that block: the way out
+  int32_t rounds;          // how often the test lets the loop go on
+  bool testsFirst;         // a round works behind its test
   bool hasCalls = false;
-  int32_t instCount = 0;               // in the loop's blocks
-  int32_t vectorAluCount = 0;          // among them
-  int32_t alignFactor = -1;            // so many copies suit addresses and pairs of halves; -1: any
-  int32_t ivLoads = 0;                 // whose address depends on a counter
-  int32_t ivIndexedOps = 0;            // likewise: reads and writes of indexed registers
-  int32_t ivBranches = 0;              // … branches and compares beside the exit's
-  bool zeroStride = false;             // some such load or indexed operation suits no number of copies
+  int32_t instCount = 0;       // in the loop's blocks
+  int32_t vectorAluCount = 0;  // among them
+  int32_t alignFactor = -1;    // so many copies suit addresses and pairs of halves; -1: any
+  int32_t ivLoads = 0;         // whose address depends on a counter
+  int32_t ivIndexedOps = 0;    // likewise: reads and writes of indexed registers
+  int32_t ivBranches = 0;      // … branches and compares beside the exit's
+  bool zeroStride = false;     // some such load or indexed operation suits no number of copies
 
   // How often a round's work is done.
   int32_t TripCount() const { return testsFirst ? rounds : rounds + 1; }
@@ -40,7 +40,7 @@ struct SCIDVLoopAttr {
 
 struct SCLoopFacts {
   explicit SCLoopFacts(Arena* arena) : loops(arena) {}
-  Vector<SCIDVLoopAttr*> loops;        // outer ones first
+  Vector<SCIDVLoopAttr*> loops;  // outer ones first
 };
 
 // Puts copies of a loop's body in a row.
@@ -65,29 +65,29 @@ class SCUnroller {
   void CutOneWayIfs();
 
  private:
-  struct Counter {                     // in front of the first copy
+  struct Counter {  // in front of the first copy
     SCOperand* value;
     uint32_t start;
     int64_t step;
-    uint32_t rounds;                   // in which it grows
+    uint32_t rounds;  // in which it grows
   };
   struct OneWay {
     SCBlock* block;
-    int32_t way;                       // the successor
+    int32_t way;  // the successor
   };
-  struct Body {                        // of the loop at hand
+  struct Body {  // of the loop at hand
     WhileLoop* loop;
     SCBlock *header, *latch, *test;
-    CFRegion* leaving;                 // the if around the test
-    SCBlock* first;                    // new, in front of the header
-    Vector<SCBlock*> blocks;           // without those on the way out
-    Vector<SCSource> carried;          // by phi of the header: what the next copy takes over
-    Vector<SCSource> next;             // likewise, what the original hands on
+    CFRegion* leaving;         // the if around the test
+    SCBlock* first;            // new, in front of the header
+    Vector<SCBlock*> blocks;   // without those on the way out
+    Vector<SCSource> carried;  // by phi of the header: what the next copy takes over
+    Vector<SCSource> next;     // likewise, what the original hands on
   };
 
-  Body Open(const SCIDVLoopAttr& attr, bool copies);             // takes the way back out of it
-  SCBlock* Copy(Body& body, SCBlock* at, uint32_t count);        // behind `at`; the last copy's last block
-  void Continue(Body& body);                                     // the original takes its turn
+  Body Open(const SCIDVLoopAttr& attr, bool copies);       // takes the way back out of it
+  SCBlock* Copy(Body& body, SCBlock* at, uint32_t count);  // behind `at`; the last copy's last block
+  void Continue(Body& body);                               // the original takes its turn
   void RemoveDead(const Body& body);
   void FoldCounters(SCBlock* first, const SCBlock* end, const Vector<Counter>& counters);
 

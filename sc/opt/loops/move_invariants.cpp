@@ -2,13 +2,13 @@
 //
 //     while (i < n) sum += x[i++] / d;        the reciprocal of d, of which a division is made
 //
-// Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was entered:
-// in a loop of no rounds, its address may not exist. But tables of descriptors always do.
+// Only vector operations and scalar loads move. A load moves only if it would have run in any case once the loop was
+// entered: in a loop of no rounds, its address may not exist. But tables of descriptors always do.
 //
 // Masks stay in their loop, and what reads them: one that was made outside names lanes that have left.
 //
-// A value that waits in front of a loop takes its registers in the whole of it. So a nest of loops has a limit: the registers
-// with which five waves fit, or as many as fitted before.
+// A value that waits in front of a loop takes its registers in the whole of it. So a nest of loops has a limit: the
+// registers with which five waves fit, or as many as fitted before.
 #include <initializer_list>
 
 #include "sc/analysis/movement.h"
@@ -30,7 +30,9 @@ const WhileLoop* LoopAround(const CFRegion* region) {
 class SCLoopInvariant {
  public:
   explicit SCLoopInvariant(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), dominators_(cfg),
+      : cfg_(cfg),
+        compiler_(cfg->compiler),
+        dominators_(cfg),
         room_{Rooms(compiler_->passArena()), Rooms(compiler_->passArena())} {}
 
   void Run() {
@@ -51,7 +53,7 @@ class SCLoopInvariant {
   }
 
  private:
-  using Rooms = Vector<int32_t>;   // by the header of a nest's outermost loop: dwords that are left there
+  using Rooms = Vector<int32_t>;  // by the header of a nest's outermost loop: dwords that are left there
 
   // ---- Registers
 
@@ -77,7 +79,9 @@ class SCLoopInvariant {
       for (int32_t& value : room) {
         const uint32_t now = value;
         uint32_t limit = now;
-        const auto waves = [&](uint32_t count) { return scalar ? target->WavesForSgprs(count) : target->WavesForVgprs(count); };
+        const auto waves = [&](uint32_t count) {
+          return scalar ? target->WavesForSgprs(count) : target->WavesForVgprs(count);
+        };
         const uint32_t wanted = waves(now) < kWaves ? waves(now) : kWaves;
         while (limit + 8 < budget && waves(limit + 1) >= wanted) ++limit;
         value = limit - now;
@@ -114,9 +118,10 @@ class SCLoopInvariant {
 
   // ---- What moves, and where to
 
-  bool IsDescriptorLoad(const SCInst* inst) const {   // from a table that the client has made
+  bool IsDescriptorLoad(const SCInst* inst) const {  // from a table that the client has made
     const SCInst* table = inst->GetSrcDefInst(0);
-    return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE) && inst->GetSrc(1)->IsImm();
+    return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE) &&
+           inst->GetSrc(1)->IsImm();
   }
 
   // The outermost loop that it can leave; null: none.
@@ -125,7 +130,7 @@ class SCLoopInvariant {
     if (isLoad ? !compiler_->IsSwitchOn(Switch::HoistScalarLoads) : !inst->IsVectorAlu()) return nullptr;
     if (inst->GetNumDsts() != 1 || inst->GetDst()->kind == kind::MaskTemp) return nullptr;
     if (inst->GetDst()->kind != kind::VectorTemp && inst->GetDst()->kind != kind::ScalarTemp) return nullptr;
-    uint32_t depth = 0;   // of the innermost loop that something it reads is computed in
+    uint32_t depth = 0;  // of the innermost loop that something it reads is computed in
     bool readsValues = false;
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       const SCOperand* source = inst->GetSrc(i);
@@ -154,7 +159,7 @@ class SCLoopInvariant {
   void Hoist(SCInst* inst, const WhileLoop* target) {
     const bool scalar = inst->GetDst()->kind == kind::ScalarTemp;
     int32_t added = (inst->GetDst()->size + 3) / 4;
-    for (const SCSource& source : inst->srcs())   // what nobody else reads needn't wait any more
+    for (const SCSource& source : inst->srcs())  // what nobody else reads needn't wait any more
       if (source.opnd && !source.opnd->IsConstant() && source.opnd->uses.size() == 1 &&
           (scalar ? source.opnd->kind == kind::ScalarTemp : source.opnd->kind == kind::VectorTemp))
         added -= (source.opnd->size + 3) / 4;
@@ -169,7 +174,7 @@ class SCLoopInvariant {
   SCCFG* cfg_;
   Compiler* compiler_;
   SCLoopNest dominators_;
-  Rooms room_[2];        // of vector and of scalar registers
+  Rooms room_[2];  // of vector and of scalar registers
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 namespace sc {
 
+void ReduceProducts(Compiler* compiler);            // of counters, to sums
 void FindInductionVariables(Compiler* compiler);     // and how many rounds loops have: sc/opt/loops/loops.h
 void UnrollLoops(Compiler* compiler);               // those whose rounds are known; others of them count in a scalar
 void MoveInvariants(Compiler* compiler);            // what each round computes anew

@@ -14,7 +14,7 @@
 namespace sc {
 namespace {
 
-constexpr int64_t kBudget = 9000;    // instructions of one unrolled loop
+constexpr int64_t kBudget = 9000;  // instructions of one unrolled loop
 
 uint32_t GreatestCommonDivisor(uint32_t a, uint32_t b) {
   while (b) {
@@ -43,7 +43,8 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
   const SCBlock *header = attr->loop->entry, *latch = attr->loop->latch;
   Compiler* compiler = header->compiler();
   const uint32_t back = header->GetPredIndex(latch);
-  HashMap<const SCInst*, uint32_t, IdTraits> steps(compiler->passArena(), 64);   // of counters and their sums; ~0: others
+  HashMap<const SCInst*, uint32_t, IdTraits> steps(compiler->passArena(),
+                                                   64);  // of counters and their sums; ~0: others
   constexpr uint32_t kNoStep = ~0u;
   for (const SCInst* phi : header->insts) {
     if (!phi->IsPhi()) break;
@@ -108,9 +109,9 @@ void UnrollLoops(Compiler* compiler) {
   if (facts->loops.empty()) return;
   SCCFG* cfg = compiler->cfg;
   SCUnroller unroller(cfg);
-  int64_t budget = 3 * kBudget;      // of the whole program
-  HashMap<const CFRegion*, int32_t, IdTraits> grown(compiler->passArena(), 16);   // by what copies inside have added
-  for (uint32_t i = facts->loops.size(); i-- > 0;) {   // inner ones first
+  int64_t budget = 3 * kBudget;                                                  // of the whole program
+  HashMap<const CFRegion*, int32_t, IdTraits> grown(compiler->passArena(), 16);  // by what copies inside have added
+  for (uint32_t i = facts->loops.size(); i-- > 0;) {                             // inner ones first
     SCIDVLoopAttr& attr = *facts->loops[i];
     attr.instCount += grown.Lookup(attr.loop);
     int32_t factor = 1;
@@ -128,7 +129,8 @@ void UnrollLoops(Compiler* compiler) {
   }
   unroller.CutOneWayIfs();
   for (SCBlock* block : cfg->blocks)
-    if (block->IsLoopHeader()) static_cast<WhileLoop*>(block->region)->depth = block->region->parent->GetLoopValue() + 1;
+    if (block->IsLoopHeader())
+      static_cast<WhileLoop*>(block->region)->depth = block->region->parent->GetLoopValue() + 1;
   cfg->RebuildDominatorsAndLoops();
 }
 

@@ -23,7 +23,8 @@ void Read(SCInst* inst, uint32_t i, const SCSource& source) {
 void MoveToRegion(SCBlock* first, const SCBlock* last, const CFRegion* from, CFRegion* to) {
   for (SCBlock* block = first;; block = block->GetNextBlock()) {
     if (block->region == from) block->region = to;
-    else if (block->region && block->region->entry == block && block->region->parent == from) block->region->parent = to;
+    else if (block->region && block->region->entry == block && block->region->parent == from)
+      block->region->parent = to;
     if (block == last) return;
   }
 }
@@ -34,7 +35,14 @@ SCUnroller::Body SCUnroller::Open(const SCIDVLoopAttr& attr, bool copies) {
   Arena* arena = compiler_->passArena();
   WhileLoop* loop = attr.loop;
   SCBlock *header = loop->entry, *latch = loop->latch, *test = attr.exitBranch->block;
-  Body body = {loop, header, latch, test, test->region, nullptr, Vector<SCBlock*>(arena), Vector<SCSource>(arena),
+  Body body = {loop,
+               header,
+               latch,
+               test,
+               test->region,
+               nullptr,
+               Vector<SCBlock*>(arena),
+               Vector<SCSource>(arena),
                Vector<SCSource>(arena)};
   const int32_t back = header->GetPredIndex(latch);
   for (const SCInst* phi : header->insts) {
@@ -43,7 +51,7 @@ SCUnroller::Body SCUnroller::Open(const SCIDVLoopAttr& attr, bool copies) {
     body.next.PushBack(Kept(phi->src(back), arena));
   }
   if (copies) {
-    cfg_->NewStamp();   // on the way out
+    cfg_->NewStamp();  // on the way out
     for (SCBlock* way = test->succs[attr.exitSuccessor]; way != loop->exit; way = way->succs[0]) cfg_->Visit(way);
     for (SCBlock* block = header;; block = block->GetNextBlock()) {
       if (!cfg_->IsVisited(block)) body.blocks.PushBack(block);
@@ -149,7 +157,7 @@ void SCUnroller::UnrollFully(const SCIDVLoopAttr& attr) {
 }
 
 void SCUnroller::RemoveDead(const Body& body) {
-  cfg_->NewStamp();   // on what still runs
+  cfg_->NewStamp();  // on what still runs
   Vector<SCBlock*> open(compiler_->passArena());
   for (open.PushBack(body.header), cfg_->Visit(body.header); !open.empty();)
     for (SCBlock* succ : open.PopBack()->succs)
@@ -159,7 +167,7 @@ void SCUnroller::RemoveDead(const Body& body) {
     if (cfg_->IsVisited(block)) continue;
     const CFRegion* region = block->region;
     const bool isEnd = region->exit == block || block->IsLoopLatch();
-    if (isEnd && cfg_->IsVisited(region->entry)) continue;   // of a loop that goes round once
+    if (isEnd && cfg_->IsVisited(region->entry)) continue;  // of a loop that goes round once
     while (!block->preds.empty()) block->preds[0]->RemoveEdge(block);
     while (!block->succs.empty()) {
       SCBlock* succ = block->succs[0];
