@@ -20,11 +20,12 @@ std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::
   return std::move(*module);
 }
 
-bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout) {
+bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout,
+                   bool hasImages) {
   const bool isSpir = llvm::Triple(module.getTargetTriple()).isSPIR();
   module.setTargetTriple(triple);
   module.setDataLayout(dataLayout);
-  if (isSpir) spir::load(module, true);
+  if (isSpir) spir::load(module, hasImages);
   // Compilers note in each function which processor they had in mind. Here the binary's chip decides.
   for (llvm::Function& function : module)
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})

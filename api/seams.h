@@ -20,5 +20,6 @@ bool verifySpirModule(llvm::Module& module, SpirCheck check, std::string& messag
 bool loadSpirModule(llvm::Module& module);  // SPIR to the library's own form; others stay as they are
 
 // ---- The system's own LLVM passes. Those that return a bool: false is failure.
-bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout);
+bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout,
+                   bool hasImages);
 bool transformForeignKernels(llvm::Module& module);  // inputs of type VTC_TYPE_RSLLVMIR_BINARY

@@ -88,6 +88,7 @@
 //                   work_group_size.h           the sizes that options demand of kernels
 //                   kernel_info.h               what the translator needs to know about kernels beside the IL
 //   lowering/       inlining.h                  rewrites the finished program: calls of small inline functions
+//                   mangling.h                  names with types in them, for SPIR
 //
 // Which folder may include which stands in frontend/CMakeLists.txt. Each of the parser's folders keeps what
 // outlives a function call in the struct of its state.h.

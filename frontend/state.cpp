@@ -170,7 +170,6 @@ void reset_run_state(const run_request& request) {
   opt.force_disable_spir = request.force_disable_spir;
   opt.emit_kind = request.emit_kind;
   opt.emit_spir = request.emit_kind >= 3;
-  opt.spir_size_t_bits = request.spir_size_t_bits;
   if (const char* level = getenv("ZOR_TAV_DEBUG_LEVEL")) opt.initial_debug_level = readInt32(level, nullptr, 10);
   init_memory_management();
 }

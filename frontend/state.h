@@ -16,7 +16,6 @@
 namespace fe {
 
 struct process_state {                 // kept from run to run, shared by all threads
-  std::atomic<bool> spir_sizet_mode{false};      // size_t and ptrdiff_t are opaque SPIR types
   std::atomic<bool> db_ocl_predef{false};        // trace the declaration of built-ins too
   std::atomic<bool> warnings_as_errors_announced{false};
 };
@@ -27,7 +26,6 @@ struct run_request {
   bool spir_mode = false;
   bool force_disable_spir = false;
   uint32_t emit_kind = 1;              // as settings::emit_kind
-  uint32_t spir_size_t_bits = 32;
   // Gets the finished program, inside the run, when the source had no error; its IL is gone afterwards.
   void (*back_end)(void* client) = nullptr;
   void* client = nullptr;

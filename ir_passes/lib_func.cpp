@@ -163,6 +163,8 @@ constexpr struct {
     {LF_IMAGE3D, "image3d", "11ocl_image3d"},
     {LF_SAMPLER, "sampler", "11ocl_sampler"},
     {LF_EVENT, "event", "9ocl_event"},
+    {LF_COUNTER32, "counter32", "P18opencl.counter32_t"},
+    {LF_COUNTER64, "counter64", "P18opencl.counter64_t"},
 };
 
 constexpr StringLiteral kPrefixes[] = {"", "native_", "half_", "hsail_", "zoril_", "qel_"};
@@ -447,7 +449,7 @@ FunctionType* LibFuncDescriptor::getFunctionType(Module& module, LibFuncMangleOp
 }
 
 // "opencl.image2d_array_t", or the library's own "struct._image2d_array_t".
-static LibFuncType imageTypeOf(const StructType& type) {
+static LibFuncType objectTypeOf(const StructType& type) {
   if (!type.hasName()) return LF_NONE;
   StringRef name = type.getName();
   if (!name.consume_front("opencl.") && !name.consume_front("struct._")) return LF_NONE;
@@ -458,6 +460,8 @@ static LibFuncType imageTypeOf(const StructType& type) {
       .Case("image2d", LF_IMAGE2D)
       .Case("image2d_array", LF_IMAGE2D_ARRAY)
       .Case("image3d", LF_IMAGE3D)
+      .Case("counter32", LF_COUNTER32)
+      .Case("counter64", LF_COUNTER64)
       .Default(LF_NONE);
 }
 
@@ -466,7 +470,7 @@ LibFuncParam libFuncParamOf(Type* type, bool isUnsigned) {
   if (type->isPointerTy()) {
     const unsigned space = type->getPointerAddressSpace();
     type = type->getNonOpaquePointerElementType();
-    if (auto* structure = dyn_cast<StructType>(type)) return {imageTypeOf(*structure)};
+    if (auto* structure = dyn_cast<StructType>(type)) return {objectTypeOf(*structure)};
     if (space >= sizeof kSpaces - 1) return {};
     param.qualifiers = space + 1;
   }

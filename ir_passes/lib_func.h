@@ -57,6 +57,8 @@ enum LibFuncType : uint8_t {
   LF_IMAGE3D,
   LF_SAMPLER,
   LF_EVENT,
+  LF_COUNTER32,  // counters that all work-items of a device share
+  LF_COUNTER64,
 };
 
 enum LibFuncQualifier : uint8_t { LF_SPACE_MASK = 15, LF_CONST = 16, LF_VOLATILE = 32 };

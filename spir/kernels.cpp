@@ -454,6 +454,7 @@ void createKernelStub(Function& kernel) {
   call->setAttributes(kernel.getAttributes());
   call->setCallingConv(kernel.getCallingConv());
   builder.CreateRetVoid();
+  if (!kernel.hasFnAttribute(Attribute::NoInline)) kernel.addFnAttr(Attribute::AlwaysInline);
 }
 
 }  // namespace

@@ -100,7 +100,7 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::builtinCall(const il_routine
       return builder.convertVectorValue(rvalueOf(arguments), arguments->type, returnType);
     case bfk_shufflevector: return shuffleVector(arguments);
     case bfk_printf:
-      if (!opt.cpu_target) return {};
+      if (!opt.cpu_target || opt.emit_spir) return {};
       return cpuPrintf(routine, arguments);
     case expect: {
       llvm::Value* value = rvalueOf(arguments);

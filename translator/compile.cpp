@@ -8,10 +8,9 @@
 namespace tav2llvm {
 
 static const char* const kOpenclOptions[] = {
-    "-cl-single-precision-constant", "-cl-denorms-are-zero", "-cl-fp32-correctly-rounded-divide-sqrt",
-    "-cl-opt-disable", "-cl-mad-enable", "-cl-no-signed-zeros", "-cl-unsafe-math-optimizations",
-    "-cl-finite-math-only", "-cl-fast-relaxed-math", "-w", "-Werror", "-cl-kernel-arg-info", "-create-library",
-    "-enable-link-options"};
+#define SPIR_COMPILER_OPTION(option) option,
+#include "common/spir.def"
+};
 
 OclOption::OclOption(const std::string& text) : frontEndCommandLine(text) {
   static const std::string kBegin = "--zor-options-begin", kEnd = "--zor-options-end";
@@ -57,7 +56,8 @@ std::vector<std::string> splitCommandLine(const std::string& text) {
   return words;
 }
 
-int tav2llvmCompile(const std::string& optionText, std::string& module, const std::string& sourceName) {
+int tav2llvmCompile(const std::string& optionText, std::string& module, const std::string& sourceName,
+                    const std::function<void(llvm::Module&)>& loadSpir) {
   const tav2llvm::OclOption options(optionText);
   const std::vector<std::string> words = splitCommandLine(options.frontEndCommandLine);
   std::vector<const char*> arguments;
@@ -65,11 +65,8 @@ int tav2llvmCompile(const std::string& optionText, std::string& module, const st
 
   fe::run_request request;
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
-  struct Client { std::string& module; const std::string& sourceName; } client{module, sourceName};
-  request.back_end = [](void* data) {
-    const auto* client = static_cast<Client*>(data);
-    tav2llvmGenerateModule(client->module, client->sourceName);
-  };
-  request.client = &client;
+  ModuleRequest wanted{module, sourceName, options, loadSpir};
+  request.back_end = [](void* data) { tav2llvmGenerateModule(*static_cast<const ModuleRequest*>(data)); };
+  request.client = &wanted;
   return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);
 }

@@ -24,12 +24,13 @@ void T2lFunctionTranslator::translateRoutineBody() {
   beginBody();
   translator.debugInfo.beginFunction(routine, function, body->position, builder.irBuilder);
   translateParameters(isKernel);
-  if (isKernel && !opt.cpu_target) writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
+  if (isKernel && !opt.cpu_target && !opt.emit_spir) writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
   T2lStatementTranslator(*this).translateStatement(body);
   builder.emitBranch(returnBlock);
   translator.debugInfo.endFunction(builder.irBuilder, body->end_position);
   finishBody();
 
+  if (isKernel && opt.emit_spir) return;  // who loads it describes it
   if (isKernel) {
     collectGlobalAnnotations(translator, function, info);
     if (opt.cpu_target) function->addFnAttr(opt.debuginfo ? llvm::Attribute::NoInline : llvm::Attribute::AlwaysInline);

@@ -12,6 +12,8 @@
 #include "frontend/il/source_file.h"
 #include "frontend/il/verify.h"
 #include "frontend/types/target.h"
+#include "translator/compile.h"
+#include "translator/spir_metadata.h"
 #include "translator/translator.h"
 
 using namespace fe;
@@ -46,25 +48,48 @@ std::string dataLayoutFor() {
   return layout + (opt.target_is_64bit ? "-s0:64:64-f80:128:128" : "-f80:32:32");
 }
 
+// That of every SPIR module of this pointer size: verifiers compare the text.
+static std::string spirDataLayout() {
+  const std::string bits = opt.target_is_64bit ? "64" : "32";
+  return "p:" + bits + ":" + bits + ":" + bits +
+         "-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-v16:16:16-v24:32:32-v32:32:32-v48:64:64"
+         "-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024";
+}
+
 namespace {
 
 struct Generation {
   explicit Generation(const std::string& sourceName) : module(sourceName, context) {
+    if (opt.emit_spir) {
+      module.setTargetTriple(opt.target_is_64bit ? "spir64-unknown-unknown" : "spir-unknown-unknown");
+      module.setDataLayout(spirDataLayout());
+    } else {
+      aimAtTarget();
+    }
+  }
+  void write(const ModuleRequest& request);
+
+  void aimAtTarget() {
     module.setTargetTriple(targetTripleFor(opt.target_kind, opt.force_target_triple));
     module.setDataLayout(dataLayoutFor());
   }
-  void write(std::string& output);
 
   llvm::LLVMContext context;
   llvm::Module module;
   std::optional<T2lTranslator> translator;
 };
 
-void Generation::write(std::string& output) {
-  const ValueNames names(context, opt.emit_kind == 1);  // only people read them, and they take a third of the time
+void Generation::write(const ModuleRequest& request) {
+  const bool isText = opt.emit_kind == 1 || opt.emit_kind == 3;
+  const ValueNames names(context, isText);  // only people read them, and they take a third of the time
   translator.emplace(module).translateScope(il.header.primary_scope);
-  if (opt.emit_kind == 1) {
-    llvm::raw_string_ostream stream(output);
+  if (opt.emit_spir) writeSpirMetadata(*translator, request.options);
+  if (opt.spir_loader_wanted && request.loadSpir) {
+    aimAtTarget();
+    request.loadSpir(module);
+  }
+  if (isText) {
+    llvm::raw_string_ostream stream(request.output);
     return module.print(stream, nullptr);
   }
   // Without the table of symbols that linkers read: nobody needs it, and it takes as long as the rest.
@@ -72,21 +97,21 @@ void Generation::write(std::string& output) {
   llvm::BitcodeWriter writer(bitcode);
   writer.writeModule(module);
   writer.writeStrtab();
-  output.append(bitcode.data(), bitcode.size());
+  request.output.append(bitcode.data(), bitcode.size());
 }
 
 }  // namespace
 
-void tav2llvmGenerateModule(std::string& output, const std::string& sourceName) {
-  if (opt.emit_spir) return not_supported("SPIR output");
+void tav2llvmGenerateModule(const ModuleRequest& request) {
   // Nothing lowers C++ yet.
   if (is_cplusplus() && !find_il_fault(il_form::lowered).what.empty())
     return not_supported("code for what only C++ has");
-  if (opt.emit_kind != 1 && opt.emit_kind != 2) return;
+  if (!opt.emit_kind) return;
   const il_source_file* source = primary_source_file();
-  auto generation = std::make_unique<Generation>(!sourceName.empty() ? sourceName : source ? source->file_name : "");
+  const std::string& name = request.sourceName;
+  auto generation = std::make_unique<Generation>(!name.empty() ? name : source ? source->file_name : "");
   try {
-    generation->write(output);
+    generation->write(request);
   } catch (const TranslationStopped&) {
     return;  // reported: the run fails
   } catch (const std::bad_alloc&) {

@@ -1,9 +1,15 @@
 // The finished program of a front-end run as a module: called inside the run, while its records exist.
 #pragma once
-#include <string>
+#include "translator/compile.h"
 
-// Appends the module's text or bitcode. `sourceName`: see tav2llvmCompile.
-void tav2llvmGenerateModule(std::string& output, const std::string& sourceName = "");
+struct ModuleRequest {  // see tav2llvmCompile
+  std::string& output;  // the module's text or bitcode is appended
+  std::string sourceName;
+  tav2llvm::OclOption options = tav2llvm::OclOption("");
+  std::function<void(llvm::Module&)> loadSpir;
+};
+
+void tav2llvmGenerateModule(const ModuleRequest& request);
 
 std::string targetTripleFor(int targetKind, bool forceTargetTriple);
 std::string dataLayoutFor();  // of the front end's current target

@@ -4,7 +4,7 @@
 #include "translator/translator.h"
 
 bool usesPreciseFp32(llvm::Type* type) {
-  return fe::opt.precise_fp32_divide_sqrt && !fe::opt.cpu_target && type->getScalarType()->isFloatTy();
+  return fe::opt.precise_fp32_divide_sqrt && !fe::opt.cpu_target && !fe::opt.emit_spir && type->getScalarType()->isFloatTy();
 }
 
 llvm::Function* preciseFp32Function(T2lTranslator& translator, PreciseFp32 kind, llvm::Type* type) {

@@ -5,6 +5,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
+#include "frontend/lowering/mangling.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
@@ -29,7 +30,7 @@ void T2lTranslator::translateScope(il_scope* scope) {
     translateGlobalVariable(v, v->storage_class == sc_unspecified);
   for (il_routine* r = scope->routines; r; r = r->next) translateRoutine(r);
   currentScope = nullptr;
-  writeGlobalAnnotations(*this);
+  if (!opt.emit_spir) writeGlobalAnnotations(*this);
   addWavesPerSimdHints(*this);
   debugInfo.finish();
 }
@@ -161,6 +162,14 @@ llvm::Constant* T2lTranslator::annotationString(llvm::StringRef text, const llvm
 
 // --- Routines
 
+// SPIR names carry types. The translator asks for a name at each call.
+std::string T2lTranslator::nameOf(const il_routine* routine) {
+  if (!opt.emit_spir) return routine->name;
+  std::string& name = spirNames[routine];
+  if (name.empty()) name = mangled_routine_name(routine);
+  return name;
+}
+
 void T2lTranslator::translateRoutine(il_routine* routine) {
   const bool hasBody = routine->body_region && routine->is_defined;
   position = routine->decl_position;
@@ -169,7 +178,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
     return;
   }
   std::string kernelName;
-  llvm::Function* function = module.getFunction(routine->name);
+  llvm::Function* function = module.getFunction(nameOf(routine));
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
   if (!function->empty()) notSupported("a second definition of " + std::string(routine->name));
   T2lFunctionTranslator(*this, routine, function).translateRoutineBody();
@@ -182,13 +191,14 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
   const ValueNames names(context, true);
   auto* function =
       llvm::Function::Create(type, linkageOf(routine->storage_class, routine->is_weak, isDefined(routine)),
-                             routine->name, module);
+                             nameOf(routine), module);
   setFunctionAttributes(routine, function, isKernel);
+  if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
   return function;
 }
 
 llvm::Constant* T2lTranslator::functionForRoutine(il_routine* routine) {
-  if (llvm::GlobalValue* known = module.getNamedValue(routine->name)) {
+  if (llvm::GlobalValue* known = module.getNamedValue(nameOf(routine))) {
     auto* type = typeConverter.functionType(routine->type);
     if (known->getValueType() == type) return known;
     return llvm::ConstantExpr::getBitCast(known, llvm::PointerType::get(type, 0));

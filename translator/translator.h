@@ -76,6 +76,7 @@ struct T2lTranslator {
 
   // --- Routines
 
+  std::string nameOf(const fe::il_routine* routine);  // in the module
   void translateRoutine(fe::il_routine* routine);
   llvm::Constant* functionForRoutine(fe::il_routine* routine);   // declared when first used
   llvm::AttributeList attributeListForRoutineType(const fe::il_type* routineType, bool isKernel);
@@ -104,6 +105,7 @@ struct T2lTranslator {
 
   llvm::AttributeList makeAttributeList(const fe::il_type* routineType, bool isKernel);
 
+  llvm::DenseMap<const fe::il_routine*, std::string> spirNames;
   llvm::DenseMap<const fe::il_type*, llvm::AttributeList> attributeLists[2];  // of kernels: 1
   llvm::DenseMap<const fe::il_variable*, llvm::Constant*> globals;
   llvm::DenseMap<const fe::il_constant*, llvm::Constant*> constantObjects;

@@ -49,7 +49,7 @@ llvm::Type* T2lTypeConverter::translateNonClassType(const il_type* type) {
       switch (type->float_kind) {
         case fk_half: return llvm::Type::getHalfTy(context);
         case fk_float: return llvm::Type::getFloatTy(context);
-        case fk_double: return llvm::Type::getDoubleTy(context);
+        case fk_double: usesDoubles = true; return llvm::Type::getDoubleTy(context);
         case fk_long_double:  // as wide as the front end made it
           return type->size == 16 ? llvm::Type::getFP128Ty(context) : llvm::Type::getDoubleTy(context);
       }
@@ -129,7 +129,10 @@ void T2lTypeConverter::completeStruct(const il_type* type) {
 }
 
 void T2lTypeConverter::setStructBody(const il_type* type, llvm::StructType* result) {
-  if (type->name) result->setName(structNameKey(type) + std::string(type->name));
+  if (type->name) {
+    const std::string name = type->name;  // SPIR's own names stay: "opencl.event_t"
+    result->setName(name.find('.') != name.npos ? name : structNameKey(type) + name);
+  }
   if (type->is_incomplete) return;
 
   // Bit-fields are reached by their bytes.

@@ -30,6 +30,8 @@ class T2lTypeConverter {
   static constexpr unsigned kNoElement = ~0u;
   unsigned fieldIndex(const fe::il_field* field) const;
 
+  bool usesDoubles = false;
+
  private:
   llvm::Type* translateNonClassType(const fe::il_type* type);
   llvm::FunctionType* translateFunctionType(const fe::il_type* routineType);

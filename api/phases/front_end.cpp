@@ -15,6 +15,7 @@
 #include "api/seams.h"
 #include "api/slots.h"
 #include "platform/host.h"
+#include "spir/loader.h"
 #include "translator/compile.h"
 
 namespace {
@@ -63,7 +64,7 @@ int OCLFrontend::compile(std::string_view source) {
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     return tav2llvmCompile(
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourceFile.path + "\" ", output,
-        keepsSource ? "" : "kernel.cl");
+        keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
   };
   host::TemporaryFile errors(base + ".log");
   int status = run(errors.path, "", text);
@@ -105,7 +106,7 @@ std::string OCLFrontend::commonOptions() {
   const ChipInfo& chip = chipInfoOf(binary->target);
 
   std::string line = "--emit=llvmbc " + languageLevel();
-  if (hasFlag(binary, VTC_BIF_HAS_IMAGES) || v.imageSupport) line += "-D__IMAGE_SUPPORT__=1 ";
+  if (hasImages()) line += "-D__IMAGE_SUPPORT__=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFmaf) line += "-DFP_FAST_FMAF=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFma) line += "-DFP_FAST_FMA=1 ";
   line += "-D__ZOR__=1 ";

@@ -166,7 +166,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   if (!library) return fail("Internal Error: finding libraries failed!\n");
   convertRelationalBuiltins(*module);
   convertConversionBuiltins(*module);
-  if (!prelinkModule(*module, library->triple, library->dataLayout)) return false;
+  if (!prelinkModule(*module, library->triple, library->dataLayout, hasImages())) return false;
 
   const uint64_t prelinked = host::timerNow();
   simplifyLibraryCalls(*module, compileOptions);

@@ -78,6 +78,10 @@ std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   return words;
 }
 
+bool LlvmCompilerPhase::hasImages() const {
+  return hasFlag(binary, VTC_BIF_HAS_IMAGES) || options->values.imageSupport;
+}
+
 bool LlvmCompilerPhase::parseLlvmOptions() {
   const std::string problem = llvmOptions.set(llvmOptionWords(binary));
   if (!problem.empty()) log += "llvmOptCodegen: " + problem + "\n";

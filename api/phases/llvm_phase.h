@@ -49,6 +49,8 @@ class LlvmCompilerPhase : public CompilerPhase {
   LlvmCompileOptions compileOptions;
 
  protected:
+  bool hasImages() const;  // whether programs are told that the device has them
+
   // From the binary's target and build options. A phase that changes these calls it again.
   void fillCompileOptions();
 

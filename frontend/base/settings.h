@@ -35,7 +35,6 @@ struct settings {
   // Target and output.
   bool spir_mode = false;              // SPIR output rules
   bool force_disable_spir = false;     // keeps spir_mode off
-  uint32_t spir_size_t_bits = 32;
   uint32_t target_kind = 0;            // 1 gpu, 2 gpu-64, 3 x86, 4 x86-64, 5 hsail, 6 hsail-64
   bool cpu_target = false;             // kinds 3 and 4
   bool target_is_64bit = false;        // kinds 2, 4 and 6

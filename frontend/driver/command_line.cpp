@@ -294,7 +294,7 @@ void diagnostics(option_id id, bool, const char* text) {
 void x86_simd(option_id id, bool, const char*) { opt.x86_simd_level = id - option_mmmx + 1; }
 
 void spir(option_id id, bool on, const char*) {
-  if (id == option_spir_sizet) process.spir_sizet_mode = on;
+  if (id == option_spir_sizet && on) not_supported("a size_t whose width is open");
   if (id == option_force_disable_spir) opt.force_disable_spir = on;
   if (id == option_spir) opt.spir_mode = on;
   if (opt.force_disable_spir) opt.spir_mode = false;
@@ -316,7 +316,6 @@ void march(option_id, bool, const char* text) {
   opt.target_kind = kind;
   opt.cpu_target = kind == 3 || kind == 4;
   opt.target_is_64bit = is_64_bit_target(kind);
-  if (opt.spir_mode) opt.spir_size_t_bits = opt.target_is_64bit ? 64 : 32;
   target.pointer = opt.target_is_64bit ? size_and_alignment{8, 8} : size_and_alignment{4, 4};
   target.ptrdiff_t_int_kind = opt.target_is_64bit ? ik_long : ik_int;
   target.size_t_int_kind = opt.target_is_64bit ? ik_unsigned_long : ik_unsigned_int;

@@ -74,10 +74,9 @@ void init_predeclared_entities() {
       if (row.entered_at_startup) enter_named_address_space(row.keyword, uint8_t(&row - address_space_table));
   if (opt.target_kind == 4) define_predefined_macro("1", "__x86_64__", true);
   if (!opt.opencl_level) return;
-  if (opt.spir_mode && !opt.preprocessing_only) not_supported("SPIR mode");
-  if (!opt.spir_mode) opencl_type_init();
+  opencl_type_init();
   opencl_environment_init();
-  if (!opt.spir_mode) declare_opencl_builtins();
+  declare_opencl_builtins();
   declare_opencl_shufflevector();
   opencl_pragma_enable_default();
   declare_predeclared_typedef(bool_type(), "bool");

@@ -62,7 +62,7 @@ void require_sized_type(sized_operand& sized) {
 }
 
 // Only the running program knows the size.
-bool has_runtime_size(const il_type* type) { return (opt.vla_enabled && is_vla_type(type)) || is_spir_size_type(type); }
+bool has_runtime_size(const il_type* type) { return opt.vla_enabled && is_vla_type(type); }
 
 void make_sizeof_operand(const sized_operand& sized, const source_position& at, operand& op) {
   if (in_constant_context()) {

@@ -154,8 +154,6 @@ void convert(const il_constant* source, il_constant* result, uint32_t flags, fol
     f.not_folded = true;
   } else if (source->kind == ck_address) {
     convert_address_constant(source, result, flags, status, f);
-  } else if (opt.spir_mode && is_spir_size_type(type)) {
-    copy_constant_contents(source, result);
   } else {
     convert_by_kind(source, result, flags, status, f);
   }

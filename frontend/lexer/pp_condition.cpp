@@ -8,6 +8,7 @@
 #include "frontend/lexer/literal.h"
 #include "frontend/lexer/macro.h"
 #include "frontend/nesting.h"
+#include "frontend/opencl/extension.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/int_value.h"
 
@@ -183,6 +184,11 @@ class condition {
         next();
         scan.macro_expansion_enabled = true;
         if (is_defined && (t_.kind == tok_lparen || t_.kind == tok_identifier)) return scan_defined_operator();
+        if (const int value = opt.spir_mode && t_.kind == tok_lparen ? spir_query_value(name) : -1; value >= 0) {
+          next();
+          if (!skip(tok_rparen)) fail(msg_exp_rparen);
+          return {value, false};
+        }
         if (!is_word && !dead_) remark_at(msg_undefined_preprocessing_id, at, name);
         return {is_word && *name == 't', false};
       }

@@ -222,7 +222,7 @@ void declare_opencl_conversion_functions() {
     il_type* element = is_vector_type(result) ? skip_typerefs(result)->element_type : result;
     int32_t width = vector_type_element_count(result);
     std::string type_name = opencl_scalar_type_name(element) + (width > 1 ? std::to_string(width) : "");
-    bool is_integer = is_integer_kind_type(element);
+    bool is_integer = is_integral_type(element);
 
     // The rounding that a conversion has by itself is a macro.
     for (const char* saturation : {"_sat", ""}) {
@@ -295,10 +295,33 @@ symbol* declare_lazybuiltin_remaining(symbol* first) {
   return last;
 }
 
+// What SPIR leaves open until the program is loaded.
+static void declare_spir_functions() {
+  const auto declare = [](const std::string& name, il_type* result) {
+    enter_opencl_builtin_nonoverloaded(name.c_str(), make_routine_type(result), bfk_other);
+  };
+  il_type* pointers[6];
+  for (int space = 0; space < 6; ++space) {
+    pointers[space] = make_pointer_type(
+        make_qualified_type(integer_type(ik_char), address_space_qualifier(address_space_code(space))));
+    declare("__spir_get_null_ptr" + std::to_string(space), pointers[space]);
+  }
+  declare("__spir_eventt_null", opencl_types.event_type);
+  for (const char* name : {"__spir_opencl_version", "__spir_endian_little", "__spir_image_support"})
+    declare(name, integer_type(ik_int));
+  il_type* number = integer_type(ik_int);
+  for (int to = 0; to < 6; ++to)
+    for (int from = 0; from < 6; ++from)
+      opencl_make_predefine_builtin(
+          "__spir_memcpy", ("__spir_memcpy" + std::to_string(to) + "_" + std::to_string(from)).c_str(),
+          make_routine_type(void_type(), {pointers[to], pointers[from], number, number, bool_type()}), bfk_other);
+}
+
 void declare_opencl_builtins() {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
   load_opencl_table_builtins();
+  if (opt.spir_mode) declare_spir_functions();
   declare_opencl_conversion_functions();
   bool is_gpu = opt.target_kind == 1 || opt.target_kind == 2 || opt.target_kind == 5 || opt.target_kind == 6;
   if (is_gpu) {

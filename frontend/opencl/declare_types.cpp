@@ -26,9 +26,10 @@ symbol* enter_tag(symbol_kind kind, const char* tag, il_type* type) {
   return s;
 }
 
-il_type* opaque_struct(const char* tag) {
+// Of the type image2d_t: "struct _image2d_t", or as SPIR calls it.
+il_type* opaque_struct(const char* name) {
   il_type* type = alloc_type(tk_struct);
-  enter_tag(sk_class_or_struct, tag, type);
+  enter_tag(sk_class_or_struct, ((opt.emit_spir ? "opencl." : "_") + std::string(name)).c_str(), type);
   return type;
 }
 
@@ -64,7 +65,7 @@ void declare_image_types() {
   for (int i = 0; i < 8; ++i) {
     const opencl_image_row& row = opencl_image_table[i];
     if (opt.opencl_level < row.minimum_level) continue;
-    il_type* object = make_qualified_type(opaque_struct(("_" + std::string(row.name)).c_str()),
+    il_type* object = make_qualified_type(opaque_struct(row.name),
                                           address_space_qualifier(as_global));
     il_type* image = make_opencl_typedef(row.name, make_pointer_type(object));
     opencl_types.image_types[i] = image;
@@ -89,7 +90,7 @@ void declare_opencl_vector_typedefs_for(il_type* scalar) {
 }
 
 il_type* make_opaque_opencl_type(const char* name) {
-  return make_opencl_typedef(name, make_pointer_type(opaque_struct(("_" + std::string(name)).c_str())));
+  return make_opencl_typedef(name, make_pointer_type(opaque_struct(name)));
 }
 
 void opencl_type_init() {

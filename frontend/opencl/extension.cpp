@@ -1,5 +1,6 @@
 #include "frontend/opencl/extension.h"
 
+#include <cstdlib>
 #include <cstring>
 
 #include "frontend/base/settings.h"
@@ -64,8 +65,10 @@ void on_first_enabled(opencl_extension e) {
   declare_opencl_vector_typedefs_for(float_type(fk_double));
   define("DBL_RADIX", "2");
 #define FE_OPENCL_MACRO(name, value)
+#define FE_SAMPLER_MACRO(name, value, spir_value)
 #define FE_DOUBLE_MACRO(name, value) define(name, value);
 #include "frontend/opencl/environment.def"
+#undef FE_SAMPLER_MACRO
 #undef FE_OPENCL_MACRO
 #undef FE_DOUBLE_MACRO
 }
@@ -85,6 +88,12 @@ void define_spir_macros() {
 
 } // namespace
 
+int spir_query_value(const char* function) {
+  if (!strcmp(function, "__spir_opencl_version")) return atoi(opencl_levels[opt.opencl_level].macro_value);
+  if (!strcmp(function, "__spir_endian_little")) return 1;
+  return strcmp(function, "__spir_image_support") ? -1 : extensions.image_support;
+}
+
 bool double_is_enabled() {
   return lex.double_is_keyword || extension_is_enabled(ext_cl_khr_fp64) || extension_is_enabled(ext_cl_zor_fp64);
 }
@@ -99,8 +108,10 @@ void opencl_environment_init() {
     define("false", "0");
   }
 #define FE_OPENCL_MACRO(name, value) define(name, value);
+#define FE_SAMPLER_MACRO(name, value, spir_value) define(name, opt.emit_spir ? spir_value : value);
 #define FE_DOUBLE_MACRO(name, value)
 #include "frontend/opencl/environment.def"
+#undef FE_SAMPLER_MACRO
 #undef FE_OPENCL_MACRO
 #undef FE_DOUBLE_MACRO
   define("global", "__global");

@@ -43,6 +43,10 @@ void opencl_environment_init();        // the macros, before the source begins
 void opencl_record_supported_extension();      // once the command line's macros are defined
 void opencl_pragma_enable_default();
 
+// In SPIR mode __OPENCL_VERSION__ and its kin are calls, "__spir_opencl_version()", for a program learns where it runs
+// only when it runs. An #if needs their value now; -1: not such a function.
+int spir_query_value(const char* function);
+
 void enable_opencl_extension(opencl_extension e);        // when it is supported
 // "#pragma OPENCL EXTENSION name : state"; ext_count: no such extension here
 opencl_extension find_opencl_extension(const char* name);

@@ -198,7 +198,7 @@ void bind_kernel_variable(il_variable* variable, il_type* object_type) {
                                                                               : "_cllocal_") + variable->name);
   uint64_t offset = recordKernelLocalVariable(kernel, name.c_str(), skip_typerefs(object_type)->size,
                                               type_alignment(object_type), is_region);
-  if (opt.cpu_target) return bind_at_run_time(variable, is_region, offset);
+  if (opt.cpu_target && !opt.emit_spir) return bind_at_run_time(variable, is_region, offset);
 
   int32_t saved;
   switch_to_file_scope_il_region(saved);

@@ -39,10 +39,6 @@ void record_pipe_element_type(il_type* packet) {
   opencl_types.new_packet_types.push_back(packet);
 }
 
-bool is_size_t_or_ptrdiff_t_type(const il_type* type) {
-  return is_type(type, opencl_types.size_type) || is_type(type, opencl_types.ptrdiff_type);
-}
-
 uint8_t opencl_image_access_kind(const il_type* type) {
   if (!opt.opencl_level) return 0;
   type = skip_to_opencl_type_name(type);
@@ -57,16 +53,6 @@ uint8_t opencl_counter_type_kind(const il_type* type) {
   if (!opt.opencl_level || type->kind != tk_typeref) return 0;
   type = skip_to_opencl_type_name(type);
   return type == opencl_types.counter32_type ? 1 : type == opencl_types.counter64_type ? 2 : 0;
-}
-
-bool is_opencl_opaque_type(const il_type* type) {
-  if (process.spir_sizet_mode && is_size_t_or_ptrdiff_t_type(type)) return true;
-  if (is_type(type, opencl_types.event_type)) return true;
-  il_type* structure = skip_typerefs(type);
-  if (!is_class_kind(structure->kind)) return false;
-  for (il_type* image : opencl_types.image_types)
-    if (image && is_type(structure, skip_typerefs(skip_typerefs(image)->pointed_type))) return true;
-  return false;
 }
 
 const opencl_image_row* opencl_image_row_of(const il_type* type) {

@@ -48,9 +48,6 @@ void record_pipe_element_type(il_type* packet);          // packets of it will n
 
 // --- Questions ---
 
-// In SPIR mode these two may be opaque types, which no test of the type kind recognises.
-bool is_size_t_or_ptrdiff_t_type(const il_type* type);
-bool is_opencl_opaque_type(const il_type* type);
 uint8_t opencl_image_access_kind(const il_type* type);   // 0 no image type, 1 read-only, 2 write-only, 3 plain
 const opencl_image_row* opencl_image_row_of(const il_type* type); // null: no image type
 uint8_t opencl_counter_type_kind(const il_type* type);   // 0 no counter, 1 counter32_t, 2 counter64_t

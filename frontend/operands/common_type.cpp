@@ -67,7 +67,6 @@ il_type* common_integer_type(il_type* a, il_type* b) {
 il_type* common_arithmetic_type(il_type* a, il_type* b, il_type* promoted_a, il_type* promoted_b) {
   if (is_error_type(a) || is_error_type(b)) return error_type();
   if (is_vector_type(a) && is_vector_type(b)) return a;
-  if (il_type* type = opt.spir_mode ? spir_sizet_arithmetic_type(a, b) : nullptr) return type;
   a = skip_typerefs(a);
   b = skip_typerefs(b);
   float_kind rank = merge_floating_kinds(floating_rank(a), floating_rank(b));

@@ -215,16 +215,9 @@ void dereference_reference_operand(operand& op) {
 static il_expr_node* cast_node(il_expr_node* node, il_type* type, bool is_implicit, bool reinterprets) {
   node->next = nullptr;
   bool to_bool = is_bool_type(type) && (is_cplusplus() || opt.c99_mode || is_gnu_mode());
-  bool spir_cast = opt.spir_mode && spir_need_cast(node->type, type);
   il_expr_node* cast = make_operation(to_bool ? eok_bool_cast : eok_cast, type, node);
-  cast->is_implicit = is_implicit || spir_cast;
-  cast->is_reinterpret_cast = reinterprets || spir_cast;
-  if (spir_cast && trace.debug_level >= 1) {
-    fprintf(diag.debug_output_file, "[spir-cast] src type: %s dest_type: %s\n",
-            type_to_diagnostic_string(node->type).c_str(), type_to_diagnostic_string(type).c_str());
-    fputs("spir_cast: new expr: ", diag.debug_output_file);
-    db_expression(cast);
-  }
+  cast->is_implicit = is_implicit;
+  cast->is_reinterpret_cast = reinterprets;
   return cast;
 }
 

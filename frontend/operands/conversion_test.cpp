@@ -172,7 +172,6 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   start(result);
   il_type *s = skip_typerefs(source.type), *d = skip_typerefs(destination);
   if (s->kind == tk_error || d->kind == tk_error) return true;
-  if (opt.spir_mode && spir_impl_conversion_possible(source.type, destination)) return true;
   if (is_incomplete_type(d) || d->kind == tk_void) return false;
   if (s == d || (!is_class_kind(d->kind) && d->kind != tk_pointer && f_identical_types(s, d))) {
     if (is_class_kind(d->kind) || d->kind == tk_array || d->kind == tk_routine) return false;

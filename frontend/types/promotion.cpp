@@ -23,7 +23,7 @@ static il_type* promoted_enumeration(const il_type* type) {
 il_type* type_after_integral_promotion(il_type* type) {
   traced entry(5, "type_after_integral_promotion");
   il_type* t = skip_typerefs(type);
-  if (t->kind != tk_integer || is_spir_size_type(type)) return type;       // vectors are never promoted
+  if (t->kind != tk_integer) return type;                                  // vectors are never promoted
   if (t->is_bool) return integer_type(ik_int);
   if (is_cplusplus() && t->is_enum) return promoted_enumeration(t);
   if (is_cplusplus() && (t->is_wchar_t || t->is_char16_t || t->is_char32_t))

@@ -128,64 +128,6 @@ void set_autothis_object_space(il_type* type) {
 }
 void clear_object_space_mode(il_type* type) { skip_typerefs(type)->routine_supplement->object_address_space_mode = 0; }
 
-// --- SPIR ---
-
-uint32_t spir_size_t_bytes() { return opt.spir_size_t_bits / 8; }
-
-bool is_spir_sizet_operand_type(const il_type* type) {
-  return is_integral_non_enum_type(type) || is_floating_type(type) || is_pointer_type(type);
-}
-
-static bool names_sampler(const il_type* type) {
-  return opencl_types.sampler_type && skip_to_opencl_type_name(type) == opencl_types.sampler_type;
-}
-
-static bool traced_answer(const il_type* source, const il_type* destination, bool answer) {
-  if (trace.debug_level < 1) return answer;
-  il_display line;
-  line.text = "source_type = ";
-  line.type(source);
-  line.text += ", dest_type = ";
-  line.type(destination);
-  line.text += answer ? "\nreturn 1\n" : "\nreturn 0\n";
-  db_write(line);
-  return answer;
-}
-
-bool spir_need_cast(const il_type* source, const il_type* destination) {
-  bool size_type = process.spir_sizet_mode &&
-                   ((is_size_t_or_ptrdiff_t_type(source) && is_spir_sizet_operand_type(destination)) ||
-                    (is_size_t_or_ptrdiff_t_type(destination) && is_spir_sizet_operand_type(source)));
-  auto sampler = [&] {
-    return names_sampler(destination) && is_opencl_opaque_type(destination) && is_integral_non_enum_type(source);
-  };
-  return traced_answer(source, destination, size_type || sampler());
-}
-
-bool spir_impl_conversion_possible(const il_type* source, const il_type* destination) {
-  bool possible = spir_need_cast(source, destination) ||
-                  (is_opencl_opaque_type(source) &&
-                   f_identical_types(const_cast<il_type*>(source), const_cast<il_type*>(destination)));
-  return traced_answer(source, destination, possible);
-}
-
-// 1: a decides the type of an operation on both, -1: b does. Size types rank below floating types and
-// above pointers; against integers the wider one wins, the size type at equal width.
-int spir_size_type_rank(const il_type* a, const il_type* b) {
-  bool a_is_size = is_size_t_or_ptrdiff_t_type(a), b_is_size = is_size_t_or_ptrdiff_t_type(b);
-  if (a_is_size == b_is_size) return 0;
-  if (b_is_size) return -spir_size_type_rank(b, a);
-  if (is_floating_type(b)) return -1;
-  if (is_pointer_type(b)) return 1;
-  if (!is_integral_type(b)) return 0;
-  return skip_typerefs(b)->size > spir_size_t_bytes() ? -1 : 1;
-}
-
-il_type* spir_sizet_arithmetic_type(il_type* a, il_type* b) {
-  if (!process.spir_sizet_mode || !(is_size_t_or_ptrdiff_t_type(a) || is_size_t_or_ptrdiff_t_type(b))) return nullptr;
-  return spir_size_type_rank(a, b) < 0 ? b : a;
-}
-
 // --- Checks of single types ---
 
 bool is_sampler_typedef_type(const il_type* type) {

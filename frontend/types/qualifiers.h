@@ -48,14 +48,6 @@ bool is_autothis_object_address_space_function_type(const il_type* routine_type)
 void set_autothis_object_space(il_type* routine_type);
 void clear_object_space_mode(il_type* routine_type);
 
-// SPIR: size_t has the width that the target gives it.
-uint32_t spir_size_t_bytes();
-bool spir_need_cast(const il_type* source, const il_type* destination);
-bool spir_impl_conversion_possible(const il_type* source, const il_type* destination);
-bool is_spir_sizet_operand_type(const il_type* type);
-int spir_size_type_rank(const il_type* a, const il_type* b);
-il_type* spir_sizet_arithmetic_type(il_type* a, il_type* b); // null: the usual rules hold
-
 bool is_sampler_typedef_type(const il_type* type);
 bool check_half_type(const il_type* type, const source_position& position); // true: reported as an error
 bool is_pointer_to_image_type(const il_type* type);

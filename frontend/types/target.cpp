@@ -36,7 +36,6 @@ void derive_target_configuration() {
 uint64_t pointer_size_and_alignment(const il_type* type, uint32_t& alignment) {
   size_and_alignment pointer = target.pointer;
   if (opt.microsoft_16_mode) pointer = is_far_pointer_target(type) ? target.far_pointer : target.near_pointer;
-  else if (opt.spir_mode) pointer = {spir_size_t_bytes(), spir_size_t_bytes()};
   alignment = pointer.alignment;
   return pointer.size;
 }

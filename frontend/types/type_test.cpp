@@ -10,7 +10,7 @@
 namespace fe {
 namespace {
 
-// Integer types that don't count as enumerations, and SPIR size types; null for others.
+// Integer types that don't count as enumerations; null for others.
 const il_type* plain_integer(const il_type* t) { return is_integral_non_enum_type(t) ? skip_typerefs(t) : nullptr; }
 
 integer_kind kind_of(const il_type* integer) {
@@ -49,8 +49,7 @@ bool is_complete_object_type(const il_type* t) {
 
 bool is_integral_non_enum_type(const il_type* t) {
   t = skip_typerefs(t);
-  if (t->kind == tk_integer && (opt.enum_types_are_integral || !t->is_enum)) return true;
-  return is_spir_size_type(t);
+  return t->kind == tk_integer && (opt.enum_types_are_integral || !t->is_enum);
 }
 
 bool is_signed_integral_type(const il_type* t) {

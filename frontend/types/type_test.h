@@ -79,9 +79,7 @@ bool is_complete_object_type(const il_type* t);
 
 // --- Integers and arithmetic ---
 
-inline bool is_spir_size_type(const il_type* t) { return opt.spir_mode && is_size_t_or_ptrdiff_t_type(t); }
-inline bool is_integer_kind_type(const il_type* t) { return has_kind(t, tk_integer); }  // no SPIR size types
-inline bool is_integral_type(const il_type* t) { return is_integer_kind_type(t) || is_spir_size_type(t); } // enums too
+inline bool is_integral_type(const il_type* t) { return has_kind(t, tk_integer); }      // enums too
 inline bool is_enum_type(const il_type* t) { t = skip_typerefs(t); return t->kind == tk_integer && t->is_enum; }
 inline bool is_scoped_enum_type(const il_type* t) {
   t = skip_typerefs(t);

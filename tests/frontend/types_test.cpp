@@ -41,11 +41,6 @@ TEST_F(FrontEnd, SizesAndAlignments) {
 TEST_F(FrontEnd, PointersFollowTheTarget) {
   target.pointer = {8, 8};
   EXPECT_EQ(TypeReader::read("__global int*")->size, 8u);
-  run_request spir;
-  spir.spir_mode = true;
-  spir.spir_size_t_bits = 64;
-  reset_run_state(spir);
-  EXPECT_EQ(TypeReader::read("__local int*")->size, 8u);
 }
 
 TEST_F(FrontEnd, ArrayBeyondTheLargestObjectIsAnError) {
@@ -235,30 +230,6 @@ TEST_F(FrontEnd, AddressSpacesInclude) {
   EXPECT_FALSE(qualifiers_not_included(TypeReader::read("__global const int"), TypeReader::read("__global int")));
   EXPECT_TRUE(qualifiers_not_included(TypeReader::read("__global int"), TypeReader::read("__global const int")));
   EXPECT_TRUE(qualifiers_not_included(TypeReader::read("int"), TypeReader::read("__local int")));
-}
-
-// SPIR leaves the width of size_t open: an opaque type that counts as an integer.
-TEST_F(FrontEnd, OpaqueSizeTypesCountAsIntegers) {
-  opt.spir_mode = process.spir_sizet_mode = true;
-  il_type* size = opencl_types.size_type = alloc_type(tk_typeref);
-  size->referenced_type = alloc_type(tk_struct);
-  auto type = [](const char* text) { return TypeReader::read(text); };
-  EXPECT_TRUE(is_integral_type(size) && is_arithmetic_type(size) && is_opencl_opaque_type(size));
-  EXPECT_FALSE(is_signed_integral_type(size));
-  EXPECT_EQ(type_after_default_argument_promotion(size), size);
-  struct {
-    const char* other;
-    bool size_wins;
-  } ranks[] = {{"int", true}, {"uint", true}, {"long", false}, {"float", false}, {"int*", true}};
-  for (auto& c : ranks) {
-    il_type* other = type(c.other);
-    EXPECT_EQ(spir_sizet_arithmetic_type(size, other), c.size_wins ? size : other) << c.other;
-    EXPECT_EQ(spir_sizet_arithmetic_type(other, size), c.size_wins ? size : other) << c.other;
-    EXPECT_TRUE(spir_need_cast(size, other) && spir_need_cast(other, size)) << c.other;
-  }
-  EXPECT_EQ(spir_sizet_arithmetic_type(type("int"), type("float")), nullptr);
-  process.spir_sizet_mode = false;
-  EXPECT_FALSE(spir_need_cast(size, type("float")));
 }
 
 TEST_F(FrontEnd, OverloadsDifferInTheirParameters) {

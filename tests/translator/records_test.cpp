@@ -38,7 +38,7 @@ TEST_F(FrontEnd, AKernelWithOneStore) {
     kernelInfoEndOfUnit(il.header.primary_scope);
 
     std::string text;
-    tav2llvmGenerateModule(text);
+    tav2llvmGenerateModule({text});
     EXPECT_NE(text.find("define void @__OpenCL_k_kernel(i32 addrspace(1)* %p)"), std::string::npos) << text;
     EXPECT_NE(text.find("store i32 5, i32 addrspace(1)* %arrayidx, align 4"), std::string::npos) << text;
   }
@@ -71,6 +71,6 @@ TEST_F(FrontEnd, ClearingMemoryIsNoCall) {
   il.header.primary_scope->routines.append(function);
 
   std::string text;
-  tav2llvmGenerateModule(text);
+  tav2llvmGenerateModule({text});
   EXPECT_NE(text.find("call void @llvm.memset.p0i8.i32(i8* %tmp, i8 0, i32 24,"), std::string::npos) << text;
 }
