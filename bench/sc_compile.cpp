@@ -1,4 +1,5 @@
 // IL becomes machine code, without optimisation: time and memory an IL instruction, which must not grow with the program.
+// Kernels, then pixel programs with all optimisation.
 #include <cstring>
 
 #include "shader_compiler.h"
@@ -22,8 +23,21 @@ std::string program(uint32_t count, const char* shape, uint32_t alive) {
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
 
-void measure(uint32_t count, const char* shape, uint32_t alive) {
-  const std::vector<uint32_t> il = translate(program(count, shape, alive));
+// Interpolated values, in one block or with 1,000 ifs that read a texture each.
+std::string pixelProgram(uint32_t count, bool ifs) {
+  std::string text = "il_ps_2_0\ndcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+                     "dcl_input_generic_interp(linear) v1\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 2, 3\nmov r0, v1\n";
+  for (uint32_t i = 0; i < count; ++i) {
+    if (ifs && i % std::max(count / 1000, 5u) == 0)
+      text += "lt r1.x, r0.x, l0.z\nif_logicalnz r1.x\nsample_resource(0)_sampler(0) r2, r0.xy00\nadd r0, r0, r2\nendif\n", i += 4;
+    else text += i % 2 ? "mad r0, r0, v1, r0.yzwx\n" : "add r0, r0.wzyx, l0\n";
+  }
+  return text + "mov o0, r0\nend\n";
+}
+
+void measure(uint32_t count, const char* shape, uint32_t alive, bool isPixel = false) {
+  const std::vector<uint32_t> il =
+      translate(isPixel ? pixelProgram(count, !strcmp(shape, "ifs")) : program(count, shape, alive));
   double best = 1e12;
   uint32_t error = 0;
   for (int i = 0; i < (count > 10000 ? 3 : 5) && !error; ++i) {
@@ -34,7 +48,7 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
     stage.numVGPRsAvailable = 256;
     stage.numSGPRsAvailable = 102;
     stage.numUserDataAvailable = 16;
-    stage.hwStageMode = 6;
+    stage.hwStageMode = isPixel ? 5 : 6;
     stage.launchModeFlags = SCLaunchImmediateSupport | SCLaunchSrdTableSupport;
     stage.bufferIds[0] = 16, stage.bufferIds[5] = 18, stage.bufferIds[6] = 17;
     stage.userElementCapacity = elements.size();
@@ -43,8 +57,12 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
     source.description = &stage;
     source.il = il.data();
     source.ilSize = 4 * il.size();
-    source.u32SCOptions[0] = 1;                     // level 0
-    SCShaderOutputCS output = {};
+    source.u32SCOptions[0] = isPixel ? 1 << 2 : 1;   // the level
+    union {
+      SCShaderOutputCS output = {};
+      SCShaderOutputPS pixel;
+    };
+    memset(&pixel, 0, sizeof pixel);
     const SCCreateInfo info = client();
     bytes = 0;
     const auto start = std::chrono::steady_clock::now();
@@ -55,7 +73,7 @@ void measure(uint32_t count, const char* shape, uint32_t alive) {
   }
   count += 2 * alive;
   if (error) printf("compile: error %u for %u instructions\n", error, count);
-  else printf("compile IL: %7u %-9s %3u values alive %6.0f ns %6.0f bytes an instruction\n", count, shape, alive,
+  else printf("compile %s: %7u %-9s %3u values alive %6.0f ns %6.0f bytes an instruction\n", isPixel ? "pixels" : "IL", count, shape, alive,
               best / count, double(bytes) / count);
 }
 
@@ -66,4 +84,6 @@ int main() {
   for (uint32_t alive : {0, 500})
     for (const char* shape : {"in a row", "ifs", "loops"})
       for (uint32_t count : {1000u, 10000u, 100000u}) measure(count, shape, alive);
+  for (const char* shape : {"in a row", "ifs"})
+    for (uint32_t count : {100u, 1000u, 10000u}) measure(count, shape, 0, true);
 }

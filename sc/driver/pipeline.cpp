@@ -56,6 +56,7 @@ bool domain(Compiler* c) { return c->stage() == SCStageDS; }
 bool geometry(Compiler* c) { return c->stage() == SCStageGS; }
 bool pixel(Compiler* c) { return c->stage() == SCStagePS; }
 bool compute(Compiler* c) { return c->stage() == SCStageCS; }
+bool vertexOrDomain(Compiler* c) { return vertex(c) || domain(c); }
 bool vertexLike(Compiler* c) { return !pixel(c) && !compute(c); }
 
 bool hestel(Compiler* c) { return c->family == chip::Hestel; }
@@ -256,10 +257,11 @@ const PipelineStep kPipeline[] = {
     {"legalise operands",                      always,                               true,  LegalizeOperands},
     {"count bytes loaded for exports",         vertexLike,                           true,  CountExportLoadBytes},
     {"hoist scalar loads",                     on<Switch::SinkInstructions>,         false, leftOut},
+    {"move work between inputs and exports",   all<on<Switch::Schedule>, vertexOrDomain>, true,  EmptyEnds},
     {"schedule",                               on<Switch::Schedule>,                 true,  SCSchedulePreRA, DenseNumbers},
     {"read uniform inputs once",               all<hestel, domain>,                  false, leftOut},
     {"remove repeated copies",                 on<Switch::RemoveRepeatedCopies>,     true,  leftOut},
-    {"split ifs behind their loads",           vertex,                               true,  leftOut},
+    {"split ifs behind their loads",           vertex,                               true,  SplitIfs},
 
     // Lanes of a wave run together: branches per lane become changes of the lane mask.
     {"control lanes by masks",                 always,                               true,  ControlLanesByMasks},

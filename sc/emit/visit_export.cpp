@@ -132,7 +132,9 @@ uint32_t SCAssembler::PackChannels(const SCInstExport* inst, uint32_t opcode, ui
   };
   if (opcode == V_LSHLREV_B32) {                            // halves side by side, unless they are already
     if (inst->src(0).size == 2) return first;
-    if (target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
+    if (to == first && !target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
+      return PackChannels(inst, V_CVT_PK_U16_U32, to, first, second);   // it must be read before it is written
+    } else if (target->HasHardwareOpcode(V_LSHL_OR_B32, false)) {
       emitLong(hw::v_lshl_or_b32, 256 + second, sixteen, 256 + first);
     } else {
       emitter_->EncodeVOP2(hw::v_lshlrev_b32, to, sixteen, second);

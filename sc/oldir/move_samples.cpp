@@ -17,11 +17,14 @@ namespace {
 class SampleMover {
  public:
   explicit SampleMover(IRCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), depths_(arena_), uniform_(arena_), chain_(arena_), marks_(arena_) {}
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), depths_(arena_), levels_(arena_), uniform_(arena_), chain_(arena_),
+        marks_(arena_) {}
 
   void Run() {
     cfg_->BuildDominators();
     depths_.Resize(cfg_->nextBlockId);
+    levels_.Resize(cfg_->nextBlockId);
+    for (Block* block : cfg_->blocks) levels_[block->id] = block->idom ? levels_[block->idom->id] + 1 : 0;
     uint32_t depth = 0;
     Vector<uint8_t> counted(arena_);                 // of the constructs around the block
     for (Block* block : cfg_->blocks) {
@@ -77,10 +80,8 @@ class SampleMover {
     return IsArithmetic(inst) || inst->opcode() == IrCbLoad || inst->opInfo->isTexture() || ReadsNeighbours(inst);
   }
 
-  static bool Dominates(const Block* above, const Block* block) {
-    while (block && block != above) block = block->idom;
-    return block;
-  }
+  // What an instruction needs stands in blocks of one line, from its own one upwards.
+  bool IsAbove(const Block* a, const Block* b) const { return levels_[a->id] <= levels_[b->id]; }
 
   void Move(IRInst* inst) {
     // The lowest block that has a value which must stay where it is.
@@ -91,12 +92,12 @@ class SampleMover {
     Block* best = inst->block;
     for (Block* block = inst->block; block; block = block->idom) {
       if (depths_[block->id] < depths_[best->id]) best = block;
-      if (block == limit) break;
+      if (block == limit || !depths_[best->id]) break;
     }
     if (best == inst->block) return;
     // Sources stand in front of their readers.
     for (IRInst* moved : chain_) {
-      if (Dominates(moved->block, best)) continue;
+      if (IsAbove(moved->block, best)) continue;
       moved->Unlink();
       if (const IfHeader* header = best->As<IfHeader>()) best->InsertBefore(header->condition, moved);
       else best->Append(moved);
@@ -108,18 +109,19 @@ class SampleMover {
     if (marks_.At(inst->id) == stamp_) return;
     marks_[inst->id] = stamp_;
     if (!MayMove(inst) || depth == kDeep) {
-      if (!*limit || Dominates(*limit, inst->block)) *limit = inst->block;
+      if (!*limit || IsAbove(*limit, inst->block)) *limit = inst->block;
       return;
     }
     for (int32_t i = 1; i <= inst->srcCount; ++i)
-      if (IRInst* source = inst->GetParm(i); source && !source->IsLiteralDefinition() && source->block != cfg_->entryBlock)
-        Collect(source, limit, depth + 1);
+      if (IRInst* source = inst->GetParm(i); source && !source->IsLiteralDefinition() && depths_[source->block->id])
+        Collect(source, limit, depth + 1);       // the others are above all places where it could go
     chain_.PushBack(inst);
   }
 
   IRCFG* cfg_;
   Arena* arena_;
   Vector<uint32_t> depths_;                          // by block: constructs around it that pixels may leave apart
+  Vector<uint32_t> levels_;                          // by block: dominators above it
   Vector<uint8_t> uniform_;                          // by instruction: 1 no, 2 yes
   Vector<IRInst*> chain_;
   Vector<uint32_t> marks_;

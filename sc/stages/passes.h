@@ -9,6 +9,8 @@ namespace sc {
 void MarkOutputDependencies(Compiler* compiler);    // what marked outputs are computed from is marked, too
 void CountExportLoadBytes(Compiler* compiler);      // for positions and for all else
 void FindUniformExports(Compiler* compiler);        // whether a wave's vertices have one viewport
+void EmptyEnds(Compiler* compiler);                 // of a vertex program, for its inputs and exports alone
+void SplitIfs(Compiler* compiler);                  // behind their loads
 void CloseGapsInRegisters(Compiler* compiler);      // of a vertex's data, where some aren't read
 void CloseGapsInNumbers(Compiler* compiler);        // of parameters and attributes
 

@@ -1,4 +1,4 @@
-// A compute shader in the middle of its compile: machine-level code as text goes in, machine code comes out.
+// A compute shader, or one of another stage, in the middle of its compile: machine-level code as text goes in, machine code comes out.
 #pragma once
 
 #include "sc/core/inst_classes.h"
@@ -14,20 +14,29 @@ struct ComputeShader {
   Client client;
   std::vector<SCShaderDescription> description{1};
   SC_SRCSHADER input = {};
-  SCShaderOutputCS output = {};
+  union Records {
+    SCShaderOutputCS compute;
+    SCShaderOutputVS vertex;
+    SCShaderOutputPS pixel;
+    SCShaderOutputGS geometry;
+    Records() { memset(this, 0, sizeof *this); }
+  } records;
+  SCShaderOutputCS& output = records.compute;
   sc::Compiler compiler;
 
-  explicit ComputeShader(uint32_t family) : compiler(client.Info(), family) {
+  explicit ComputeShader(uint32_t family, uint32_t stage = SCStageCS) : compiler(client.Info(), family) {
     using namespace sc;
     description[0].waveSize = 64;
     description[0].numVGPRsAvailable = 256;
     description[0].numSGPRsAvailable = 104;
     description[0].numUserDataAvailable = 16;
     input.description = description.data();
-    compiler.stageInputs[SCStageCS] = &input;
-    compiler.stageOutputs[3] = &output;
+    if (stage == SCStageVS) description[0].hwStageMode = 4;
+    if (stage == SCStagePS) description[0].hwStageMode = 5;
+    compiler.stageInputs[stage] = &input;
+    for (SCShaderOutput*& record : compiler.stageOutputs) record = &output;
     compiler.switches.SetupDefaultSwitches();
-    compiler.switches.currentStage = SCStageCS;
+    compiler.switches.currentStage = stage;
     compiler.targetInfo = SCTargetInfo::Create(&compiler);
     compiler.shaderInfo = SCShaderInfo::Create(&compiler);
   }

@@ -1,10 +1,12 @@
-// steps [-r] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... [-p RULE] FILE
+// steps [-r] [-g STAGE] [-c CHIP] [-l LEVEL] [-x NAME]... [-s STEP]... [-p RULE] FILE
 //
 // Reads machine-level code, runs these steps of the shader compiler's pipeline on it (by the names that they have in
 // sc/driver/pipeline.cpp), whatever switches say, and prints the code that they leave. -x turns on an option of
 // sc/interface/options.def or a switch of sc/core/switches.def. A `;` begins a comment:
 //
 //     ; RUN: %steps -c deverel -s "turn short ifs to selects" %s | FileCheck %s
+//
+// -g says that the code is that of another stage than cs: vs, ps, gs, hs or ds.
 //
 // -p applies one of the rules of sc/peephole/rules.txt, by its number.
 //
@@ -52,7 +54,7 @@ int judge(uint32_t onlyFamily, const std::function<void(sc::Compiler*)>& read, c
 }  // namespace
 
 int main(int argc, char** argv) {
-  uint32_t family = 0, level = 2;
+  uint32_t family = 0, level = 2, stage = SCStageCS;
   bool runs = false;
   sctest::Steps steps;
   sctest::StepNames names;
@@ -72,6 +74,10 @@ int main(int argc, char** argv) {
     if (option == "-c") {
       for (family = 0; family < 7 && strcmp(kChips[family], argv[i]); ++family) continue;
       if (++family > 7) fail("no such chip: " + std::string(argv[i]));
+    } else if (option == "-g") {
+      static const char* const kStages[] = {"vs", "ps", "gs", "cs", "hs", "ds"};
+      for (stage = 0; stage < 6 && strcmp(kStages[stage], argv[i]); ++stage) continue;
+      if (stage == 6) fail("no such stage: " + std::string(argv[i]));
     } else if (option == "-l") {
       level = atoi(argv[i]);
     } else if (option == "-x") {
@@ -111,7 +117,7 @@ int main(int argc, char** argv) {
     if (std::all_of(steps.begin(), steps.end() - 1, sctest::IsNeeded)) fail("no program can do without these steps");
     return judge(family, read, names, first, level, switches);
   }
-  sctest::ComputeShader shader(family ? family : 7);
+  sctest::ComputeShader shader(family ? family : 7, stage);
   shader.SetLevel(level, switches);
   read(&shader.compiler);
   try {
