@@ -6,6 +6,8 @@
 
 namespace sc {
 
+void CopyImageResults(Compiler* compiler);          // that are the same in all lanes, to scalar registers
+void ReduceBeforeLocalAtomics(Compiler* compiler);  // one lane brings what a wave adds
 void MergeMemoryOperations(Compiler* compiler);  // neighbouring loads and stores through one address
 void PairLocalAccesses(Compiler* compiler);      // two addresses for one instruction
 
