@@ -5,6 +5,8 @@
 // CODE:      s_and_saveexec_b64
 // CODE-NEXT: ds_add_u32
 // CODE-NEXT: s_mov_b64 exec
+// CODE:      s_and_saveexec_b64
+// CODE-NEXT: ds_add_u32
 // CODE-NOT:  s_and_saveexec_b64
 // CODE:      ds_add_rtn_u32
 // CHECK: u32[]:32640,128,256
