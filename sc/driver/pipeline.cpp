@@ -220,7 +220,7 @@ const PipelineStep kPipeline[] = {
     {"set up the threads of merged stages",    mergedStage,                          false, missing},
     {"number values",                          always,                               false, RunValueNumbering, 0, kNumberValues},
     {"close gaps in input registers",          no<compute>,                          true,  CloseGapsInRegisters},
-    {"narrow image loads",                     always,                               true,  leftOut},
+    {"narrow image loads",                     always,                               true,  NarrowImageLoads},
     {"load and store halves",                  all<on<Switch::HalfLoads>, d16Memory>, true,  leftOut},
     {"turn short ifs to selects",              on<Switch::IfConversion>,             true,  IfConvert},
     {"find uniform exports",                   vertex,                               true,  FindUniformExports},

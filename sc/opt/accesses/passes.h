@@ -6,6 +6,7 @@
 
 namespace sc {
 
+void NarrowImageLoads(Compiler* compiler);          // to the channels that are read
 void CopyImageResults(Compiler* compiler);          // that are the same in all lanes, to scalar registers
 void ReduceBeforeLocalAtomics(Compiler* compiler);  // one lane brings what a wave adds
 void MergeMemoryOperations(Compiler* compiler);  // neighbouring loads and stores through one address

@@ -1,0 +1,49 @@
+// Channels of an image that nobody reads aren't loaded.
+//
+//     v1:16 = IMAGE_SAMPLE … {channels=1/1/1/1}              v1:8 = IMAGE_SAMPLE … {channels=1/0/1/0}
+//     v2 = V_ADD_F32 v1[0:4], v1[8:4]                →       v2 = V_ADD_F32 v1[0:4], v1[4:4]
+#include "sc/core/cfg.h"
+#include "sc/core/inst_classes.h"
+#include "sc/opt/accesses/passes.h"
+
+namespace sc {
+namespace {
+
+uint32_t DwordsOf(const SCSource& source) {
+  const uint32_t first = source.subloc / 4, end = (source.subloc + source.size + 3) / 4;
+  return (1u << end) - (1u << first);
+}
+
+void Narrow(SCInstImage* image) {
+  constexpr uint32_t kOther = SCInstImage::Tfe | SCInstImage::Lwe | SCInstImage::D16;  // a status, or two in a dword
+  SCOperand* result = image->GetDst();
+  if (image->imageFlags & kOther || !result || result->kind != kind::VectorTemp) return;
+  uint32_t count = 0, used = 0;
+  for (uint8_t channel : image->channels) count += channel;
+  if (result->size != 4 * count) return;
+  for (const SCUse& use : result->uses) used |= DwordsOf(use.inst->src(use.srcIndex));
+  if (!used || used == (1u << count) - 1) return;
+
+  uint32_t dword = 0, kept = 0, place[4];  // by old dword
+  for (uint8_t& channel : image->channels) {
+    if (!channel) continue;
+    place[dword] = kept;
+    if (used >> dword++ & 1) ++kept;
+    else channel = 0;
+  }
+  result->size = 4 * kept;
+  for (const SCUse& use : result->uses) {
+    const uint32_t subloc = use.inst->src(use.srcIndex).subloc;
+    use.inst->SetSrcSublocField(use.srcIndex, 4 * place[subloc / 4] + subloc % 4);
+  }
+}
+
+}  // namespace
+
+void NarrowImageLoads(Compiler* compiler) {
+  for (SCBlock* block : compiler->cfg->blocks)
+    for (SCInst* inst : block->insts)
+      if (inst->opcode >= op::IMAGE_LOAD && inst->opcode <= op::IMAGE_SAMPLE_LZ) Narrow(inst->As<SCInstImage>());
+}
+
+}  // namespace sc
