@@ -768,6 +768,16 @@ uint32_t SCInst::GetCondition() const {
   return branch ? branch->condition : 0;
 }
 
+uint32_t InvertCompareCondition(const SCInst* compare) {
+  const uint32_t condition = compare->GetCondition();
+  constexpr uint8_t kInteger[] = {CondNone, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater};
+  constexpr uint8_t kFloat[] = {CondNone, CondNotEqual, CondEqual, CondNotGreater, CondNotGreaterEqual, CondNotLess,
+                                CondNotLessEqual, CondNotLessGreater, CondGreater, CondGreaterEqual, CondLess, CondLessEqual,
+                                CondLessGreater};
+  if (compare->row().srcType == SCTypeFloat) return condition < std::size(kFloat) ? kFloat[condition] : condition;
+  return condition < std::size(kInteger) ? kInteger[condition] : condition;
+}
+
 uint32_t SCInst::GetLatency() const {
   if (IsDataShare()) return 20;
   if (IsVectorMemory()) return 400;

@@ -15,6 +15,8 @@ enum SCCondition : uint32_t {
   CondClass,
 };
 
+uint32_t InvertCompareCondition(const SCInst* compare);   // of the opposite; right for NaNs, too
+
 // ---- Vector ALU ---------------------------------------------------------------------------------------
 
 class SCInstVectorAlu : public SCInst {

@@ -194,16 +194,6 @@ bool EvalCompare(const SCInst* compare, uint32_t condition, uint64_t a, uint64_t
   return inst != hw::none && outcome >= 0 && (kHwInsts[inst].form & outcome);
 }
 
-uint32_t InvertCompareCondition(const SCInst* compare) {
-  const uint32_t condition = compare->GetCondition();
-  constexpr uint8_t kInteger[] = {CondNone, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater};
-  constexpr uint8_t kFloat[] = {CondNone, CondNotEqual, CondEqual, CondNotGreater, CondNotGreaterEqual, CondNotLess,
-                                CondNotLessEqual, CondNotLessGreater, CondGreater, CondGreaterEqual, CondLess, CondLessEqual,
-                                CondLessGreater};
-  if (compare->row().srcType == SCTypeFloat) return condition < std::size(kFloat) ? kFloat[condition] : condition;
-  return condition < std::size(kInteger) ? kInteger[condition] : condition;
-}
-
 uint32_t SwapCompareCondition(uint32_t condition) {
   switch (condition) {
     case CondGreater: return CondLess;

@@ -33,7 +33,6 @@ bool EvalCompare(const SCInst* compare, uint32_t condition, uint64_t a, uint64_t
 inline bool EvalCompare(const SCInst* compare, uint64_t a, uint64_t b) {
   return EvalCompare(compare, compare->GetCondition(), a, b);
 }
-uint32_t InvertCompareCondition(const SCInst* compare);   // of the opposite; right for NaNs, too
 uint32_t SwapCompareCondition(uint32_t condition);        // with the sources exchanged
 int32_t OrUnorderedCompareCondition(uint32_t condition);  // that one, or a NaN; -1: there is none
 void SetCompareCondition(SCInst* compare, uint32_t condition);

@@ -19,6 +19,12 @@
 //     latch:            EXEC    := inside                             and back to the header
 //     exit:             EXEC    := entered
 //
+// Where a loop is left from its own level, not from inside of an if, EXEC has been `inside` before and is it again behind
+// the break: there is nothing to save. And when that holds of all breaks, and none has something to do on its way, EXEC
+// alone is enough:
+//
+//     a break:          EXEC    &= ~c                                 nobody left: go to the exit
+//
 // `inside` and `running` are changed in place, by BREAK and CONTINUE; the latch's branch names `inside`, so it lives as
 // long as the loop. Ways that the code takes beside its own edges, from `then` to `else`, are extra edges of the graph.
 //
@@ -150,10 +156,13 @@ class LaneControl {
     CFRegion* region;
     SCInst* saved;        // EXEC from before a divergent if; null: all lanes go the same way
     SCBlock* elseBlock;   // where the other lanes get their turn; null: they have nothing to do, or it has begun
+    bool isLoopsLevel = false;   // `saved` are the lanes inside of the loop: those that leave disappear from it
   };
   struct OpenLoop {
     WhileLoop* loop;
-    SCInst* inside;       // null until lanes leave by themselves
+    bool leftDirectly;    // EXEC holds the lanes that are inside
+    SCInst* entered;      // null until lanes leave by themselves
+    SCInst* inside;       // likewise, and always when they leave directly
     SCInst* running;      // null until some continue by themselves
     uint32_t firstIf;     // in ifs_: those from there on are inside of the loop
     uint32_t divergentIfs;
@@ -295,23 +304,43 @@ class LaneControl {
     if (function->isMain) block->Append(Build(compiler_, op::S_ENDPGM, 0));
   }
 
+  // EXEC := those of `lanes` in which the branch's condition is as wanted. A compare for this branch alone then tests the
+  // opposite, if need be: an AND has shorter forms.
+  SCInst* Narrow(const SCInst* branch, SCOperand* lanes, bool wanted) {
+    SCInst* compare = branch->GetSrcDefInst(0);
+    const bool isOwn = compare && compare->As<SCInstVectorOpc>() && compare->row().srcType != SCTypeNone &&
+                       compare->GetDst()->uses.size() == 1 && compare->GetCondition() != CondClass;
+    if (!wanted && isOwn && InvertCompareCondition(compare) != compare->GetCondition()) {
+      compare->As<SCInstVectorOpc>()->condition = InvertCompareCondition(compare);
+      wanted = true;
+    }
+    SCInst* narrow = Build(compiler_, wanted ? op::S_AND_B64 : op::S_ANDN2_B64, Exec(), lanes, SrcOf(branch, 0));
+    narrow->origin = branch->origin;
+    return narrow;
+  }
+
   // ---- Ifs
   void BeginIf(CFRegion* region) {
     SCBlock* header = region->entry;
     SCInst* branch = header->GetBranchInst();
     SCBlock* other = header->GetSuccessor(1);
+    if (IsDivergentIf(branch) && IsDirectBreak(region)) return LeaveDirectly(region);
     if (!IsDivergentIf(branch)) {
       ifs_.PushBack({region, nullptr, nullptr});
       if (branch) LowerUniformBranch(branch, WayTo(header, other, region));
       return;
     }
-    const bool onTrue = branch->opcode == op::IF_TRUE;
-    SCInst* saved = Save();
-    SCInst* narrow =
-        Build(compiler_, onTrue ? op::S_AND_B64 : op::S_ANDN2_B64, Exec(), saved, SrcOf(branch, 0));
-    saved->origin = narrow->origin = branch->origin;
-    header->InsertBefore(branch, saved);
-    header->InsertBefore(branch, narrow);
+    const bool isLoopsLevel = BreaksOnLoopsLevel(region);
+    SCInst* saved;
+    if (isLoopsLevel) {
+      TrackLanes();
+      saved = loops_.back().inside;
+    } else {
+      saved = Save();
+      saved->origin = branch->origin;
+      header->InsertBefore(branch, saved);
+    }
+    header->InsertBefore(branch, Narrow(branch, isLoopsLevel ? exec() : saved->GetDst(), branch->opcode == op::IF_TRUE));
     branch->Remove();
     SCBlock* elseBlock = other == region->exit ? WayTo(header, other, region) : other;
     if (elseBlock == region->exit) {
@@ -322,7 +351,7 @@ class LaneControl {
       elseBlock->region = region;
     }
     SkipIfEmpty(header, elseBlock ? elseBlock : region->exit);
-    ifs_.PushBack({region, saved, elseBlock});
+    ifs_.PushBack({region, saved, elseBlock, isLoopsLevel});
     if (!loops_.empty()) ++loops_.back().divergentIfs;
   }
 
@@ -331,7 +360,7 @@ class LaneControl {
     open.elseBlock = nullptr;
     FallInto(block);
     block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
-    KeepToLoopsLanes(open.region, block, block->GetLastInst());
+    if (!open.isLoopsLevel || loops_.back().running) KeepToLoopsLanes(open.region, block, block->GetLastInst());
     // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch. Those of
     // scalars would act without any lane; they stand in a block of their own.
     if (!SCBlock::HasEdge(block, open.region->exit)) SkipIfEmpty(block, open.region->exit);
@@ -346,6 +375,7 @@ class LaneControl {
     if (loops_.empty()) return;
     OpenLoop& loop = loops_.back();
     --loop.divergentIfs;
+    if (open.isLoopsLevel && !loop.running) return;
     // Perhaps all lanes of this part have left. Nothing may run without any: a loop would never end.
     if (KeepToLoopsLanes(open.region, join, restore) && (loop.divergentIfs || loop.running) && !join->GetBranchInst())
       SkipIfEmpty(join, loop.divergentIfs ? NextTurn() : loop.loop->latch);
@@ -372,12 +402,18 @@ class LaneControl {
 
   // ---- Loops
   void BeginLoop(WhileLoop* loop) {
-    loops_.PushBack({loop, nullptr, nullptr, ifs_.size(), 0});
+    loops_.PushBack({loop, IsLeftDirectly(loop), nullptr, nullptr, nullptr, ifs_.size(), 0});
     SCBlock* header = loop->entry;
     SCInst* branch = header->GetBranchInst();
     SCBlock* out = header->GetSuccessor(1) ? WayTo(header, header->GetSuccessor(1), loop) : nullptr;
     if (!branch) return;
     if (!IsDivergentIf(branch)) return LowerUniformBranch(branch, out);
+    if (loops_.back().leftDirectly) {
+      KeepEnteredLanes();
+      header->InsertBefore(branch, Narrow(branch, exec(), branch->opcode == op::IF_TRUE));
+      branch->Remove();
+      return SkipIfEmpty(header, out);
+    }
     TrackLanes();
     const bool onTrue = branch->opcode == op::IF_TRUE;
     SCInst* leaving = Build(compiler_, onTrue ? op::S_ANDN2_B64 : op::S_AND_B64, MaskTemp(), exec(), SrcOf(branch, 0));
@@ -388,16 +424,61 @@ class LaneControl {
     header->Append(Build(compiler_, op::BREAK, out, loops_.back().inside, leaving));
   }
 
+  void KeepEnteredLanes() {
+    OpenLoop& open = loops_.back();
+    if (open.entered) return;
+    open.entered = Save();
+    open.loop->entry->GetPredecessor(0)->InsertBeforeBranch(open.entered);
+    open.loop->exit->InsertAfterPhis(SetExec(open.entered));
+  }
+
   // The loop's lanes are counted from its start on.
   void TrackLanes() {
     OpenLoop& open = loops_.back();
     if (open.inside) return;
-    SCBlock* before = open.loop->entry->GetPredecessor(0);
-    SCInst* entered = Save();
+    KeepEnteredLanes();
     open.inside = Save();
-    before->InsertBeforeBranch(entered);
-    before->InsertBeforeBranch(open.inside);
-    open.loop->exit->InsertAfterPhis(SetExec(entered));
+    open.loop->entry->GetPredecessor(0)->InsertBeforeBranch(open.inside);
+  }
+
+  // A way out of a loop that does nothing but lead there, from an if on the loop's own level. Null: there is none.
+  static SCBlock* GetWayOut(const WhileLoop* loop, const CFRegion* region) {
+    if (!region->IsIfWithBreak() || region->parent != loop) return nullptr;
+    for (SCBlock* way : region->entry->succs)
+      if (!way->HasInsts() && way->preds.size() == 1 && way->succs.size() == 1 && way->succs[0] == loop->exit) return way;
+    return nullptr;
+  }
+
+  // Whether all lanes that leave do it from the loop's own level, none goes on to the next round by itself, and values
+  // that are read behind the loop need no copies on their way: these would be made for the lanes that stay.
+  bool IsLeftDirectly(const WhileLoop* loop) const {
+    if (!compiler_->IsSwitchOn(Switch::RemoveBranches) || loop->latch->preds.size() > 1) return false;
+    if (const SCInst* first = loop->exit->GetFirstInst(); first && first->IsPhi()) return false;
+    for (const SCBlock* from : loop->exit->preds)
+      if (from != loop->entry && GetWayOut(loop, from->region) != from) return false;
+    return true;
+  }
+
+  // Whether an if with a break stands on the level of its loop, where EXEC holds all lanes that are inside.
+  bool BreaksOnLoopsLevel(const CFRegion* region) {
+    return compiler_->IsSwitchOn(Switch::RemoveBranches) && !loops_.empty() && region->IsIfWithBreak() &&
+           region->parent == loops_.back().loop && !loops_.back().divergentIfs && !loops_.back().running;
+  }
+  bool IsDirectBreak(const CFRegion* region) {
+    return !loops_.empty() && loops_.back().leftDirectly && GetWayOut(loops_.back().loop, region);
+  }
+  void LeaveDirectly(CFRegion* region) {
+    SCBlock *header = region->entry, *exit = loops_.back().loop->exit, *way = GetWayOut(loops_.back().loop, region);
+    SCInst* branch = header->GetBranchInst();
+    KeepEnteredLanes();
+    const bool staysOnTrue = (branch->opcode == op::IF_TRUE) == (way != header->succs[0]);
+    header->InsertBefore(branch, Narrow(branch, exec(), staysOnTrue));
+    branch->Remove();
+    header->ReplaceSucc(way, exit);
+    exit->ReplacePred(way, header);
+    way->Unlink();
+    SkipIfEmpty(header, exit);
+    ifs_.PushBack({region, nullptr, nullptr});
   }
 
   void EndLoop(SCBlock*) {
@@ -418,6 +499,7 @@ class LaneControl {
     if (block == open.loop->entry || block == open.loop->latch || block->succs.size() != 1) return;
     const bool breaks = block->succs[0] == open.loop->exit;
     if (!breaks && (block->succs[0] != open.loop->latch || RegionAround(block) == open.loop)) return;
+    if (open.leftDirectly) return;
     // When all lanes go together, a jump does it; unless others wait for the next round already.
     if (!open.divergentIfs && !(breaks && open.running)) return;
     TrackLanes();
