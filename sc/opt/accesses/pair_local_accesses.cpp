@@ -37,7 +37,8 @@ const Forms* FormsOf(uint32_t opcode) {
 
 class DsCombiner {
  public:
-  explicit DsCombiner(Compiler* compiler) : compiler_(compiler), roots_(compiler->passArena(), 64) {}
+  explicit DsCombiner(Compiler* compiler)
+      : compiler_(compiler), roots_(compiler->passArena(), 64), addresses_(compiler->passArena()) {}
 
   void Run() {
     for (SCBlock* block : compiler_->cfg->blocks) {
@@ -49,6 +50,12 @@ class DsCombiner {
         ++place_;
         if (inst->IsDataShare() && FormsOf(inst->opcode)) Visit(inst);
       }
+    }
+    while (!addresses_.empty()) {  // nobody may need the sums that some of them were
+      SCInst* sum = addresses_.PopBack();
+      if (!sum || !sum->IsLive() || sum->HasReaders() || sum->MustStay() || !sum->IsVectorAlu()) continue;
+      for (uint32_t i = 0; i < sum->GetSrcCount(); ++i) addresses_.PushBack(sum->GetSrcDefInst(i));
+      sum->Remove();
     }
   }
 
@@ -196,14 +203,17 @@ class DsCombiner {
       pair->block->InsertAfter(pair, first);
       pair->block->InsertAfter(first, second);
     }
-    a.inst->Remove();
-    b.inst->Remove();
+    for (const Candidate* old : {&a, &b}) {
+      addresses_.PushBack(old->inst->GetSrcDefInst(0));
+      old->inst->Remove();
+    }
   }
 
   Compiler* compiler_;
   Roots roots_;                // of the block at hand
   Root* constants_ = nullptr;  // likewise, of addresses that are constants
   uint32_t place_ = 0;
+  Vector<SCInst*> addresses_;  // of accesses that are gone: what computes them
 };
 
 }  // namespace
