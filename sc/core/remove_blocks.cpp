@@ -19,7 +19,8 @@ void ReparentRegions(SCCFG* cfg) {
     if (block->region) cfg->Visit(block->region);
   for (SCBlock* block : cfg->blocks)
     if (CFRegion* region = block->region)
-      while (region->parent && !cfg->IsVisited(region->parent)) region->parent = region->parent->parent;
+      while (region->parent && !region->parent->IsFunc() && !cfg->IsVisited(region->parent))
+        region->parent = region->parent->parent;
 }
 
 bool IsRegionEnd(const SCBlock* block) {

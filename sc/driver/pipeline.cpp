@@ -160,8 +160,8 @@ void FillOutputRecord(Compiler* c) {
 // ---- Value numbering: a list of its own, because it runs twice
 
 const PipelineStep kNumberValues[] = {
-    {"number values in loops",                 numbersValues,                        false, leftOut, DenseNumbers},
-    {"cut blocks that never run",              numbersValues,                        false, leftOut, RemovesStores},
+    {"number values in loops",                 numbersValues,                        false, NumberValues, DenseNumbers},
+    {"cut blocks that never run",              numbersValues,                        false, CutUnreachableBlocks, RemovesStores},
     {"move code to where it runs least",       on<Switch::MoveCode>,                 false, MoveCode},
     {"reuse values of dominators",             on<Switch::ReuseFromDominators>,      false, ReuseDominatingValues, ForgetsFacts},
     {"remove exits that no loop takes",        on<Switch::RemoveFakeLoopExits>,      false, RemoveFakeLoopExits},

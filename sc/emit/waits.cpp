@@ -1,5 +1,6 @@
 #include "sc/emit/waits.h"
 
+#include "sc/analysis/movement.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
 #include "sc/target/target_info.h"
@@ -129,6 +130,7 @@ class WaitPass {
   static constexpr int32_t kStart = 256, kNone = 0x7FFFFFFF;   // stamps of a block begin behind kStart
   int32_t stamps_[Places] = {};
   int32_t newest_[Counters], over_[Counters];      // the last stamp given, and the last one known to be over
+  bool readsOtherLanes_ = false;                   // some instruction reads what lanes hold that may be off
   int32_t left_[Counters];                         // what the next wait may leave under way
   bool unknown_ = false;                           // a function begins: anything may be under way
   bool again_ = false;                             // a block has to be visited once more
@@ -166,6 +168,8 @@ bool WaitPass::MayLoseCondition(const SCInst* branch) const {
 void WaitPass::Run() {
   if (compiler_->IsSwitchOn(Switch::VcczWorkaround)) MarkBranchConditions();
   states_.Resize(cfg_->blockCount);
+  for (SCBlock* block : cfg_->blocks)
+    for (const SCInst* inst : block->insts) readsOtherLanes_ |= ReachesOtherLanes(inst);
   // In layout order most blocks come behind their predecessors; loops bring a block up again when they change what is
   // under way at its start.
   do {
@@ -253,11 +257,11 @@ bool WaitPass::Leave(BlockState& state) {
   return true;
 }
 
-// Behind an extra edge, other lanes run: they have their own parts of vector registers.
+// Behind an extra edge, other lanes run: they have their own parts of vector registers, unless some lane reads these.
 void WaitPass::Merge(List from, bool otherLanes) {
   for (uint32_t i = from.first; i < from.end; ++i) {
     const Pending& p = lists_[i];
-    if (!otherLanes || p.place == ColorExport || p.place == GdsData || p.place == ScalarAccess ||
+    if (!otherLanes || readsOtherLanes_ || p.place == ColorExport || p.place == GdsData || p.place == ScalarAccess ||
         p.place >= ScalarRegisters)
       Stamp(p.place, kStart - p.age);
   }

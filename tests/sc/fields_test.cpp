@@ -54,7 +54,6 @@ const std::set<std::string> kUnsetFields = {
     "HsaMem.memoryOrder",
     "HsaMem.memoryScope",
     "HsaMem.secondScope",
-    "DataShare.offset1",
     "DataShareAtomic.laneFlag",
     "DataShareAtomic.singleLane",
     "DataShareAtomic.quadFlag",
@@ -148,6 +147,7 @@ end
 constexpr char kSeldom[] = R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_raw_uav_id(0)
+dcl_cb cb1[1]
 dcl_literal l0, 4, 1, 2, 0
 dcl_literal l1, 0.5, 0.25, 3.0, 0
 dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
@@ -167,6 +167,8 @@ sample_l_resource(0)_sampler(0) r2, r0, l1.x
 add r1, r1, r2
 resinfo_resource(1) r2, l0.w
 add r1, r1, r2
+idiv r2.x, cb1[0].x, cb1[0].y
+iadd r1.x, r1.x, r2.x
 mov r3.xy, l0.xw
 uav_raw_load_id(0)_addr(64) r2, r3
 add r1, r1, r2

@@ -6,6 +6,8 @@
 
 namespace sc {
 
+void NumberValues(Compiler* compiler);              // what is known before the program runs isn't computed
+void CutUnreachableBlocks(Compiler* compiler);      // what no branch leads to
 void ReuseDominatingValues(Compiler* compiler);     // what a dominator has computed isn't computed again
 void MoveCode(Compiler* compiler);                  // scalar code leaves loops that repeat it
 void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value

@@ -1,0 +1,75 @@
+// What a program's values can be, whatever it reads: constants, and ranges of 32-bit numbers.
+//
+//     i = PHI 0, n                   0 to 0xFFFFFFFF: it may have gone round
+//     c = BUFFER_LOAD_UBYTE …        0 to 255
+//     d = V_MUL_LO_U32 c, 3          0 to 765
+//     e = V_CMP_U32 d, 1000 (<)      holds in all lanes
+//     n = V_ADD_U32 i, 1
+//
+// At first nothing is known to run but the entries. Whatever does, gives values and opens ways, through which others come.
+// So a loop's values are taken for what they begin with until a round brings something else; the tests that it leads to
+// are tried again then. A value that keeps growing soon counts as any number: each is computed a few times only.
+#pragma once
+
+#include "sc/core/cfg.h"
+#include "sc/core/shader_info.h"
+#include "sc/eval/constant_evaluator.h"
+
+namespace sc {
+
+struct SC_CurrentValue {
+  enum State : uint8_t { NotYet, Constant, Range, Anything } state = NotYet;
+  uint8_t changes = 0;
+  uint32_t low = 0, high = ~0u;        // of an unsigned number, both possible; a constant's, too
+  uint32_t words[4] = {};              // of a constant
+
+  static SC_CurrentValue Number(uint32_t low, uint32_t high) {
+    SC_CurrentValue value;
+    value.state = low == high ? Constant : low || ~high ? Range : Anything;
+    value.low = low, value.high = high, value.words[0] = low;
+    return value;
+  }
+  static SC_CurrentValue Any() { return Number(0, ~0u); }
+  bool operator==(const SC_CurrentValue& other) const {
+    return state == other.state && low == other.low && high == other.high && !memcmp(words, other.words, sizeof words);
+  }
+};
+
+class SCValueFacts : public SCKnownValues {
+ public:
+  explicit SCValueFacts(SCCFG* cfg);
+  void Compute();
+
+  bool IsReachable(const SCBlock* block) const { return reachable_[block->id]; }
+  const SC_CurrentValue& ValueOf(const SCInst* inst) const { return inst->id < values_.size() ? values_[inst->id] : any_; }
+  bool GetValue(const SCOperand* operand, uint32_t (&words)[4]) const override;
+
+  // What the source of an integer operation can be. Everything, when it reads only a part or changes it.
+  SC_CurrentValue RangeOf(const SCInst* inst, uint32_t i) const;
+  // The successor that all lanes take, or -1.
+  int32_t WayOf(const SCBlock* block) const;
+
+  // Where a test has told more of a value. The caller takes it back.
+  void SetValue(const SCInst* inst, const SC_CurrentValue& value) { values_.At(inst->id) = value; }
+  // From the sources as they are known now.
+  SC_CurrentValue Evaluate(const SCInst* inst) const;
+
+ private:
+  SC_CurrentValue RangeOfPart(const SCOperand* operand, uint32_t first) const;
+  SC_CurrentValue EvaluatePhi(const SCInst* phi) const;
+  SC_CurrentValue EvaluateRange(const SCInst* inst) const;
+  void Visit(SCInst* inst);
+  void OpenWays(SCBlock* block);
+  void Reach(SCBlock* block);
+
+  SCCFG* cfg_;
+  uint32_t mostThreads_;               // of a group
+  SC_CurrentValue any_ = SC_CurrentValue::Any();
+  Vector<SC_CurrentValue> values_;     // by instruction: of its first destination
+  Vector<uint8_t> reachable_;          // by block
+  Vector<uint32_t> ways_;              // by block: one bit a successor that some lane takes; the last one is for all others
+  Vector<SCBlock*> open_;              // blocks to be read
+  Vector<SCInst*> changed_;            // instructions whose readers must be looked at
+};
+
+}  // namespace sc

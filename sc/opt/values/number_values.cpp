@@ -1,0 +1,214 @@
+// What is known before the program runs isn't computed: constants, tests that always go one way, products of numbers that
+// fit into 24 bits, operations that give back one of their sources.
+//
+// First all values are found that hold wherever the program is (known_values.h). Then we walk down the tree of dominators:
+// behind a test, more is known of what it has tested, and so of all that is computed from that there.
+//
+//     if (x > 10)          x is 11 to 0x7FFFFFFF
+//       if (x > 3) …       … so this one holds
+//
+// A test tells something only of blocks that its own edge alone leads to.
+#include "sc/core/build.h"
+#include "sc/opt/values/known_values.h"
+#include "sc/opt/values/passes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+
+using namespace op;
+
+namespace {
+
+using Value = SC_CurrentValue;
+
+constexpr uint32_t kTop = 0x7FFFFFFF;
+
+uint32_t BitsUpTo(uint32_t most) { return most ? ~0u >> __builtin_clz(most) : 0; }
+
+class Simplifier {
+ public:
+  explicit Simplifier(SCCFG* cfg)
+      : cfg_(cfg), compiler_(cfg->compiler), facts_(cfg), path_(compiler_->passArena()), before_(compiler_->passArena()) {}
+
+  void Run() {
+    cfg_->RebuildDominatorsAndLoops();
+    facts_.Compute();
+    for (FuncRegion* function : cfg_->functions) Walk(function->entry);
+  }
+
+ private:
+  struct Before {                                // what was known of a value above
+    const SCInst* inst;
+    Value value;
+  };
+  struct Step {
+    SCBlock* next;
+    uint32_t before;
+  };
+
+  void Walk(SCBlock* root) {
+    auto enter = [this](SCBlock* block) {
+      path_.PushBack({block->dom.child, before_.size()});
+      if (!facts_.IsReachable(block)) return;
+      LearnFromTest(block);
+      for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+        next = inst->GetNextInst();
+        SimplifyInst(inst);
+      }
+    };
+    enter(root);
+    while (!path_.empty()) {
+      Step& step = path_.back();
+      if (SCBlock* child = step.next) {
+        step.next = child->dom.sibling;
+        enter(child);
+        continue;
+      }
+      for (; before_.size() > step.before; before_.PopBack()) facts_.SetValue(before_.back().inst, before_.back().value);
+      path_.PopBack();
+    }
+  }
+
+  // ---- Tests
+
+  void LearnFromTest(SCBlock* block) {
+    if (block->preds.size() != 1 || block->IsFuncEntry()) return;
+    const SCBlock* from = block->preds[0];
+    const SCInst* branch = from->GetBranchInst();
+    if (!branch || (branch->opcode != IF_TRUE && branch->opcode != IF_FALSE) || from->succs.size() != 2) return;
+    if (from->succs[0] == from->succs[1]) return;
+    const SCInst* test = branch->GetSrcDefInst(0);
+    if (!test || (test->opcode != V_CMP_U32 && test->opcode != V_CMP_I32) || test->GetDst() != branch->GetSrc(0)) return;
+    const bool holds = (from->succs[0] == block) == (branch->opcode == IF_TRUE);
+    constexpr uint8_t kOpposite[] = {0, CondNotEqual, CondEqual, CondLessEqual, CondLess, CondGreaterEqual, CondGreater},
+                      kMirrored[] = {0, CondEqual, CondNotEqual, CondLess, CondLessEqual, CondGreater, CondGreaterEqual};
+    uint32_t condition = test->GetCondition();
+    if (!condition || condition > CondLessEqual) return;
+    if (!holds) condition = kOpposite[condition];
+    const Value a = facts_.RangeOf(test, 0), b = facts_.RangeOf(test, 1);
+    Learn(test, 0, a, condition, b);
+    Learn(test, 1, b, kMirrored[condition], a);
+  }
+
+  // Source i, which was known as `own`, stands so to the other one.
+  void Learn(const SCInst* test, uint32_t i, Value own, uint32_t condition, const Value& other) {
+    const SCInst* def = test->GetSrcDefInst(i);
+    const SCSource& source = test->src(i);
+    if (!def || def->GetDst() != source.opnd || source.opnd->kind != kind::VectorTemp || source.opnd->size != 4) return;
+    if (source.size != 4 || test->GetSrcNeg(i) || test->GetSrcAbs(i) || own.state == Value::Constant) return;
+    uint32_t low = 0, high = ~0u;
+    const bool isSigned = test->opcode == V_CMP_I32;
+    switch (condition) {
+      case CondEqual: low = other.low, high = other.high; break;
+      case CondGreater: case CondGreaterEqual:
+        if (isSigned && other.high > kTop) return;             // it may be less than 0, and so may this
+        low = other.low + (condition == CondGreater && ~other.low), high = isSigned ? kTop : ~0u;
+        break;
+      case CondLess: case CondLessEqual:
+        if (isSigned && (other.high > kTop || own.high > kTop)) return;
+        high = other.high - (condition == CondLess && other.high);
+        break;
+      default: return;
+    }
+    low = std::max(low, own.low), high = std::min(high, own.high);
+    if (low > high || (low == own.low && high == own.high)) return;   // it never runs
+    before_.PushBack({def, facts_.ValueOf(def)});
+    facts_.SetValue(def, Value::Number(low, high));
+  }
+
+  // ---- Instructions
+
+  void SimplifyInst(SCInst* inst) {
+    SCOperand* result = inst->GetDst();
+    if (!result || result->uses.empty() || inst->flags & (SCFlagKeep | SCFlagCrossLane)) return;
+    if (result->kind != kind::VectorTemp && result->kind != kind::ScalarTemp && result->kind != kind::MaskTemp) return;
+    if (!inst->IsPhi()) {
+      if (!inst->IsAlu()) return;
+      const Value now = facts_.Evaluate(inst), &old = facts_.ValueOf(inst);
+      if (now.state != Value::NotYet && now.high - now.low < old.high - old.low) facts_.SetValue(inst, now);
+    }
+    for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
+      if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return;
+    if (BecomeConstant(inst) || inst->IsPhi() || result->size != 4 || result->kind == kind::MaskTemp || inst->dstWidth != 4) return;
+    if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
+      if (alu->clamp || alu->outputModifier || alu->resultExtend) return;
+    const int32_t same = SourceThatStays(inst);
+    if (same >= 0) ReplaceByMove(inst, same);
+    else NarrowMultiply(inst);
+  }
+
+  bool BecomeConstant(SCInst* inst) {
+    const Value& value = facts_.ValueOf(inst);
+    if (value.state != Value::Constant || (inst->GetSrcCount() == 1 && inst->GetSrc(0)->IsImm())) return false;
+    SCOperand* result = inst->GetDst();
+    SCInst* move;
+    if (result->kind == kind::MaskTemp) {
+      move = Build(compiler_, LANEMASK_MOV, To(result), Lanes{value.words[0] != 0});
+    } else if (result->size == 4) {
+      move = Build(compiler_, result->IsVectorRegister() ? V_MOV_B32 : S_MOV_B32, To(result), value.low);
+    } else {
+      return false;
+    }
+    Put(inst, move);
+    return true;
+  }
+
+  // Which source is the result already; -1: none.
+  int32_t SourceThatStays(const SCInst* inst) const {
+    if (inst->GetSrcCount() < 2) return -1;
+    const Value a = facts_.RangeOf(inst, 0), b = facts_.RangeOf(inst, 1);
+    auto isNumber = [](const Value& v, uint32_t number) { return v.state == Value::Constant && v.low == number; };
+    switch (inst->opcode) {
+      case V_ADD_U32: case V_ADD_I32: case V_ADD_CO_U32: case S_ADD_U32: case S_ADD_I32:
+      case V_OR_B32: case S_OR_B32: case V_XOR_B32: case S_XOR_B32:
+        return isNumber(b, 0) ? 0 : isNumber(a, 0) ? 1 : -1;
+      case V_SUB_U32: case V_SUB_I32: case V_SUB_CO_U32: case S_SUB_U32: case S_SUB_I32:
+      case V_LSHL_B32: case S_LSHL_B32: case V_LSHR_B32: case S_LSHR_B32: case V_ASHR_I32: case S_ASHR_I32:
+        return isNumber(b, 0) ? 0 : -1;
+      case V_MUL_LO_U32: case V_MUL_LO_I32: case S_MUL_I32: return isNumber(b, 1) ? 0 : isNumber(a, 1) ? 1 : -1;
+      case V_AND_B32: case S_AND_B32:
+        if (b.state == Value::Constant && !(BitsUpTo(a.high) & ~b.low)) return 0;
+        return a.state == Value::Constant && !(BitsUpTo(b.high) & ~a.low) ? 1 : -1;
+      case V_MIN_U32: case S_MIN_U32: return a.high <= b.low ? 0 : b.high <= a.low ? 1 : -1;
+      case V_MAX_U32: case S_MAX_U32: return a.low >= b.high ? 0 : b.low >= a.high ? 1 : -1;
+    }
+    return -1;
+  }
+
+  void ReplaceByMove(SCInst* inst, uint32_t i) {
+    const SCSource& source = inst->src(i);
+    const bool toVector = inst->GetDst()->IsVectorRegister();
+    if (source.size != 4 || inst->GetSrcNeg(i) || inst->GetSrcAbs(i)) return;
+    if (!toVector && !source.opnd->IsImm() && !source.opnd->IsScalarRegister()) return;
+    Put(inst, Build(compiler_, toVector ? V_MOV_B32 : S_MOV_B32, To(inst), SrcOf(inst, i)));
+  }
+
+  // A product of 24-bit factors takes a quarter of the time.
+  void NarrowMultiply(SCInst* inst) {
+    const bool isHigh = inst->opcode == V_MUL_HI_U32;
+    if (!isHigh && inst->opcode != V_MUL_LO_U32 && inst->opcode != V_MUL_LO_I32) return;
+    if ((facts_.RangeOf(inst, 0).high | facts_.RangeOf(inst, 1).high) >> 24) return;
+    Put(inst, Build(compiler_, isHigh ? V_MUL_HI_U32_U24 : V_MUL_U32_U24, To(inst), SrcOf(inst, 0), SrcOf(inst, 1)));
+  }
+
+  void Put(SCInst* inst, SCInst* instead) {
+    facts_.SetValue(instead, Value(facts_.ValueOf(inst)));
+    instead->origin = inst->origin;
+    if (inst->IsPhi()) inst->block->InsertAfterPhisAndMarkers(instead);
+    else inst->block->InsertAfter(inst, instead);
+    inst->Remove();
+    compiler_->isClean = false;
+  }
+
+  SCCFG* cfg_;
+  Compiler* compiler_;
+  SCValueFacts facts_;
+  Vector<Step> path_;
+  Vector<Before> before_;
+};
+
+}  // namespace
+
+void NumberValues(Compiler* compiler) { Simplifier(compiler->cfg).Run(); }
+
+}  // namespace sc
