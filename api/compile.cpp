@@ -15,12 +15,15 @@
 #include "api/compile.h"
 
 #include <llvm/BinaryFormat/Magic.h>
+#include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Module.h>
+#include <llvm/Support/raw_ostream.h>
 
 #include <algorithm>
 #include <memory>
 #include <string_view>
 
+#include "api/phases/ir_reader_phase.h"
 #include "api/pipeline.h"
 #include "api/read_module.h"
 #include "api/seams.h"
@@ -107,6 +110,7 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
     default: break;
   }
   if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
+  if (content == Content::Spir && wanted == Content::LlvmIr) return VTC_SUCCESS;
   return kTypes[to].stage > kTypes[from].stage || content == wanted ? VTC_SUCCESS : VTC_UNSUPPORTED;
 }
 
@@ -127,13 +131,25 @@ llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::L
       module->getTargetTriple() != "armv7-none-linux-gnueabi")
     return nullptr;
   module->setTargetTriple(kArchitectures[VTC_ARCH_ZORIL].triple);
-  module->setDataLayout(
-      "e-p:32:32:32-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-f80:32:32-v16:16:16-"
-      "v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-"
-      "v512:512:512-"
-      "v1024:1024:1024-v2048:2048:2048-a0:0:64-n32");
+  module->setDataLayout(irDataLayout(/*isWide=*/false));
   *err = transformForeignKernels(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
   return *err ? nullptr : module;
+}
+
+// SPIR as the library's own LLVM IR: no phase lies between them.
+VtcError loadSpir(PipelineRun& run, bool asText, std::string_view input) {
+  run.failure = VTC_FRONTEND_FAILURE;
+  IrReaderPhase reader(run.compiler, run.binary, run.log);
+  reader.attachContext(&run.context);
+  const llvm::Module* module = reader.loadAndPrepare(input);
+  reader.flushLog();
+  if (!module) return VTC_FRONTEND_FAILURE;
+  std::string ir;
+  llvm::raw_string_ostream stream(ir);
+  if (asText) stream << *module;
+  else llvm::WriteBitcodeToFile(*module, stream);
+  stream.flush();
+  return run.compiler->clLoader.insertSection(run.compiler, run.binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
 }
 
 // The input lies in the binary.
@@ -281,13 +297,19 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   if (error) return error;
 
   const void* data = slots.extractSection(compiler, binary, &size, kTypes[from].section, &error);
-  if (error || kTypes[from].stage == kTypes[to].stage) return error;
+  const bool loadsSpir = kTypes[from].content == Content::Spir && kTypes[to].content == Content::LlvmIr;
+  if (error || (kTypes[from].stage == kTypes[to].stage && !loadsSpir)) return error;
   const std::string_view input(static_cast<const char*>(data), size);  // stays in the binary
+  binary->buildOptions->readsSpir = kTypes[from].content == Content::Spir;
+  binary->buildOptions->spirForm = to == VTC_TYPE_SPIR_TEXT ? "spir" : to == VTC_TYPE_SPIR_BINARY ? "spirbc" : nullptr;
 
   if (kTypes[from].content == Content::ZorilIl) {
     const char* kernel = values.kernel ? values.kernel : "main";
     recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_ZORIL_COMPILER_OPTIONS, kernel));
     error = compileIlText(compiler, binary, log, input);
+  } else if (loadsSpir) {
+    error = runPipeline(compiler, binary, log,
+                        [&](PipelineRun& run) { return loadSpir(run, to == VTC_TYPE_LLVMIR_TEXT, input); });
   } else {
     if (kTypes[from].content == Content::Source)
       recordBuildOptions(compiler, binary, options, symbolName(VTC_SYM_COMPILER_OPTIONS));

@@ -14,11 +14,6 @@ namespace llvm {
 class Module;
 }  // namespace llvm
 
-// ---- SPIR input.
-enum class SpirCheck { Light, Heavy };
-bool verifySpirModule(llvm::Module& module, SpirCheck check, std::string& message);  // false: invalid
-bool loadSpirModule(llvm::Module& module);  // SPIR to the library's own form; others stay as they are
-
 // ---- The system's own LLVM passes. Those that return a bool: false is failure.
 bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout,
                    bool hasImages);

@@ -105,6 +105,8 @@ struct BuildOptions : ParsedOptions {
   uint32_t binaryOptionWord = 0;  // BinaryOptions::optionWord of the binary
   uint32_t targetFamilyId = 0;    // of the binary's chip
   bool madeTargetText = false;    // the back end's input is new, made by this very compile
+  bool readsSpir = false;         // what this compile starts from, as its type says
+  const char* spirForm = nullptr; // what it ends with, as the front end calls it: "spir" or "spirbc"
   std::string dumpDirectory;      // with its final separator, or empty
   std::string dumpBaseName;
   std::string debugSourcePath;  // source kept on disk for x86 debugging

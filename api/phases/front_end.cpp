@@ -79,7 +79,8 @@ int OCLFrontend::compile(std::string_view source) {
 
   module = status ? nullptr : loadIR(text);
   if (!module) status |= 1;
-  if (!status && compiler->clLoader.insertSection(compiler, binary, text.data(), text.size(), VTC_SEC_LLVMIR))
+  const VtcSectionKind section = options->spirForm ? VTC_SEC_SPIR : VTC_SEC_LLVMIR;
+  if (!status && compiler->clLoader.insertSection(compiler, binary, text.data(), text.size(), section))
     status = 1;
 
   std::string diagnostics;
@@ -105,7 +106,8 @@ std::string OCLFrontend::commonOptions() {
   const OptionValues& v = options->values;
   const ChipInfo& chip = chipInfoOf(binary->target);
 
-  std::string line = "--emit=llvmbc " + languageLevel();
+  const std::string form = options->spirForm ? options->spirForm : "";
+  std::string line = (form.empty() ? "--emit=llvmbc " : "--spir --emit=" + form + " ") + languageLevel();
   if (hasImages()) line += "-D__IMAGE_SUPPORT__=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFmaf) line += "-DFP_FAST_FMAF=1 ";
   if (hasFlag(binary, VTC_BIF_HAS_FMA) || v.fastFma) line += "-DFP_FAST_FMA=1 ";
@@ -146,7 +148,7 @@ void* loadIR(void* object, const void* data, size_t size, void* context, VtcErro
       llvm::raw_string_ostream messages(phase->log);
       sound = !llvm::verifyModule(*phase->module, &messages);
     });
-    return sound;
+    return sound && (!phase->options->readsSpir || phase->verifySpir());
   });
   return done ? phase->module : nullptr;
 }

@@ -1,11 +1,13 @@
 #include "api/phases/ir_reader_phase.h"
 
+#include <llvm/ADT/Triple.h>
 #include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
 
-#include "api/seams.h"
+#include "common/targets.h"
+#include "spir/loader.h"
 
 llvm::Module* IrReaderPhase::loadBitcode(std::string_view text) {
   module = loadIR(text);
@@ -13,18 +15,38 @@ llvm::Module* IrReaderPhase::loadBitcode(std::string_view text) {
     log += "loadBitcode failed";
     return nullptr;
   }
-  llvm::raw_string_ostream messages(log);
-  runOnForeignModule([&] { llvm::verifyModule(*module, &messages); });
+  bool isBroken = false;
+  runOnForeignModule([&] {
+    llvm::raw_string_ostream messages(log);
+    isBroken = llvm::verifyModule(*module, &messages);
+  });
+  return isBroken || verifySpir() ? module : nullptr;
+}
 
-  if (isHsailTarget(binary->target)) return module;
-  const OptionValues& v = options->values;
-  std::string problem;
-  if ((v.verifyHwspir && !verifySpirModule(*module, SpirCheck::Heavy, problem)) ||
-      (v.verifyLwspir && !verifySpirModule(*module, SpirCheck::Light, problem))) {
-    messages << problem;
-    module = nullptr;
+// A module with 32-bit pointers stays one: compiles from it choose the 32-bit form of the binary's target.
+llvm::Module* IrReaderPhase::loadAndPrepare(std::string_view text) {
+  if (!loadBitcode(text)) return nullptr;
+  static constexpr VtcArch kNarrow[][2] = {
+      {VTC_ARCH_ZORIL64, VTC_ARCH_ZORIL}, {VTC_ARCH_X86_64, VTC_ARCH_X86}, {VTC_ARCH_HSAIL64, VTC_ARCH_HSAIL}};
+  VtcArch arch = binary->target.arch;
+  bool isWide = isWideTarget(binary->target);
+  if (isWide && llvm::Triple(module->getTargetTriple()).getArch() == llvm::Triple::spir) {
+    for (const auto& [wide, narrow] : kNarrow)
+      if (arch == wide) arch = narrow;
+    isWide = false;
   }
+  module->setTargetTriple(kArchitectures[arch].triple);
+  module->setDataLayout(irDataLayout(isWide));
+  runOnForeignModule([&] { spir::load(*module, hasImages()); });
   return module;
+}
+
+std::string irDataLayout(bool isWide) {
+  const std::string pointer = isWide ? "64:64:64" : "32:32:32";
+  return "e-p:" + pointer +
+         "-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-f80:32:32-v16:16:16-v24:32:32-v32:32:32-"
+         "v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024-"
+         "v2048:2048:2048-a0:0:64-n32";
 }
 
 bool IrReaderPhase::convertToBitcode(std::string_view text, std::string& bitcode) {

@@ -1,4 +1,4 @@
-// Reads and checks a module for the conversions between bitcode and assembly text.
+// Reads and checks a module for the conversions between bitcode and assembly text, and SPIR for what becomes of it.
 #pragma once
 
 #include "api/phases/llvm_phase.h"
@@ -11,7 +11,12 @@ class IrReaderPhase : public LlvmCompilerPhase {
   // -verify-hwspir and -verify-lwspir do, when the module breaks their rules.
   llvm::Module* loadBitcode(std::string_view text);
 
+  // SPIR in the library's own form, for the binary's target.
+  llvm::Module* loadAndPrepare(std::string_view text);
+
   // False: the module can't be read.
   bool convertToBitcode(std::string_view text, std::string& bitcode);
   bool convertToText(std::string_view text, std::string& assembly);
 };
+
+std::string irDataLayout(bool isWide);  // of modules from outside

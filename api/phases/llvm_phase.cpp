@@ -4,6 +4,7 @@
 #include <llvm/IR/Module.h>
 
 #include "api/read_module.h"
+#include "spir/verifier.h"
 
 namespace {
 
@@ -76,6 +77,18 @@ std::vector<const char*> llvmOptionWords(const BinaryHandle* binary) {
   std::vector<const char*> words = binary->buildOptions->llvmArgv;
   if (!words.empty()) words.erase(words.begin());  // the program's name
   return words;
+}
+
+// Both the host and GPUs have images and doubles, so a program may ask for them.
+bool LlvmCompilerPhase::verifySpir() {
+  const OptionValues& v = options->values;
+  if (isHsailTarget(binary->target)) return true;
+  SPIRVerifierOptions known;
+  known.features = "cl_images cl_doubles";
+#define SPIR_EXTENSION(name) known.extensions += name " ";
+#include "common/spir.def"
+  return !(v.verifyHwspir && verifySPIRModule(*module, known, /*isLight=*/false, log)) &&
+         !(v.verifyLwspir && verifySPIRModule(*module, known, /*isLight=*/true, log));
 }
 
 bool LlvmCompilerPhase::hasImages() const {

@@ -40,6 +40,9 @@ class LlvmCompilerPhase : public CompilerPhase {
   // Bitcode or LLVM assembly. Null when the text is neither.
   virtual llvm::Module* loadIR(std::string_view text);
 
+  // The module by the rules that -verify-hwspir and -verify-lwspir name. False: the reasons are in the log.
+  bool verifySpir();
+
   // Sets LLVM's options as the words of -Wb say, for as long as the phase lives. False, with a message in the
   // log: an unknown option or a wrong value.
   bool parseLlvmOptions();

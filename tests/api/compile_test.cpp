@@ -49,7 +49,7 @@ TEST(Compile, TypesThatDontGoTogether) {
       {"x86", "Generic", VTC_SEC_COUNT, 1, 13, VTC_ELF_ERROR},
       {"x86", "Generic", VTC_SEC_LLVMIR, 2, 3, VTC_UNSUPPORTED},
       {"x86", "Generic", VTC_SEC_LLVMIR, 2, 4, VTC_UNSUPPORTED},
-      {"x86", "Generic", VTC_SEC_SPIR, 5, 3, VTC_UNSUPPORTED},
+      {"x86", "Generic", VTC_SEC_SPIR, 5, 3, VTC_FRONTEND_FAILURE},
       {"x86", "Generic", VTC_SEC_SPIRV, 17, 14, VTC_SPIRV_LOAD_FAILURE},
       {"x86", "Generic", VTC_SEC_SOURCE, 1, 17, VTC_SPIRV_SAVE_FAILURE},
       {"x86", "Generic", VTC_SEC_LLVMIR, 3, 17, VTC_INVALID_ARG},

@@ -1,0 +1,89 @@
+// SPIR through the exported functions: what is stored, checked and taken.
+#include "api/fixture.h"
+
+namespace {
+
+const std::string kSource =
+    "struct s { int a; float4 v; };\n"
+    "float scaled(global const float* restrict p, struct s s) { return p[get_global_id(0)] * s.v.x + s.a; }\n"
+    "kernel __attribute__((reqd_work_group_size(4, 1, 1))) void k(global float* p, struct s s, image2d_t image) {\n"
+    "  local float4 shared[4];\n"
+    "  shared[get_local_id(0)] = read_imagef(image, CLK_ADDRESS_CLAMP, (int2)(-1, 0));\n"
+    "  barrier(CLK_LOCAL_MEM_FENCE);\n"
+    "  p[get_global_id(0)] = scaled(p, s) + sqrt(shared[0]).y + max((int4)(1), 2).x;\n"
+    "}\n";
+
+TEST(Spir, IsStoredAndTakenByOtherBinaries) {
+  Compiler compiler;
+  for (const VtcBinaryType type : {VTC_TYPE_SPIR_BINARY, VTC_TYPE_SPIR_TEXT}) {
+    Binary binary("x86-64", "Generic");
+    ASSERT_EQ(vtcInsertSection(compiler, binary, kSource.data(), kSource.size(), VTC_SEC_SOURCE), VTC_SUCCESS);
+    ASSERT_EQ(vtcCompile(compiler, binary, "-D__IMAGE_SUPPORT__=1", VTC_TYPE_OPENCL, type, nullptr), VTC_SUCCESS)
+        << compiler.log();
+    const std::string spir = binary.section(compiler, VTC_SEC_SPIR);
+    EXPECT_EQ(spir.substr(0, 2) == "BC", type == VTC_TYPE_SPIR_BINARY);
+    EXPECT_EQ(binary.section(compiler, VTC_SEC_LLVMIR), "");
+    if (type == VTC_TYPE_SPIR_TEXT) EXPECT_NE(spir.find("target triple = \"spir64-unknown-unknown\""), spir.npos);
+
+    for (const auto& [arch, chip] : {std::pair("x86-64", "Generic"), {"zoril64", "Deverel"}, {"zoril64", "galvor04"}}) {
+      Binary other(arch, chip);
+      ASSERT_EQ(vtcInsertSection(compiler, other, spir.data(), spir.size(), VTC_SEC_SPIR), VTC_SUCCESS);
+      EXPECT_EQ(vtcCompile(compiler, other, "-verify-lwspir", type, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+          << arch << compiler.log();
+      EXPECT_EQ(compiler.log(), "");
+      EXPECT_EQ(vtcCompile(compiler, other, "", type, VTC_TYPE_LLVMIR_TEXT, nullptr), VTC_SUCCESS) << compiler.log();
+      EXPECT_NE(other.section(compiler, VTC_SEC_LLVMIR).find("@__OpenCL_k_kernel("), std::string::npos);
+    }
+  }
+}
+
+TEST(Spir, FrontEndOptionsStoreItAsLlvmIr) {
+  Compiler compiler;
+  Binary binary("x86-64", "Generic");
+  const std::string source = "kernel void k(global int* p) { *p = __OPENCL_VERSION__; }\n";
+  ASSERT_EQ(vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE), VTC_SUCCESS);
+  ASSERT_EQ(vtcCompile(compiler, binary, "-Wf,--spir -Wf,--emit=spir", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr),
+            VTC_SUCCESS)
+      << compiler.log();
+  const std::string ir = binary.section(compiler, VTC_SEC_LLVMIR);
+  EXPECT_NE(ir.find("spir64-unknown-unknown"), ir.npos);
+  EXPECT_NE(ir.find("@_Z1kPU2A1i("), ir.npos);
+}
+
+TEST(Spir, BrokenModulesAreExplained) {
+  const std::string functions =
+      "define spir_func void @_Z1av() { ret void }\n"
+      "define spir_func void @_Z1bv() { ret void }\n"
+      "define spir_func i64 @_Z1cPi(i32* %p) { %i = ptrtoint i32* %p to i64\n %q = inttoptr i64 %i to i32*\n ret i64 0 }\n";
+  const std::string end = "Broken SPIR module found, compilation terminated.\n";
+  const std::string layout =
+      "target datalayout = \"p:64:64:64-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-v16:16:16-"
+      "v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-"
+      "v1024:1024:1024\"\ntarget triple = \"spir64-unknown-unknown\"\n";
+  const struct {
+    const char* options;
+    std::string module, log;  // the log's beginning
+  } cases[] = {
+      {"-verify-lwspir", "target triple = \"spir-unknown-unknown-x\"\n" + functions,
+       "Invalid target triple, SPIR section 3.1.\nspir-unknown-unknown-x\n" + end + end + end + end + end + "Front"},
+      {"-verify-lwspir", layout + functions, ""},
+      {"-verify-hwspir", layout + functions, "Invalid Pointer Instruction, SPIR section 3.3.\n  %i = ptrtoint i32* %p to i64\n"},
+      {"-verify-lwspir", layout + "declare spir_func float @foo(double)\n",
+       "Requires cl_doubles optional core feature, SPIR section 2.12.2.\n doubleInvalid type, SPIR Section 2.1.1.\n double"},
+      {"-verify-lwspir", layout + "!spir.version = !{!0}\n!0 = !{i32 0, i32 5}\n", "Unsupported SPIR version.\n"},
+      {"-verify-lwspir", layout + "!spir.compiler.options = !{!0}\n!0 = !{!\"-cl-std=CL1.2\"}\n",
+       "-cl-std should not exist in the compiler options metadata, SPIR spec 2.9 footnote.\n!\"-cl-std=CL1.2\"\n"},
+      {"-verify-lwspir", layout + "!spir.other = !{}\n", "Found an invalid named metadata node.\nspir.other\n"},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    Binary binary("x86-64", "Generic");
+    ASSERT_EQ(vtcInsertSection(compiler, binary, c.module.data(), c.module.size(), VTC_SEC_SPIR), VTC_SUCCESS);
+    EXPECT_EQ(vtcCompile(compiler, binary, c.options, VTC_TYPE_SPIR_TEXT, VTC_TYPE_ISA, nullptr),
+              c.log.empty() ? VTC_SUCCESS : VTC_FRONTEND_FAILURE)
+        << c.module;
+    EXPECT_EQ(compiler.log().substr(0, c.log.size()), c.log);
+  }
+}
+
+}  // namespace
