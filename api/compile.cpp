@@ -26,13 +26,13 @@
 #include "api/phases/ir_reader_phase.h"
 #include "api/pipeline.h"
 #include "api/read_module.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "binary/kinds.h"
 #include "common/build_options.h"
 #include "common/handles.h"
 #include "common/targets.h"
 #include "gpu_backend/gpu_back_end_phase.h"
+#include "spir/foreign_kernels.h"
 
 namespace {
 
@@ -132,7 +132,7 @@ llvm::Module* loadForeignIR(BinaryHandle* binary, std::string_view data, llvm::L
     return nullptr;
   module->setTargetTriple(kArchitectures[VTC_ARCH_ZORIL].triple);
   module->setDataLayout(irDataLayout(/*isWide=*/false));
-  *err = transformForeignKernels(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
+  *err = openclir::transform(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
   return *err ? nullptr : module;
 }
 

@@ -12,7 +12,6 @@
 #include "api/guard.h"
 #include "api/llvm_process.h"
 #include "api/loaders.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "il_backend/zoril_target.h"
 

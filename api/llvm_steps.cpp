@@ -1,11 +1,9 @@
-// The steps over LLVM modules that every compile passes through: see seams.h.
 #include "api/llvm_steps.h"
 
 #include <llvm/ADT/Triple.h>
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/IR/Module.h>
 
-#include "api/seams.h"
 #include "ir_passes/lower_atomics.h"
 #include "spir/loader.h"
 
@@ -20,7 +18,7 @@ std::unique_ptr<llvm::Module> openLibraryModule(std::string_view bitcode, llvm::
   return std::move(*module);
 }
 
-bool prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout,
+void prelinkModule(llvm::Module& module, const std::string& triple, const std::string& dataLayout,
                    bool hasImages) {
   const bool isSpir = llvm::Triple(module.getTargetTriple()).isSPIR();
   module.setTargetTriple(triple);
@@ -31,5 +29,4 @@ bool prelinkModule(llvm::Module& module, const std::string& triple, const std::s
     for (const char* attribute : {"target-cpu", "target-features", "tune-cpu"})
       function.removeFnAttr(attribute);
   lowerAtomics(module);
-  return true;
 }

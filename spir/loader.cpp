@@ -14,6 +14,7 @@
 #include "ir_passes/opencl_module.h"
 #include "ir_passes/relational_calls.h"
 #include "spir/dumps.h"
+#include "spir/passes.h"
 #include "spir/steps.h"
 
 using namespace llvm;

@@ -4,8 +4,6 @@
 namespace llvm {
 class Module;
 class ModulePass;
-class PassRegistry;
-void initializeSPIRLoaderPass(PassRegistry&);
 }  // namespace llvm
 
 namespace spir {

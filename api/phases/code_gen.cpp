@@ -31,6 +31,7 @@
 #include "builtins/builtins.h"
 #include "il_backend/zoril_target.h"
 #include "platform/host.h"
+#include "spir/passes.h"
 
 namespace {
 
@@ -269,6 +270,7 @@ bool CodeGenPhase::emitX86(llvm::TargetMachine& machine) {
   llvm::legacy::PassManager passes;
   auto* functions = new llvm::MachineModuleInfoWrapperPass(static_cast<llvm::LLVMTargetMachine*>(&machine));
   machine.Options.MCOptions.AsmVerbose = true;
+  passes.add(createZORX86AddrSpaceCastPass());
   if (machine.addPassesToEmitFile(passes, stream, nullptr, useJit ? llvm::CGFT_ObjectFile : llvm::CGFT_AssemblyFile,
                                   /*DisableVerify=*/true, functions))
     return false;

@@ -12,7 +12,6 @@
 #include <llvm/Support/raw_ostream.h>
 
 #include "api/phases/llvm_phase.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "platform/host.h"
 #include "spir/loader.h"

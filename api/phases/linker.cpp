@@ -11,7 +11,6 @@
 #include <llvm/Support/Host.h>
 
 #include "api/llvm_steps.h"
-#include "api/seams.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
 #include "ir_passes/inliner_controls.h"
@@ -166,7 +165,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   if (!library) return fail("Internal Error: finding libraries failed!\n");
   convertRelationalBuiltins(*module);
   convertConversionBuiltins(*module);
-  if (!prelinkModule(*module, library->triple, library->dataLayout, hasImages())) return false;
+  prelinkModule(*module, library->triple, library->dataLayout, hasImages());
 
   const uint64_t prelinked = host::timerNow();
   simplifyLibraryCalls(*module, compileOptions);

@@ -17,6 +17,7 @@
 
 #include "api/phases/linker.h"
 #include "ir_passes/passes.h"
+#include "spir/passes.h"
 
 namespace {
 
@@ -69,6 +70,7 @@ void* runPasses(void*, void* module, void* context, VtcError* err) {
   llvm::initializeIPO(registry);
   llvm::initializeAnalysis(registry);
   initializeOpenCLPasses(registry);
+  initializeSpirPasses(registry);
   llvm::legacy::PassManager passes;
   llvm::SmallVector<llvm::StringRef, 8> names;
   llvm::StringRef(state.passes).split(names, ',');

@@ -1,0 +1,9 @@
+#include "spir/passes.h"
+
+#include <initializer_list>
+
+void initializeSpirPasses(llvm::PassRegistry& registry) {
+  for (const auto initialize : {llvm::initializeOpenCLIRTransformPass, llvm::initializeSPIRLoaderPass,
+                                llvm::initializeZORTAVToIA64TranslatorPass, llvm::initializeZORX86AdapterPass})
+    initialize(registry);
+}
