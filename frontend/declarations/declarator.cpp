@@ -169,7 +169,8 @@ class declarator_scanner {
   static void open_scopes_of(const locator& name) {
     if (name.is_error) return;
     if (name.is_class_qualified) push_class_scopes(name.qualifier_class);
-    else if (name.symbol) push_scopes_around(symbol_il_source_corresp(underlying_symbol(name.symbol)));
+    else if (const source_corresp* entity = name.symbol ? symbol_il_source_corresp(underlying_symbol(name.symbol)) : nullptr)
+      push_scopes_around(entity);
   }
 
   // --- Pointers ---

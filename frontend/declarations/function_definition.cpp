@@ -149,7 +149,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   opening.routine = routine;
   il_scope* scope = push_scope(opening);
   reenter_symbol_list(params.symbols);
-  if (params.has_unnamed) soft_error_at(msg_all_proto_params_must_be_named, name_position);
+  if (params.has_unnamed && !is_cplusplus()) soft_error_at(msg_all_proto_params_must_be_named, name_position);
   il_param_type* entry = skip_typerefs(routine->type)->routine_supplement->param_types;
   for (param_id* id = params.ids; id && entry; id = id->next, entry = entry->next) decl_parameter(id, entry);
   declare_this(routine);

@@ -1,6 +1,8 @@
 // State of the diagnostics of a run.
 #pragma once
 #include <cstdio>
+#include <set>
+#include <tuple>
 #include <vector>
 #include "frontend/diagnostics/report.h"
 
@@ -35,6 +37,7 @@ struct diag_state {
   // The instances that are being read, the outermost first.
   struct context { const symbol* entity; source_position at; };
   std::vector<context> contexts;
+  std::set<std::tuple<uint32_t, uint16_t, uint16_t>> said_of_instances;  // line, column and message
 
   // While something is only tried, its errors are noted here and not reported. Null: nothing is.
   bool* trial_has_failed = nullptr;

@@ -7,8 +7,8 @@
 // A message is built as a whole and written at once. Lines break at 79 columns, before a quoted name rather
 // than in it, and go on indented by 10. Further lines of the same message stand 12 columns to the right.
 //
-// not_supported: "detected during instantiation of ..." lines, and leaving out what each instance of a
-// template repeats.
+// A message about a template's instance tells how the program came to need it. What was said of a place in one instance
+// isn't repeated for others.
 #include "frontend/diagnostics/report.h"
 
 #include <algorithm>
@@ -151,6 +151,36 @@ void write_raw_diagnostic_line(int sev, const source_position& at, int mode, con
           sev == sev_internal ? "(internal error) " : "", text.c_str());
 }
 
+// --- "detected during instantiation of ..." ---
+
+std::string context_line(message_id m, size_t indent, const diag_state::context& context, const char* count,
+                         const source_position& at) {
+  wrapped_text text(indent, opt.wrap_diagnostics && !opt.brief_diagnostics);
+  for (const message_piece& piece : expand_message(message_text(m), {context.entity, context.at, count}, at))
+    text.append(piece.text.data(), piece.text.size(), piece.keep_together);
+  return text.take() + '\n';
+}
+
+// From the inside out; of a long way its two ends.
+std::string contexts_text(const source_position& at) {
+  const std::vector<diag_state::context>& all = diag.contexts;
+  if (all.empty()) return "";
+  if (all.size() == 1) return context_line(msg_detected_during_instantiation, kContinuationIndent, all[0], "", at);
+  std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
+  const size_t half = diag.context_limit / 2;
+  const bool is_cut = diag.context_limit && all.size() > diag.context_limit + 1;
+  for (size_t i = 0; i < all.size(); ++i) {
+    if (is_cut && i == half) {
+      const std::string hidden = std::to_string(all.size() - 2 * half);
+      text += context_line(msg_contexts_not_shown, kSupplementIndent, all[0], hidden.c_str(), at);
+      i = all.size() - half;
+      if (i == all.size()) break;
+    }
+    text += context_line(msg_context_instantiation, kSupplementIndent, all[all.size() - 1 - i], "", at);
+  }
+  return text;
+}
+
 // Writes one line of a message, and whatever ends the message when this was its last.
 void write_diagnostic(int sev, message_id m, const source_position& at, int mode,
                       const std::vector<message_piece>& pieces) {
@@ -172,7 +202,7 @@ void write_diagnostic(int sev, message_id m, const source_position& at, int mode
       output += '\n';
       write_raw_diagnostic_line(sev, at, mode, plain);
     }
-    if (is_whole && !opt.brief_diagnostics) output += source_text(at, indent) + '\n';
+    if (is_whole && !opt.brief_diagnostics) output += source_text(at, indent) + contexts_text(at) + '\n';
     fwrite(output.data(), 1, output.size(), diag.error_output_file);
     fflush(diag.error_output_file);
   }
@@ -193,6 +223,7 @@ int effective_severity(message_id m, int sev) {
 }
 
 bool was_said(message_id m, const source_position& at) {
+  if (!diag.contexts.empty() && !diag.said_of_instances.insert({at.seq, at.column, m}).second) return true;
   if (!diag.said_of_body) return false;
   for (const diag_state::said& s : *diag.said_of_body)
     if (s.message == m && s.at == at) return true;

@@ -7,6 +7,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/templates/class_template.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
 
@@ -130,7 +131,7 @@ class name_reader {
       name_.qualifier_class = skip_typerefs(s->type);
       is_incomplete_type(name_.qualifier_class);         // an instance gets its members
       name_.is_error = !name_.qualifier_class->class_supplement->class_scope;
-      if (name_.is_error) error_here(msg_incomplete_type_not_allowed);
+      if (name_.is_error && !is_failed_instance(name_.qualifier_class)) error_here(msg_incomplete_type_not_allowed);
     } else {
       if (!is_error_type(s->type)) error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;

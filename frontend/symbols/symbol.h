@@ -113,6 +113,8 @@ struct symbol {
   bool is_old_style_parameter : 1;   // declared in a K&R identifier list
   bool is_needed_instance : 1;       // of a template: its body or value is asked for
   bool is_instantiated : 1;          // and was read
+  bool is_explicit_instance : 1;     // "template int f<int>();"
+  bool is_instantiated_elsewhere : 1; // "extern template int f<int>();"
 
   // What the kind needs (set_symbol_kind), to the record's end.
   union {
@@ -237,7 +239,9 @@ il_type* routine_type_of_symbol(const symbol* s);
 il_type* symbol_routine_type_through_declarators(const symbol* s);
 bool is_function_or_block_scope_symbol(const symbol* s);
 int32_t alloc_scope_number();
-void need_instance(symbol* s);         // its body, or its value, when it's part of a template's instance
+void need_instance(symbol* s, const source_position& at);         // its body, or its value, when it's part of a template's instance
+
+struct needed_instance { fe::symbol* symbol; source_position at; }; // a function or variable of a template, where it was named
 
 struct symbol_state {
   std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 14); // buckets: a power of two
@@ -250,7 +254,7 @@ struct symbol_state {
   int32_t file_scope_number = 0;
   uint32_t decl_seq_counter = 1;
   bool file_scope_symbols_are_on_inactive_list = false;
-  std::vector<symbol*> needed_instances; // functions and variables of templates that were named (templates/pending.h)
+  std::vector<needed_instance> needed_instances;         // and not read yet (templates/pending.h)
   symbol *symbols_with_no_scope = nullptr, *last_symbol_with_no_scope = nullptr;
 };
 extern thread_local symbol_state& symbols;

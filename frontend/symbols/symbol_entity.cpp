@@ -122,13 +122,13 @@ bool is_function_or_block_scope_symbol(const symbol* s) {
   return scope && (scope->kind == sck_block || scope->kind == sck_function);
 }
 
-void need_instance(symbol* s) {
+void need_instance(symbol* s, const source_position& at) {
   const bool is_function = s->kind == sk_routine || s->kind == sk_member_function;
   const bool is_instance = is_function ? s->routine->is_template_instance
                                        : s->kind == sk_static_data_member && s->variable->is_template_instance;
   if (!is_instance || s->is_needed_instance) return;
   s->is_needed_instance = true;
-  symbols.needed_instances.push_back(s);
+  symbols.needed_instances.push_back({s, at});
 }
 
 int32_t alloc_scope_number() {

@@ -33,7 +33,7 @@ void complete_class_instance(il_type* class_type) {
   instance->is_begun = true;
   symbol* s = instance->instance_symbol;
   if (opt.pending_instantiations_limit >= 0 && source.depth >= uint32_t(opt.pending_instantiations_limit))
-    return error_here(msg_excessive_instantiation_recursion, s);
+    return instance->has_failed = true, error_here(msg_excessive_instantiation_recursion, s);
 
   traced t(3, "f_instantiate_template_class");
   nesting_level guard;
@@ -51,6 +51,11 @@ void complete_class_instance(il_type* class_type) {
     scan_class_definition(class_type, state);
   }
   --source.depth;
+}
+
+bool is_failed_instance(const il_type* class_type) {
+  const template_instance* instance = instance_of(class_type);
+  return instance && instance->has_failed;
 }
 
 void enter_own_name(il_type* class_type) {

@@ -91,7 +91,6 @@ class class_template_declarer {
   // "A<T *>", "N::A": what it is. Null: a template without arguments.
   const symbol* scan_specialized_name() {
     pattern_reading pattern(params_);
-    token_cache name{};
     const source_position at = lex.curr_token_position;
     join_name();
     name_ = lex.curr_token_locator;

@@ -43,17 +43,19 @@ static void read_member_function(il_routine* routine) {
 }
 
 // Whoever makes an object may call them through its table.
-static void need_virtual_functions(const il_routine* constructor) {
+static void need_virtual_functions(const il_routine* constructor, const source_position& at) {
   const il_type* class_type = skip_typerefs(constructor->type)->routine_supplement->this_class;
   if (!class_type || !class_type->has_virtual_functions) return;
   for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
-    if (r->is_virtual && r->symbol) need_instance(r->symbol);
+    if (r->is_virtual && r->symbol) need_instance(r->symbol, at);
 }
 
-static void instantiate(symbol* s) {
+static void instantiate(symbol* s, const source_position& at) {
+  error_position = at;
+  if (s->is_instantiated_elsewhere) return;
   if (s->kind == sk_static_data_member) return void(read_outside_definition(s));
   il_routine* routine = s->routine;
-  if (routine->special_kind == sfk_constructor) need_virtual_functions(routine);
+  if (routine->special_kind == sfk_constructor) need_virtual_functions(routine, at);
   if (routine->is_defined) return;
   if (s->function_instance) read_function_instance(routine);
   else read_member_function(routine);
@@ -61,10 +63,14 @@ static void instantiate(symbol* s) {
 
 void instantiate_needed() {
   while (!symbols.needed_instances.empty()) {
-    symbol* s = symbols.needed_instances.back();
+    const needed_instance needed = symbols.needed_instances.back();
     symbols.needed_instances.pop_back();
-    instantiate(s);
+    instantiate(needed.symbol, needed.at);
     make_implicit_bodies();
+  }
+  for (const needed_instance& e : templates.explicit_instances) {
+    const bool is_defined = e.symbol->kind == sk_static_data_member ? e.symbol->is_instantiated : e.symbol->routine->is_defined;
+    if (!is_defined) soft_error_at(msg_instantiation_without_definition, e.at, e.symbol);
   }
 }
 

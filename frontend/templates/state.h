@@ -24,6 +24,7 @@ struct template_state {                // of a translation unit
 
   // Member functions of instances are read when something needs them.
   std::unordered_map<const il_routine*, std::shared_ptr<waiting_function>> member_bodies;
+  std::vector<needed_instance> explicit_instances; // each is to be defined in the end
   std::deque<deferred_default_arg> default_args;
   // The instance of a function template whose declaration is being read.
   template_symbol_supplement* function_being_declared = nullptr;

@@ -42,7 +42,7 @@ uint32_t hash_template_args(const il_template_arg* args) {
     hash = (hash ^ (hash >> 15)) * 0x85ebca6bu;
     if (args->kind == tak_type) hash += hash_type_argument(args->type);
     else if (args->kind == tak_nontype)
-      hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u) : args->constant->kind;
+      hash += args->constant->kind == ck_integer ? uint32_t(args->constant->integer_value * 0x9e3779b1u) : uint32_t(args->constant->kind);
     else hash += hash_address(args->assoc_template);
   }
   return hash;

@@ -44,6 +44,7 @@ struct template_instance {
   symbol* instance_symbol;             // null: the arguments don't fit the template
   source_position first_use;
   bool is_begun : 1;                   // its members or its body
+  bool has_failed : 1;                 // it needed too many others, which is reported
   bool is_specialized : 1;             // the program says what it is
   bool is_explicit : 1;                // explicitly instantiated
   bool is_elsewhere : 1;               // "extern template"

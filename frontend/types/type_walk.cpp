@@ -101,7 +101,7 @@ static constexpr uint32_t kEverything =
 
 bool type_contains_error(il_type* type) {
   return traverse_type_tree(
-      type, [](il_type* t, bool&) { return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
+      type, [](il_type* t, bool& stop) { stop = is_class_kind(t->kind); return t->kind == tk_error; }, kEverything | twf_skip_typerefs);
 }
 
 static bool contains_vla(il_type* type, uint32_t flags) {
@@ -150,7 +150,8 @@ bool is_template_dependent_type(il_type* type) {
   if (!is_cplusplus()) return false;
   return traverse_type_tree(
       type,
-      [](il_type* t, bool&) {
+      [](il_type* t, bool& stop) {
+        stop = is_class_kind(t->kind);   // which knows itself
         return t->kind == tk_template_param || (is_class_kind(t->kind) && t->is_nonreal) ||
                (t->kind == tk_typeref && t->is_dependent_typeref);
       },
