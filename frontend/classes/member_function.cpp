@@ -58,7 +58,7 @@ namespace {
 
 bool is_function_symbol(const symbol* s) {
   symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
-  return kind == sk_member_function || kind == sk_overloaded_function;
+  return kind == sk_member_function || kind == sk_overloaded_function || kind == sk_function_template;
 }
 
 symbol* add_member(symbol_kind kind, locator& name, symbol* known) {

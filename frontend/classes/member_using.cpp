@@ -18,7 +18,9 @@
 namespace fe {
 namespace {
 
-bool is_function(const symbol* s) { return s->kind == sk_member_function || s->kind == sk_overloaded_function; }
+bool is_function(const symbol* s) {
+  return s->kind == sk_member_function || s->kind == sk_overloaded_function || s->kind == sk_function_template;
+}
 
 class using_scanner {
  public:

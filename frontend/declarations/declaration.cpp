@@ -73,6 +73,7 @@ bool scan_cplusplus_declaration() {
     case tok_extern: case tok_inline:
       if (next_token() == tok_string_literal) linkage_declaration();
       else if (next_token() == tok_template) template_declaration();
+      else if (lex.curr_token == tok_inline && next_token() == tok_namespace) namespace_declaration();
       else return false;
       break;
     default: return false;

@@ -142,6 +142,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   own_statements own;
   const int32_t depth = scopes.scope_depth;
   push_scopes_around(routine);
+  if (routine->is_template_instance) push_template_arguments_of(routine);
   mark_routine_defined(routine);
   check_return_type(routine, name_position);
   skip_typerefs(routine->type)->routine_supplement->assoc_routine = routine;

@@ -100,6 +100,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     if (!same) return {nullptr, false, found};
     found = same;
   }
+  if (found->kind == sk_function_template) return {nullptr, false, found};
   if (found->kind == sk_overloaded_function || is_builtin(found)) {      // hides them all, whatever their parameters
     warning_at(msg_builtin_function_hidden, name.position, found);
     remove_symbol(found);

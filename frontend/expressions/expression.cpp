@@ -8,6 +8,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -22,7 +23,7 @@ struct operator_tables {
 
   constexpr operator_tables() {
     for (int trait = tok_has_assign; trait <= tok_is_value_class; ++trait)
-      cplusplus_prefix[trait] = scan_unbuilt_operand;
+      cplusplus_prefix[trait] = scan_type_trait;
 #define FE_PREFIX(token, scanner, rule) prefix[tok_##token] = scanner;
 #define FE_CPLUSPLUS(token, scanner) cplusplus_prefix[tok_##token] = scanner;
 #define FE_INFIX(token, level, grouping, scanner, rule) infix[tok_##token] = {scanner, prec_##level, grouping};
@@ -190,6 +191,14 @@ static void skip_unbuilt(const char* what, operand& op) {
 }
 
 void scan_unbuilt_operand(operand& op, uint32_t) { skip_unbuilt(token_kind_names[lex.curr_token], op); }
+
+// "__null": 0, and as wide as a pointer.
+void scan_gnu_null(operand& op, uint32_t) {
+  make_int_constant_operand(0, op);
+  op.type = op.constant.type = integer_type(target.ptrdiff_t_int_kind);
+  op.constant.is_gnu_null = true;
+  get_token();
+}
 
 // ::f(), ::new int, operator+(a, b)
 void scan_name_or_allocation(operand& op, uint32_t flags) {

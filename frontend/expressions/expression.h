@@ -43,6 +43,8 @@ using expr_scanner = void(operand& op, uint32_t flags);
 #undef FE_CPLUSPLUS
 #undef FE_INFIX
 
+expr_scanner scan_type_trait;          // __is_pod(T) and its like
+
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator
 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.

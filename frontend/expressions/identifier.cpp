@@ -50,10 +50,11 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
   if (is_static) return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
   bool has_object = make_this_operand(op);
   if (has_object && op.kind == ok_error) return;
-  if (!has_object && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
-    return make_indefinite_function_operand(member, op);
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
-  if (!has_object || (own != named->parent_class && !find_base_class(own, named->parent_class)))
+  const bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
+  if (is_unrelated && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
+    return make_indefinite_function_operand(member, op); // a static one may be meant
+  if (is_unrelated)
     return reject(op, msg_member_without_object, range.start);
   select_found_member(op, named, true, range, is_qualified);
 }

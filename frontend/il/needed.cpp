@@ -102,6 +102,7 @@ class marker {
         for (il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
           need_type(base->type, true);
         for (il_field* field = type->first_field; field; field = field->next) need_type(field->type, true);
+        need_template_args(type->class_supplement->template_args);
         need_virtual_functions(type);
       } else {
         follow_routine(take(routines_));
@@ -114,6 +115,14 @@ class marker {
     Entry* entry = list.back();
     list.pop_back();
     return entry;
+  }
+
+  // The name tells them.
+  void need_template_args(const il_template_arg* args) {
+    for (; args; args = args->next) {
+      if (args->kind == tak_type) need_type(args->type, false);
+      if (args->kind == tak_nontype) walk_constant_tree(args->constant, control_);
+    }
   }
 
   // Calls find them in the class's table.
@@ -142,6 +151,7 @@ class marker {
 
   void follow_routine(il_routine* routine) {
     need_type(routine->type, false);
+    need_template_args(routine->template_args);
     if (routine->alias_target) need_routine(routine->alias_target);
     il_scope* body = function_scope_of_routine(routine);
     if (!body) return;

@@ -1,5 +1,6 @@
 #include "frontend/names/namespace.h"
 
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
@@ -56,7 +57,12 @@ void scan_body(const scope_opening& opening) {
   required_token(tok_rbrace, msg_exp_rbrace);
 }
 
-void namespace_definition(locator& name) {
+// namespace N __attribute__((visibility("hidden"))) { ... }
+void skip_attributes() {
+  if (lex.curr_token == tok_attribute) scan_attributes(apl_tag_head);
+}
+
+void namespace_definition(locator& name, bool is_inline) {
   if (!at_namespace_level()) {
     error_at(msg_namespace_def_not_allowed, name.position);
     return skip_declaration();
@@ -76,7 +82,7 @@ void namespace_definition(locator& name) {
     known = enter_namespace(name, opening.assoc_namespace);
   }
   record_symbol_declaration(su_definition, known, name.position);
-  if (name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
+  if (is_inline || name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
   scan_body(opening);
 }
 
@@ -106,12 +112,14 @@ void namespace_alias(locator& name) {  // behind the "="
 } // namespace
 
 void namespace_declaration() {
+  const bool is_inline = match_token(tok_inline);
   get_token();
+  skip_attributes();
   if (lex.curr_token == tok_lbrace) {
     locator unnamed = null_locator;
     unnamed.header = unnamed_namespace_symbol_header();
     unnamed.position = error_position;
-    return namespace_definition(unnamed);
+    return namespace_definition(unnamed, is_inline);
   }
   join_name();
   if (lex.curr_token != tok_identifier) {
@@ -125,7 +133,8 @@ void namespace_declaration() {
   }
   name.symbol = nullptr;
   get_token();
-  if (lex.curr_token == tok_lbrace) return namespace_definition(name);
+  skip_attributes();
+  if (lex.curr_token == tok_lbrace) return namespace_definition(name, is_inline);
   if (match_token(tok_assign)) return namespace_alias(name);
   error_here(msg_exp_lbrace);
   skip_declaration();
@@ -153,7 +162,9 @@ void scan_using_directive() {          // at "namespace"
   get_token();
 }
 
-bool is_function(const symbol* s) { return s->kind == sk_routine || s->kind == sk_overloaded_function; }
+bool is_function(const symbol* s) {
+  return s->kind == sk_routine || s->kind == sk_overloaded_function || s->kind == sk_function_template;
+}
 
 symbol* make_projection(locator name, symbol* of) {
   symbol* s = make_symbol_from_locator(sk_namespace_projection, name);

@@ -138,7 +138,7 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
 int compare_origins(const candidate_function& a, const candidate_function& b) {
   if (!a.function || !b.function) return !a.function - !b.function;      // the language's own operator comes last
   if (!a.made_from || !b.made_from) return !a.made_from - !b.made_from;
-  return compare_function_templates(a.made_from, b.made_from, a.matches.size() - 1);
+  return compare_function_templates(a.made_from, b.made_from, a.argument_count);
 }
 
 bool beats(const candidate_function& a, const candidate_function& b) {
@@ -306,6 +306,7 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
     candidates.push_back({function, nullptr, {}});
     candidates.back().matches.reserve(match_count);
     candidates.back().made_from = made_from;
+    candidates.back().argument_count = match_count - 1;
     if (!determine_function_viability(candidates.back(), arguments)) candidates.pop_back();
     else if (tracing_overloads()) fputs("add_function_to_candidate_functions_list: added\n", diag.debug_output_file);
   }

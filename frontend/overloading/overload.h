@@ -31,6 +31,7 @@ struct candidate_function {
   bool best_somewhere = false;
   bool is_tolerated = false;           // C forbids a conversion that the call needs
   symbol* made_from = nullptr;         // a function template: others are better when all else is equal
+  size_t argument_count = 0;
 };
 
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match, // `match` is a new one

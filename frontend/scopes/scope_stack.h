@@ -95,6 +95,7 @@ void push_file_scope(bool reopened = false);
 void push_scopes_around(const source_corresp* entity);   // opens the classes and namespaces that it belongs to again
 void push_class_scopes(il_type* class_type);             // the class, and the scopes around it
 void push_template_arguments_of(const il_type* instance); // (templates/) in it, its template's parameters mean them
+void push_template_arguments_of(const il_routine* instance);
 void pop_reopened_scopes(int32_t depth);                 // down to the scope at `depth`
 void push_existing_block_scope(fe::il_scope* block, symbol* symbols_to_reenter);
 

@@ -81,6 +81,14 @@ void push_template_arguments_of(const il_type* class_type) {
   if (instance && instance->source) push_template_arguments(instance->source->params, instance->source_args);
 }
 
+void push_template_arguments_of(const il_routine* routine) {
+  const template_instance* instance = routine->symbol->function_instance;
+  if (!instance) return;
+  const template_symbol_supplement& of = *instance->of;
+  if (!of.outer_params.empty()) push_template_arguments(of.outer_params, of.symbol->parent_class->class_supplement->template_args);
+  push_template_arguments(of.params, instance->args);
+}
+
 void push_own_parameters(const template_params& params) {
   push_scope({sck_template_declaration});
   for (const template_param& param : params)
