@@ -153,6 +153,15 @@ std::string program(const std::string& shape, uint32_t count) {
     for (uint32_t i = 0; i < kDepth; ++i) text += "whileloop\nbreak_logicalz r0.x\n", work(count / kDepth - 3);
     for (uint32_t i = 0; i < kDepth; ++i) text += "endloop\n";
   }
+  if (shape == "delay line") {                 // values that start alike, and each round get the next one's
+    const uint32_t values = count / 3;
+    const auto value = [](uint32_t i) { return "r" + std::to_string(10 + i) + ".x"; };
+    for (uint32_t i = 0; i < values; ++i) text += "mov " + value(i) + "___, l0.z\n";
+    text += "whileloop\nbreak_logicalz r0.x\n";
+    for (uint32_t i = 0; i + 1 < values; ++i) text += "mov " + value(i) + "___, " + value(i + 1) + "\n";
+    text += "mov " + value(values - 1) + "___, r0.x\niadd r0.x___, r0.x, " + value(0) + "\nendloop\n";
+    for (uint32_t i = 0; i < values; ++i) text += "ixor r0.x___, r0.x, " + value(i) + "\n";
+  }
   for (uint32_t i = 0; shape == "one value read" && i < count; ++i) text += "ixor r0.x___, r0.x, r2.x\n";
   return text + "uav_raw_store_id(0) mem0.x___, l0.x, r0.x\nendmain\nend\n";
 }
@@ -205,7 +214,7 @@ std::vector<Cost> measureSteps(const sctest::Steps& steps, const std::string& sh
 
 void measureSteps() {
   const sctest::Steps steps = sctest::StepsWithout({});
-  for (const char* shape : {"one block", "ifs", "nested loops", "one value read"}) {
+  for (const char* shape : {"one block", "ifs", "nested loops", "delay line", "one value read"}) {
     std::vector<std::vector<Cost>> all;
     for (uint32_t count : {1000, 10000, 100000}) all.push_back(measureSteps(steps, shape, count));
     printf("%-42s %18s %18s %18s\n", shape, "1,000 instructions", "10,000", "100,000");

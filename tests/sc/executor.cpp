@@ -997,7 +997,7 @@ void Executor::RunLane(Wave& w, const Inst& inst) {
   // A lane that is off may never have written it. That does no harm until someone reads the result.
   CheckExists(code0 - 256, 1);
   const bool known = w.known[code0 - 256] >> lane & 1;
-  if (known || inst.code.inst == hw::v_readfirstlane_b32) CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
+  if (known) CheckRead(w, code0 - 256, 1, uint64_t(1) << lane);
   WriteScalar(w, vdst, w.vector[code0 - 256][lane], 1);
   w.knownScalar[vdst] = known;
   w.written[kScalar + vdst] = w.now;
