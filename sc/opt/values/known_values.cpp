@@ -27,6 +27,14 @@ Value Join(const Value& a, const Value& b) {
   return Value::Number(std::min(a.low, b.low), std::max(a.high, b.high));
 }
 
+// Whether denormals are kept is settled only when the whole program is known, and which NaN comes out depends on the order
+// of sources.
+bool IsOrdinary(uint64_t bits, uint32_t size) {
+  const uint32_t mantissa = size == 2 ? 10 : size == 4 ? 23 : 52, exponent = 8 * size - 1 - mantissa;
+  const uint64_t fraction = bits & ((uint64_t(1) << mantissa) - 1), power = bits >> mantissa & ((1u << exponent) - 1);
+  return !fraction || (power && power != (1u << exponent) - 1);
+}
+
 // Of sums and products: none when they can wrap.
 Value FromWide(uint64_t low, uint64_t high) { return high >> 32 ? Value::Any() : Value::Number(low, high); }
 
@@ -193,7 +201,7 @@ Value SCValueFacts::Evaluate(const SCInst* inst) const {
   const SCOperand* result = inst->GetDst();
   if (inst->IsAlu() && inst->GetNumDsts() == 1 && result->size <= 8) {
     SCValue value;
-    if (EvaluateConstant(inst, &value, this)) {
+    if (EvaluateConstant(inst, &value, this) && IsSureOfFloats(inst, value)) {
       const uint64_t bits = !inst->IsCompare() ? value.bits : value.cond ? ~uint64_t(0) : 0;
       // Lanes that are off have no bit in a mask. That matters where somebody counts them.
       if (result->kind == kind::MaskTemp && bits && DependsOnActiveLanes(inst)) return Value::Any();
@@ -204,6 +212,19 @@ Value SCValueFacts::Evaluate(const SCInst* inst) const {
   }
   if (result->size != 4 && result->kind != kind::MaskTemp) return Value::Any();
   return EvaluateRange(inst);
+}
+
+bool SCValueFacts::IsSureOfFloats(const SCInst* inst, const SCValue& result) const {
+  const uint32_t own = SCOpcodeTable::GetElementSize(inst->opcode), read = SCOpcodeTable::GetSrcElementSize(inst->opcode);
+  if (own && !inst->IsCompare() && !IsOrdinary(result.bits, own)) return false;
+  for (uint32_t i = 0; read && i < inst->GetSrcCount(); ++i) {
+    const SCSource& source = inst->src(i);
+    uint32_t words[4];
+    if (source.opnd->IsImm()) words[0] = source.opnd->immLow, words[1] = source.opnd->immHigh;
+    else if (source.subloc || !GetValue(source.opnd, words)) return false;
+    if (!IsOrdinary(words[0] | uint64_t(words[1]) << 32, read)) return false;
+  }
+  return true;
 }
 
 Value SCValueFacts::EvaluateRange(const SCInst* inst) const {

@@ -56,6 +56,7 @@ class SCValueFacts : public SCKnownValues {
 
  private:
   SC_CurrentValue RangeOfPart(const SCOperand* operand, uint32_t first) const;
+  bool IsSureOfFloats(const SCInst* inst, const SCValue& result) const;
   SC_CurrentValue EvaluatePhi(const SCInst* phi) const;
   SC_CurrentValue EvaluateRange(const SCInst* inst) const;
   void Visit(SCInst* inst);

@@ -8,6 +8,16 @@
 //       if (x > 3) …       … so this one holds
 //
 // A test tells something only of blocks that its own edge alone leads to.
+//
+// Truth values that became numbers become masks again: of a value that is one of two constants, by a mask, we also know what
+// others make of either.
+//
+//     a = V_CNDMASK_B32 0, -1, p        -1 where p is set, 0 elsewhere
+//     b = V_XOR_B32 a, -1               0, -1
+//     q = V_CMP_U32 b, 0 (≠)            no, yes: who asks for q asks for not p
+#include <initializer_list>
+
+#include "sc/analysis/movement.h"
 #include "sc/core/build.h"
 #include "sc/opt/values/known_values.h"
 #include "sc/opt/values/passes.h"
@@ -25,10 +35,35 @@ constexpr uint32_t kTop = 0x7FFFFFFF;
 
 uint32_t BitsUpTo(uint32_t most) { return most ? ~0u >> __builtin_clz(most) : 0; }
 
+// One of two numbers in each lane.
+struct Choice {
+  SCOperand* mask = nullptr;                     // null: it isn't known to be
+  uint32_t numbers[2] = {};                      // where the mask is clear, and where it is set
+};
+
+// What is known where such a value is one of them.
+class OneWay : public SCKnownValues {
+ public:
+  OneWay(const SCValueFacts* facts, const SCOperand* value, uint32_t number) : facts_(facts), value_(value), number_(number) {}
+  bool GetValue(const SCOperand* operand, uint32_t (&words)[4]) const override {
+    if (operand != value_) return facts_->GetValue(operand, words);
+    words[0] = number_, words[1] = words[2] = words[3] = 0;
+    return true;
+  }
+
+ private:
+  const SCValueFacts* facts_;
+  const SCOperand* value_;
+  uint32_t number_;
+};
+
 class Simplifier {
  public:
   explicit Simplifier(SCCFG* cfg)
-      : cfg_(cfg), compiler_(cfg->compiler), facts_(cfg), path_(compiler_->passArena()), before_(compiler_->passArena()) {}
+      : cfg_(cfg), compiler_(cfg->compiler), facts_(cfg), path_(compiler_->passArena()), before_(compiler_->passArena()),
+        choices_(compiler_->passArena()) {
+    choices_.Resize(compiler_->nextInstId);
+  }
 
   void Run() {
     cfg_->RebuildDominatorsAndLoops();
@@ -129,9 +164,12 @@ class Simplifier {
     }
     for (uint32_t i = 1; i < inst->GetNumDsts(); ++i)
       if (inst->GetDst(i) && !inst->GetDst(i)->uses.empty()) return;
-    if (BecomeConstant(inst) || inst->IsPhi() || result->size != 4 || result->kind == kind::MaskTemp || inst->dstWidth != 4) return;
+    if (BecomeConstant(inst) || inst->IsPhi()) return;
+    if (result->kind == kind::MaskTemp && inst->IsCompare()) return ReadChoice(inst);
+    if (result->size != 4 || result->kind == kind::MaskTemp || inst->dstWidth != 4) return;
     if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
       if (alu->clamp || alu->outputModifier || alu->resultExtend) return;
+    NoteChoice(inst);
     const int32_t same = SourceThatStays(inst);
     if (same >= 0) ReplaceByMove(inst, same);
     else NarrowMultiply(inst);
@@ -152,6 +190,69 @@ class Simplifier {
     Put(inst, move);
     return true;
   }
+
+  // ---- Choices
+
+  Choice ChoiceOf(const SCInst* inst) const { return inst->id < choices_.size() ? choices_[inst->id] : Choice(); }
+
+  // The source that is one of two numbers, while all others are constants; -1: there is none.
+  int32_t FindChosen(const SCInst* inst) const {
+    int32_t chosen = -1;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+      const SCInst* def = inst->GetSrcDefInst(i);
+      if (!def || !ChoiceOf(def).mask || def->GetDst() != inst->GetSrc(i)) continue;
+      if (chosen >= 0 && inst->GetSrc(i) != inst->GetSrc(chosen)) return -1;
+      chosen = i;
+    }
+    return chosen;
+  }
+
+  // What it makes of either number. False: that isn't known.
+  bool EvaluateWays(const SCInst* inst, int32_t chosen, SCValue (&results)[2]) const {
+    const SCOperand* value = inst->GetSrc(chosen);
+    for (uint32_t way : {0, 1}) {
+      const OneWay known(&facts_, value, ChoiceOf(value->def).numbers[way]);
+      if (inst->row().srcType == SCTypeFloat || !EvaluateConstant(inst, &results[way], &known)) return false;
+    }
+    return true;
+  }
+
+  void NoteChoice(const SCInst* inst) {
+    if (inst->opcode == V_CNDMASK_B32) {
+      const Value clear = facts_.RangeOf(inst, 0), set = facts_.RangeOf(inst, 1);
+      SCOperand* mask = inst->GetSrc(2);
+      if (clear.state == Value::Constant && set.state == Value::Constant && mask->kind == kind::MaskTemp && mask->def)
+        choices_[inst->id] = {mask, {clear.low, set.low}};
+      return;
+    }
+    const int32_t chosen = inst->GetNumDsts() == 1 ? FindChosen(inst) : -1;
+    SCValue results[2];
+    if (chosen < 0 || !EvaluateWays(inst, chosen, results)) return;
+    choices_[inst->id] = {ChoiceOf(inst->GetSrcDefInst(chosen)).mask, {uint32_t(results[0].bits), uint32_t(results[1].bits)}};
+  }
+
+  // Readers of a compare that only asks for a mask read that one.
+  void ReadChoice(SCInst* compare) {
+    const int32_t chosen = FindChosen(compare);
+    SCValue results[2];
+    if (chosen < 0 || !EvaluateWays(compare, chosen, results) || results[0].cond == results[1].cond) return;
+    SCOperand *mask = ChoiceOf(compare->GetSrcDefInst(chosen)).mask, *own = compare->GetDst();
+    const WhileLoop* loop = mask->def->block->GetInnermostLoop();
+    if (DependsOnActiveLanes(compare) || (loop && !compare->block->IsInRegion(loop))) return;
+    for (uint32_t i = 0; i < own->uses.size();) {
+      const SCUse use = own->uses[i];
+      const bool isBranch = use.inst->opcode == IF_TRUE || use.inst->opcode == IF_FALSE;
+      if (results[0].cond && !isBranch) {
+        ++i;
+        continue;
+      }
+      if (results[0].cond) use.inst->SetOpcode(use.inst->opcode == IF_TRUE ? IF_FALSE : IF_TRUE);
+      use.inst->ReplaceSrcOperand(use.srcIndex, mask);
+      compiler_->isClean = false;
+    }
+  }
+
+  // ---- Numbers
 
   // Which source is the result already; -1: none.
   int32_t SourceThatStays(const SCInst* inst) const {
@@ -205,6 +306,7 @@ class Simplifier {
   SCValueFacts facts_;
   Vector<Step> path_;
   Vector<Before> before_;
+  Vector<Choice> choices_;                       // by instruction
 };
 
 }  // namespace
