@@ -69,7 +69,6 @@ const std::set<std::string> kUnsetFields = {
     "Image.samplerWord3Code",
     "Image.addressCount",
     "Image.highBank",
-    "Image.singleLane",
     "DescriptorInfo.bitOffset",
     "InternalNote.noteKind",
     "InternalStack.stackKind",
