@@ -176,10 +176,15 @@ bool FindExit(WhileLoop* loop, SCIDVLoopAttr* attr) {
   attr->loop = loop;
   attr->exitBranch = test->GetBranchInst();
   attr->exitSuccessor = test->GetSuccIndex(way);
-  const SCBlock* behind = leaving->exit;
-  while (behind != latch && !behind->HasInsts() && behind->succs.size() == 1) behind = behind->succs[0];
-  attr->testsFirst = behind != latch || latch->HasInsts();
   return true;
+}
+
+int32_t CountBehindTest(const SCIDVLoopAttr& attr) {
+  int32_t count = 0;
+  for (const SCBlock* block = attr.exitBranch->block->region->exit;; block = block->GetNextBlock()) {
+    count += block->insts.Count();
+    if (block == attr.loop->latch) return count;
+  }
 }
 
 // What the blocks of each loop hold, inner loops included. By the number of the loop's header.
@@ -228,6 +233,7 @@ void FindInductionVariables(Compiler* compiler) {
     attr.instCount = sizes[block->id].insts;
     attr.vectorAluCount = sizes[block->id].vectorAlu;
     attr.hasCalls = sizes[block->id].hasCalls;
+    attr.testsFirst = 2 * CountBehindTest(attr) > attr.instCount;
     facts->loops.PushBack(new (compiler->factsArena()) SCIDVLoopAttr(attr));
   }
 }

@@ -24,7 +24,7 @@ struct SCIDVLoopAttr {
   SCInst* exitBranch;      // the test, at the end of the block that heads an if with a break
   uint32_t exitSuccessor;  // of that block: the way out
   int32_t rounds;          // how often the test lets the loop go on
-  bool testsFirst;         // a round works behind its test
+  bool testsFirst;         // most of a round's work stands behind the test
   bool hasCalls = false;
   int32_t instCount = 0;       // in the loop's blocks
   int32_t vectorAluCount = 0;  // among them

@@ -64,7 +64,8 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
         if (inst->IsAluOrCopy()) steps.SetPair(inst, isSum ? step : kNoStep);
         const bool isIndexed = inst->opcode >= op::V_MOVRELD_B32 && inst->opcode <= op::V_MOVRELS_B32;
         if (isIndexed || (inst->IsLoad() && inst->IsObjectDescriptor())) attr->zeroStride = true;
-        if (inst != attr->exitBranch && (inst->IsCompare() || inst->IsControlFlow())) ++attr->ivBranches;
+        const bool isExit = inst == attr->exitBranch || inst == attr->exitBranch->GetSrcDefInst(0);
+        if (!isExit && (inst->IsCompare() || inst->IsControlFlow())) ++attr->ivBranches;
       }
       if (!factor) continue;
       if (attr->alignFactor < 0) attr->alignFactor = 1;
