@@ -280,7 +280,7 @@ const PipelineStep kPipeline[] = {
     {"keep private memory in registers",       spillsToRegisters,                    true,  leftOut, RemovesStores},
     {"remove branches",                        on<Switch::RemoveBranches>,           true,  leftOut},
     {"hoist above branches on no lanes",       on<Switch::HoistAboveExecBranches>,   true,  leftOut},
-    {"remove moves",                           on<Switch::RemoveMoves>,              true,  leftOut},
+    {"remove moves",                           on<Switch::RemoveMoves>,              true,  RemoveMoves},
     {"raise priority until loads are done",    on<Switch::RaisePriority>,            true,  leftOut},
 
     // Machine code, and what the client must know about it.

@@ -11,5 +11,6 @@ void CutUnreachableBlocks(Compiler* compiler);      // what no branch leads to
 void ReuseDominatingValues(Compiler* compiler);     // what a dominator has computed isn't computed again
 void MoveCode(Compiler* compiler);                  // scalar code leaves loops that repeat it
 void CleanupPhis(Compiler* compiler);               // reads through copies; removes dead code and phis of one value
+void RemoveMoves(Compiler* compiler);    // between hardware registers
 
 }  // namespace sc

@@ -1,0 +1,210 @@
+// Moves between registers that turn out to be needless once registers are known.
+//
+//     v1 = V_MOV_B32 v0            nobody needs v1 any more: the sum reads v0,
+//     v2 = V_ADD_U32 v1, v3        and v1 gets another value before it is read
+//     v1 = V_MOV_B32 5
+//     v4 = V_MOV_B32 v0
+//     v0 = V_MOV_B32 v4            v0 holds that already
+//
+// The walk goes along stretches of code that are entered at their start alone, and knows for each register what it is a
+// copy of. At their end, every register counts as read.
+//
+// Lanes that are off keep what a vector register held, so all that is known of these ends with a change of EXEC.
+#include <initializer_list>
+
+#include "sc/analysis/movement.h"
+#include "sc/core/inst_classes.h"
+#include "sc/opt/values/passes.h"
+
+namespace sc {
+namespace {
+
+constexpr uint32_t kVectors = 256, kScalars = 128, kSlots = kVectors + kScalars;
+
+class SCRegisterTracking {
+ public:
+  explicit SCRegisterTracking(Compiler* compiler) : compiler_(compiler) {}
+
+  void Run() {
+    const SCBlock* before = nullptr;
+    for (SCBlock* block : compiler_->cfg->blocks) {
+      if (!before || !Continues(before, block)) Forget(0, kSlots);
+      for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
+        next = inst->GetNextInst();
+        Visit(inst);
+      }
+      before = block;
+    }
+  }
+
+ private:
+  struct RegisterSlot {
+    uint32_t value = 0;         // another one after each write
+    SCInst* move = nullptr;     // that wrote it
+    SCInst* unread = nullptr;   // likewise, until somebody reads the register
+    SCOperand* from = nullptr;  // another register that held the same then: that was moved, or has the same constant;
+    uint32_t subloc = 0, held = 0;  // … its part and its value
+    bool isConstant = false;
+    uint32_t constant = 0;
+  };
+
+  static bool Continues(const SCBlock* before, const SCBlock* block) {
+    return before->succs.size() == 1 && before->succs[0] == block && before->extraSuccs.empty() &&
+           block->preds.size() == 1 && block->extraPreds.empty() && !block->IsFuncEntry();
+  }
+
+  // -1: not a register that is watched.
+  static int32_t SlotOf(const SCOperand* operand, uint32_t subloc = 0) {
+    if (!operand) return -1;
+    const uint32_t reg = operand->reg + subloc / 4;
+    if (operand->kind == kind::Vgpr) return reg < kVectors ? int32_t(reg) : -1;
+    return operand->kind == kind::Sgpr && reg < kScalars ? int32_t(kVectors + reg) : -1;
+  }
+  static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
+
+  void Forget(uint32_t first, uint32_t count) {
+    for (uint32_t i = first; i < first + count && i < kSlots; ++i) slots_[i] = {++values_};
+  }
+  void Read(const SCInst* inst, uint32_t i) {
+    const int32_t slot = SlotOf(inst->GetSrc(i), inst->src(i).subloc);
+    for (uint32_t d = 0; slot >= 0 && d < Dwords(inst->src(i)) && slot + d < kSlots; ++d)
+      slots_[slot + d].unread = nullptr;
+  }
+  void Write(uint32_t slot) {
+    if (SCInst* needless = slots_[slot].unread) needless->Remove();
+    slots_[slot] = {++values_};
+  }
+
+  bool IsIntact(const RegisterSlot& slot) const {
+    return slot.from && slots_[SlotOf(slot.from, slot.subloc)].value == slot.held;
+  }
+
+  // Phis and merges whose parts lie where they are to be make no code.
+  static bool IsInPlace(const SCInst* inst) {
+    if (inst->IsPhi()) return true;
+    if (inst->opcode != op::MERGE || inst->GetNumDsts() != 1) return false;
+    uint32_t place = 0;
+    for (const SCSource& source : inst->srcs()) {
+      if (SlotOf(source.opnd, source.subloc) < 0 || source.subloc % 4 || place % 4) return false;
+      if (SlotOf(source.opnd, source.subloc) != SlotOf(inst->GetDst(), place)) return false;
+      place += source.size;
+    }
+    return true;
+  }
+
+  static bool IsPlainMove(const SCInst* inst) {
+    if (inst->opcode != op::V_MOV_B32 && inst->opcode != op::S_MOV_B32) return false;
+    if (inst->flags & (SCFlagSelfMove | SCFlagCrossLane | SCFlagKeep) || inst->GetNumDsts() != 1) return false;
+    if (inst->GetDst()->size != 4 || SlotOf(inst->GetDst()) < 0 || inst->src(0).size != 4 || inst->src(0).subloc % 4)
+      return false;
+    const SCInstVectorAlu* alu = inst->AsVectorAlu();
+    return !alu || (alu->dstWidth == 4 && !(alu->clamp | alu->outputModifier | alu->resultExtend | alu->srcNeg |
+                                            alu->srcAbs | alu->srcSignExtend | alu->srcZeroExtend));
+  }
+
+  // Reads what the register was copied from, instead of the copy.
+  void Forward(SCInst* inst, uint32_t i) {
+    const SCSource& source = inst->src(i);
+    const int32_t slot = SlotOf(source.opnd, source.subloc);
+    if (slot < 0 || source.size != 4 || source.subloc % 4 || !IsIntact(slots_[slot])) return;
+    if (slot == SlotOf(inst->GetDst())) return;  // it may have to be the same register
+    const RegisterSlot& copy = slots_[slot];
+    if (copy.from->kind == source.opnd->kind) inst->SetSrcFull(i, copy.from, copy.subloc, 4, inst->GetSrcExtend(i));
+  }
+
+  void Visit(SCInst* inst) {
+    if (IsInPlace(inst)) return;
+    const bool isOpaque = inst->IsControlFlow() || inst->opcode == op::MERGE || inst->opcode == op::CALL ||
+                          inst->opcode == op::NOTE || inst->IsInternal() || IsIndexed(inst);
+    if (isOpaque) {  // what it reads and writes isn't all among its operands
+      Forget(0, kSlots);
+      return;
+    }
+    if (ReachesOtherLanes(inst)) {
+      for (RegisterSlot& slot : slots_) slot.unread = nullptr;
+    } else {
+      const int32_t tied = inst->GetTiedSrcIndex();
+      if (!inst->IsDpp())
+        for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+          if (int32_t(i) != tied) Forward(inst, i);
+    }
+    if (IsPlainMove(inst)) {
+      VisitMove(inst);
+      return;
+    }
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) Read(inst, i);
+    bool changesLanes = inst->row().writesExec;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      const SCOperand* dst = inst->GetDst(i);
+      if (!dst) continue;
+      changesLanes |= dst->kind == kind::Exec;
+      const int32_t slot = SlotOf(dst);
+      for (uint32_t d = 0; slot >= 0 && d < (dst->size + 3u) / 4 && slot + d < kSlots; ++d) {
+        if (inst->dstWidth != 4) slots_[slot + d].unread = nullptr;  // the rest stays
+        Write(slot + d);
+      }
+    }
+    if (changesLanes) Forget(0, kVectors);
+  }
+
+  static bool IsIndexed(const SCInst* inst) {
+    return (inst->opcode >= op::V_MOVRELD_B32 && inst->opcode <= op::V_MOVRELS_B32) ||
+           (inst->opcode >= op::S_MOVRELD_B32 && inst->opcode <= op::S_MOVRELS_B64);
+  }
+
+  void VisitMove(SCInst* move) {
+    const SCSource source = move->src(0);
+    const bool isConstant = source.opnd->IsImm();
+    const uint32_t to = SlotOf(move->GetDst()), constant = isConstant ? source.opnd->immLow : 0;
+    const int32_t from = SlotOf(source.opnd, source.subloc);
+    RegisterSlot& slot = slots_[to];
+    if (from == int32_t(to)) {
+      ReadInstead(move, source.opnd, source.subloc);
+      return;
+    }
+    if (isConstant ? slot.isConstant && slot.constant == constant
+                   : from >= 0 && IsIntact(slot) && SlotOf(slot.from, slot.subloc) == from) {
+      ReadInstead(move, slot.move->GetDst(), 0);
+      return;
+    }
+    Read(move, 0);
+    Write(to);
+    slot.move = slot.unread = move;
+    if (from >= 0) {
+      slot.from = source.opnd, slot.subloc = source.subloc, slot.held = slots_[from].value;
+    } else if (isConstant) {
+      uint32_t& holder = holders_[to >= kVectors][constant % 64];  // a register that may have it
+      const RegisterSlot& other = slots_[holder];
+      slot.isConstant = true, slot.constant = constant;
+      if (holder != to && other.isConstant && other.constant == constant && (holder >= kVectors) == (to >= kVectors))
+        slot.from = other.move->GetDst(), slot.held = other.value;
+      else holder = to;
+    }
+  }
+
+  // The register holds that already.
+  static void ReadInstead(SCInst* move, SCOperand* holder, uint32_t subloc) {
+    while (!move->GetDst()->uses.empty()) {
+      const SCUse use = move->GetDst()->uses[0];
+      const SCSource reads = use.inst->src(use.srcIndex);
+      use.inst->SetSrcFull(use.srcIndex, holder, subloc + reads.subloc, reads.size,
+                           use.inst->GetSrcExtend(use.srcIndex));
+    }
+    move->Remove();
+  }
+
+  Compiler* compiler_;
+  RegisterSlot slots_[kSlots];    // vector registers, then scalar ones
+  uint32_t holders_[2][64] = {};  // by file and constant: the last register that got it
+  uint32_t values_ = 0;
+};
+
+}  // namespace
+
+void RemoveMoves(Compiler* compiler) {
+  if (compiler->IsSwitchOn(Switch::Xnack)) return;  // groups of loads must not write what others of them read
+  SCRegisterTracking* tracking = new (compiler->passArena()) SCRegisterTracking(compiler);
+  tracking->Run();
+}
+
+}  // namespace sc
