@@ -41,7 +41,6 @@ class SCLoopInvariant {
     if (!hasLoops) return;
     cfg_->RebuildDominatorsAndLoops();
     dominators_.Build();
-    MeasureRoom();
     for (SCBlock* block : cfg_->blocks) {
       const WhileLoop* loop = block->GetInnermostLoop();
       if (!loop || block->IsLoopHeader()) continue;
@@ -57,36 +56,38 @@ class SCLoopInvariant {
 
   // ---- Registers
 
-  void MeasureRoom() {
+  void MeasureRoom(bool scalar) {
     const SCTargetInfo* target = compiler_->targetInfo;
-    for (bool scalar : {false, true}) {
-      Rooms& room = room_[scalar];
-      room.Resize(cfg_->blockCount);
-      const uint32_t budget = scalar ? target->GetSgprBudget() : target->GetVgprBudget();
-      for (const FuncRegion* function : cfg_->functions) {
-        SCRegisterLiveness live(function, scalar);
-        live.sizeToAll = true;
-        live.Compute();
-        live.trackAll = true;
-        for (const SCBlock* block : live.blocks()) {
-          const WhileLoop* nest = OutermostLoop(block->region);
-          if (!nest) continue;
-          int32_t& most = room[nest->entry->id];
-          const int32_t pressure = Pressure(live, block);
-          most = most > pressure ? most : pressure;
-        }
-      }
-      for (int32_t& value : room) {
-        const uint32_t now = value;
-        uint32_t limit = now;
-        const auto waves = [&](uint32_t count) {
-          return scalar ? target->WavesForSgprs(count) : target->WavesForVgprs(count);
-        };
-        const uint32_t wanted = waves(now) < kWaves ? waves(now) : kWaves;
-        while (limit + 8 < budget && waves(limit + 1) >= wanted) ++limit;
-        value = limit - now;
+    Rooms& room = room_[scalar];
+    room.Resize(cfg_->blockCount);
+    const uint32_t budget = scalar ? target->GetSgprBudget() : target->GetVgprBudget();
+    for (const FuncRegion* function : cfg_->functions) {
+      SCRegisterLiveness live(function, scalar);
+      live.Compute();
+      live.trackAll = true;
+      for (const SCBlock* block : live.blocks()) {
+        const WhileLoop* nest = OutermostLoop(block->region);
+        if (!nest) continue;
+        int32_t& most = room[nest->entry->id];
+        const int32_t pressure = Pressure(live, block);
+        most = most > pressure ? most : pressure;
       }
     }
+    int32_t limits[kWaves + 1];  // the most registers with which so many waves fit
+    for (uint32_t waves = 0; waves <= kWaves; ++waves) {
+      limits[waves] = budget > 8 ? budget - 8 : 0;
+      while (limits[waves] && WavesWith(limits[waves], scalar) < waves) --limits[waves];
+    }
+    for (const SCBlock* block : cfg_->blocks) {
+      int32_t& value = room[block->id];
+      if (!block->IsLoopHeader()) continue;
+      const uint32_t waves = WavesWith(value, scalar);
+      value = limits[waves < kWaves ? waves : kWaves] - value;
+    }
+  }
+
+  uint32_t WavesWith(uint32_t count, bool scalar) const {
+    return scalar ? compiler_->targetInfo->WavesForSgprs(count) : compiler_->targetInfo->WavesForVgprs(count);
   }
 
   // The most dwords that are alive at one point of the block.
@@ -163,9 +164,12 @@ class SCLoopInvariant {
       if (source.opnd && !source.opnd->IsConstant() && source.opnd->uses.size() == 1 &&
           (scalar ? source.opnd->kind == kind::ScalarTemp : source.opnd->kind == kind::VectorTemp))
         added -= (source.opnd->size + 3) / 4;
-    int32_t& room = room_[scalar][OutermostLoop(target)->entry->id];
-    if (added > 0 && added > room) return;
-    room -= added;
+    if (added > 0) {
+      if (room_[scalar].empty()) MeasureRoom(scalar);  // few programs ask for it
+      int32_t& room = room_[scalar][OutermostLoop(target)->entry->id];
+      if (added > room) return;
+      room -= added;
+    }
     SCBlock* before = target->entry->preds[0];
     inst->TakeOut();
     before->InsertBeforeBranch(inst);

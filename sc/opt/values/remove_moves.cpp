@@ -28,7 +28,7 @@ class SCRegisterTracking {
   void Run() {
     const SCBlock* before = nullptr;
     for (SCBlock* block : compiler_->cfg->blocks) {
-      if (!before || !Continues(before, block)) Forget(0, kSlots);
+      if (!before || !Continues(before, block)) ForgetAll();
       for (SCInst *inst = block->GetFirstInst(), *next; inst; inst = next) {
         next = inst->GetNextInst();
         Visit(inst);
@@ -39,6 +39,7 @@ class SCRegisterTracking {
 
  private:
   struct RegisterSlot {
+    uint32_t era = 0;           // what follows holds in this one only
     uint32_t value = 0;         // another one after each write
     SCInst* move = nullptr;     // that wrote it
     SCInst* unread = nullptr;   // likewise, until somebody reads the register
@@ -62,22 +63,25 @@ class SCRegisterTracking {
   }
   static uint32_t Dwords(const SCSource& source) { return (source.subloc % 4 + source.size + 3) / 4; }
 
-  void Forget(uint32_t first, uint32_t count) {
-    for (uint32_t i = first; i < first + count && i < kSlots; ++i) slots_[i] = {++values_};
+  RegisterSlot& At(uint32_t i) {
+    RegisterSlot& slot = slots_[i];
+    const uint32_t era = eras_[i >= kVectors];
+    if (slot.era != era) slot = {era, ++values_};
+    return slot;
   }
+  void ForgetVectors() { ++eras_[0]; }
+  void ForgetAll() { ++eras_[0], ++eras_[1]; }
+
   void Read(const SCInst* inst, uint32_t i) {
     const int32_t slot = SlotOf(inst->GetSrc(i), inst->src(i).subloc);
-    for (uint32_t d = 0; slot >= 0 && d < Dwords(inst->src(i)) && slot + d < kSlots; ++d)
-      slots_[slot + d].unread = nullptr;
+    for (uint32_t d = 0; slot >= 0 && d < Dwords(inst->src(i)) && slot + d < kSlots; ++d) At(slot + d).unread = nullptr;
   }
   void Write(uint32_t slot) {
-    if (SCInst* needless = slots_[slot].unread) needless->Remove();
-    slots_[slot] = {++values_};
+    if (SCInst* needless = At(slot).unread) needless->Remove();
+    At(slot) = {eras_[slot >= kVectors], ++values_};
   }
 
-  bool IsIntact(const RegisterSlot& slot) const {
-    return slot.from && slots_[SlotOf(slot.from, slot.subloc)].value == slot.held;
-  }
+  bool IsIntact(const RegisterSlot& slot) { return slot.from && At(SlotOf(slot.from, slot.subloc)).value == slot.held; }
 
   // Phis and merges whose parts lie where they are to be make no code.
   static bool IsInPlace(const SCInst* inst) {
@@ -106,9 +110,9 @@ class SCRegisterTracking {
   void Forward(SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
     const int32_t slot = SlotOf(source.opnd, source.subloc);
-    if (slot < 0 || source.size != 4 || source.subloc % 4 || !IsIntact(slots_[slot])) return;
+    if (slot < 0 || source.size != 4 || source.subloc % 4 || !IsIntact(At(slot))) return;
     if (slot == SlotOf(inst->GetDst())) return;  // it may have to be the same register
-    const RegisterSlot& copy = slots_[slot];
+    const RegisterSlot& copy = At(slot);
     if (copy.from->kind == source.opnd->kind) inst->SetSrcFull(i, copy.from, copy.subloc, 4, inst->GetSrcExtend(i));
   }
 
@@ -117,11 +121,11 @@ class SCRegisterTracking {
     const bool isOpaque = inst->IsControlFlow() || inst->opcode == op::MERGE || inst->opcode == op::CALL ||
                           inst->opcode == op::NOTE || inst->IsInternal() || IsIndexed(inst);
     if (isOpaque) {  // what it reads and writes isn't all among its operands
-      Forget(0, kSlots);
+      ForgetAll();
       return;
     }
     if (ReachesOtherLanes(inst)) {
-      for (RegisterSlot& slot : slots_) slot.unread = nullptr;
+      ForgetVectors();  // they may be read
     } else {
       const int32_t tied = inst->GetTiedSrcIndex();
       if (!inst->IsDpp())
@@ -140,11 +144,11 @@ class SCRegisterTracking {
       changesLanes |= dst->kind == kind::Exec;
       const int32_t slot = SlotOf(dst);
       for (uint32_t d = 0; slot >= 0 && d < (dst->size + 3u) / 4 && slot + d < kSlots; ++d) {
-        if (inst->dstWidth != 4) slots_[slot + d].unread = nullptr;  // the rest stays
+        if (inst->dstWidth != 4) At(slot + d).unread = nullptr;  // the rest stays
         Write(slot + d);
       }
     }
-    if (changesLanes) Forget(0, kVectors);
+    if (changesLanes) ForgetVectors();
   }
 
   static bool IsIndexed(const SCInst* inst) {
@@ -157,7 +161,7 @@ class SCRegisterTracking {
     const bool isConstant = source.opnd->IsImm();
     const uint32_t to = SlotOf(move->GetDst()), constant = isConstant ? source.opnd->immLow : 0;
     const int32_t from = SlotOf(source.opnd, source.subloc);
-    RegisterSlot& slot = slots_[to];
+    RegisterSlot& slot = At(to);
     if (from == int32_t(to)) {
       ReadInstead(move, source.opnd, source.subloc);
       return;
@@ -171,10 +175,10 @@ class SCRegisterTracking {
     Write(to);
     slot.move = slot.unread = move;
     if (from >= 0) {
-      slot.from = source.opnd, slot.subloc = source.subloc, slot.held = slots_[from].value;
+      slot.from = source.opnd, slot.subloc = source.subloc, slot.held = At(from).value;
     } else if (isConstant) {
       uint32_t& holder = holders_[to >= kVectors][constant % 64];  // a register that may have it
-      const RegisterSlot& other = slots_[holder];
+      const RegisterSlot& other = At(holder);
       slot.isConstant = true, slot.constant = constant;
       if (holder != to && other.isConstant && other.constant == constant && (holder >= kVectors) == (to >= kVectors))
         slot.from = other.move->GetDst(), slot.held = other.value;
@@ -196,6 +200,7 @@ class SCRegisterTracking {
   Compiler* compiler_;
   RegisterSlot slots_[kSlots];    // vector registers, then scalar ones
   uint32_t holders_[2][64] = {};  // by file and constant: the last register that got it
+  uint32_t eras_[2] = {1, 1};     // of vector and of scalar registers
   uint32_t values_ = 0;
 };
 
