@@ -1,8 +1,10 @@
 #include "frontend/classes/member_function.h"
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -181,7 +183,10 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   attach_decl_attributes(state);
   routine->is_virtual = state.is_virtual && may_be_virtual(routine, name.position);
   if (!name.is_error && state.special_kind != sfk_constructor) check_for_virtual_override(in, s, name.position);
-  if (lex.curr_token == tok_assign) {
+  if (scan_default_or_delete(s, true, true)) {
+    set_routine_inline_flag(routine, true);
+    if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
+  } else if (lex.curr_token == tok_assign) {
     scan_pure_specifier(in, s);
     is_definition = body_follows(state);
   }
@@ -226,7 +231,7 @@ void read_waiting_tokens(open_class& outermost) {
 
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
-  bool is_definition = body_follows(state);
+  const bool is_definition = body_follows(state), is_defaulted = lex.curr_token == tok_assign;
   const class_symbol_supplement& known = *name.qualifier_class->symbol->class_supplement;
   symbol* declared = state.special_kind == sfk_constructor  ? known.constructors
                      : state.special_kind == sfk_destructor ? known.destructor
@@ -239,7 +244,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     report_missing_member(name);
   } else if (!s) {
     error_at(msg_not_compatible_with_previous_decl, name.position, declared);
-  } else if (is_definition && routine->is_defined) {
+  } else if ((is_definition || is_defaulted) && (routine->is_defined || routine->is_defaulted)) {
     error_at(msg_function_redefinition, name.position, s);
     routine = nullptr;
   }
@@ -255,7 +260,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   state.symbol = s;
   check_exception_spec(state.declared_type, s, name.position);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
-  if (!is_definition) return false;
+  if (!is_definition) {
+    if (scan_default_or_delete(s, false, false)) need_implicit_body(routine);
+    return false;
+  }
   // The body uses the names that the definition gives its parameters.
   il_routine_type_supplement& defined = *skip_typerefs(state.declared_type)->routine_supplement;
   defined.this_class = skip_typerefs(routine->type)->routine_supplement->this_class;

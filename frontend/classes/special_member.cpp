@@ -10,6 +10,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/lexer/token.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
@@ -60,6 +61,7 @@ class special_members {
  private:
   void note_declared() {
     for_each_function(marks_.constructors, [&](const il_routine* constructor) {
+      if (constructor->is_defaulted) return note_defaulted(constructor);
       marks_.has_default_constructor |= routine_can_be_called_without_args(constructor, false);
       type_qualifier_set qualifiers = 0;
       if (is_copy_constructor(constructor, class_, &qualifiers, false, false)) note_copy_constructor(qualifiers);
@@ -70,9 +72,18 @@ class special_members {
       if (!is_copy_assignment(assignment, class_, qualifiers)) return;
       if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst = true;
       if (qualifiers & tq_const) marks_.assigns_nonconst = false;
-      marks_.has_own_copy_assignment = marks_.needs_copy_assignment = marks_.is_no_pod = true;
+      marks_.has_own_copy_assignment = true;
+      if (!assignment->is_defaulted) marks_.needs_copy_assignment = marks_.is_no_pod = true;
     });
-    if (marks_.destructor) marks_.needs_destruction = marks_.is_no_pod = true;
+    const bool is_defaulted = marks_.destructor && marks_.destructor->routine->is_defaulted;
+    if (marks_.destructor && !is_defaulted) marks_.needs_destruction = marks_.is_no_pod = true;
+  }
+
+  // Its bases and members say whether there is something to do.
+  void note_defaulted(const il_routine* constructor) {
+    type_qualifier_set qualifiers = 0;
+    if (!is_copy_constructor(constructor, class_, &qualifiers, false, false)) marks_.has_default_constructor = true;
+    else marks_.has_own_copy_constructor = true, marks_.copies_nonconst = !(qualifiers & tq_const);
   }
 
   void note_copy_constructor(type_qualifier_set qualifiers) {
@@ -124,7 +135,10 @@ class special_members {
     if (marks_.needs_copy_constructor && !marks_.has_own_copy_constructor)
       for (type_qualifier_set q : parameter_qualifiers(marks_.copies_nonconst)) declare(sfk_constructor, {q});
     if (marks_.needs_destruction && !marks_.destructor) declare(sfk_destructor, {});
-    if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
+    if (class_->class_supplement->is_lambda_closure) {
+      il_routine* assignment = declare(sfk_operator, {tq_const});
+      assignment->is_deleted = assignment->is_defined = true;
+    } else if (marks_.needs_copy_assignment && !marks_.has_own_copy_assignment)
       for (type_qualifier_set q : parameter_qualifiers(marks_.assigns_nonconst)) declare(sfk_operator, {q});
   }
 
@@ -139,7 +153,7 @@ class special_members {
     return all;
   }
 
-  void declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
+  il_routine* declare(special_function_kind kind, std::initializer_list<type_qualifier_set> parameter) {
     il_type* type = make_routine_type(kind == sfk_operator ? reference_type(class_) : void_type());
     for (type_qualifier_set q : parameter) append_param_type(type, reference_type(q ? make_qualified_type(class_, q) : class_));
     type->routine_supplement->this_class = class_;
@@ -163,6 +177,7 @@ class special_members {
     add_to_routine_list(routine, scopes.scope_depth);
     if (kind != sfk_constructor) check_for_virtual_override(in_, s, name.position);
     if (routine->is_virtual) need_implicit_body(routine);  // the class's table names it
+    return routine;
   }
 
   symbol* enter(special_function_kind kind, locator& name) {
@@ -183,6 +198,48 @@ class special_members {
 };
 
 } // namespace
+
+static message_id refusal_of_default(const il_routine* routine, bool in_class) {
+  const il_type& type = *skip_typerefs(routine->type);
+  const il_type* class_type = type.routine_supplement->this_class;
+  const il_param_type* first = type.routine_supplement->param_types;
+  type_qualifier_set qualifiers = 0;
+  if (!class_type) return msg_invalid_function_to_be_defaulted;
+  if (routine->special_kind == sfk_constructor) {
+    if (first && !is_copy_constructor(routine, class_type, &qualifiers, false, false))
+      return msg_bad_defaulted_constructor_type;
+    if (first && (first->has_default_arg || first->next)) return msg_defaulted_copy_constructor_with_default_arg;
+  } else if (routine->special_kind == sfk_operator && routine->operator_kind == operator_kind_of_text("=")) {
+    const bool returns_object = is_lvalue_reference_type(type.return_type) &&
+                                !own_qualifiers(type.return_type->pointed_type) &&
+                                skip_typerefs(type.return_type->pointed_type) == class_type;
+    if (!returns_object || type.routine_supplement->this_qualifiers ||
+        !is_copy_assignment(routine, class_type, qualifiers))
+      return msg_bad_defaulted_assignment_type;
+  } else if (routine->special_kind != sfk_destructor) {
+    return msg_invalid_function_to_be_defaulted;
+  }
+  const bool is_restricted = routine->access != ak_public || routine->is_explicit_ctor;
+  return in_class && is_restricted && !opt.microsoft_mode ? msg_defaulted_nonpublic_or_explicit : message_id{};
+}
+
+bool scan_default_or_delete(symbol* function, bool in_class, bool is_first_declaration) {
+  const token_kind next = lex.curr_token == tok_assign ? next_token() : tok_error;
+  if (next != tok_default && next != tok_delete) return false;
+  il_routine* routine = function->routine;
+  get_token();
+  if (next == tok_delete && !is_first_declaration) {
+    error_here(msg_delete_not_on_first_decl);
+  } else if (next == tok_delete) {
+    routine->is_deleted = routine->is_defined = true;
+  } else if (message_id m = refusal_of_default(routine, in_class)) {
+    error_here(m);
+  } else {
+    routine->is_defaulted = routine->is_compiler_generated = true;
+  }
+  get_token();
+  return true;
+}
 
 void finish_special_members(open_class& in) {
   traced t(4, "check_special_member_functions");

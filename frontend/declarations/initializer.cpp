@@ -115,6 +115,8 @@ void check_for_missing_initializer(symbol* s, il_type* type) {
   if (!is_cplusplus() || s->variable->init_kind != initk_none || is_error_type(type)) return;
   const il_type* object = skip_typerefs(innermost_array_element_type(type));
   const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
+  if (is_class && object->class_supplement->is_lambda_closure)
+    return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
   if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
   if (is_const && object->first_field) return error_at(msg_missing_default_constructor_on_const, s->position, s, object);

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/special_member.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -289,6 +290,7 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
   }
   decl_routine(state, name, nullptr);
   add_entity_to_decl_statement(state.symbol);
+  if (is_cplusplus() && scan_default_or_delete(state.symbol, false, state.is_new_entity)) return false;
   if (lex.curr_token == tok_assign) {
     error_here(msg_cannot_initialize, state.symbol);
     get_token();

@@ -102,7 +102,8 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
   if (s->kind == sk_variable) record_variable_use(use, s, at);
   bool is_tag_or_type = s->kind >= sk_type && s->kind <= sk_enum;
   if (is_gnu_mode() && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
-  if (s->kind == sk_routine && s->routine->is_deleted) error_at(msg_deleted_function, at, s);
+  if ((s->kind == sk_routine || s->kind == sk_member_function) && s->routine->is_deleted)
+    error_at(msg_deleted_function, at, s);
 }
 
 void record_undefined_name_reference(locator& name) {

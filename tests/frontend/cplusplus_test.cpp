@@ -483,6 +483,34 @@ TEST(CPlusPlus, Closures) {
   check(cases);
 }
 
+TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
+  check(
+      {{R"(struct A { A() = default; A(const A &) = default; A &operator=(const A &) = default; ~A() = default; int x; };
+          union U { A a; int i; };
+          struct B { B() = delete; B(int); B(const B &) = delete; B &operator=(const B &) = delete; void f() = delete; };
+          void g(int) = delete; void g(double); int h(); int h() = delete;
+          void t(B &b) {
+            A a, c = a; c = a;
+            B d;
+            B e(1);
+            B k = e;
+            e = e;
+            b.f();
+            g(1);
+            g(1.5);
+          }
+          struct C { int f() = default; C(int) = default; C(C &, int = 0) = default; void operator=(const C &) = default; };
+          class D { D() = default; public: ~D(); D(const D &); };
+          D::~D() = default;
+          D::D(const D &) = default;
+          struct V { virtual ~V() = default; virtual void f() = 0; };
+          void l() { auto c = [] {}, d = c; c = d; decltype(c) e; }
+          struct M { M(const M &); M(); }; struct N { M m; N() = default; N(const N &) = default; }; N n; N n2 = n;
+          D::~D() {})",
+        "4:1778 7:1779 9:1779 10:1779 11:1779 12:1779 15:1777 15:1811 15:1814 15:1809 16:1824 20:1779 20:294 22:305",
+        {"--opencl=0", "--c++11", "--no_warnings"}}});
+}
+
 TEST(CPlusPlus, Exceptions) {
   check({{R"(struct S { S(int); ~S(); int x; };
              int f(int x) { try { S s(1); if (x) throw s; throw 2; } catch (int y) { x = y; } catch (const S &s) { return s.x; } catch (...) { throw; } return x; }
