@@ -1,5 +1,7 @@
 #include "frontend/classes/member_function.h"
 
+#include <utility>
+
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/object_space.h"
@@ -198,7 +200,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
 }
 
 void keep_default_argument(il_param_type* param) {
-  waiting_default_argument argument{classes.innermost->class_type, param, {}};
+  waiting_default_argument argument{classes.innermost->class_type, param, {}, false};
   cache_default_argument(argument.tokens);
   classes.innermost->outermost().waiting_arguments.push_back(argument);
 }
@@ -208,17 +210,33 @@ static void skip_rest_of_cache() {
   get_token();
 }
 
+static void read_default_argument(waiting_default_argument& argument) {
+  argument.is_being_read = true;
+  const int32_t depth = scopes.scope_depth;
+  push_class_scopes(argument.class_type);
+  rescan_cached_tokens(argument.tokens);
+  argument.param->default_arg = scan_lasting_expression(argument.param->type);
+  if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
+  skip_rest_of_cache();
+  pop_reopened_scopes(depth);
+}
+
+void read_waiting_default_argument(const il_param_type& param) {
+  if (!classes.outermost_being_finished) return;
+  for (waiting_default_argument& argument : classes.outermost_being_finished->waiting_arguments) {
+    if (argument.param != &param) continue;
+    if (argument.is_being_read) return error_here(msg_recursive_default_arg);
+    outside_expressions own;
+    return read_default_argument(argument);
+  }
+}
+
 void read_waiting_tokens(open_class& outermost) {
   traced t(3, "process_deferred_class_fixups");
-  for (waiting_default_argument& argument : outermost.waiting_arguments) {
-    const int32_t depth = scopes.scope_depth;
-    push_class_scopes(argument.class_type);
-    rescan_cached_tokens(argument.tokens);
-    argument.param->default_arg = scan_lasting_expression(argument.param->type);
-    if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);
-    skip_rest_of_cache();
-    pop_reopened_scopes(depth);
-  }
+  open_class* before = std::exchange(classes.outermost_being_finished, &outermost);
+  for (waiting_default_argument& argument : outermost.waiting_arguments)
+    if (!argument.is_being_read) read_default_argument(argument);        // else another one needed it
+  classes.outermost_being_finished = before;
   for (waiting_function& function : outermost.waiting_functions) {
     const int32_t depth = scopes.scope_depth;
     if (!function.routine->is_class_member)

@@ -14,6 +14,7 @@ symbol* function_with_params(symbol* s, il_type* type);
 
 // From "{" or ":" on, until the outermost class ends.
 void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params);
+void read_waiting_default_argument(const il_param_type& param);         // that another one needs
 void keep_default_argument(il_param_type* param);        // of a function that the innermost open class declares
 void read_waiting_tokens(open_class& outermost);         // behind its "}": default arguments, then bodies
 

@@ -211,6 +211,9 @@ void build_comparison(const operator_use& use) {
   } else if (is_pointer(left) || is_pointer(right)) {
     common = pointer_common_type(left, right, op.at);
     if (is_error_type(common)) return op.fail();
+  } else if (!is_order && (is_ptr_to_member_type(left.type) || is_ptr_to_member_type(right.type))) {
+    common = ptr_to_member_common_type(left, right, op.at);
+    if (is_error_type(common)) return op.fail();
   } else if (!require_arithmetic_or_pointer_operand(left) || !require_arithmetic_or_pointer_operand(right)) {
     return op.fail();
   } else {

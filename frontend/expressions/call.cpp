@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/expressions/build_operator.h"
@@ -129,11 +130,11 @@ void convert_reinterpreted_argument(arg_operand_list& arguments, il_type* result
 void append_default_argument(arg_operand_list& arguments, const il_param_type& param) {
   operand argument;
   read_deferred_default_argument(const_cast<il_param_type&>(param));
+  if (!param.default_arg) read_waiting_default_argument(param);
   if (param.default_arg) {
     il_copy_control control;
     make_operand_from_expr(copy_il_subtree_with_remap(param.default_arg, control), argument);
   } else {
-    not_supported("default arguments that need each other");
     init_error_operand(argument);
   }
   append_arg_operand(argument, arguments);
@@ -224,7 +225,10 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   convert_arguments(arguments, type, routine, end);
   check_image_access(routine, arguments);
   check_format_string_arguments(type, routine, arguments);
-  il_expr_node *function, *object = callee.object;
+  // f().g() with a static g: f is called all the same.
+  const bool is_of_object = is_ptr_to_member_type(callee.type) || skip_typerefs(type)->routine_supplement->this_class;
+  il_expr_node *function, *object = is_of_object ? callee.object : nullptr, *unused = is_of_object ? nullptr : callee.object;
+  if (unused) callee.object = nullptr;
   const bool is_virtual = object && callee.calls_by_table;
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);
@@ -243,6 +247,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   il_constant value{};
   if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
   else make_call_operand(function, type, callee, object, is_virtual);
+  if (unused) combine_object_with_static_member(unused, callee);
 }
 
 // Makes `op`, whose position stays, the overload that fits the arguments. `associated`: what else they mean.
@@ -258,7 +263,8 @@ static il_type* select_callee(symbol* set, const arg_operand_list& arguments, op
   source_range range{op.start_position, op.end_position};
   if (chosen->is_class_member) check_member_access(chosen, nullptr, range.start);
   make_routine_operand(chosen, range, reference_symbol_in_expr(chosen, range.start), op);
-  if (skip_typerefs(op.type)->routine_supplement->this_class) op.object = object;
+  if (object && (skip_typerefs(op.type)->routine_supplement->this_class || walk_expr_for_side_effects(object)))
+    op.object = object;
   op.calls_by_table = op.object && calls_by_table && chosen->routine->is_virtual;
   return op.type;
 }

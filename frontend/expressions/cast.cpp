@@ -41,7 +41,7 @@ il_type* check_cast_target_type(il_type* type, const source_position& at) {
   if (is_error_type(type)) return type;
   if (is_array_type(type) || is_function_type(type)) return refuse(msg_bad_cast_type);
   if (is_incomplete_type(type) && !is_void_type(type)) return refuse(msg_incomplete_type_not_allowed);
-  if (is_class_type(type) && !opt.gnu_c_mode) return refuse(msg_bad_cast_type);
+  if (is_class_type(type) && !opt.gnu_c_mode && !is_cplusplus()) return refuse(msg_bad_cast_type);
   if (!own_qualifiers(type)) return type;
   warning_in_expr_at(msg_useless_qualifier_on_cast, at);
   return rvalue_type_of(type);
@@ -76,12 +76,6 @@ message_id constant_cast_message(const operand& op, const il_type* type, bool& a
   about_type = true;
   return opt.enum_types_are_integral ? msg_cast_type_not_arithmetic_or_pointer
                                      : msg_cast_type_not_arithmetic_enum_or_pointer;
-}
-
-// From a pointer to a base to one to the whole object.
-bool leads_to_derived_class(const il_type* from, const il_type* to) {
-  return is_pointer_type(from) && is_pointer_type(to) &&
-         base_class_of_type(skip_typerefs(to)->pointed_type, skip_typerefs(from)->pointed_type);
 }
 
 // (short)(long)p: the pointer is cut.
@@ -128,9 +122,17 @@ void cast_operand_to_union(operand& op, il_type* type, const source_position& ty
 
 void build_cast(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
+  if (op.kind == ok_indefinite_function && is_cplusplus()) {             // the type says which function is meant
+    prep_initializer_operand(op, type, msg_bad_type_conversion);
+    if (is_reference_type(type) && op.kind != ok_error) dereference_reference_operand(op);
+    return;
+  }
+  if (is_cplusplus() && is_reference_type(type)) return cast_to_reference(op, type, type_position);
   if (is_cplusplus() && op.kind != ok_indefinite_function && !is_void_type(type) && (is_class_type(type) || is_class_type(op.type))) {
     user_conversion_info found;
-    if (!find_conversion(op, type, co_cast, found)) return report_missing_user_conversion(op, type, found.is_ambiguous);
+    const bool is_possible = find_conversion(op, type, co_cast, found);
+    if (!is_possible && is_union_type(type) && opt.opencl_level) return cast_operand_to_union(op, type, type_position);
+    if (!is_possible) return report_missing_user_conversion(op, type, found.is_ambiguous);
     return apply_conversion(op, type, found);
   }
   if (is_class_type(type)) {             // GNU C: to its own type
@@ -149,7 +151,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
   if (is_void_type(type)) return convert_operand_to_type(op, type, false);
   user_conversion_info found;
   if (!find_conversion(op, type, co_cast, found)) return error_on_operand(msg_bad_type_conversion, op);
-  if (leads_to_derived_class(op.type, type)) not_supported("casts to a derived class");
+  if (is_cplusplus() && cast_to_derived_class(op, type)) return;
   if (message_id m = found.standard.diagnostic) warning_in_expr_at(m, op.start_position, op.type, type);
   if (cuts_pointer(op, type)) warning_in_expr_at(msg_integer_truncated, op.start_position);
   apply_conversion(op, type, found);

@@ -45,8 +45,9 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
     return fits ? void_type() : nullptr;
   }
   if (is_vector_type(a.type) || is_vector_type(b.type)) return common_vector_type(a, b);
-  if (is_pointer_type(a.type) || is_pointer_type(b.type)) {
-    il_type* type = pointer_common_type(a, b, at);
+  const bool to_member = is_ptr_to_member_type(a.type) || is_ptr_to_member_type(b.type);
+  if (to_member || is_pointer_type(a.type) || is_pointer_type(b.type)) {
+    il_type* type = to_member ? ptr_to_member_common_type(a, b, at) : pointer_common_type(a, b, at);
     reported = is_error_type(type);
     return reported ? nullptr : type;
   }
@@ -68,18 +69,19 @@ void build_conditional_operator(const source_position& at, operand& op, operand*
     second = &repeated;
   }
   convert_condition_to_bool(op);
-  bool is_vector = op.kind != ok_error && is_vector_type(op.type);
-  read_arm(*second, known_truth(op) != truth::no);
-  read_arm(third, known_truth(op) != truth::yes);
-
-  il_type* type = nullptr;
-  if (op.kind != ok_error && second->kind != ok_error && third.kind != ok_error) {
+  bool is_vector = op.kind != ok_error && is_vector_type(op.type), is_object = false;
+  il_type* type = is_cplusplus() && !is_vector ? prepare_cplusplus_arms(*second, third, at, is_object) : nullptr;
+  if (!type) {
+    read_arm(*second, known_truth(op) != truth::no);
+    read_arm(third, known_truth(op) != truth::yes);
+  }
+  if (!type && op.kind != ok_error && second->kind != ok_error && third.kind != ok_error) {
     bool reported = false;
     type = is_vector ? second->type : common_arm_type(*second, third, at, reported);
     if (type && !is_vector) convert_operands_to_common_type(*second, third, type);
     if (!type && !reported) error_in_expr_at(msg_operand_types_incompatible, at, second->type, third.type);
   }
-  if (type) make_conditional_operand(op, *second, third, type, at, op);
+  if (type) make_conditional_operand(op, *second, third, type, at, op, is_object);
   else convert_operand_to_error(op);
 }
 

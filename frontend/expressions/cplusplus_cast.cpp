@@ -54,21 +54,47 @@ void convert_to_derived(operand& op, il_type* derived, const il_base_class* base
   set_operand_positions(op, start, end);
 }
 
-struct cast { token_kind op; il_type* type; source_position type_position; };
+} // namespace
+
+bool cast_to_derived_class(operand& op, il_type* type) {
+  if (!is_pointer_type(op.type) || !is_pointer_type(type)) return false;
+  il_type* target = referenced_type(type);
+  const il_base_class* base = base_class_of_type(target, referenced_type(op.type));
+  if (!base) return false;
+  if (base->is_ambiguous) error_on_operand(msg_base_class_is_repeated, op, target, base->type);
+  else if (base->is_virtual) error_on_operand(msg_virtual_base_to_derived_pointer, op, target, base->type);
+  else convert_to_derived(op, skip_typerefs(target), base);
+  if (op.kind != ok_error) convert_operand_to_type(op, type);            // the cast's qualifiers
+  return true;
+}
+
+namespace {
+
+struct cast { token_kind op; il_type* type; source_position type_position; }; // op: "(" for that of C
 
 const char* name_of(const cast& c) { return token_kind_names[c.op]; }
+
+void bind_as_reference(il_type* type, operand& op) {
+  if (prep_initializer_operand(op, type, msg_bad_type_conversion)) dereference_reference_operand(op);
+}
 
 // As a reference of the type would be bound to the operand: it stays an object.
 void cast_object(const cast& c, operand& op) {
   il_type* type = referenced_type(c.type);
+  const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
   if (op.state != os_lvalue && op.state != os_function) {
     if (is_class_type(op.type)) materialize_class_rvalue(op);
+    else if (converts) return bind_as_reference(c.type, op);
     else return error_on_operand(msg_expr_not_lvalue, op);
   }
-  if (c.op != tok_const_cast && drops_qualifiers(reference_type(op.type), c.type))
+  if (c.op != tok_const_cast && c.op != tok_lparen && drops_qualifiers(reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   const bool is_same = f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
-  if (c.op == tok_reinterpret_cast || is_same) {
+  const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
+  if (base) return convert_to_derived(op, skip_typerefs(type), base);
+  user_conversion_info found;
+  const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_cast, found) && !found.is_ambiguous;
+  if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
     source_position start = op.start_position, end = op.end_position;
     il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
     il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
@@ -76,11 +102,7 @@ void cast_object(const cast& c, operand& op) {
     make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
     return set_operand_positions(op, start, end);
   }
-  if (c.op != tok_const_cast) {
-    if (const il_base_class* base = base_class_of_type(type, op.type)) return convert_to_derived(op, skip_typerefs(type), base);
-    if (prep_initializer_operand(op, c.type, msg_bad_type_conversion)) dereference_reference_operand(op);
-    return;
-  }
+  if (c.op != tok_const_cast) return bind_as_reference(c.type, op);
   error_on_operand(msg_bad_type_conversion, op);
 }
 
@@ -126,11 +148,7 @@ void cast_value(const cast& c, operand& op) {
       return error_on_operand(msg_bad_type_conversion, op);
     return convert_operand_to_type(op, c.type, false);
   }
-  if (c.op == tok_static_cast && is_pointer_type(op.type) && is_pointer_type(c.type)) {
-    il_type* target = referenced_type(c.type);
-    if (const il_base_class* base = base_class_of_type(target, referenced_type(op.type)))
-      return convert_to_derived(op, skip_typerefs(target), base);
-  }
+  if (c.op == tok_static_cast && cast_to_derived_class(op, c.type)) return;
   user_conversion_info found;
   const bool is_possible = find_conversion(op, c.type, co_cast, found);
   const bool keeps_bits = is_pointer_type(op.type) || is_pointer_type(c.type);
@@ -142,6 +160,10 @@ void cast_value(const cast& c, operand& op) {
 }
 
 } // namespace
+
+void cast_to_reference(operand& op, il_type* type, const source_position& type_position) {
+  cast_object({tok_lparen, type, type_position}, op);
+}
 
 void scan_named_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;

@@ -49,6 +49,14 @@ class conditional_evaluation {
   bool value_used_ = context_.value_used, conditionally_evaluated_ = context_.conditionally_evaluated;
 };
 
+// What "(T)x" means in C++ beside conversions: x as an object of another type, and the object around a base.
+void cast_to_reference(operand& op, il_type* type, const source_position& type_position);
+bool cast_to_derived_class(operand& op, il_type* type);  // false: the pointers don't lead there
+
+// Converts the arms of "?:" towards each other. What comes back is the type that they have now; null: C's rules are to
+// find it. `is_object`: both are objects, and so is the result.
+il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& at, bool& is_object);
+
 // 0 && x, 1 || x
 inline bool decides(token_kind op, truth left) { return left == (op == tok_and_and ? truth::no : truth::yes); }
 

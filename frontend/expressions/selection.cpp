@@ -9,6 +9,7 @@
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/vector_selector.h"
+#include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
@@ -133,13 +134,10 @@ bool needs_object(const symbol* member) {
   return member->kind == sk_field;
 }
 
-void drop_object(il_expr_node* object) {
-  if (walk_expr_for_side_effects(object)) not_supported("static members of an object that is computed");
-}
-
 void select_static_variable(operand& op, symbol* member, const source_range& name) {
-  drop_object(make_node_from_operand(op));
+  il_expr_node* object = make_node_from_operand(op);
   make_variable_operand_for_symbol(member->variable, name, reference_symbol_in_expr(member, name.start), op);
+  combine_object_with_static_member(object, op);
 }
 
 // The arguments choose one of them.
@@ -154,10 +152,10 @@ void select_function_set(operand& op, symbol* set, const source_range& name) {
 void select_function(operand& op, symbol* function, const source_range& name) {
   bool is_static = !needs_object(function);
   il_expr_node* object = make_node_from_operand(op);
-  if (is_static) drop_object(object);
+  if (is_static && !walk_expr_for_side_effects(object)) object = nullptr;
   else if (op.state == os_lvalue) set_reference_use(op, su_address);
   make_routine_operand(function, name, reference_symbol_in_expr(function, name.start), op);
-  op.object = is_static ? nullptr : object;
+  op.object = object;
 }
 
 il_type* class_of_object(const operand& op, bool through_pointer) {
@@ -204,6 +202,18 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
 
 } // namespace
 
+void combine_object_with_static_member(il_expr_node* object, operand& member) {
+  if (member.kind == ok_error || !walk_expr_for_side_effects(object)) return;
+  const source_position start = member.start_position, end = member.end_position;
+  const bool is_object = member.state == os_lvalue;
+  il_expr_node* node = object->next = make_node_from_operand(member);
+  const expr_operator_kind op = is_pointer_type(object->type) ? eok_points_to_static : eok_dot_static;
+  make_operand_from_expr_with_lvalueness(
+      is_object ? make_lvalue_operation(op, node->type, object) : make_operation(op, node->type, object), member);
+  mark_runtime_value(member);
+  set_operand_positions(member, start, end);
+}
+
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified) {
   symbol* member = underlying_symbol(named);
   if (named->is_ambiguous) {
@@ -233,9 +243,12 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     case sk_static_data_member:
       return select_static_variable(op, member, name);
     case sk_constant:
-      drop_object(make_node_from_operand(op));
+    {
+      il_expr_node* object = make_node_from_operand(op);
       reference_symbol_in_expr(member, name.start);
-      return make_constant_symbol_operand(member, op);
+      make_constant_symbol_operand(member, op);
+      return combine_object_with_static_member(object, op);
+    }
     default:
       error_in_expr_at(msg_type_name_not_allowed, name.start);
       convert_operand_to_error(op);

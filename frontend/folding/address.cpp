@@ -12,6 +12,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -150,10 +151,6 @@ void convert_address_constant(const il_constant* source, il_constant* result, ui
   } else if (!is_ptr_or_ref_type(type)) {
     f.not_folded = true;
     return;
-  } else if (is_cplusplus() && is_ptr_or_ref_type(source->type)) {
-    const il_type *from = skip_typerefs(source->type)->pointed_type, *to = skip_typerefs(type)->pointed_type;
-    if (is_class_type(from) && is_class_type(to) && skip_typerefs(from) != skip_typerefs(to))
-      return not_supported("addresses of base classes");
   }
   copy_constant_contents(source, result);
   retype_constant(result, type, flags & ccv_implicit);
@@ -194,6 +191,22 @@ bool fold_field_address(const il_expr_node* selection, il_constant* result) {
   if (trace.debug_level >= 5) fprintf(diag.debug_output_file, "fold_field_selection: offset = %ld\n", long(offset));
   set_address_offset(result, offset);
   change_constant_type(result, make_pointer_type(selection->type));
+  return true;
+}
+
+// The object's base, or the object around a base. Where a virtual one lies, only the object knows.
+bool fold_class_cast(const il_expr_node* cast, bool through_pointer, il_constant* result) {
+  const il_expr_node* operand = cast->operands;
+  if (!(through_pointer ? fold_address_constant(operand, result) : fold_lvalue_address_constant(operand, result))) return false;
+  auto class_of = [&](const il_type* type) { return skip_typerefs(through_pointer ? skip_typerefs(type)->pointed_type : type); };
+  const bool to_base = cast->op == eok_base_class_cast;
+  const il_type *from = class_of(operand->type), *to = class_of(cast->type);
+  const il_base_class* base = find_base_class(to_base ? from : to, to_base ? to : from);
+  if (!base || base->is_virtual) return false;
+  const int64_t distance = to_base ? int64_t(base->offset) : -int64_t(base->offset);
+  if (result->kind == ck_address) result->address_offset += distance;
+  else if (result->kind == ck_integer && result->integer_value) return false;      // a null pointer stays null
+  change_constant_type(result, through_pointer ? cast->type : make_pointer_type(cast->type));
   return true;
 }
 
@@ -256,6 +269,7 @@ bool fold_address_constant(const il_expr_node* pointer, il_constant* result) {
       return true;
     }
     case eok_padd: case eok_psubtract: return fold_pointer_operand(pointer, result);
+    case eok_base_class_cast: case eok_derived_class_cast: return fold_class_cast(pointer, true, result);
     default: return false;
   }
 }
@@ -294,6 +308,7 @@ bool fold_lvalue_address_constant(const il_expr_node* lvalue, il_constant* resul
     case eok_subscript: return fold_pointer_operand(lvalue, result);
     case eok_dot_field: return operand->is_lvalue && fold_field_address(lvalue, result);
     case eok_points_to_field: return fold_field_address(lvalue, result);
+    case eok_base_class_cast: case eok_derived_class_cast: return fold_class_cast(lvalue, false, result);
     default: return false;
   }
 }

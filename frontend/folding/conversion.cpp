@@ -112,11 +112,13 @@ void convert_int_to_pointer(const il_constant* source, il_constant* result, bool
 
 void convert_by_kind(const il_constant* source, il_constant* result, uint32_t flags, fold_status& status, folding& f) {
   bool implicit = flags & ccv_implicit;
-  type_kind to = skip_typerefs(result->type)->kind;
+  il_type* type = result->type;
+  type_kind to = skip_typerefs(type)->kind;
   bool to_float = to == tk_float || to == tk_imaginary || to == tk_complex;
   switch (skip_typerefs(source->type)->kind) {
     case tk_error: result->type = source->type; return;
     case tk_integer:
+      if (to == tk_ptr_to_member) return make_zero_constant_of_type(type, result);
       if (to == tk_integer) return convert_int_to_int(source, result, implicit, status);
       if (source->kind == ck_label_difference && to != tk_pointer) break;
       if (to_float) return convert_int_to_float(source, result);
@@ -128,10 +130,14 @@ void convert_by_kind(const il_constant* source, il_constant* result, uint32_t fl
       break;
     case tk_pointer: return convert_address_constant(source, result, flags, status, f);
     case tk_nullptr:
+      if (to == tk_ptr_to_member) return make_zero_constant_of_type(type, result);
       if (to == tk_pointer) return convert_int_to_pointer(source, result, implicit, status);
       if (to == tk_integer && (flags & ccv_reinterpret)) return convert_int_to_int(source, result, false, status);
       break;
-    case tk_ptr_to_member: not_supported("conversions of pointers to members"); break;
+    case tk_ptr_to_member:
+      if (to != tk_ptr_to_member) break;
+      copy_constant_contents(source, result);
+      return retype_constant(result, type, implicit);
     default: break;
   }
   f.not_folded = true;

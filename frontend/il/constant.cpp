@@ -353,6 +353,7 @@ void make_zero_constant_of_type(il_type* type, il_constant* constant) {
     case tk_complex: set_constant_kind(constant, ck_complex); break;
     case tk_integer: break;
     case tk_pointer: case tk_nullptr: constant->show_type = true; break; // the int 0, converted
+    case tk_ptr_to_member: set_constant_kind(constant, ck_ptr_to_member); break;
     default: set_error_constant(constant); break;
   }
 }

@@ -133,7 +133,7 @@ static bool select_arm(const operand& condition, const operand& second, const op
 }
 
 void make_conditional_operand(operand& condition, operand& second, operand& third, il_type* type,
-                              const source_position& at, operand& result) {
+                              const source_position& at, operand& result, bool is_object) {
   if (condition.kind != ok_error && is_vector_type(condition.type))
     return opencl_vector_select(condition, second, third, result);
   bool is_not_ice = condition.is_not_ice || second.is_not_ice || third.is_not_ice;
@@ -154,7 +154,8 @@ void make_conditional_operand(operand& condition, operand& second, operand& thir
     test->next = yes;
     yes->next = no;
     no->next = nullptr;
-    make_operand_from_expr(make_operation(eok_question, type, test), result);
+    if (is_object) make_lvalue_operand_from_expr(make_lvalue_operation(eok_question, type, test), result);
+    else make_operand_from_expr(make_operation(eok_question, type, test), result);
     result.expr->operator_position = at;
   }
   result.is_not_ice |= is_not_ice;

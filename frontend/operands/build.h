@@ -10,7 +10,7 @@ void make_folded_unary_operand(expr_operator_kind op, operand& operand, il_type*
 void make_folded_binary_operand(expr_operator_kind op, operand& left, operand& right, il_type* type,
                                 const source_position& at, operand& result);
 void make_conditional_operand(operand& condition, operand& second, operand& third, il_type* type,
-                              const source_position& at, operand& result);
+                              const source_position& at, operand& result, bool is_object = false);
 
 void fold_pointer_operand_to_address(operand& op);       // a pointer known now: &x, or a[2] of a static array
 
@@ -26,5 +26,8 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
 
 // A second copy of an operand whose side effects happen once: a[i++] += 1. The first is changed too.
 void copy_operand_for_reuse(operand& op, operand& copy);
+
+// f().x with a static x: f is called all the same.
+void combine_object_with_static_member(il_expr_node* object, operand& member);
 
 } // namespace fe

@@ -30,6 +30,7 @@ float_kind merge_floating_kinds(float_kind a, float_kind b);
 bool determine_imaginary_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
                                     expr_operator_kind& kind);
 il_type* pointer_common_type(operand& a, operand& b, const source_position& at); // the error type after a message
+il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at);  // likewise
 il_type* logical_result_type();
 
 // Vectors. A scalar beside a vector is widened to it.

@@ -101,6 +101,26 @@ static bool is_null_pointer(const operand& op) { return op.kind == ok_constant &
 //     int*, void*                 void*
 //     global int*, local int*     an error
 //     int*, float*  or  int*, 5   an error; a warning where the dialect takes any pointer
+// C++: one of them converts to the other's type, which may point to a base, or both to one that is more qualified.
+static il_type* common_type_by_conversion(const operand& a, const operand& b) {
+  if (is_pointer_type(a.type) && is_pointer_type(b.type))
+    if (il_type* type = composite_pointer_type(a.type, b.type)) return type;
+  user_conversion_info found;
+  if (find_conversion(a, b.type, co_initialization, found)) return b.type;
+  if (find_conversion(b, a.type, co_initialization, found)) return a.type;
+  if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return nullptr;
+  il_type *pa = skip_typerefs(a.type)->pointed_type, *pb = skip_typerefs(b.type)->pointed_type;
+  const bool b_is_base = base_class_of_type(pa, pb);
+  if (!b_is_base && !base_class_of_type(pb, pa)) return nullptr;
+  return make_pointer_type(make_qualified_type(b_is_base ? pb : pa, own_qualifiers(pa) | own_qualifiers(pb)));
+}
+
+il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {
+  if (il_type* type = common_type_by_conversion(a, b); type && is_ptr_to_member_type(type)) return type;
+  error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
+  return error_type();
+}
+
 il_type* pointer_common_type(operand& a, operand& b, const source_position& at) {
   if (is_error_type(a.type) || is_error_type(b.type)) return error_type();
   bool a_is_pointer = is_pointer_type(a.type), b_is_pointer = is_pointer_type(b.type);
@@ -114,6 +134,8 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   if (pa && pb && address_space_converts(pa, pb) &&
       (is_void_type(pa) || is_void_type(pb) || f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers))) {
     result = {};
+  } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b) : nullptr) {
+    return type;
   } else if (!(a_is_pointer || b_is_pointer) || !impl_pointer_conversion({from.type}, to.type, result)) {
     error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
     return error_type();

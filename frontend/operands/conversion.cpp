@@ -1,6 +1,8 @@
 #include "frontend/operands/conversion.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
@@ -14,6 +16,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/operands/check.h"
+#include "frontend/operands/build.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/operands/expr_stack.h"
 #include "frontend/overloading/user_conversion.h"
@@ -38,6 +41,12 @@ folding folding_in_expr(const source_position& at) {
 
 void convert_operand_value(operand& op, uint32_t keep) {
   if (op.kind == ok_error) return;
+  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function) && !is_ptr_to_member_type(op.type) &&
+      !skip_typerefs(op.type)->routine_supplement->this_class) {
+    il_expr_node* object = std::exchange(op.object, nullptr);            // a static function
+    convert_operand_value(op, keep);
+    return combine_object_with_static_member(object, op);
+  }
   if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function))
     return error_on_operand(msg_bound_function_pointer_not_called, op);
   if (is_array_type(op.type)) {
@@ -138,6 +147,15 @@ bool operand_constant_value(const operand& op, il_constant& value) {
   return known;
 }
 
+// Of "c ? a : b" each arm is read.
+static void read_object_node(il_expr_node* node) {
+  node->is_lvalue = false;
+  node->type = rvalue_type_of(node->type);
+  if (node->kind != enk_operation || node->op != eok_question) return;
+  read_object_node(node->operands->next);
+  read_object_node(node->operands->next->next);
+}
+
 void convert_lvalue_to_rvalue(operand& op) {
   if (op.state != os_lvalue) return;
   set_reference_use(op, su_value);
@@ -155,8 +173,8 @@ void convert_lvalue_to_rvalue(operand& op) {
   } else if (in_constant) {
     return error_on_operand(msg_expr_not_constant, op);
   } else {
-    node->is_lvalue = false;
-    node->type = op.type = rvalue_type_of(node->type);
+    read_object_node(node);
+    op.type = node->type;
     op.state = os_rvalue;
     mark_runtime_value(op);
   }
@@ -262,8 +280,19 @@ void convert_operand_to_type(operand& op, il_type* type, bool is_implicit, bool 
   if (node != op.expr) replace_by_node(op, node);
 }
 
+// In C++ the way to the type may lead through bases.
+static void convert_pointer_to_common_type(operand& op, il_type* type) {
+  user_conversion_info found;
+  if (find_conversion(op, type, co_initialization, found)) apply_conversion(op, type, found);
+  else convert_operand_to_type(op, type);
+}
+
 void convert_operands_to_common_type(operand& a, operand& b, il_type* type) {
   if (is_error_type(type)) return;
+  if (is_cplusplus() && (is_pointer_type(type) || is_ptr_to_member_type(type))) {
+    convert_pointer_to_common_type(a, type);
+    return convert_pointer_to_common_type(b, type);
+  }
   if (a.type != type) convert_operand_to_type(a, type);
   if (b.type != type) convert_operand_to_type(b, type);
 }
@@ -301,12 +330,54 @@ void promote_ellipsis_argument(operand& op) {
 
 // --- As an initialiser ---
 
+// A constant knows the member, and from there the way to any class.
+static bool change_class_of_constant(il_constant& pointer, il_type* type) {
+  if (is_null_ptr_to_member_constant(&pointer)) return pointer.type = type, true;
+  const symbol* member = pointer.ptm_is_routine ? pointer.ptm_routine->symbol : pointer.ptm_field->symbol;
+  const il_type* class_type = skip_typerefs(skip_typerefs(type)->member_class_type);
+  const il_base_class* base = base_class_of_type(class_type, member->parent_class);
+  if (!base && class_type != member->parent_class) return false;
+  pointer.ptm_base_path = const_cast<il_base_class*>(base);
+  pointer.type = type;
+  return true;
+}
+
+// From a pointer to a member of a base to one to the same member of the class, or back.
+static void convert_ptr_to_member(operand& op, const il_base_class* base) {
+  const bool to_derived = skip_typerefs(skip_typerefs(op.type)->member_class_type) != skip_typerefs(base->derived_class);
+  std::vector<il_type*> way;           // of classes, from the derived one to the base
+  for (const il_derivation_step* step = base->derivations->path; step; step = step->next)
+    way.push_back(step->base_class->type);
+  if (to_derived) {
+    way.insert(way.begin(), base->derived_class);
+    way.pop_back();
+    std::reverse(way.begin(), way.end());
+  }
+  if (op.kind == ok_constant) {
+    il_constant pointer = op.constant;
+    if (change_class_of_constant(pointer, ptr_to_member_in_class(op.type, skip_typerefs(way.back()))))
+      return replace_by_constant(op, pointer);
+  }
+  il_expr_node* node = make_node_from_operand(op);
+  for (il_type* class_type : way) {
+    il_type* type = ptr_to_member_in_class(node->type, skip_typerefs(class_type));
+    node = make_operation(to_derived ? eok_pm_derived_class_cast : eok_pm_base_class_cast, type, node);
+    node->is_implicit = true;
+  }
+  replace_by_node(op, node);
+}
+
 // The object, or the one that a pointer points to, is taken for its base.
 static void convert_to_base(operand& op, const il_base_class* base) {
+  if (is_ptr_to_member_type(op.type)) return convert_ptr_to_member(op, base);
   if (!base_is_accessible(base->derived_class, base)) error_on_operand(msg_inaccessible_base_conversion, op, base->type);
   if (op.kind == ok_error) return;
   if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);
-  replace_by_node(op, make_base_class_cast(make_node_from_operand(op), base));
+  const bool is_constant = op.kind == ok_constant;
+  il_expr_node* node = make_base_class_cast(make_node_from_operand(op), base);
+  il_constant address{};
+  if (is_constant && fold_address_constant(node, &address)) replace_by_constant(op, address);
+  else replace_by_node(op, node);
 }
 
 // A new one that has the operand's value, or the temporary that the operand is.

@@ -167,6 +167,16 @@ bool impl_pointer_conversion(const conversion_source& source, il_type* destinati
                            [&] { return pointer_conversion(source, destination, false, result); });
 }
 
+// int S::* -> const int S::*. Of functions, only the class may change, which find_conversion does.
+static bool ptr_to_member_conversion(const conversion_source& source, const il_type* s, const il_type* d, conversion_result& result) {
+  if (s->kind == tk_nullptr || (source.constant && is_null_pointer_constant(source.constant))) return true;
+  if (s->kind != tk_ptr_to_member || skip_typerefs(s->member_class_type) != skip_typerefs(d->member_class_type)) return false;
+  il_type *from = s->member_type, *to = d->member_type;
+  if (is_function_type(from) || is_function_type(to)) return f_identical_types(from, to);
+  result.adds_qualifiers = own_qualifiers(from) != own_qualifiers(to);
+  return !qualifiers_not_included(to, from) && f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers);
+}
+
 static bool impl_conversion(const conversion_source& source, il_type* destination,
                             bool ignore_qualifiers, conversion_result& result) {
   start(result);
@@ -179,7 +189,8 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   }
   if (d->kind == tk_vector) return is_arithmetic_type(s);  // widened
   if (d->kind == tk_pointer) return pointer_conversion(source, d, ignore_qualifiers, result);
-  if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr;
+  if (d->kind == tk_ptr_to_member) return ptr_to_member_conversion(source, s, d, result);
+  if (is_bool_type(d)) return is_arithmetic_type(s) || is_pointer_type(s) || s->kind == tk_nullptr || s->kind == tk_ptr_to_member;
   const bool is_declared_enum = is_enum_type(d) && d->decl_position;     // OpenCL's own take its macros
   if (!is_arithmetic_type(d) || (is_cplusplus() && is_declared_enum)) return false;
   if (!arithmetic_conversion_possible(source, s, d, result)) return false;
@@ -214,6 +225,8 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
     if (opt.strict_mode) result.diagnostic = msg_nonstd_function_data_pointer_conversion;
     return s->size == d->size;
   }
+  if (s->kind == tk_ptr_to_member && d->kind == tk_ptr_to_member)
+    return is_function_type(s->member_type) == is_function_type(d->member_type);
   bool vectors_convert = is_gnu_mode() && (!opt.opencl_level || opt.clang);
   return vectors_convert && (s->kind == tk_vector || d->kind == tk_vector) && s->size == d->size &&
          (s->kind == tk_vector || is_integral_type(s)) && (d->kind == tk_vector || is_integral_type(d));
@@ -343,6 +356,29 @@ static bool find_pointer_to_base(conversion_source& source, const il_type* type,
   return take_base(base, found);
 }
 
+il_type* ptr_to_member_in_class(il_type* type, il_type* class_type) {
+  il_type* member = skip_typerefs(type)->member_type;
+  if (is_function_type(member)) {
+    const il_type* own = skip_typerefs(member);
+    member = make_routine_type_copy(member, false);
+    member->routine_supplement->this_class = class_type;
+    member->routine_supplement->this_qualifiers = own->routine_supplement->this_qualifiers;
+  }
+  return make_ptr_to_member_type(member, class_type);
+}
+
+// A member of a base is one of the class, too: int B::* becomes int D::*. A cast goes the other way as well.
+static bool find_ptr_to_member_in_class(conversion_source& source, const il_type* type, bool is_cast, user_conversion_info& found) {
+  if (!is_ptr_to_member_type(source.type) || !is_ptr_to_member_type(type)) return true;
+  il_type *from = skip_typerefs(source.type)->member_class_type, *to = skip_typerefs(type)->member_class_type;
+  const il_base_class* base = base_class_of_type(to, from);
+  if (!base && is_cast) base = base_class_of_type(from, to);
+  if (!base) return true;
+  if (base->is_virtual) return false;
+  source.type = ptr_to_member_in_class(source.type, skip_typerefs(to));
+  return take_base(base, found);
+}
+
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
   found = {};
   found.is_explicit = occasion == co_cast;
@@ -359,6 +395,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   if (op.kind == ok_constant) source.constant = &op.constant;
   source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);
   if (!find_pointer_to_base(source, type, found)) return false;
+  if (!find_ptr_to_member_in_class(source, type, occasion == co_cast, found)) return false;
   if (occasion != co_cast) return impl_conversion_possible(source, type, found.standard);
   bool reinterprets;
   bool is_possible = expl_conversion_possible(source, type, reinterprets, found.standard);

@@ -51,6 +51,8 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
 // The base of a class that a type is; null: it's none, or the class itself.
 const il_base_class* base_class_of_type(const il_type* class_type, const il_type* type);
 
+il_type* ptr_to_member_in_class(il_type* type, il_type* class_type);   // to the same member, of another class
+
 // The type that its value has: arrays and functions are pointers.
 il_type* type_of_value(const operand& op);
 

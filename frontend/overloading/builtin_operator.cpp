@@ -114,10 +114,11 @@ class candidate_maker {
     match.level = ml_exact;
     if (letter == 'B' && !is_bool_type(type)) match.level = ml_std_conversion;
     if (letter == 'D') {
-      const bool is_distance = f_identical_types(promoted_type_of_operand(op), integer_type(target.ptrdiff_t_int_kind));
-      match.level = is_distance ? ml_promotion : ml_std_conversion;
+      il_type* distance = integer_type(target.ptrdiff_t_int_kind);
+      if (!f_identical_types(type, distance))
+        match.level = f_identical_types(promoted_type_of_operand(op), distance) ? ml_promotion : ml_std_conversion;
     }
-    if ((letter == 'A' || letter == 'I') && is_integral_type(type) && !f_identical_types(promoted_type_of_operand(op), type))
+    if ((letter == 'A' || letter == 'I') && !f_identical_types(promoted_type_of_operand(op), type))
       match.level = ml_promotion;
   }
 

@@ -136,7 +136,6 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
 
 // When no argument decides: a function that is none of a template, or that of the more specialised template.
 int compare_origins(const candidate_function& a, const candidate_function& b) {
-  if (!a.function || !b.function) return !a.function - !b.function;      // the language's own operator comes last
   if (!a.made_from || !b.made_from) return !a.made_from - !b.made_from;
   return compare_function_templates(a.made_from, b.made_from, a.argument_count);
 }

@@ -5,6 +5,7 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
 #include "frontend/types/target.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -75,13 +76,28 @@ il_type* this_parameter_type(il_type* routine_type) {
   return make_pointer_type(make_qualified_type(supplement->this_class, supplement->this_qualifiers));
 }
 
+// What both point to: each level has the qualifiers of both. `gains`: one of them has fewer.
+static il_type* composite_pointee(il_type* a, il_type* b, bool& gains) {
+  type_qualifier_set both = own_qualifiers(a) | own_qualifiers(b);
+  bool inner_gains = false;
+  il_type* type;
+  if (is_pointer_type(a) && is_pointer_type(b)) {
+    type = composite_pointee(skip_typerefs(a)->pointed_type, skip_typerefs(b)->pointed_type, inner_gains);
+    if (!type) return nullptr;
+    type = make_pointer_type(type);
+    if (inner_gains) both |= tq_const; // else a pointer could be stored that drops qualifiers
+  } else {
+    if (!f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) return nullptr;
+    type = own_qualifiers(a) ? skip_typerefs(a) : a;
+  }
+  gains = inner_gains || own_qualifiers(a) != both || own_qualifiers(b) != both;
+  return both ? make_qualified_type(type, both) : type;
+}
+
 il_type* composite_pointer_type(il_type* a, il_type* b) {
-  if (a == b) return a;
-  a = skip_typerefs(a);
-  b = skip_typerefs(b);
-  if (f_identical_types(a, b)) return a;
-  not_supported("the composite of two pointer types");
-  return nullptr;
+  bool gains;
+  il_type* pointee = composite_pointee(skip_typerefs(a)->pointed_type, skip_typerefs(b)->pointed_type, gains);
+  return pointee ? make_pointer_type(pointee) : nullptr;
 }
 
 } // namespace fe

@@ -483,6 +483,32 @@ TEST(CPlusPlus, Closures) {
   check(cases);
 }
 
+// Ways between classes: pointers to members, casts to the object around a base, the arms of "?:".
+TEST(CPlusPlus, ConversionsBetweenClasses) {
+  std::vector<Case> cases = {
+      {R"(struct A { int a; void f(); }; struct B { int b; }; struct C : A, B { int c; }; struct V : virtual A {};
+          int C::*p = &A::a; int C::*q = &B::b; void (C::*r)() = &C::f; const int A::*s = &A::a; int A::*n = 0;
+          int B::*t = static_cast<int B::*>(&C::b); bool u = &C::a, v = &C::a == &A::a, w = n != 0;
+          int A::*x = &C::c;
+          int V::*y = &A::a;
+          void f(B *b, B &r, C c, V v, A *a, bool k) {
+            C *d = (C *)b, *e = static_cast<C *>(b); const C &g = (const C &)r; C &h = static_cast<C &>(r);
+            V *w = (V *)a;
+            const A *i = k ? &c : a; const void *j = k ? (const void *)a : b; int **l = 0; const int *const *m = 0; k ? l : m;
+            (k ? c.a : c.b) = 1; int &o = k ? c.a : c.b;
+            k ? c : r;
+            k ? c : 1;
+            k ? throw 1 : 2;
+          })", "4:146 5:146 8:291 12:42"},
+      {R"(struct S { static int n, f(); int x; }; S g(); S *p(); int over(long), over(int);
+          int h() { p()->n = 3; int (*q)() = g().f; return g().n + p()->f() + ((int (*)(long))over)(1u); }
+          struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
+      {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
+  };
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
+  check(cases);
+}
+
 TEST(CPlusPlus, DefaultedAndDeletedFunctions) {
   check(
       {{R"(struct A { A() = default; A(const A &) = default; A &operator=(const A &) = default; ~A() = default; int x; };

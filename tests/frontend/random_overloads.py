@@ -39,7 +39,14 @@ class Program:
             sets.append(self.add_set(f"f{number}"))
         self.add_operators()
         for _ in range(60):
-            if self.random.random() < 0.7 or min(self.conversions.values()) > 1:
+            shape = self.random.random()
+            if shape < 0.1:
+                call = self.by_address(sets)
+            elif shape < 0.2:
+                name, count = self.pick(sets)
+                arguments = ", ".join(self.chosen_value() for _ in range(count))
+                call = f"{name}({arguments})"
+            elif shape < 0.7 or min(self.conversions.values()) > 1:
                 name, count = self.pick(sets)
                 arguments = ", ".join(self.value() for _ in range(count))
                 call = f"{name}({arguments})"
@@ -107,6 +114,23 @@ class Program:
             return self.pick([f"v{name}", f"c{name}", f"r{name}()"] + ([] if is_object else [f"&v{name}", f"&c{name}"]))
         kind = self.pick(NUMBERS)
         return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
+
+    # "?:" gives both arms one type.
+    def chosen_value(self):
+        first = self.value()
+        second = self.pick([first, self.value(), self.value()])
+        return f"(vbool ? {first} : {second})"
+
+    # The parameter says which function of the set is meant.
+    def by_address(self, sets):
+        name, count = self.pick(sets)
+        parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
+        declared = [re.match(rf"char \(&{name}\((.*)\)\)(\[\d+\])", line) for line in self.lines]
+        declared = [match for match in declared if match]
+        function = self.pick(declared)
+        if self.random.random() < 0.8:
+            parameters = function[1]
+        return f"((char (&(*)({parameters})){function[2]}){self.pick(['', '&'])}{name})({', '.join(self.value() for _ in range(count))})"
 
     def text(self, without=()):
         calls = [call for number, call in enumerate(self.calls) if number not in without]

@@ -6,7 +6,7 @@
 struct B { char b[2]; };
 // CHECK: function h: int ()
 // CHECK: variable r: char (&)[2], auto, dynamic init:
-// CHECK-NEXT: variable: "r", expression: (ref-& ((B)N::s).B::b)
+// CHECK-NEXT: variable: "r", (char (&)[2])reference to N::s
 // CHECK: return (N::S::f(N::s) + ((int)(array-decay (ref-* r))[1]))
 // CHECK: namespace N
 // CHECK-NEXT: type struct S {

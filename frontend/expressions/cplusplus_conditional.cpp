@@ -1,0 +1,109 @@
+// The arms of "?:" in C++:
+//
+//     (c ? a : b) = 1        two objects of one type are an object
+//     c ? derived : base     the class of one is taken for that of the other
+//     c ? s : 1              a class converts to the other type, or from it
+//     c ? throw 1 : x        has x's value
+#include "frontend/classes/object.h"
+#include "frontend/expressions/scan_helpers.h"
+#include "frontend/il/make_type.h"
+#include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
+#include "frontend/overloading/builtin_operator.h"
+#include "frontend/overloading/overload.h"
+#include "frontend/overloading/user_conversion.h"
+#include "frontend/symbols/reference.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+bool is_throw(const operand& op) { return op.kind == ok_expression && op.expr->kind == enk_throw; }
+
+bool is_same_or_derived(const operand& a, const operand& b) {
+  return skip_typerefs(a.type) == skip_typerefs(b.type) || base_class_of_type(a.type, b.type);
+}
+
+// What one arm becomes to match the other one; null: it can't. An ambiguous way is one, too.
+il_type* matching_type(const operand& from, const operand& to) {
+  user_conversion_info found;
+  if (from.kind == ok_indefinite_function || to.kind == ok_indefinite_function) return nullptr;
+  if (to.state == os_lvalue) {
+    il_type* reference = reference_type(to.type);
+    if (find_conversion(from, reference, co_initialization, found) ? found.binds_directly : found.is_ambiguous)
+      return reference;
+  }
+  if (is_class_type(from.type) && is_class_type(to.type)) {
+    const bool keeps_qualifiers = !(own_qualifiers(from.type) & ~own_qualifiers(to.type) & (tq_const | tq_volatile));
+    if (is_same_or_derived(from, to)) return keeps_qualifiers ? to.type : nullptr;
+    if (base_class_of_type(to.type, from.type)) return nullptr;
+  }
+  il_type* value = is_class_type(to.type) ? rvalue_type_of(to.type) : type_of_value(to);
+  return find_conversion(from, value, co_initialization, found) || found.is_ambiguous ? value : nullptr;
+}
+
+void convert_arm(operand& op, il_type* type) {
+  if (prep_initializer_operand(op, type, msg_bad_initializer_type) && is_reference_type(type)) dereference_reference_operand(op);
+}
+
+// As for an operator of the language: both become numbers, or pointers.
+void convert_arms_to_builtin_types(operand& a, operand& b) {
+  std::vector<candidate_function> candidates;
+  add_builtin_operator_candidates(operator_kind_of_text("?"), a, &b, candidates);
+  bool error_involved = false;
+  const candidate_function* chosen = select_best_candidate_functions(candidates, error_involved);
+  if (!chosen) return;
+  if (is_class_type(a.type)) convert_arm(a, chosen->matches[0].param_type);
+  if (is_class_type(b.type)) convert_arm(b, chosen->matches[1].param_type);
+}
+
+void convert_class_arms(operand& a, operand& b, const source_position& at) {
+  il_type *type_of_a = matching_type(a, b), *type_of_b = matching_type(b, a);
+  if (type_of_a && type_of_b) {
+    error_in_expr_at(msg_ambiguous_conditional_operands, at, a.type, b.type);
+    convert_operand_to_error(a);
+  } else if (type_of_a) {
+    convert_arm(a, type_of_a);
+  } else if (type_of_b) {
+    convert_arm(b, type_of_b);
+  } else {
+    convert_arms_to_builtin_types(a, b);
+  }
+}
+
+// A value of the class, which the result is made from.
+void read_object(operand& op) {
+  if (op.state == os_lvalue && constructed_class(op.type)) convert_arm(op, rvalue_type_of(op.type));
+  else convert_operand_value(op);
+}
+
+} // namespace
+
+il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& at, bool& is_object) {
+  is_object = false;
+  if (a.kind == ok_error || b.kind == ok_error) return nullptr;
+  if (is_throw(a) != is_throw(b)) {
+    operand& value = is_throw(a) ? b : a;
+    read_object(value);
+    return value.kind == ok_error ? nullptr : value.type;
+  }
+  const bool has_class = is_class_type(a.type) || is_class_type(b.type);
+  if (has_class && !is_void_type(a.type) && !is_void_type(b.type) && !f_identical_types(a.type, b.type)) convert_class_arms(a, b, at);
+  if (a.kind == ok_error || b.kind == ok_error || in_constant_context()) return nullptr;
+  is_object = a.state == os_lvalue && b.state == os_lvalue && a.kind == ok_expression && b.kind == ok_expression &&
+              !is_array_type(a.type) && f_identical_types(a.type, b.type);
+  if (is_object) {
+    set_reference_use(a, su_address);
+    set_reference_use(b, su_address);
+    return a.type;
+  }
+  if (!is_class_type(a.type) || !is_class_type(b.type)) return nullptr;
+  read_object(a);
+  read_object(b);
+  return nullptr;
+}
+
+} // namespace fe
