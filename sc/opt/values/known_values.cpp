@@ -1,6 +1,7 @@
 #include "sc/opt/values/known_values.h"
 
 #include "sc/analysis/movement.h"
+#include "sc/opt/values/same_value.h"
 
 namespace sc {
 
@@ -171,6 +172,22 @@ Value SCValueFacts::RangeOfPart(const SCOperand* operand, uint32_t first) const 
 
 // ---- Results
 
+int32_t SCValueFacts::Decide(uint32_t condition, bool isSigned, const Value& a, const Value& b) {
+  constexpr uint32_t kTop = 0x7FFFFFFF;
+  if (isSigned && (a.high > kTop || b.high > kTop)) return -1;
+  const auto outcome = [](bool always, bool never) { return always ? 1 : never ? 0 : -1; };
+  const bool apart = a.high < b.low || b.high < a.low, same = a.low == a.high && b.low == b.high && a.low == b.low;
+  switch (condition) {
+    case CondEqual: return outcome(same, apart);
+    case CondNotEqual: return outcome(apart, same);
+    case CondGreater: return outcome(a.low > b.high, a.high <= b.low);
+    case CondGreaterEqual: return outcome(a.low >= b.high, a.high < b.low);
+    case CondLess: return outcome(a.high < b.low, a.low >= b.high);
+    case CondLessEqual: return outcome(a.high <= b.low, a.low > b.high);
+  }
+  return -1;
+}
+
 Value SCValueFacts::EvaluatePhi(const SCInst* phi) const {
   const SCBlock* block = phi->block;
   if (block->IsFuncEntry() || phi->GetSrcCount() != block->preds.size()) return Value::Any();
@@ -199,7 +216,8 @@ Value SCValueFacts::Evaluate(const SCInst* inst) const {
   if (inst->IsPhi()) return EvaluatePhi(inst);
   if (!inst->GetSrcCount() || inst->flags & SCFlagKeep || ReachesOtherLanes(inst)) return Value::Any();
   const SCOperand* result = inst->GetDst();
-  if (inst->IsAlu() && inst->GetNumDsts() == 1 && result->size <= 8) {
+  const bool selects = inst->IsCompare() && (result->kind != kind::MaskTemp || inst->MayReuseCompare());   // by what it finds
+  if (inst->IsAlu() && inst->GetNumDsts() == 1 && result->size <= 8 && !selects) {
     SCValue value;
     if (EvaluateConstant(inst, &value, this) && IsSureOfFloats(inst, value)) {
       const uint64_t bits = !inst->IsCompare() ? value.bits : value.cond ? ~uint64_t(0) : 0;
@@ -245,17 +263,7 @@ Value SCValueFacts::EvaluateRange(const SCInst* inst) const {
   const bool positive = a.high <= kTop && b.high <= kTop;
   switch (inst->opcode) {
     case V_CMP_U32: case V_CMP_I32: {
-      if (inst->opcode == V_CMP_I32 && !positive) return Value::Any();
-      int32_t holds = -1;
-      const auto decide = [&](bool always, bool never) { holds = always ? 1 : never ? 0 : -1; };
-      switch (inst->GetCondition()) {
-        case CondEqual: decide(false, a.high < b.low || b.high < a.low); break;
-        case CondNotEqual: decide(a.high < b.low || b.high < a.low, false); break;
-        case CondGreater: decide(a.low > b.high, a.high <= b.low); break;
-        case CondGreaterEqual: decide(a.low >= b.high, a.high < b.low); break;
-        case CondLess: decide(a.high < b.low, a.low >= b.high); break;
-        case CondLessEqual: decide(a.high <= b.low, a.low > b.high); break;
-      }
+      const int32_t holds = Decide(inst->GetCondition(), inst->opcode == V_CMP_I32, a, b);
       if (holds < 0 || (holds && DependsOnActiveLanes(inst))) return Value::Any();
       Value mask = Value::Number(holds ? ~0u : 0, holds ? ~0u : 0);
       mask.words[1] = mask.words[0];
@@ -265,6 +273,7 @@ Value SCValueFacts::EvaluateRange(const SCInst* inst) const {
     case V_ADD_U32: case V_ADD_I32: case V_ADD_CO_U32: case S_ADD_U32: case S_ADD_I32:
       return FromWide(uint64_t(a.low) + b.low, uint64_t(a.high) + b.high);
     case V_SUB_U32: case V_SUB_I32: case V_SUB_CO_U32: case S_SUB_U32: case S_SUB_I32:
+      if (IsSameSource(inst, 0, inst, 1)) return Value::Number(0, 0);
       return a.low >= b.high ? Value::Number(a.low - b.high, a.high - b.low) : Value::Any();
     case V_MUL_LO_U32: case V_MUL_LO_I32: case S_MUL_I32:
       return FromWide(uint64_t(a.low) * b.low, uint64_t(a.high) * b.high);
@@ -274,7 +283,9 @@ Value SCValueFacts::EvaluateRange(const SCInst* inst) const {
       return Value::Number(uint64_t(a.low) * b.low >> 32, uint64_t(a.high) * b.high >> 32);
     case V_AND_B32: case S_AND_B32: return Value::Number(0, std::min(a.high, b.high));
     case V_OR_B32: case S_OR_B32: return Value::Number(std::max(a.low, b.low), BitsUpTo(a.high | b.high));
-    case V_XOR_B32: case S_XOR_B32: return Value::Number(0, BitsUpTo(a.high | b.high));
+    case V_XOR_B32: case S_XOR_B32:
+      if (IsSameSource(inst, 0, inst, 1)) return Value::Number(0, 0);
+      return Value::Number(0, BitsUpTo(a.high | b.high));
     case V_LSHL_B32: case S_LSHL_B32:
       return constant && b.low < 32 ? FromWide(uint64_t(a.low) << b.low, uint64_t(a.high) << b.low) : Value::Any();
     case V_LSHR_B32: case S_LSHR_B32:

@@ -49,6 +49,9 @@ class SCValueFacts : public SCKnownValues {
   // The successor that all lanes take, or -1.
   int32_t WayOf(const SCBlock* block) const;
 
+  // Whether a compare holds for all numbers that both can be: 1 yes, 0 no, -1 it depends.
+  static int32_t Decide(uint32_t condition, bool isSigned, const SC_CurrentValue& a, const SC_CurrentValue& b);
+
   // Where a test has told more of a value. The caller takes it back.
   void SetValue(const SCInst* inst, const SC_CurrentValue& value) { values_.At(inst->id) = value; }
   // From the sources as they are known now.

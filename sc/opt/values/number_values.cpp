@@ -21,6 +21,7 @@
 #include "sc/core/build.h"
 #include "sc/opt/values/known_values.h"
 #include "sc/opt/values/passes.h"
+#include "sc/opt/values/same_value.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -257,7 +258,23 @@ class Simplifier {
   // Which source is the result already; -1: none.
   int32_t SourceThatStays(const SCInst* inst) const {
     if (inst->GetSrcCount() < 2) return -1;
+    if (inst->opcode == V_CNDMASK_B32) {
+      uint32_t words[4];
+      const SCOperand* mask = inst->GetSrc(2);
+      if (IsSameSource(inst, 0, inst, 1)) return 0;
+      if (mask->IsImm()) words[0] = mask->immLow;
+      else if (!facts_.GetValue(mask, words)) return -1;
+      return words[0] != 0;
+    }
+    if (IsSameSource(inst, 0, inst, 1)) switch (inst->opcode) {
+        case V_AND_B32: case S_AND_B32: case V_OR_B32: case S_OR_B32: case V_MIN_U32: case S_MIN_U32: case V_MAX_U32:
+        case S_MAX_U32: case V_MIN_I32: case S_MIN_I32: case V_MAX_I32: case S_MAX_I32: return 0;
+      }
     const Value a = facts_.RangeOf(inst, 0), b = facts_.RangeOf(inst, 1);
+    if (inst->opcode == S_CMPSEL_I32_B32 || inst->opcode == S_CMPSEL_U32_B32) {
+      const int32_t holds = SCValueFacts::Decide(inst->GetCondition(), inst->opcode == S_CMPSEL_I32_B32, a, b);
+      return holds < 0 ? -1 : holds ? 2 : 3;
+    }
     auto isNumber = [](const Value& v, uint32_t number) { return v.state == Value::Constant && v.low == number; };
     switch (inst->opcode) {
       case V_ADD_U32: case V_ADD_I32: case V_ADD_CO_U32: case S_ADD_U32: case S_ADD_I32:
@@ -270,8 +287,18 @@ class Simplifier {
       case V_AND_B32: case S_AND_B32:
         if (b.state == Value::Constant && !(BitsUpTo(a.high) & ~b.low)) return 0;
         return a.state == Value::Constant && !(BitsUpTo(b.high) & ~a.low) ? 1 : -1;
+      case V_MIN_I32: case S_MIN_I32:
+        if (a.high > kTop || b.high > kTop) return -1;
+        [[fallthrough]];
       case V_MIN_U32: case S_MIN_U32: return a.high <= b.low ? 0 : b.high <= a.low ? 1 : -1;
+      case V_MAX_I32: case S_MAX_I32:
+        if (a.high > kTop || b.high > kTop) return -1;
+        [[fallthrough]];
       case V_MAX_U32: case S_MAX_U32: return a.low >= b.high ? 0 : b.low >= a.high ? 1 : -1;
+      case V_BFE_U32: {
+        const Value width = inst->GetSrcCount() > 2 ? facts_.RangeOf(inst, 2) : Value::Any();
+        return isNumber(b, 0) && width.state == Value::Constant && width.low < 32 && !(a.high >> width.low) ? 0 : -1;
+      }
     }
     return -1;
   }

@@ -15,17 +15,6 @@ uint32_t HashOfSource(const SCInst* inst, uint32_t i) {
   return HashInt(what + (source.opnd->kind << 24) + (source.size << 16) + source.subloc);
 }
 
-bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
-  const SCSource &x = a->src(i), &y = b->src(j);
-  if (x.size != y.size || x.subloc != y.subloc) return false;
-  if (x.opnd != y.opnd) {
-    if (!x.opnd || !y.opnd || x.opnd->kind != y.opnd->kind || !x.opnd->IsConstant()) return false;
-    if (x.opnd->imm != y.opnd->imm || x.opnd->size != y.opnd->size || x.opnd->reg != y.opnd->reg) return false;
-  }
-  return a->GetSrcNeg(i) == b->GetSrcNeg(j) && a->GetSrcAbs(i) == b->GetSrcAbs(j) &&
-         a->GetSrcExtend(i) == b->GetSrcExtend(j);
-}
-
 bool HasSameFields(const SCInst* a, const SCInst* b) {
   for (uint32_t i = 0; i < kInstFieldCount; ++i)
     if (kInstFields[i].IsOf(a) && !kInstFields[i].Equal(a, b)) return false;
@@ -44,6 +33,17 @@ bool ReadsAnew(const SCInst* load) {
 }
 
 }  // namespace
+
+bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
+  const SCSource &x = a->src(i), &y = b->src(j);
+  if (x.size != y.size || x.subloc != y.subloc) return false;
+  if (x.opnd != y.opnd) {
+    if (!x.opnd || !y.opnd || x.opnd->kind != y.opnd->kind || !x.opnd->IsConstant()) return false;
+    if (x.opnd->imm != y.opnd->imm || x.opnd->size != y.opnd->size || x.opnd->reg != y.opnd->reg) return false;
+  }
+  return a->GetSrcNeg(i) == b->GetSrcNeg(j) && a->GetSrcAbs(i) == b->GetSrcAbs(j) &&
+         a->GetSrcExtend(i) == b->GetSrcExtend(j);
+}
 
 uint32_t HashOfValue(const SCInst* inst) {
   uint32_t hash = HashInt(inst->opcode);

@@ -5,6 +5,9 @@
 
 namespace sc {
 
+// Whether both read the same, with the same modifiers.
+bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j);
+
 // Of the opcode and the sources, in whatever order they may stand.
 uint32_t HashOfValue(const SCInst* inst);
 
