@@ -69,7 +69,7 @@ bool ReachesOtherLanes(const SCInst* inst) {
   return inst->IsDpp();
 }
 
-bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
+bool IsUnique(const SCInst* inst) {
   constexpr uint32_t kStays = SCFlagExactRulesOnly | SCFlagCrossLane | SCFlagKeep;
   if (inst->flags & kStays || inst->IsWorkGroupBarrier() || IsPinnedDataShare(inst)) return true;
   switch (inst->opcode) {
@@ -93,10 +93,14 @@ bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
     if (!isInput && !isFree && !(inst->IsBuffer() && inst->IsLoad())) return true;
   }
   if (inst->opcode == op::S_MOV_B32 && inst->GetSrcDefInst(0) && inst->GetSrcDefDstIndex(0)) return true;
-  if (inst->block->region && inst->block->region->IsJumpTable()) return true;
-  const bool writesVector = result && !result->IsScalarRegister();
-  if (writesVector && (inst->block->flags & SCBlockDerivatives || IsBehindBreak(inst, dominators))) return true;
   return DependsOnActiveLanes(inst);
+}
+
+bool IsPinned(const SCInst* inst, const SCLoopNest& dominators) {
+  if (IsUnique(inst) || (inst->block->region && inst->block->region->IsJumpTable())) return true;
+  const SCOperand* result = inst->GetDst();
+  const bool writesVector = result && !result->IsScalarRegister();
+  return writesVector && (inst->block->flags & SCBlockDerivatives || IsBehindBreak(inst, dominators));
 }
 
 }  // namespace sc

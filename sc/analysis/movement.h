@@ -12,9 +12,12 @@ bool DependsOnActiveLanes(const SCInst* inst);
 // Whether it reads or writes vector registers of lanes that don't run: source 0 is what another lane holds.
 bool ReachesOtherLanes(const SCInst* inst);
 
-// Whether an instruction must stay in its block, and mustn't be removed in favour of an equal one. Control flow, phis
-// and all that is more than a computation stay; so do accesses that follow others in the order of memory, but for loads
-// from buffers. The index is over the dominator tree.
+// Whether no equal instruction can take its place: control flow, phis, all that is more than a computation, and accesses
+// that follow others in the order of memory, but for loads from buffers.
+bool IsUnique(const SCInst* inst);
+
+// Whether an instruction must stay in its block: those, and what stands where not all lanes come. The index is over the
+// dominator tree.
 bool IsPinned(const SCInst* inst, const SCLoopNest& dominators);
 
 }  // namespace sc

@@ -22,7 +22,6 @@ class Reuse {
   explicit Reuse(SCCFG* cfg)
       : cfg_(cfg),
         arena_(cfg->compiler->passArena()),
-        dominators_(cfg),
         isNamed_(BitVector::Create(cfg->compiler->nextInstId, arena_)),
         newest_(arena_),
         entries_(arena_),
@@ -30,7 +29,6 @@ class Reuse {
 
   void Run() {
     cfg_->RebuildDominatorsAndLoops();
-    dominators_.Build();
     NoteNamed();
     uint32_t count = 0, buckets = 64;
     for (SCBlock* block : cfg_->blocks)
@@ -82,9 +80,51 @@ class Reuse {
     }
   }
 
+  // ---- Loops
+
+  bool IsCarried(const SCInst* phi) const {
+    const SCOperand* value = phi->GetDst();
+    return (value->kind == kind::VectorTemp || value->kind == kind::ScalarTemp) && !(phi->flags & SCFlagKeep);
+  }
+
+  void JoinLoopValues(SCBlock* header) {
+    constexpr uint32_t kMostTried = 4;
+    for (SCInst *phi = header->GetFirstInst(), *next; phi && phi->IsPhi(); phi = next) {
+      next = phi->GetNextInst();
+      if (!IsCarried(phi)) continue;
+      uint32_t tried = 0;
+      for (SCInst* other = phi->GetPrevInst(); other && tried < kMostTried; other = other->GetPrevInst(), ++tried) {
+        if (!IsCarried(other) || !IsSameOperation(phi, other) || !IsSameSource(phi, 0, other, 0)) continue;
+        left_ = 16;
+        bool same = true;
+        for (uint32_t i = 1; i < phi->GetSrcCount() && same; ++i) same = StaysSame(phi, i, other, i, phi, other);
+        if (!same) continue;
+        ReadInstead(phi, other);
+        break;
+      }
+    }
+  }
+
+  // Whether two sources are the same if x and y are.
+  bool StaysSame(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j, const SCInst* x, const SCInst* y) {
+    if (IsSameSource(a, i, b, j)) return true;
+    const SCInst *from = a->GetSrcDefInst(i), *to = b->GetSrcDefInst(j);
+    if (!from || !to || !left_-- || !IsSameReading(a, i, b, j)) return left_ = 0, false;
+    if (a->GetSrcDefDstIndex(i) != b->GetSrcDefDstIndex(j)) return false;
+    if (from == x && to == y) return true;
+    if (from->opcode != to->opcode || !IsReusable(from) || !IsReusable(to)) return false;
+    if (from->block != to->block || !IsSameOperation(from, to)) return false;
+    for (uint32_t k = 0; k < from->GetSrcCount(); ++k)
+      if (!StaysSame(from, k, to, k, x, y)) return false;
+    return true;
+  }
+
+  // ---- Blocks
+
   void Visit(SCBlock* block) {
+    if (block->IsLoopHeader()) JoinLoopValues(block);
     for (SCInst* inst : block->insts) {
-      if (!IsReusable(inst, dominators_)) continue;
+      if (!IsReusable(inst)) continue;
       const uint32_t hash = HashOfValue(inst);
       uint32_t& newest = newest_[hash & (newest_.size() - 1)];
       uint32_t i = newest;
@@ -111,11 +151,11 @@ class Reuse {
 
   SCCFG* cfg_;
   Arena* arena_;
-  SCLoopNest dominators_;
   BitVector* isNamed_;          // by instruction
   Vector<uint32_t> newest_;     // entry by hash; 0: none
   Vector<Entry> entries_;
   Vector<Step> path_;           // in the tree
+  uint32_t left_ = 0;           // instructions that may still be compared
 };
 
 }  // namespace

@@ -34,15 +34,19 @@ bool ReadsAnew(const SCInst* load) {
 
 }  // namespace
 
-bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
+bool IsSameReading(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
   const SCSource &x = a->src(i), &y = b->src(j);
-  if (x.size != y.size || x.subloc != y.subloc) return false;
-  if (x.opnd != y.opnd) {
-    if (!x.opnd || !y.opnd || x.opnd->kind != y.opnd->kind || !x.opnd->IsConstant()) return false;
-    if (x.opnd->imm != y.opnd->imm || x.opnd->size != y.opnd->size || x.opnd->reg != y.opnd->reg) return false;
+  return x.size == y.size && x.subloc == y.subloc && a->GetSrcNeg(i) == b->GetSrcNeg(j) &&
+         a->GetSrcAbs(i) == b->GetSrcAbs(j) && a->GetSrcExtend(i) == b->GetSrcExtend(j);
+}
+
+bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
+  const SCOperand *x = a->GetSrc(i), *y = b->GetSrc(j);
+  if (x != y) {
+    if (!x || !y || x->kind != y->kind || !x->IsConstant()) return false;
+    if (x->imm != y->imm || x->size != y->size || x->reg != y->reg) return false;
   }
-  return a->GetSrcNeg(i) == b->GetSrcNeg(j) && a->GetSrcAbs(i) == b->GetSrcAbs(j) &&
-         a->GetSrcExtend(i) == b->GetSrcExtend(j);
+  return IsSameReading(a, i, b, j);
 }
 
 uint32_t HashOfValue(const SCInst* inst) {
@@ -54,7 +58,7 @@ uint32_t HashOfValue(const SCInst* inst) {
   return hash;
 }
 
-bool IsSameValue(const SCInst* a, const SCInst* b) {
+bool IsSameOperation(const SCInst* a, const SCInst* b) {
   if (a->opcode != b->opcode || a->kind != b->kind || (a->flags ^ b->flags) & kMeaningfulFlags) return false;
   if (a->dstByte != b->dstByte || a->dstWidth != b->dstWidth) return false;
   if (a->GetNumDsts() != b->GetNumDsts() || a->GetSrcCount() != b->GetSrcCount()) return false;
@@ -62,25 +66,31 @@ bool IsSameValue(const SCInst* a, const SCInst* b) {
     const SCOperand *x = a->GetDst(i), *y = b->GetDst(i);
     if (!x != !y || (x && (x->kind != y->kind || x->size != y->size))) return false;
   }
+  return HasSameFields(a, b);
+}
+
+bool IsSameValue(const SCInst* a, const SCInst* b) {
+  if (a->opcode != b->opcode || a->GetSrcCount() != b->GetSrcCount()) return false;
   uint32_t i = 0;
   if (a->row().commutative && a->GetSrcCount() > 1 && IsSameSource(a, 0, b, 1) && IsSameSource(a, 1, b, 0)) i = 2;
   for (; i < a->GetSrcCount(); ++i)
     if (!IsSameSource(a, i, b, i)) return false;
-  return HasSameFields(a, b);
+  return IsSameOperation(a, b);
 }
 
-bool IsReusable(const SCInst* inst, const SCLoopNest& dominators) {
+bool IsReusable(const SCInst* inst) {
   if (!inst->GetSrcCount() || !inst->GetNumDsts() || inst->MustStay()) return false;
   if (inst->IsStore() || inst->IsAtomic() || inst->IsImage() || inst->IsDataShare()) return false;
   if (inst->IsMemory() ? !inst->IsLoad() || ReadsAnew(inst) : !inst->IsAluOrCopy()) return false;
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
     if (const SCOperand* dst = inst->GetDst(i); dst && !IsValue(dst) && !dst->uses.empty()) return false;
-  return !ReachesOtherLanes(inst) && !IsPinned(inst, dominators);
+  return !ReachesOtherLanes(inst) && !IsUnique(inst);
 }
 
 bool ReachesBlock(const SCInst* inst, const SCBlock* block) {
   if (inst->block == block) return true;
   if (inst->GetDst()->kind == kind::MaskTemp) return false;      // it has no bits for lanes that came another way
+  if (block->flags & SCBlockDerivatives && inst->GetDst()->IsVectorRegister()) return false;   // all four lanes run there
   const WhileLoop* loop = inst->block->GetInnermostLoop();
   return !loop || block->IsInRegion(loop);
 }
