@@ -2,12 +2,9 @@
 // all of them; then time and memory for a function, in programs of 100 to 10,000 of them. These should stay flat.
 //
 // Real programs, too: SOURCES=FILE names a list of them, one a line, options behind tabs.
-#include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -15,6 +12,7 @@
 #include <vector>
 
 #include "frontend/driver/run.h"
+#include "process_cost.h"
 
 static std::string makeSource(int functions) {
   std::string text;
@@ -27,25 +25,6 @@ static std::string makeSource(int functions) {
             "(i, n); }\n}\n";
   }
   return text;
-}
-
-struct Cost { double seconds; long kilobytes; };
-
-// In a process of its own, so that memory is this run's.
-template <class F> static Cost measure(F run) {
-  Cost best{1e9, 0};
-  for (int i = 0; i < 3; ++i) {
-    auto start = std::chrono::steady_clock::now();
-    pid_t child = fork();
-    if (!child) _exit(run());
-    int status;
-    rusage used;
-    wait4(child, &status, 0, &used);
-    double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    if (status) return {-1, 0};
-    if (seconds < best.seconds) best = {seconds, used.ru_maxrss};
-  }
-  return best;
 }
 
 static void measureSources(const char* list, const Cost& emptyFrontEnd, const Cost& emptyClang) {

@@ -100,6 +100,7 @@ class base_scanner {
     too_many_ |= type->class_supplement->has_too_many_bases;
     if (too_many_) return;
     if (!direct_.insert(type).second) return error_here(msg_dupl_base_class);
+    if (!s.is_virtual && !type->has_virtual_bases && ways_ + 1 + bases_of(type) > kMaxBases) return report_too_many();
     il_base_class *same = first_of_type(type), *known = s.is_virtual ? virtual_of_type(type) : nullptr;
     if (known) {                       // so far only other bases brought it
       known->is_direct = true;
@@ -126,6 +127,17 @@ class base_scanner {
     class_->has_const_member |= type->has_const_member;
     class_->has_volatile_member |= type->has_volatile_member;
     class_->has_mutable_member |= type->has_mutable_member;
+  }
+
+  static uint32_t bases_of(const il_type* type) {
+    uint32_t count = 0;
+    for (const il_base_class* b = type->class_supplement->base_classes; b; b = b->next) ++count;
+    return count;
+  }
+
+  void report_too_many() {
+    if (!too_many_) error_here(msg_class_too_large);
+    too_many_ = true;
   }
 
   // What `near`, a base of the class, brings with it.
@@ -192,10 +204,7 @@ class base_scanner {
 
   // `near` null: named in the class itself. Else the way goes through that base.
   void add_derivation(il_base_class* base, il_base_class* near, access_kind access) {
-    if (++ways_ > kMaxBases && !too_many_) {
-      error_here(msg_class_too_large);
-      too_many_ = true;
-    }
+    if (++ways_ > kMaxBases) report_too_many();
     il_base_class_derivation* derivation = alloc_base_class_derivation();
     il_derivation_step** link = &derivation->path;
     for (const il_derivation_step* step = near ? near->derivations->path : nullptr; step; step = step->next)

@@ -45,6 +45,13 @@ void warn_of_tag_in_prototype(const locator& name) {
   if (in_prototype() && !name.is_error) warning_at(msg_decl_in_prototype_scope, name.position);
 }
 
+// C++: what "struct S *p" declares in passing belongs to the block or namespace around classes and parameters.
+int32_t scope_of_named_class() {
+  int32_t depth = scopes.decl_scope_index;
+  while (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_function_prototype) --depth;
+  return depth;
+}
+
 void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source_position& start) {
   type->in_function_prototype = in_prototype();
   symbol* s;
@@ -210,6 +217,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     type->is_incomplete = true;
     const int32_t saved = scopes.decl_scope_index;
     if (state.is_friend) scopes.decl_scope_index = scopes.namespace_scope_index;
+    else if (is_cplusplus() && !tag.has_body && !tag.stands_alone) scopes.decl_scope_index = scope_of_named_class();
     enter_tag(type, kind, tag, start);
     scopes.decl_scope_index = saved;
   }
