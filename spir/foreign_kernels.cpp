@@ -45,7 +45,9 @@ std::string typeName(Type* type) {
       default: break;
     }
   std::string name;
-  raw_string_ostream(name) << *type;
+  raw_string_ostream stream(name);
+  type->print(stream, /*IsForDebug=*/false, /*NoDetails=*/true);
+  stream.flush();
   erase_value(name, ' ');
   return name;
 }
