@@ -73,8 +73,11 @@ spir::VariablesOfKernels spir::collectKernelVariables(Module& module) {
     const bool isShared = any_of(functions, [&](Function* f) { return !kernels.count(f); });
     if (functions.empty())
       if (Function* owner = byName.lookup(variable.getName().split('.').first)) functions.insert(owner);
-    for (auto& [kernel, variables] : kernels)
-      if (isShared || functions.count(kernel)) (space == 3 ? variables.locals : variables.regions).push_back(&variable);
+    const auto add = [&](KernelVariables& of) { (space == 3 ? of.locals : of.regions).push_back(&variable); };
+    if (isShared)
+      for (auto& [kernel, variables] : kernels) add(variables);
+    else
+      for (Function* kernel : functions) add(kernels[kernel]);
   }
   return kernels;
 }
