@@ -81,12 +81,13 @@ void callDirectly(Function& callee) {
   }
 }
 
-// A function that asks for images becomes part of its callers, and those of theirs, up to the kernels.
+// A function that asks for images becomes part of its callers, and those of theirs, up to the kernels. So does a kernel
+// that another one calls.
 void inlineFunctionsWithImages(Module& module, const ZORILModuleInfo& info) {
   for (Function& function : module) callDirectly(function);
   SetVector<Function*> functions;
   const auto add = [&](CallBase& call) {
-    if (!isKernel(*call.getFunction(), info)) functions.insert(call.getFunction());
+    functions.insert(call.getFunction());
   };
   for (Function& function : module)
     if (imageOperation(&function)) forEachCall(function, add);
@@ -96,6 +97,7 @@ void inlineFunctionsWithImages(Module& module, const ZORILModuleInfo& info) {
     const unsigned size = callee.getInstructionCount();
     forEachCall(callee, [&](CallBase& call) {
       Function& caller = *call.getFunction();
+      if (isKernel(callee, info) && !isKernel(caller, info)) return;  // the wrapper that starts it
       if (&caller == &callee) refuse("The function " + callee.getName() + " has images and calls itself.");
       if (caller.getInstructionCount() + size > kMostInstructions)
         refuse("The kernel's calls with images make it too large.");
@@ -103,7 +105,7 @@ void inlineFunctionsWithImages(Module& module, const ZORILModuleInfo& info) {
       InlineFunctionInfo inlined;
       if (!InlineFunction(call, inlined).isSuccess()) refuse("A call with images can't become part of its kernel.");
     });
-    if (callee.use_empty()) callee.eraseFromParent();
+    if (callee.use_empty() && !isKernel(callee, info)) callee.eraseFromParent();
   }
 }
 
